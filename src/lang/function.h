@@ -1,0 +1,33 @@
+// Native functions as values: name, way of calling, pointer. They borrow their arguments and
+// answer a new reference or an error.
+#pragma once
+
+#include "mem/error.h"
+
+using tal_unary_fn = ref (*)(tal_t* x);
+using tal_binary_fn = ref (*)(tal_t* x, tal_t* y);
+using tal_vary_fn = ref (*)(tal_t** args, int64_t n);
+
+// Attribute bits of a function object.
+enum : uint8_t {
+    TAL_FN_ATOMIC = 0x04,     // applied item by item
+    TAL_FN_AGGREGATE = 0x08,  // reduces a column to one value
+    TAL_FN_SPECIAL = 0x10,    // receives its arguments unevaluated
+    TAL_FN_RESTRICTED = 0x20, // refused in restricted mode
+    TAL_FN_LAZY_ARGS = 0x80,  // takes lazy values as they are
+};
+
+ref tal_fn_unary(const char* name, uint8_t flags, tal_unary_fn fn);
+ref tal_fn_binary(const char* name, uint8_t flags, tal_binary_fn fn);
+ref tal_fn_vary(const char* name, uint8_t flags, tal_vary_fn fn);
+const char* tal_fn_name(const tal_t* fn); // at most 13 characters are kept
+
+// The engine's builtins by name: "nyi" from one whose body does not exist yet.
+tal_err_t tal_lang_init();
+void tal_lang_destroy();
+tal_t* tal_lang_builtin(const char* name); // borrowed; null when there is none
+
+// A request to stop what runs, from the keyboard or another thread. Long loops ask for it.
+bool tal_interrupted();
+void tal_interrupt(); // safe in a signal handler
+void tal_interrupt_clear();

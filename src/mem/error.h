@@ -1,0 +1,37 @@
+// Failure as a value: an error carries a short code and its own text, so that no later error
+// can change what an earlier one says.
+#pragma once
+
+#include <cstdarg>
+
+#include "mem/ref.h"
+
+enum tal_err_t : int32_t {
+    TAL_OK = 0,
+    TAL_ERR_OOM,
+    TAL_ERR_TYPE,
+    TAL_ERR_RANGE,
+    TAL_ERR_LENGTH,
+    TAL_ERR_RANK,
+    TAL_ERR_DOMAIN,
+    TAL_ERR_NYI,
+    TAL_ERR_IO,
+    TAL_ERR_SCHEMA,
+    TAL_ERR_CORRUPT,
+    TAL_ERR_CANCEL,
+    TAL_ERR_PARSE,
+    TAL_ERR_NAME,
+    TAL_ERR_LIMIT,
+    TAL_ERR_RESERVE,
+    TAL_ERR_VERSION,
+};
+
+// `code` is at most 7 characters; `fmt` may be null. Answers `__tal_oom` when there is no memory for it.
+ref tal_error(const char* code, const char* fmt, ...) __attribute__((format(printf, 2, 3)));
+ref tal_verror(const char* code, const char* fmt, va_list args);
+ref tal_oom(); // "oom" without a text
+
+const char* tal_err_code_str(tal_err_t status); // "ok", "oom", ... and "error" for an unknown number
+tal_err_t tal_err_from_obj(const tal_t* error);
+const char* tal_err_code(const tal_t* error); // the code's characters, alive while the error is
+const char* tal_error_msg(const tal_t* error); // the text, "" without one, alive while the error is

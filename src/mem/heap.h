@@ -1,0 +1,50 @@
+// Blocks for values: allocation, release of what a value owns, copies, statistics.
+// Every thread allocates from its own heap; a block may be freed on any thread.
+#pragma once
+
+#include "mem/value.h"
+
+tal_t* tal_alloc(uint64_t data_bytes); // zeroed header, count 1, data not cleared; null when there is no memory
+void tal_free(tal_t* v);               // frees v and releases what it owns, whatever its count
+tal_t* tal_alloc_copy(tal_t* v);       // a private copy that shares what v refers to; null when there is no memory
+// Moves a value that nobody else holds into a block with room for data_bytes; null leaves it as it was.
+tal_t* tal_scratch_realloc(tal_t* v, uint64_t data_bytes);
+uint8_t tal_order_for_size(uint64_t data_bytes);
+
+void* tal_alloc_raw(uint64_t bytes);
+void* tal_calloc_raw(uint64_t bytes);
+void* tal_realloc_raw(void* p, uint64_t bytes); // null leaves p valid
+void tal_free_raw(void* p);
+
+void tal_heap_init();    // the calling thread's heap; made by the first allocation otherwise
+void tal_heap_destroy(); // hands what is still alive to the main thread's heap
+void tal_heap_gc();      // gives free pages back to the system
+
+struct tal_mem_stats_t {
+    int64_t allocs, frees, bytes_in_use, peak_bytes, slab_hits, direct_bytes, direct_count, sys_bytes, sys_peak;
+};
+void tal_mem_stats(tal_mem_stats_t* stats);
+uint64_t tal_heap_pool_bytes(); // bytes of the pools that the calling thread's heap holds
+int64_t tal_heap_alive();       // values made and not freed, on all threads
+
+// Called with each value that dies and needs more than its references released.
+void tal_free_set_mapped_fn(void (*fn)(tal_t*)); // memory mapped from a file
+void tal_free_set_qfn_fin_fn(void (*fn)(tal_t*)); // q functions that hold native resources
+
+// True while a dispatch runs on several threads: counts are then changed atomically.
+extern bool tal_parallel_flag;
+
+inline void tal_retain(tal_t* v) {
+    if (!v || (v->attrs & TAL_ATTR_NOREF)) return;
+    if (__builtin_expect(tal_parallel_flag, 0)) {
+        __atomic_fetch_add(&v->rc, 1, __ATOMIC_RELAXED);
+    } else {
+        ++v->rc;
+    }
+}
+
+inline void tal_release(tal_t* v) {
+    if (!v || (v->attrs & TAL_ATTR_NOREF)) return;
+    int32_t before = __builtin_expect(tal_parallel_flag, 0) ? __atomic_fetch_sub(&v->rc, 1, __ATOMIC_ACQ_REL) : v->rc--;
+    if (before == 1) tal_free(v);
+}

@@ -1,0 +1,76 @@
+// Every q variable: globals in a tree of namespace dictionaries, locals in a stack of frames.
+#pragma once
+
+#include "qlang/q_registry.h"
+
+bool q_env_init();
+void q_env_destroy();
+
+// Status of a write; `q_env_err` makes the error of it.
+enum q_env_status : int { Q_ENV_OK = 0, Q_ENV_OOM = 1, Q_ENV_TYPE = 2, Q_ENV_ASSIGN = 6, Q_ENV_NYI = 7 };
+ref q_env_err(int status);
+
+// Globals. Names are symbol ids, dotted paths included.
+ref q_env_resolve(int64_t name);    // as evaluation sees it, locals included; null when unbound
+tal_t* q_env_get(int64_t name);     // borrowed; loads a library that has the name; null when unbound
+tal_t* q_env_peek(int64_t name);    // the same without loading
+int q_env_set(int64_t name, tal_t* value); // tells views and hooks; a null value deletes
+int q_env_bind(int64_t name, tal_t* value); // at start-up, and to put a value back: tells nobody
+int q_env_unbind(int64_t name);
+// Takes the value out of its variable, so that the caller may hold the only reference and amend in
+// place; the caller binds it again, also when the amend fails.
+bool q_env_take(int64_t name, const tal_t* value);
+int q_env_bind_native(const char* name, ref fn, int arity);
+int64_t q_env_native_name(const tal_t* fn, int* arity);
+
+// The same for verbs that are given a variable's name as a symbol: no locals, the context of \d.
+tal_t* q_env_handle_get(int64_t name);
+bool q_env_handle_take(int64_t name, const tal_t* value);
+int q_env_handle_bind(int64_t name, tal_t* value);
+int q_env_handle_set(int64_t name, tal_t* value);
+ref q_env_handle_resolve(int64_t name);
+
+ref q_env_ns_view(int64_t name);               // the dictionary of a namespace; null when there is none
+ref q_env_ns_names(int64_t ns, int kind);      // sorted names: 1 functions, 2 tables, 0 the other values
+ref q_env_ns_roster();
+bool q_env_ns_exists(int64_t name);
+
+int64_t q_env_ctx(); // \d
+void q_env_ctx_set(int64_t ctx);
+int64_t q_env_scope(int64_t ns); // the namespace of the running lambda; -1 for none; answers the one before
+int64_t q_env_scope_ctx();       // the namespace in force
+int64_t q_env_qualify(int64_t ctx, int64_t name);
+int64_t q_env_fullname(int64_t name, int64_t* ns);
+bool q_env_ident_ok(std::string_view text);
+bool q_env_ctx_ok(std::string_view text);
+
+// Frames. A lambda's locals lie in slots that were numbered when the lambda was built; a name is
+// only searched for where no slot is known: text that is evaluated inside the call, the debugger,
+// qSQL phrases.
+struct q_frame {
+    const int64_t* names; // by slot, borrowed from the lambda's Q_LAM_LOCALS
+    tal_t** values;       // by slot, each owned or absent
+    int32_t count;
+    bool opaque;          // a call: names of the caller cannot be seen through it
+    // A qSQL phrase instead: the columns of a table at chosen rows, read when a name asks for one.
+    struct q_table_scope* table;
+    tal_t* lambda; // for the debugger; borrowed
+    tal_t* extra;  // dictionary of locals made by name at run time, owned or absent
+};
+inline constexpr int q_frame_limit = 2048;
+
+// Answers a column of the phrase's table for the rows in force; null when it has no such column.
+struct q_table_scope {
+    ref (*column)(q_table_scope* self, int64_t name);
+};
+
+bool q_frame_push(const q_frame& frame); // false beyond the limit
+void q_frame_pop();                      // releases what the frame owns
+q_frame* q_frame_top();
+q_frame* q_frame_at(int depth);
+int q_frame_depth();
+int q_frame_floor(int n); // frames below are invisible; answers the one before
+int q_frame_view(int n);  // where searching by name starts: -1 the top, -2 nothing is visible
+
+ref q_env_local_find(int64_t name); // by name, from the view down; null when absent
+int q_env_local_set(int64_t name, tal_t* value);

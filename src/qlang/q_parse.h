@@ -1,0 +1,29 @@
+// From q text to parse trees. A tree is made of ordinary values:
+//
+//   name              symbol atom without Q_SYM_LITERAL
+//   constant          any value that is no symbol atom, symbol vector or list
+//   quoted symbol     one-item symbol vector without Q_SYM_LIST
+//   quoted value      one-item list whose item is not the list builder
+//   function          a function value where a verb's name stood
+//   application       list: head, first argument, ...
+//   list              list headed by `q_registry_list_value()`
+//   sequence          list headed by the char ";"; an absent item is an empty statement
+//   return, signal    (":"; value) and ("'"; value)
+//   elided argument   `q_hole_obj`
+#pragma once
+
+#include "qlang/q_env.h"
+
+// Marks in the attribute byte of a node; test the node's type first.
+enum : uint8_t {
+    Q_NODE_OPEN = 0x02,    // application: its argument has an open end, so a function there composes
+    Q_NODE_NO_RIGHT = 0x04, // (verb; left; hole): nothing stood on the verb's right
+    Q_SYM_LITERAL = 0x20,  // symbol atom: a literal, or in qSQL a column
+    Q_SYM_LIST = 0x40,     // one-item symbol vector: a list, not a quoted symbol
+};
+
+ref q_parse(std::string_view text);         // one text: statements as a sequence; errors are values
+ref q_parse_builtin_tree(std::string_view text); // what `parse` answers: empty statements filled
+ref q_parse_tokens(std::string_view text);  // the token list of `-4!`
+
+inline bool q_parse_is_seq_head(const tal_t* x) { return x && x->type == -TAL_CHARV && x->u8 == ';'; }

@@ -1,0 +1,44 @@
+// The worker pool: a range of work cut into tasks that all threads take from. The dispatching
+// thread works too, as worker 0, so without workers everything runs on it, in order.
+#pragma once
+
+#include <memory>
+
+#include "mem/error.h"
+
+struct tal_pool_t;
+
+inline constexpr int64_t tal_task_items = 8192; // items in one task of a range
+
+tal_err_t tal_pool_init(uint32_t workers); // 1,024 or more are refused
+void tal_pool_destroy();
+uint32_t tal_pool_threads();              // the dispatching thread and the workers now in use
+uint32_t tal_pool_made();                 // workers that exist
+void tal_pool_use(uint32_t workers);      // how many of them take part from now on
+
+using tal_pool_fn = void (*)(void* context, uint32_t worker, int64_t start, int64_t end);
+
+// True when every item ran; false when the dispatch was cancelled. A dispatch within a task runs
+// on that task's thread.
+bool tal_pool_dispatch(tal_pool_fn fn, void* context, int64_t n);   // tasks of 8,192 items
+bool tal_pool_dispatch_n(tal_pool_fn fn, void* context, int64_t n); // one task for each item
+void tal_cancel(); // ends the dispatch that is running; safe in a signal handler
+
+// The same with any callable f(worker, start, end).
+template <class F>
+bool parallel_range(int64_t n, F&& f) {
+    return tal_pool_dispatch(
+        [](void* context, uint32_t worker, int64_t start, int64_t end) {
+            (*static_cast<std::remove_reference_t<F>*>(context))(worker, start, end);
+        },
+        (void*)std::addressof(f), n);
+}
+// f(worker, i) for each i below n.
+template <class F>
+bool parallel_each(int64_t n, F&& f) {
+    return tal_pool_dispatch_n(
+        [](void* context, uint32_t worker, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) (*static_cast<std::remove_reference_t<F>*>(context))(worker, i);
+        },
+        (void*)std::addressof(f), n);
+}

@@ -1,0 +1,29 @@
+// Dictionaries (keys and values, position by position) and tables (names and columns).
+#pragma once
+
+#include "vec/vec.h"
+
+ref tal_dict_new(ref keys, ref values);
+tal_t* tal_dict_keys(const tal_t* dict); // null for what is no dictionary
+tal_t* tal_dict_vals(const tal_t* dict);
+int64_t tal_dict_len(const tal_t* dict);
+int64_t tal_dict_find_sym(const tal_t* dict, int64_t sym); // -1 when absent
+int64_t tal_dict_find_idx(const tal_t* dict, const tal_t* key);
+tal_t* tal_dict_probe_sym_borrowed(const tal_t* dict, int64_t sym);
+tal_t* tal_container_probe_sym(const tal_t* dict_or_table, int64_t sym);
+ref tal_dict_get(const tal_t* dict, const tal_t* key); // null when absent
+ref tal_dict_upsert(ref dict, const tal_t* key, tal_t* value);
+ref tal_dict_upsert_sym(ref dict, int64_t sym, tal_t* value);
+ref tal_dict_remove(ref dict, const tal_t* key);
+
+ref tal_table_new(int64_t columns);
+ref tal_table_add_col(ref table, int64_t name, tal_t* column);
+tal_t* tal_table_get_col(const tal_t* table, int64_t name); // null when absent
+tal_t* tal_table_get_col_idx(const tal_t* table, int64_t i);
+void tal_table_set_col_idx(tal_t* table, int64_t i, tal_t* column); // a table that nobody else holds
+int64_t tal_table_col_name(const tal_t* table, int64_t i);          // -1 when absent
+void tal_table_set_col_name(tal_t* table, int64_t i, int64_t name);
+int64_t tal_table_ncols(const tal_t* table);
+int64_t tal_table_nrows(const tal_t* table);
+tal_t* tal_table_schema(const tal_t* table); // the names' symbol ids, a long vector
+int64_t tal_parted_nrows(const tal_t* column);

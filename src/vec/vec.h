@@ -1,0 +1,79 @@
+// Typed vectors and lists: making, growing, reading, slicing, joining.
+// Calls that take a `ref` consume it and answer the vector to use from then on.
+#pragma once
+
+#include <span>
+
+#include "vec/atom.h"
+
+ref tal_vec_new(int8_t type, int64_t capacity); // empty; a symbol vector has 8-byte ids
+ref tal_sym_vec_new(uint8_t width_code, int64_t capacity);
+ref tal_vec_of_len(int8_t type, int64_t len); // `len` items, not yet written (a list: all absent)
+// The same for items taken from `v`: its type, symbol width and enumeration domain. String vectors
+// are built by their own calls.
+ref tal_vec_like(const tal_t* v, int64_t len);
+ref tal_vec_from_raw(int8_t type, const void* items, int64_t len);
+ref tal_charv(const char* bytes, size_t n); // a q string
+inline ref tal_charv(std::string_view s) { return tal_charv(s.data(), s.size()); }
+
+// What can be appended before the vector moves.
+inline int64_t tal_vec_capacity(const tal_t* v) { return tal_block_bytes(v) / tal_width(v); }
+ref tal_vec_reserve(ref v, int64_t capacity); // may be written, with room for so many items
+
+ref tal_vec_append(ref vec, const void* item);
+ref tal_vec_set(ref vec, int64_t i, const void* item);
+ref tal_vec_insert_at(ref vec, int64_t i, const void* item);
+const void* tal_vec_get(const tal_t* vec, int64_t i); // null outside the vector
+
+ref tal_vec_slice(tal_t* v, int64_t offset, int64_t len); // shares the parent's data
+ref tal_vec_concat(tal_t* a, tal_t* b);                    // of one type; also lists and strings
+ref tal_vec_insert_vec_at(tal_t* dest, int64_t i, tal_t* src);
+ref tal_vec_insert_many(tal_t* dest, tal_t* positions, tal_t* values);
+
+// Removes an index object; what it said about the vector is forgotten with it.
+void tal_vec_detach_index(tal_t* v);
+// Before items of a vector change in place: drops the index and the sorted mark.
+void tal_vec_touch(tal_t* v);
+
+bool tal_vec_is_null(const tal_t* vec, int64_t i);
+tal_err_t tal_vec_set_null(tal_t* vec, int64_t i);
+tal_err_t tal_vec_copy_nulls(tal_t* dst, const tal_t* src);
+// Sets or clears the has-nulls mark from the items themselves.
+void tal_vec_mark_nulls(tal_t* vec);
+
+// The items of a vector whose type is known.
+template <class Item>
+std::span<Item> items(tal_t* v) {
+    return {tal_data<Item>(v), size_t(v->len)};
+}
+
+ref tal_list_new(int64_t capacity);
+ref tal_list_append(ref list, tal_t* item); // takes its own reference to the item
+ref tal_list_push(ref list, ref item);      // takes the item over
+tal_t* tal_list_get(const tal_t* list, int64_t i);
+ref tal_list_set(ref list, int64_t i, tal_t* item);
+ref tal_list_insert_at(ref list, int64_t i, tal_t* item);
+ref tal_list_insert_many(tal_t* dest, tal_t* positions, tal_t* values);
+
+// A list of these values, taken over; the first failed one is the answer.
+template <class... Refs>
+ref tal_list_of(Refs&&... values) {
+    ref list = tal_list_new(sizeof...(values));
+    if (list.failed()) return list;
+    ref* all[] = {&values...};
+    for (ref* value : all) {
+        if (value->failed()) return std::move(*value);
+        tal_items(list)[list->len++] = value->detach();
+    }
+    return list;
+}
+
+// Item i of a symbol vector of any width.
+inline int64_t tal_sym_at(const tal_t* vec, int64_t i) {
+    switch (vec->attrs & TAL_ATTR_SYM_WIDTH) {
+    case TAL_SYM_W8: return tal_data<uint8_t>(vec)[i];
+    case TAL_SYM_W16: return tal_data<uint16_t>(vec)[i];
+    case TAL_SYM_W32: return tal_data<uint32_t>(vec)[i];
+    default: return tal_data<int64_t>(vec)[i];
+    }
+}
