@@ -1,6 +1,7 @@
 #include "ops/gather.h"
 
 #include <atomic>
+#include <cstring>
 
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -26,11 +27,12 @@ bool pick(const Item* from, int64_t len, const Row* rows, int64_t n, Item null, 
     return missing;
 }
 
+const tal_t long_column = {.type = TAL_I64}; // positions have the nulls of longs
+
 template <class Item>
 Item null_item(const tal_t* v) {
-    if (v->type == TAL_ENUM) return Item(uint64_t{1} << 63 >> (64 - 8 * std::min<size_t>(sizeof(Item), 8)));
     Item null{};
-    with_items(v, [&]<class T>(type_tag<T>) {
+    with_items(v->type == TAL_ENUM ? &long_column : v, [&]<class T>(type_tag<T>) {
         auto x = T::null();
         if constexpr (sizeof(x) == sizeof(Item)) memcpy(&null, &x, sizeof null);
     });

@@ -1,6 +1,7 @@
 #include "ops/row_table.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 
 #include "runtime/pool.h"
