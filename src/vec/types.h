@@ -2,6 +2,7 @@
 // names, letter, unit) is a column here, and every typed loop is reached through `with_type`.
 #pragma once
 
+#include <array>
 #include <bit>
 #include <cmath>
 #include <limits>
@@ -166,4 +167,11 @@ struct type_info {
     uint8_t width;
     int64_t unit_ns;
 };
-extern const type_info type_infos[22];
+inline constexpr std::array<type_info, 22> type_infos = [] {
+    std::array<type_info, 22> infos{};
+#define TAL_TYPE_INFO(code_, item_, upper_, lower_, letter_, name_, cls_, unit_) \
+    infos[code_] = {upper_, lower_, name_, letter_, type_class::cls_, sizeof(item_), unit_};
+    TAL_TYPE_TABLE(TAL_TYPE_INFO)
+#undef TAL_TYPE_INFO
+    return infos;
+}();
