@@ -290,7 +290,7 @@ private:
         if (!made->row && is_builtin(head->value)) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
         bool holes = std::any_of(made->kids + 1, made->kids + n + 1, [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; });
         if (n == 2 && !made->flags && !holes && head->value->type == TAL_BINARY) {
-            if (q_run_fn fast = run::arithmetic(made->row)) made->run = fast;
+            if ((made->quick = q_quick(made->row))) made->run = run::arithmetic;
         }
         return made;
     }
@@ -308,21 +308,21 @@ private:
         return row && is_builtin(q_registry_row_value(row, 2)) ? row : nullptr;
     }
 
-    // `locked` tells the node that a reserved name must be looked at when it runs.
     q_node* assign(tal_t* target, const q_op_row* op, tal_t* expression) {
         if (!is_target(target)) return error(Q_ERR_NYI);
         bool indexed = !is_name(target);
         int64_t sym = indexed ? tal_items(target)[0]->i64 : target->i64;
         int slot = slot_of(sym);
         int64_t levels = indexed ? arg_count(target) : 0;
+        if (slot >= 0 && q_registry_is_reserved(sym)) return error(Q_ERR_ASSIGN);
         if (levels > max_args) return error(Q_ERR_NYI);
 
-        q_node* made = node(indexed ? run::store
-                            : op    ? (slot >= 0 ? run::amend_local : run::amend_name)
-                                    : (slot >= 0 ? run::set_local : run::set_name));
+        bool joins = op && std::string_view(op->name) == ",";
+        q_node* made = node(indexed ? run::store : joins ? run::extend : slot >= 0 ? run::set_local : run::set_name);
         const q_node** kids = make<const q_node*>(1 + levels);
         if (!made || !kids) return nullptr;
-        if (!(kids[0] = lower(expression))) return nullptr;
+        kids[0] = op && !joins && !indexed ? combined(sym, slot, op, expression) : lower(expression);
+        if (!kids[0]) return nullptr;
         for (int64_t i = 0; i < levels; ++i) {
             if (!(kids[1 + i] = lower(tal_items(target)[1 + i]))) return nullptr;
         }
@@ -332,6 +332,28 @@ private:
         made->slot = slot;
         made->row = op;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
+        made->quick = op ? q_quick(op) : nullptr;
+        return made;
+    }
+
+    // `x+:y` assigns x+y.
+    q_node* combined(int64_t sym, int slot, const q_op_row* op, tal_t* expression) {
+        q_node* made = node(run::apply);
+        const q_node** kids = make<const q_node*>(3);
+        q_node *verb = constant(q_registry_row_value(op, 2)), *old = node(slot >= 0 ? run::local : run::start);
+        if (!made || !kids || !verb || !old) return nullptr;
+        old->kind = slot >= 0 ? Q_RUN_LOCAL : Q_RUN_OTHER;
+        old->slot = slot;
+        old->name = sym;
+        old->row = op;
+        kids[0] = verb;
+        kids[1] = old;
+        if (!(kids[2] = lower(expression))) return nullptr;
+        made->kids = kids;
+        made->count = 3;
+        made->value = verb->value;
+        made->row = op;
+        if ((made->quick = q_quick(op))) made->run = run::arithmetic;
         return made;
     }
 };

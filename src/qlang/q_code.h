@@ -44,6 +44,7 @@ public:
     bool is_boxed() const { return word >= boxed; }
     int64_t as_i64() const { return payload; }
     double as_f64() const { return std::bit_cast<double>(payload); }
+    int64_t bits() const { return payload; }
     tal_t* get() const { return reinterpret_cast<tal_t*>(word); } // of a boxed one
     bool failed() const { return word >= boxed && get()->type == TAL_ERROR; }
 
@@ -58,6 +59,9 @@ private:
     int64_t payload = 0;
 };
 
+// A verb on two numbers that are not boxed; false when it has to be called properly.
+using q_quick_fn = bool (*)(const val& x, const val& y, val& out);
+
 struct q_node;
 using q_run_fn = val (*)(const q_node& self, tal_t** locals);
 
@@ -67,6 +71,7 @@ struct q_node {
     q_run_fn run = nullptr;
     tal_t* value = nullptr; // constant, function, name; borrowed from the tree or kept by the code
     const q_op_row* row = nullptr;
+    q_quick_fn quick = nullptr;
     int64_t name = 0;
     const q_node* const* kids = nullptr;
     int32_t count = 0;
@@ -149,16 +154,14 @@ val if_(const q_node&, tal_t**);
 val while_(const q_node&, tal_t**);
 val do_(const q_node&, tal_t**);
 val cond(const q_node&, tal_t**);
-q_run_fn arithmetic(const q_op_row* row); // the fast form of a dyadic glyph; null without one
+val arithmetic(const q_node&, tal_t**); // two arguments of a verb that has a quick form
 
-val set_local(const q_node&, tal_t**);  // slot: kids[0]
-val set_name(const q_node&, tal_t**);   // name: kids[0]
-val amend_local(const q_node&, tal_t**); // slot op: kids[0]
-val amend_name(const q_node&, tal_t**);
-val store(const q_node&, tal_t**); // name or slot, indexed by kids[1..]: kids[0]; row is the operator's
+val set_local(const q_node&, tal_t**); // slot: kids[0]
+val set_name(const q_node&, tal_t**);  // name: kids[0]
+val start(const q_node&, tal_t**);     // what `x+:y` begins with
+val extend(const q_node&, tal_t**);    // name or slot ,: kids[0]
+val store(const q_node&, tal_t**); // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
 }
 
-
-
-
+q_quick_fn q_quick(const q_op_row* row); // null for most words
 

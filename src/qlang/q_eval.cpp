@@ -53,8 +53,6 @@ bool truth(val v, val& why) {
     return yes;
 }
 
-val eval_or_null(const q_node& n, tal_t** locals) { return q_run(n, locals); }
-
 // ---- arithmetic on plain atoms, the rest by the verb itself ----
 
 enum arith_op { op_add, op_sub, op_mul, op_div, op_mod, op_idiv, op_lt, op_gt, op_le, op_ge, op_eq, op_ne, op_min, op_max };
@@ -104,32 +102,24 @@ bool on_floats(double a, double b, val& out) {
 }
 
 template <arith_op Op>
-val arith(const q_node& self, tal_t** locals) {
-    val y = q_run(*self.kids[2], locals);
-    if (y.failed()) return y;
-    val x = q_run(*self.kids[1], locals);
-    if (x.failed()) return x;
-    val out;
+bool quick(const val& x, const val& y, val& out) {
     if (x.is(val::i64)) {
-        if (y.is(val::i64) && on_longs<Op>(x.as_i64(), y.as_i64(), out)) return out;
-        if (y.is(val::f64) && x.as_i64() != null_i64 && on_floats<Op>(double(x.as_i64()), y.as_f64(), out)) return out;
-    } else if (x.is(val::f64)) {
-        if (y.is(val::f64) && on_floats<Op>(x.as_f64(), y.as_f64(), out)) return out;
-        if (y.is(val::i64) && y.as_i64() != null_i64 && on_floats<Op>(x.as_f64(), double(y.as_i64()), out)) return out;
+        if (y.is(val::i64)) return on_longs<Op>(x.as_i64(), y.as_i64(), out);
+        return y.is(val::f64) && x.as_i64() != null_i64 && on_floats<Op>(double(x.as_i64()), y.as_f64(), out);
     }
-    ref left = std::move(x).box(), right = std::move(y).box();
-    tal_t* args[] = {left, right};
-    return val(q_apply_row(self.value, self.row, args, 2));
+    if (!x.is(val::f64)) return false;
+    if (y.is(val::f64)) return on_floats<Op>(x.as_f64(), y.as_f64(), out);
+    return y.is(val::i64) && y.as_i64() != null_i64 && on_floats<Op>(x.as_f64(), double(y.as_i64()), out);
 }
 
 constexpr struct {
     std::string_view word;
-    q_run_fn fn;
-} arithmetic_words[] = {
-    {"+", arith<op_add>}, {"-", arith<op_sub>},  {"*", arith<op_mul>}, {"%", arith<op_div>},  {"mod", arith<op_mod>},
-    {"div", arith<op_idiv>}, {"<", arith<op_lt>}, {">", arith<op_gt>},  {"<=", arith<op_le>}, {">=", arith<op_ge>},
-    {"=", arith<op_eq>},  {"<>", arith<op_ne>},  {"&", arith<op_min>}, {"|", arith<op_max>},  {"and", arith<op_min>},
-    {"or", arith<op_max>},
+    q_quick_fn fn;
+} quick_words[] = {
+    {"+", quick<op_add>},    {"-", quick<op_sub>}, {"*", quick<op_mul>},  {"%", quick<op_div>},  {"mod", quick<op_mod>},
+    {"div", quick<op_idiv>}, {"<", quick<op_lt>},  {">", quick<op_gt>},   {"<=", quick<op_le>},  {">=", quick<op_ge>},
+    {"=", quick<op_eq>},     {"<>", quick<op_ne>}, {"&", quick<op_min>},  {"|", quick<op_max>},  {"and", quick<op_min>},
+    {"or", quick<op_max>},
 };
 
 // ---- names ----
@@ -188,6 +178,14 @@ ref q_name_value(int64_t name, const q_op_row** row) {
         *row = target ? target : found;
     }
     return share(word);
+}
+
+q_quick_fn q_quick(const q_op_row* row) {
+    if (!row) return nullptr;
+    for (auto& [word, fn] : quick_words) {
+        if (word == row->name) return fn;
+    }
+    return nullptr;
 }
 
 namespace run {
@@ -304,12 +302,16 @@ val derive(const q_node& self, tal_t** locals) {
     return val(q_derived_new(q_iter_id(self.slot), operand, row));
 }
 
-q_run_fn arithmetic(const q_op_row* row) {
-    if (!row) return nullptr;
-    for (auto& [word, fn] : arithmetic_words) {
-        if (word == row->name) return fn;
-    }
-    return nullptr;
+val arithmetic(const q_node& self, tal_t** locals) {
+    val y = q_run(*self.kids[2], locals);
+    if (y.failed()) return y;
+    val x = q_run(*self.kids[1], locals);
+    if (x.failed()) return x;
+    val out;
+    if (self.quick(x, y, out)) return out;
+    ref left = std::move(x).box(), right = std::move(y).box();
+    tal_t* args[] = {left, right};
+    return val(q_apply_row(self.value, self.row, args, 2));
 }
 
 // An item of a typed vector at a plain position, without an atom for either.

@@ -122,9 +122,9 @@ int64_t tal_dict_find_sym(const tal_t* dict, int64_t sym) {
     if (keys->len > scan_max && uint64_t(sym) <= UINT32_MAX) {
         if (tal_t* table = table_for_search(keys)) return lookup(table, uint64_t(sym));
     }
-    return with_items(keys, [&]<class T>(type_tag<T>) -> int64_t {
-        const auto *first = tal_data<typename T::item>(keys), *end = first + keys->len;
-        const auto* found = std::find_if(first, end, [&](auto id) { return int64_t(id) == sym; });
+    return with_ids(keys, [&]<class Id>(type_tag<Id>) -> int64_t {
+        const Id *first = tal_data<Id>(keys), *end = first + keys->len;
+        const Id* found = std::find_if(first, end, [&](Id id) { return int64_t(id) == sym; });
         return found == end ? -1 : found - first;
     });
 }

@@ -1,10 +1,13 @@
 // The symbol table. Texts lie in pages indexed by id (sym.h); 64 small hash tables, chosen by the
 // upper bits of a text's hash, find the id. Searching takes no lock; adding takes that of one table.
+// None of it is a value, so it comes from malloc, not from the heap of a thread.
 #include "vec/sym.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <span>
 
 #include "runtime/os.h"
 #include "vec/types.h"
@@ -153,7 +156,7 @@ void put_slot(slot_table* table, uint64_t slot) {
 }
 
 slot_table* new_table(uint64_t slots, slot_table* smaller) {
-    auto* table = static_cast<slot_table*>(tal_calloc_raw(sizeof(slot_table) + slots * sizeof(uint64_t)));
+    auto* table = static_cast<slot_table*>(std::calloc(1, sizeof(slot_table) + slots * sizeof(uint64_t)));
     if (!table) return nullptr;
     table->smaller = smaller;
     table->mask = slots - 1;
@@ -177,7 +180,7 @@ bool make_room(shard& s) {
 char* text_room(shard& s, size_t bytes) {
     if (bytes > s.text_left) {
         size_t size = std::max(text_block, bytes + sizeof(char*));
-        auto* block = static_cast<char*>(tal_alloc_raw(size));
+        auto* block = static_cast<char*>(std::malloc(size));
         if (!block) return nullptr;
         std::memcpy(block, &s.blocks, sizeof s.blocks);
         s.blocks = block;
@@ -264,17 +267,17 @@ void tal_sym_destroy() {
     if (!ready) return;
     for (int64_t id = 0; id < total; ++id) {
         tal_sym_path_t* path = entry(id).path.load();
-        if (path && path != &not_split) tal_free_raw(path);
+        if (path && path != &not_split) std::free(path);
     }
     for (auto& page : tal_sym_pages) {
         if (tal_sym_entry_t* entries = page.exchange(nullptr)) tal_vm_free(entries, page_entries * sizeof(tal_sym_entry_t));
     }
     for (shard& s : shards) {
-        for (slot_table* table = s.table.exchange(nullptr); table;) tal_free_raw(std::exchange(table, table->smaller));
+        for (slot_table* table = s.table.exchange(nullptr); table;) std::free(std::exchange(table, table->smaller));
         while (s.blocks) {
             char* block = s.blocks;
             std::memcpy(&s.blocks, block, sizeof s.blocks);
-            tal_free_raw(block);
+            std::free(block);
         }
         s.used = 0;
         s.text_left = 0;
@@ -327,17 +330,17 @@ int tal_sym_segs(int64_t id, const int64_t** ids) {
     if (path == &not_split) {
         std::string_view text = tal_sym_text(id);
         int64_t count = 1 + std::count(text.begin() + 1, text.end(), '.');
-        auto* made = static_cast<tal_sym_path_t*>(tal_alloc_raw(sizeof(tal_sym_path_t) + count * sizeof(int64_t)));
+        auto* made = static_cast<tal_sym_path_t*>(std::malloc(sizeof(tal_sym_path_t) + count * sizeof(int64_t)));
         if (!made) return 0;
         made->count = count;
         for (int64_t& segment : std::span(made->ids, count)) {
             size_t end = std::min(text.find('.', 1), text.size());
             segment = tal_sym_intern(text.substr(0, end));
-            if (segment < 0) return tal_free_raw(made), 0;
+            if (segment < 0) return std::free(made), 0;
             text.remove_prefix(std::min(end + 1, text.size()));
         }
         if (e->path.compare_exchange_strong(path, made, std::memory_order_acq_rel)) path = made;
-        else tal_free_raw(made); // another thread was first
+        else std::free(made); // another thread was first
     }
     if (!path) return 0;
     if (ids) *ids = path->ids;

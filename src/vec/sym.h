@@ -37,7 +37,7 @@ struct tal_sym_entry_t {
     uint32_t len;
     union {
         char inlined[20];
-        struct {
+        struct [[gnu::packed]] {
             uint32_t unused;
             const char* text;
         };

@@ -234,10 +234,10 @@ namespace {
 // Copies all items of a vector behind those that `dest` has; symbol ids may become wider.
 void copy_behind(tal_t* dest, const tal_t* src) {
     if (dest->type == TAL_SYM && tal_width(dest) != tal_width(src)) {
-        with_items(dest, [&]<class Wide>(type_tag<Wide>) {
-            with_items(src, [&]<class Narrow>(type_tag<Narrow>) {
-                auto* from = tal_data<typename Narrow::item>(src);
-                std::copy(from, from + src->len, tal_data<typename Wide::item>(dest) + dest->len);
+        with_ids(dest, [&]<class Wide>(type_tag<Wide>) {
+            with_ids(src, [&]<class Narrow>(type_tag<Narrow>) {
+                const Narrow* from = tal_data<Narrow>(src);
+                std::copy(from, from + src->len, tal_data<Wide>(dest) + dest->len);
             });
         });
     } else {
