@@ -34,5 +34,7 @@ embedded_file_count:
     .quad @count@
     .section .note.GNU-stack, "", %progbits
 ]])
-  set_source_files_properties(${output} PROPERTIES OBJECT_DEPENDS "${paths}")
+  set_source_files_properties(${output} PROPERTIES
+    OBJECT_DEPENDS "${paths}"
+    COMPILE_OPTIONS -Wno-unused-command-line-argument)   # clang's, of definitions meant for C++
 endfunction()

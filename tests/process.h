@@ -14,14 +14,14 @@
 #include <vector>
 
 struct process_options {
-    std::string directory;                 // where it starts; empty: here
-    std::vector<std::string> environment;  // "NAME=value", added to ours; "NAME" alone removes
-    int seconds = 60;                      // then it and all that it started are killed
+    std::string directory;                // where it starts; empty: here
+    std::vector<std::string> environment; // "NAME=value", added to ours; "NAME" alone removes
+    int seconds = 60;                     // then it and all that it started are killed
 };
 
 struct process_outcome {
     std::string output;
-    int status = 0;  // the exit status, or 128 + the signal that ended it
+    int status = 0; // the exit status, or 128 + the signal that ended it
     bool timed_out = false;
 };
 
@@ -48,7 +48,7 @@ inline process_outcome run_process(const std::vector<std::string>& command, cons
 
     int to_child[2], from_child[2];
     if (pipe2(to_child, O_CLOEXEC) != 0 || pipe2(from_child, O_CLOEXEC) != 0) return {"no pipe", 127, false};
-    static const bool quiet_pipes = std::signal(SIGPIPE, SIG_IGN) != SIG_ERR;  // a child may stop reading
+    static const bool quiet_pipes = std::signal(SIGPIPE, SIG_IGN) != SIG_ERR; // a child may stop reading
     (void)quiet_pipes;
 
     const pid_t child = fork();
@@ -100,7 +100,8 @@ inline process_outcome run_process(const std::vector<std::string>& command, cons
     close(from_child[0]);
     if (outcome.timed_out) kill(-child, SIGKILL);
     int status = 0;
-    while (waitpid(child, &status, 0) < 0 && errno == EINTR) {}
+    while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
+    }
     outcome.status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     return outcome;
 }

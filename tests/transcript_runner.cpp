@@ -37,10 +37,10 @@ namespace fs = std::filesystem;
 namespace {
 
 struct step {
-    std::string shown;      // the statement's lines as the file has them
-    std::string statement;  // as one line
+    std::string shown;     // the statement's lines as the file has them
+    std::string statement; // as one line
     std::string expected;
-    std::string blank;  // empty lines before the next statement
+    std::string blank; // empty lines before the next statement
     std::string actual;
     int line = 0;
 };
@@ -97,7 +97,7 @@ std::string attribute_output(transcript& script, const std::string& output) {
         const std::string mark = marker(i) + "\n";
         const size_t end = output.find(mark, at);
         std::string& actual = script.steps[i].actual;
-        if (end == std::string::npos) {  // the session ended in this statement
+        if (end == std::string::npos) { // the session ended in this statement
             actual = output.substr(at);
             at = output.size();
         } else {
@@ -174,8 +174,8 @@ struct runner {
         if (outcome.timed_out)
             report += path.string() + ": still running after " + std::to_string(seconds) + " seconds\n";
         else if (outcome.status != 0 || !rest.empty())
-            report += path.string() + ": ended with status " + std::to_string(outcome.status) + "\n" +
-                      difference("", rest);
+            report +=
+                path.string() + ": ended with status " + std::to_string(outcome.status) + "\n" + difference("", rest);
         return report;
     }
 
@@ -198,7 +198,7 @@ std::vector<fs::path> find_transcripts(const std::vector<fs::path>& places) {
     return files;
 }
 
-}  // namespace
+} // namespace
 
 int main(int count, char** arguments) {
     runner run;
@@ -215,7 +215,7 @@ int main(int count, char** arguments) {
             return 2;
         } else places.push_back(argument);
     }
-    const fs::path tests = VORLEN_TESTS;
+    const fs::path tests = fs::path(REPOSITORY) / "tests";
     run.data = tests / "data";
     if (places.empty()) places.push_back(tests / "q");
 

@@ -17,6 +17,7 @@ struct q_op_spec {
     tal_binary_fn f2 = nullptr;
     tal_vary_fn fv = nullptr;
     bool atomic = false; // applied item by item where the function itself does not take lists
+    bool engine = false; // the engine's own function: words that name the same one share its value
 };
 
 struct q_op_row {
@@ -24,10 +25,10 @@ struct q_op_row {
     q_op_class cls;
     q_op_spec monadic, dyadic;
     const char* iterator_name;
-    const char* shape;
+    const char* shape; // how the result relates to the arguments: "atomic", "aggregate", ...; null for an alias
     bool deterministic, side_effect;
     const char *over_name, *scan_name; // `+` folds as `sum`, scans as `sums`
-    uint8_t nested_fold;
+    uint8_t nested_fold; // an aggregate of a list of lists: 1 folds by the verb it stands for, 2 by `+`, 3 per column
     bool apply;
     int8_t wire; // number in the wire encoding, -1 for none
 };
@@ -37,5 +38,8 @@ const q_op_row* q_ops_find(std::string_view name);
 const q_op_row* q_ops_alias_target(const q_op_row* row);
 const q_op_row* q_ops_nested_dyad(const q_op_row* row);
 bool q_lex_is_kw_infix(std::string_view word);
-const char* q_ops_syntax_word(int i);                      // do if while select exec update delete
-ref q_ops_identity(std::string_view verb, int use);        // null for none; use 0 any, 1 seed, 2 fill
+const char* q_ops_syntax_word(int i); // do if while select exec update delete; null outside
+
+// What a verb answers for nothing: 0 for `+`, 1 for `*`, () for `,`. Null for none.
+enum q_identity_use { Q_IDENTITY_ANY, Q_IDENTITY_SEED, Q_IDENTITY_FILL };
+ref q_ops_identity(std::string_view verb, int use);

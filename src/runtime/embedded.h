@@ -5,9 +5,9 @@
 #include <cstddef>
 
 struct embedded_file {
-    const char* name;  // the path in the repository: "qlib/stats.q"
-    const char* text;  // ends with a zero byte
-    size_t size;       // without that zero byte
+    const char* name; // the path in the repository: "qlib/stats.q"
+    const char* text; // ends with a zero byte
+    size_t size;      // without that zero byte
 };
 
 extern const embedded_file embedded_files[];

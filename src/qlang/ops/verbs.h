@@ -1,0 +1,234 @@
+// Every native function behind q's words: those that the table `Q_OPS` names, those bound under a
+// name at start-up, and those behind the numbered calls (`-8!x`).
+//
+// This is also the one list of what is still to come. A function marked Q_LATER is a weak symbol:
+// while nobody defines it, it is null and its word answers 'nyi. To write one, include this header,
+// define the function, and take the mark away here. Everybody edits the lines of what they write.
+//
+// Arguments are borrowed; the answer is a new reference or an error. What the table marks as atomic
+// is given atoms and typed vectors only: lists, dictionaries and tables were taken apart before.
+#pragma once
+
+#include "lang/function.h"
+
+#define Q_LATER __attribute__((weak))
+
+// Arithmetic and comparison of atoms and typed vectors
+Q_LATER ref tal_add_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_sub_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_mul_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_div_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_mod_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_idiv_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_lt_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_gt_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_lte_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_gte_fn(tal_t* x, tal_t* y);
+Q_LATER ref tal_abs_fn(tal_t* x);
+Q_LATER ref tal_sqrt_fn(tal_t* x);
+Q_LATER ref tal_exp_fn(tal_t* x);
+Q_LATER ref tal_log_fn(tal_t* x);
+Q_LATER ref q_eq_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_ne_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_not_wrap(tal_t* x);
+Q_LATER ref q_neg_wrap(tal_t* x);
+Q_LATER ref q_max2_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_min2_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_xexp_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_xlog_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_xbar_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_floor_wrap(tal_t* x);
+Q_LATER ref q_ceiling_wrap(tal_t* x);
+Q_LATER ref q_signum_wrap(tal_t* x);
+Q_LATER ref q_sin_wrap(tal_t* x);
+Q_LATER ref q_cos_wrap(tal_t* x);
+Q_LATER ref q_tan_wrap(tal_t* x);
+Q_LATER ref q_asin_wrap(tal_t* x);
+Q_LATER ref q_acos_wrap(tal_t* x);
+Q_LATER ref q_atan_wrap(tal_t* x);
+
+// Totals, running totals, moving windows, matrices
+Q_LATER ref tal_max_fn(tal_t* x);
+Q_LATER ref tal_min_fn(tal_t* x);
+Q_LATER ref tal_dev_fn(tal_t* x);
+Q_LATER ref tal_stddev_fn(tal_t* x);
+Q_LATER ref tal_var_fn(tal_t* x);
+Q_LATER ref tal_var_pop_fn(tal_t* x);
+Q_LATER ref tal_pearson_corr_fn(tal_t* x, tal_t* y);
+Q_LATER ref q_sum_wrap(tal_t* x);
+Q_LATER ref q_prd_wrap(tal_t* x);
+Q_LATER ref q_avg_wrap(tal_t* x);
+Q_LATER ref q_wavg_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_first_wrap(tal_t* x);
+Q_LATER ref q_last_wrap(tal_t* x);
+Q_LATER ref q_sums_wrap(tal_t* x);
+Q_LATER ref q_prds_wrap(tal_t* x);
+Q_LATER ref q_maxs_wrap(tal_t* x);
+Q_LATER ref q_mins_wrap(tal_t* x);
+Q_LATER ref q_avgs_wrap(tal_t* x);
+Q_LATER ref q_ratios_wrap(tal_t* x);
+Q_LATER ref q_msum_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_mmax_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_mmin_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_mcount_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_mdev_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_ema_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_mmu_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_inv_wrap(tal_t* x);
+Q_LATER ref q_lsq_wrap(tal_t* x, tal_t* y);
+
+// Sorting, searching, grouping, casting
+Q_LATER ref q_iasc_wrap(tal_t* x);
+Q_LATER ref q_idesc_wrap(tal_t* x);
+Q_LATER ref q_group_wrap(tal_t* x);
+Q_LATER ref q_distinct_wrap(tal_t* x);
+Q_LATER ref q_in_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_within_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_except_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_union_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_inter_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_bin_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_binr_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_match_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_fill_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_fills_wrap(tal_t* x);
+Q_LATER ref q_null_wrap(tal_t* x);
+Q_LATER ref q_funsql_ques_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_dollar(tal_t* x, tal_t* y);
+
+// Lists: taking, cutting, joining
+Q_LATER ref tal_reverse_fn(tal_t* x);
+Q_LATER ref q_take_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_drop_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_cut_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_rotate_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_join_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_raze_wrap(tal_t* x);
+Q_LATER ref q_enlist_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_til_wrap(tal_t* x);
+Q_LATER ref q_where_wrap(tal_t* x);
+Q_LATER ref q_xprev_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_cross_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_flip_wrap(tal_t* x);
+Q_LATER ref q_count_fn(tal_t* x);
+Q_LATER ref type_fn(tal_t* x);
+
+// Evaluation, variables, debugging
+Q_LATER ref q_index_assign_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_eval_at_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_eval_dot_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_eval_value_wrap(tal_t* x);
+Q_LATER ref q_setg_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_view_wrap(tal_t* x);
+Q_LATER ref q_parse_builtin_fn(tal_t* x);
+Q_LATER ref q_tokens_fn(tal_t* x);
+Q_LATER ref q_dbg_trp_fn(tal_t** args, int64_t n);
+Q_LATER ref q_dbg_trpd_fn(tal_t** args, int64_t n);
+Q_LATER ref q_dbg_trp_dot(tal_t* x);
+Q_LATER ref q_dbg_bt_fn(tal_t** args, int64_t n);
+Q_LATER ref q_dbg_sbt_fn(tal_t* x);
+
+// Dictionaries and tables
+Q_LATER ref q_funsql_bang_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_key_wrap(tal_t* x);
+Q_LATER ref q_keys_wrap(tal_t* x);
+Q_LATER ref q_fkeys_wrap(tal_t* x);
+Q_LATER ref q_xkey_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_xgroup_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_ungroup_wrap(tal_t* x);
+Q_LATER ref q_insert_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_upsert_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_attr_wrap(tal_t* x);
+Q_LATER ref q_attr_stamp_sorted(tal_t* x);
+Q_LATER ref q_attr_stamp_parted(tal_t* x);
+Q_LATER ref q_meta_fn(tal_t* x);
+Q_LATER ref q_cols_fn(tal_t* x);
+Q_LATER ref id_fn(tal_t* x);
+
+// Joins
+Q_LATER ref q_lj_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_ljf_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_ij_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_ijf_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_uj_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_ujf_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_pj_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_asof_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_ej_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_aj_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_aj0_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_ajf_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_ajf0_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_wj_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_wj1_wrap(tal_t** args, int64_t n);
+
+// Text
+Q_LATER ref q_string_fn(tal_t* x);
+Q_LATER ref q_upper_fn(tal_t* x);
+Q_LATER ref q_lower_fn(tal_t* x);
+Q_LATER ref q_trim_fn(tal_t* x);
+Q_LATER ref q_ltrim_fn(tal_t* x);
+Q_LATER ref q_rtrim_fn(tal_t* x);
+Q_LATER ref q_ssr_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_ss_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_like_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_rlike_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_vs_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_sv_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_md5_fn(tal_t* x);
+Q_LATER ref q_dotq_sha1_fn(tal_t* x);
+Q_LATER ref q_dotq_btoa_fn(tal_t* x);
+Q_LATER ref q_dotq_atob_fn(tal_t* x);
+Q_LATER ref q_fmt_repr_charv(tal_t* x);
+Q_LATER ref q_json_serialize(tal_t* x);
+Q_LATER ref q_json_deserialize(tal_t* x);
+
+// The machine: console, system, time, environment
+Q_LATER ref show_fn(tal_t* x);
+Q_LATER ref q_system_fn(tal_t* x);
+Q_LATER ref q_exit_wrap(tal_t* x);
+Q_LATER ref q_getenv_wrap(tal_t* x);
+Q_LATER ref q_setenv_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_gtime_wrap(tal_t* x);
+Q_LATER ref q_ltime_wrap(tal_t* x);
+Q_LATER ref q_sys_ts_apply(tal_t* x, tal_t* y);
+Q_LATER ref q_dotq_ops_fn(tal_t** args, int64_t n);
+Q_LATER ref q_dotq_w_fn(tal_t** args, int64_t n);
+Q_LATER ref q_dotq_gc_fn(tal_t** args, int64_t n);
+Q_LATER ref q_dotq_ty_fn(tal_t* x);
+Q_LATER ref q_dotq_qt_fn(tal_t* x);
+Q_LATER ref q_dotq_s_fn(tal_t* x);
+
+// Files and serialised values
+Q_LATER ref q_read0_wrap(tal_t* x);
+Q_LATER ref q_read1_wrap(tal_t* x);
+Q_LATER ref q_io_filetext_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_io_filebinary_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_dl_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_hsym_wrap(tal_t* x);
+Q_LATER ref q_hdel_wrap(tal_t* x);
+Q_LATER ref q_io_file_size(tal_t* x);
+Q_LATER ref q_io_filetext_csv_quote(tal_t* x);
+Q_LATER ref q_io_zip_stats(tal_t* x);
+Q_LATER ref q_log_replay(tal_t* x);
+Q_LATER ref q_wire_serialize_fn(tal_t* x);
+Q_LATER ref q_wire_serialize_len(tal_t* x);
+Q_LATER ref q_wire_deserialize(tal_t* x);
+Q_LATER ref q_wire_compress_fn(tal_t* x);
+Q_LATER ref q_dotq_gz_fn(tal_t** args, int64_t n);
+Q_LATER ref q_dotq_zblocks_fn(tal_t** args, int64_t n);
+Q_LATER ref q_dotq_en_fn(tal_t* x, tal_t* y);
+Q_LATER ref q_dotq_qp_fn(tal_t* x);
+
+// Connections
+Q_LATER ref q_hopen_wrap(tal_t* x);
+Q_LATER ref q_hclose_wrap(tal_t* x);
+Q_LATER ref q_net_host(tal_t* x);
+Q_LATER ref q_net_addr(tal_t* x);
+Q_LATER ref q_handles_broadcast_fn(tal_t* x);
+Q_LATER ref q_handles_deferred(tal_t* x);
+Q_LATER ref q_tls_info_fn(tal_t* x);
+Q_LATER ref q_conn_bang38(tal_t* x);
+Q_LATER ref q_dotq_hg_fn(tal_t* x);
+Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);
+Q_LATER ref q_http_read_doc_fn(tal_t* x);
