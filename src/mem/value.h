@@ -123,7 +123,7 @@ inline uint32_t tal_width(const tal_t* v) {
 
 // The first element of a vector or list; a slice answers where it looks into its parent.
 inline void* tal_raw_data(const tal_t* v) {
-    if (__builtin_expect(v->attrs & TAL_ATTR_SLICE, 0) && v->type < TAL_SEL) {
+    if (__builtin_expect(v->attrs & TAL_ATTR_SLICE, 0) && uint8_t(v->type) < TAL_SEL) {
         return reinterpret_cast<uint8_t*>(v->parent + 1) + v->offset * tal_width(v);
     }
     return const_cast<tal_t*>(v + 1);

@@ -21,6 +21,7 @@ public:
 
     text_out() = default;
     text_out(int lines, int columns) : lines(lines), columns(columns) {}
+    explicit text_out(size_t most) : most(most) {} // whoever writes may stop when it is longer
 
     void put(char c) {
         if (!lines) text += c;
@@ -44,12 +45,11 @@ public:
         fill(' ', width - text_width(s));
     }
 
-    bool done() const { return ended || text.size() > limit; }           // nothing more would be seen
+    bool done() const { return ended || text.size() > most; }            // nothing more would be seen
     bool line_done() const { return done() || (lines && offered >= columns); } // ... of this line
     bool clipped() const { return lines != 0; }
     int width() const { return columns; } // 0: as wide as it takes
     int64_t rows_seen(int64_t n) const { return lines && n > lines ? lines : n; }
-    bool too_long() const { return text.size() > limit; }
 
     std::string finish() {
         if (lines && !ended) cut_line();
@@ -59,6 +59,7 @@ public:
 
 private:
     std::string text;
+    size_t most = limit;
     int lines = 0, columns = 0;
     bool ended = false;
     int complete = 0;       // lines ended so far
