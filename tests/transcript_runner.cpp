@@ -217,7 +217,7 @@ int main(int count, char** arguments) {
     }
     const fs::path tests = fs::path(REPOSITORY) / "tests";
     run.data = tests / "data";
-    if (places.empty()) places.push_back(tests / "q");
+    if (places.empty() && fs::exists(tests / "q")) places.push_back(tests / "q");
 
     const std::vector<fs::path> files = find_transcripts(places);
     std::atomic<size_t> next = 0, failed = 0;

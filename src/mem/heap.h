@@ -27,9 +27,18 @@ void tal_mem_stats(tal_mem_stats_t* stats);
 uint64_t tal_heap_pool_bytes(); // bytes of the pools that the calling thread's heap holds
 int64_t tal_heap_alive();       // values made and not freed, on all threads
 
-// Called with each value that dies and needs more than its references released.
+// With TAL_HEAP_CHECK=1 in the environment: says on standard error how many values are alive, and
+// answers 99 when there are any. For the end of the program, after the runtime is gone; 0 otherwise.
+int tal_heap_check();
+
+// What a value owns: the items of lists, tables, dictionaries and q functions; an index object the
+// first bytes[0] words of its data; a vector its attached index and a string vector its pool; an
+// error its payload. These hooks are called with a value that dies and needs more than that.
 void tal_free_set_mapped_fn(void (*fn)(tal_t*)); // memory mapped from a file
 void tal_free_set_qfn_fin_fn(void (*fn)(tal_t*)); // q functions that hold native resources
+void tal_free_set_graph_fn(void (*fn)(tal_t*));   // lazy values
+// Vector-search indexes in long atoms; `clone` gives the copy an index of its own.
+void tal_free_set_hnsw_fn(void (*release)(tal_t*), bool (*clone)(tal_t*));
 
 // True while a dispatch runs on several threads: counts are then changed atomically.
 extern bool tal_parallel_flag;

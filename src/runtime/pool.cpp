@@ -1,0 +1,197 @@
+// The worker pool. A dispatch publishes one job; every thread takes the next task of it by counting
+// `left` down, and reads what the job is only after it holds a task, when nothing can change it.
+#include "runtime/pool.h"
+
+#include <atomic>
+#include <new>
+#include <sched.h>
+#include <vector>
+
+#include "runtime/os.h"
+
+namespace {
+
+constexpr int64_t spin_ns = 50'000; // a worker without work looks around so long before it sleeps
+constexpr uint32_t worker_limit = 1024;
+
+struct alignas(64) worker {
+    tal_thread* thread = nullptr;
+    uint32_t index = 0;
+    std::atomic<uint32_t> asleep = 0;
+};
+
+struct {
+    tal_pool_fn fn;
+    void* context;
+    int64_t n, items, tasks;
+} job;
+
+alignas(64) std::atomic<int64_t> left;       // tasks nobody has taken yet
+alignas(64) std::atomic<int64_t> unfinished; // tasks taken or not, but not done
+alignas(64) std::atomic<uint32_t> waiting;   // the dispatching thread sleeps until all is done
+alignas(64) std::atomic<bool> cancelled;
+std::atomic<bool> out_of_memory;
+std::atomic<bool> dispatching; // one job at a time
+std::atomic<bool> stopping;
+
+worker* workers;
+std::atomic<uint32_t> made, in_use;
+
+thread_local bool in_task;
+
+bool take(int64_t& task) {
+    int64_t n = left.load(std::memory_order_relaxed);
+    do {
+        if (n <= 0) return false;
+    } while (!left.compare_exchange_weak(n, n - 1, std::memory_order_acquire, std::memory_order_relaxed));
+    task = job.tasks - n;
+    return true;
+}
+
+void run(tal_pool_fn fn, void* context, uint32_t index, int64_t start, int64_t end) {
+    try {
+        fn(context, index, start, end);
+    } catch (const std::bad_alloc&) {
+        out_of_memory = true;
+        cancelled = true;
+    }
+}
+
+// Works until no task is left to take.
+void work(uint32_t index) {
+    int64_t task, done = 0;
+    in_task = true;
+    while (take(task)) {
+        if (!cancelled.load(std::memory_order_relaxed)) {
+            int64_t start = task * job.items;
+            run(job.fn, job.context, index, start, std::min(job.n, start + job.items));
+        }
+        ++done;
+    }
+    in_task = false;
+    if (done && unfinished.fetch_sub(done, std::memory_order_acq_rel) == done && waiting.load()) {
+        waiting = 0;
+        tal_wake(waiting);
+    }
+}
+
+// Looks at `ready` for a while; false when it is time to sleep.
+template <class F> bool spin_until(F&& ready) {
+    for (int64_t round = 0, end = 0;; ++round) {
+        if (ready()) return true;
+        tal_cpu_relax();
+        if (round % 64 == 63) {
+            int64_t now = tal_monotonic_ns();
+            if (!end) end = now + spin_ns;
+            if (now > end) return false;
+        }
+    }
+}
+
+void worker_loop(void* argument) {
+    worker& self = *static_cast<worker*>(argument);
+    tal_heap_init();
+    auto called = [&] {
+        return stopping.load(std::memory_order_relaxed) ||
+               (left.load(std::memory_order_relaxed) > 0 && self.index <= in_use.load(std::memory_order_relaxed));
+    };
+    while (!stopping) {
+        if (!spin_until(called)) {
+            // Whoever publishes a job or stops the pool looks at `asleep` afterwards, so one of the
+            // two sees the other.
+            self.asleep = 1;
+            std::atomic_thread_fence(std::memory_order_seq_cst);
+            while (!called() && self.asleep) tal_sleep_on(self.asleep, 1);
+            self.asleep = 0;
+        }
+        if (!stopping) work(self.index);
+    }
+    tal_heap_destroy();
+}
+
+void wake(worker& w) {
+    if (w.asleep.load(std::memory_order_relaxed) && w.asleep.exchange(0)) tal_wake(w.asleep);
+}
+
+bool run_here(tal_pool_fn fn, void* context, int64_t n, int64_t items) {
+    for (int64_t start = 0; start < n; start += std::min(items, n - start)) {
+        if (cancelled.load(std::memory_order_relaxed)) return false;
+        fn(context, 0, start, start + std::min(items, n - start));
+    }
+    return true;
+}
+
+bool dispatch(tal_pool_fn fn, void* context, int64_t n, int64_t items) {
+    if (n <= 0) return true;
+    if (in_task) return run_here(fn, context, n, items);
+    int64_t tasks = n / items + (n % items != 0);
+    int64_t helpers = std::min<int64_t>(in_use.load(std::memory_order_relaxed), tasks - 1);
+    if (dispatching.exchange(true, std::memory_order_acquire)) return run_here(fn, context, n, items);
+    struct at_end {
+        ~at_end() { dispatching.store(false, std::memory_order_release); }
+    } end;
+
+    cancelled = false;
+    if (helpers == 0) return run_here(fn, context, n, items);
+
+    out_of_memory = false;
+    job = {fn, context, n, items, tasks};
+    tal_parallel_flag = true;
+    unfinished.store(tasks, std::memory_order_relaxed);
+    left.store(tasks, std::memory_order_release);
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    for (int64_t i = 0; i < helpers; ++i) wake(workers[i]);
+    work(0);
+    auto finished = [] { return unfinished.load(std::memory_order_acquire) == 0; };
+    while (!spin_until(finished)) {
+        waiting = 1;
+        if (!finished()) tal_sleep_on(waiting, 1);
+        waiting = 0;
+    }
+    tal_parallel_flag = false;
+    if (out_of_memory) throw std::bad_alloc();
+    return !cancelled;
+}
+
+} // namespace
+
+tal_err_t tal_pool_init(uint32_t n) {
+    if (n >= worker_limit) return TAL_ERR_LIMIT;
+    tal_pool_destroy();
+    if (n == 0) return TAL_OK;
+    workers = new (std::nothrow) worker[n];
+    if (!workers) return TAL_ERR_OOM;
+    for (uint32_t i = 0; i < n; ++i) {
+        workers[i].index = i + 1;
+        workers[i].thread = tal_thread_start(worker_loop, &workers[i]);
+        if (!workers[i].thread) {
+            made = i;
+            tal_pool_destroy();
+            return TAL_ERR_OOM;
+        }
+    }
+    made = in_use = n;
+    return TAL_OK;
+}
+
+void tal_pool_destroy() {
+    if (!workers) return;
+    stopping = true;
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    for (uint32_t i = 0; i < made; ++i) wake(workers[i]);
+    for (uint32_t i = 0; i < made; ++i) tal_thread_join(workers[i].thread);
+    delete[] workers;
+    workers = nullptr;
+    made = in_use = 0;
+    stopping = false;
+}
+
+uint32_t tal_pool_threads() { return in_use + 1; }
+uint32_t tal_pool_made() { return made; }
+void tal_pool_use(uint32_t n) { in_use = std::min(n, made.load()); }
+
+bool tal_pool_dispatch(tal_pool_fn fn, void* context, int64_t n) {
+    return dispatch(fn, context, n, tal_task_items);
+}
+bool tal_pool_dispatch_n(tal_pool_fn fn, void* context, int64_t n) { return dispatch(fn, context, n, 1); }
+void tal_cancel() { cancelled = true; }

@@ -1,0 +1,29 @@
+// The engine's parts in the order in which they need each other.
+#include "runtime/runtime.h"
+
+#include "lang/function.h"
+#include "runtime/pool.h"
+#include "vec/sym.h"
+
+// Until their bodies are here.
+[[gnu::weak]] tal_err_t tal_sym_init();
+[[gnu::weak]] tal_err_t tal_lang_init();
+[[gnu::weak]] void tal_sym_destroy();
+[[gnu::weak]] void tal_lang_destroy();
+
+tal_err_t tal_runtime_create() {
+    tal_heap_init();
+    if (tal_err_t status = tal_sym_init()) return status;
+    if (tal_err_t status = tal_lang_init()) {
+        tal_sym_destroy();
+        return status;
+    }
+    return TAL_OK;
+}
+
+void tal_runtime_destroy() {
+    tal_pool_destroy();
+    tal_lang_destroy();
+    tal_sym_destroy();
+    tal_heap_destroy();
+}
