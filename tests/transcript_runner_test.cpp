@@ -41,14 +41,15 @@ struct transcript_runner : testing::Test {
 };
 
 TEST_F(transcript_runner, passes_what_is_as_written) {
-    process_outcome outcome = check("A title.\n\nq)1\n1\nq)silent\n\nq)error type\n'type\nq){\n.)  x}\n{   x}\n\nq)exit 0\n");
+    process_outcome outcome =
+        check("A title.\n\nq)1\n1\nq)silent\n\nq)error type\n'type\nq){\n.)  x}\n{   x}\n\nq)exit 0\n");
     EXPECT_EQ(outcome.output, "transcripts: 1 passed, 0 failed\n");
     EXPECT_EQ(outcome.status, 0);
 }
 
 TEST_F(transcript_runner, fails_what_is_not) {
-    for (const char* wrong : {"q)1\n2\n", "q)1\n", "q)silent\n1\n", "q)1\n1\n1\n", "q)exit 1\n", "q)exit 0\nq)1\n1\n",
-                              "only text\n"}) {
+    for (const char* wrong :
+         {"q)1\n2\n", "q)1\n", "q)silent\n1\n", "q)1\n1\n1\n", "q)exit 1\n", "q)exit 0\nq)1\n1\n", "only text\n"}) {
         EXPECT_EQ(check(wrong).status, 1) << wrong;
     }
     process_outcome outcome = check("q)1\n1\nq)2\n3\n");
