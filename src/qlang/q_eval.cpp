@@ -7,6 +7,7 @@
 #include "qlang/ops/q_list.h"
 #include "qlang/q_call.h"
 #include "qlang/q_code.h"
+#include "qlang/q_dotz.h"
 #include "vec/sym.h"
 
 thread_local q_stack q_values;
