@@ -1,12 +1,13 @@
 // Application: the one road by which anything is called. Decides between a lambda's frame, a
 // projection, a composition, an iterator, a built-in word and indexing.
+#include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "qlang/ops/q_atomic.h"
-#include "qlang/ops/q_enum_args.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_iter.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/verbs.h"
 #include "qlang/q_code.h"
 #include "qlang/q_call.h"
 #include "qlang/q_debug.h"
@@ -284,7 +285,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, bool owned)
         }
         return owned ? call_lambda(f, args) : call_lambda_copied(f, args, n);
     }
-    if (kind == Q_NATIVE) return q_native_call(f, args, n);
+    if (kind == Q_NATIVE) return q_kapi_invoke ? q_kapi_invoke(f, args, n) : q_err(Q_ERR_NYI);
     return apply_builtin(f, row, args, n);
 }
 
@@ -306,9 +307,9 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
         if (args[i]->type == TAL_ERROR) return share(args[i]);
     }
     switch (f->type) {
-    case TAL_UNARY: return n == 1 ? tal_fn_call1(f, args[0]) : q_err(Q_ERR_RANK);
-    case TAL_BINARY: return n == 2 ? tal_fn_call2(f, args[0], args[1]) : q_err(Q_ERR_RANK);
-    case TAL_VARY: return tal_fn_call(f, args, n);
+    case TAL_UNARY: return n == 1 ? tal_fn_body1(f)(args[0]) : q_err(Q_ERR_RANK);
+    case TAL_BINARY: return n == 2 ? tal_fn_body2(f)(args[0], args[1]) : q_err(Q_ERR_RANK);
+    case TAL_VARY: return tal_fn_body_n(f)(args, n);
     default: return q_err(Q_ERR_TYPE);
     }
 }

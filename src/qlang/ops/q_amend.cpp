@@ -4,6 +4,8 @@
 
 #include "ops/buffer.h"
 #include "ops/depth.h"
+#include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_list.h"
@@ -44,14 +46,13 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
     if (x->type == TAL_LIST) {
         ref out = tal_cow(std::move(x));
         if (out.failed()) return out;
-        bool alike = v->type < 0 && tal_items(out)[0] && (p == 0 || tal_items(out)[0]->type == v->type);
         owner(tal_items(out)[p]) = std::move(v);
-        return alike ? q_list_collapse(std::move(out)) : std::move(out);
+        return out;
     }
     if (x->type == TAL_STR) return q_err(Q_ERR_TYPE);
     if (assigns && v->type < 0 && converts(x, v)) v = x->type == TAL_I64 ? tal_i64(v->i64) : tal_i32(int32_t(v->i64));
     if (x->type == TAL_ENUM && v->type != -TAL_ENUM) {
-        v = q_enum_coerce(x, v);
+        v = q_enum_coerce(q_enum_domain(x), v);
         if (v.failed()) return v;
     }
     bool null = v->type != -x->type && tal_atom_is_null(v);
@@ -83,12 +84,18 @@ ref within(ref&& list, int64_t p, F&& f) {
     return out;
 }
 
+// A list whose item p has changed becomes a vector where it can.
+ref settled(ref list, int64_t p) {
+    if (list.failed() || list->type != TAL_LIST) return list;
+    const tal_t *first = tal_items(list)[0], *item = tal_items(list)[p];
+    return first && item && first->type == item->type ? q_list_collapse(std::move(list)) : std::move(list);
+}
+
 ref amend_item(ref&& x, int64_t p, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (p < 0 || p >= x->len) return q_err(Q_ERR_INDEX);
     if (m > 0) {
         if (x->type != TAL_LIST) return q_err(Q_ERR_TYPE);
-        ref out = within(std::move(x), p, [&](ref&& item) { return amend(std::move(item), rest[0], rest + 1, m - 1, c, y); });
-        return out.failed() ? std::move(out) : q_list_collapse(std::move(out));
+        return within(std::move(x), p, [&](ref&& item) { return amend(std::move(item), rest[0], rest + 1, m - 1, c, y); });
     }
     if (c.appends && y && x->type == TAL_LIST) {
         return within(std::move(x), p, [&](ref&& item) { return q_join_grow(std::move(item), y); });
@@ -142,7 +149,7 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int6
     if (m == 0 && !c.f) {
         ref problem, converted;
         if (c.assigns && converts(x, y)) {
-            converted = q_cast_to(x->type, y);
+            converted = q_dollar_cast(x->type, y);
             if (converted.failed()) return converted;
             y = converted;
         }
@@ -151,7 +158,6 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int6
     // Item by item; the old items stand by until all is well.
     ref before = gather(x, rows, n);
     if (before.failed()) return before;
-    int8_t type = x->type;
     ref out = std::move(x);
     for (int64_t k = 0; k < n; ++k) {
         ref item = values.at(k);
@@ -160,7 +166,6 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int6
             out = std::move(next);
             continue;
         }
-        if (out->type != type) out = type == TAL_LIST ? q_list_uncollapse(out) : std::move(out);
         for (int64_t j = k; j-- > 0;) {
             ref old = q_item(before, j);
             if (!old.failed() && out->type == TAL_LIST) owner(tal_items(out)[rows[j]]) = std::move(old);
@@ -169,7 +174,7 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int6
         x = std::move(out);
         return next;
     }
-    return out;
+    return settled(std::move(out), rows[0]);
 }
 
 // Positions as whole numbers; null when the index is a list of something else.
@@ -219,7 +224,7 @@ ref amend_list(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
     }
     int64_t p = 0;
     if (i->type >= 0 || !q_type_count_i64(i, &p)) return q_err(Q_ERR_TYPE);
-    return amend_item(std::move(x), p, rest, m, c, y);
+    return settled(amend_item(std::move(x), p, rest, m, c, y), p);
 }
 
 // ---- dictionaries ----
@@ -253,7 +258,7 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
     return open_dict(std::move(x), [&](ref& keys, ref& values) -> ref {
         if (p < count) {
             ref changed = q_type_is_table(values) ? amend(std::move(values), at, rest, m, c, y)
-                                                  : amend_item(std::move(values), p, rest, m, c, y);
+                                                  : settled(amend_item(std::move(values), p, rest, m, c, y), p);
             if (changed.failed()) return changed;
             values = std::move(changed);
             return {};
@@ -267,7 +272,7 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
         }
         if (item.failed()) return item;
         if (q_type_is_table(values)) return q_err(Q_ERR_TYPE);
-        if (c.assigns && values->type > 0 && item->type < 0 && converts(values, item)) item = q_cast_to(-values->type, item);
+        if (c.assigns && values->type > 0 && item->type < 0 && converts(values, item)) item = q_dollar_cast(values->type, item);
         ref grown = q_append(std::move(values), item);
         if (grown.failed()) return grown;
         values = std::move(grown);

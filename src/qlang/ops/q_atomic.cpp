@@ -4,6 +4,7 @@
 
 #include "ops/buffer.h"
 #include "ops/depth.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_list.h"
@@ -149,6 +150,65 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
     ref keys = only_y ? q_join_wrap(x_keys, more) : share(x_keys);
     if (keys.failed()) return keys;
     return tal_dict_new(std::move(keys), q_list_collapse(std::move(ordered)));
+}
+
+// ---- enumerations ----
+
+namespace {
+
+template <size_t N>
+bool is_one_of(std::string_view word, const std::string_view (&words)[N]) {
+    return std::find(words, words + N, word) != words + N;
+}
+
+// Applies the word to the positions in place of argument i, and makes an enumeration of the answer.
+ref on_positions(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, int64_t i, bool stamp) {
+    ref positions = q_enum_positions(args[i]);
+    if (positions.failed()) return positions;
+    tal_t* now[] = {args[0], args[n - 1]};
+    now[i] = positions;
+    ref answer = q_apply_row(f, row, now, n);
+    return answer.failed() || !stamp ? std::move(answer) : q_enum_stamp(std::move(answer), q_enum_domain(args[i]));
+}
+
+}
+
+ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    static constexpr std::string_view as_it_is[] = {"as",   "key",  "value", "type",  "enlist", "attr", "at",  "apply",
+                                                    "show", "dict", "set-g", "except", "sect",  "match", "find", "fill"};
+    static constexpr std::string_view stays[] = {"reverse", "first", "last"};
+    static constexpr std::string_view takes[] = {"take", "drop", "sublist", "xprev", "rotate"};
+    const q_op_spec& form = n == 1 ? row->monadic : row->dyadic;
+    std::string_view word = form.name ? form.name : "";
+    if (is_one_of(word, as_it_is)) return {};
+    if (n == 1 && is_one_of(word, stays)) return on_positions(f, row, args, n, 0, true);
+    if (n == 1 && word == "count") return on_positions(f, row, args, n, 0, false);
+    if (n == 2 && q_enum_is(args[1]) && is_one_of(word, takes)) {
+        if (word == "take" && args[0]->type == -TAL_SYM) return {};
+        return on_positions(f, row, args, n, 1, true);
+    }
+    bool same_domain = n == 2 && q_enum_is(args[0]) && q_enum_is(args[1]) && q_enum_domain(args[0]) == q_enum_domain(args[1]);
+    if (word == "concat" && same_domain) return {};
+    if (n == 2 && (word == "==" || word == "!=" || word == "in")) {
+        if (same_domain) {
+            ref x = q_enum_positions(args[0]), y = q_enum_positions(args[1]);
+            if (x.failed()) return x;
+            if (y.failed()) return y;
+            tal_t* positions[] = {x, y};
+            return q_apply_row(f, row, positions, 2);
+        }
+        int op = word == "==" ? 0 : word == "!=" ? 1 : q_enum_is(args[0]) ? 2 : 3;
+        if (ref answer = q_enum_cmp(args[0], args[1], op)) return answer;
+    }
+    ref plain[2];
+    tal_t* now[2];
+    for (int64_t i = 0; i < n; ++i) {
+        plain[i] = q_enum_is(args[i]) ? q_enum_decay(args[i]) : share(args[i]);
+        if (plain[i].failed()) return std::move(plain[i]);
+        if (q_enum_is(plain[i])) return {}; // a domain that is not there
+        now[i] = plain[i];
+    }
+    return q_apply_row(f, row, now, n);
 }
 
 // ---- totals ----

@@ -1,9 +1,13 @@
 #include "qlang/ops/q_iter.h"
 
+#include <algorithm>
 #include <array>
+#include <vector>
 
 #include "qlang/ops/q_atomic.h"
+#include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_list.h"
+#include "qlang/ops/q_match.h"
 #include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
 
@@ -229,7 +233,7 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
         before = q_ops_identity(row->name, 0);
         // `-` on dates starts from a date, on floats from a float.
         if (before && before->type < 0 && x->type > 0 && x->type <= TAL_STR) {
-            ref typed = q_cast_to(int8_t(-x->type), before);
+            ref typed = q_dollar_cast(x->type, before);
             if (!typed.failed()) before = std::move(typed);
             else before = ref();
         }
@@ -288,6 +292,7 @@ ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64
         return n == 1 ? prior_each(f, row, nullptr, args[0]) : n == 2 ? prior_each(f, row, args[0], args[1]) : q_err(Q_ERR_RANK);
     case Q_EACH_RIGHT: return n == 2 ? map(f, row, args, 2, 2) : q_err(Q_ERR_NYI);
     case Q_EACH_LEFT: return n == 2 ? map(f, row, args, 2, 1) : q_err(Q_ERR_NYI);
+    case Q_NO_ITER: break;
     }
     return q_err(Q_ERR_TYPE);
 }

@@ -1,5 +1,12 @@
 #include "qlang/ops/q_join.h"
 
+#include <algorithm>
+#include <cstring>
+
+#include "ops/buffer.h"
+#include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_find.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_table.h"
@@ -39,29 +46,46 @@ ref concat(tal_t* x, tal_t* y) {
     return tal_vec_concat(a, b);
 }
 
-// y's values under x's keys, new keys behind them in y's order.
+// y's values under x's keys, new keys behind them in y's order. `strict` keeps the type of the values.
 ref merge(tal_t* x, tal_t* y, bool strict) {
-    tal_t *keys = tal_dict_keys(y), *values = tal_dict_vals(y);
-    if (q_count(keys) == 0) return share(x);
-    if (q_count(tal_dict_keys(x)) == 0 && !strict) return share(y);
-    ref out = share(x);
-    if (!strict && tal_dict_vals(x)->type != values->type && tal_dict_vals(x)->type != TAL_LIST) {
-        ref loose = q_list_uncollapse(tal_dict_vals(x));
-        if (loose.failed()) return loose;
-        out = tal_dict_new(share(tal_dict_keys(x)), std::move(loose));
+    tal_t *keys = tal_dict_keys(y), *held = tal_dict_keys(x);
+    int64_t n = q_count(held), m = q_count(keys);
+    if (m == 0) return share(x);
+    ref found = q_dict_positions(x, keys), first = q_search_find(keys, keys);
+    if (found.failed()) return found;
+    if (first.failed()) return first;
+    if (found->type != TAL_I64 || first->type != TAL_I64) return q_err(Q_ERR_TYPE);
+
+    // A new key's place, the same for all its occurrences.
+    ref places = tal_vec_of_len(TAL_I64, m);
+    buffer<int64_t> fresh(m);
+    if (places.failed()) return places;
+    if (!fresh) return q_err(Q_ERR_WSFULL);
+    std::span<int64_t> at = items<int64_t>(places);
+    int64_t added = 0;
+    for (int64_t i = 0; i < m; ++i) {
+        int64_t known = tal_data<int64_t>(found)[i], earlier = tal_data<int64_t>(first)[i];
+        at[i] = known < n ? known : earlier < i ? at[earlier] : n + added;
+        if (known >= n && earlier == i) fresh[added++] = i;
     }
-    ref known = q_dict_positions(out, keys);
-    if (known.failed()) return known;
-    bool keyed = q_type_is_keyed(x);
-    for (int64_t i = 0, n = q_count(keys); i < n && !out.failed(); ++i) {
-        ref key = q_item(keys, i), value = q_item(values, i);
-        if (key.failed()) return key;
-        if (value.failed()) return value;
-        out = keyed ? q_keyed_put(std::move(out), key, value) : q_dict_put(std::move(out), key, value, strict);
+
+    ref old = share(tal_dict_vals(x)), next = share(tal_dict_vals(y));
+    if (old->type != next->type && !q_type_is_table(old) && !(strict && old->type > 0)) {
+        old = q_list_uncollapse(old);
+        next = q_list_uncollapse(next);
+        if (old.failed()) return old;
+        if (next.failed()) return next;
     }
-    if (out.failed() || keyed) return out;
-    ref collapsed = q_list_collapse(share(tal_dict_vals(out)));
-    return collapsed.get() == tal_dict_vals(out) ? std::move(out) : tal_dict_new(share(tal_dict_keys(out)), std::move(collapsed));
+    ref more_keys = gather(keys, fresh.get(), added), more_values = gather(next, fresh.get(), added);
+    if (more_keys.failed()) return more_keys;
+    if (more_values.failed()) return more_values;
+    ref all_keys = added ? q_join_wrap(held, more_keys) : share(held);
+    if (all_keys.failed()) return all_keys;
+    ref values = !added ? share(old) : old->type == TAL_LIST ? tal_vec_concat(old, more_values) : q_join_wrap(old, more_values);
+    if (values.failed()) return values;
+    tal_t* path = places;
+    ref out = q_index_amend(std::move(values), &path, 1, nullptr, next);
+    return out.failed() ? std::move(out) : tal_dict_new(std::move(all_keys), std::move(out));
 }
 
 // Columns by name, one behind the other.
@@ -160,7 +184,7 @@ ref q_join_amend(ref&& x, tal_t* y) {
     if (x->type > 0 && x->type <= TAL_ENUM) {
         int8_t type = y->type < 0 ? int8_t(-y->type) : y->type;
         if ((x->type == TAL_I64 && type == TAL_I32) || (x->type == TAL_I32 && type == TAL_I64)) {
-            made = q_cast_to(y->type < 0 ? -x->type : x->type, y);
+            made = q_dollar_cast(x->type, y);
             if (made.failed()) return made;
             y = made;
         } else if (type != x->type && (y->type < 0 || q_count(y) != 0) && !(x->type == TAL_ENUM)) {
