@@ -17,6 +17,6 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n);
 
 bool q_is_builtin(const tal_t* f); // a function of the engine or of the table of words
 
-// What later parts of the program answer for names: a view's value, a `.z` value; null for none.
-ref q_view_value(ref view);
-ref q_view_define(tal_t* tree, std::string_view text); // null when the statement defines no view
+// Views: the value of one, and the definition that a statement makes; null when it makes none.
+__attribute__((weak)) ref q_view_value(ref view);
+__attribute__((weak)) ref q_view_define(tal_t* tree, std::string_view text);
