@@ -32,12 +32,6 @@ struct column_view {
 // True when every item of a list is a char vector: a q column of strings.
 bool is_text_list(const tal_t* v);
 
-// The domain of an enumeration: the symbol id of the global that it refers to.
-inline constexpr uint64_t tal_enum_domain_mask = 0x00ffffffffffffff;
-inline int64_t tal_enum_domain(const tal_t* v) {
-    const tal_t* owner = v->type > 0 && (v->attrs & TAL_ATTR_SLICE) ? v->parent : v;
-    return int64_t(owner->word[1] & tal_enum_domain_mask);
-}
 // What an enumeration stands for: symbols, else positions. Installed by the language that has the
 // globals; without one, positions.
 extern ref (*tal_enum_image)(tal_t* enumeration);

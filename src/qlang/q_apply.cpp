@@ -350,7 +350,8 @@ ref q_apply_word(std::string_view word, tal_t** args, int64_t n) {
 
 ref q_apply_name(int64_t name, tal_t** args, int64_t n) {
     ref f = q_env_resolve(name);
-    return !f || f.failed() ? q_err_name(tal_sym_text(name)) : q_apply(f, args, n);
+    if (!f || f.failed()) return q_err_name(tal_sym_text(name));
+    return q_apply(f, args, n);
 }
 
 ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
@@ -386,4 +387,7 @@ ref q_truth_err(tal_t* x, bool* out) {
     return q_err(Q_ERR_TYPE);
 }
 
-bool q_truth(tal_t* x, bool* out) { return !q_truth_err(x, out); }
+bool q_truth(tal_t* x, bool* out) {
+    ref why = q_truth_err(x, out);
+    return !why;
+}

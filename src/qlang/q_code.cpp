@@ -23,8 +23,6 @@ const q_op_row* word_row(std::string_view name) {
     return target ? target : row;
 }
 
-bool is_control(std::string_view s) { return s == ";" || s == ":" || s == "if" || s == "while" || s == "do"; }
-
 // Builds nodes into blocks that the code's list owns, beside the values that the nodes refer to.
 class lowering {
 public:

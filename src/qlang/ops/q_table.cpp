@@ -2,6 +2,7 @@
 
 #include "ops/buffer.h"
 #include "qlang/ops/q_list.h"
+#include "qlang/ops/verbs.h"
 #include "qlang/q_env.h"
 
 tal_t* q_table_operand(tal_t* x, int64_t* name) {
@@ -171,4 +172,27 @@ ref null_cell_like(tal_t* column) {
     if (column->type < 0) return column->type == -TAL_STR ? tal_charv("") : tal_typed_null(column->type);
     if (column->type == TAL_STR) return tal_charv("");
     return q_join_item(column, -1);
+}
+
+ref q_flip_wrap(tal_t* x) {
+    if (x->type == TAL_TABLE) return q_table_to_dict(x);
+    if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_NYI) : q_table_from_dict(x);
+    if (x->type != TAL_LIST || x->len == 0) return q_err(Q_ERR_RANK);
+    int64_t rows = -1;
+    for (int64_t i = 0; i < x->len; ++i) {
+        tal_t* item = tal_items(x)[i];
+        if (!q_iterates(item)) continue;
+        if (rows >= 0 && rows != q_count(item)) return q_err(Q_ERR_LENGTH);
+        rows = q_count(item);
+    }
+    if (rows < 0) return q_err(Q_ERR_RANK);
+    q_results out(rows);
+    for (int64_t k = 0; k < rows; ++k) {
+        q_results row(x->len);
+        for (int64_t i = 0; i < x->len; ++i) {
+            if (!row.add(q_item(tal_items(x)[i], k))) break;
+        }
+        if (!out.add(row.done())) break;
+    }
+    return out.done_as_list();
 }
