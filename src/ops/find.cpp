@@ -183,7 +183,7 @@ ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns
     if (status) return failure(status);
     ref answer = tal_list_new(want.len());
     for (int64_t i = 0; i < want.len() && !answer.failed(); ++i) {
-        int64_t g = first[i] < 0 ? -1 : groups.group[first[i]];
+        int64_t g = first[i] < 0 ? -1 : int64_t(groups.group[first[i]]);
         ref equal = g < 0 ? tal_vec_new(TAL_I64, 0) : tal_vec_from_raw(TAL_I64, &rows.rows[rows.start[g]], rows.start[g + 1] - rows.start[g]);
         if (equal.failed()) return equal;
         answer = tal_list_push(std::move(answer), std::move(equal));

@@ -4,15 +4,13 @@ namespace {
 
 constexpr int64_t block = 1024; // rows whose words are made at a time
 
-enum class family : uint8_t { whole_number, real_number, guid, other };
+enum class family : uint8_t { whole, real, other }; // numbers compare with each other, other types only with themselves
 
 family family_of(int8_t type) {
     family f = family::other;
     if (type == TAL_ENUM) return f;
     with_type(type, [&]<class T>(type_tag<T>) {
-        if constexpr (T::cls == type_class::guid) f = family::guid;
-        else if constexpr (T::cls == type_class::real) f = family::real_number;
-        else if constexpr (compares_as_number<T>) f = family::whole_number;
+        if constexpr (compares_as_number<T>) f = T::is_float ? family::real : family::whole;
     });
     return f;
 }
@@ -29,7 +27,7 @@ void key_column::open(ref v, int8_t b) {
     } else {
         family x = family_of(a), y = family_of(b);
         if (x == family::other || y == family::other) how = key_kind::hashed;
-        else how = x == family::whole_number && y == x ? key_kind::whole : key_kind::real;
+        else how = x == family::whole && y == family::whole ? key_kind::whole : key_kind::real;
     }
     // Symbol ids are below 2^32. A narrow item needs fewer bits only where the other side is as narrow.
     word_bits = how == key_kind::whole && a == b ? (a == TAL_SYM ? 32 : uint8_t(tal_type_sizes[a] * 8)) : 64;
