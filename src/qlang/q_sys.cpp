@@ -20,6 +20,8 @@
 #include "runtime/os.h"
 #include "vec/sym.h"
 
+[[gnu::weak]] void tal_rand_seed(int64_t seed);
+
 namespace {
 
 constexpr int64_t none = INT32_MIN;
@@ -28,6 +30,11 @@ struct {
     int64_t http_lines, http_columns, error_trap, collect, utc_offset, seed, timeout, week_offset;
 } settings;
 bool launching = false;
+
+void seed_generator(int64_t seed) {
+    settings.seed = seed;
+    if (tal_rand_seed) tal_rand_seed(seed);
+}
 
 bool integer(std::string_view text, int64_t* out) {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *out);
@@ -66,10 +73,7 @@ constexpr number_setting number_settings[] = {
      outside::parse},
     {'P', [] { return int64_t(q_fmt_prec()); }, [](int64_t x) { q_fmt_set_prec(int(std::min<int64_t>(x, 17))); }, 0, INT64_MAX},
     {'S', [] { return settings.seed; },
-     [](int64_t x) {
-         settings.seed = x;
-         tal_rand_seed(x);
-     },
+     seed_generator,
      -INT32_MAX, INT32_MAX, outside::parse},
     {'T', [] { return settings.timeout; }, [](int64_t x) { settings.timeout = x; }, 0, INT32_MAX, outside::domain},
     {'W', [] { return settings.week_offset; }, [](int64_t x) { settings.week_offset = x; }, INT32_MIN, INT32_MAX},
@@ -294,7 +298,7 @@ ref shell(std::string_view text) {
 void q_sys_cfg_init() {
     settings = {.http_lines = 36, .http_columns = 2000, .error_trap = 0, .collect = 0, .utc_offset = none, .seed = -314159,
                 .timeout = 0, .week_offset = 2};
-    tal_rand_seed(settings.seed);
+    seed_generator(settings.seed);
     q_console_clip_set(25, 80);
     q_fmt_set_prec(7);
     q_tok_date_order_set(0);
