@@ -7,11 +7,11 @@
 #include <unistd.h>
 
 namespace {
-tal_poll_t* process_loop = nullptr;
+std::unique_ptr<tal_poll_t> process_loop;
 }
 
-tal_poll_t* tal_runtime_get_poll() { return process_loop; }
-void tal_runtime_set_poll(tal_poll_t* loop) { process_loop = loop; }
+tal_poll_t* tal_runtime_get_poll() { return process_loop.get(); }
+void tal_runtime_set_poll(std::unique_ptr<tal_poll_t> loop) { process_loop = std::move(loop); }
 
 bool tal_selector_t::want(int64_t n) {
     if (n > rx.capacity) {

@@ -71,4 +71,4 @@ private:
 
 // The process's loop: null before start-up made it.
 tal_poll_t* tal_runtime_get_poll();
-void tal_runtime_set_poll(tal_poll_t* loop);
+void tal_runtime_set_poll(std::unique_ptr<tal_poll_t> loop); // ends the one before
