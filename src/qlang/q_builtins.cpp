@@ -7,15 +7,19 @@
 
 namespace {
 
-// A function that nobody has written yet is not bound.
+// The name of a function that nobody has written yet is there all the same, and answers 'nyi.
+ref later1(tal_t*) { return q_err(Q_ERR_NYI); }
+ref later2(tal_t*, tal_t*) { return q_err(Q_ERR_NYI); }
+ref later_n(tal_t**, int64_t) { return q_err(Q_ERR_NYI); }
+
 void bind(const char* name, tal_unary_fn fn, int rank = 1) {
-    if (fn) q_env_bind_native(name, tal_fn_unary(name, 0, fn), rank);
+    q_env_bind_native(name, tal_fn_unary(name, 0, fn ? fn : later1), rank);
 }
 void bind(const char* name, tal_binary_fn fn, int rank = 2) {
-    if (fn) q_env_bind_native(name, tal_fn_binary(name, 0, fn), rank);
+    q_env_bind_native(name, tal_fn_binary(name, 0, fn ? fn : later2), rank);
 }
 void bind(const char* name, tal_vary_fn fn, int rank) {
-    if (fn) q_env_bind_native(name, tal_fn_vary(name, 0, fn), rank);
+    q_env_bind_native(name, tal_fn_vary(name, 0, fn ? fn : later_n), rank);
 }
 
 void bind_natives() {

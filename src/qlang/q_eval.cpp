@@ -370,6 +370,9 @@ val apply(const q_node& self, tal_t** locals) {
 
 }
 
+q_hidden_locals::q_hidden_locals() : floor(q_frame_floor(-1)) {}
+q_hidden_locals::~q_hidden_locals() { q_frame_floor(floor); }
+
 ref q_eval(tal_t* tree) {
     if (!tree) return tal_null();
     if (tree->type == TAL_ERROR) return share(tree);

@@ -248,7 +248,6 @@ int64_t count_distinct(tal_t* v, int64_t rows) {
 }
 
 std::string range_text(tal_t* v) {
-    if (!tal_min_fn || !tal_max_fn) return "";
     text_out out;
     const ref least = tal_min_fn(v), greatest = tal_max_fn(v);
     if (least.failed() || greatest.failed()) return "";

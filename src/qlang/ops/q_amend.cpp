@@ -52,7 +52,7 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
     if (x->type == TAL_STR) return q_err(Q_ERR_TYPE);
     if (assigns && v->type < 0 && converts(x, v)) v = x->type == TAL_I64 ? tal_i64(v->i64) : tal_i32(int32_t(v->i64));
     if (x->type == TAL_ENUM && v->type != -TAL_ENUM) {
-        v = q_enum_coerce(q_enum_domain(x), v);
+        v = q_enum_coerce(x, v);
         if (v.failed()) return v;
     }
     bool null = v->type != -x->type && tal_atom_is_null(v);
