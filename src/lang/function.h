@@ -2,6 +2,8 @@
 // answer a new reference or an error.
 #pragma once
 
+#include <atomic>
+
 #include "mem/error.h"
 
 using tal_unary_fn = ref (*)(tal_t* x);
@@ -14,13 +16,19 @@ enum : uint8_t {
     TAL_FN_AGGREGATE = 0x08,  // reduces a column to one value
     TAL_FN_SPECIAL = 0x10,    // receives its arguments unevaluated
     TAL_FN_RESTRICTED = 0x20, // refused in restricted mode
-    TAL_FN_LAZY_ARGS = 0x80,  // takes lazy values as they are
+    TAL_FN_LAZY_ARGS = 0x40,  // takes lazy values as they are
 };
 
 ref tal_fn_unary(const char* name, uint8_t flags, tal_unary_fn fn);
 ref tal_fn_binary(const char* name, uint8_t flags, tal_binary_fn fn);
 ref tal_fn_vary(const char* name, uint8_t flags, tal_vary_fn fn);
 const char* tal_fn_name(const tal_t* fn); // at most 13 characters are kept
+inline tal_unary_fn tal_fn_body1(const tal_t* fn) { return reinterpret_cast<tal_unary_fn>(fn->i64); }
+inline tal_binary_fn tal_fn_body2(const tal_t* fn) { return reinterpret_cast<tal_binary_fn>(fn->i64); }
+inline tal_vary_fn tal_fn_body_n(const tal_t* fn) { return reinterpret_cast<tal_vary_fn>(fn->i64); }
+// Which operation of the engine's plans an atomic builtin is; 0 for none.
+uint16_t tal_fn_opcode(const tal_t* fn);
+void tal_fn_set_opcode(tal_t* fn, uint16_t opcode);
 
 // The engine's builtins by name: "nyi" from one whose body does not exist yet.
 tal_err_t tal_lang_init();
@@ -28,6 +36,12 @@ void tal_lang_destroy();
 tal_t* tal_lang_builtin(const char* name); // borrowed; null when there is none
 
 // A request to stop what runs, from the keyboard or another thread. Long loops ask for it.
-bool tal_interrupted();
-void tal_interrupt(); // safe in a signal handler
-void tal_interrupt_clear();
+extern std::atomic<int> tal_interrupt_flag;
+inline bool tal_interrupted() { return tal_interrupt_flag.load(std::memory_order_relaxed); }
+inline void tal_interrupt() { tal_interrupt_flag.store(1, std::memory_order_relaxed); } // safe in a signal handler
+inline void tal_interrupt_clear() { tal_interrupt_flag.store(0, std::memory_order_relaxed); }
+
+// Restricted mode of the calling thread: while a request from a client without rights is served,
+// functions with TAL_FN_RESTRICTED, and whatever reaches files, processes or the network, refuse.
+bool tal_eval_get_restricted();
+bool tal_eval_set_restricted(bool on); // answers what it was

@@ -1,6 +1,7 @@
 // Ownership: a `ref` owns one reference to a value and moves. A function that answers a ref
 // hands over a new reference or an error; one that takes a ref consumes it; one that takes a
-// tal_t* borrows it for the call.
+// tal_t* borrows it for the call. One that takes a ref&& changes the value in place where nobody
+// else holds it: it consumes it when it succeeds, and when it fails the caller still has it, whole.
 #pragma once
 
 #include <utility>
@@ -49,7 +50,19 @@ inline ref share(tal_t* borrowed) {
 
 inline ref tal_null() { return ref(&__tal_null); }
 
+// A slot of a list, dictionary or table, as the owner that it is: `owner(tal_items(list)[i]) = ...`.
+static_assert(sizeof(ref) == sizeof(tal_t*));
+inline ref& owner(tal_t*& slot) { return reinterpret_cast<ref&>(slot); }
+
+// Puts a result into the slot it was made from. When it is an error, that is the answer and the
+// slot stays as it is; else the answer is null.
+inline ref settle(ref& slot, ref result) {
+    if (result.failed()) return result;
+    slot = std::move(result);
+    return ref();
+}
+
 // The value itself when nobody else holds it, else a private copy: what comes back may be written.
 // A slice becomes a plain vector. Fails with "oom".
-ref tal_cow(ref v);
+ref tal_cow(ref&& v);
 inline bool tal_is_shared(const tal_t* v) { return v->rc != 1 || (v->attrs & TAL_ATTR_NOREF) || tal_mmod(v) != TAL_MMOD_HEAP; }

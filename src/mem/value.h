@@ -111,7 +111,7 @@ inline bool tal_is_error(const tal_t* v) { return v && v->type == TAL_ERROR; }
 inline bool tal_is_null(const tal_t* v) { return v == &__tal_null; }
 inline bool tal_is_atom(const tal_t* v) { return v->type < 0; }
 inline bool tal_is_vector(const tal_t* v) { return v->type > 0 && v->type <= TAL_STR; }
-inline bool tal_is_slice(const tal_t* v) { return uint8_t(v->type) < TAL_SEL && (v->attrs & TAL_ATTR_SLICE); }
+inline bool tal_is_slice(const tal_t* v) { return (v->attrs & TAL_ATTR_SLICE) && uint8_t(v->type) <= TAL_STR; }
 inline bool tal_has_index(const tal_t* v) { return tal_is_vector(v) && (v->attrs & TAL_ATTR_INDEX); }
 inline bool tal_may_have_nulls(const tal_t* v) { return v->attrs & TAL_ATTR_HAS_NULLS; }
 
@@ -123,7 +123,7 @@ inline uint32_t tal_width(const tal_t* v) {
 
 // The first element of a vector or list; a slice answers where it looks into its parent.
 inline void* tal_raw_data(const tal_t* v) {
-    if (__builtin_expect(v->attrs & TAL_ATTR_SLICE, 0) && v->type < TAL_SEL) {
+    if (__builtin_expect(tal_is_slice(v), 0)) {
         return reinterpret_cast<uint8_t*>(v->parent + 1) + v->offset * tal_width(v);
     }
     return const_cast<tal_t*>(v + 1);

@@ -1,4 +1,9 @@
 // Dictionaries (keys and values, position by position) and tables (names and columns).
+//
+// Symbol keys beyond 32 are found through a hash table. It hangs on the keys in the place of an
+// attached index, as a long vector, so it cannot outlive a change: whatever writes to a vector
+// drops its index. Only the upsert here, which knows what it adds, keeps the table and extends it.
+// A repeated search makes it, an upsert that needs it does too.
 #pragma once
 
 #include "vec/vec.h"
@@ -9,15 +14,17 @@ tal_t* tal_dict_vals(const tal_t* dict);
 int64_t tal_dict_len(const tal_t* dict);
 int64_t tal_dict_find_sym(const tal_t* dict, int64_t sym); // -1 when absent
 int64_t tal_dict_find_idx(const tal_t* dict, const tal_t* key);
-tal_t* tal_dict_probe_sym_borrowed(const tal_t* dict, int64_t sym);
+tal_t* tal_dict_probe_sym_borrowed(const tal_t* dict, int64_t sym); // null also when the values are typed
 tal_t* tal_container_probe_sym(const tal_t* dict_or_table, int64_t sym);
 ref tal_dict_get(const tal_t* dict, const tal_t* key); // null when absent
-ref tal_dict_upsert(ref dict, const tal_t* key, tal_t* value);
-ref tal_dict_upsert_sym(ref dict, int64_t sym, tal_t* value);
-ref tal_dict_remove(ref dict, const tal_t* key);
+
+// In place where nobody else holds the dictionary. Typed values become a list.
+ref tal_dict_upsert(ref&& dict, const tal_t* key, tal_t* value);
+ref tal_dict_upsert_sym(ref&& dict, int64_t sym, tal_t* value);
+ref tal_dict_remove(ref&& dict, const tal_t* key);
 
 ref tal_table_new(int64_t columns);
-ref tal_table_add_col(ref table, int64_t name, tal_t* column);
+ref tal_table_add_col(ref&& table, int64_t name, tal_t* column);
 tal_t* tal_table_get_col(const tal_t* table, int64_t name); // null when absent
 tal_t* tal_table_get_col_idx(const tal_t* table, int64_t i);
 void tal_table_set_col_idx(tal_t* table, int64_t i, tal_t* column); // a table that nobody else holds

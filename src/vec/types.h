@@ -2,6 +2,7 @@
 // names, letter, unit) is a column here, and every typed loop is reached through `with_type`.
 #pragma once
 
+#include <array>
 #include <bit>
 #include <cmath>
 #include <limits>
@@ -121,15 +122,25 @@ auto with_type(int8_t code, F&& f) -> decltype(f(type_tag<type_row<TAL_I64>>{}))
     return types_detail::no_type<result>(code);
 }
 
+// Calls f(type_tag<Id>{}) with the integer type that a symbol vector keeps its ids in.
+template <class F>
+auto with_ids(const tal_t* symbols, F&& f) -> decltype(f(type_tag<int64_t>{})) {
+    switch (symbols->attrs & TAL_ATTR_SYM_WIDTH) {
+    case TAL_SYM_W8: return f(type_tag<uint8_t>{});
+    case TAL_SYM_W16: return f(type_tag<uint16_t>{});
+    case TAL_SYM_W32: return f(type_tag<uint32_t>{});
+    default: return f(type_tag<int64_t>{});
+    }
+}
+
 // The same for the items that a vector really stores: a narrow symbol vector gives its own row.
 template <class F>
 auto with_items(const tal_t* v, F&& f) -> decltype(f(type_tag<type_row<TAL_I64>>{})) {
     if (v->type == TAL_SYM) {
-        switch (v->attrs & TAL_ATTR_SYM_WIDTH) {
-        case TAL_SYM_W8: return f(type_tag<narrow_sym<uint8_t>>{});
-        case TAL_SYM_W16: return f(type_tag<narrow_sym<uint16_t>>{});
-        case TAL_SYM_W32: return f(type_tag<narrow_sym<uint32_t>>{});
-        }
+        return with_ids(v, [&]<class Id>(type_tag<Id>) {
+            if constexpr (sizeof(Id) == 8) return f(type_tag<type_row<TAL_SYM>>{});
+            else return f(type_tag<narrow_sym<Id>>{});
+        });
     }
     return with_type(v->type, std::forward<F>(f));
 }
@@ -166,4 +177,11 @@ struct type_info {
     uint8_t width;
     int64_t unit_ns;
 };
-extern const type_info type_infos[22];
+inline constexpr std::array<type_info, 22> type_infos = [] {
+    std::array<type_info, 22> infos{};
+#define TAL_TYPE_INFO(code_, item_, upper_, lower_, letter_, name_, cls_, unit_) \
+    infos[code_] = {upper_, lower_, name_, letter_, type_class::cls_, sizeof(item_), unit_};
+    TAL_TYPE_TABLE(TAL_TYPE_INFO)
+#undef TAL_TYPE_INFO
+    return infos;
+}();

@@ -1,5 +1,6 @@
 // Typed vectors and lists: making, growing, reading, slicing, joining.
-// Calls that take a `ref` consume it and answer the vector to use from then on.
+// Calls that take a `ref&&` answer the vector to use from then on; when they fail, the one given
+// is still whole.
 #pragma once
 
 #include <span>
@@ -18,28 +19,57 @@ inline ref tal_charv(std::string_view s) { return tal_charv(s.data(), s.size());
 
 // What can be appended before the vector moves.
 inline int64_t tal_vec_capacity(const tal_t* v) { return tal_block_bytes(v) / tal_width(v); }
-ref tal_vec_reserve(ref v, int64_t capacity); // may be written, with room for so many items
+ref tal_vec_reserve(ref&& v, int64_t capacity); // may be written, with room for so many items
 
-ref tal_vec_append(ref vec, const void* item);
-ref tal_vec_set(ref vec, int64_t i, const void* item);
-ref tal_vec_insert_at(ref vec, int64_t i, const void* item);
+ref tal_vec_append(ref&& vec, const void* item);
+ref tal_vec_set(ref&& vec, int64_t i, const void* item);
+ref tal_vec_insert_at(ref&& vec, int64_t i, const void* item);
 const void* tal_vec_get(const tal_t* vec, int64_t i); // null outside the vector
 
 ref tal_vec_slice(tal_t* v, int64_t offset, int64_t len); // shares the parent's data
 ref tal_vec_concat(tal_t* a, tal_t* b);                    // of one type; also lists and strings
+ref tal_vec_join(std::span<tal_t* const> parts);           // the same for many, at least one, in one pass
 ref tal_vec_insert_vec_at(tal_t* dest, int64_t i, tal_t* src);
 ref tal_vec_insert_many(tal_t* dest, tal_t* positions, tal_t* values);
 
-// Removes an index object; what it said about the vector is forgotten with it.
+// Removes an attached index; what it said about the vector is forgotten with it.
 void tal_vec_detach_index(tal_t* v);
 // Before items of a vector change in place: drops the index and the sorted mark.
-void tal_vec_touch(tal_t* v);
+inline void tal_vec_touch(tal_t* v) {
+    if (!tal_is_vector(v)) return;
+    if (v->attrs & TAL_ATTR_INDEX) tal_vec_detach_index(v);
+    v->attrs &= ~TAL_ATTR_SORTED;
+}
 
 bool tal_vec_is_null(const tal_t* vec, int64_t i);
 tal_err_t tal_vec_set_null(tal_t* vec, int64_t i);
 tal_err_t tal_vec_copy_nulls(tal_t* dst, const tal_t* src);
 // Sets or clears the has-nulls mark from the items themselves.
 void tal_vec_mark_nulls(tal_t* vec);
+
+// The symbol that names the domain of an enumeration, vector or atom. The top byte of its word is
+// the letter of the vector's attribute.
+inline constexpr uint64_t tal_enum_attr_mask = 0xff00000000000000;
+inline int64_t tal_enum_domain(const tal_t* v) {
+    return int64_t((tal_is_slice(v) ? v->parent : v)->word[1] & ~tal_enum_attr_mask);
+}
+
+// Appends an item of a known C type, as wide as the vector's items. Usually one store.
+template <class Item>
+ref tal_vec_push(ref&& vec, std::type_identity_t<Item> x) {
+    // A null must set its mark, a sorted vector look at the order, an index go: the long way.
+    constexpr uint8_t plain = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    tal_t* v = vec;
+    bool null = false;
+    if constexpr (std::is_floating_point_v<Item>) null = x != x;
+    else if constexpr (std::is_signed_v<Item>) null = x == std::numeric_limits<Item>::min();
+    if (__builtin_expect(v->rc == 1 && !(v->attrs & plain) && !null && tal_mmod(v) == TAL_MMOD_HEAP &&
+                             uint64_t(v->len + 1) * sizeof(Item) <= tal_block_bytes(v), 1)) {
+        reinterpret_cast<Item*>(v + 1)[v->len++] = x;
+        return std::move(vec);
+    }
+    return tal_vec_append(std::move(vec), &x);
+}
 
 // The items of a vector whose type is known.
 template <class Item>
@@ -48,11 +78,13 @@ std::span<Item> items(tal_t* v) {
 }
 
 ref tal_list_new(int64_t capacity);
-ref tal_list_append(ref list, tal_t* item); // takes its own reference to the item
-ref tal_list_push(ref list, ref item);      // takes the item over
-tal_t* tal_list_get(const tal_t* list, int64_t i);
-ref tal_list_set(ref list, int64_t i, tal_t* item);
-ref tal_list_insert_at(ref list, int64_t i, tal_t* item);
+ref tal_list_append(ref&& list, tal_t* item); // takes its own reference to the item
+ref tal_list_push(ref&& list, ref item);      // takes the item over
+inline tal_t* tal_list_get(const tal_t* list, int64_t i) { // borrowed; null outside the list
+    return list && uint64_t(i) < uint64_t(list->len) ? tal_items(list)[i] : nullptr;
+}
+ref tal_list_set(ref&& list, int64_t i, tal_t* item);
+ref tal_list_insert_at(ref&& list, int64_t i, tal_t* item);
 ref tal_list_insert_many(tal_t* dest, tal_t* positions, tal_t* values);
 
 // A list of these values, taken over; the first failed one is the answer.

@@ -1,0 +1,95 @@
+// Tables: the names of the columns, a long vector of symbol ids, and the list of the columns.
+#include <algorithm>
+#include <numeric>
+
+#include "vec/dict.h"
+
+namespace {
+
+ref& names_of(const tal_t* table) { return owner(tal_items(table)[0]); }
+ref& columns_of(const tal_t* table) { return owner(tal_items(table)[1]); }
+bool is_table(const tal_t* v) { return v && v->type == TAL_TABLE; }
+
+}
+
+ref tal_table_new(int64_t columns) {
+    if (columns < 0) {
+        return tal_error("range", "table_new: column count must be non-negative, got %lld", (long long)columns);
+    }
+    ref names = tal_vec_new(TAL_I64, columns), list = tal_list_new(columns);
+    ref table = tal_dict_new(std::move(names), std::move(list));
+    if (!table.failed()) table->type = TAL_TABLE;
+    return table;
+}
+
+ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
+    if (!table || table.failed()) return std::move(table);
+    if (!column || tal_is_error(column)) {
+        return tal_error("type", "table add_col: column must be a vector, got %s", column ? "?" : "null");
+    }
+    ref out = tal_cow(std::move(table));
+    if (out.failed()) return out;
+    ref &names = names_of(out), &columns = columns_of(out);
+    // Room first: once the column is in, its name cannot fail.
+    ref failure = settle(names, tal_vec_reserve(std::move(names), names->len + 1));
+    if (!failure) failure = settle(columns, tal_list_append(std::move(columns), column));
+    if (failure) {
+        table = std::move(out);
+        return failure;
+    }
+    names = tal_vec_push<int64_t>(std::move(names), name);
+    return out;
+}
+
+tal_t* tal_table_get_col(const tal_t* table, int64_t name) {
+    if (!is_table(table)) return nullptr;
+    std::span<int64_t> names = items<int64_t>(names_of(table));
+    return tal_table_get_col_idx(table, std::ranges::find(names, name) - names.begin());
+}
+
+tal_t* tal_table_get_col_idx(const tal_t* table, int64_t i) {
+    return is_table(table) ? tal_list_get(columns_of(table), i) : nullptr;
+}
+
+void tal_table_set_col_idx(tal_t* table, int64_t i, tal_t* column) {
+    if (!is_table(table) || !column) return;
+    ref& columns = columns_of(table);
+    (void)settle(columns, tal_list_set(std::move(columns), i, column));
+}
+
+int64_t tal_table_col_name(const tal_t* table, int64_t i) {
+    return i >= 0 && i < tal_table_ncols(table) ? tal_data<int64_t>(names_of(table))[i] : -1;
+}
+
+void tal_table_set_col_name(tal_t* table, int64_t i, int64_t name) {
+    if (!is_table(table)) return;
+    ref& names = names_of(table);
+    (void)settle(names, tal_vec_set(std::move(names), i, &name));
+}
+
+int64_t tal_table_ncols(const tal_t* table) { return is_table(table) ? names_of(table)->len : 0; }
+
+tal_t* tal_table_schema(const tal_t* table) { return is_table(table) ? names_of(table).get() : nullptr; }
+
+int64_t tal_parted_nrows(const tal_t* column) {
+    if (!column || tal_is_error(column)) return 0;
+    if (column->type >= TAL_PARTED && column->type < TAL_MAPCOMMON) {
+        tal_t** segments = reinterpret_cast<tal_t**>(const_cast<tal_t*>(column + 1));
+        return std::accumulate(segments, segments + column->len, int64_t(0), [](int64_t rows, const tal_t* segment) {
+            return rows + (segment && !tal_is_error(segment) ? segment->len : 0);
+        });
+    }
+    if (column->type == TAL_MAPCOMMON) {
+        tal_t* counts = tal_items(column)[1]; // one for each partition
+        if (!counts || tal_is_error(counts)) return 0;
+        std::span<int64_t> rows = items<int64_t>(counts);
+        return std::accumulate(rows.begin(), rows.end(), int64_t(0));
+    }
+    return column->len;
+}
+
+int64_t tal_table_nrows(const tal_t* table) {
+    const tal_t* first = tal_table_get_col_idx(table, 0);
+    if (!first || tal_is_error(first)) return 0;
+    return first->type == TAL_TABLE ? tal_table_nrows(first) : tal_parted_nrows(first);
+}
