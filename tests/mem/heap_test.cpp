@@ -10,6 +10,12 @@
 #include "vec/str.h"
 #include "vec/vec.h"
 
+#if defined(__has_feature)
+#if __has_feature(thread_sanitizer)
+#define TAL_UNDER_TSAN 1
+#endif
+#endif
+
 namespace {
 
 // A block filled with what it must still hold when it is freed.
@@ -175,7 +181,7 @@ TEST(heap, too_much_is_refused_and_the_rest_stays_usable) {
     tal_heap_set_limit(0);
 }
 
-#ifndef TAL_BLOCKS_FROM_MALLOC
+#if !defined(TAL_BLOCKS_FROM_MALLOC) && !defined(TAL_UNDER_TSAN) // which count their own memory
 
 int64_t resident_bytes() {
     FILE* file = fopen("/proc/self/statm", "r");
