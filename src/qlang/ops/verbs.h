@@ -9,58 +9,60 @@
 // is given atoms and typed vectors only: lists, dictionaries and tables were taken apart before.
 #pragma once
 
+#include <string>
+
 #include "lang/function.h"
 
 #define Q_LATER __attribute__((weak))
 
 // Arithmetic and comparison of atoms and typed vectors
-Q_LATER ref tal_add_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_sub_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_mul_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_div_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_mod_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_idiv_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_lt_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_gt_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_lte_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_gte_fn(tal_t* x, tal_t* y);
-Q_LATER ref tal_abs_fn(tal_t* x);
-Q_LATER ref tal_sqrt_fn(tal_t* x);
-Q_LATER ref tal_exp_fn(tal_t* x);
-Q_LATER ref tal_log_fn(tal_t* x);
-Q_LATER ref q_eq_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_ne_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_not_wrap(tal_t* x);
-Q_LATER ref q_neg_wrap(tal_t* x);
-Q_LATER ref q_max2_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_min2_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_xexp_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_xlog_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_xbar_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_floor_wrap(tal_t* x);
-Q_LATER ref q_ceiling_wrap(tal_t* x);
-Q_LATER ref q_signum_wrap(tal_t* x);
-Q_LATER ref q_sin_wrap(tal_t* x);
-Q_LATER ref q_cos_wrap(tal_t* x);
-Q_LATER ref q_tan_wrap(tal_t* x);
-Q_LATER ref q_asin_wrap(tal_t* x);
-Q_LATER ref q_acos_wrap(tal_t* x);
-Q_LATER ref q_atan_wrap(tal_t* x);
+ref tal_add_fn(tal_t* x, tal_t* y);
+ref tal_sub_fn(tal_t* x, tal_t* y);
+ref tal_mul_fn(tal_t* x, tal_t* y);
+ref tal_div_fn(tal_t* x, tal_t* y);
+ref tal_mod_fn(tal_t* x, tal_t* y);
+ref tal_idiv_fn(tal_t* x, tal_t* y);
+ref tal_lt_fn(tal_t* x, tal_t* y);
+ref tal_gt_fn(tal_t* x, tal_t* y);
+ref tal_lte_fn(tal_t* x, tal_t* y);
+ref tal_gte_fn(tal_t* x, tal_t* y);
+ref tal_abs_fn(tal_t* x);
+ref tal_sqrt_fn(tal_t* x);
+ref tal_exp_fn(tal_t* x);
+ref tal_log_fn(tal_t* x);
+ref q_eq_wrap(tal_t* x, tal_t* y);
+ref q_ne_wrap(tal_t* x, tal_t* y);
+ref q_not_wrap(tal_t* x);
+ref q_neg_wrap(tal_t* x);
+ref q_max2_wrap(tal_t* x, tal_t* y);
+ref q_min2_wrap(tal_t* x, tal_t* y);
+ref q_xexp_wrap(tal_t* x, tal_t* y);
+ref q_xlog_wrap(tal_t* x, tal_t* y);
+ref q_xbar_wrap(tal_t* x, tal_t* y);
+ref q_floor_wrap(tal_t* x);
+ref q_ceiling_wrap(tal_t* x);
+ref q_signum_wrap(tal_t* x);
+ref q_sin_wrap(tal_t* x);
+ref q_cos_wrap(tal_t* x);
+ref q_tan_wrap(tal_t* x);
+ref q_asin_wrap(tal_t* x);
+ref q_acos_wrap(tal_t* x);
+ref q_atan_wrap(tal_t* x);
 
 // Totals, running totals, moving windows, matrices
-Q_LATER ref tal_max_fn(tal_t* x);
-Q_LATER ref tal_min_fn(tal_t* x);
-Q_LATER ref tal_dev_fn(tal_t* x);
-Q_LATER ref tal_stddev_fn(tal_t* x);
-Q_LATER ref tal_var_fn(tal_t* x);
-Q_LATER ref tal_var_pop_fn(tal_t* x);
-Q_LATER ref tal_pearson_corr_fn(tal_t* x, tal_t* y);
-Q_LATER ref q_sum_wrap(tal_t* x);
-Q_LATER ref q_prd_wrap(tal_t* x);
-Q_LATER ref q_avg_wrap(tal_t* x);
-Q_LATER ref q_wavg_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_first_wrap(tal_t* x);
-Q_LATER ref q_last_wrap(tal_t* x);
+ref tal_max_fn(tal_t* x);
+ref tal_min_fn(tal_t* x);
+ref tal_dev_fn(tal_t* x);
+ref tal_stddev_fn(tal_t* x);
+ref tal_var_fn(tal_t* x);
+ref tal_var_pop_fn(tal_t* x);
+ref tal_pearson_corr_fn(tal_t* x, tal_t* y);
+ref q_sum_wrap(tal_t* x);
+ref q_prd_wrap(tal_t* x);
+ref q_avg_wrap(tal_t* x);
+ref q_wavg_wrap(tal_t* x, tal_t* y);
+ref q_first_wrap(tal_t* x);
+ref q_last_wrap(tal_t* x);
 Q_LATER ref q_sums_wrap(tal_t* x);
 Q_LATER ref q_prds_wrap(tal_t* x);
 Q_LATER ref q_maxs_wrap(tal_t* x);
@@ -92,7 +94,7 @@ Q_LATER ref q_binr_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_match_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_fill_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_fills_wrap(tal_t* x);
-Q_LATER ref q_null_wrap(tal_t* x);
+ref q_null_wrap(tal_t* x);
 Q_LATER ref q_funsql_ques_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_dollar(tal_t* x, tal_t* y);
 
@@ -130,6 +132,8 @@ Q_LATER ref q_dbg_sbt_fn(tal_t* x);
 
 // Dictionaries and tables
 Q_LATER ref q_funsql_bang_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
+Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 Q_LATER ref q_key_wrap(tal_t* x);
 Q_LATER ref q_keys_wrap(tal_t* x);
 Q_LATER ref q_fkeys_wrap(tal_t* x);
@@ -223,6 +227,9 @@ Q_LATER ref q_dotq_qp_fn(tal_t* x);
 // Connections
 Q_LATER ref q_hopen_wrap(tal_t* x);
 Q_LATER ref q_hclose_wrap(tal_t* x);
+Q_LATER ref q_io_get(int64_t name); // what a file symbol stands for
+Q_LATER ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
+Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n);           // functions of loaded libraries
 Q_LATER ref q_net_host(tal_t* x);
 Q_LATER ref q_net_addr(tal_t* x);
 Q_LATER ref q_handles_broadcast_fn(tal_t* x);
@@ -232,3 +239,15 @@ Q_LATER ref q_conn_bang38(tal_t* x);
 Q_LATER ref q_dotq_hg_fn(tal_t* x);
 Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);
 Q_LATER ref q_http_read_doc_fn(tal_t* x);
+
+// What start-up, the prompt and `\` commands reach in rooms that are not built yet
+Q_LATER void q_builtins_register();
+Q_LATER ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
+Q_LATER ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
+Q_LATER ref q_mount_object(const std::string& file);
+Q_LATER ref q_mount_dir(const std::string& path);
+Q_LATER ref q_view_names(int64_t ns, bool stale);
+Q_LATER ref q_view_dependencies();
+Q_LATER ref q_dbg_self();
+Q_LATER ref q_dbg_zex();
+Q_LATER ref q_dbg_zey();

@@ -1,0 +1,23 @@
+// Equality of floats up to rounding: two numbers are the same when they differ by at most 2^-43 of the
+// larger one. An infinity equals only itself, a NaN nothing.
+#pragma once
+
+#include <cmath>
+#include <limits>
+
+#include "ops/result_type.h"
+
+// What x and y may differ by; finite also beside an infinity, so that nothing is close to one.
+inline double tolerance(double x, double y) {
+    double larger = std::fabs(x) > std::fabs(y) ? std::fabs(x) : std::fabs(y);
+    constexpr double most = std::numeric_limits<double>::max();
+    return (larger < most ? larger : most) * 0x1p-43;
+}
+inline bool tolerant_equal(double x, double y) { return (x == y) | (std::fabs(x - y) <= tolerance(x, y)); }
+inline bool tolerant_less(double x, double y) { return y - x > tolerance(x, y); }
+
+// Comparisons of symbols by their texts and of guids by their bytes; vectors of equal length or atoms.
+ref compare_symbols(tal_op op, const tal_t* x, const tal_t* y);
+ref compare_guids(tal_op op, const tal_t* x, const tal_t* y);
+int sym_order(int64_t a, int64_t b); // below 0, 0 or above
+int guid_order(const guid_t& a, const guid_t& b);

@@ -1,0 +1,42 @@
+// The lesser and the greater of two items, and filling the nulls of one side from the other.
+// Exact: tolerance has no part in it. Of two equal items the right one is taken.
+#include "ops/lanes.h"
+
+namespace {
+
+template <class T>
+bool below(typename T::item x, typename T::item y) {
+    if constexpr (T::is_float) return (x < y) | ((x != x) & (y == y));
+    else if constexpr (T::cls == type_class::character) return (y != ' ') & ((x == ' ') | (x < y));
+    else return x < y;
+}
+
+struct lesser {
+    static constexpr bool compares = false;
+    template <class T, bool>
+    static typename T::item apply(typename T::item x, typename T::item y) { return below<T>(x, y) ? x : y; }
+};
+struct greater {
+    static constexpr bool compares = false;
+    template <class T, bool>
+    static typename T::item apply(typename T::item x, typename T::item y) { return below<T>(y, x) ? x : y; }
+};
+struct filled {
+    static constexpr bool compares = false;
+    template <class T, bool>
+    static typename T::item apply(typename T::item x, typename T::item y) {
+        bool blank = T::cls == type_class::character && y == T::null();
+        return blank || T::is_null(y) ? x : y;
+    }
+};
+
+template <class Op>
+span_fn choose(int8_t lane, sides s) {
+    return with_lane(lane, [&]<class T>(type_tag<T>) { return choose_sides<Op, T, true>(s); });
+}
+
+}
+
+span_fn choice_loop(tal_op op, int8_t lane, sides s) {
+    return op == tal_op::min2 ? choose<lesser>(lane, s) : op == tal_op::max2 ? choose<greater>(lane, s) : choose<filled>(lane, s);
+}

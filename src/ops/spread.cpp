@@ -1,0 +1,230 @@
+// Variance, deviation, correlation, weighted means and medians. All read numbers as floats, a block at a
+// time, and carry means with the squared distances from them: sums of squares would lose every digit
+// of values that lie far from 0.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "ops/kernels.h"
+#include "ops/reduce.h"
+#include "ops/totals.h"
+
+namespace {
+
+constexpr int64_t part_items = 1024;
+
+// Reads any stretch of a numeric or temporal vector as floats, nulls as NaN.
+class real_reader {
+    const char* items;
+    uint32_t width;
+    convert_fn convert;
+    double constant = 0;
+    bool atom;
+
+public:
+    explicit real_reader(const tal_t* v) {
+        operand x = operand::of(v);
+        atom = x.atom;
+        convert = lane_convert(TAL_F64, x.lane);
+        items = atom ? static_cast<const char*>(x.atom) : tal_data<char>(v);
+        width = tal_type_sizes[x.lane];
+        if (atom && convert) convert(&constant, items, 1);
+        else if (atom) memcpy(&constant, items, sizeof constant);
+    }
+    const double* read(int64_t start, int64_t n, double* block) const {
+        if (atom) {
+            std::fill_n(block, n, constant);
+            return block;
+        }
+        const char* from = items + start * width;
+        if (!convert) return reinterpret_cast<const double*>(from);
+        convert(block, from, n);
+        return block;
+    }
+};
+
+// Of pairs; a single column is paired with itself.
+struct moments {
+    double n = 0, mean_x = 0, mean_y = 0, xx = 0, yy = 0, xy = 0;
+
+    void merge(const moments& other) {
+        if (other.n == 0) return;
+        if (n == 0) {
+            *this = other;
+            return;
+        }
+        double all = n + other.n, dx = other.mean_x - mean_x, dy = other.mean_y - mean_y, weight = n * other.n / all;
+        xx += other.xx + dx * dx * weight;
+        yy += other.yy + dy * dy * weight;
+        xy += other.xy + dx * dy * weight;
+        mean_x += dx * other.n / all;
+        mean_y += dy * other.n / all;
+        n = all;
+    }
+};
+
+// f(i) for every position, summed up in four places: the same order everywhere.
+template <class F>
+double sum_up(int64_t n, F&& f) {
+    double four[4] = {};
+    int64_t i = 0;
+    for (; i + 4 <= n; i += 4) {
+        for (int k = 0; k < 4; ++k) four[k] += f(i + k);
+    }
+    for (; i < n; ++i) four[i & 3] += f(i);
+    return (four[0] + four[1]) + (four[2] + four[3]);
+}
+
+template <bool Pairs>
+moments measure(const double* x, const double* y, int64_t n) {
+    auto there = [&](int64_t i) { return Pairs ? (x[i] == x[i]) & (y[i] == y[i]) : x[i] == x[i]; };
+    moments m;
+    m.n = sum_up(n, [&](int64_t i) { return there(i) ? 1.0 : 0.0; });
+    if (m.n == 0) return m;
+    m.mean_x = sum_up(n, [&](int64_t i) { return there(i) ? x[i] : 0.0; }) / m.n;
+    m.xx = sum_up(n, [&](int64_t i) { return there(i) ? (x[i] - m.mean_x) * (x[i] - m.mean_x) : 0.0; });
+    if constexpr (Pairs) {
+        m.mean_y = sum_up(n, [&](int64_t i) { return there(i) ? y[i] : 0.0; }) / m.n;
+        m.yy = sum_up(n, [&](int64_t i) { return there(i) ? (y[i] - m.mean_y) * (y[i] - m.mean_y) : 0.0; });
+        m.xy = sum_up(n, [&](int64_t i) { return there(i) ? (x[i] - m.mean_x) * (y[i] - m.mean_y) : 0.0; });
+    }
+    return m;
+}
+
+template <bool Pairs>
+bool moments_of(const tal_t* x, const tal_t* y, moments* total) {
+    real_reader a(x), b(y);
+    return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
+        double left[part_items], right[part_items];
+        moments m;
+        for (int64_t i = start; i < end; i += part_items) {
+            int64_t n = std::min(part_items, end - i);
+            m.merge(measure<Pairs>(a.read(i, n, left), Pairs ? b.read(i, n, right) : nullptr, n));
+        }
+        return m;
+    });
+}
+
+ref real_atom(double x) { return tal_f64(x == x ? x : type_row<TAL_F64>::null()); }
+
+bool is_number(int8_t type) { return type == TAL_B8 || (type >= TAL_U8 && type <= TAL_CHARV); }
+bool is_measurable(int8_t type) { return is_number(type) || (type >= TAL_TIMESTAMP && type <= TAL_TIME); }
+
+// The numbers of a general list as a float vector; nulls stay in it.
+ref list_numbers(const tal_t* list, const char* word) {
+    ref out = tal_vec_of_len(TAL_F64, list->len);
+    if (out.failed()) return out;
+    for (int64_t i = 0; i < list->len; ++i) {
+        tal_t* item = tal_items(list)[i];
+        bool null = tal_is_null(item) || (tal_is_atom(item) && tal_atom_is_null(item));
+        if (!null && (!tal_is_atom(item) || !is_number(-item->type))) {
+            return tal_error("type", "%s: list elements must be numeric, got %s", word, tal_type_name(item->type));
+        }
+        tal_data<double>(out)[i] = null ? type_row<TAL_F64>::null() : *real_reader(item).read(0, 1, tal_data<double>(out) + i);
+    }
+    return out;
+}
+
+ref variance(tal_t* x, bool sample, bool root) {
+    if (tal_is_null(x)) return tal_typed_null(-TAL_F64);
+    if (x->type == TAL_LIST) {
+        ref numbers = list_numbers(x, "var/stddev");
+        return numbers.failed() ? std::move(numbers) : variance(numbers, sample, root);
+    }
+    if (tal_is_atom(x) && (tal_atom_is_null(x) || is_number(-x->type))) {
+        return sample || tal_atom_is_null(x) ? tal_typed_null(-TAL_F64) : tal_f64(0);
+    }
+    if (!tal_is_vector(x) || !is_measurable(x->type)) {
+        return tal_error("type", "var/stddev expects a numeric atom, vector, or list, got %s", tal_type_name(x->type));
+    }
+    moments m;
+    if (!moments_of<false>(x, x, &m)) return tal_error("oom", nullptr);
+    if (m.n <= sample) return tal_typed_null(-TAL_F64);
+    double v = m.xx / (m.n - sample);
+    return real_atom(root ? std::sqrt(v) : v);
+}
+
+}
+
+ref tal_var_fn(tal_t* x) { return variance(x, true, false); }
+ref tal_var_pop_fn(tal_t* x) { return variance(x, false, false); }
+ref tal_stddev_fn(tal_t* x) { return variance(x, true, true); }
+ref tal_stddev_pop_fn(tal_t* x) { return variance(x, false, true); }
+ref tal_dev_fn(tal_t* x) { return variance(x, false, true); }
+
+ref tal_pearson_corr_fn(tal_t* x, tal_t* y) {
+    if (!tal_is_vector(x) || !tal_is_vector(y)) {
+        return tal_error("type", "pearson_corr expects two vectors, got %s and %s", tal_type_name(x->type), tal_type_name(y->type));
+    }
+    if (x->len != y->len) {
+        return tal_error("length", "pearson_corr: vectors must have equal length, got %lld and %lld", (long long)x->len, (long long)y->len);
+    }
+    if (!is_number(x->type) || !is_number(y->type)) {
+        return tal_error("type", "pearson_corr: numeric vectors only, got %s and %s", tal_type_name(-x->type), tal_type_name(-y->type));
+    }
+    moments m;
+    if (!moments_of<true>(x, y, &m)) return tal_error("oom", nullptr);
+    if (m.n <= 1 || m.xx <= 0 || m.yy <= 0) return tal_typed_null(-TAL_F64);
+    return real_atom(m.xy / (std::sqrt(m.xx) * std::sqrt(m.yy)));
+}
+
+ref tal_wavg_fn(tal_t* weights, tal_t* x) {
+    auto fits = [](const tal_t* v) { return tal_is_atom(v) || (tal_is_vector(v) && is_number(v->type)); };
+    if (!fits(weights) || !fits(x) || (tal_is_atom(weights) && !is_measurable(-weights->type)) || (tal_is_atom(x) && !is_measurable(-x->type))) {
+        return tal_error("type", "wavg expects numbers, got %s and %s", tal_type_name(weights->type), tal_type_name(x->type));
+    }
+    bool one = tal_is_atom(weights), other = tal_is_atom(x);
+    if (!one && !other && weights->len != x->len) return tal_error("length", nullptr);
+    struct totals {
+        double weighted = 0, weight = 0;
+        void merge(const totals& t) { weighted += t.weighted, weight += t.weight; }
+    } total;
+    real_reader w(weights), v(x);
+    bool ran = fold_blocks(one && other ? 1 : one ? x->len : weights->len, &total, [&](int64_t start, int64_t end) {
+        double left[part_items], right[part_items];
+        totals t;
+        for (int64_t i = start; i < end; i += part_items) {
+            int64_t n = std::min(part_items, end - i);
+            const double *a = w.read(i, n, left), *b = v.read(i, n, right);
+            auto there = [&](int64_t k) { return (a[k] == a[k]) & (b[k] == b[k]); };
+            t.weighted += sum_up(n, [&](int64_t k) { return there(k) ? a[k] * b[k] : 0.0; });
+            t.weight += sum_up(n, [&](int64_t k) { return there(k) ? a[k] : 0.0; });
+        }
+        return t;
+    });
+    if (!ran) return tal_error("oom", nullptr);
+    return total.weight == 0 ? tal_typed_null(-TAL_F64) : real_atom(total.weighted / total.weight);
+}
+
+double tal_median_dbl_inplace(double* values, int64_t n) {
+    if (n <= 0) return 0;
+    double* middle = values + n / 2;
+    std::nth_element(values, middle, values + n);
+    return n % 2 ? *middle : (*std::max_element(values, middle) + *middle) * 0.5;
+}
+
+ref tal_med_fn(tal_t* x) {
+    if (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x))) return tal_typed_null(-TAL_F64);
+    if (tal_is_atom(x) && is_number(-x->type)) return tal_avg_fn(x);
+    if (x->type == TAL_LIST) {
+        ref numbers = list_numbers(x, "med");
+        return numbers.failed() ? std::move(numbers) : tal_med_fn(numbers);
+    }
+    if (!tal_is_vector(x) || !is_measurable(x->type)) {
+        return tal_error("type", "med expects a numeric atom, vector, or list, got %s", tal_type_name(x->type));
+    }
+    ref scratch = tal_vec_of_len(TAL_F64, x->len);
+    if (scratch.failed()) return scratch;
+    real_reader reader(x);
+    double *values = tal_data<double>(scratch), block[part_items];
+    int64_t kept = 0;
+    for (int64_t i = 0; i < x->len; i += part_items) {
+        int64_t n = std::min(part_items, x->len - i);
+        const double* from = reader.read(i, n, block);
+        for (int64_t k = 0; k < n; ++k) {
+            values[kept] = from[k];
+            kept += from[k] == from[k];
+        }
+    }
+    return kept ? real_atom(tal_median_dbl_inplace(values, kept)) : tal_typed_null(-TAL_F64);
+}

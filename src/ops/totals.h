@@ -1,0 +1,23 @@
+// One value out of a whole vector. Nulls are skipped.
+#pragma once
+
+#include "vec/vec.h"
+
+// The bodies of the words. An atom is its own sum, extreme, first and last item.
+ref tal_sum_fn(tal_t* x);
+ref tal_prd_fn(tal_t* x);
+ref tal_avg_fn(tal_t* x);
+ref tal_min_fn(tal_t* x);
+ref tal_max_fn(tal_t* x);
+ref tal_first_fn(tal_t* x);
+ref tal_last_fn(tal_t* x);
+ref tal_med_fn(tal_t* x);
+ref tal_var_fn(tal_t* x);     // of a sample: divided by one less than the count
+ref tal_var_pop_fn(tal_t* x);
+ref tal_stddev_fn(tal_t* x);  // of a sample
+ref tal_stddev_pop_fn(tal_t* x);
+ref tal_dev_fn(tal_t* x);     // the same as stddev_pop
+ref tal_pearson_corr_fn(tal_t* x, tal_t* y);
+ref tal_wavg_fn(tal_t* weights, tal_t* x);
+
+double tal_median_dbl_inplace(double* values, int64_t n); // reorders them; none may be a NaN
