@@ -190,10 +190,9 @@ q_out store(const q_node& self, tal_t** locals) {
     if (!path) return val(q_err(Q_ERR_STACK));
     for (int i = levels - 1; i >= 0; --i) {
         const q_node& kid = *self.kids[i + 1];
-        if (kid.kind == Q_RUN_HOLE) continue;
-        ref index = q_run(kid, locals).box();
+        ref index = kid.kind == Q_RUN_HOLE ? ref() : q_run(kid, locals).box();
         if (index.failed()) return val(std::move(index));
-        path.put(i, std::move(index));
+        path.push(std::move(index));
     }
     return store_at(self, target, std::move(right).box(), path.data(), levels);
 }
