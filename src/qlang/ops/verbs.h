@@ -132,6 +132,8 @@ Q_LATER ref q_dbg_sbt_fn(tal_t* x);
 
 // Dictionaries and tables
 Q_LATER ref q_funsql_bang_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
+Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 Q_LATER ref q_key_wrap(tal_t* x);
 Q_LATER ref q_keys_wrap(tal_t* x);
 Q_LATER ref q_fkeys_wrap(tal_t* x);
@@ -225,6 +227,9 @@ Q_LATER ref q_dotq_qp_fn(tal_t* x);
 // Connections
 Q_LATER ref q_hopen_wrap(tal_t* x);
 Q_LATER ref q_hclose_wrap(tal_t* x);
+Q_LATER ref q_io_get(int64_t name); // what a file symbol stands for
+Q_LATER ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
+Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n);           // functions of loaded libraries
 Q_LATER ref q_net_host(tal_t* x);
 Q_LATER ref q_net_addr(tal_t* x);
 Q_LATER ref q_handles_broadcast_fn(tal_t* x);
