@@ -39,12 +39,23 @@ struct meeting {
     int64_t unit = 0;
 };
 
+// A moment meets a time of day by its own time of day.
+bool has_clock(kind x) { return x.is(TAL_TIMESTAMP) || x.is(TAL_DATETIME); }
+bool by_clock(const operand& a, const operand& b) {
+    kind x{tal_type_t(a.type)}, y{tal_type_t(b.type)};
+    return (has_clock(x) && y.duration()) || (x.duration() && has_clock(y));
+}
+
 meeting meet_compare(const operand& a, const operand& b) {
     if (a.lane == TAL_CHARV && b.lane == TAL_CHARV) return {TAL_CHARV};
     kind x{tal_type_t(a.type)}, y{tal_type_t(b.type)};
     if (x.temporal() && y.temporal() && x.code != y.code) {
         if (x.duration() && y.duration()) return {TAL_I64, unit_of(finer(x, y))};
-        if (x.is(TAL_DATETIME) || y.is(TAL_DATETIME)) return {TAL_F64, x.duration() || y.duration() ? 0 : ns_per_day};
+        if (by_clock(a, b)) {
+            int8_t time = x.duration() ? a.type : b.type;
+            return {lane_of(time), unit_of(time)};
+        }
+        if (x.is(TAL_DATETIME) || y.is(TAL_DATETIME)) return {TAL_F64, ns_per_day};
         return {TAL_I64, 1};
     }
     if (a.type == TAL_F32 && b.type == TAL_F32) return {TAL_F32};
@@ -87,7 +98,7 @@ uint8_t lane_width(int8_t lane) { return tal_type_sizes[lane]; }
 }
 
 operand operand::of(const tal_t* v) {
-    if (!tal_is_atom(v)) return {.type = v->type, .nulls = tal_may_have_nulls(v)};
+    if (!tal_is_atom(v)) return {.type = v->type, .nulls = tal_may_have_nulls(v) || v->type == TAL_CHARV}; // blanks
     int8_t type = -v->type;
     // An atom's item begins its payload, but a real is kept there as a float.
     operand x{.type = type, .lane = type == TAL_F32 ? int8_t(TAL_F64) : lane_of(type), .atom = &v->i64};
@@ -95,12 +106,16 @@ operand operand::of(const tal_t* v) {
     return x;
 }
 
-binary_kernel::side binary_kernel::prepare(const operand& from, int64_t unit) const {
+binary_kernel::side binary_kernel::prepare(const operand& from, int64_t unit, bool clock) const {
     side s{.width = int8_t(lane_width(from.lane)), .atom = from.atom != nullptr, .convert = lane_convert(lane, from.lane)};
     int64_t own = unit_of(from.type);
     if (from.type == TAL_MONTH && unit != 0) {
         s.convert = months_to_days(lane);
         own = ns_per_day;
+    }
+    if (clock && has_clock({tal_type_t(from.type)})) {
+        s.convert = clock_time(from.lane, unit);
+        own = unit;
     }
     if (unit != 0 && own != 0 && own != unit) {
         s.scale = add_loop(tal_op::mul, lane, atom_right, true);
@@ -138,8 +153,9 @@ binary_kernel::binary_kernel(tal_op op, operand a, operand b) : result(result_ty
     meeting at = meet(op, a, b, result);
     lane = at.lane;
     bool exchanged = op == tal_op::gt || op == tal_op::le;
-    left = prepare(a, at.unit);
-    right = prepare(b, at.unit);
+    bool clock = (is_compare(op) || is_choice(op)) && by_clock(a, b);
+    left = prepare(a, at.unit, clock);
+    right = prepare(b, at.unit, clock);
     sides s = b.atom && !a.atom ? atom_right : a.atom && !b.atom ? atom_left : two_vectors;
     bool nulls = a.nulls || b.nulls;
     if (is_compare(op)) {
@@ -262,3 +278,14 @@ ref tal_mul_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::mul, x, y); }
 ref tal_div_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::div, x, y); }
 ref tal_idiv_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::idiv, x, y); }
 ref tal_mod_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::mod, x, y); }
+ref tal_pow_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::xexp, x, y); }
+ref tal_xlog_fn(tal_t* base, tal_t* y) { return tal_binary(tal_op::xlog, base, y); }
+
+// A null among the values stays one; no bucket may be 0 or null.
+ref tal_xbar_fn(tal_t* x, tal_t* y) {
+    if (tal_is_atom(y) && result_type(tal_op::xbar, std::abs(x->type), -y->type) > 0) {
+        bool zero = y->type == -TAL_F64 || y->type == -TAL_F32 ? y->f64 == 0 : atom_int(operand::of(y)) == 0;
+        if (zero || tal_atom_is_null(y)) return tal_error("domain", "xbar: bucket size must be non-zero and non-null");
+    }
+    return tal_binary(tal_op::xbar, x, y);
+}

@@ -33,7 +33,7 @@ private:
         span_fn scale = nullptr;      // then into the unit
         uint64_t factor = 0, value = 0; // items of the lane
     };
-    side prepare(const operand& from, int64_t unit) const;
+    side prepare(const operand& from, int64_t unit, bool clock) const;
     const void* load(const side& s, const void* items, void* block, int64_t n) const;
 
     tal_type_t result;

@@ -20,6 +20,29 @@ void first_days(void* out, const void* in, int64_t n) {
     for (int64_t i = 0; i < n; ++i) r[i] = month::is_null(m[i]) ? T::null() : typename T::item(days_from_month(m[i]));
 }
 
+
+template <class A, int64_t Unit>
+void time_of_day(void* out, const void* in, int64_t n) {
+    using T = type_row<Unit == 1 ? TAL_I64 : TAL_I32>;
+    auto* r = static_cast<typename T::item*>(out);
+    auto* x = static_cast<const typename A::item*>(in);
+    for (int64_t i = 0; i < n; ++i) {
+        if (A::is_null(x[i])) r[i] = T::null();
+        else if constexpr (A::is_float) r[i] = typename T::item(datetime_split(x[i]).ns / Unit);
+        else r[i] = typename T::item(timestamp_split(x[i]).ns / Unit);
+    }
+}
+
+template <class A>
+convert_fn time_in(int64_t unit) {
+    switch (unit) {
+    case 1: return time_of_day<A, 1>;
+    case ns_per_minute: return time_of_day<A, ns_per_minute>;
+    case ns_per_second: return time_of_day<A, ns_per_second>;
+    default: return time_of_day<A, 1'000'000>;
+    }
+}
+
 }
 
 convert_fn lane_convert(int8_t to, int8_t from) {
@@ -32,6 +55,10 @@ convert_fn lane_convert(int8_t to, int8_t from) {
 convert_fn months_to_days(int8_t to) {
     if (to == TAL_I32) return first_days<type_row<TAL_I32>>;
     return to == TAL_F64 ? first_days<type_row<TAL_F64>> : first_days<type_row<TAL_I64>>;
+}
+
+convert_fn clock_time(int8_t from, int64_t unit) {
+    return from == TAL_F64 ? time_in<type_row<TAL_F64>>(unit) : time_in<type_row<TAL_I64>>(unit);
 }
 
 bool lane_has_null(int8_t lane, const void* items, int64_t n) {

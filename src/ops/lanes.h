@@ -76,6 +76,8 @@ typename T::item lane_item(typename A::item x) {
 using convert_fn = void (*)(void* out, const void* in, int64_t n);
 convert_fn lane_convert(int8_t to, int8_t from); // null where nothing has to change
 convert_fn months_to_days(int8_t to);            // months to the first day of each
+// Timestamps (I64) or datetimes (F64) to the time of day in a unit: longs for nanoseconds, else ints.
+convert_fn clock_time(int8_t from, int64_t unit);
 bool lane_has_null(int8_t lane, const void* items, int64_t n);
 
 // Which sides are one item that stands at every position.

@@ -32,7 +32,10 @@ public:
         else if (atom) memcpy(&constant, items, sizeof constant);
     }
     const double* read(int64_t start, int64_t n, double* block) const {
-        if (atom) return std::fill_n(block, n, constant) - n;
+        if (atom) {
+            std::fill_n(block, n, constant);
+            return block;
+        }
         const char* from = items + start * width;
         if (!convert) return reinterpret_cast<const double*>(from);
         convert(block, from, n);

@@ -111,6 +111,10 @@ double logarithm(double x) { return std::log(x); }
 
 }
 
+ref negate_items(const tal_t* x) {
+    int8_t type = int8_t(std::abs(x->type));
+    return with_lane(lane_of(type), [&]<class T>(type_tag<T>) { return map_items(x, T::code, same_loop<negated, T>, type); });
+}
 ref tal_neg_fn(tal_t* x) { return map_signed<negated>(x, "negate"); }
 ref tal_abs_fn(tal_t* x) {
     if (std::abs(x->type) == TAL_CHARV) return map_items(x, TAL_I32, same_loop<magnitude, type_row<TAL_I32>>, TAL_I32);

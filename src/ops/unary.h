@@ -23,6 +23,8 @@ void real_loop(void* out, const void* in, int64_t n) {
     }
 }
 
+ref negate_items(const tal_t* x); // of any type with a sign, times too
+
 ref tal_neg_fn(tal_t* x);
 ref tal_abs_fn(tal_t* x);
 ref tal_floor_fn(tal_t* x); // floats stay floats

@@ -10,7 +10,8 @@ void q_env_destroy();
 enum q_env_status : int { Q_ENV_OK = 0, Q_ENV_OOM = 1, Q_ENV_TYPE = 2, Q_ENV_ASSIGN = 6, Q_ENV_NYI = 7 };
 ref q_env_err(int status);
 
-// Globals. Names are symbol ids, dotted paths included.
+// Globals. Names are symbol ids, dotted paths included. A borrowed value is alive until its variable
+// is assigned or the next name is looked up.
 ref q_env_resolve(int64_t name);    // as evaluation sees it, locals included; null when unbound
 tal_t* q_env_get(int64_t name);     // borrowed; loads a library that has the name; null when unbound
 tal_t* q_env_peek(int64_t name);    // the same without loading
@@ -21,7 +22,30 @@ int q_env_unbind(int64_t name);
 // place; the caller binds it again, also when the amend fails.
 bool q_env_take(int64_t name, const tal_t* value);
 int q_env_bind_native(const char* name, ref fn, int arity);
-int64_t q_env_native_name(const tal_t* fn, int* arity);
+int64_t q_env_native_name(const tal_t* fn, int* arity); // -1 for none
+tal_t* q_env_native_get(std::string_view name, int arity); // any arity when it is negative
+tal_t* q_env_dotq(int64_t name);                          // entry `name` of .q, borrowed; null for none
+
+// Where evaluated code remembers what a name of its own means. A cell serves one place in the code of
+// one lambda: it is filled by the first lookup and good until variables appear, go or move.
+struct q_env_cell {
+    tal_t** slot = nullptr;
+    uint64_t epoch = 0;
+};
+extern uint64_t q_env_epoch;
+tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name); // null where only q_env_resolve can answer
+inline tal_t* q_env_cell_get(q_env_cell* cell, int64_t name) { // borrowed
+    return cell->epoch == q_env_epoch ? *cell->slot : q_env_cell_fill(cell, name);
+}
+
+// What other rooms want to know or can add; each may be null. A status other than 0 is passed on.
+struct q_env_hooks {
+    int (*assigned)(int64_t name, tal_t* value, tal_t* old); // after an assignment; `old` may be absent
+    void (*removed)(int64_t name);
+    ref (*load_library)(int64_t ns); // a script that defines the namespace: null when there is none or it is loaded
+    ref (*follow)(tal_t* x, int64_t column); // a column behind a foreign key or link; null for any other value
+};
+extern q_env_hooks q_env_on;
 
 // The same for verbs that are given a variable's name as a symbol: no locals, the context of \d.
 tal_t* q_env_handle_get(int64_t name);
@@ -37,7 +61,9 @@ bool q_env_ns_exists(int64_t name);
 
 int64_t q_env_ctx(); // \d
 void q_env_ctx_set(int64_t ctx);
-int64_t q_env_scope(int64_t ns); // the namespace of the running lambda; -1 for none; answers the one before
+extern int64_t q_env_scope_now;
+// The namespace of the running lambda, 0 for the root, -1 for none; answers the one before.
+inline int64_t q_env_scope(int64_t ns) { return std::exchange(q_env_scope_now, ns); }
 int64_t q_env_scope_ctx();       // the namespace in force
 int64_t q_env_qualify(int64_t ctx, int64_t name);
 int64_t q_env_fullname(int64_t name, int64_t* ns);
@@ -56,6 +82,7 @@ struct q_frame {
     struct q_table_scope* table;
     tal_t* lambda; // for the debugger; borrowed
     tal_t* extra;  // dictionary of locals made by name at run time, owned or absent
+    int32_t view;  // set by the push: where searching began before
 };
 inline constexpr int q_frame_limit = 2048;
 
@@ -64,13 +91,35 @@ struct q_table_scope {
     ref (*column)(q_table_scope* self, int64_t name);
 };
 
-bool q_frame_push(const q_frame& frame); // false beyond the limit
-void q_frame_pop();                      // releases what the frame owns
-q_frame* q_frame_top();
-q_frame* q_frame_at(int depth);
-int q_frame_depth();
-int q_frame_floor(int n); // frames below are invisible; answers the one before
-int q_frame_view(int n);  // where searching by name starts: -1 the top, -2 nothing is visible
+// The frames of one thread; a call costs a copy of its frame and nothing else.
+struct q_frame_stack {
+    int32_t depth = 0, floor = 0, view = -1;
+};
+extern thread_local constinit q_frame_stack q_frames;
+extern thread_local constinit q_frame q_frame_slots[q_frame_limit];
 
-ref q_env_local_find(int64_t name); // by name, from the view down; null when absent
+inline bool q_frame_push(const q_frame& frame) { // false beyond the limit
+    q_frame_stack& s = q_frames;
+    if (s.depth == q_frame_limit) return false;
+    q_frame& top = q_frame_slots[s.depth++];
+    top = frame;
+    top.view = std::exchange(s.view, -1);
+    return true;
+}
+inline void q_frame_pop() { // releases what the frame owns
+    q_frame_stack& s = q_frames;
+    q_frame& top = q_frame_slots[--s.depth];
+    s.view = top.view;
+    for (int32_t i = 0; i < top.count; ++i) tal_release(top.values[i]);
+    if (top.extra) tal_release(top.extra);
+}
+inline int q_frame_depth() { return q_frames.depth; }
+inline q_frame* q_frame_at(int depth) { return depth >= 0 && depth < q_frames.depth ? &q_frame_slots[depth] : nullptr; }
+inline q_frame* q_frame_top() { return q_frame_at(q_frames.depth - 1); }
+// Frames below are invisible; a negative one stands for the present depth. Answers the one before.
+inline int q_frame_floor(int n) { return std::exchange(q_frames.floor, n < 0 ? q_frames.depth : n); }
+// Where searching by name starts: -1 the top, -2 nothing is visible. Answers the one before.
+inline int q_frame_view(int n) { return std::exchange(q_frames.view, n); }
+
+ref q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down; null when absent
 int q_env_local_set(int64_t name, tal_t* value);

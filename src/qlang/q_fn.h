@@ -2,6 +2,8 @@
 // data are slots, each owning a value or absent.
 #pragma once
 
+#include <vector>
+
 #include "qlang/q_ops.h"
 #include "qlang/q_type.h"
 
@@ -16,7 +18,7 @@ enum q_carrier_kind : uint8_t {
     Q_FOREIGN,
 };
 
-enum q_iter_id : int8_t { Q_EACH = 0, Q_OVER, Q_SCAN, Q_PRIOR, Q_EACH_RIGHT, Q_EACH_LEFT };
+enum q_iter_id : int8_t { Q_NO_ITER = -1, Q_EACH = 0, Q_OVER, Q_SCAN, Q_PRIOR, Q_EACH_RIGHT, Q_EACH_LEFT };
 
 // Slots by kind. A lambda's CODE is what the evaluator made of its body; it is no part of the value.
 enum q_lambda_slot {
@@ -35,6 +37,10 @@ enum q_lambda_slot {
 enum q_projection_slot { Q_PROJ_FN, Q_PROJ_ROW, Q_PROJ_ARGS };
 enum q_derived_slot { Q_DERIV_FN, Q_DERIV_ROW, Q_DERIV_ITER, Q_DERIV_SLOTS };
 
+// A projection's ARGS are as many as were supplied or as its function takes, whichever is more: a
+// value, `q_hole_obj` where one was left out, absent behind the last supplied one. ROW is a long atom
+// with the address of the function's row, absent for none.
+
 // The elided argument; recognised by identity, as `__tal_null` is.
 extern tal_t q_hole_obj;
 inline bool q_is_hole(const tal_t* x) { return x == &q_hole_obj; }
@@ -44,6 +50,16 @@ inline tal_t* q_slot(const tal_t* carrier, int i) { return tal_data<tal_t*>(carr
 
 ref car_new(q_carrier_kind kind, int64_t slots);
 ref car_put(ref carrier, int i, ref value);
+
+// What a body assigns, reads and holds: each name once, in order of appearance. Null pointers are not
+// collected. Inner lambdas are not entered.
+struct q_lambda_scan {
+    std::vector<int64_t>* locals = nullptr;     // assigned with a single colon
+    std::vector<int64_t>* assigned = nullptr;   // globals: assigned with two, or with a leading dot
+    std::vector<int64_t>* referenced = nullptr; // read; words of the language are not names
+    std::vector<tal_t*>* constants = nullptr;   // borrowed
+    void walk(tal_t* tree);
+};
 
 ref q_lambda_new(tal_t* params, tal_t* statements, std::string_view source, tal_t* ptypes);
 ref q_projection_new(tal_t* fn, const q_op_row* row, tal_t** args, int64_t n, int64_t rank); // null: elided
@@ -58,6 +74,6 @@ ref q_foreign_new(void* object);
 bool q_is_fn(const tal_t* v);     // anything that applies, views and foreign values apart
 int q_fn_rank(const tal_t* v);    // arguments it takes; -1 for any number
 const q_op_row* q_fn_row(const tal_t* carrier); // the operand's row in a projection or derived function
-q_iter_id q_fn_iter(const tal_t* v); // of an iterator or a derived function, else -1
+q_iter_id q_fn_iter(const tal_t* v); // of an iterator or a derived function
 void q_lambda_set_name(tal_t* lambda, std::string_view name); // once; inner lambdas get name@, name@@ ...
 void q_lambda_set_origin(tal_t* lambda, int64_t file, int64_t line);

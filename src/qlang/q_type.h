@@ -4,6 +4,8 @@
 
 #include "qlang/q_err.h"
 #include "vec/dict.h"
+#include "vec/str.h"
+#include "vec/sym.h"
 
 const char* q_type_qname(int code);
 char q_type_char(int code);        // 0 for none; either sign

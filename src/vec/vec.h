@@ -47,8 +47,12 @@ tal_err_t tal_vec_copy_nulls(tal_t* dst, const tal_t* src);
 // Sets or clears the has-nulls mark from the items themselves.
 void tal_vec_mark_nulls(tal_t* vec);
 
-// The symbol that names the domain of an enumeration, vector or atom.
-inline int64_t tal_enum_domain(const tal_t* v) { return int64_t((tal_is_slice(v) ? v->parent : v)->word[1]); }
+// The symbol that names the domain of an enumeration, vector or atom. The top byte of its word is
+// the letter of the vector's attribute.
+inline constexpr uint64_t tal_enum_attr_mask = 0xff00000000000000;
+inline int64_t tal_enum_domain(const tal_t* v) {
+    return int64_t((tal_is_slice(v) ? v->parent : v)->word[1] & ~tal_enum_attr_mask);
+}
 
 // Appends an item of a known C type, as wide as the vector's items. Usually one store.
 template <class Item>

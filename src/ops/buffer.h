@@ -1,0 +1,34 @@
+// Working memory of an operation: an array that is freed with its scope. The items are not cleared.
+#pragma once
+
+#include <cstring>
+#include <utility>
+
+#include "mem/heap.h"
+
+template <class T>
+class buffer {
+public:
+    buffer() = default;
+    explicit buffer(int64_t n) : items(uint64_t(n) > INT64_MAX / sizeof(T) ? nullptr : static_cast<T*>(tal_alloc_raw(n * sizeof(T) + 8))) {}
+    buffer(buffer&& other) noexcept : items(std::exchange(other.items, nullptr)) {}
+    buffer& operator=(buffer&& other) noexcept {
+        std::swap(items, other.items);
+        return *this;
+    }
+    ~buffer() { tal_free_raw(items); }
+
+    // All items zero; pages that nobody writes cost nothing.
+    static buffer zeroed(int64_t n) {
+        buffer b;
+        if (uint64_t(n) <= INT64_MAX / sizeof(T)) b.items = static_cast<T*>(tal_calloc_raw(n * sizeof(T) + 8));
+        return b;
+    }
+
+    explicit operator bool() const { return items != nullptr; } // false when there was no memory
+    T* get() const { return items; }
+    T& operator[](int64_t i) const { return items[i]; }
+
+private:
+    T* items = nullptr;
+};

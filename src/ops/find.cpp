@@ -1,0 +1,237 @@
+#include "ops/find.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "lang/function.h"
+#include "ops/gather.h"
+#include "ops/row_table.h"
+#include "ops/sort.h"
+#include "runtime/pool.h"
+
+namespace {
+
+ref failure(tal_err_t status) {
+    if (status == TAL_ERR_OOM) return tal_oom();
+    return tal_error(tal_err_code_str(status), nullptr);
+}
+
+bool is_column(const tal_t* x) { return x && (x->type == TAL_LIST || tal_is_vector(x)); }
+
+// An atom as a column of one item; a list's slot keeps the value as it is.
+ref one_item(tal_t* x) {
+    if (tal_is_atom(x) && x->type > -TAL_ENUM) {
+        return with_type(x->type, [&]<class T>(type_tag<T>) {
+            auto item = atom_item<T>(x);
+            return tal_vec_from_raw(T::code, &item, 1);
+        });
+    }
+    ref list = tal_list_new(1);
+    if (list.failed()) return list;
+    return tal_list_append(std::move(list), x);
+}
+
+// The first row whose word is `wanted`: a plain loop, in blocks so that it stops soon after the hit.
+int64_t scan(const key_rows& keys, const key_rows& probe, int64_t probe_row) {
+    uint64_t wanted;
+    probe.words(probe_row, 1, &wanted);
+    int64_t n = keys.len();
+    std::atomic<int64_t> found = n;
+    auto part = [&](uint32_t, int64_t start, int64_t end) {
+        constexpr int64_t block = 1024;
+        uint64_t made[block];
+        for (int64_t at = start; at < end && at < found; at += block) {
+            int64_t m = std::min(block, end - at);
+            const uint64_t* word = keys.in_place() ? keys.in_place() + at : made;
+            if (word == made) keys.words(at, m, made);
+            uint64_t any = 0;
+            for (int64_t i = 0; i < m; ++i) any |= word[i] == wanted;
+            if (!any) continue;
+            for (int64_t i = 0; i < m; ++i) {
+                if (word[i] != wanted || !keys.same(at + i, probe, probe_row)) continue;
+                for (int64_t best = found; at + i < best && !found.compare_exchange_weak(best, at + i);) {}
+                return;
+            }
+        }
+    };
+    if (n <= 8 * tal_task_items) part(0, 0, n);
+    else parallel_range(n, part);
+    return found < n ? found.load() : -1;
+}
+
+// For each probe the first equal row of the keys, or -1.
+tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
+    int64_t n = keys.len(), m = probes.len();
+    if (n == 0 || m == 0) {
+        std::fill(out, out + m, -1);
+        return TAL_OK;
+    }
+    if (m <= 4) {
+        for (int64_t i = 0; i < m; ++i) out[i] = scan(keys, probes, i);
+        return TAL_OK;
+    }
+    row_table table;
+    if (m >= n) {
+        if (tal_err_t status = table.build(keys)) return status;
+        bool done = parallel_range(m, [&](uint32_t, int64_t start, int64_t end) { table.find(probes, start, end - start, out + start); });
+        return done ? TAL_OK : TAL_ERR_CANCEL;
+    }
+    // Fewer probes than rows: the table holds the probes, the rows run past it, and each slot
+    // remembers the earliest row that hit it.
+    if (tal_err_t status = table.build(probes)) return status;
+    buffer<int64_t> hit(m);
+    if (!hit) return TAL_ERR_OOM;
+    std::fill(&hit[0], &hit[m], n);
+    bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        constexpr int64_t block = 512;
+        int64_t probe[block];
+        for (int64_t at = start; at < end; at += block) {
+            int64_t some = std::min(block, end - at);
+            table.find(keys, at, some, probe);
+            for (int64_t i = 0; i < some; ++i) {
+                if (probe[i] < 0) continue;
+                int64_t& first = hit[probe[i]];
+                for (int64_t seen = __atomic_load_n(&first, __ATOMIC_RELAXED);
+                     at + i < seen && !__atomic_compare_exchange_n(&first, &seen, at + i, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);) {}
+            }
+        }
+    });
+    // Equal probes share the slot of the first of them.
+    done = done && parallel_range(m, [&](uint32_t, int64_t start, int64_t end) {
+        table.find(probes, start, end - start, out + start);
+        for (int64_t i = start; i < end; ++i) out[i] = hit[out[i]] < n ? hit[out[i]] : -1;
+    });
+    return done ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+ref positions(const key_rows& keys, const key_rows& probes) {
+    ref answer = tal_vec_of_len(TAL_I64, probes.len());
+    if (answer.failed()) return answer;
+    int64_t* out = tal_data<int64_t>(answer);
+    if (tal_err_t status = find_all(keys, probes, out)) return failure(status);
+    bool missing = false;
+    for (int64_t& row : items<int64_t>(answer)) {
+        if (row < 0) row = INT64_MIN, missing = true;
+    }
+    if (missing) answer->attrs |= TAL_ATTR_HAS_NULLS;
+    return answer;
+}
+
+// Rows of x that do, or do not, occur in y.
+ref members(tal_t* x, tal_t* y, bool wanted) {
+    ref found = tal_in_fn(x, y);
+    if (found.failed()) return found;
+    buffer<int64_t> rows(x->len);
+    if (!rows) return tal_oom();
+    int64_t n = 0;
+    for (int64_t i = 0; i < x->len; ++i) {
+        rows[n] = i;
+        n += bool(tal_data<uint8_t>(found)[i]) == wanted;
+    }
+    return gather(x, rows.get(), n);
+}
+
+// Both arguments of a set operation as columns; a dictionary or table is refused.
+ref checked(const char* name, tal_t* x, tal_t* y) {
+    if (is_column(x) && is_column(y)) return {};
+    return tal_error("type", "%s: both args must be lists, got %s and %s", name, tal_type_name(x->type), tal_type_name(y->type));
+}
+
+} // namespace
+
+ref tal_find_fn(tal_t* x, tal_t* y) {
+    if (!is_column(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
+    bool single = !is_column(y);
+    ref probes = single ? one_item(y) : share(y);
+    if (probes.failed()) return probes;
+    key_rows keys, wanted;
+    tal_t* probe = probes;
+    if (tal_err_t status = key_rows::open_pair(keys, &x, wanted, &probe, 1)) return failure(status);
+    if (!single) return positions(keys, wanted);
+    int64_t row = scan(keys, wanted, 0);
+    return tal_i64(row < 0 ? INT64_MIN : row);
+}
+
+ref tal_in_fn(tal_t* x, tal_t* y) {
+    ref found, set = is_column(y) ? share(y) : one_item(y);
+    if (set.failed()) return set;
+    found = tal_find_fn(set, x);
+    if (found.failed()) return found;
+    if (tal_is_atom(found)) return tal_bool(found->i64 >= 0);
+    ref answer = tal_vec_of_len(TAL_B8, found->len);
+    if (answer.failed()) return answer;
+    for (int64_t i = 0; i < found->len; ++i) tal_data<uint8_t>(answer)[i] = tal_data<int64_t>(found)[i] >= 0;
+    return answer;
+}
+
+ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+    key_rows have, want;
+    if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
+    return positions(have, want);
+}
+
+ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+    key_rows have, want;
+    if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
+    row_groups groups;
+    grouped_rows rows;
+    buffer<int64_t> first(want.len());
+    if (!first) return tal_oom();
+    tal_err_t status = group_rows(have, &groups);
+    if (!status) status = collect_groups(groups, have.len(), &rows);
+    if (!status) status = find_all(have, want, first.get());
+    if (status) return failure(status);
+    ref answer = tal_list_new(want.len());
+    for (int64_t i = 0; i < want.len() && !answer.failed(); ++i) {
+        int64_t g = first[i] < 0 ? -1 : int64_t(groups.group[first[i]]);
+        ref equal = g < 0 ? tal_vec_new(TAL_I64, 0) : tal_vec_from_raw(TAL_I64, &rows.rows[rows.start[g]], rows.start[g + 1] - rows.start[g]);
+        if (equal.failed()) return equal;
+        answer = tal_list_push(std::move(answer), std::move(equal));
+    }
+    return answer;
+}
+
+ref tal_except_fn(tal_t* x, tal_t* y) {
+    if (!is_column(x)) return tal_error("type", "except: first arg must be a list, got %s", tal_type_name(x->type));
+    if (!is_column(y) && !tal_is_atom(y)) return tal_error("type", "except: no items in a %s", tal_type_name(y->type));
+    return members(x, y, false);
+}
+
+ref tal_sect_fn(tal_t* x, tal_t* y) {
+    if (ref refused = checked("sect", x, y)) return refused;
+    return members(x, y, true);
+}
+
+ref tal_union_fn(tal_t* x, tal_t* y) {
+    if (ref refused = checked("union", x, y)) return refused;
+    ref missing = members(y, x, false);
+    if (missing.failed()) return missing;
+    if (x->type == missing->type && x->type != TAL_LIST) return tal_vec_concat(x, missing);
+    // Unlike vectors make a list, in which a value of y stands once.
+    missing = distinct_rows(missing);
+    if (missing.failed()) return missing;
+    ref answer = tal_list_new(x->len + missing->len);
+    for (tal_t* part : {x, missing.get()}) {
+        for (int64_t i = 0; i < part->len && !answer.failed(); ++i) {
+            ref item = collection_elem(part, i);
+            if (item.failed()) return item;
+            answer = tal_list_push(std::move(answer), std::move(item));
+        }
+    }
+    return answer;
+}
+
+ref distinct_rows(tal_t* x) {
+    key_rows keys;
+    row_groups groups;
+    tal_err_t status = keys.open(&x, 1);
+    if (!status) status = group_rows(keys, &groups, false);
+    if (status) return failure(status);
+    return groups.count == x->len ? share(x) : gather(x, groups.first.get(), groups.count);
+}
+
+ref distinct_vec_eager(tal_t* x) {
+    ref values = distinct_rows(x);
+    if (values.failed() || x->len < 2 || x->type == TAL_GUID || x->type == TAL_SYM || x->type == TAL_STR || x->type == TAL_LIST) return values;
+    return asc_vec_eager(values);
+}

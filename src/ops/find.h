@@ -1,0 +1,23 @@
+// Searching: where values of one column stand in another, by the equality of equal.h. A miss is
+// the long null.
+#pragma once
+
+#include "mem/error.h"
+
+ref tal_find_fn(tal_t* x, tal_t* y); // the first position in x of y, or of each item of y
+ref tal_in_fn(tal_t* x, tal_t* y);   // whether x, or each item of x, occurs in y
+
+// The first row of `keys` that equals each row of `probes` in all columns. A column of one item
+// stands for every row.
+ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
+// All such rows: a list with a long vector for each row of `probes`.
+ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
+
+// Sets: typed vectors keep x's type, lists stay lists.
+ref tal_except_fn(tal_t* x, tal_t* y);
+ref tal_union_fn(tal_t* x, tal_t* y);
+ref tal_sect_fn(tal_t* x, tal_t* y);
+// Each value once, in the order of first appearance.
+ref distinct_rows(tal_t* x);
+// Each value once: numbers and times ascend, everything else in the order of first appearance.
+ref distinct_vec_eager(tal_t* x);

@@ -1,0 +1,13 @@
+// The rows of a column by number, for every type of column. A row number that the column does not
+// have, -1 above all, gives the null of its type.
+#pragma once
+
+#include "mem/ref.h"
+
+// For a list, `missing` is what an absent row gives; without it an empty vector, or the null, of the
+// kind that the list's first item has.
+ref gather(tal_t* column, const int64_t* rows, int64_t n, tal_t* missing = nullptr);
+ref gather(tal_t* column, const uint32_t* rows, int64_t n, tal_t* missing = nullptr); // -1 is UINT32_MAX
+
+// What a list gives for a row that it does not have.
+ref missing_item(const tal_t* list);

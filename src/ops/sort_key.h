@@ -1,0 +1,46 @@
+// A column as a sort key: for each row words whose plain order, as unsigned numbers, is the order
+// that was asked for. Nulls stand at the end that was asked for, 0 and -0 are equal, symbols order
+// by their texts.
+//
+// Most types need one word. GUIDs need two, and texts one for every seven bytes:
+//   | 7 bytes, zero-filled | 0 ... 7: the text ends here after so many; 8: it goes on |
+#pragma once
+
+#include "ops/buffer.h"
+#include "ops/column.h"
+
+class sort_key {
+public:
+    // TAL_ERR_OOM without memory. A list that is no list of strings leaves all rows equal.
+    tal_err_t open(tal_t* column, bool descending, bool nulls_first);
+
+    // Word number `depth` of rows start ... start + n - 1, or of these rows.
+    void words(int64_t start, int64_t n, int depth, uint64_t* out) const;
+    void words(const int64_t* rows, int64_t n, int depth, uint64_t* out) const;
+
+    // Whether rows that agree on this word may differ in the next one.
+    bool goes_on(uint64_t word, int depth) const {
+        if (how == kind::text) return uint8_t(descending ? ~word : word) == 8;
+        return how == kind::guid && depth == 0;
+    }
+    bool one_word() const { return how == kind::number; }
+
+    // The value back from its word, for a column of fixed width that is no symbol.
+    bool can_decode() const { return how == kind::number && column->type != TAL_SYM && column->type != TAL_LIST; }
+    void decode(const uint64_t* words, int64_t n, void* items) const;
+
+private:
+    enum class kind : uint8_t { number, guid, text };
+
+    template <class Row>
+    void encode(Row row, int64_t n, int depth, uint64_t* out) const;
+    tal_err_t rank_symbols();
+
+    ref column;
+    kind how = kind::number;
+    bool descending = false;
+    // word = ((u ^ flip) + add) & mask, where u grows with the value and is 0 for the null
+    uint64_t flip = 0, add = 0, mask = ~uint64_t{0};
+    buffer<uint32_t> ranks; // by symbol id, from `lowest` on
+    int64_t lowest = 0;
+};

@@ -1,0 +1,95 @@
+// q's arithmetic, comparison and mathematical words, where they ask for more than the engine's kernels.
+#include <cmath>
+
+#include "ops/kernels.h"
+#include "ops/unary.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_type.h"
+
+ref q_eq_wrap(tal_t* x, tal_t* y) { return tal_eq_fn(x, y); }
+ref q_ne_wrap(tal_t* x, tal_t* y) { return tal_neq_fn(x, y); }
+ref q_min2_wrap(tal_t* x, tal_t* y) { return tal_min2_fn(x, y); }
+ref q_max2_wrap(tal_t* x, tal_t* y) { return tal_max2_fn(x, y); }
+
+ref q_not_wrap(tal_t* x) {
+    ref zero = tal_i64(0);
+    return zero.failed() ? std::move(zero) : tal_eq_fn(x, zero);
+}
+
+ref q_neg_wrap(tal_t* x) {
+    int8_t type = int8_t(std::abs(x->type));
+    if (type == TAL_CHARV || type == TAL_B8) {
+        ref zero = tal_i32(0);
+        return zero.failed() ? std::move(zero) : tal_sub_fn(zero, x);
+    }
+    if (type >= TAL_TIMESTAMP && type <= TAL_TIME) return negate_items(x);
+    return tal_neg_fn(x);
+}
+
+namespace {
+
+template <class T>
+void sign_loop(void* out, const void* in, int64_t n) {
+    auto* r = static_cast<typename T::item*>(out);
+    auto* x = static_cast<const typename T::item*>(in);
+    for (int64_t i = 0; i < n; ++i) r[i] = typename T::item((x[i] > 0) - !(x[i] >= 0)); // a null is below 0
+}
+
+template <double (*F)(double)>
+ref real_word(tal_t* x) {
+    ref out = map_real(x, "", real_loop<F>);
+    return out.failed() && tal_err_from_obj(out) == TAL_ERR_TYPE ? q_err(Q_ERR_TYPE) : std::move(out);
+}
+
+ref rounded(tal_t* x, map_fn round) {
+    int8_t type = int8_t(std::abs(x->type));
+    if (type == TAL_F32 || type == TAL_F64) return map_items(x, TAL_F64, round, TAL_I64);
+    if (type == TAL_B8 || type == TAL_I16 || type == TAL_I32 || type == TAL_I64) return share(x);
+    return q_err(Q_ERR_TYPE);
+}
+
+}
+
+ref q_signum_wrap(tal_t* x) {
+    if (tal_is_null(x)) return tal_i32(-1);
+    int8_t type = int8_t(std::abs(x->type));
+    if (type == 0 || type == TAL_SYM || type == TAL_GUID || type > TAL_TIME) return q_err(Q_ERR_TYPE);
+    switch (lane_of(type)) {
+    case TAL_I64: return map_items(x, TAL_I64, sign_loop<type_row<TAL_I64>>, TAL_I32);
+    case TAL_F32:
+    case TAL_F64: return map_items(x, TAL_F64, sign_loop<type_row<TAL_F64>>, TAL_I32);
+    default: return map_items(x, TAL_I32, sign_loop<type_row<TAL_I32>>, TAL_I32);
+    }
+}
+
+ref q_floor_wrap(tal_t* x) { return rounded(x, real_loop<std::floor>); }
+ref q_ceiling_wrap(tal_t* x) {
+    if (std::abs(x->type) == TAL_CHARV) return tal_abs_fn(x); // its code
+    return rounded(x, real_loop<std::ceil>);
+}
+
+ref q_null_wrap(tal_t* x) {
+    if (std::abs(x->type) == TAL_SYM) {
+        ref empty = tal_sym(0);
+        return empty.failed() ? std::move(empty) : tal_eq_fn(x, empty);
+    }
+    return tal_nil_fn(x);
+}
+
+ref q_sin_wrap(tal_t* x) { return real_word<std::sin>(x); }
+ref q_cos_wrap(tal_t* x) { return real_word<std::cos>(x); }
+ref q_tan_wrap(tal_t* x) { return real_word<std::tan>(x); }
+ref q_asin_wrap(tal_t* x) { return real_word<std::asin>(x); }
+ref q_acos_wrap(tal_t* x) { return real_word<std::acos>(x); }
+ref q_atan_wrap(tal_t* x) { return real_word<std::atan>(x); }
+ref q_xexp_wrap(tal_t* x, tal_t* y) { return tal_pow_fn(x, y); }
+ref q_xlog_wrap(tal_t* x, tal_t* y) { return tal_xlog_fn(x, y); }
+
+// The bucket comes first. Between atoms a null on either side gives the null of what comes out.
+ref q_xbar_wrap(tal_t* x, tal_t* y) {
+    if (tal_is_atom(x) && tal_is_atom(y) && (tal_atom_is_null(x) || tal_atom_is_null(y))) {
+        int8_t type = result_type(tal_op::xbar, -y->type, -x->type);
+        if (type > 0) return tal_typed_null(-type);
+    }
+    return tal_xbar_fn(y, x);
+}

@@ -1,0 +1,22 @@
+// Rows to look for in a table: given as a row, a list of rows, a dictionary with the columns in any
+// order, or a table. Shared by `?`, `bin` and `binr`.
+#pragma once
+
+#include <vector>
+
+#include "qlang/q_type.h"
+
+struct q_probe {
+    q_probe(tal_t* table, tal_t* y);
+
+    ref problem;              // 'type or 'length; then there is nothing else
+    std::vector<ref> keys;    // the table's columns
+    std::vector<ref> columns; // what to look for in each; one item stands for all rows
+    int64_t rows = 1;
+    bool single = true; // one row was asked for, so one position is the answer
+
+    ref answer(ref positions) const;
+};
+
+// Keys by position, an empty answer keeping their type.
+ref q_keys_at(tal_t* keys, tal_t* positions);

@@ -1,0 +1,602 @@
+// Globals live in three dictionaries: the root, the namespaces (`.a.b` is entry `b` of entry `a`),
+// and the boot layer, which holds the bare names that start-up code made. An assignment amends them
+// in place as long as nobody else holds the dictionaries on its way.
+#include "qlang/q_env.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+
+uint64_t q_env_epoch = 1;
+int64_t q_env_scope_now = -1;
+q_env_hooks q_env_on;
+thread_local constinit q_frame_stack q_frames;
+thread_local constinit q_frame q_frame_slots[q_frame_limit] = {};
+
+namespace {
+
+constexpr int max_segments = 64, max_ctx_segments = 16;
+constexpr size_t max_qualified = 255;
+
+// A name taken apart: `..a.b` has 2 dots in front and the segments a and b.
+struct name_path {
+    int dots = 0;
+    bool ok = true; // every segment has a text
+    std::vector<int64_t> segments;
+};
+
+struct native {
+    int64_t name;
+    ref fn;
+    int arity;
+};
+
+struct environment {
+    ref root, spaces, boot;
+    int64_t ctx = 0;
+    int64_t marker, dot, sym_q;
+    std::unordered_map<int64_t, name_path> paths; // of dotted names and contexts, as they come up
+    std::vector<native> natives;
+    ref boxed; // keeps a value alive that was made for a caller who borrows
+};
+environment* env = nullptr;
+
+std::string_view text_of(int64_t name) { return tal_sym_text(name); }
+
+name_path split(std::string_view text) {
+    name_path path;
+    while (text.starts_with('.')) ++path.dots, text.remove_prefix(1);
+    path.ok = path.dots <= 2 && !text.empty();
+    while (path.ok) {
+        const size_t n = std::min(text.find('.'), text.size());
+        path.segments.push_back(tal_sym_intern(text.substr(0, n)));
+        if (n == text.size()) break;
+        text.remove_prefix(n + 1);
+    }
+    return path;
+}
+
+bool is_plain(int64_t name) { return text_of(name).find('.') == std::string_view::npos; }
+
+const name_path& path_of(int64_t name) {
+    auto [at, fresh] = env->paths.try_emplace(name);
+    if (fresh) at->second = split(text_of(name));
+    return at->second;
+}
+
+// The path of a context such as `.a.b`; empty for the root and for what is no context.
+const std::vector<int64_t>& context_path(int64_t ctx) {
+    static const std::vector<int64_t> root;
+    if (ctx <= 0 || ctx == env->dot) return root;
+    const std::string_view text = text_of(ctx);
+    if (!text.starts_with('.') || !q_env_ctx_ok(text.substr(1))) return root;
+    return path_of(ctx).segments;
+}
+
+bool is_namespace(const tal_t* v) {
+    if (!q_type_is_dict(v)) return false;
+    const tal_t *keys = tal_dict_keys(v), *values = tal_dict_vals(v);
+    return keys->type == TAL_SYM && keys->len && tal_sym_at(keys, 0) == env->marker && values->type == TAL_LIST;
+}
+
+ref namespace_new() {
+    ref keys = tal_vec_from_raw(TAL_SYM, &env->marker, 1);
+    ref none = tal_null(), values = tal_list_of(none);
+    return tal_dict_new(std::move(keys), std::move(values));
+}
+
+// Where a dictionary with a list of values keeps one of them; null when it has none of that name.
+tal_t** slot_in(const tal_t* dict, int64_t name) {
+    if (!q_type_is_dict(dict)) return nullptr;
+    tal_t* values = tal_dict_vals(dict);
+    if (values->type != TAL_LIST) return nullptr;
+    const int64_t i = tal_dict_find_sym(dict, name);
+    return i < 0 ? nullptr : &tal_items(values)[i];
+}
+tal_t** slot_under(const tal_t* dict, const int64_t* segments, size_t n) {
+    tal_t** slot = nullptr;
+    for (size_t i = 0; i < n; ++i) {
+        slot = slot_in(i ? *slot : dict, segments[i]);
+        if (!slot) return nullptr;
+    }
+    return slot;
+}
+
+// One further segment of a dotted name: an entry, a column, or what a foreign key leads to.
+ref step(tal_t* v, int64_t segment) {
+    if (!v) return ref();
+    if (q_carrier(v) == Q_VIEW) return q_err(Q_ERR_NYI);
+    if (q_env_on.follow) {
+        ref followed = q_env_on.follow(v, segment);
+        if (followed) return followed;
+    }
+    if (q_type_is_table(v)) return share(tal_table_get_col(v, segment));
+    if (tal_t** slot = slot_in(v, segment)) return share(*slot);
+    if (!q_type_is_dict(v) || tal_dict_find_sym(v, segment) < 0) return ref();
+    ref key = tal_sym(segment);
+    return key.failed() ? std::move(key) : tal_dict_get(v, key);
+}
+
+ref load_library(const name_path& path) {
+    if (path.dots != 1 || !path.ok || !q_env_on.load_library) return ref();
+    return q_env_on.load_library(path.segments[0]);
+}
+
+int64_t scope_in_force() { return q_env_scope_now >= 0 ? q_env_scope_now : env->ctx; }
+
+// Where a global's first segment is looked up.
+tal_t** global_slot(const name_path& path, bool scoped) {
+    const int64_t first = path.segments[0];
+    if (path.dots == 1) return slot_in(env->spaces, first);
+    if (path.dots == 2) return slot_in(env->root, first);
+    tal_t** slot = nullptr;
+    const std::vector<int64_t>& scope = context_path(scoped ? scope_in_force() : 0);
+    if (scope.empty()) {
+        slot = slot_in(env->root, first);
+    } else if (tal_t** ns = slot_under(env->spaces, scope.data(), scope.size())) {
+        slot = slot_in(*ns, first);
+    }
+    return slot ? slot : slot_in(env->boot, first);
+}
+
+struct plain_path {
+    name_path path;
+    explicit plain_path(int64_t name) { path.segments.push_back(name); }
+};
+
+ref lookup(int64_t name, bool locals) {
+    if (name == env->dot) return env->root.share();
+    const name_path& path = path_of(name);
+    if (!path.ok || path.segments.size() > max_segments) return ref();
+    ref value;
+    if (locals && !path.dots) value = q_env_local_find(path.segments[0], path.segments.size() > 1);
+    if (!value) {
+        tal_t** slot = global_slot(path, locals);
+        if (!slot) return ref();
+        value = share(*slot);
+    }
+    for (size_t i = 1; i < path.segments.size() && value && !value.failed(); ++i) value = step(value, path.segments[i]);
+    return value;
+}
+
+// ---- writing -----------------------------------------------------------------------------------
+
+struct target {
+    ref* top;
+    std::vector<int64_t> segments;
+};
+
+bool is_unshared(const tal_t* dict) {
+    return !tal_is_shared(dict) && tal_dict_vals(dict)->type == TAL_LIST && !tal_is_shared(tal_dict_vals(dict));
+}
+
+int locate(int64_t name, bool bind, target* out) {
+    const name_path& path = path_of(name);
+    if (!path.ok) return Q_ENV_ASSIGN;
+    out->top = path.dots == 1 ? &env->spaces : &env->root;
+    if (!path.dots) {
+        const std::vector<int64_t>& scope = context_path(scope_in_force());
+        if (!scope.empty()) {
+            out->top = &env->spaces;
+            out->segments = scope;
+        } else if (!slot_in(env->root, path.segments[0]) && (bind || slot_in(env->boot, path.segments[0]))) {
+            out->top = &env->boot;
+        }
+    }
+    out->segments.insert(out->segments.end(), path.segments.begin(), path.segments.end());
+    return out->segments.size() > max_segments ? Q_ENV_ASSIGN : Q_ENV_OK;
+}
+
+// Replacing .q is allowed as long as every sealed function in it stays what it is.
+bool keeps_sealed(const tal_t* value) {
+    tal_t** slot = slot_in(env->spaces, env->sym_q);
+    if (!slot || !q_type_is_dict(*slot)) return true;
+    const tal_t* names = tal_dict_keys(*slot);
+    for (int64_t i = 0; i < names->len; ++i) {
+        const int64_t name = tal_sym_at(names, i);
+        if (!q_registry_locked(name)) continue;
+        tal_t** now = slot_in(value, name);
+        if (!now || *now != *slot_in(*slot, name)) return false;
+    }
+    return true;
+}
+
+bool is_locked(const target& t, const tal_t* value) {
+    if (!q_registry_sealed()) return false;
+    const size_t n = t.segments.size();
+    if (t.top != &env->spaces) return n == 1 && q_registry_locked(t.segments[0]);
+    if (t.segments[0] != env->sym_q) return false;
+    return n == 1 ? !keeps_sealed(value) : q_registry_locked(t.segments[1]);
+}
+
+// True when every entry on the way that exists can hold the next.
+bool can_hold(const tal_t* dict, const std::vector<int64_t>& segments) {
+    for (size_t i = 0; i + 1 < segments.size(); ++i) {
+        if (tal_dict_find_sym(dict, segments[i]) < 0) return true;
+        tal_t** slot = slot_in(dict, segments[i]);
+        if (!slot || !q_type_is_dict(*slot)) return false;
+        dict = *slot;
+    }
+    return true;
+}
+
+// Puts the value in, making namespaces on its way. A dictionary that nobody else holds is amended in
+// place: for that, its entry is taken out while the level below changes.
+ref put(ref dict, const int64_t* segments, size_t n, tal_t* value) {
+    if (n == 1) return tal_dict_upsert_sym(std::move(dict), segments[0], value);
+    tal_t** slot = slot_in(dict, segments[0]);
+    ref below = !slot ? namespace_new() : is_unshared(dict) ? ref(std::exchange(*slot, &__tal_null)) : share(*slot);
+    if (below.failed()) return below;
+    below = put(std::move(below), segments + 1, n - 1, value);
+    if (below.failed()) return below;
+    if (slot && is_unshared(dict)) {
+        *slot_in(dict, segments[0]) = below.detach();
+        return dict;
+    }
+    return tal_dict_upsert_sym(std::move(dict), segments[0], below);
+}
+
+// A cell may point into a dictionary that goes away.
+void moved(const tal_t* old) {
+    if (!old || old->type == TAL_DICT) ++q_env_epoch;
+}
+
+int write(int64_t name, tal_t* value, bool bind, ref* old) {
+    target t;
+    if (int status = locate(name, bind, &t)) return status;
+    if (is_locked(t, value) || !can_hold(*t.top, t.segments)) return Q_ENV_ASSIGN;
+
+    // The usual case: the variable exists and the tree is ours alone.
+    tal_t* dict = *t.top;
+    for (size_t i = 0; q_type_is_dict(dict) && is_unshared(dict); ++i) {
+        tal_t** slot = slot_in(dict, t.segments[i]);
+        if (!slot) break;
+        if (i + 1 == t.segments.size()) {
+            tal_retain(value);
+            *old = ref(std::exchange(*slot, value));
+            moved(*old);
+            return Q_ENV_OK;
+        }
+        dict = *slot;
+    }
+
+    if (tal_t** slot = slot_under(*t.top, t.segments.data(), t.segments.size())) *old = share(*slot);
+    ++q_env_epoch;
+    ref top = put(std::move(*t.top), t.segments.data(), t.segments.size(), value);
+    const bool failed = top.failed();
+    if (failed) top = namespace_new(); // there was no memory: what was there is gone with it
+    *t.top = std::move(top);
+    return failed ? Q_ENV_OOM : Q_ENV_OK;
+}
+
+ref without(ref dict, const int64_t* segments, size_t n) {
+    if (n > 1) {
+        ref below = without(share(*slot_in(dict, segments[0])), segments + 1, n - 1);
+        return below.failed() ? std::move(below) : tal_dict_upsert_sym(std::move(dict), segments[0], below);
+    }
+    ref key = tal_sym(segments[0]);
+    return key.failed() ? std::move(key) : tal_dict_remove(std::move(dict), key);
+}
+
+// `. set d`: each entry is assigned on its own.
+int assign_root(tal_t* value) {
+    if (!q_type_is_plain_dict(value)) return Q_ENV_TYPE;
+    tal_t* names = tal_dict_keys(value);
+    const int64_t scope = q_env_scope(0);
+    int status = Q_ENV_OK;
+    for (int64_t i = 0; i < names->len && !status; ++i) {
+        ref key = collection_elem(names, i);
+        if (!key || key->type != -TAL_SYM) {
+            status = Q_ENV_TYPE;
+        } else if (key->i64 != env->marker) {
+            ref item = collection_elem(tal_dict_vals(value), i);
+            tal_t** now = slot_in(env->root, key->i64);
+            if (!now || *now != item) status = q_env_set(key->i64, item);
+        }
+    }
+    q_env_scope(scope);
+    return status;
+}
+
+bool is_reached_by_scope(int64_t name) { return context_path(scope_in_force()).empty() || !is_plain(name); }
+
+// For verbs that are given a name: the context of \d is in force, whatever lambda runs.
+struct handle_scope {
+    int64_t before = q_env_scope(-1);
+    ~handle_scope() { q_env_scope(before); }
+};
+
+ref names_of(const std::vector<int64_t>& names) { return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size())); }
+
+bool is_of_kind(const tal_t* v, int kind) {
+    if (kind == 1) return q_is_fn(v);
+    if (kind == 2) return q_type_is_table(v) || q_type_is_keyed(v);
+    return !q_is_fn(v) && !(v && v->type == TAL_QFN);
+}
+
+}
+
+bool q_env_init() {
+    if (env) return true;
+    env = new environment;
+    env->marker = tal_sym_intern("");
+    env->dot = tal_sym_intern(".");
+    env->sym_q = tal_sym_intern("q");
+    env->root = namespace_new();
+    env->spaces = namespace_new();
+    env->boot = namespace_new();
+    ++q_env_epoch;
+    if (!env->root.failed() && !env->spaces.failed() && !env->boot.failed()) return true;
+    q_env_destroy();
+    return false;
+}
+
+void q_env_destroy() {
+    while (q_frame_depth()) q_frame_pop();
+    q_frames.floor = 0;
+    q_frames.view = -1;
+    delete env;
+    env = nullptr;
+    q_env_scope_now = -1;
+    ++q_env_epoch;
+}
+
+ref q_env_err(int status) {
+    return q_err(status == Q_ENV_NYI ? Q_ERR_NYI : status == Q_ENV_TYPE ? Q_ERR_TYPE : Q_ERR_ASSIGN);
+}
+
+ref q_env_resolve(int64_t name) {
+    if (!env || name < 0) return ref();
+    ref value = q_env_local_find(name);
+    if (value || text_of(name).empty()) return value;
+    value = lookup(name, true);
+    if (value || is_plain(name)) return value;
+    ref loaded = load_library(path_of(name));
+    if (!loaded || loaded.failed()) return loaded;
+    return lookup(name, true);
+}
+
+tal_t* q_env_peek(int64_t name) {
+    if (!env || name < 0) return nullptr;
+    ref value = lookup(name, false);
+    if (value.failed()) return nullptr;
+    env->boxed = std::move(value);
+    return env->boxed;
+}
+
+tal_t* q_env_get(int64_t name) {
+    tal_t* value = q_env_peek(name);
+    if (value || !env || name < 0 || is_plain(name)) return value;
+    ref loaded = load_library(path_of(name));
+    return loaded && !loaded.failed() ? q_env_peek(name) : nullptr;
+}
+
+tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name) {
+    if (!env || name < 0 || name == env->dot) return nullptr;
+    const name_path& path = path_of(name);
+    if (!path.ok) return nullptr;
+    tal_t** slot = global_slot(path, true);
+    for (size_t i = 1; slot && i < path.segments.size(); ++i) slot = slot_in(*slot, path.segments[i]);
+    if (!slot) return nullptr;
+    *cell = {slot, q_env_epoch};
+    return *slot;
+}
+
+int q_env_bind(int64_t name, tal_t* value) {
+    ref old;
+    return write(name, value, true, &old);
+}
+
+int q_env_set(int64_t name, tal_t* value) {
+    if (!value) return q_env_unbind(name);
+    if (name == env->dot) return assign_root(value);
+    if (q_registry_sealed() && !is_plain(name)) {
+        // Assigning into a library's namespace loads the library first.
+        ref loaded = load_library(path_of(name));
+    }
+    ref old;
+    if (int status = write(name, value, false, &old)) return status;
+    return q_env_on.assigned ? q_env_on.assigned(name, value, old) : Q_ENV_OK;
+}
+
+int q_env_unbind(int64_t name) {
+    if (text_of(name).empty() || name == env->dot) return Q_ENV_OK;
+    target t;
+    if (locate(name, false, &t)) return Q_ENV_OK;
+    if (is_locked(t, nullptr)) return Q_ENV_ASSIGN;
+    if (slot_under(*t.top, t.segments.data(), t.segments.size())) {
+        ref top = without(t.top->share(), t.segments.data(), t.segments.size());
+        if (top.failed()) return Q_ENV_TYPE;
+        *t.top = std::move(top);
+        ++q_env_epoch;
+    }
+    if (q_env_on.removed) q_env_on.removed(name);
+    return Q_ENV_OK;
+}
+
+bool q_env_take(int64_t name, const tal_t* value) {
+    if (!env || !value || !is_reached_by_scope(name)) return false;
+    const name_path& path = path_of(name);
+    if (!path.ok) return false;
+    tal_t** slot = global_slot(path, false);
+    for (size_t i = 1; slot && i < path.segments.size(); ++i) slot = slot_in(*slot, path.segments[i]);
+    if (!slot || *slot != value) return false;
+    env->boxed = ref();
+    moved(value);
+    tal_release(std::exchange(*slot, &__tal_null));
+    return true;
+}
+
+int q_env_bind_native(const char* name, ref fn, int arity) {
+    if (fn.failed()) return Q_ENV_OOM;
+    const int64_t sym = tal_sym_intern(name);
+    auto row = std::find_if(env->natives.begin(), env->natives.end(), [&](const native& n) { return n.name == sym; });
+    if (row == env->natives.end()) row = env->natives.insert(row, native{sym, ref(), 0});
+    row->arity = arity;
+    row->fn = std::move(fn);
+    return q_env_bind(sym, row->fn);
+}
+
+int64_t q_env_native_name(const tal_t* fn, int* arity) {
+    for (const native& n : env->natives) {
+        if (n.fn.get() != fn) continue;
+        *arity = n.arity;
+        return n.name;
+    }
+    return -1;
+}
+
+tal_t* q_env_native_get(std::string_view name, int arity) {
+    const int64_t sym = tal_sym_find(name);
+    for (const native& n : env->natives) {
+        if (n.name == sym && (arity < 0 || arity == n.arity)) return n.fn;
+    }
+    return nullptr;
+}
+
+tal_t* q_env_dotq(int64_t name) {
+    if (!env) return nullptr;
+    tal_t** ns = slot_in(env->spaces, env->sym_q);
+    tal_t** slot = ns ? slot_in(*ns, name) : nullptr;
+    return slot ? *slot : nullptr;
+}
+
+tal_t* q_env_handle_get(int64_t name) {
+    handle_scope scope;
+    if (is_reached_by_scope(name)) return q_env_get(name);
+    const std::vector<int64_t>& ctx = context_path(env->ctx);
+    tal_t** ns = slot_under(env->spaces, ctx.data(), ctx.size());
+    tal_t** slot = ns ? slot_in(*ns, name) : nullptr;
+    return slot ? *slot : nullptr;
+}
+
+bool q_env_handle_take(int64_t name, const tal_t* value) {
+    handle_scope scope;
+    return q_env_take(q_env_fullname(name, nullptr), value);
+}
+int q_env_handle_bind(int64_t name, tal_t* value) {
+    handle_scope scope;
+    return q_env_bind(name, value);
+}
+int q_env_handle_set(int64_t name, tal_t* value) {
+    handle_scope scope;
+    return q_env_set(name, value);
+}
+ref q_env_handle_resolve(int64_t name) {
+    handle_scope scope;
+    const int floor = q_frame_floor(-1);
+    ref value = q_env_resolve(q_env_fullname(name, nullptr));
+    q_frame_floor(floor);
+    return value;
+}
+
+ref q_env_ns_view(int64_t name) {
+    tal_t* v = q_env_get(name);
+    return q_type_is_dict(v) ? share(v) : ref();
+}
+
+bool q_env_ns_exists(int64_t name) { return is_namespace(q_env_get(name)); }
+
+ref q_env_ns_names(int64_t ns, int kind) {
+    ref dict = ns > 0 ? q_env_ns_view(ns) : env->root.share();
+    if (!dict || !is_namespace(dict)) return ref();
+    std::vector<int64_t> names;
+    const tal_t *keys = tal_dict_keys(dict), *values = tal_dict_vals(dict);
+    for (int64_t i = 1; i < keys->len; ++i) {
+        if (is_of_kind(tal_items(values)[i], kind)) names.push_back(tal_sym_at(keys, i));
+    }
+    std::sort(names.begin(), names.end(), [](int64_t a, int64_t b) { return text_of(a) < text_of(b); });
+    return names_of(names);
+}
+
+ref q_env_ns_roster() {
+    std::vector<int64_t> names;
+    const tal_t *keys = tal_dict_keys(env->spaces), *values = tal_dict_vals(env->spaces);
+    for (int64_t i = 1; i < keys->len; ++i) {
+        const int64_t name = tal_sym_at(keys, i);
+        if (text_of(name) != "z" && text_of(name) != "duckdb" && is_namespace(tal_items(values)[i])) names.push_back(name);
+    }
+    return names_of(names);
+}
+
+int64_t q_env_ctx() { return env ? env->ctx : 0; }
+void q_env_ctx_set(int64_t ctx) {
+    env->ctx = ctx;
+    ++q_env_epoch;
+}
+int64_t q_env_scope_ctx() { return env ? scope_in_force() : 0; }
+
+int64_t q_env_qualify(int64_t ctx, int64_t name) {
+    if (ctx <= 0 || ctx == env->dot) return name;
+    const std::string text = std::string(text_of(ctx)) + '.' + std::string(text_of(name));
+    return text.size() > max_qualified ? -1 : tal_sym_intern(text);
+}
+
+int64_t q_env_fullname(int64_t name, int64_t* ns) {
+    int64_t full = name;
+    if (!text_of(name).empty() && is_plain(name) && !context_path(scope_in_force()).empty()) {
+        const int64_t qualified = q_env_qualify(scope_in_force(), name);
+        if (qualified >= 0) full = qualified;
+    }
+    if (ns) {
+        const size_t last = text_of(full).rfind('.');
+        *ns = last == std::string_view::npos || !last ? env->dot : tal_sym_intern(text_of(full).substr(0, last));
+    }
+    return full;
+}
+
+bool q_env_ident_ok(std::string_view text) {
+    const auto is_letter = [](char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; };
+    return !text.empty() && is_letter(text[0]) && std::all_of(text.begin(), text.end(), [&](char c) {
+        return is_letter(c) || c == '_' || (c >= '0' && c <= '9');
+    });
+}
+
+bool q_env_ctx_ok(std::string_view text) {
+    for (int n = 0; n < max_ctx_segments; ++n) {
+        const size_t end = std::min(text.find('.'), text.size());
+        if (!q_env_ident_ok(text.substr(0, end))) return false;
+        if (end == text.size()) return true;
+        text.remove_prefix(end + 1);
+    }
+    return false;
+}
+
+ref q_env_local_find(int64_t name, bool dotted) {
+    const q_frame_stack& s = q_frames;
+    if (s.view == -2) return ref();
+    for (int i = s.view >= 0 && s.view < s.depth - 1 ? s.view : s.depth - 1; i >= s.floor; --i) {
+        const q_frame& f = q_frame_slots[i];
+        // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
+        if (dotted && f.opaque) break;
+        for (int32_t slot = 0; slot < f.count; ++slot) {
+            if (f.names[slot] == name && f.values[slot]) return share(f.values[slot]);
+        }
+        if (f.extra) {
+            if (tal_t** extra = slot_in(f.extra, name)) return share(*extra);
+        }
+        if (f.table) {
+            ref column = f.table->column(f.table, name);
+            if (column) return column;
+        }
+        if (f.opaque) break;
+    }
+    return ref();
+}
+
+int q_env_local_set(int64_t name, tal_t* value) {
+    q_frame* f = q_frame_top();
+    if (!f) return q_env_set(name, value);
+    tal_retain(value);
+    ref kept(value);
+    for (int32_t slot = 0; slot < f->count; ++slot) {
+        if (f->names[slot] != name) continue;
+        tal_release(std::exchange(f->values[slot], kept.detach()));
+        return Q_ENV_OK;
+    }
+    ref extra = f->extra ? ref(std::exchange(f->extra, nullptr)) : namespace_new();
+    if (!extra.failed()) extra = tal_dict_upsert_sym(std::move(extra), name, value);
+    if (extra.failed()) return Q_ENV_OOM;
+    f->extra = extra.detach();
+    return Q_ENV_OK;
+}

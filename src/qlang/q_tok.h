@@ -1,0 +1,46 @@
+// From text to dates, clocks and whole atoms of a given type: what `"D"$"2020.01.02"` does, and
+// what the reader of typed columns and the scanner of literals build on.
+//
+// Days count from 2000.01.01, months from 2000.01; timestamps and timespans are nanoseconds, times
+// milliseconds. Every parser takes the whole text and answers false when it is not of its form.
+#pragma once
+
+#include "mem/error.h"
+#include "runtime/calendar.h"
+
+#include <string_view>
+
+// An atom of the type: a typed null for text that is not of its form, 'nyi for a type without texts.
+ref q_tok(int8_t type, std::string_view text);
+
+bool q_tok_i64(std::string_view text, int64_t* out); // decimal, with an optional sign
+bool q_tok_f64(std::string_view text, double* out);
+bool q_tok_date(std::string_view text, int64_t* year, int* month, int* day); // shape only, no check of the range
+bool q_tok_day(std::string_view text, int64_t* days);                        // a date that exists
+bool q_tok_month(std::string_view text, int64_t* months);
+bool q_tok_time(std::string_view text, int64_t* ms);
+bool q_tok_clock(std::string_view text, int64_t* seconds, int64_t* ns);
+bool q_tok_timespan_ns(std::string_view text, int64_t* ns);
+bool q_tok_ts(std::string_view text, int64_t* ns);
+bool tok_ts_bare_d(std::string_view text, int64_t* ns); // also a date that ends in D
+bool q_tok_uuid(std::string_view text, uint8_t out[16]);
+bool q_tok_ipv4(std::string_view text, uint32_t* out);
+
+// 0 reads 01/02/2020 as January the 2nd, 1 as February the 1st.
+int q_tok_date_order_set(int order);
+int q_tok_date_order();
+
+// A clock as it stands in text: hours, `:mm`, `:ss`, then a fraction behind a point or a third colon.
+struct q_tok_clock_parts {
+    int64_t seconds = 0, ns = 0;
+    int parts = 0; // 1 hours, 2 minutes too, 3 seconds too
+    int hour_digits = 0, fraction_digits = 0;
+    bool point = false;       // the fraction stands behind a decimal point
+    bool colon_point = false; // ... behind a third colon
+    bool valid = true;        // no group above 59, the hours fit 64 bits
+};
+size_t tok_clock_scan(std::string_view text, size_t at, q_tok_clock_parts* out); // answers where it ended
+
+bool q_calendar_ts_compose_checked(int64_t days, int64_t ns, int64_t* out);
+int64_t q_calendar_ts_compose(int64_t days, int64_t ns); // saturates at the infinities
+int64_t q_calendar_week_start(int64_t day, int64_t offset); // the last day up to `day` that is `offset` modulo 7
