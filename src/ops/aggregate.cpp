@@ -13,6 +13,7 @@
 #include "ops/code_table.h"
 #include "ops/folds.h"
 #include "ops/key_codes.h"
+#include "ops/radix.h"
 #include "ops/sort.h"
 #include "runtime/pool.h"
 
@@ -157,22 +158,12 @@ private:
         return ran ? outcome::ok : outcome::cancel;
     }
 
-    // Looks at some rows: whether a worker's own table would stay small.
+    // Whether a worker's own table would stay small.
     bool has_few_codes() const {
-        int64_t n = rows.extent();
-        constexpr int64_t looks = 32;
-        if (n < looks * block_rows) return true;
+        if (rows.extent() < 32 * block_rows) return true;
         code_table table;
-        int64_t seen = 0, step = n / looks / 64 * 64;
-        for (int64_t k = 0; k < looks; ++k) {
-            int64_t scratch[block_rows];
-            uint64_t code[block_rows];
-            uint32_t number[block_rows];
-            row_block b = rows.block(k * step, k * step + block_rows / 2, scratch);
-            keys.codes(b, code);
-            if (!table.numbers(code, b.n, number)) return true;
-            seen += b.n;
-        }
+        uint32_t number[block_rows];
+        int64_t seen = each_sample(32, [&](const uint64_t* code, int64_t n) { table.numbers(code, n, number); });
         return table.count() <= seen / 2;
     }
 
@@ -228,7 +219,7 @@ private:
     // All rows, dealt out to parts: part p lies in start[p] ... start[p + 1] - 1 of every array.
     template <class Code>
     struct dealt {
-        int64_t parts;
+        int64_t parts = 0;
         buffer<int64_t> start;
         buffer<Code> code;
         buffer<char> items[aggregate_limit];
@@ -239,25 +230,16 @@ private:
         }
     };
 
+    // Leaves `parts` at 0 when one of them would have more than `most` rows.
     template <class Code, class Part>
-    outcome deal(dealt<Code>* out, int64_t parts, Part&& part_of) {
+    outcome deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most = INT64_MAX) {
         int64_t extent = rows.extent(), n = rows.count();
         // Each task counts its rows by part, and then knows where to put them.
         int64_t chunk = std::max<int64_t>(extent / (8 * tal_pool_threads()) / tal_task_items * tal_task_items, 8 * tal_task_items);
         int64_t chunks = (extent + chunk - 1) / chunk;
         buffer<int64_t> place = buffer<int64_t>::zeroed(chunks * parts);
-        out->parts = parts;
         out->start = buffer<int64_t>(parts + 1);
-        out->code = buffer<Code>(n);
-        if (!place || !out->start || !out->code) return outcome::oom;
-        for (int k = 0; k < plan.input_count; ++k) {
-            out->items[k] = buffer<char>(n * tal_width(plan.inputs[k]));
-            if (!out->items[k]) return outcome::oom;
-        }
-        if (plan.row_numbers) {
-            out->row_numbers = buffer<int64_t>(n);
-            if (!out->row_numbers) return outcome::oom;
-        }
+        if (!place || !out->start) return outcome::oom;
         std::atomic<outcome> result = outcome::ok;
         bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
             int64_t scratch[block_rows], *count = &place[c * parts];
@@ -274,8 +256,20 @@ private:
         for (int64_t p = 0; p < parts; ++p) {
             out->start[p] = sum;
             for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * parts + p], sum);
+            if (sum - out->start[p] > most) return outcome::ok;
         }
         out->start[parts] = sum;
+        out->parts = parts;
+        out->code = buffer<Code>(n);
+        if (!out->code) return outcome::oom;
+        for (int k = 0; k < plan.input_count; ++k) {
+            out->items[k] = buffer<char>(n * tal_width(plan.inputs[k]));
+            if (!out->items[k]) return outcome::oom;
+        }
+        if (plan.row_numbers) {
+            out->row_numbers = buffer<int64_t>(n);
+            if (!out->row_numbers) return outcome::oom;
+        }
         ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
             int64_t* next = &place[c * parts];
             input_block b;
@@ -331,16 +325,60 @@ private:
         return o == outcome::ok ? occupied(out, int64_t(range)) : o;
     }
 
+    // Deals codes out by their size, so that the parts come out in order. The borders are taken from a look
+    // at some rows; where one part becomes far larger than the others, their hashes deal them better.
+    struct by_size {
+        int shift;
+        buffer<uint16_t> part; // by the code's highest bits
+        uint32_t operator()(uint64_t code) const { return part[int64_t(code >> shift)]; }
+    };
+    static constexpr int border_bits = 14;
+
+    bool choose_borders(by_size* out, int64_t parts) const {
+        out->shift = std::max(0, int(std::bit_width(keys.range() - 1)) - border_bits);
+        int64_t steps = int64_t((keys.range() - 1) >> out->shift) + 1;
+        out->part = buffer<uint16_t>(steps);
+        auto seen = buffer<uint32_t>::zeroed(steps);
+        if (!out->part || !seen) return false;
+        int64_t sum = 0, sampled = each_sample(64, [&](const uint64_t* code, int64_t n) {
+            for (int64_t i = 0; i < n; ++i) ++seen[int64_t(code[i] >> out->shift)];
+        });
+        for (int64_t k = 0; k < steps; sum += seen[k++]) out->part[k] = uint16_t(std::min(parts - 1, sum * parts / std::max<int64_t>(sampled, 1)));
+        return true;
+    }
+
+    // Calls f(codes, n) for blocks from all over the rows; answers how many rows that were.
+    template <class F>
+    int64_t each_sample(int64_t looks, F&& f) const {
+        int64_t n = rows.extent(), sum = 0;
+        for (int64_t k = 0; k < looks; ++k) {
+            int64_t scratch[block_rows], at = n / looks * k / 64 * 64;
+            uint64_t code[block_rows];
+            row_block b = rows.block(at, std::min(n, at + block_rows / 2), scratch);
+            if (keys.codes(b, code)) f(code, b.n), sum += b.n;
+        }
+        return sum;
+    }
+
     outcome by_table_in_parts(found_groups* out) {
         int64_t n = rows.count();
-        int bits = std::clamp(int(std::bit_width(uint64_t(n >> 18))), 4, 10);
+        int bits = std::clamp(int(std::bit_width(uint64_t(n >> 15))), 4, 11);
         int64_t parts = int64_t{1} << bits;
         dealt<uint64_t> rows_by_part;
-        outcome o = deal(&rows_by_part, parts, [shift = 64 - bits](uint64_t code) { return code_hash(code) >> shift; });
+        outcome o = outcome::ok;
+        if (keys.ordered()) {
+            by_size size;
+            if (!choose_borders(&size, parts)) return outcome::oom;
+            o = deal(&rows_by_part, parts, size, 8 * (n / parts) + tal_task_items);
+        }
+        if (o == outcome::ok && !rows_by_part.parts) {
+            o = deal(&rows_by_part, parts, [shift = 64 - bits](uint64_t code) { return code_hash(code) >> shift; });
+        }
         if (o != outcome::ok) return o;
         // A part has at most as many groups as rows: their states begin where the rows do.
         buffer<int64_t> place(parts + 1);
-        if (!place || !out->states.open(plan, n)) return outcome::oom;
+        buffer<uint32_t> order(n);
+        if (!place || !order || !out->states.open(plan, n)) return outcome::oom;
         o = each_part(parts, [&](int64_t p) {
             code_table table;
             int64_t start = rows_by_part.start[p];
@@ -355,8 +393,7 @@ private:
                 out->states.update(group, items, rows_by_part.row_numbers.get() + at, m);
             }
             place[p] = table.count();
-            if (table.count()) memcpy(&rows_by_part.code[start], table.codes(), table.count() * sizeof(uint64_t));
-            return true;
+            return sort_part(table, &rows_by_part.code[start], &order[start], uint32_t(start));
         });
         if (o != outcome::ok) return o;
         for (int64_t p = 0; p < parts; ++p) out->count += std::exchange(place[p], out->count);
@@ -365,13 +402,35 @@ private:
         out->code = buffer<uint64_t>(out->count);
         if (!out->state || !out->code) return outcome::oom;
         return each_part(parts, [&](int64_t p) {
-            int64_t start = rows_by_part.start[p];
-            for (int64_t k = place[p]; k < place[p + 1]; ++k) {
-                out->state[k] = uint32_t(start + k - place[p]);
-                out->code[k] = rows_by_part.code[start + k - place[p]];
-            }
+            int64_t start = rows_by_part.start[p], k = place[p], count = place[p + 1] - k;
+            memcpy(&out->state[k], &order[start], count * sizeof(uint32_t));
+            memcpy(&out->code[k], &rows_by_part.code[start], count * sizeof(uint64_t));
             return true;
         });
+    }
+
+    // The codes of a table in ascending order, and the states that belong to them.
+    static bool sort_part(const code_table& table, uint64_t* code, uint32_t* state, uint32_t first_state) {
+        int64_t n = table.count();
+        if (!n) return true;
+        // The groups' numbers stand in for the lowest bits where a word has no room for both.
+        auto [low, high] = std::minmax_element(table.codes(), table.codes() + n);
+        uint64_t base = *low;
+        int number_bits = std::bit_width(uint64_t(n - 1)), code_bits = std::bit_width(*high - base);
+        int dropped = std::max(0, number_bits + code_bits - 64);
+        buffer<uint64_t> word(n), other(n);
+        if (!word || !other) return false;
+        for (int64_t k = 0; k < n; ++k) word[k] = (table.codes()[k] - base) >> dropped << number_bits | uint64_t(k);
+        radix_sort_here(word.get(), other.get(), n, number_bits, number_bits + code_bits - dropped);
+        for (int64_t k = 0; k < n; ++k) {
+            uint32_t number = uint32_t(word[k] & ((uint64_t{1} << number_bits) - 1));
+            uint64_t mine = table.codes()[number];
+            int64_t at = k;
+            for (; dropped && at > 0 && code[at - 1] > mine; --at) code[at] = code[at - 1], state[at] = state[at - 1];
+            code[at] = mine;
+            state[at] = first_state + number;
+        }
+        return true;
     }
 
     const key_codes& keys;
@@ -471,7 +530,7 @@ private:
             });
         };
         if (real >= 0) return mean(s.of<real_total>(real), [](const real_total& v) { return v.value(); });
-        if (wide >= 0) return mean(s.of<wide_total>(wide), [](wide_total v) { return double(v); });
+        if (wide >= 0) return mean(s.of<wide_total>(wide), [](wide_total v) { return v == int64_t(v) ? double(int64_t(v)) : double(v); });
         return mean(s.of<int64_t>(whole), [](int64_t v) { return double(v); });
     }
 
