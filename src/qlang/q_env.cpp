@@ -360,8 +360,10 @@ tal_t* q_env_peek(int64_t name) {
     if (!env || name < 0) return nullptr;
     ref value = lookup(name, false);
     if (value.failed()) return nullptr;
-    env->boxed = std::move(value);
-    return env->boxed;
+    tal_t* borrowed = value;
+    // Made for this call, it would die here; otherwise holding on to it would make it look shared.
+    if (value && !tal_is_shared(value)) env->boxed = std::move(value);
+    return borrowed;
 }
 
 tal_t* q_env_get(int64_t name) {
@@ -421,7 +423,6 @@ bool q_env_take(int64_t name, const tal_t* value) {
     tal_t** slot = global_slot(path, false);
     for (size_t i = 1; slot && i < path.segments.size(); ++i) slot = slot_in(*slot, path.segments[i]);
     if (!slot || *slot != value) return false;
-    env->boxed = ref();
     moved(value);
     tal_release(std::exchange(*slot, &__tal_null));
     return true;

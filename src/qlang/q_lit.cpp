@@ -170,9 +170,8 @@ int unsigned_element(std::string_view s, size_t start, size_t* pos, q_tok_num* o
 // ---- the whole literal -------------------------------------------------------------------------
 
 bool accepts(int8_t target, const q_tok_num& e, bool strict) {
-    if (e.is_float && e.form != target && e.form != Q_NUM_NULL) {
-        return target == TAL_DATETIME && (e.form == Q_NUM_INFINITY || e.form == Q_NUM_NEG_INFINITY);
-    }
+    const bool infinite = e.form == Q_NUM_INFINITY || e.form == Q_NUM_NEG_INFINITY;
+    if (e.is_float && e.form != target && e.form != Q_NUM_NULL) return infinite && target == TAL_DATETIME;
     if (!is_temporal_form(e.form) || e.form == target) return true;
     if (!strict) return e.form == TAL_DATE && target == TAL_TIMESTAMP;
     if (e.form == TAL_DATETIME || e.form == TAL_MONTH || target == TAL_MONTH) return false;
@@ -323,7 +322,7 @@ bool q_tok_type_letter(std::string_view s, size_t* pos, char* letter, const q_to
     case 'c': case 'g': takes = e.form == Q_NUM_NULL; break;
     case 'p': case 't': case 'u': case 'v': case 'm': case 'd': case 'z': case 'n':
         if (e.form == Q_NUM_INTEGER) takes = c == 'p' || c == 't' || c == 'u' || c == 'v';
-        else takes = e.form == Q_NUM_NULL || (is_temporal_form(e.form) && accepts(q_type_of_char(c), e, true));
+        else takes = e.form != Q_NUM_FLOAT && accepts(q_type_of_char(c), e, true);
         break;
     }
     if (!takes) return false;

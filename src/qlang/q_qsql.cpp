@@ -300,7 +300,7 @@ q_expr q_parser::query() {
 
 namespace {
 
-bool is_word(char c) { return (c | 32) >= 'a' ? (c | 32) <= 'z' : (c >= '0' && c <= '9') || c == '_'; }
+bool is_word(char c) { return ((c | 32) >= 'a' && (c | 32) <= 'z') || (c >= '0' && c <= '9') || c == '_'; }
 
 // Names behind a `$`, as written, each once; not those in strings, quoted names and comments.
 std::vector<std::string_view> sql_parameters(std::string_view sql) {

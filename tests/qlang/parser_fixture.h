@@ -2,7 +2,7 @@
 // are written in a short form that shows what the evaluator would see.
 //
 //   x  (x 1 2)        a name, an application         `a  `a`b   quoted symbols
-//   + + count         functions, by their word       .a         a column of a query
+//   + +: count        functions, by their word       .a         a column of a query
 //   [ 1 2 ]           a list to build                ::  _      nothing, an argument left out
 #pragma once
 
@@ -28,7 +28,7 @@ inline std::string atom_text(const tal_t* x) {
     case TAL_I64: return std::to_string(x->i64);
     case TAL_F32: case TAL_F64: case TAL_DATETIME: {
         char text[40];
-        snprintf(text, sizeof text, "%g%s", x->f64, letter.c_str());
+        snprintf(text, sizeof text, "%g%s", x->f64 != x->f64 ? NAN : x->f64, letter.c_str());
         return text;
     }
     default: return std::to_string(q_type_as_i64(x)) + letter;
@@ -64,7 +64,10 @@ inline std::string tree_text(const tal_t* x) {
         return "{[" + tree_text(q_slot(x, Q_LAM_PARAMS)) + "]" + items_text(q_slot(x, Q_LAM_BODY), 0) + "}";
     }
     if (q_carrier(x) == Q_ITERATOR) return std::string("iter") + std::to_string(q_fn_iter(x));
-    if (const q_op_row* row = q_registry_operand_row(x)) return row->name;
+    // A glyph's form for one argument carries a colon.
+    if (const q_op_row* row = q_registry_operand_row(x)) {
+        return std::string(row->name) + (row->cls == Q_OP_GLYPH && x->type == TAL_UNARY ? ":" : "");
+    }
     return "fn";
 }
 
