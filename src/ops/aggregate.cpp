@@ -5,6 +5,7 @@
 //   many groups   rows are dealt out by their codes first, so that the states of one part fit into the cache
 #include "ops/aggregate.h"
 
+#include <cstring>
 #include <atomic>
 #include <bit>
 #include <sys/random.h>

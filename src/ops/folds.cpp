@@ -1,5 +1,7 @@
 #include "ops/folds.h"
 
+#include <cstring>
+
 namespace {
 
 // A fold is a state, what it is for no row, how an item enters it, and how two meet.

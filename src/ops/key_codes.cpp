@@ -1,5 +1,6 @@
 #include "ops/key_codes.h"
 
+#include <cstring>
 #include <atomic>
 #include <bit>
 

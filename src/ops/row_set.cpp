@@ -1,5 +1,6 @@
 #include "ops/row_set.h"
 
+#include <cstring>
 #include <bit>
 #include <numeric>
 
