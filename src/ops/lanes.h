@@ -44,6 +44,9 @@ auto with_lane(int8_t lane, F&& f) {
     }
 }
 
+// Both sides are computed: a loop with a jump in it is not vectorised.
+constexpr bool either(bool a, bool b) { return int(a) | int(b); }
+
 // An integer as wide as an item, to gather "was there a null" without leaving the item's width.
 template <class T>
 using lane_mask = std::conditional_t<

@@ -26,7 +26,6 @@ struct whole_sum {
 
 template <class T, bool Nulls>
 whole_sum sum_whole(const typename T::item* x, int64_t n) {
-    whole_sum sum;
     // Items of one or two bytes cannot fill an int within a block.
     using word = std::conditional_t<sizeof(typename T::item) <= 2, int32_t, int64_t>;
     word high = 0, low = 0, nulls = 0;
@@ -346,14 +345,13 @@ template <bool Least>
 ref list_extreme(const tal_t* x) {
     const char* word = Least ? "min" : "max";
     if (x->len == 0) return tal_error("domain", "%s: empty list has no %simum", word, word);
-    bool floats = false, any = false;
+    bool floats = false;
     double real = Least ? INFINITY : -INFINITY;
     int64_t whole = Least ? INT64_MAX : -INT64_MAX;
     ref bad = each_number(word, x, [&](const list_item& v) {
         bool f = v.type == TAL_F32 || v.type == TAL_F64;
         floats |= f;
         if (v.null) return;
-        any = true;
         if (Least ? v.real < real : v.real > real) real = v.real;
         if (!f && (Least ? v.whole < whole : v.whole > whole)) whole = v.whole;
     });
