@@ -9,6 +9,7 @@
 #include "qlang/q_code.h"
 #include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
+#include "runtime/os.h"
 #include "vec/sym.h"
 
 constinit thread_local q_stack q_values;
@@ -33,7 +34,7 @@ void find_stack_end() {
 struct owned_stack {
     tal_t** base = nullptr;
     ~owned_stack() {
-        if (base) tal_free_raw(base);
+        if (base) tal_vm_free(base, value_stack_slots * sizeof(tal_t*));
         q_values = {};
     }
 };
@@ -201,7 +202,7 @@ bool q_stack_grow(int64_t slots) {
     if (stack.base) return false;
     if (slots > value_stack_slots) return false;
     find_stack_end();
-    stack.base = static_cast<tal_t**>(tal_alloc_raw(value_stack_slots * sizeof(tal_t*)));
+    stack.base = static_cast<tal_t**>(tal_vm_alloc(value_stack_slots * sizeof(tal_t*)));
     if (!stack.base) return false;
     q_values = {stack.base, stack.base + value_stack_slots};
     return true;

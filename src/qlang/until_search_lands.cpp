@@ -10,7 +10,7 @@ W ref q_enlist_wrap(tal_t** args, int64_t n) { return q_collect(args, n); }
 W ref q_til_wrap(tal_t* x) { int64_t n = q_type_as_i64(x); ref v = tal_vec_of_len(TAL_I64, n); for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(v)[i] = i; return v; }
 W ref q_search_find(tal_t* x, tal_t* y) {
     if (y->type < 0) { int64_t i = 0; for (; i < q_count(x); ++i) { ref e = q_item(x, i); if (tal_equal(e, y)) break; } return tal_i64(i); }
-    q_results r(q_count(y)); for (int64_t k = 0; k < q_count(y); ++k) { ref e = q_item(y, k); r.add(q_search_find(x, e)); } return q_typed_empty_like(r.done(), q_type_empty(7).detach());
+    q_results r(q_count(y)); for (int64_t k = 0; k < q_count(y); ++k) { ref e = q_item(y, k); r.add(q_search_find(x, e)); } ref e = q_type_empty(7); return q_typed_empty_like(r.done(), e);
 }
 W bool q_match_rec(tal_t* x, tal_t* y) { return tal_equal(x, y); }
 W ref q_dollar_cast(int8_t, tal_t* y) { return share(y); }
