@@ -156,7 +156,7 @@ ref search_any(tal_t* x, tal_t* y, side which) {
         ref probe = q_item(y, i);
         if (!answer.add(probe.failed() ? std::move(probe) : one(probe))) break;
     }
-    return q_typed_empty_like(answer.done(), q_type_empty(TAL_I64));
+    return y->len ? answer.done() : tal_vec_new(TAL_I64, 0);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "qlang/ops/q_cast.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "ops/cast.h"
 #include "ops/fill.h"

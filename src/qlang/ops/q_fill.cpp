@@ -3,6 +3,7 @@
 #include <atomic>
 #include <vector>
 
+#include "ops/buffer.h"
 #include "ops/fill.h"
 #include "ops/gather.h"
 #include "qlang/ops/q_cast.h"

@@ -144,8 +144,8 @@ ref q_in_wrap(tal_t* x, tal_t* y) {
     if (is_number(x) && is_number(y) && is_real(x) != is_real(y)) {
         // Whole numbers and floats meet only where one number is asked for, and a null is none.
         if (q_count(y) != 1) return q_err(Q_ERR_TYPE);
-        ref number = q_item(y, 0);
-        if (tal_atom_is_null(number)) return tal_in_fn(x, empty_list);
+        ref number = q_item(y, 0), nothing = tal_vec_new(TAL_I64, 0);
+        if (tal_atom_is_null(number)) return tal_in_fn(x, nothing);
     } else if (tal_is_vector(y) && y->len != 1 && !q_search_admits(y, x)) {
         return q_err(Q_ERR_TYPE);
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ops/compare.h"
+#include "ops/equal.h"
 #include "ops/depth.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/verbs.h"

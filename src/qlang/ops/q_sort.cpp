@@ -1,6 +1,7 @@
 #include "qlang/ops/q_sort.h"
 
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 #include "ops/depth.h"
@@ -20,7 +21,7 @@ int sign(std::string_view a, std::string_view b) { return sign(a.compare(b), 0);
 int class_of(const tal_t* x) {
     if (tal_is_null(x)) return 2 * TAL_UNARY;
     int t = x->type;
-    if (t == TAL_QFN) return 2 * (TAL_VARY + q_carrier(x));
+    if (t == TAL_QFN) return 2 * (TAL_VARY + int(q_carrier(x)));
     return t == 0 ? 1 : t < 0 ? -2 * t : t < TAL_LAMBDA ? 2 * t + 1 : 2 * t;
 }
 
