@@ -7,9 +7,16 @@
 
 // The loops may read and write the same items, but never another position's.
 #ifdef __clang__
-#define INDEPENDENT_ITEMS _Pragma("clang loop vectorize(assume_safety)")
+#define INDEPENDENT_ITEMS // it would complain of every loop that gains nothing
 #else
 #define INDEPENDENT_ITEMS _Pragma("GCC ivdep")
+#endif
+
+// Compiled for three generations of processors; the program takes the fitting one when it starts.
+#if defined(__x86_64__) && !defined(__clang__)
+#define FOR_EACH_PROCESSOR __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")))
+#else
+#define FOR_EACH_PROCESSOR
 #endif
 
 constexpr int8_t lane_of(int8_t code) {
@@ -92,7 +99,7 @@ using span_fn = bool (*)(void* out, const void* a, const void* b, int64_t n);
 // The one loop over two operands. Op::apply<T, Nulls>(x, y) answers an item of T, or a byte where
 // Op::compares. An Op that gains from knowing its right side once offers Op::with_right<T>(y).
 template <class Op, class T, sides Sides, bool Nulls>
-bool span_loop(void* out, const void* a, const void* b, int64_t n) {
+FOR_EACH_PROCESSOR bool span_loop(void* out, const void* a, const void* b, int64_t n) {
     using item = typename T::item;
     using result = std::conditional_t<Op::compares, uint8_t, item>;
     auto* r = static_cast<result*>(out);
