@@ -1,10 +1,203 @@
-// The program's entry: a prompt that reads lines from standard input until it ends.
-#include <cstdio>
-#include <iostream>
-#include <string>
+// The program's entry: reads the command line, starts the system, runs what was asked for, and
+// leaves the rest to the prompt. Exit status 2 says that the command line was wrong.
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <sys/resource.h>
+#include <unistd.h>
 
-int main() {
-    std::string line;
-    while (std::cout << "q)" << std::flush, std::getline(std::cin, line)) std::cout << line << '\n';
-    std::cout << '\n';
+#include "lang/function.h"
+#include "qlang/q_console.h"
+#include "qlang/q_ctx.h"
+#include "qlang/q_dotz.h"
+#include "qlang/q_load.h"
+#include "qlang/q_runtime.h"
+#include "qlang/q_sys.h"
+#include "qlang/repl/q_repl.h"
+#include "runtime/loop.h"
+
+namespace {
+
+constexpr const char* web_address = "https://vorlen.org";
+
+int complain(const std::string& text) {
+    q_console_write_err("q: " + text, true);
+    return 2;
+}
+
+// Deep recursion in q is recursion of ours. The kernel leaves this much room below the main thread's
+// stack whatever the limit was at the start.
+void make_room_for_recursion() {
+    constexpr rlim_t wanted = 120 << 20;
+    rlimit stack;
+    if (getrlimit(RLIMIT_STACK, &stack) != 0 || stack.rlim_cur == RLIM_INFINITY || stack.rlim_cur >= wanted) return;
+    stack.rlim_cur = std::min(wanted, stack.rlim_max);
+    setrlimit(RLIMIT_STACK, &stack);
+}
+
+void handle_signals(bool terminal) {
+    struct sigaction action {};
+    // A handler and not SIG_IGN, which our child processes would inherit.
+    action.sa_handler = [](int) {};
+    sigaction(SIGPIPE, &action, nullptr);
+    // At a terminal Ctrl-C ends what runs; elsewhere it ends the process, as it does with any other.
+    if (!terminal) return;
+    action.sa_handler = [](int) { tal_interrupt(); };
+    sigaction(SIGINT, &action, nullptr);
+}
+
+struct arguments {
+    const char* script = nullptr;
+    const char* listen = nullptr;
+    bool classic = false, restricted = false, help = false;
+    std::vector<std::string> before, after;
+    std::vector<std::pair<const char*, std::string>> replay; // an option, and its value as a command
+};
+
+// 0, or the exit status of a command line that is wrong.
+int read_arguments(int argc, char** argv, arguments* out) {
+    out->script = q_dotz_file_arg(argc, argv);
+    for (int i = out->script ? 2 : 1; i < argc; ++i) {
+        const std::string_view name = argv[i];
+        const q_option* option = q_dotz_opt(name);
+        if (!option) {
+            out->help |= name == "-h" || name == "--help";
+            continue;
+        }
+        const int n = option->parameters;
+        if (i + n >= argc) return complain(argv[i] + (" needs " + std::to_string(n)) + " parameter" + (n == 1 ? "" : "s"));
+        char** value = argv + i + 1;
+        if (option->allowed && (strlen(*value) != 1 || !strchr(option->allowed, **value))) {
+            std::string expected;
+            for (const char* c = option->allowed; *c; ++c) expected += (expected.empty() ? "" : "|") + std::string(1, *c);
+            return complain("invalid " + std::string(name) + " value '" + *value + "' (expected " + expected + ")");
+        }
+        if (name == "-p" || name == "--port") out->listen = *value;
+        else if (name == "-classic") out->classic = true;
+        else if (name == "-u") out->restricted = true;
+        else if (name == "-eval") out->after.push_back(*value);
+        else if (name == "-eval-before") out->before.push_back(*value);
+        if (option->replay) {
+            std::string command = {'\\', option->replay};
+            for (int k = 0; k < n; ++k) command += " " + std::string(value[k]);
+            out->replay.emplace_back(argv[i], std::move(command));
+        }
+        i += n;
+    }
+    return 0;
+}
+
+bool environment_number(const char* name, int64_t* out) {
+    const char* text = getenv(name);
+    if (!text || !*text) return false;
+    char* end;
+    errno = 0;
+    *out = strtoll(text, &end, 10);
+    return !*end && !errno;
+}
+
+void set_up_console(bool classic) {
+    constexpr int64_t follow_window = INT64_MIN;
+    int64_t lines, columns;
+    if (!classic) {
+        q_console_pipe_enable();
+        q_console_clip_set(25, follow_window);
+    }
+    if (environment_number("LINES", &lines) && environment_number("COLUMNS", &columns)) q_console_clip_set(lines, columns);
+}
+
+int replay_options(const arguments& given) {
+    q_sys_launching(true);
+    for (const auto& [option, command] : given.replay) {
+        const ref answer = q_sys_run(command);
+        if (answer.failed()) return complain("invalid " + std::string(option) + " value '" + command.substr(3) + "'");
+    }
+    q_sys_launching(false);
+    return 0;
+}
+
+int start_listening(const char* where) {
+    q_listen_spec spec;
+    q_err_kind error;
+    if (!q_sys_listen_spec_parse(where, &spec, &error) || (spec.lowest == 0 && !spec.any_port))
+        return complain("invalid port '" + std::string(where) +
+                        "' (expected [rp,][host:](port|0W|lo/hi|servicename), port 1..65535)");
+    const char* reason = q_sys_can_listen() ? nullptr : "not in this version";
+    if (!reason && q_sys_listen(spec)) return 0;
+    return complain("failed to listen on '" + std::string(where) + "': " + (reason ? reason : strerror(errno)));
+}
+
+void show_banner(bool classic) {
+    std::string text = "vorlen 0.89 2026-10-26 " + std::string(web_address) + "\n";
+    if (!classic) {
+        const bool color = q_console_color(isatty(STDOUT_FILENO));
+        const std::string grey = color ? "\033[90m" : "", orange = color ? "\033[38;5;215m" : "", plain = color ? "\033[0m" : "";
+        text += grey + "type " + plain + orange + "\\?" + plain + grey + " for help, " + plain + orange + "\\l vl" + plain + grey +
+                " loads the standard library" + plain + "\n";
+    }
+    q_console_write(text, false);
+}
+
+// Everything that runs before the prompt when nobody sits at a terminal. The first failure ends it.
+int run_scripts(const arguments& given, const char* init) {
+    int status = 0;
+    if (init) status = q_ctx_run_file(init);
+    for (const std::string& text : given.before)
+        if (!status) status = q_ctx_run_src(text);
+    if (!status && given.script) status = q_ctx_run_load(given.script);
+    for (const std::string& text : given.after)
+        if (!status) status = q_ctx_run_src(text);
+    return status;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    make_room_for_recursion();
+    arguments given;
+    if (const int status = read_arguments(argc, argv, &given)) return status;
+    if (q_dotz_has_flag(argc, argv, "-conn")) return complain("-conn is not in this version");
+
+    const bool terminal = isatty(STDIN_FILENO);
+    handle_signals(terminal);
+    if (!q_runtime_create(argc, argv)) {
+        q_console_write_err("runtime init failed", true);
+        return 1;
+    }
+    q_sys_own_process(true);
+    tal_runtime_set_poll(tal_poll_t::create());
+    if (tal_poll_t* loop = tal_runtime_get_poll()) loop->restricted = given.restricted;
+
+    set_up_console(given.classic);
+    int status = replay_options(given);
+    if (!status && given.listen) status = start_listening(given.listen);
+    if (status) {
+        tal_runtime_set_poll(nullptr);
+        q_runtime_destroy();
+        return status;
+    }
+    if (given.help && !given.script) {
+        q_console_clip_set(2000, 2000);
+        q_sys_exit(q_ctx_run_src(".help.usage[]"), true);
+    }
+    if (terminal && !q_dotz_quiet()) show_banner(given.classic);
+
+    const char* init = getenv("QINIT");
+    if (init && !*init) init = nullptr;
+    std::vector<std::string> first_lines;
+    if (terminal) {
+        for (const std::string& text : given.before)
+            if (!status) status = q_ctx_run_src(text);
+        if (init) first_lines.push_back("\\l " + q_load_absolute(init));
+        if (given.script) first_lines.push_back("\\l " + std::string(given.script));
+        first_lines.insert(first_lines.end(), given.after.begin(), given.after.end());
+    } else {
+        status = run_scripts(given, init);
+    }
+    if (!status && !q_repl_run(terminal, std::move(first_lines))) {
+        q_console_write_err("no terminal - running in server-only mode", true);
+        if (q_sys_listen_port()) tal_runtime_get_poll()->run();
+    }
+    q_sys_exit(status, true);
 }

@@ -21,7 +21,7 @@ ref make(int8_t type, const char* name, uint8_t flags, Fn fn) {
     return ref(v);
 }
 
-}
+} // namespace
 
 ref tal_fn_unary(const char* name, uint8_t flags, tal_unary_fn fn) { return make(TAL_UNARY, name, flags, fn); }
 ref tal_fn_binary(const char* name, uint8_t flags, tal_binary_fn fn) { return make(TAL_BINARY, name, flags, fn); }

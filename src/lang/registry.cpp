@@ -22,6 +22,7 @@ enum : uint8_t {
 }
 
 //       arguments, name, kind, operation of the plans (0: none), function
+// clang-format off
 #define TAL_BUILTINS(row)                                               \
     row(binary, "+", atomic, 20, tal_add_fn)                            \
     row(binary, "-", atomic, 21, tal_sub_fn)                            \

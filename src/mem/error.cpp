@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr const char* codes[] = {"ok",    "oom",    "type",    "range",  "length", "rank", "domain", "nyi",     "io",
+constexpr const char* codes[] = {"ok",     "oom",     "type",   "range", "length", "rank",  "domain",  "nyi",    "io",
                                  "schema", "corrupt", "cancel", "parse", "name",   "limit", "reserve", "version"};
 constexpr int code_max = 7;
 
@@ -25,7 +25,7 @@ ref text_of(const char* fmt, va_list args) {
     return text;
 }
 
-}
+} // namespace
 
 ref tal_verror(const char* code, const char* fmt, va_list args) {
     ref text;
@@ -53,9 +53,7 @@ ref tal_error(const char* code, const char* fmt, ...) {
 
 ref tal_oom() { return ref(&__tal_oom); }
 
-const char* tal_err_code_str(tal_err_t status) {
-    return uint32_t(status) < std::size(codes) ? codes[status] : "error";
-}
+const char* tal_err_code_str(tal_err_t status) { return uint32_t(status) < std::size(codes) ? codes[status] : "error"; }
 
 tal_err_t tal_err_from_obj(const tal_t* error) {
     if (tal_is_error(error)) {

@@ -3,7 +3,8 @@
 
 #include "vec/vec.h"
 
-tal_t __tal_null = {.word = {0, 0}, .order = 0, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .spare = 0, .rc = 0, .len = 0};
+tal_t __tal_null = {
+    .word = {0, 0}, .order = 0, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .spare = 0, .rc = 0, .len = 0};
 tal_t __tal_oom = {
     .word = {0, 0}, .order = 0, .attrs = TAL_ATTR_NOREF, .type = TAL_ERROR, .spare = 0, .rc = 0, .code = "\3oom"};
 

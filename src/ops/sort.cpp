@@ -26,7 +26,7 @@ struct place { // in the sequence of words that all keys together have
 
 class row_sorter {
 public:
-    row_sorter(const sort_key* all, int n, int64_t rows) : keys(all), count(n), words(rows), packed(rows), other(rows) {}
+    row_sorter(const sort_key* all, int n, int64_t rows) : keys(all), count(n), total(rows), words(rows), packed(rows), other(rows) {}
     explicit operator bool() const { return words && packed && other; }
 
     // Sorts rows[start ... start + n - 1], which ascend and agree on everything before `from`.
@@ -47,6 +47,7 @@ private:
 
     const sort_key* keys;
     int count;
+    int64_t total;
     buffer<uint64_t> words, packed, other; // a run uses the part that its rows have
 };
 
@@ -148,11 +149,16 @@ bool row_sorter::sort(int64_t* all, int64_t start, int64_t n, place from, bool e
         if (!everyone) radix_sort_here(pack, spare, n, 64 - used, 64);
         else if (!radix_sort(pack, spare, n, 64 - used, 64)) return false;
         uint64_t row_mask = (uint64_t{1} << row_bits) - 1;
+        bool whole = n == total; // the first call: row i was i
         bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
-            for (int64_t i = a; i < b; ++i) spare[i] = uint64_t(rows[pack[i] & row_mask]);
+            if (whole) {
+                for (int64_t i = a; i < b; ++i) rows[i] = int64_t(pack[i] & row_mask);
+            } else {
+                for (int64_t i = a; i < b; ++i) spare[i] = uint64_t(rows[pack[i] & row_mask]);
+            }
         });
         if (!done) return false;
-        spread(everyone, n, [&](int64_t a, int64_t b) { memcpy(rows + a, spare + a, (b - a) * sizeof *rows); });
+        if (!whole) spread(everyone, n, [&](int64_t a, int64_t b) { memcpy(rows + a, spare + a, (b - a) * sizeof *rows); });
         if (from.key >= count) return true;
     }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "ops/fill.h"
 #include "qlang/q_err.h"
 #include "vec/atom.h"
 #include "vec/sym.h"
@@ -91,13 +92,12 @@ bool ipv6(std::string_view s, uint8_t out[16]) {
     return true;
 }
 
-ref guid_of(std::string_view s) {
-    uint8_t bytes[16] = {};
-    if (!q_tok_uuid(s, bytes)) {
-        if (ipv4(s, bytes + 12)) bytes[10] = bytes[11] = 0xff;
-        else if (!ipv6(s, bytes)) std::fill_n(bytes, 16, uint8_t(0));
-    }
-    return tal_guid(bytes);
+void guid_of(std::string_view s, uint8_t bytes[16]) {
+    std::fill_n(bytes, 16, uint8_t(0));
+    if (q_tok_uuid(s, bytes)) return;
+    std::fill_n(bytes, 16, uint8_t(0));
+    if (ipv4(s, bytes + 12)) bytes[10] = bytes[11] = 0xff;
+    else if (!ipv6(s, bytes)) std::fill_n(bytes, 16, uint8_t(0));
 }
 
 uint8_t byte_of(std::string_view s) {
@@ -121,13 +121,20 @@ bool minutes_of(std::string_view s, int64_t* minutes) {
 }
 
 template <class T>
-ref integer_of(std::string_view s) {
-    using item = typename T::item;
-    int64_t x;
+bool integer_of(std::string_view s, int64_t* x) {
     uint32_t address;
-    if (T::code == TAL_I32 && q_tok_ipv4(s, &address)) return tal_i32(int32_t(address));
-    if (!q_tok_i64(s, &x) || x < -T::infinity() || x > T::infinity()) return tal_typed_null(-T::code);
-    return make_atom<T>(item(x));
+    if (T::code == TAL_I32 && q_tok_ipv4(s, &address)) {
+        *x = int32_t(address);
+        return true;
+    }
+    return q_tok_i64(s, x) && *x >= -T::infinity() && *x <= T::infinity();
+}
+
+// A value as an item of its type, the null where the text had none.
+template <int8_t Code>
+void put(void* out, bool there, auto value) {
+    using T = type_row<Code>;
+    *static_cast<typename T::item*>(out) = there ? typename T::item(value) : T::null();
 }
 
 }
@@ -325,33 +332,45 @@ bool q_tok_ipv4(std::string_view s, uint32_t* out) {
 int q_tok_date_order_set(int order) { return date_order = order != 0; }
 int q_tok_date_order() { return date_order; }
 
-ref q_tok(int8_t type, std::string_view s) {
+tal_err_t q_tok_item(int8_t type, std::string_view s, void* out) {
     while (s.starts_with(' ')) s.remove_prefix(1);
     while (s.ends_with(' ')) s.remove_suffix(1);
-    int64_t x, ns;
-    double f;
+    int64_t x = 0, ns = 0;
+    double f = 0;
+    bool there;
     switch (type) {
-    case TAL_B8: return tal_bool(s.size() == 1 && std::string_view("1TtXxYy").find(s[0]) != std::string_view::npos);
-    case TAL_GUID: return guid_of(s);
-    case TAL_U8: return tal_u8(byte_of(s));
-    case TAL_I16: return integer_of<type_row<TAL_I16>>(s);
-    case TAL_I32: return integer_of<type_row<TAL_I32>>(s);
-    case TAL_I64: return integer_of<type_row<TAL_I64>>(s);
-    case TAL_F32: return q_tok_f64(s, &f) ? tal_f32(float(f)) : tal_typed_null(-type);
-    case TAL_F64: return q_tok_f64(s, &f) ? tal_f64(f) : tal_typed_null(-type);
-    case TAL_CHARV: return tal_char(s.empty() ? ' ' : s[0]);
+    case TAL_B8: put<TAL_B8>(out, true, s.size() == 1 && std::string_view("1TtXxYy").find(s[0]) != std::string_view::npos); break;
+    case TAL_GUID: guid_of(s, static_cast<uint8_t*>(out)); break;
+    case TAL_U8: put<TAL_U8>(out, true, byte_of(s)); break;
+    case TAL_I16: there = integer_of<type_row<TAL_I16>>(s, &x), put<TAL_I16>(out, there, x); break;
+    case TAL_I32: there = integer_of<type_row<TAL_I32>>(s, &x), put<TAL_I32>(out, there, x); break;
+    case TAL_I64: there = integer_of<type_row<TAL_I64>>(s, &x), put<TAL_I64>(out, there, x); break;
+    case TAL_F32: there = q_tok_f64(s, &f), put<TAL_F32>(out, there, f); break;
+    case TAL_F64: there = q_tok_f64(s, &f), put<TAL_F64>(out, there, f); break;
+    case TAL_CHARV: put<TAL_CHARV>(out, true, s.empty() ? ' ' : s[0]); break;
     case TAL_SYM:
         x = tal_sym_intern(s);
-        return x < 0 ? tal_oom() : tal_sym(x);
-    case TAL_TIMESTAMP: return tok_ts_bare_d(s, &ns) ? tal_timestamp(ns) : tal_typed_null(-type);
-    case TAL_DATETIME: return tok_ts_bare_d(s, &ns) ? tal_datetime(double(ns) / double(ns_per_day)) : tal_typed_null(-type);
-    case TAL_MONTH: return q_tok_month(s, &x) ? tal_month(x) : tal_typed_null(-type);
-    case TAL_DATE: return q_tok_day(s, &x) ? tal_date(x) : tal_typed_null(-type);
-    case TAL_TIMESPAN: return q_tok_timespan_ns(s, &ns) ? tal_timespan(ns) : tal_typed_null(-type);
-    case TAL_MINUTE: return minutes_of(s, &x) ? tal_minute(x) : tal_typed_null(-type);
-    case TAL_SECOND:
-        return q_tok_clock(s, &x, &ns) && x <= 2'147'483'647 ? tal_second(x) : tal_typed_null(-type);
-    case TAL_TIME: return q_tok_time(s, &x) ? tal_time(x) : tal_typed_null(-type);
+        if (x < 0) return TAL_ERR_OOM;
+        put<TAL_SYM>(out, true, x);
+        break;
+    case TAL_TIMESTAMP: there = tok_ts_bare_d(s, &ns), put<TAL_TIMESTAMP>(out, there, ns); break;
+    case TAL_DATETIME: there = tok_ts_bare_d(s, &ns), put<TAL_DATETIME>(out, there, double(ns) / double(ns_per_day)); break;
+    case TAL_MONTH: there = q_tok_month(s, &x), put<TAL_MONTH>(out, there, x); break;
+    case TAL_DATE: there = q_tok_day(s, &x), put<TAL_DATE>(out, there, x); break;
+    case TAL_TIMESPAN: there = q_tok_timespan_ns(s, &ns), put<TAL_TIMESPAN>(out, there, ns); break;
+    case TAL_MINUTE: there = minutes_of(s, &x), put<TAL_MINUTE>(out, there, x); break;
+    case TAL_SECOND: there = q_tok_clock(s, &x, &ns) && x <= 2'147'483'647, put<TAL_SECOND>(out, there, x); break;
+    case TAL_TIME: there = q_tok_time(s, &x), put<TAL_TIME>(out, there, x); break;
+    default: return TAL_ERR_NYI;
+    }
+    return TAL_OK;
+}
+
+ref q_tok(int8_t type, std::string_view s) {
+    guid_t item;
+    switch (q_tok_item(type, s, &item)) {
+    case TAL_OK: return atom_of_item(type, &item);
+    case TAL_ERR_OOM: return tal_oom();
     default: return q_err(Q_ERR_NYI);
     }
 }

@@ -12,6 +12,8 @@
 
 // An atom of the type: a typed null for text that is not of its form, 'nyi for a type without texts.
 ref q_tok(int8_t type, std::string_view text);
+// The same as an item of a vector, without making a value: TAL_ERR_NYI for a type without texts.
+tal_err_t q_tok_item(int8_t type, std::string_view text, void* item);
 
 bool q_tok_i64(std::string_view text, int64_t* out); // decimal, with an optional sign
 bool q_tok_f64(std::string_view text, double* out);

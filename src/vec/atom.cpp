@@ -32,7 +32,7 @@ ref wide_atom(int8_t type, int64_t x) {
     return atom;
 }
 
-}
+} // namespace
 
 ref tal_month(int64_t x) { return wide_atom(TAL_MONTH, x); }
 ref tal_date(int64_t days) { return wide_atom(TAL_DATE, days); }
@@ -59,7 +59,7 @@ constexpr size_t str_atom_inline_max = 6;
 
 bool is_inline(const tal_t* str) { return str->i64 == 0 || (str->u8 >= 1 && str->u8 <= 7); }
 
-}
+} // namespace
 
 ref tal_str(const char* bytes, size_t n) {
     ref text;
@@ -100,7 +100,8 @@ int tal_str_cmp(const tal_t* a, const tal_t* b) {
 // ---- nulls -------------------------------------------------------------------------------------
 
 ref tal_typed_null(int8_t type) {
-    if (type >= 0) return tal_error("type", "typed_null: expects a negative atom type tag, got %s", tal_type_name(type));
+    if (type >= 0)
+        return tal_error("type", "typed_null: expects a negative atom type tag, got %s", tal_type_name(type));
     if (type == -TAL_STR) return tal_str("", 0);
     if (type == -TAL_ENUM) return wide_atom(TAL_ENUM, type_row<TAL_I64>::null());
     return with_type(type, []<class T>(type_tag<T>) { return make_atom<T>(T::null()); });
@@ -150,9 +151,7 @@ bool store_typed_elem(tal_t* v, int64_t i, const tal_t* atom) {
 
 namespace {
 
-bool is_number(const tal_t* atom) {
-    return atom->type < 0 && atom->type >= -TAL_F64 && atom->type != -TAL_GUID;
-}
+bool is_number(const tal_t* atom) { return atom->type < 0 && atom->type >= -TAL_F64 && atom->type != -TAL_GUID; }
 
 bool same_number(const tal_t* a, const tal_t* b) {
     bool a_float = a->type <= -TAL_F32, b_float = b->type <= -TAL_F32;
@@ -203,7 +202,7 @@ bool same_items(const tal_t* a, const tal_t* b) {
     });
 }
 
-}
+} // namespace
 
 bool tal_equal(const tal_t* a, const tal_t* b) {
     if (a == b) return true;

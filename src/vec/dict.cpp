@@ -89,7 +89,7 @@ ref append_sym(ref&& keys, int64_t sym) {
     return out;
 }
 
-}
+} // namespace
 
 // ---- reading -----------------------------------------------------------------------------------
 
@@ -180,7 +180,8 @@ namespace {
 
 ref empty_keys(const tal_t* key) {
     if (!tal_is_atom(key)) {
-        return tal_error("type", "dict upsert: key must be an atom, got %s", tal_is_null(key) ? "null" : tal_type_name(key->type));
+        return tal_error("type", "dict upsert: key must be an atom, got %s",
+                         tal_is_null(key) ? "null" : tal_type_name(key->type));
     }
     ref keys = tal_vec_new(-key->type, 1);
     if (key->type == -TAL_ENUM && !keys.failed()) keys->word[1] = uint64_t(tal_enum_domain(key));
@@ -235,14 +236,15 @@ ref put_entry(tal_t* dict, const tal_t* key, tal_t* value) {
     return settle(values, tal_list_append(std::move(values), value));
 }
 
-}
+} // namespace
 
 ref tal_dict_upsert(ref&& dict, const tal_t* key, tal_t* value) {
     if (!dict) return tal_error("type", "dict upsert: target dict is null");
     if (dict.failed()) return std::move(dict);
     if (!value) return tal_error("type", "dict upsert: value is null");
     if (tal_is_error(value)) return share(value);
-    if (!key || tal_is_error(key)) return tal_error("type", "dict upsert: key must be an atom, got %s", key ? "?" : "null");
+    if (!key || tal_is_error(key))
+        return tal_error("type", "dict upsert: key must be an atom, got %s", key ? "?" : "null");
     if (dict->type != TAL_DICT) {
         ref fresh = tal_dict_new(empty_keys(key), tal_list_new(1));
         return fresh.failed() ? std::move(fresh) : tal_dict_upsert(std::move(fresh), key, value);
@@ -257,7 +259,16 @@ ref tal_dict_upsert(ref&& dict, const tal_t* key, tal_t* value) {
 }
 
 ref tal_dict_upsert_sym(ref&& dict, int64_t sym, tal_t* value) {
-    tal_t* keys = tal_dict_keys(dict);
+    // A variable that gets a new value: nothing moves.
+    tal_t *keys = tal_dict_keys(dict), *values = tal_dict_vals(dict);
+    if (value && !tal_is_error(value) && values && values->type == TAL_LIST && !tal_is_slice(values) &&
+        !tal_is_shared(values) && !tal_is_shared(dict)) {
+        int64_t at = tal_dict_find_sym(dict, sym);
+        if (at >= 0) {
+            owner(tal_items(values)[at]) = share(value);
+            return std::move(dict);
+        }
+    }
     if (keys && keys->type == TAL_LIST) { // which will hold the key itself
         ref key = tal_sym(sym);
         return key.failed() ? std::move(key) : tal_dict_upsert(std::move(dict), key, value);

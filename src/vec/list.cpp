@@ -25,7 +25,8 @@ ref tal_list_append(ref&& list, tal_t* item) { return tal_list_push(std::move(li
 ref tal_list_set(ref&& list, int64_t i, tal_t* item) {
     if (!list || list.failed()) return std::move(list);
     if (i < 0 || i >= list->len) {
-        return tal_error("range", "list_set: index out of bounds [0,%lld), got %lld", (long long)list->len, (long long)i);
+        return tal_error("range", "list_set: index out of bounds [0,%lld), got %lld", (long long)list->len,
+                         (long long)i);
     }
     ref out = tal_cow(std::move(list));
     if (!out.failed()) owner(tal_items(out)[i]) = share(item);

@@ -51,7 +51,8 @@ ref add_to_pool(const char* operation, tal_t* v, const char* bytes, uint64_t n, 
 }
 
 ref refused(const char* operation, const tal_t* v, uint64_t n) {
-    if (v->type != TAL_STR) return tal_error("type", "%s: expects a str vector, got %s", operation, tal_type_name(v->type));
+    if (v->type != TAL_STR)
+        return tal_error("type", "%s: expects a str vector, got %s", operation, tal_type_name(v->type));
     if (n > UINT32_MAX) {
         return tal_error("range", "%s: string length exceeds %lld bytes, got %lld", operation, (long long)UINT32_MAX,
                          (long long)n);
@@ -59,7 +60,7 @@ ref refused(const char* operation, const tal_t* v, uint64_t n) {
     return ref();
 }
 
-}
+} // namespace
 
 ref tal_str_vec_append(ref&& vec, const char* bytes, uint64_t n) {
     if (!vec || vec.failed()) return std::move(vec);
@@ -82,7 +83,8 @@ ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n) {
     if (!vec || vec.failed()) return std::move(vec);
     if (ref error = refused("str_vec_set", vec, n)) return error;
     if (i < 0 || i >= vec->len) {
-        return tal_error("range", "str_vec_set: index out of bounds [0,%lld), got %lld", (long long)vec->len, (long long)i);
+        return tal_error("range", "str_vec_set: index out of bounds [0,%lld), got %lld", (long long)vec->len,
+                         (long long)i);
     }
     tal_str_t element = n <= tal_str_inline_max ? short_text(bytes, n) : tal_str_t{};
     ref out = tal_cow(std::move(vec));

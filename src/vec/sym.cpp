@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
-#include <span>
 
 #include "runtime/os.h"
 #include "vec/types.h"
@@ -32,7 +31,7 @@ uint64_t load(const uint8_t* p) {
     return word;
 }
 
-}
+} // namespace
 
 uint64_t tal_hash_bytes(const void* bytes, size_t n) {
     auto* p = static_cast<const uint8_t*>(bytes);
@@ -76,8 +75,8 @@ struct tal_sym_path_t {
 
 namespace {
 
-constexpr int shard_bits = 6, first_slots = 64;
-constexpr size_t text_block = 64 << 10;
+constexpr int shard_bits = 6, first_slots = 64, segments_max = 255;
+constexpr size_t block_bytes = 64 << 10;
 constexpr int64_t page_entries = 1 << tal_sym_page_bits;
 
 tal_sym_path_t not_split; // marks a dotted name whose segments nobody has asked for
@@ -92,13 +91,13 @@ struct slot_table {
     uint64_t start(uint64_t slot) const { return slot >> 32 & mask; }
 };
 
-struct alignas(64) shard {
-    std::atomic<slot_table*> table;
-    std::mutex adding;
+struct shard {
+    alignas(64) std::atomic<slot_table*> table; // read at every search, so nothing that changes lies beside it
+    alignas(64) std::mutex adding;
     uint32_t used;
-    char* text; // free bytes for long texts
-    size_t text_left;
-    char* blocks; // all text blocks, each beginning with the address of the one before
+    char* room; // free bytes for long texts and the segments of dotted names
+    size_t room_left;
+    char* blocks; // all such blocks, each beginning with the address of the one before
 };
 
 shard shards[1 << shard_bits];
@@ -176,19 +175,20 @@ bool make_room(shard& s) {
     return true;
 }
 
-// A place for a long text and the zero behind it.
-char* text_room(shard& s, size_t bytes) {
-    if (bytes > s.text_left) {
-        size_t size = std::max(text_block, bytes + sizeof(char*));
+// Aligned bytes that stay until the table is destroyed; the caller has the lock.
+char* keep(shard& s, size_t bytes) {
+    bytes = (bytes + 7) & ~size_t(7);
+    if (bytes > s.room_left) {
+        size_t size = std::max(block_bytes, bytes + sizeof(char*));
         auto* block = static_cast<char*>(std::malloc(size));
         if (!block) return nullptr;
         std::memcpy(block, &s.blocks, sizeof s.blocks);
         s.blocks = block;
-        s.text = block + sizeof(char*);
-        s.text_left = size - sizeof(char*);
+        s.room = block + sizeof(char*);
+        s.room_left = size - sizeof(char*);
     }
-    s.text_left -= bytes;
-    return std::exchange(s.text, s.text + bytes);
+    s.room_left -= bytes;
+    return std::exchange(s.room, s.room + bytes);
 }
 
 bool make_page(int64_t id) {
@@ -215,7 +215,8 @@ int64_t new_id() {
 bool is_path(std::string_view text) {
     if (text.empty() || text.back() == '.') return false;
     size_t dot = text.find('.', 1);
-    return dot != text.npos && text.find("..") == text.npos && std::count(text.begin() + 1, text.end(), '.') < 255;
+    return dot != text.npos && text.find("..") == text.npos &&
+           std::count(text.begin() + 1, text.end(), '.') < segments_max;
 }
 
 int64_t add(uint64_t hash, const char* bytes, size_t n) {
@@ -227,7 +228,7 @@ int64_t add(uint64_t hash, const char* bytes, size_t n) {
     if (!make_room(s)) return -1;
     char* text = nullptr;
     if (n >= sizeof(tal_sym_entry_t::inlined)) {
-        text = text_room(s, n + 1);
+        text = keep(s, n + 1);
         if (!text) return -1;
     }
     id = new_id();
@@ -249,7 +250,7 @@ int64_t intern(uint64_t hash, const char* bytes, size_t n) {
     return id >= 0 ? id : add(hash, bytes, n);
 }
 
-}
+} // namespace
 
 tal_err_t tal_sym_init() {
     if (ready) return TAL_OK;
@@ -265,12 +266,9 @@ tal_err_t tal_sym_init() {
 
 void tal_sym_destroy() {
     if (!ready) return;
-    for (int64_t id = 0; id < total; ++id) {
-        tal_sym_path_t* path = entry(id).path.load();
-        if (path && path != &not_split) std::free(path);
-    }
     for (auto& page : tal_sym_pages) {
-        if (tal_sym_entry_t* entries = page.exchange(nullptr)) tal_vm_free(entries, page_entries * sizeof(tal_sym_entry_t));
+        if (tal_sym_entry_t* entries = page.exchange(nullptr))
+            tal_vm_free(entries, page_entries * sizeof(tal_sym_entry_t));
     }
     for (shard& s : shards) {
         for (slot_table* table = s.table.exchange(nullptr); table;) std::free(std::exchange(table, table->smaller));
@@ -280,7 +278,7 @@ void tal_sym_destroy() {
             std::free(block);
         }
         s.used = 0;
-        s.text_left = 0;
+        s.room_left = 0;
     }
     total = 0;
     ready = false;
@@ -307,7 +305,8 @@ bool tal_sym_intern_many(const std::string_view* texts, int64_t n, int64_t* ids)
             __builtin_prefetch(&first_slot(i));
         }
         for (int64_t i = 0; i < count; ++i) {
-            if (uint64_t slot = first_slot(i).load(std::memory_order_acquire)) __builtin_prefetch(&entry(uint32_t(slot) - 1));
+            if (uint64_t slot = first_slot(i).load(std::memory_order_acquire))
+                __builtin_prefetch(&entry(uint32_t(slot) - 1));
         }
         for (int64_t i = 0; i < count; ++i) {
             ids[from + i] = intern(hashes[i], texts[from + i].data(), texts[from + i].size());
@@ -328,19 +327,20 @@ int tal_sym_segs(int64_t id, const int64_t** ids) {
     tal_sym_entry_t* e = existing(id);
     tal_sym_path_t* path = e ? e->path.load(std::memory_order_acquire) : nullptr;
     if (path == &not_split) {
-        std::string_view text = tal_sym_text(id);
-        int64_t count = 1 + std::count(text.begin() + 1, text.end(), '.');
-        auto* made = static_cast<tal_sym_path_t*>(std::malloc(sizeof(tal_sym_path_t) + count * sizeof(int64_t)));
-        if (!made) return 0;
-        made->count = count;
-        for (int64_t& segment : std::span(made->ids, count)) {
-            size_t end = std::min(text.find('.', 1), text.size());
-            segment = tal_sym_intern(text.substr(0, end));
-            if (segment < 0) return std::free(made), 0;
-            text.remove_prefix(std::min(end + 1, text.size()));
+        int64_t segments[segments_max], count = 0;
+        for (std::string_view rest = tal_sym_text(id); !rest.empty(); ++count) {
+            size_t end = std::min(rest.find('.', 1), rest.size()); // a leading dot belongs to its name
+            segments[count] = tal_sym_intern(rest.substr(0, end));
+            if (segments[count] < 0) return 0;
+            rest.remove_prefix(std::min(end + 1, rest.size()));
         }
-        if (e->path.compare_exchange_strong(path, made, std::memory_order_acq_rel)) path = made;
-        else std::free(made); // another thread was first
+        shard& s = shards[0];
+        std::lock_guard lock(s.adding);
+        path = reinterpret_cast<tal_sym_path_t*>(keep(s, (1 + count) * sizeof(int64_t)));
+        if (!path) return 0;
+        path->count = count;
+        std::copy_n(segments, count, path->ids);
+        e->path.store(path, std::memory_order_release);
     }
     if (!path) return 0;
     if (ids) *ids = path->ids;

@@ -10,7 +10,7 @@ ref& names_of(const tal_t* table) { return owner(tal_items(table)[0]); }
 ref& columns_of(const tal_t* table) { return owner(tal_items(table)[1]); }
 bool is_table(const tal_t* v) { return v && v->type == TAL_TABLE; }
 
-}
+} // namespace
 
 ref tal_table_new(int64_t columns) {
     if (columns < 0) {

@@ -68,9 +68,8 @@ bool item_is_null(const tal_t* v, int64_t i) {
 
 // Writes an item of a vector that may be written, and marks a null.
 void put(tal_t* v, int64_t i, const void* item) {
-    with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
-        std::memcpy(tal_data<Item>(v) + i, item, sizeof(Item));
-    });
+    with_width(tal_width(v),
+               [&]<class Item>(type_tag<Item>) { std::memcpy(tal_data<Item>(v) + i, item, sizeof(Item)); });
     if (item_is_null(v, i)) v->attrs |= TAL_ATTR_HAS_NULLS;
 }
 
@@ -89,13 +88,14 @@ bool last_ascends(const tal_t* v) {
 // What append, set and insert refuse.
 ref not_typed(const char* operation, const tal_t* v) {
     if (v->type == TAL_STR) {
-        return tal_error("type", "%s: str vectors use tal_str_%s, got %s", operation, operation, tal_type_name(v->type));
+        return tal_error("type", "%s: str vectors use tal_str_%s, got %s", operation, operation,
+                         tal_type_name(v->type));
     }
     if (v->type > 0 && v->type < TAL_STR) return ref();
     return tal_error("type", "%s: expects a concrete vector type, got %s", operation, tal_type_name(v->type));
 }
 
-}
+} // namespace
 
 // ---- making ------------------------------------------------------------------------------------
 
@@ -109,7 +109,8 @@ ref tal_vec_new(int8_t type, int64_t capacity) {
 
 ref tal_sym_vec_new(uint8_t width, int64_t capacity) {
     if (width > TAL_SYM_W64) {
-        return tal_error("type", "sym_vec_new: invalid sym width, expected one of TAL_SYM_W8/W16/W32/W64, got %u", width);
+        return tal_error("type", "sym_vec_new: invalid sym width, expected one of TAL_SYM_W8/W16/W32/W64, got %u",
+                         width);
     }
     if (capacity < 0) return tal_error("range", "sym_vec_new: capacity must be non-negative, got %lld", ll(capacity));
     return blank(TAL_SYM, width, 0, capacity);
@@ -183,7 +184,8 @@ ref tal_vec_insert_at(ref&& vec, int64_t i, const void* item) {
     if (!vec || vec.failed()) return std::move(vec);
     if (ref refused = not_typed("vec_insert_at", vec)) return refused;
     int64_t n = vec->len;
-    if (i < 0 || i > n) return tal_error("range", "vec_insert_at: index out of bounds [0,%lld], got %lld", ll(n), ll(i));
+    if (i < 0 || i > n)
+        return tal_error("range", "vec_insert_at: index out of bounds [0,%lld], got %lld", ll(n), ll(i));
     if (i == n) return tal_vec_append(std::move(vec), item);
     ref out = tal_vec_reserve(std::move(vec), n + 1);
     if (out.failed()) return out;
@@ -210,10 +212,11 @@ void tal_vec_detach_index(tal_t* v) {
 
 ref tal_vec_slice(tal_t* v, int64_t offset, int64_t len) {
     if (!v || tal_is_error(v)) return share(v);
-    if (!is_collection(v)) return tal_error("type", "vec_slice: expects a vector or list, got %s", tal_type_name(v->type));
+    if (!is_collection(v))
+        return tal_error("type", "vec_slice: expects a vector or list, got %s", tal_type_name(v->type));
     if (offset < 0 || len < 0 || offset > v->len || v->len - offset < len) {
-        return tal_error("range", "vec_slice: offset+len must stay within [0,%lld], got offset %lld len %lld", ll(v->len),
-                         ll(offset), ll(len));
+        return tal_error("range", "vec_slice: offset+len must stay within [0,%lld], got offset %lld len %lld",
+                         ll(v->len), ll(offset), ll(len));
     }
     if (len == v->len) return share(v);
     tal_t* slice = tal_alloc(0);
@@ -241,7 +244,8 @@ void copy_behind(tal_t* dest, const tal_t* src) {
             });
         });
     } else {
-        std::memcpy(tal_data<uint8_t>(dest) + dest->len * tal_width(dest), tal_raw_data(src), src->len * tal_width(src));
+        std::memcpy(tal_data<uint8_t>(dest) + dest->len * tal_width(dest), tal_raw_data(src),
+                    src->len * tal_width(src));
     }
     retain_items(dest, dest->len, dest->len + src->len);
     dest->len += src->len;
@@ -268,7 +272,7 @@ ref join_pools(tal_t* joined, std::span<tal_t* const> parts) {
     return ref();
 }
 
-}
+} // namespace
 
 ref tal_vec_join(std::span<tal_t* const> parts) {
     const tal_t* first = parts[0];
@@ -277,8 +281,8 @@ ref tal_vec_join(std::span<tal_t* const> parts) {
     for (tal_t* part : parts) {
         if (!part || tal_is_error(part)) return share(part);
         if (part->type != first->type || !is_collection(part)) {
-            return tal_error("type", "concat: operands must have matching type, got %s and %s", tal_type_name(first->type),
-                             tal_type_name(part->type));
+            return tal_error("type", "concat: operands must have matching type, got %s and %s",
+                             tal_type_name(first->type), tal_type_name(part->type));
         }
         if (part->type == TAL_ENUM && tal_enum_domain(part) != tal_enum_domain(first)) {
             return tal_error("type", "concat: enumerations have different domains");
@@ -358,17 +362,19 @@ ref insert_many(const char* operation, tal_t* dest, tal_t* positions, tal_t* val
     return out;
 }
 
-}
+} // namespace
 
 ref tal_vec_insert_many(tal_t* dest, tal_t* positions, tal_t* values) {
     for (tal_t* argument : {dest, positions, values}) {
         if (!argument || tal_is_error(argument)) return share(argument);
     }
     if (dest->type <= 0 || dest->type >= TAL_STR) {
-        return tal_error("type", "vec_insert_many: dest expects a concrete vector type, got %s", tal_type_name(dest->type));
+        return tal_error("type", "vec_insert_many: dest expects a concrete vector type, got %s",
+                         tal_type_name(dest->type));
     }
     if (positions->type != TAL_I64) {
-        return tal_error("type", "vec_insert_many: indices must be an i64 vector, got %s", tal_type_name(positions->type));
+        return tal_error("type", "vec_insert_many: indices must be an i64 vector, got %s",
+                         tal_type_name(positions->type));
     }
     if (!positions->len) return share(dest);
     if (values->type != dest->type && values->type != -dest->type) {
@@ -382,7 +388,8 @@ ref tal_vec_insert_many(tal_t* dest, tal_t* positions, tal_t* values) {
         if (!store_typed_elem(boxed, 0, values)) return tal_error("type", "vec_insert_many: the value does not fit");
         values = boxed;
     } else if (tal_width(values) != tal_width(dest)) {
-        return tal_error("type", "vec_insert_many: sym value width must match dest width, got vals width %u dest width %u",
+        return tal_error("type",
+                         "vec_insert_many: sym value width must match dest width, got vals width %u dest width %u",
                          tal_width(values), tal_width(dest));
     }
     return insert_many("vec_insert_many", dest, positions, values);
@@ -397,7 +404,8 @@ ref tal_list_insert_many(tal_t* dest, tal_t* positions, tal_t* values) {
                          tal_type_name(dest->type), tal_type_name(values->type));
     }
     if (positions->type != TAL_I64) {
-        return tal_error("type", "list_insert_many: indices expect an i64 vector, got %s", tal_type_name(positions->type));
+        return tal_error("type", "list_insert_many: indices expect an i64 vector, got %s",
+                         tal_type_name(positions->type));
     }
     if (!positions->len) return share(dest);
     return insert_many("list_insert_many", dest, positions, values);

@@ -27,8 +27,8 @@ ref tal_vec_insert_at(ref&& vec, int64_t i, const void* item);
 const void* tal_vec_get(const tal_t* vec, int64_t i); // null outside the vector
 
 ref tal_vec_slice(tal_t* v, int64_t offset, int64_t len); // shares the parent's data
-ref tal_vec_concat(tal_t* a, tal_t* b);                    // of one type; also lists and strings
-ref tal_vec_join(std::span<tal_t* const> parts);           // the same for many, at least one, in one pass
+ref tal_vec_concat(tal_t* a, tal_t* b);                   // of one type; also lists and strings
+ref tal_vec_join(std::span<tal_t* const> parts);          // the same for many, at least one, in one pass
 ref tal_vec_insert_vec_at(tal_t* dest, int64_t i, tal_t* src);
 ref tal_vec_insert_many(tal_t* dest, tal_t* positions, tal_t* values);
 
@@ -57,14 +57,18 @@ inline int64_t tal_enum_domain(const tal_t* v) {
 // Appends an item of a known C type, as wide as the vector's items. Usually one store.
 template <class Item>
 ref tal_vec_push(ref&& vec, std::type_identity_t<Item> x) {
-    // A null must set its mark, a sorted vector look at the order, an index go: the long way.
-    constexpr uint8_t plain = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    // One look at the header's middle: a heap block, held once, without a mark that appending may
+    // break. A null, which sets one, goes the long way too.
+    constexpr uint64_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    constexpr uint64_t looked_at = 0xffffffff00000000 | marks << 8 | 0xc0, plain = uint64_t(1) << 32;
     tal_t* v = vec;
+    uint64_t middle;
+    __builtin_memcpy(&middle, &v->order, sizeof middle);
     bool null = false;
     if constexpr (std::is_floating_point_v<Item>) null = x != x;
     else if constexpr (std::is_signed_v<Item>) null = x == std::numeric_limits<Item>::min();
-    if (__builtin_expect(v->rc == 1 && !(v->attrs & plain) && !null && tal_mmod(v) == TAL_MMOD_HEAP &&
-                             uint64_t(v->len + 1) * sizeof(Item) <= tal_block_bytes(v), 1)) {
+    if (__builtin_expect(
+            (middle & looked_at) == plain && !null && uint64_t(v->len + 1) * sizeof(Item) <= tal_block_bytes(v), 1)) {
         reinterpret_cast<Item*>(v + 1)[v->len++] = x;
         return std::move(vec);
     }
@@ -78,8 +82,8 @@ std::span<Item> items(tal_t* v) {
 }
 
 ref tal_list_new(int64_t capacity);
-ref tal_list_append(ref&& list, tal_t* item); // takes its own reference to the item
-ref tal_list_push(ref&& list, ref item);      // takes the item over
+ref tal_list_append(ref&& list, tal_t* item);              // takes its own reference to the item
+ref tal_list_push(ref&& list, ref item);                   // takes the item over
 inline tal_t* tal_list_get(const tal_t* list, int64_t i) { // borrowed; null outside the list
     return list && uint64_t(i) < uint64_t(list->len) ? tal_items(list)[i] : nullptr;
 }

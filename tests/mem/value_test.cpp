@@ -10,13 +10,15 @@ TEST(value, names_of_types) {
     struct {
         int8_t type;
         const char* name;
-    } cases[] = {{-11, "sym"}, {11, "SYM"}, {-98, "TABLE"}, {0, "LIST"}, {21, "STR"}, {-21, "str"}, {20, "?"}, {3, "?"}, {127, "?"}, {-128, "?"}};
+    } cases[] = {{-11, "sym"}, {11, "SYM"}, {-98, "TABLE"}, {0, "LIST"}, {21, "STR"},
+                 {-21, "str"}, {20, "?"},   {3, "?"},       {127, "?"},  {-128, "?"}};
     for (auto [type, name] : cases) EXPECT_STREQ(tal_type_name(type), name) << int(type);
 }
 
 TEST(value, errors_keep_their_own_text) {
     std::string text(1000, 'x');
-    ref first = tal_error("reservation", "%s", text.c_str()), second = tal_error("corrupt", "second"), bare = tal_error("oom", nullptr);
+    ref first = tal_error("reservation", "%s", text.c_str()), second = tal_error("corrupt", "second"),
+        bare = tal_error("oom", nullptr);
     EXPECT_STREQ(tal_err_code(first), "reserva");
     EXPECT_EQ(tal_error_msg(first), text);
     EXPECT_EQ(tal_err_from_obj(first), TAL_ERR_DOMAIN);
@@ -43,11 +45,12 @@ TEST(value, typed_nulls_are_null) {
 TEST(value, equal_through_and_through) {
     auto list = [](ref a, ref b) { return tal_list_of(std::move(a), std::move(b)); };
     double zeros[] = {0.0, NAN}, others[] = {-0.0, -NAN};
-    ref a = list(tal_vec_from_raw(TAL_F64, zeros, 2), tal_i32(1)), b = list(tal_vec_from_raw(TAL_F64, others, 2), tal_f64(1));
+    ref a = list(tal_vec_from_raw(TAL_F64, zeros, 2), tal_i32(1)),
+        b = list(tal_vec_from_raw(TAL_F64, others, 2), tal_f64(1));
     EXPECT_TRUE(tal_equal(a, b));
     ref c = list(tal_vec_from_raw(TAL_F64, zeros, 1), tal_i32(1)), symbol = tal_sym(1), one = tal_i64(1);
     EXPECT_FALSE(tal_equal(a, c));
     EXPECT_FALSE(tal_equal(symbol, one));
 }
 
-}
+} // namespace

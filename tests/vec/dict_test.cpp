@@ -32,11 +32,15 @@ TEST(dict, agrees_with_a_map) {
                 map.erase(key);
             }
             ASSERT_FALSE(dict.failed());
-            if (held) { ASSERT_EQ(tal_dict_len(held), len); }
+            if (held) {
+                ASSERT_EQ(tal_dict_len(held), len);
+            }
             int64_t probe = random() % 300;
             tal_t* found = tal_dict_probe_sym_borrowed(dict, probe);
             ASSERT_EQ(found != nullptr, map.count(probe) == 1);
-            if (found) { ASSERT_EQ(found->i64, map[probe]); }
+            if (found) {
+                ASSERT_EQ(found->i64, map[probe]);
+            }
         }
         EXPECT_EQ(tal_dict_len(dict), int64_t(map.size()));
     }
@@ -79,7 +83,8 @@ TEST(dict, failure_leaves_it_whole) {
     ref dict = empty_dict(), value = tal_i64(1), key = tal_i64(5);
     dict = tal_dict_upsert_sym(std::move(dict), 3, value);
     ref refused = tal_dict_upsert(std::move(dict), key, value);
-    EXPECT_STREQ(tal_error_msg(refused), "dict upsert: key type does not match keys vector, got i64 key for SYM vector");
+    EXPECT_STREQ(tal_error_msg(refused),
+                 "dict upsert: key type does not match keys vector, got i64 key for SYM vector");
     EXPECT_EQ(tal_dict_probe_sym_borrowed(dict, 3), value.get());
     EXPECT_EQ(tal_dict_len(dict), 1);
 }
@@ -132,4 +137,4 @@ TEST(builtin, every_name_answers) {
     tal_lang_destroy();
 }
 
-}
+} // namespace

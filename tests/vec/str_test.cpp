@@ -80,4 +80,4 @@ TEST(str, atoms_are_ordered_by_bytes) {
     EXPECT_GT(tal_str_cmp(high, six), 0);
 }
 
-}
+} // namespace

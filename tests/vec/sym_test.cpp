@@ -75,4 +75,4 @@ TEST_F(sym, threads_agree_on_every_id) {
 
 TEST(hash, is_wyhash) { EXPECT_EQ(tal_hash_bytes("", 0), 0x93228a4de0eec5a2); }
 
-}
+} // namespace

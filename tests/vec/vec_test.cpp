@@ -17,7 +17,8 @@ constexpr int64_t null_long = type_row<TAL_I64>::null();
 
 TEST(vec, grows_and_keeps_items) {
     ref v = tal_vec_new(TAL_I64, 4);
-    for (int64_t i = 0; i < 100'000; ++i) v = i % 2 ? tal_vec_push<int64_t>(std::move(v), i) : tal_vec_append(std::move(v), &i);
+    for (int64_t i = 0; i < 100'000; ++i)
+        v = i % 2 ? tal_vec_push<int64_t>(std::move(v), i) : tal_vec_append(std::move(v), &i);
     ASSERT_EQ(v->len, 100'000);
     for (int64_t i = 0; i < v->len; ++i) ASSERT_EQ(tal_data<int64_t>(v)[i], i);
 }
@@ -172,4 +173,4 @@ TEST(list, slices_and_copies_hold_their_items) {
     EXPECT_EQ(tal_list_get(two, 3), nullptr);
 }
 
-}
+} // namespace

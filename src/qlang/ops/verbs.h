@@ -9,6 +9,8 @@
 // is given atoms and typed vectors only: lists, dictionaries and tables were taken apart before.
 #pragma once
 
+#include <string>
+
 #include "lang/function.h"
 
 #define Q_LATER __attribute__((weak))
@@ -130,6 +132,8 @@ Q_LATER ref q_dbg_sbt_fn(tal_t* x);
 
 // Dictionaries and tables
 Q_LATER ref q_funsql_bang_wrap(tal_t** args, int64_t n);
+Q_LATER ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
+Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 Q_LATER ref q_key_wrap(tal_t* x);
 Q_LATER ref q_keys_wrap(tal_t* x);
 Q_LATER ref q_fkeys_wrap(tal_t* x);
@@ -223,6 +227,9 @@ Q_LATER ref q_dotq_qp_fn(tal_t* x);
 // Connections
 Q_LATER ref q_hopen_wrap(tal_t* x);
 Q_LATER ref q_hclose_wrap(tal_t* x);
+Q_LATER ref q_io_get(int64_t name); // what a file symbol stands for
+Q_LATER ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
+Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n);           // functions of loaded libraries
 Q_LATER ref q_net_host(tal_t* x);
 Q_LATER ref q_net_addr(tal_t* x);
 Q_LATER ref q_handles_broadcast_fn(tal_t* x);
@@ -232,3 +239,15 @@ Q_LATER ref q_conn_bang38(tal_t* x);
 Q_LATER ref q_dotq_hg_fn(tal_t* x);
 Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);
 Q_LATER ref q_http_read_doc_fn(tal_t* x);
+
+// What start-up, the prompt and `\` commands reach in rooms that are not built yet
+Q_LATER void q_builtins_register();
+Q_LATER ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
+Q_LATER ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
+Q_LATER ref q_mount_object(const std::string& file);
+Q_LATER ref q_mount_dir(const std::string& path);
+Q_LATER ref q_view_names(int64_t ns, bool stale);
+Q_LATER ref q_view_dependencies();
+Q_LATER ref q_dbg_self();
+Q_LATER ref q_dbg_zex();
+Q_LATER ref q_dbg_zey();

@@ -1,0 +1,405 @@
+// Amending by index. A level takes the item that changes out of its container, amends it and puts it
+// back, so that what nobody else holds changes in place; whatever fails puts everything back first.
+#include <algorithm>
+
+#include "ops/buffer.h"
+#include "ops/depth.h"
+#include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_index.h"
+#include "qlang/ops/q_join.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_call.h"
+
+namespace {
+
+// What happens to an item: it becomes y, or f[item;y], or f[item].
+struct change {
+    tal_t* f;
+    const q_op_row* row;
+    bool appends; // f is `,`
+    bool assigns; // the form x[i]:y, which turns int into long and back
+};
+
+bool elided(const tal_t* i) { return !i || tal_is_null(i) || q_is_hole(i); }
+
+ref amend(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y);
+
+// Longs and ints go into each other's vectors when they are assigned.
+bool converts(const tal_t* to, const tal_t* v) {
+    int a = to->type, b = std::abs(v->type);
+    return (a == TAL_I64 && b == TAL_I32) || (a == TAL_I32 && b == TAL_I64);
+}
+
+// ---- one item ----
+
+ref item_after(const change& c, tal_t* old, tal_t* y) {
+    if (!c.f) return share(y);
+    tal_t* args[] = {old, y};
+    return q_apply_row(c.f, c.row, args, y ? 2 : 1);
+}
+
+// Puts v in place of item p of a list or vector.
+ref store(ref&& x, int64_t p, ref v, bool assigns) {
+    if (x->type == TAL_LIST) {
+        ref out = tal_cow(std::move(x));
+        if (out.failed()) return out;
+        owner(tal_items(out)[p]) = std::move(v);
+        return out;
+    }
+    if (x->type == TAL_STR) return q_err(Q_ERR_TYPE);
+    if (assigns && v->type < 0 && converts(x, v)) v = x->type == TAL_I64 ? tal_i64(v->i64) : tal_i32(int32_t(v->i64));
+    if (x->type == TAL_ENUM && v->type != -TAL_ENUM) {
+        v = q_enum_coerce(x, v);
+        if (v.failed()) return v;
+    }
+    bool null = v->type != -x->type && tal_atom_is_null(v);
+    if (!null && v->type != -x->type) return q_err(Q_ERR_TYPE);
+    ref out = tal_cow(std::move(x));
+    if (out.failed()) return out;
+    tal_vec_touch(out);
+    if (null ? tal_vec_set_null(out, p) != TAL_OK : !store_typed_elem(out, p, v)) {
+        // Types without a null of their own hold zero, a blank or the empty symbol.
+        with_items(out, [&]<class T>(type_tag<T>) { tal_data<typename T::item>(out)[p] = T::null(); });
+    }
+    return out;
+}
+
+// Takes item p out, lets `f` amend it, and puts what it answers back.
+template <class F>
+ref within(ref&& list, int64_t p, F&& f) {
+    ref out = tal_cow(std::move(list));
+    if (out.failed()) return out;
+    ref& slot = owner(tal_items(out)[p]);
+    ref item = std::move(slot);
+    ref changed = f(std::move(item));
+    if (changed.failed()) {
+        slot = std::move(item);
+        list = std::move(out);
+        return changed;
+    }
+    slot = std::move(changed);
+    return out;
+}
+
+// A list whose item p has changed becomes a vector where it can.
+ref settled(ref list, int64_t p) {
+    if (list.failed() || list->type != TAL_LIST) return list;
+    const tal_t *first = tal_items(list)[0], *item = tal_items(list)[p];
+    return first && item && first->type == item->type ? q_list_collapse(std::move(list)) : std::move(list);
+}
+
+ref amend_item(ref&& x, int64_t p, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    if (p < 0 || p >= x->len) return q_err(Q_ERR_INDEX);
+    if (m > 0) {
+        if (x->type != TAL_LIST) return q_err(Q_ERR_TYPE);
+        return within(std::move(x), p, [&](ref&& item) { return amend(std::move(item), rest[0], rest + 1, m - 1, c, y); });
+    }
+    if (c.appends && y && x->type == TAL_LIST) {
+        return within(std::move(x), p, [&](ref&& item) { return q_join_grow(std::move(item), y); });
+    }
+    if (!c.f) return store(std::move(x), p, share(y), c.assigns);
+    ref old = q_item(x, p);
+    if (old.failed()) return old;
+    ref item = item_after(c, old, y);
+    if (item.failed()) return item;
+    old = ref();
+    return store(std::move(x), p, std::move(item), c.assigns);
+}
+
+// ---- many items ----
+
+// Item k of what is stored or combined: y's own when it has items, else y whole.
+struct operands {
+    tal_t* y;
+    bool each;
+    ref at(int64_t k) const { return !y ? ref() : each ? q_item(y, k) : share(y); }
+};
+
+// All positions of a typed vector at once, where nothing can fail any more.
+bool scatter(ref& x, const int64_t* rows, int64_t n, tal_t* y, bool each, ref& problem) {
+    if (x->type <= 0 || x->type == TAL_STR || x->type == TAL_ENUM || (x->type == TAL_SYM && tal_width(x) != 8)) return false;
+    if (each ? y->type != x->type || tal_width(y) != tal_width(x) : y->type != -x->type) return false;
+    x = tal_cow(std::move(x));
+    if (x.failed()) return problem = std::move(x), true;
+    tal_vec_touch(x);
+    with_items(x, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        item* to = tal_data<item>(x);
+        if (each) {
+            const item* from = tal_data<item>(y);
+            for (int64_t k = 0; k < n; ++k) to[rows[k]] = from[k];
+            if (tal_may_have_nulls(y)) x->attrs |= TAL_ATTR_HAS_NULLS;
+        } else {
+            const item v = atom_item<T>(y);
+            for (int64_t k = 0; k < n; ++k) to[rows[k]] = v;
+            if (T::is_null(v)) x->attrs |= TAL_ATTR_HAS_NULLS;
+        }
+    });
+    return true;
+}
+
+ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    operands values{y, y && q_iterates(y)};
+    if (values.each && q_count(y) != n) return q_err(Q_ERR_LENGTH);
+    if (std::any_of(rows, rows + n, [&](int64_t p) { return p < 0 || p >= x->len; })) return q_err(Q_ERR_INDEX);
+    if (n == 0) return std::move(x);
+    if (m == 0 && !c.f) {
+        ref problem, converted;
+        if (c.assigns && converts(x, y)) {
+            converted = q_dollar_cast(x->type, y);
+            if (converted.failed()) return converted;
+            y = converted;
+        }
+        if (scatter(x, rows, n, y, values.each, problem)) return problem ? std::move(problem) : std::move(x);
+    }
+    // Item by item; the old items stand by until all is well.
+    ref before = gather(x, rows, n);
+    if (before.failed()) return before;
+    ref out = std::move(x);
+    for (int64_t k = 0; k < n; ++k) {
+        ref item = values.at(k);
+        ref next = item.failed() ? std::move(item) : amend_item(std::move(out), rows[k], rest, m, c, item);
+        if (!next.failed()) {
+            out = std::move(next);
+            continue;
+        }
+        for (int64_t j = k; j-- > 0;) {
+            ref old = q_item(before, j);
+            if (!old.failed() && out->type == TAL_LIST) owner(tal_items(out)[rows[j]]) = std::move(old);
+            else if (!old.failed()) store_typed_elem(out, rows[j], old);
+        }
+        x = std::move(out);
+        return next;
+    }
+    return settled(std::move(out), rows[0]);
+}
+
+// Positions as whole numbers; null when the index is a list of something else.
+buffer<int64_t> rows_of(const tal_t* i, int64_t count) {
+    int64_t n = i ? i->len : count;
+    buffer<int64_t> rows(n);
+    if (!rows) return rows;
+    if (!i) {
+        for (int64_t k = 0; k < n; ++k) rows[k] = k;
+        return rows;
+    }
+    with_items(i, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls != type_class::guid) {
+            for (int64_t k = 0; k < n; ++k) rows[k] = int64_t(tal_data<typename T::item>(i)[k]);
+        }
+    });
+    return rows;
+}
+
+bool is_positions(const tal_t* i) {
+    if (i->type <= 0 || i->type > TAL_TIME) return false;
+    type_class cls = type_infos[i->type].cls;
+    return cls != type_class::real && cls != type_class::guid && cls != type_class::symbol && i->type != TAL_DATETIME;
+}
+
+ref amend_list(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    if (elided(i) || is_positions(i)) {
+        tal_t* index = elided(i) ? nullptr : i;
+        buffer<int64_t> rows = rows_of(index, x->len);
+        if (!rows) return q_err(Q_ERR_WSFULL);
+        return amend_rows(std::move(x), rows.get(), index ? index->len : x->len, rest, m, c, y);
+    }
+    if (i->type == TAL_LIST) {
+        // A list of indexes, each with its part of y. The value is shared meanwhile, so that the
+        // caller's stays whole when one of them fails.
+        operands values{y, y && q_iterates(y)};
+        if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
+        ref out = x.share();
+        for (int64_t k = 0; k < i->len; ++k) {
+            ref item = values.at(k);
+            ref next = item.failed() ? std::move(item) : amend(std::move(out), tal_items(i)[k], rest, m, c, item);
+            if (next.failed()) return next;
+            out = std::move(next);
+        }
+        x = ref();
+        return out;
+    }
+    int64_t p = 0;
+    if (i->type >= 0 || !q_type_count_i64(i, &p)) return q_err(Q_ERR_TYPE);
+    return settled(amend_item(std::move(x), p, rest, m, c, y), p);
+}
+
+// ---- dictionaries ----
+
+// Works on the keys and values where they are; what `f` leaves there is the dictionary's again.
+template <class F>
+ref open_dict(ref&& x, F&& f) {
+    ref out = tal_cow(std::move(x));
+    if (out.failed()) return out;
+    ref &keys = owner(tal_items(out)[0]), &values = owner(tal_items(out)[1]);
+    ref problem = f(keys, values);
+    if (!problem) return out;
+    x = std::move(out);
+    return problem;
+}
+
+// The old item of a key that is new: what leaves the other operand as it is, else a null.
+ref first_item(const change& c, tal_t* values, bool with_y) {
+    if (with_y && c.row) {
+        if (ref identity = q_ops_identity(c.row->name, 0)) return identity;
+    }
+    return q_join_item(values, -1);
+}
+
+ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    ref at = q_dict_positions(x, key);
+    if (at.failed()) return at;
+    if (at->type != -TAL_I64 && !(at->type == TAL_I64 && at->len == 1)) return q_err(Q_ERR_TYPE);
+    int64_t p = at->type < 0 ? at->i64 : tal_data<int64_t>(at)[0];
+    int64_t count = q_count(tal_dict_keys(x));
+    return open_dict(std::move(x), [&](ref& keys, ref& values) -> ref {
+        if (p < count) {
+            ref changed = q_type_is_table(values) ? amend(std::move(values), at, rest, m, c, y)
+                                                  : settled(amend_item(std::move(values), p, rest, m, c, y), p);
+            if (changed.failed()) return changed;
+            values = std::move(changed);
+            return {};
+        }
+        if (m > 0) return q_err(Q_ERR_INDEX);
+        ref item = share(y);
+        if (c.f) {
+            ref old = first_item(c, values, y != nullptr);
+            if (old.failed()) return old;
+            item = item_after(c, old, y);
+        }
+        if (item.failed()) return item;
+        if (q_type_is_table(values)) return q_err(Q_ERR_TYPE);
+        if (c.assigns && values->type > 0 && item->type < 0 && converts(values, item)) item = q_dollar_cast(values->type, item);
+        ref grown = q_append(std::move(values), item);
+        if (grown.failed()) return grown;
+        values = std::move(grown);
+        ref longer = q_append(std::move(keys), key);
+        if (longer.failed()) {
+            values = q_drop_last(std::move(values));
+            return longer;
+        }
+        keys = std::move(longer);
+        return {};
+    });
+}
+
+ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    if (elided(i)) {
+        return open_dict(std::move(x), [&](ref&, ref& values) -> ref {
+            ref changed = amend(std::move(values), nullptr, rest, m, c, y);
+            if (changed.failed()) return changed;
+            values = std::move(changed);
+            return {};
+        });
+    }
+    // A list is a list of keys, unless the keys are lists themselves.
+    if (!q_is_list(i) || (tal_dict_keys(x)->type == TAL_LIST && q_index_rank(i) < q_index_rank(tal_dict_keys(x)))) {
+        return amend_key(std::move(x), i, rest, m, c, y);
+    }
+    operands values{y, y && q_iterates(y)};
+    if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
+    ref out = x.share(); // the caller's stays whole when a key fails
+    for (int64_t k = 0; k < i->len; ++k) {
+        ref key = q_item(i, k), item = values.at(k);
+        if (key.failed()) return key;
+        if (item.failed()) return item;
+        ref next = amend_key(std::move(out), key, rest, m, c, item);
+        if (next.failed()) return next;
+        out = std::move(next);
+    }
+    x = ref();
+    return out;
+}
+
+// ---- tables ----
+
+ref amend_column(ref&& table, int64_t name, tal_t* const* path, int64_t n, const change& c, tal_t* y) {
+    int64_t at = q_table_col_index(table, name);
+    if (at < 0 && (n > 0 || c.f)) return q_err(Q_ERR_INDEX);
+    ref column = at < 0 ? ref() : share(tal_table_get_col_idx(table, at));
+    ref out = tal_cow(std::move(table));
+    if (out.failed()) return out;
+    if (at >= 0) tal_table_set_col_idx(out, at, &__tal_null); // so that the column is held here alone
+    ref changed = n > 0 ? amend(std::move(column), path[0], path + 1, n - 1, c, y) : item_after(c, column, y);
+    int64_t rows = tal_table_nrows(out);
+    if (!changed.failed() && n == 0) {
+        if (changed->type < 0) changed = q_table_bcast_col(changed, rows);
+        else if (q_count(changed) != rows) changed = q_err(Q_ERR_LENGTH);
+    }
+    if (changed.failed()) {
+        if (at >= 0) tal_table_set_col_idx(out, at, column);
+        table = std::move(out);
+        return changed;
+    }
+    if (at < 0) return tal_table_add_col(std::move(out), name, changed);
+    tal_table_set_col_idx(out, at, changed);
+    return out;
+}
+
+ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    if (!elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
+    if (m > 0 && rest[0] && rest[0]->type == -TAL_SYM) {
+        // Rows, then a column: one column changes, at these rows.
+        buffer<tal_t*> path(m);
+        if (!path) return q_err(Q_ERR_WSFULL);
+        path[0] = i;
+        std::copy(rest + 1, rest + m, path.get() + 1);
+        return amend_column(std::move(x), rest[0]->i64, path.get(), m, c, y);
+    }
+    if (m > 0) return q_err(Q_ERR_TYPE);
+    // Whole rows, column by column.
+    ref out = x.share();
+    for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
+        int64_t name = tal_table_col_name(x, k);
+        ref cell;
+        if (c.f) {
+            ref column_part = q_index_at(tal_table_get_col_idx(x, k), &i, 1);
+            if (column_part.failed()) return column_part;
+            ref part = y && (y->type == TAL_DICT || y->type == TAL_TABLE) ? share(tal_container_probe_sym(y, name)) : share(y);
+            cell = item_after(c, column_part, part);
+        } else if (y->type == TAL_DICT || y->type == TAL_TABLE) {
+            tal_t* found = tal_container_probe_sym(y, name);
+            if (!found) return q_err(Q_ERR_MISMATCH);
+            cell = share(found);
+        } else {
+            if (!q_is_list(y) || y->len != tal_table_ncols(x)) return q_err(Q_ERR_LENGTH);
+            cell = q_item(y, k);
+        }
+        if (cell.failed()) return cell;
+        ref next = amend_column(std::move(out), name, &i, 1, change{nullptr, nullptr, false, c.assigns}, cell);
+        if (next.failed()) return next;
+        out = std::move(next);
+    }
+    x = ref();
+    return out;
+}
+
+ref amend(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    if (!x) return q_err(Q_ERR_TYPE);
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
+    if (x->type == TAL_TABLE) return amend_table(std::move(x), i, rest, m, c, y);
+    if (x->type == TAL_DICT) return amend_dict(std::move(x), i, rest, m, c, y);
+    if (q_is_list(x)) return amend_list(std::move(x), i, rest, m, c, y);
+    return q_err(Q_ERR_TYPE);
+}
+
+}
+
+ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
+    if (!x || x.failed()) return q_err(Q_ERR_TYPE);
+    if (x->type == -TAL_SYM) return q_err(Q_ERR_DOMAIN);
+    const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, y ? 2 : 1) : nullptr;
+    std::string_view word = row ? row->name : "";
+    bool stores = y && word == ":";
+    change c{stores ? nullptr : f, row, word == ",", y && !f};
+    if (n > 0 && (q_is_list(x) || x->type == TAL_TABLE || x->type == TAL_DICT)) {
+        return amend(std::move(x), path[0], path + 1, n - 1, c, y);
+    }
+    ref out = item_after(c, x, y);
+    if (!out.failed()) x = ref();
+    return out;
+}

@@ -1,0 +1,9 @@
+// Joining values, and growing a list or vector where it lies.
+#pragma once
+
+#include "qlang/q_eval.h"
+
+// x,y with x consumed: in place where nobody else holds it. When it fails the caller still has x.
+ref q_join_grow(ref&& x, tal_t* y);
+ref q_append(ref&& x, tal_t* item); // one more item, whole; 'type when a typed vector cannot take it
+ref q_drop_last(ref x);

@@ -1,0 +1,274 @@
+// `#`, `_`, `cut`, `rotate` and `reverse`.
+//
+//   n#x        the first n items, the last for a negative n; more than there are begin again. An atom
+//              is repeated, an empty vector gives nulls
+//   n m#x      rows of m items; a null for n or m stands for what the count of x makes of it
+//   names#x    these columns of a table, these keys of a dictionary
+//   n _ x      all but the first n, or the last
+//   i j _ x    cut before the positions i and j
+//   x _ i      all but item i;  d _ k all but key k
+//   names _ x  all but these columns or keys
+//   n cut x    pieces of n items;  n rotate x  begins with item n
+//
+// Tables are taken by rows, dictionaries by entries; keyed tables by rows, and by a table of keys.
+#include <algorithm>
+
+#include "ops/buffer.h"
+#include "qlang/ops/q_index.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+
+namespace {
+
+constexpr int64_t null_i64 = type_row<TAL_I64>::null();
+
+bool has_items(const tal_t* x) { return q_iterates(x) || x->type == TAL_STR || x->type == TAL_DICT; }
+
+// f over the keys and the values of a dictionary.
+template <class F>
+ref both_sides(tal_t* dict, F&& f) {
+    ref keys = f(tal_dict_keys(dict));
+    if (keys.failed()) return keys;
+    ref values = f(tal_dict_vals(dict));
+    return values.failed() ? std::move(values) : tal_dict_new(std::move(keys), std::move(values));
+}
+
+// Items from ... from + n - 1, which x has.
+ref part(tal_t* x, int64_t from, int64_t n) {
+    if (x->type == TAL_DICT) return both_sides(x, [&](tal_t* side) { return part(side, from, n); });
+    if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return part(column, from, n); });
+    if (from == 0 && n == x->len) return share(x);
+    ref slice = tal_vec_slice(x, from, n);
+    if (slice.failed()) return slice;
+    tal_t* one = slice;
+    return tal_vec_join({&one, 1}); // a slice would keep all of x alive
+}
+
+// n items from position `from` on, beginning again at the end.
+ref wrapped(tal_t* x, int64_t from, int64_t n) {
+    int64_t count = q_count(x);
+    if (n < 0) return q_err(Q_ERR_LENGTH);
+    if (count > 0) {
+        from %= count;
+        if (from < 0) from += count;
+        if (from + n <= count) return part(x, from, n);
+    }
+    if (x->type == TAL_LIST && count == 0) {
+        ref list = tal_vec_of_len(TAL_LIST, n);
+        for (int64_t i = 0; i < n && !list.failed(); ++i) tal_items(list)[i] = share(x).detach();
+        return list;
+    }
+    if (uint64_t(n) > uint64_t{1} << 40) return q_err(Q_ERR_WSFULL);
+    buffer<int64_t> rows(n);
+    if (!rows) return q_err(Q_ERR_WSFULL);
+    for (int64_t i = 0, at = count ? from : -1; i < n; ++i) {
+        rows[i] = at;
+        if (count && ++at == count) at = 0;
+    }
+    return gather(x, rows.get(), n);
+}
+
+ref take_count(int64_t n, tal_t* x) {
+    if (n == null_i64) return q_err(Q_ERR_TYPE);
+    if (!has_items(x)) return q_table_bcast_col(x, std::abs(n));
+    return n >= 0 ? wrapped(x, 0, n) : wrapped(x, n, -n);
+}
+
+// Rows of a shape; `at` moves on through the items of x.
+ref shaped(const int64_t* shape, int64_t levels, tal_t* x, int64_t& at) {
+    if (levels == 1) {
+        ref row = has_items(x) ? wrapped(x, at, shape[0]) : take_count(shape[0], x);
+        at += shape[0];
+        return row;
+    }
+    if (shape[0] < 0) return q_err(Q_ERR_LENGTH);
+    q_results rows(shape[0]);
+    for (int64_t i = 0; i < shape[0]; ++i) {
+        if (!rows.add(shaped(shape + 1, levels - 1, x, at))) break;
+    }
+    return rows.done_as_list();
+}
+
+ref pieces(tal_t* x, int64_t size) {
+    int64_t count = q_count(x);
+    if (size <= 0) return q_err(Q_ERR_LENGTH);
+    q_results out((count + size - 1) / size);
+    for (int64_t i = 0; i < count; i += size) {
+        if (!out.add(part(x, i, std::min(size, count - i)))) break;
+    }
+    return out.done_as_list();
+}
+
+ref take_shape(tal_t* shape, tal_t* x) {
+    int64_t n = shape->len;
+    if (n == 0) return q_err(Q_ERR_LENGTH);
+    std::vector<int64_t> sizes(n);
+    for (int64_t i = 0; i < n; ++i) sizes[i] = q_type_ivec_get(shape, i);
+    if (n == 2 && sizes[0] == null_i64) return pieces(x, sizes[1]);
+    if (n == 2 && sizes[1] == null_i64) {
+        int64_t count = q_count(x), rows = sizes[0];
+        if (rows <= 0) return q_err(Q_ERR_LENGTH);
+        q_results out(rows);
+        for (int64_t i = 0; i < rows; ++i) {
+            int64_t from = int64_t(__int128(i) * count / rows), to = int64_t(__int128(i + 1) * count / rows);
+            if (!out.add(part(x, from, to - from))) break;
+        }
+        return out.done_as_list();
+    }
+    if (std::any_of(sizes.begin(), sizes.end(), [](int64_t s) { return s < 0; })) return q_err(Q_ERR_LENGTH);
+    int64_t at = 0;
+    return shaped(sizes.data(), n, x, at);
+}
+
+// ---- by name and by key ----
+
+ref columns_at(tal_t* table, const std::vector<int64_t>& columns) {
+    ref out = tal_table_new(int64_t(columns.size()));
+    for (int64_t i : columns) {
+        if (out.failed()) break;
+        out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), tal_table_get_col_idx(table, i));
+    }
+    return out;
+}
+
+ref rows_at(tal_t* dict, const std::vector<int64_t>& rows) {
+    return both_sides(dict, [&](tal_t* side) { return gather(side, rows.data(), int64_t(rows.size())); });
+}
+
+ref take_entries(tal_t* keys, tal_t* x) {
+    if (x->type == TAL_TABLE) {
+        std::vector<int64_t> columns;
+        for (int64_t i = 0; i < keys->len; ++i) {
+            int64_t at = keys->type == TAL_SYM ? q_table_col_index(x, tal_sym_at(keys, i)) : -1;
+            if (at < 0) return q_err(Q_ERR_TYPE);
+            columns.push_back(at);
+        }
+        return columns_at(x, columns);
+    }
+    if (!q_type_is_keyed(x)) {
+        ref values = q_index_at(x, &keys, 1);
+        return values.failed() ? std::move(values) : tal_dict_new(share(keys), std::move(values));
+    }
+    ref found = q_dict_positions(x, keys);
+    if (found.failed()) return found;
+    if (found->type != TAL_I64) return q_err(Q_ERR_TYPE);
+    std::vector<int64_t> rows;
+    for (int64_t at : items<int64_t>(found)) {
+        if (at < q_count(x)) rows.push_back(at);
+    }
+    return rows_at(x, rows);
+}
+
+ref drop_entries(tal_t* keys, tal_t* x) {
+    if (x->type == TAL_TABLE) {
+        if (keys->type != TAL_SYM) return q_err(Q_ERR_TYPE);
+        std::vector<int64_t> columns;
+        for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
+            bool goes = false;
+            for (int64_t k = 0; k < keys->len; ++k) goes |= tal_sym_at(keys, k) == tal_table_col_name(x, i);
+            if (!goes) columns.push_back(i);
+        }
+        return columns_at(x, columns);
+    }
+    ref found = q_dict_positions(x, keys);
+    if (found.failed()) return found;
+    std::vector<bool> goes(q_count(x) + 1);
+    if (found->type == -TAL_I64) goes[found->i64] = true;
+    else if (found->type == TAL_I64) for (int64_t at : items<int64_t>(found)) goes[at] = true;
+    else return q_err(Q_ERR_TYPE);
+    std::vector<int64_t> rows;
+    for (int64_t i = 0; i < q_count(x); ++i) {
+        if (!goes[i]) rows.push_back(i);
+    }
+    return rows_at(x, rows);
+}
+
+ref cut_at(tal_t* positions, tal_t* x) {
+    int64_t n = positions->len, count = q_count(x);
+    q_results out(n);
+    for (int64_t i = 0; i < n; ++i) {
+        int64_t from = q_type_ivec_get(positions, i), to = i + 1 < n ? q_type_ivec_get(positions, i + 1) : count;
+        if (from < 0 || from > count || to < from) return q_err(Q_ERR_DOMAIN);
+        if (!out.add(part(x, from, std::min(to, count) - from))) break;
+    }
+    return out.done_as_list();
+}
+
+ref drop_count(int64_t n, tal_t* x) {
+    if (n == null_i64) return q_err(Q_ERR_TYPE);
+    int64_t count = q_count(x);
+    n = std::clamp(n, -count, count);
+    return n >= 0 ? part(x, n, count - n) : part(x, 0, count + n);
+}
+
+ref drop_item(tal_t* x, int64_t at) {
+    int64_t count = q_count(x);
+    if (at < 0 || at >= count) return share(x);
+    std::vector<int64_t> rows;
+    for (int64_t i = 0; i < count; ++i) {
+        if (i != at) rows.push_back(i);
+    }
+    return gather(x, rows.data(), count - 1);
+}
+
+bool is_count(const tal_t* x, int64_t* n) { return x->type < 0 && q_type_count_i64(x, n); }
+
+}
+
+ref q_take_wrap(tal_t* x, tal_t* y) {
+    int64_t n = 0;
+    if (x->type == -TAL_SYM) return q_attr_set_dispatch ? q_attr_set_dispatch(x, y) : q_err(Q_ERR_NYI);
+    if (is_count(x, &n)) return take_count(tal_atom_is_null(x) ? null_i64 : n, y);
+    if ((y->type == TAL_TABLE && x->type == TAL_SYM) || (y->type == TAL_DICT && (q_is_list(x) || x->type == TAL_TABLE))) {
+        return take_entries(x, y);
+    }
+    return q_type_is_int_vec(x) ? take_shape(x, y) : q_err(Q_ERR_TYPE);
+}
+
+ref q_drop_wrap(tal_t* x, tal_t* y) {
+    int64_t n = 0;
+    if (x->type == TAL_DICT && !has_items(y)) {
+        ref key = q_collect(&y, 1);
+        return key.failed() ? std::move(key) : drop_entries(key, x);
+    }
+    if (is_count(x, &n) && has_items(y)) return drop_count(tal_atom_is_null(x) ? null_i64 : n, y);
+    if (q_is_list(x) && !has_items(y) && is_count(y, &n)) return drop_item(x, tal_atom_is_null(y) ? -1 : n);
+    if (y->type == TAL_DICT || (y->type == TAL_TABLE && (x->type == TAL_SYM || x->type == -TAL_SYM))) {
+        ref keys = q_is_list(x) || x->type == TAL_TABLE ? share(x) : q_collect(&x, 1);
+        return keys.failed() ? std::move(keys) : drop_entries(keys, y);
+    }
+    return q_type_is_int_vec(x) && has_items(y) ? cut_at(x, y) : q_err(Q_ERR_TYPE);
+}
+
+ref q_cut_wrap(tal_t* x, tal_t* y) {
+    int64_t n = 0;
+    if (is_count(x, &n) && has_items(y)) return pieces(y, n);
+    return q_drop_wrap(x, y);
+}
+
+ref q_rotate_wrap(tal_t* x, tal_t* y) {
+    int64_t n = 0;
+    if (!is_count(x, &n) || tal_atom_is_null(x)) return q_err(Q_ERR_TYPE);
+    if (!has_items(y)) return share(y);
+    return q_count(y) ? wrapped(y, n, q_count(y)) : share(y);
+}
+
+ref tal_reverse_fn(tal_t* x) {
+    if (!has_items(x) || q_count(x) < 2) return share(x);
+    int64_t n = q_count(x);
+    if (!q_is_list(x) || x->type == TAL_LIST || x->type == TAL_STR) {
+        buffer<int64_t> rows(n);
+        if (!rows) return q_err(Q_ERR_WSFULL);
+        for (int64_t i = 0; i < n; ++i) rows[i] = n - 1 - i;
+        return gather(x, rows.get(), n);
+    }
+    ref out = tal_vec_like(x, n);
+    if (out.failed()) return out;
+    with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
+        const Item* from = tal_data<Item>(x);
+        std::reverse_copy(from, from + n, tal_data<Item>(out));
+    });
+    out->attrs |= x->attrs & TAL_ATTR_HAS_NULLS;
+    return out;
+}

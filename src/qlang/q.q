@@ -1,0 +1,55 @@
+/ The words of q that are written in q. This runs at every start, before .Q; a word may use those above it.
+
+.q.reciprocal:%[1;]
+.q.prev:xprev[1;]
+.q.next:xprev[-1;]
+.q.rand:{first 1?x}
+.q.deltas:-':
+.q.differ:{not(~':)x}
+.q.md5:![-15;]
+.q.hcount:![-7;]
+.q.eval:![-6;]
+.q.med:{avg x(iasc x:(),x)floor .5*-1 0+count x}
+
+/ Iterators as words
+.q.each:{x'[y]}
+.q.over:{x/[y]}
+.q.scan:{x\[y]}
+.q.prior:{x':[y]}
+.q.peach:{x':[y]}
+
+/ x: how many, negative from the end; or (start;how many)
+.q.sublist:{$[0>type x;$[x<0;(x|neg count y)#y;(x&count y)#y];(x[1]&count y)#y:x[0]_y]}
+
+/ Statistics. Long products may not wrap, so floats are summed.
+.q.wsum:{sum x*$[all(type each(x;y))in 5 6 7h;"f"$y;y]}
+.q.cov:{avg[x*y]-avg[x]*avg y:"f"$y+0*x:"f"$x}
+.q.scov:{(.q.cov[x;y])*n%-1+n:count x}
+.q.mavg:{(x msum y)%x mcount y}
+
+/ x: (aggregate;data), y: the groups. Aggregates that answer lists put their items back in the rows they came from.
+.q.fby:{r:x[0]each x[1]g:group y;$[all 0>type each value r;r y;(raze value r)iasc raze value g]}
+
+/ Sorting. What is known of the order afterwards is marked: on a table, on its first column.
+.q.asc:{s:{$[98h>type x;.Q.c.sorted x;count c:cols x;@[x;c 0;$[1=count c;.Q.c.sorted;.Q.c.parted]];x]};
+  $[0>type x;x;99h=type x;(key[x]i)!s v i:iasc v:value x;s x iasc x]}
+.q.desc:{$[0>type x;x;99h=type x;(key[x]i)!v i:idesc v:value x;x idesc x]}
+.q.rank:{iasc iasc x}
+.q.xrank:{(x*iasc iasc y)div count y}
+.q.xasc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];count x:(),x;@[y iasc x#y;x 0;.Q.c.sorted];y]}
+.q.xdesc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];count x:(),x;y idesc x#y;y]}
+
+/ Columns: new names for the first ones, or a dictionary from old names to new; and their order
+.q.xcol:{$[99h=type y;.Q.ft[.z.s x;y];flip($[99h=type x;c^x c;(x,count[x]_c)]!value .Q.V y)c:cols y]}
+.q.xcols:{((x where x in c),(c:cols y)except x:(),x)#y}
+
+.q.all:{$[98h=type x;.z.s each flip x;0>type x:"b"$x;x;count x;&/[x];1b]}
+.q.any:{$[98h=type x;.z.s each flip x;0>type x:"b"$x;x;count x;|/[x];0b]}
+
+.q.tables:{system"a ",$[x~(::);".";string x]}
+.q.views:{system"b ",$[x~(::);".";string x]}
+
+/ The file's ending chooses its format; without one the value is stored as it is.
+.q.save:{$[11h=type x;.z.s each x;-11h<>type x;'`type;.q.savefile[hsym x;"."vs last"/"vs string x]]}
+.q.savefile:{v:get`$y 0;if[1=count y;:x set v];if[not(e:`$last y)in key .h.tx;'e];$[4h=type r:.h.tx[e]v;x 1:r;x 0:r]}
+.q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last"/"vs string x)set get hsym x]}

@@ -1,0 +1,201 @@
+// Assignment: `x:v`, `x::v`, `x+:v`, `x[i]:v` and `x[i]+:v`, on locals and globals. The value that
+// changes is taken out of its variable first, so that what nobody else holds changes in place; when
+// that fails it is put back.
+#include <algorithm>
+
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_index.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/q_code.h"
+
+namespace {
+
+// A name that the language has taken is refused before anything is evaluated.
+bool locked(int64_t name) {
+    if (q_registry_is_syntax_word(name) && q_env_scope_ctx() != 0) return false;
+    return q_registry_is_reserved(name) || q_registry_locked(name);
+}
+
+// Text that runs inside a call writes the call's own locals, but makes no new ones.
+tal_t** visible_local(int64_t name) {
+    q_frame* top = q_frame_top();
+    if (!top || !top->opaque) return nullptr;
+    const int64_t* end = top->names + top->count;
+    const int64_t* at = std::find(top->names, end, name);
+    return at == end ? nullptr : top->values + (at - top->names);
+}
+
+// Where a name is written: a local's place, or the global.
+class variable {
+public:
+    variable(const q_node& self, tal_t** locals) : name(self.name), slot(self.slot >= 0 ? locals + self.slot : nullptr) {
+        if (!slot && !locals) slot = visible_local(name);
+    }
+
+    bool refused() const { return slot ? q_registry_is_reserved(name) : locked(name); }
+
+    ref read() const { return slot ? share(*slot) : q_name_value(name); }
+
+    // Gives up the variable's own reference, where that is possible.
+    void let_go(const ref& value) {
+        if (slot) {
+            owner(*slot) = tal_null();
+            taken = true;
+        } else {
+            taken = q_env_take(name, value);
+        }
+    }
+    void restore(ref value) {
+        if (!taken) return;
+        if (slot) owner(*slot) = std::move(value);
+        else q_env_bind(name, value);
+    }
+
+    // An error when the variable refuses the value; null otherwise.
+    ref write(tal_t* value) {
+        if (slot) {
+            owner(*slot) = share(value);
+            return {};
+        }
+        int status = q_env_set(name, value);
+        if (status == Q_ENV_OK) return {};
+        if (taken) q_env_bind(name, value);
+        return q_env_err(status);
+    }
+
+private:
+    int64_t name;
+    tal_t** slot;
+    bool taken = false;
+};
+
+val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
+
+// Answers what was stored; with a verb, the new items.
+val store_at(const q_node& self, variable& target, ref right, tal_t* const* path, int64_t n) {
+    if (right.failed()) return val(std::move(right));
+    ref value = target.read();
+    if (value.failed()) return val(std::move(value));
+    target.let_go(value);
+    ref changed = q_index_amend(std::move(value), path, n, self.value, right);
+    if (changed.failed()) {
+        target.restore(std::move(value));
+        return val(std::move(changed));
+    }
+    if (ref problem = target.write(changed)) return val(std::move(problem));
+    if (self.flags & Q_NODE_UNUSED) return {};
+    return val(self.value ? q_index_at(changed, path, n) : std::move(right));
+}
+
+}
+
+namespace run {
+
+val set_local(const q_node& self, tal_t** locals) {
+    val v = q_run(*self.kids[0], locals);
+    if (v.failed()) return v;
+    tal_t*& slot = locals[self.slot];
+    // A counter keeps its atom.
+    if (v.is(val::i64) && slot->type == -TAL_I64 && slot->rc == 1 && !slot->attrs) {
+        slot->i64 = v.as_i64();
+        return v;
+    }
+    ref value = std::move(v).box();
+    if (value.failed()) return val(std::move(value));
+    owner(slot) = std::move(value);
+    return self.flags & Q_NODE_UNUSED ? val() : val::from(slot);
+}
+
+val set_name(const q_node& self, tal_t** locals) {
+    variable target(self, locals);
+    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    ref value = q_run(*self.kids[0], locals).box();
+    if (value.failed()) return val(std::move(value));
+    if (ref problem = target.write(value)) return val(std::move(problem));
+    return nothing_or(self, std::move(value));
+}
+
+// `x,:y`
+val extend(const q_node& self, tal_t** locals) {
+    variable target(self, locals);
+    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    ref more = q_run(*self.kids[0], locals).box();
+    if (more.failed()) return val(std::move(more));
+    ref value = target.read();
+    if (value.failed()) {
+        if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
+        value = tal_list_new(0);
+    }
+    ref joined;
+    if (value->type == TAL_ENUM) {
+        joined = q_enum_col_concat(value, more);
+    } else {
+        if (q_enum_is(more)) more = q_enum_decay(more);
+        if (more.failed()) return val(std::move(more));
+        target.let_go(value);
+        joined = q_join_amend(std::move(value), more);
+        if (joined.failed()) {
+            target.restore(std::move(value));
+            return val(std::move(joined));
+        }
+    }
+    if (joined.failed()) return val(std::move(joined));
+    if (ref problem = target.write(joined)) return val(std::move(problem));
+    return nothing_or(self, std::move(joined));
+}
+
+// The current value of a name that is changed by a verb; one that is not bound yet starts from what
+// the verb leaves as it is.
+val start(const q_node& self, tal_t** locals) {
+    ref value = variable(self, locals).read();
+    if (value.failed() && q_err_is(value, Q_ERR_NAME)) {
+        if (ref identity = q_ops_identity(self.row->name, 0)) return val(std::move(identity));
+    }
+    return val(std::move(value));
+}
+
+val store(const q_node& self, tal_t** locals) {
+    variable target(self, locals);
+    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    val right = q_run(*self.kids[0], locals);
+    if (right.failed()) return right;
+    int levels = self.count - 1;
+
+    // One item of a vector that only this variable holds.
+    if (levels == 1 && self.slot >= 0 && self.kids[1]->kind != Q_RUN_HOLE) {
+        val i = q_run(*self.kids[1], locals);
+        if (i.failed()) return i;
+        tal_t* v = locals[self.slot];
+        if (i.is(val::i64) && v->rc == 1 && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP &&
+            (v->type == TAL_I64 || v->type == TAL_F64) && uint64_t(i.as_i64()) < uint64_t(v->len)) {
+            bool whole = v->type == TAL_I64;
+            int64_t& item = tal_data<int64_t>(v)[i.as_i64()];
+            val next;
+            if (right.is(whole ? val::i64 : val::f64)) {
+                if (!self.quick) next = whole ? val::of(right.as_i64()) : val::of(right.as_f64());
+                else self.quick(whole ? val::of(item) : val::of(std::bit_cast<double>(item)), right, next);
+            }
+            if (next.is(whole ? val::i64 : val::f64)) {
+                item = next.bits();
+                if (whole ? item == type_row<TAL_I64>::null() : next.as_f64() != next.as_f64()) v->attrs |= TAL_ATTR_HAS_NULLS;
+                return next;
+            }
+        }
+        ref index = std::move(i).box();
+        tal_t* path[] = {index};
+        return store_at(self, target, std::move(right).box(), path, 1);
+    }
+
+    q_args path(levels);
+    if (!path) return val(q_err(Q_ERR_STACK));
+    for (int i = levels - 1; i >= 0; --i) {
+        const q_node& kid = *self.kids[i + 1];
+        if (kid.kind == Q_RUN_HOLE) continue;
+        ref index = q_run(kid, locals).box();
+        if (index.failed()) return val(std::move(index));
+        path.put(i, std::move(index));
+    }
+    return store_at(self, target, std::move(right).box(), path.data(), levels);
+}
+
+}

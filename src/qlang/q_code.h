@@ -1,0 +1,167 @@
+// What the evaluator runs: a tree lowered once into nodes that know their function, their local
+// slots and their built-in words. Trees stay the value that users see; nodes are never shown.
+//
+// A node answers a `val`: a value, or a long, float or boolean that has not been boxed into an atom
+// yet, so that `i<n` and `x+1` in a loop allocate nothing.
+#pragma once
+
+#include "qlang/q_eval.h"
+
+class [[nodiscard]] val {
+public:
+    enum kind : uintptr_t { none = 0, i64 = 1, f64 = 2, b8 = 3, boxed = 8 };
+
+    val() = default;
+    explicit val(ref v) : word(reinterpret_cast<uintptr_t>(v.detach())) {}
+    static val of(int64_t x) { return {i64, x}; }
+    static val of(double x) { return {f64, std::bit_cast<int64_t>(x)}; }
+    static val of(bool x) { return {b8, x}; }
+    // A borrowed value: plain number atoms are copied out, anything else is shared.
+    static val from(tal_t* v) {
+        if (v->type < 0 && !(v->attrs & ~TAL_ATTR_NOREF)) {
+            if (v->type == -TAL_I64) return {i64, v->i64};
+            if (v->type == -TAL_F64) return {f64, v->i64};
+            if (v->type == -TAL_B8) return {b8, v->u8};
+        }
+        tal_retain(v);
+        return {reinterpret_cast<uintptr_t>(v), 0};
+    }
+
+    val(val&& other) noexcept : word(std::exchange(other.word, 0)), payload(other.payload) {}
+    val& operator=(val&& other) noexcept {
+        uintptr_t old = std::exchange(word, std::exchange(other.word, 0));
+        payload = other.payload;
+        if (old >= boxed) tal_release(reinterpret_cast<tal_t*>(old));
+        return *this;
+    }
+    val(const val&) = delete;
+    val& operator=(const val&) = delete;
+    ~val() {
+        if (word >= boxed) tal_release(reinterpret_cast<tal_t*>(word));
+    }
+
+    bool is(kind k) const { return word == k; }
+    bool is_boxed() const { return word >= boxed; }
+    int64_t as_i64() const { return payload; }
+    double as_f64() const { return std::bit_cast<double>(payload); }
+    int64_t bits() const { return payload; }
+    tal_t* get() const { return reinterpret_cast<tal_t*>(word); } // of a boxed one
+    bool failed() const { return word >= boxed && get()->type == TAL_ERROR; }
+
+    ref box() && {
+        if (__builtin_expect(word >= boxed, 1) || !word) return ref(reinterpret_cast<tal_t*>(std::exchange(word, 0)));
+        return word == i64 ? tal_i64(payload) : word == f64 ? tal_f64(as_f64()) : tal_bool(payload);
+    }
+
+private:
+    val(uintptr_t w, int64_t p) : word(w), payload(p) {}
+    uintptr_t word = none;
+    int64_t payload = 0;
+};
+
+// A verb on two numbers that are not boxed; false when it has to be called properly.
+using q_quick_fn = bool (*)(const val& x, const val& y, val& out);
+
+struct q_node;
+using q_run_fn = val (*)(const q_node& self, tal_t** locals);
+
+enum q_node_kind : uint8_t { Q_RUN_OTHER, Q_RUN_CONST, Q_RUN_LOCAL, Q_RUN_HOLE, Q_RUN_RETURN };
+
+struct q_node {
+    q_run_fn run = nullptr;
+    tal_t* value = nullptr; // constant, function, name; borrowed from the tree or kept by the code
+    const q_op_row* row = nullptr;
+    q_quick_fn quick = nullptr;
+    int64_t name = 0;
+    const q_node* const* kids = nullptr;
+    int32_t count = 0;
+    int32_t slot = -1;
+    q_node_kind kind = Q_RUN_OTHER;
+    uint8_t flags = 0; // Q_NODE_OPEN, Q_NODE_NO_RIGHT of the tree; Q_NODE_UNUSED
+};
+inline constexpr uint8_t Q_NODE_UNUSED = 0x40; // nobody looks at the answer
+
+inline val q_run(const q_node& n, tal_t** locals) {
+    if (n.kind == Q_RUN_LOCAL) return val::from(locals[n.slot]);
+    if (n.kind == Q_RUN_CONST) return val::from(n.value);
+    return n.run(n, locals);
+}
+
+// The code of a lambda or of one tree.
+struct q_code {
+    const q_node* const* statements;
+    int32_t count;
+    int32_t params, slots; // slots: parameters and locals
+    int64_t scope;         // the namespace where it was made
+    const int64_t* names;  // by slot
+    const int64_t* types;  // declared types of the parameters; null without any
+};
+
+// Keeps what a code refers to and the tree does not: nodes, symbols taken out of their quotes.
+// Answers the list that owns it all; its first item begins with the q_code.
+ref q_lower_lambda(tal_t* lambda);
+ref q_lower_tree(tal_t* tree);
+inline const q_code* q_code_of(const tal_t* lowered) { return reinterpret_cast<const q_code*>(tal_items(lowered)[0] + 1); }
+
+// The values of a call, on one preallocated stack: a lambda finds its arguments where it wants its
+// locals. What is still there is released at the end.
+struct q_stack {
+    tal_t** top = nullptr;
+    tal_t** end = nullptr;
+};
+extern thread_local q_stack q_values;
+bool q_stack_grow(int64_t slots); // false when there is no room
+
+class q_args {
+public:
+    explicit q_args(int64_t n) {
+        if (__builtin_expect(q_values.end - q_values.top < n, 0) && !q_stack_grow(n)) return;
+        base = q_values.top;
+        count = n;
+        for (int64_t i = 0; i < n; ++i) base[i] = nullptr;
+        q_values.top += n;
+    }
+    ~q_args() {
+        if (!base) return;
+        for (int64_t i = 0; i < count; ++i) tal_release(base[i]);
+        q_values.top = base;
+    }
+    q_args(const q_args&) = delete;
+    q_args& operator=(const q_args&) = delete;
+
+    explicit operator bool() const { return base != nullptr; }
+    tal_t** data() const { return base; }
+    void put(int64_t i, ref v) { base[i] = v.detach(); }
+
+private:
+    tal_t** base = nullptr;
+    int64_t count = 0;
+};
+
+// Node runners, by what the tree says. Those of assignment live in q_assign.cpp.
+namespace run {
+val constant(const q_node&, tal_t**);
+val local(const q_node&, tal_t**);
+val name(const q_node&, tal_t**);
+val fail(const q_node&, tal_t**); // the value is an error to answer
+val list(const q_node&, tal_t**);
+val block(const q_node&, tal_t**);
+val apply(const q_node&, tal_t**);
+val signal(const q_node&, tal_t**);
+val give_back(const q_node&, tal_t**);
+val derive(const q_node&, tal_t**);
+val if_(const q_node&, tal_t**);
+val while_(const q_node&, tal_t**);
+val do_(const q_node&, tal_t**);
+val cond(const q_node&, tal_t**);
+val arithmetic(const q_node&, tal_t**); // two arguments of a verb that has a quick form
+
+val set_local(const q_node&, tal_t**); // slot: kids[0]
+val set_name(const q_node&, tal_t**);  // name: kids[0]
+val start(const q_node&, tal_t**);     // what `x+:y` begins with
+val extend(const q_node&, tal_t**);    // name or slot ,: kids[0]
+val store(const q_node&, tal_t**); // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
+}
+
+q_quick_fn q_quick(const q_op_row* row); // null for most words
+

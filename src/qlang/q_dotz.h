@@ -1,0 +1,31 @@
+// The `.z` namespace: facts about the process that are computed when they are read, and the
+// callbacks that users bind.
+#pragma once
+
+#include <string_view>
+
+#include "mem/ref.h"
+
+// The options of the command line, and how many parameters each takes.
+struct q_option {
+    const char* name;
+    int parameters;
+    char replay;         // the letter of the command that the option stands for, 0 for none
+    const char* allowed; // single characters that its parameter may be; null for any text
+};
+const q_option* q_dotz_opt(std::string_view name); // null for an unknown one
+bool q_dotz_has_flag(int argc, char** argv, std::string_view flag);
+const char* q_dotz_file_arg(int argc, char** argv); // the script, null without one
+
+void q_dotz_init(int argc, char** argv);
+bool q_dotz_quiet();
+
+ref q_dotz_resolve(int64_t name); // null when `.z` has no such fact
+
+int64_t q_dotz_now_ns(bool local); // since 2000
+int64_t q_dotz_utc_offset_at(int64_t seconds); // of a moment in UTC, from 2000; in seconds
+
+ref q_dotz_timer_thunk(); // the function that calls `.z.ts`
+void q_dotz_exit_fire(int status);
+bool q_dotz_expungeable(std::string_view name); // a callback, which \x removes
+bool q_dotz_locked(std::string_view name);      // a callback that a restricted request may not bind

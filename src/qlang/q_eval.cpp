@@ -1,0 +1,425 @@
+// Running lowered trees: names, blocks, lists, control, arithmetic on atoms, application.
+// Assignment stands in q_assign.cpp, calls in q_apply.cpp.
+#include <pthread.h>
+
+#include <algorithm>
+
+#include "qlang/ops/q_list.h"
+#include "qlang/q_call.h"
+#include "qlang/q_code.h"
+#include "qlang/q_dotz.h"
+#include "vec/sym.h"
+
+thread_local q_stack q_values;
+
+namespace {
+
+constexpr int64_t value_stack_slots = 1 << 20;
+constexpr int64_t null_i64 = std::numeric_limits<int64_t>::min();
+
+// Where the thread's stack ends, with enough left for a verb and the way back.
+const char* stack_end() {
+    static thread_local const char* end = [] {
+        constexpr size_t reserve = 512 << 10;
+        pthread_attr_t attributes;
+        void* base = nullptr;
+        size_t size = 0;
+        if (pthread_getattr_np(pthread_self(), &attributes) != 0) return static_cast<const char*>(nullptr);
+        pthread_attr_getstack(&attributes, &base, &size);
+        pthread_attr_destroy(&attributes);
+        // A main thread's size is what the system lets it grow to; more than this is never needed.
+        size = std::min<size_t>(size, size_t{1} << 30);
+        return static_cast<const char*>(base) + std::min(reserve, size / 4);
+    }();
+    return end;
+}
+
+struct owned_stack {
+    tal_t** base = nullptr;
+    ~owned_stack() {
+        if (base) tal_free_raw(base);
+        q_values = {};
+    }
+};
+
+val error(q_err_kind kind) { return val(q_err(kind)); }
+
+// The truth of a condition; false with `why` set when it has none.
+bool truth(val v, val& why) {
+    if (v.is(val::i64)) return v.as_i64() != 0;
+    if (v.is(val::b8)) return v.as_i64() != 0;
+    bool yes = false;
+    ref boxed = std::move(v).box();
+    if (ref problem = q_truth_err(boxed, &yes)) why = val(std::move(problem));
+    return yes;
+}
+
+// ---- arithmetic on plain atoms, the rest by the verb itself ----
+
+enum arith_op { op_add, op_sub, op_mul, op_div, op_mod, op_idiv, op_lt, op_gt, op_le, op_ge, op_eq, op_ne, op_min, op_max };
+
+// The floats are further apart than any tolerance, so that comparing them needs none.
+bool far_apart(double a, double b) { return std::fabs(a - b) > 1e-6 * std::max(std::fabs(a), std::fabs(b)); }
+
+template <arith_op Op>
+bool on_longs(int64_t a, int64_t b, val& out) {
+    if constexpr (Op == op_lt) return out = val::of(a < b), true;
+    if constexpr (Op == op_gt) return out = val::of(a > b), true;
+    if constexpr (Op == op_le) return out = val::of(a <= b), true;
+    if constexpr (Op == op_ge) return out = val::of(a >= b), true;
+    if constexpr (Op == op_eq) return out = val::of(a == b), true;
+    if constexpr (Op == op_ne) return out = val::of(a != b), true;
+    if constexpr (Op == op_min) return out = val::of(std::min(a, b)), true;
+    if constexpr (Op == op_max) return out = val::of(std::max(a, b)), true;
+    if (a == null_i64 || b == null_i64) {
+        if constexpr (Op == op_div) return false;
+        return out = val::of(null_i64), true;
+    }
+    if constexpr (Op == op_add) return out = val::of(int64_t(uint64_t(a) + uint64_t(b))), true;
+    if constexpr (Op == op_sub) return out = val::of(int64_t(uint64_t(a) - uint64_t(b))), true;
+    if constexpr (Op == op_mul) return out = val::of(int64_t(uint64_t(a) * uint64_t(b))), true;
+    if (b == 0 || b == -1) return false;
+    if constexpr (Op == op_div) return out = val::of(double(a) / double(b)), true;
+    int64_t quotient = a / b, rest = a % b;
+    bool down = rest != 0 && (rest < 0) != (b < 0);
+    if constexpr (Op == op_idiv) return out = val::of(quotient - down), true;
+    if constexpr (Op == op_mod) return out = val::of(down ? rest + b : rest), true;
+    return false;
+}
+
+template <arith_op Op>
+bool on_floats(double a, double b, val& out) {
+    if (a != a || b != b) return false;
+    if constexpr (Op == op_add || Op == op_sub || Op == op_mul || Op == op_div) {
+        double r = Op == op_add ? a + b : Op == op_sub ? a - b : Op == op_mul ? a * b : a / b;
+        if (r != r) return false;
+        return out = val::of(r), true;
+    }
+    if constexpr (Op >= op_lt && Op <= op_ne) {
+        if (!far_apart(a, b)) return false;
+        return out = val::of(Op == op_lt || Op == op_le ? a < b : Op == op_gt || Op == op_ge ? a > b : Op == op_ne), true;
+    }
+    return false;
+}
+
+template <arith_op Op>
+bool quick(const val& x, const val& y, val& out) {
+    if (x.is(val::i64)) {
+        if (y.is(val::i64)) return on_longs<Op>(x.as_i64(), y.as_i64(), out);
+        return y.is(val::f64) && x.as_i64() != null_i64 && on_floats<Op>(double(x.as_i64()), y.as_f64(), out);
+    }
+    if (!x.is(val::f64)) return false;
+    if (y.is(val::f64)) return on_floats<Op>(x.as_f64(), y.as_f64(), out);
+    return y.is(val::i64) && y.as_i64() != null_i64 && on_floats<Op>(x.as_f64(), double(y.as_i64()), out);
+}
+
+constexpr struct {
+    std::string_view word;
+    q_quick_fn fn;
+} quick_words[] = {
+    {"+", quick<op_add>},    {"-", quick<op_sub>}, {"*", quick<op_mul>},  {"%", quick<op_div>},  {"mod", quick<op_mod>},
+    {"div", quick<op_idiv>}, {"<", quick<op_lt>},  {">", quick<op_gt>},   {"<=", quick<op_le>},  {">=", quick<op_ge>},
+    {"=", quick<op_eq>},     {"<>", quick<op_ne>}, {"&", quick<op_min>},  {"|", quick<op_max>},  {"and", quick<op_min>},
+    {"or", quick<op_max>},
+};
+
+// ---- names ----
+
+// `d.year`: a temporal field of the value before the last dot.
+ref dot_cast(int64_t name) {
+    std::string_view text = tal_sym_text(name);
+    size_t dot = text.rfind('.');
+    if (dot == std::string_view::npos || dot == 0 || dot + 1 == text.size()) return {};
+    ref value = q_env_resolve(tal_sym_intern(text.substr(0, dot)));
+    if (!value || value.failed() || q_carrier(value) == Q_VIEW) return {};
+    ref field = tal_sym(tal_sym_intern(text.substr(dot + 1)));
+    tal_t* args[] = {field, value};
+    ref answer = q_apply_word("$", args, 2);
+    int type = std::abs(value->type);
+    if (answer.failed() && !(type >= TAL_TIMESTAMP && type <= TAL_TIME)) return {};
+    return answer;
+}
+
+ref variable(int64_t name) {
+    ref value = q_env_resolve(name);
+    if (value) return q_carrier(value) == Q_VIEW && q_view_value ? q_view_value(std::move(value)) : std::move(value);
+    std::string_view text = tal_sym_text(name);
+    if ((value = q_dotz_resolve(name))) return value;
+    if (text.find('.') == std::string_view::npos) {
+        if (int64_t full = tal_sym_find(std::string(".q.").append(text)); full >= 0) {
+            if (tal_t* found = q_env_peek(full)) return share(found);
+        }
+    }
+    if ((value = dot_cast(name))) return value;
+    return q_err_name(text);
+}
+
+}
+
+bool q_stack_is_short() { return static_cast<const char*>(__builtin_frame_address(0)) < stack_end(); }
+
+bool q_stack_grow(int64_t slots) {
+    static thread_local owned_stack stack;
+    if (stack.base) return false;
+    if (slots > value_stack_slots) return false;
+    stack.base = static_cast<tal_t**>(tal_alloc_raw(value_stack_slots * sizeof(tal_t*)));
+    if (!stack.base) return false;
+    q_values = {stack.base, stack.base + value_stack_slots};
+    return true;
+}
+
+ref q_name_value(int64_t name, const q_op_row** row) {
+    if (row) *row = nullptr;
+    tal_t* word = q_registry_lookup(name, 1);
+    if (!word) word = q_registry_lookup(name, 2);
+    if (!word) return variable(name);
+    if (row) {
+        const q_op_row* found = q_ops_find(tal_sym_text(name));
+        const q_op_row* target = q_ops_alias_target(found);
+        *row = target ? target : found;
+    }
+    return share(word);
+}
+
+q_quick_fn q_quick(const q_op_row* row) {
+    if (!row) return nullptr;
+    for (auto& [word, fn] : quick_words) {
+        if (word == row->name) return fn;
+    }
+    return nullptr;
+}
+
+namespace run {
+
+val constant(const q_node& self, tal_t**) { return val::from(self.value); }
+val local(const q_node& self, tal_t** locals) { return val::from(locals[self.slot]); }
+val fail(const q_node& self, tal_t**) { return val(share(self.value)); }
+val name(const q_node& self, tal_t**) { return val(variable(self.name)); }
+
+val list(const q_node& self, tal_t** locals) {
+    int n = self.count;
+    q_args items(n);
+    if (!items) return error(Q_ERR_STACK);
+    int holes = 0;
+    for (int i = n - 1; i >= 0; --i) {
+        const q_node& kid = *self.kids[i];
+        if (kid.kind == Q_RUN_HOLE) {
+            ++holes;
+            continue;
+        }
+        val v = q_run(kid, locals);
+        if (v.failed()) return v;
+        items.put(i, std::move(v).box());
+    }
+    if (holes == 0) return val(q_collect(items.data(), n));
+    if (holes > 8) return error(Q_ERR_RANK);
+    return val(q_projection_new(q_registry_list_value(), nullptr, items.data(), n, n));
+}
+
+val block(const q_node& self, tal_t** locals) {
+    for (int i = 0; i < self.count - 1; ++i) {
+        val v = q_run(*self.kids[i], locals);
+        if (v.failed()) return v;
+    }
+    return q_run(*self.kids[self.count - 1], locals);
+}
+
+val if_(const q_node& self, tal_t** locals) {
+    val why;
+    val condition = q_run(*self.kids[0], locals);
+    if (condition.failed()) return condition;
+    bool yes = truth(std::move(condition), why);
+    if (why.is_boxed()) return why;
+    for (int i = 1; yes && i < self.count; ++i) {
+        val v = q_run(*self.kids[i], locals);
+        if (v.failed()) return v;
+    }
+    return val(tal_null());
+}
+
+val while_(const q_node& self, tal_t** locals) {
+    for (;;) {
+        val why;
+        val condition = q_run(*self.kids[0], locals);
+        if (condition.failed()) return condition;
+        bool yes = truth(std::move(condition), why);
+        if (why.is_boxed()) return why;
+        if (!yes) return val(tal_null());
+        if (tal_interrupted()) return error(Q_ERR_STOP);
+        for (int i = 1; i < self.count; ++i) {
+            val v = q_run(*self.kids[i], locals);
+            if (v.failed()) return v;
+        }
+    }
+}
+
+val do_(const q_node& self, tal_t** locals) {
+    ref times = q_run(*self.kids[0], locals).box();
+    if (times.failed()) return val(std::move(times));
+    int64_t n = 0;
+    if (!tal_is_atom(times) || tal_atom_is_null(times) || !q_type_strict_i64(times, &n) || n < 0) return error(Q_ERR_TYPE);
+    for (; n > 0; --n) {
+        if (tal_interrupted()) return error(Q_ERR_STOP);
+        for (int i = 1; i < self.count; ++i) {
+            val v = q_run(*self.kids[i], locals);
+            if (v.failed()) return v;
+        }
+    }
+    return val(tal_null());
+}
+
+val cond(const q_node& self, tal_t** locals) {
+    int i = 0;
+    for (; i + 1 < self.count; i += 2) {
+        val why;
+        val condition = q_run(*self.kids[i], locals);
+        if (condition.failed()) return condition;
+        bool yes = truth(std::move(condition), why);
+        if (why.is_boxed()) return why;
+        if (yes) return q_run(*self.kids[i + 1], locals);
+    }
+    return i < self.count ? q_run(*self.kids[i], locals) : val(tal_null());
+}
+
+val signal(const q_node& self, tal_t** locals) {
+    ref x = q_run(*self.kids[0], locals).box();
+    if (x.failed()) return val(std::move(x));
+    std::string_view text;
+    if (!q_text_of(x, &text, true) || x->type == -TAL_CHARV) return error(Q_ERR_STYPE);
+    ref payload = tal_charv(text);
+    return payload.failed() ? val(std::move(payload)) : val(q_err_signal(Q_ERR_SIGNAL, payload));
+}
+
+val give_back(const q_node& self, tal_t** locals) {
+    ref x = q_run(*self.kids[0], locals).box();
+    if (x.failed()) return val(std::move(x));
+    return val(q_err_signal(Q_ERR_RETURN, x));
+}
+
+val derive(const q_node& self, tal_t** locals) {
+    ref operand = q_run(*self.kids[0], locals).box();
+    if (operand.failed()) return val(std::move(operand));
+    const q_op_row* row = self.row ? self.row : q_registry_operand_row(operand);
+    return val(q_derived_new(q_iter_id(self.slot), operand, row));
+}
+
+val arithmetic(const q_node& self, tal_t** locals) {
+    val y = q_run(*self.kids[2], locals);
+    if (y.failed()) return y;
+    val x = q_run(*self.kids[1], locals);
+    if (x.failed()) return x;
+    val out;
+    if (self.quick(x, y, out)) return out;
+    ref left = std::move(x).box(), right = std::move(y).box();
+    tal_t* args[] = {left, right};
+    return val(q_apply_row(self.value, self.row, args, 2));
+}
+
+// An item of a typed vector at a plain position, without an atom for either.
+static bool quick_item(const tal_t* v, int64_t i, val& out) {
+    if (uint64_t(i) >= uint64_t(v->len)) return false;
+    switch (v->type) {
+    case TAL_I64: return out = val::of(tal_data<int64_t>(v)[i]), true;
+    case TAL_F64: return out = val::of(tal_data<double>(v)[i]), true;
+    case TAL_B8: return out = val::of(bool(tal_data<uint8_t>(v)[i])), true;
+    case TAL_LIST: return out = val::from(tal_items(v)[i]), true;
+    default: return false;
+    }
+}
+
+val apply(const q_node& self, tal_t** locals) {
+    int n = self.count - 1;
+    q_args args(n);
+    if (!args) return error(Q_ERR_STACK);
+
+    const q_node& head = *self.kids[0];
+    for (int i = n - 1; i >= 0; --i) {
+        const q_node& kid = *self.kids[i + 1];
+        if (kid.kind == Q_RUN_HOLE) {
+            if (n == 1) args.put(i, share(&q_hole_obj));
+            continue;
+        }
+        val v = q_run(kid, locals);
+        if (v.failed()) return v;
+        if (n == 1 && v.is(val::i64) && head.kind == Q_RUN_LOCAL) {
+            val item;
+            if (quick_item(locals[head.slot], v.as_i64(), item)) return item;
+        }
+        args.put(i, std::move(v).box());
+    }
+
+    tal_t* f = self.value;
+    const q_op_row* row = self.row;
+    ref made;
+    if (!f) {
+        if (head.kind == Q_RUN_LOCAL) {
+            f = locals[head.slot];
+        } else {
+            made = q_run(head, locals).box();
+            if (made.failed()) return val(std::move(made));
+            f = made;
+        }
+        if (f->type >= TAL_UNARY && f->type <= TAL_VARY && !row) row = q_registry_row_of(f, n == 1 ? 1 : 2);
+    }
+
+    tal_t** given = args.data();
+    if ((self.flags & Q_NODE_NO_RIGHT) && !given[n - 1]) return val(q_apply_row(f, row, given, n - 1));
+    if ((self.flags & Q_NODE_OPEN) && given[n - 1]) return val(q_apply_train(f, row, given, n));
+    return val(q_call(f, row, given, n));
+}
+
+}
+
+q_hidden_locals::q_hidden_locals() : floor(q_frame_floor(-1)) {}
+q_hidden_locals::~q_hidden_locals() { q_frame_floor(floor); }
+
+ref q_eval(tal_t* tree) {
+    if (!tree) return tal_null();
+    if (tree->type == TAL_ERROR) return share(tree);
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
+    if (tree->type == -TAL_SYM) return q_name_value(tree->i64);
+    if (tree->type != TAL_LIST && tree->type != TAL_SYM) return share(tree);
+    q_call_level level;
+    if (level.exceeded()) return q_err(Q_ERR_LIMIT);
+    ref code = q_lower_tree(tree);
+    if (code.failed()) return code;
+    return q_run(*q_code_of(code)->statements[0], nullptr).box();
+}
+
+ref q_eval_text(std::string_view text) {
+    ref tree = q_parse(text);
+    if (!tree) return q_err(Q_ERR_PARSE);
+    return tree.failed() ? std::move(tree) : q_eval(tree);
+}
+
+bool q_is_assignment(const tal_t* tree) {
+    if (!tree || tree->type != TAL_LIST || tree->len == 0) return false;
+    tal_t** items = tal_items(tree);
+    if (q_parse_is_seq_head(items[0]) && tree->len > 1) return q_is_assignment(items[tree->len - 1]);
+    if (tree->len != 3 || !items[0]) return false;
+    if (!tal_is_null(items[0])) {
+        if (items[0]->type != -TAL_SYM) return false;
+        std::string_view head = tal_sym_text(items[0]->i64);
+        if (head != ":" && (head.size() < 2 || head.back() != ':' || head.front() == ':')) return false;
+    }
+    const tal_t* target = items[1];
+    if (target && target->type == TAL_LIST && target->len > 1) target = tal_items(target)[0];
+    return target && target->type == -TAL_SYM;
+}
+
+ref q_eval_statement(std::string_view text, bool* parsed) {
+    int64_t scope = q_env_scope(-1);
+    if (parsed) *parsed = true;
+    ref answer = [&] {
+        ref tree = q_parse(text);
+        if (!tree || tree.failed()) {
+            if (parsed) *parsed = false;
+            return tree ? std::move(tree) : q_err(Q_ERR_PARSE);
+        }
+        if (ref defined = q_view_define ? q_view_define(tree, text) : ref()) return defined;
+        ref value = q_eval(tree);
+        return value.failed() || !q_is_assignment(tree) ? std::move(value) : tal_null();
+    }();
+    q_env_scope(scope);
+    return answer;
+}

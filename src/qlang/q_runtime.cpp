@@ -1,0 +1,91 @@
+#include "qlang/q_runtime.h"
+
+#include <cstdlib>
+#include <string>
+
+#include "qlang/ops/verbs.h"
+#include "qlang/q_console.h"
+#include "qlang/q_ctx.h"
+#include "qlang/q_dotz.h"
+#include "qlang/q_sys.h"
+#include "runtime/embedded.h"
+#include "runtime/loop.h"
+#include "runtime/runtime.h"
+
+namespace {
+
+bool own_process = false, exiting = false;
+int first_status = 0;
+
+// q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
+constexpr const char* bootstrap_scripts[] = {"src/qlang/q.q", "src/qlang/dotq.q", "src/qlang/h.q", "src/qlang/j.q", "src/qlang/help.q"};
+
+bool bootstrap_run(const char* path) {
+    const std::string_view text = q_stored_script(path);
+    if (text.empty() || q_ctx_run_src(text) == 0) return true;
+    q_console_write_err("q bootstrap: " + std::string(path) + " ABORTED at an erroring statement - no runtime", true);
+    return false;
+}
+
+} // namespace
+
+std::string_view q_stored_script(std::string_view path) {
+    for (size_t i = 0; i < embedded_file_count; ++i)
+        if (path == embedded_files[i].name) return {embedded_files[i].text, embedded_files[i].size};
+    return {};
+}
+
+bool q_runtime_create(int argc, char** argv) {
+    if (tal_runtime_create() != TAL_OK) return false;
+    if (!q_env_init()) {
+        q_console_write_err("q bootstrap: q_env init failed", true);
+        tal_runtime_destroy();
+        return false;
+    }
+    q_sys_cfg_init();
+    q_builtins_register();
+    q_dotz_init(argc, argv);
+    q_console_help_register();
+    tal_timers_set_call(q_apply1);
+    for (const char* script : bootstrap_scripts)
+        if (!bootstrap_run(script)) {
+            q_runtime_destroy();
+            return false;
+        }
+    if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
+    q_registry_seal();
+    return true;
+}
+
+void q_runtime_destroy() {
+    q_registry_destroy();
+    q_env_destroy();
+    q_console_pipe_disable();
+    tal_runtime_destroy();
+}
+
+void q_sys_own_process(bool own) { own_process = own; }
+
+void q_sys_exit(int status, bool idle) {
+    if (!own_process) return;
+    if (!exiting) {
+        exiting = true;
+        first_status = status;
+        q_ctx_console_close();
+        q_dotz_exit_fire(status);
+    }
+    if (idle) {
+        tal_runtime_set_poll(nullptr);
+        q_runtime_destroy();
+        if (const int leaked = tal_heap_check()) exit(leaked);
+    }
+    exit(first_status);
+}
+
+ref q_exit_wrap(tal_t* x) {
+    int64_t status;
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (!x || !q_type_is_int_atom(x) || tal_atom_is_null(x) || !q_type_strict_i64(x, &status)) return q_err(Q_ERR_TYPE);
+    q_sys_exit(int(status));
+    return tal_null();
+}

@@ -1,0 +1,213 @@
+#include "runtime/socket.h"
+
+#include <arpa/inet.h>
+#include <cerrno>
+#include <fcntl.h>
+#include <memory>
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <string>
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <unistd.h>
+#include <unordered_map>
+
+namespace {
+
+constexpr int stalled_ms = 30'000;
+
+std::unordered_map<int, tal_sock_io_t> overlays;
+
+int set_option(int socket, int level, int name, int value) { return setsockopt(socket, level, name, &value, sizeof value); }
+
+// Closes and keeps the errno of what went wrong.
+int give_up(int socket) {
+    const int error = errno;
+    if (socket >= 0) close(socket);
+    errno = error;
+    return -1;
+}
+
+int wait_for(int socket, short events, int timeout_ms) {
+    for (;;) {
+        pollfd ready{socket, events, 0};
+        const int n = poll(&ready, 1, timeout_ms < 0 ? -1 : timeout_ms);
+        if (n >= 0 || errno != EINTR) return n;
+    }
+}
+
+int connect_in_time(int socket, const addrinfo& to, int timeout_ms) {
+    if (timeout_ms < 1) return connect(socket, to.ai_addr, to.ai_addrlen);
+    const int flags = fcntl(socket, F_GETFL);
+    fcntl(socket, F_SETFL, flags | O_NONBLOCK);
+    if (connect(socket, to.ai_addr, to.ai_addrlen) != 0) {
+        if (errno != EINPROGRESS) return -1;
+        if (wait_for(socket, POLLOUT, timeout_ms) < 1) {
+            errno = ETIMEDOUT;
+            return -1;
+        }
+        int error = 0;
+        socklen_t size = sizeof error;
+        getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size);
+        if (error) {
+            errno = error;
+            return -1;
+        }
+    }
+    fcntl(socket, F_SETFL, flags);
+    return tal_sock_set_timeout(socket, timeout_ms);
+}
+
+using found_addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
+
+found_addresses resolve(const char* host, const char* service, int family) {
+    addrinfo hints{}, *found = nullptr;
+    hints.ai_family = family;
+    hints.ai_socktype = SOCK_STREAM;
+    if (getaddrinfo(host, service, &hints, &found) != 0) found = nullptr;
+    return {found, freeaddrinfo};
+}
+
+} // namespace
+
+int tal_sock_resolve4(const char* host, uint32_t* address) {
+    *address = INADDR_ANY;
+    if (!host || !*host) return 0;
+    const found_addresses found = resolve(host, nullptr, AF_INET);
+    if (!found) {
+        errno = EADDRNOTAVAIL;
+        return -1;
+    }
+    *address = reinterpret_cast<sockaddr_in*>(found->ai_addr)->sin_addr.s_addr;
+    return 0;
+}
+
+int tal_sock_service_port(const char* name) {
+    const servent* service = getservbyname(name, "tcp");
+    return service ? ntohs(uint16_t(service->s_port)) : 0;
+}
+
+int tal_sock_listen_at(uint32_t address, uint16_t port, bool shared) {
+    const int s = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (s < 0) return -1;
+    // A port that a crashed process left half-closed can be taken again; two live listeners need `shared`.
+    set_option(s, SOL_SOCKET, SO_REUSEADDR, 1);
+    if (shared) set_option(s, SOL_SOCKET, SO_REUSEPORT, 1);
+    sockaddr_in where{};
+    where.sin_family = AF_INET;
+    where.sin_port = htons(port);
+    where.sin_addr.s_addr = address;
+    if (bind(s, reinterpret_cast<sockaddr*>(&where), sizeof where) != 0 || listen(s, 128) != 0) return give_up(s);
+    return s;
+}
+
+int tal_sock_port(int socket) {
+    sockaddr_in where{};
+    socklen_t size = sizeof where;
+    return getsockname(socket, reinterpret_cast<sockaddr*>(&where), &size) == 0 ? ntohs(where.sin_port) : 0;
+}
+
+int tal_sock_accept(int listener) {
+    int s;
+    do s = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    while (s < 0 && errno == EINTR);
+    if (s >= 0) set_option(s, IPPROTO_TCP, TCP_NODELAY, 1);
+    return s;
+}
+
+int tal_sock_connect(const char* host, uint16_t port, int timeout_ms) {
+    const found_addresses found = resolve(host, std::to_string(port).c_str(), AF_UNSPEC);
+    errno = EHOSTUNREACH;
+    for (const addrinfo* to = found.get(); to; to = to->ai_next) {
+        const int s = socket(to->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        if (s < 0) continue;
+        if (connect_in_time(s, *to, timeout_ms) == 0) {
+            set_option(s, IPPROTO_TCP, TCP_NODELAY, 1);
+            return s;
+        }
+        give_up(s);
+    }
+    return -1;
+}
+
+int tal_sock_pair(int sockets[2]) { return socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets); }
+
+int64_t tal_sock_send(int socket, const void* buffer, size_t n) {
+    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->send(io->ctx, buffer, n);
+    for (size_t sent = 0; sent < n;) {
+        const ssize_t now = send(socket, static_cast<const char*>(buffer) + sent, n - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
+        if (now >= 0) {
+            sent += size_t(now);
+        } else if (errno == EAGAIN) {
+            const int ready = wait_for(socket, POLLOUT, stalled_ms);
+            if (ready == 0) errno = ETIMEDOUT;
+            if (ready < 1) return -1;
+        } else if (errno != EINTR) {
+            return -1;
+        }
+    }
+    return int64_t(n);
+}
+
+int64_t tal_sock_recv(int socket, void* buffer, size_t n) {
+    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->recv(io->ctx, buffer, n);
+    ssize_t got;
+    do got = recv(socket, buffer, n, 0);
+    while (got < 0 && errno == EINTR);
+    return got;
+}
+
+int64_t tal_sock_peek(int socket, void* buffer, size_t n) {
+    ssize_t got;
+    do got = recv(socket, buffer, n, MSG_PEEK);
+    while (got < 0 && errno == EINTR);
+    return got;
+}
+
+int tal_sock_wait_readable(int socket, int timeout_ms) { return wait_for(socket, POLLIN, timeout_ms); }
+int tal_sock_wait_writable(int socket, int timeout_ms) { return wait_for(socket, POLLOUT, timeout_ms); }
+
+int tal_sock_set_timeout(int socket, int ms) {
+    if (ms < 0) ms = 0;
+    if (tal_sock_io_t* io = tal_sock_io(socket)) io->timeout = ms;
+    const timeval time{ms / 1000, ms % 1000 * 1000};
+    const int received = setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
+    return setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time) | received;
+}
+
+int tal_sock_set_nonblocking(int socket) { return fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK); }
+
+bool tal_sock_is_loopback(int socket) {
+    sockaddr_storage peer{};
+    socklen_t size = sizeof peer;
+    if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) != 0) return true;
+    if (peer.ss_family == AF_INET) return ntohl(reinterpret_cast<sockaddr_in&>(peer).sin_addr.s_addr) >> 24 == 127;
+    if (peer.ss_family != AF_INET6) return true;
+    const in6_addr& address = reinterpret_cast<sockaddr_in6&>(peer).sin6_addr;
+    return IN6_IS_ADDR_LOOPBACK(&address) || (IN6_IS_ADDR_V4MAPPED(&address) && address.s6_addr[12] == 127);
+}
+
+void tal_sock_close(int socket) {
+    if (socket < 0) return;
+    tal_sock_io_detach(socket);
+    close(socket);
+}
+
+int tal_sock_io_attach(int socket, const tal_sock_io_t& io) {
+    if (socket < 0 || !io.ctx) return -1;
+    tal_sock_io_detach(socket);
+    overlays[socket] = io;
+    return 0;
+}
+
+void tal_sock_io_detach(int socket) {
+    const auto entry = overlays.extract(socket);
+    if (entry && entry.mapped().close) entry.mapped().close(entry.mapped().ctx);
+}
+
+tal_sock_io_t* tal_sock_io(int socket) {
+    if (overlays.empty()) return nullptr;
+    const auto found = overlays.find(socket);
+    return found == overlays.end() ? nullptr : &found->second;
+}

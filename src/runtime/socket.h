@@ -1,0 +1,39 @@
+// Sockets: names, listening, connecting, whole-buffer sends. A socket may have an overlay through
+// which its bytes go, as TLS does. Failures are -1 with errno.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+int tal_sock_resolve4(const char* host, uint32_t* address); // network order; no host is every address
+int tal_sock_service_port(const char* name);                // 0 for an unknown one
+
+int tal_sock_listen_at(uint32_t address, uint16_t port, bool shared); // shared: other processes may listen there too
+int tal_sock_accept(int listener);
+int tal_sock_port(int socket); // what it is bound to, 0 when that cannot be told
+int tal_sock_connect(const char* host, uint16_t port, int timeout_ms); // below 1: as long as it takes
+int tal_sock_pair(int sockets[2]);
+
+// Sends everything, or fails: also with ETIMEDOUT when the other side took nothing for half a minute.
+int64_t tal_sock_send(int socket, const void* buffer, size_t n);
+int64_t tal_sock_recv(int socket, void* buffer, size_t n);
+int64_t tal_sock_peek(int socket, void* buffer, size_t n);
+int tal_sock_wait_readable(int socket, int timeout_ms); // 1 ready, 0 not in time, -1
+int tal_sock_wait_writable(int socket, int timeout_ms);
+
+int tal_sock_set_timeout(int socket, int ms); // 0: none
+int tal_sock_set_nonblocking(int socket);
+bool tal_sock_is_loopback(int socket); // the peer is on this machine
+void tal_sock_close(int socket);       // its overlay too
+
+struct tal_sock_io_t {
+    void* ctx = nullptr;
+    int64_t (*send)(void* ctx, const void* buffer, size_t n) = nullptr;
+    int64_t (*recv)(void* ctx, void* buffer, size_t n) = nullptr;
+    void (*close)(void* ctx) = nullptr;
+    int64_t (*pending)(void* ctx) = nullptr; // bytes already taken from the socket and not yet read
+    int timeout = 0;
+};
+int tal_sock_io_attach(int socket, const tal_sock_io_t& io);
+void tal_sock_io_detach(int socket);
+tal_sock_io_t* tal_sock_io(int socket); // null without an overlay
