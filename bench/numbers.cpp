@@ -25,16 +25,21 @@ ref column(int64_t nulls = 0) {
     return v;
 }
 
-// What one would write without thinking of nulls.
+// What one would write without thinking of nulls; apart, so that the compiler sees nothing but the loop.
+template <class R, class A, class F>
+[[gnu::noinline]] void plain_loop(R* __restrict r, const A* a, const A* b, int64_t count, F f) {
+    for (int64_t i = 0; i < count; ++i) r[i] = f(a[i], b[i]);
+}
+template <class T, class A, class F>
+[[gnu::noinline]] T plain_total(const A* a, int64_t count, T total, F f) {
+    for (int64_t i = 0; i < count; ++i) total = f(total, a[i]);
+    return total;
+}
+
 template <class R, class A, class F>
 double plain(const tal_t* x, const tal_t* y, F f) {
     std::vector<R> out(n);
-    const A *a = tal_data<A>(x), *b = tal_data<A>(y);
-    return best_of(runs, [&] {
-        R* __restrict r = out.data();
-        for (int64_t i = 0; i < n; ++i) r[i] = f(a[i], b[i]);
-        keep(r);
-    });
+    return best_of(runs, [&] { plain_loop(out.data(), tal_data<A>(x), tal_data<A>(y), n, f); });
 }
 
 template <class F>
@@ -67,12 +72,7 @@ void pairs(const char* type) {
     line("x&y", ours([&] { return tal_min2_fn(x, y); }), plain<item, item>(x, y, [](item a, item b) { return a < b ? a : b; }));
 
     auto total = [&](auto start, auto f) {
-        const item* a = tal_data<item>(x);
-        return best_of(runs, [&] {
-            auto t = start;
-            for (int64_t i = 0; i < n; ++i) t = f(t, a[i]);
-            keep(t);
-        });
+        return best_of(runs, [&] { keep(plain_total(tal_data<item>(x), n, start, f)); });
     };
     using wide = std::conditional_t<T::is_float, double, int64_t>;
     double sum = total(wide{}, [](wide t, item a) { return t + a; });
@@ -94,7 +94,7 @@ int main(int count, char** arguments) {
     pairs<type_row<TAL_F32>>("real");
 
     ref ints = column<type_row<TAL_I32>>(), longs = column<type_row<TAL_I64>>(), times = column<type_row<TAL_TIMESTAMP>>();
-    ref five = tal_i64(5), minute = tal_i64(60'000'000'000);
+    ref floats = column<type_row<TAL_F64>>(), five = tal_i64(5), minute = tal_i64(60'000'000'000);
     for (auto& t : items<int64_t>(times)) t = t * 86'399'999'971 + 700'000'000'000'000'000;
     std::vector<double> doubles(n);
     double copy = best_of(runs, [&] {
@@ -110,5 +110,5 @@ int main(int count, char** arguments) {
             plain<int64_t, int64_t>(times, times, [w = int64_t(width)](int64_t a, int64_t) { return a / w * w; }));
     compare("dates of timestamps", ours([&] { return cast_items(TAL_DATE, times); }), "plain loop",
             plain<int32_t, int64_t>(times, times, [](int64_t a, int64_t) { return int32_t(a / 86'400'000'000'000); }));
-    compare("dev of floats", ours([&] { return tal_dev_fn(doubles.empty() ? longs : longs); }), "memcpy 8 bytes", copy);
+    compare("dev of floats", ours([&] { return tal_dev_fn(floats); }), "memcpy 8 bytes", copy);
 }

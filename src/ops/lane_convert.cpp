@@ -66,7 +66,7 @@ namespace {
 template <class T>
 FOR_EACH_PROCESSOR bool holds_null(const typename T::item* x, int64_t n) {
     lane_mask<T> found = 0;
-    for (int64_t i = 0; i < n; ++i) found |= T::is_null(x[i]) ? ~lane_mask<T>{} : 0;
+    for (int64_t i = 0; i < n; ++i) found |= lane_mask<T>(T::is_null(x[i]));
     return found != 0;
 }
 

@@ -51,9 +51,6 @@ auto with_lane(int8_t lane, F&& f) {
     }
 }
 
-// Both sides are computed: a loop with a jump in it is not vectorised.
-constexpr bool either(bool a, bool b) { return int(a) | int(b); }
-
 // An integer as wide as an item, to gather "was there a null" without leaving the item's width.
 template <class T>
 using lane_mask = std::conditional_t<
@@ -107,7 +104,7 @@ FOR_EACH_PROCESSOR bool span_loop(void* out, const void* a, const void* b, int64
     const item x0 = Sides == atom_left ? *x : item{}, y0 = Sides == atom_right ? *y : item{};
     lane_mask<T> nulls = 0;
     auto note = [&](result v) {
-        if constexpr (!Op::compares && T::has_null) nulls |= T::is_null(v) ? ~lane_mask<T>{} : 0;
+        if constexpr (!Op::compares && T::has_null) nulls |= lane_mask<T>(T::is_null(v));
         return v;
     };
     if constexpr (Sides == atom_right && requires { Op::template with_right<T>(y0); }) {
