@@ -1,58 +1,713 @@
-// Blocks straight from malloc.
+// The memory behind values, in three sizes:
+//
+//   64 bytes to 32 KiB   cut from runs: 64 KiB units that hold blocks of one size
+//   64 KiB to 16 MiB     one or more units of a pool, split and merged in halves
+//   32 MiB and above     a mapping of its own, whose pages are only taken when they are touched
+//
+//   pool, 32 MiB: | unit | unit | unit | ...  512 units      what they hold is written in a table
+//                                                            outside, never in the free memory itself
+//
+// Each thread has a heap with pools of its own and takes blocks from it without a lock. Blocks that
+// are freed lie in the freeing thread's stack (mem/heap.h) until it overflows; then each goes back to
+// the unit it came from. Another thread's units are told so with one atomic bit for each block, and
+// their owner finds them when it runs short.
 #include "mem/blocks.h"
 
+#ifndef TAL_BLOCKS_FROM_MALLOC
+
+#include <algorithm>
 #include <atomic>
-#include <bit>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
+#include <new>
+#include <pthread.h>
+#include <sched.h>
+#include <sys/sysinfo.h>
+
+#include "runtime/os.h"
+
+constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1] = {};
 
 namespace {
-std::atomic<int64_t> made, gone, bytes;
+
+constexpr int unit_order = 16, pool_order = 25, huge_page_order = 21, last_order = 46;
+constexpr int pool_units = 1 << (pool_order - unit_order);
+constexpr uint64_t unit_bytes = uint64_t{1} << unit_order, pool_bytes = uint64_t{1} << pool_order;
+
+constexpr uint64_t bytes_of(int order) { return uint64_t{1} << order; }
+
+enum unit_kind : uint8_t { unit_inner, unit_free, unit_block, unit_run };
+
+// What one unit holds. A block or free stretch of several units is described by its first one.
+struct unit {
+    unit_kind kind;
+    uint8_t order;    // of the stretch, or of the small blocks in a run
+    bool untouched;   // free: its pages are not taken from the system
+    uint32_t at_hand; // run: free blocks
+    unit *next, *previous; // in one of its heap's lists
+    uint64_t free[16];     // run: a bit for each free block
+
+    // Written by other threads: blocks they freed here, and the way to the owner's list of such units.
+    std::atomic<uint64_t> returned[16];
+    std::atomic<bool> listed;
+    unit* next_returned;
+};
+
+struct heap;
+
+struct pool {
+    heap* owner;
+    char* base;
+    unit units[pool_units];
+};
+constexpr uint64_t pool_alignment = 256 * 1024; // so that a unit knows its pool
+static_assert(sizeof(pool) <= pool_alignment);
+
+pool* pool_of(const unit* u) { return reinterpret_cast<pool*>(reinterpret_cast<uintptr_t>(u) & -pool_alignment); }
+char* start_of(const unit* u) {
+    pool* p = pool_of(u);
+    return p->base + (u - p->units) * int64_t(unit_bytes);
 }
 
-uint8_t tal_order_for_size(uint64_t data_bytes) {
-    if (data_bytes > UINT64_MAX - 32) return 39;
-    int order = std::bit_width((data_bytes + 31) | 1);
-    return order < 6 ? 6 : order;
+struct unit_list {
+    unit* first;
+    void add(unit* u) {
+        u->next = first;
+        u->previous = nullptr;
+        if (first) first->previous = u;
+        first = u;
+    }
+    void remove(unit* u) {
+        (u->previous ? u->previous->next : first) = u->next;
+        if (u->next) u->next->previous = u->previous;
+    }
+};
+
+enum heap_state : int { heap_ownerless, heap_resting, heap_running, heap_collecting };
+
+struct heap {
+    unit_list runs[unit_order];         // with free blocks, by their order
+    unit_list stretches[pool_order + 1]; // free units
+    std::atomic<unit*> returned;         // units that other threads freed blocks in
+    tal_block_stack* stacks;             // of the thread that has the heap
+    std::atomic<int64_t> made[last_order + 1], gone[last_order + 1]; // values, those counted in `stacks` apart
+    std::atomic<int64_t> refills;
+    std::atomic<int> state;
+    uint32_t collected; // the last collection it took part in
+    heap* next;         // heaps are never freed: a later thread takes over an ownerless one
+};
+
+std::atomic<heap*> heaps;
+thread_local heap* my_heap;
+
+// 32 MiB of address space each: the pool there, or a large value's pages << 1 | 1. Untouched parts of
+// the table take no memory.
+std::atomic<uintptr_t> map[uint64_t{1} << (48 - pool_order)];
+std::atomic<uintptr_t>& map_at(const void* p) { return map[reinterpret_cast<uintptr_t>(p) >> pool_order]; }
+
+unit* unit_at(const void* p) {
+    auto* owner = reinterpret_cast<pool*>(map_at(p).load(std::memory_order_relaxed));
+    return &owner->units[(reinterpret_cast<uintptr_t>(p) & (pool_bytes - 1)) >> unit_order];
 }
 
-tal_t* block_new(uint64_t data_bytes) {
-    uint8_t order = tal_order_for_size(data_bytes);
-    if (order > 37) return nullptr;
-    auto* v = static_cast<tal_t*>(std::malloc(size_t{1} << order));
-    if (!v) return nullptr;
+// ---- what is held from the system ----------------------------------------------------------------------
+
+std::atomic<int64_t> held, held_peak; // pages taken, in free memory too
+std::atomic<int64_t> carved, carved_peak; // in runs, blocks and large values
+std::atomic<int64_t> large_bytes, large_count;
+std::atomic<int64_t> limit;
+std::atomic<uint32_t> collections;
+
+void raise(std::atomic<int64_t>& peak, int64_t now) {
+    int64_t was = peak.load(std::memory_order_relaxed);
+    while (was < now && !peak.compare_exchange_weak(was, now, std::memory_order_relaxed)) {}
+}
+void hold(int64_t bytes) { raise(held_peak, held.fetch_add(bytes, std::memory_order_relaxed) + bytes); }
+void carve(int64_t bytes) { raise(carved_peak, carved.fetch_add(bytes, std::memory_order_relaxed) + bytes); }
+
+int64_t memory_limit() {
+    int64_t bytes = limit.load(std::memory_order_relaxed);
+    if (bytes) return bytes;
+    struct sysinfo info = {};
+    sysinfo(&info);
+    bytes = int64_t(tal_physical_memory() + uint64_t(info.totalswap) * info.mem_unit);
+    limit = bytes;
+    return bytes;
+}
+
+bool huge_pages() {
+    static const bool wanted = [] {
+        const char* text = getenv("TAL_HEAP_HUGEPAGE");
+        return !text || *text != '0';
+    }();
+    return wanted;
+}
+
+// ---- large values --------------------------------------------------------------------------------------
+
+// A vector that grows gets twice the room, of which it may never touch the second half: `resident` is what
+// it is expected to take.
+struct large {
+    char* p;
+    int order;
+    int64_t resident;
+};
+
+large* large_at(const tal_t* v) { return reinterpret_cast<large*>(map_at(v).load(std::memory_order_relaxed)); }
+
+void large_unmap(large* it) {
+    held -= it->resident;
+    tal_vm_free(it->p, bytes_of(it->order));
+    delete it;
+}
+
+// Mappings of values that died. Taking pages anew costs more than most operations on them, so the
+// next value of that size gets them as they are, unless the system took them back meanwhile.
+class large_graves {
+public:
+    large* take(int order) {
+        std::lock_guard hold(lock);
+        for (int i = count; i-- > 0;) {
+            if (all[i]->order == order) return pull(i);
+        }
+        return nullptr;
+    }
+    void keep(large* it) {
+        if (huge_pages()) tal_vm_reclaimable(it->p, size_t(it->resident));
+        std::lock_guard hold(lock);
+        if (count == most) large_unmap(pull(0));
+        all[count++] = it;
+        bytes += it->resident;
+        while (bytes > memory_limit() / 4) large_unmap(pull(0));
+    }
+    void empty() {
+        std::lock_guard hold(lock);
+        while (count) large_unmap(pull(count - 1));
+    }
+
+private:
+    large* pull(int i) {
+        large* it = all[i];
+        std::copy(all + i + 1, all + count--, all + i);
+        bytes -= it->resident;
+        return it;
+    }
+    static constexpr int most = 16;
+    std::mutex lock;
+    large* all[most] = {}; // the oldest first
+    int count = 0;
+    int64_t bytes = 0;
+};
+constinit large_graves graves;
+
+// Makes sure that so much more may be held.
+bool room_for(int64_t bytes) {
+    if (held + bytes <= memory_limit()) return true;
+    graves.empty();
+    return held + bytes <= memory_limit();
+}
+
+int64_t whole_pages(uint64_t data_bytes) { return int64_t((data_bytes + sizeof(tal_t) + 4095) & -uint64_t{4096}); }
+
+thread_local const tal_t* zeroed; // the large value made last, when its pages were new
+
+void enter(large* it) {
+    map_at(it->p).store(reinterpret_cast<uintptr_t>(it), std::memory_order_relaxed);
+    carve(it->resident);
+    large_bytes += it->resident;
+    ++large_count;
+}
+void leave(large* it) {
+    map_at(it->p).store(0, std::memory_order_relaxed);
+    carved -= it->resident;
+    large_bytes -= it->resident;
+    --large_count;
+}
+
+tal_t* large_new(int order, int64_t bytes) {
+    if (order > last_order) return nullptr;
+    large* it = graves.take(order);
+    int64_t had = it ? it->resident : 0;
+    if (!room_for(bytes - had)) {
+        if (it) large_unmap(it);
+        return nullptr;
+    }
+    if (it) {
+        if (had > 2 * bytes) tal_vm_release(it->p + bytes, size_t(had - bytes));
+    } else {
+        it = new (std::nothrow) large{static_cast<char*>(tal_vm_alloc_aligned(bytes_of(order), pool_bytes)), order, 0};
+        if (!it) return nullptr;
+        if (!it->p) {
+            delete it;
+            return nullptr;
+        }
+        if (huge_pages()) tal_vm_hugepage(it->p, bytes_of(order));
+        zeroed = reinterpret_cast<tal_t*>(it->p);
+    }
+    it->resident = bytes;
+    hold(bytes - had);
+    enter(it);
+    return reinterpret_cast<tal_t*>(it->p);
+}
+
+void large_delete(tal_t* v) {
+    large* it = large_at(v);
+    leave(it);
+    graves.keep(it);
+}
+
+// Moves the pages, not the bytes.
+tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_bytes) {
+    large* it = large_at(v);
+    int64_t resident = std::max(whole_pages(used_bytes), whole_pages(data_bytes / 2));
+    if (order > last_order || !room_for(resident - it->resident)) return nullptr;
+    void* moved = tal_vm_move(it->p, bytes_of(it->order), bytes_of(order), pool_bytes);
+    if (!moved) return nullptr;
+    leave(it);
+    hold(resident - it->resident);
+    *it = {static_cast<char*>(moved), order, resident};
+    enter(it);
+    return reinterpret_cast<tal_t*>(moved);
+}
+
+// ---- units of pools ------------------------------------------------------------------------------------
+
+void settle(heap* h, unit* u, int order, bool untouched) {
+    u->kind = unit_free;
+    u->order = uint8_t(order);
+    u->untouched = untouched;
+    h->stretches[order].add(u);
+}
+
+bool add_pool(heap* h) {
+    auto* p = static_cast<pool*>(tal_vm_alloc_aligned(pool_alignment, pool_alignment));
+    if (!p) return false;
+    p->base = static_cast<char*>(tal_vm_alloc_aligned(pool_bytes, pool_bytes));
+    if (!p->base) {
+        tal_vm_free(p, pool_alignment);
+        return false;
+    }
+    if (huge_pages()) tal_vm_hugepage(p->base, pool_bytes);
+    p->owner = h;
+    map_at(p->base).store(reinterpret_cast<uintptr_t>(p), std::memory_order_relaxed);
+    settle(h, p->units, pool_order, true);
+    return true;
+}
+
+void absorb_returned(heap* h);
+
+// A stretch of 2^order bytes, the smallest free one that fits, split in halves.
+unit* take_units(heap* h, int order, unit_kind kind) {
+    int from = order;
+    auto search = [&] {
+        for (from = order; from <= pool_order && !h->stretches[from].first;) ++from;
+        return from <= pool_order;
+    };
+    if (!search()) {
+        absorb_returned(h);
+        if (!search() && (!add_pool(h) || !search())) return nullptr;
+    }
+    unit* u = h->stretches[from].first;
+    if (u->untouched && !room_for(int64_t(bytes_of(order)))) return nullptr;
+    h->stretches[from].remove(u);
+    while (from > order) {
+        --from;
+        settle(h, u + (1 << (from - unit_order)), from, u->untouched);
+    }
+    u->kind = kind;
+    u->order = uint8_t(order);
+    if (u->untouched) hold(int64_t(bytes_of(order)));
+    carve(int64_t(bytes_of(order)));
+    return u;
+}
+
+// Lets a stretch grow in place where what follows it is free.
+bool extend_units(heap* h, unit* u, int order) {
+    unit* units = pool_of(u)->units;
+    auto other = [&](int at) { return &units[(u - units) ^ (int64_t{1} << (at - unit_order))]; };
+    if (order >= pool_order || pool_of(u)->owner != h) return false;
+    for (int at = u->order; at < order; ++at) {
+        if (other(at) < u || other(at)->kind != unit_free || other(at)->order != at) return false;
+    }
+    for (; u->order < order; ++u->order) {
+        unit* next = other(u->order);
+        h->stretches[u->order].remove(next);
+        next->kind = unit_inner;
+        if (next->untouched) hold(int64_t(bytes_of(u->order)));
+        carve(int64_t(bytes_of(u->order)));
+    }
+    return true;
+}
+
+// Merges the stretch with its free other halves.
+void give_units(heap* h, unit* u, int order) {
+    carved -= int64_t(bytes_of(order));
+    unit* units = pool_of(u)->units;
+    int64_t i = u - units;
+    for (; order < pool_order; ++order) {
+        int64_t half = int64_t{1} << (order - unit_order);
+        unit* other = &units[i ^ half];
+        if (other->kind != unit_free || other->order != order) break;
+        h->stretches[order].remove(other);
+        if (other->untouched) hold(int64_t(bytes_of(order))); // counted as taken with the rest
+        units[i | half].kind = unit_inner;
+        i &= ~half;
+    }
+    settle(h, &units[i], order, false);
+}
+
+// ---- small blocks --------------------------------------------------------------------------------------
+
+int blocks_in_run(int order) { return 1 << (unit_order - order); }
+
+unit* new_run(heap* h, int order) {
+    unit* u = take_units(h, unit_order, unit_run);
+    if (!u) return nullptr;
+    int blocks = blocks_in_run(order);
+    u->order = uint8_t(order);
+    u->at_hand = uint32_t(blocks);
+    std::fill(u->free, u->free + 16, 0);
+    std::fill(u->free, u->free + (blocks + 63) / 64, blocks < 64 ? (uint64_t{1} << blocks) - 1 : ~uint64_t{0});
+    h->runs[order].add(u);
+    return u;
+}
+
+// Puts up to n free blocks of the run on the stack, the first in memory on top.
+uint32_t take_blocks(heap* h, unit* u, tal_block_stack& stack, uint32_t n) {
+    char* start = start_of(u);
+    n = std::min(n, u->at_hand);
+    u->at_hand -= n;
+    tal_t** slot = stack.blocks + stack.count + n;
+    for (int word = 0; slot > stack.blocks + stack.count; ++word) {
+        while (u->free[word] && slot > stack.blocks + stack.count) {
+            int bit = std::countr_zero(u->free[word]);
+            u->free[word] &= u->free[word] - 1;
+            *--slot = reinterpret_cast<tal_t*>(start + (uint64_t(word * 64 + bit) << u->order));
+        }
+    }
+    if (!u->at_hand) h->runs[u->order].remove(u);
+    __atomic_store_n(&stack.count, stack.count + n, __ATOMIC_RELAXED);
+    return n;
+}
+
+void give_blocks(heap* h, unit* u, int word, uint64_t bits) {
+    if (!u->at_hand) h->runs[u->order].add(u);
+    u->free[word] |= bits;
+    u->at_hand += uint32_t(std::popcount(bits));
+    // One run without a used block stays, so that a program at the border does not make and drop it in turn.
+    if (u->at_hand == uint32_t(blocks_in_run(u->order)) && (u->next || u->previous)) {
+        h->runs[u->order].remove(u);
+        give_units(h, u, unit_order);
+    }
+}
+
+// Blocks that other threads freed.
+void absorb_returned(heap* h) {
+    if (!h->returned.load(std::memory_order_relaxed)) return;
+    for (unit* u = h->returned.exchange(nullptr, std::memory_order_acquire); u;) {
+        unit* next = u->next_returned;
+        u->listed.exchange(false, std::memory_order_acq_rel); // from here on it may be listed again
+        for (int word = 0; word < 16; ++word) {
+            if (!u->returned[word].load(std::memory_order_relaxed)) continue;
+            uint64_t bits = u->returned[word].exchange(0, std::memory_order_acquire);
+            if (u->kind == unit_run) give_blocks(h, u, word, bits);
+            else give_units(h, u, u->order);
+        }
+        u = next;
+    }
+}
+
+void return_to_owner(heap* owner, unit* u, int word, uint64_t bits) {
+    u->returned[word].fetch_or(bits, std::memory_order_release);
+    if (u->listed.exchange(true, std::memory_order_acq_rel)) return;
+    unit* top = owner->returned.load(std::memory_order_relaxed);
+    do {
+        u->next_returned = top;
+    } while (!owner->returned.compare_exchange_weak(top, u, std::memory_order_release, std::memory_order_relaxed));
+}
+
+// Gives the n blocks at the bottom of the stack back to their units. h may be absent: then all are another's.
+void flush(heap* h, tal_block_stack& stack, int order, uint32_t n) {
+    for (uint32_t i = 0; i < n;) {
+        // Neighbours often die together: one update for all blocks of a word.
+        unit* u = unit_at(stack.blocks[i]);
+        int word = 0;
+        uint64_t bits = 0;
+        for (; i < n; ++i) {
+            auto at = reinterpret_cast<uintptr_t>(stack.blocks[i]);
+            if (bits && unit_at(stack.blocks[i]) != u) break;
+            int block = int((at & (unit_bytes - 1)) >> order);
+            if (bits && block / 64 != word) break;
+            word = block / 64;
+            bits |= uint64_t{1} << (block % 64);
+        }
+        heap* owner = pool_of(u)->owner;
+        if (owner != h) return_to_owner(owner, u, word, bits);
+        else if (order == unit_order) give_units(h, u, order);
+        else give_blocks(h, u, word, bits);
+    }
+    std::copy(stack.blocks + n, stack.blocks + stack.count, stack.blocks);
+    __atomic_store_n(&stack.count, stack.count - n, __ATOMIC_RELAXED);
+}
+
+// ---- heaps ---------------------------------------------------------------------------------------------
+
+uint32_t stack_limit(int order) {
+    static const uint64_t budget = [] {
+        const char* text = getenv("TAL_SLAB_BUDGET");
+        char* end = nullptr;
+        uint64_t n = text && *text >= '0' && *text <= '9' ? strtoull(text, &end, 10) : 0;
+        return n && !*end ? n : uint64_t{1} << 20;
+    }();
+    return uint32_t(std::clamp<uint64_t>(budget >> order, 1, 64));
+}
+
+pthread_key_t at_thread_end;
+std::mutex attaching; // held where the stacks of other threads are read
+
+heap* get_heap() {
+    if (my_heap) return my_heap;
+    static const bool made_key = pthread_key_create(&at_thread_end, [](void*) { tal_heap_destroy(); }) == 0;
+    heap* h = heaps.load(std::memory_order_acquire);
+    for (; h; h = h->next) {
+        int ownerless = heap_ownerless;
+        if (h->state.compare_exchange_strong(ownerless, heap_running, std::memory_order_acquire)) break;
+    }
+    if (!h) {
+        h = static_cast<heap*>(tal_vm_alloc(sizeof(heap)));
+        if (!h) return nullptr;
+        h->state = heap_running;
+        h->next = heaps.load(std::memory_order_relaxed);
+        while (!heaps.compare_exchange_weak(h->next, h, std::memory_order_release, std::memory_order_relaxed)) {}
+    }
+    for (int order = tal_stack_first; order <= tal_stack_last; ++order) {
+        tal_stacks[order - tal_stack_first].limit = stack_limit(order);
+    }
+    {
+        std::lock_guard hold(attaching);
+        h->stacks = &tal_stacks[0];
+    }
+    if (made_key) pthread_setspecific(at_thread_end, h);
+    return my_heap = h;
+}
+
+// Everything free goes back to where it merges, and large free stretches give their pages to the system.
+void collect(heap* h) {
+    if (h->stacks) {
+        for (int order = tal_stack_first; order <= tal_stack_last; ++order) {
+            tal_block_stack& stack = h->stacks[order - tal_stack_first];
+            if (stack.count) flush(h, stack, order, stack.count);
+        }
+    }
+    absorb_returned(h);
+    for (int order = tal_stack_first; order < unit_order; ++order) {
+        for (unit *u = h->runs[order].first, *next; u; u = next) {
+            next = u->next;
+            if (u->at_hand < uint32_t(blocks_in_run(order))) continue;
+            h->runs[order].remove(u);
+            give_units(h, u, unit_order);
+        }
+    }
+    for (int order = huge_page_order; order <= pool_order; ++order) {
+        for (unit* u = h->stretches[order].first; u; u = u->next) {
+            if (u->untouched) continue;
+            tal_vm_release(start_of(u), bytes_of(order));
+            u->untouched = true;
+            held -= int64_t(bytes_of(order));
+        }
+    }
+}
+
+template <class F> void each_heap(F&& f) {
+    for (heap* h = heaps.load(std::memory_order_acquire); h; h = h->next) f(h);
+}
+
+// Values made and freed on all threads, by order.
+struct totals {
+    int64_t made[last_order + 1] = {}, gone[last_order + 1] = {}, refills = 0;
+
+    totals() {
+        std::lock_guard hold(attaching);
+        each_heap([&](heap* h) {
+            refills += h->refills;
+            for (int order = 0; order <= last_order; ++order) {
+                made[order] += h->made[order];
+                gone[order] += h->gone[order];
+            }
+            if (h->stacks) add(h->stacks);
+        });
+    }
+    void add(tal_block_stack* stacks) {
+        for (int i = 0; i <= tal_stack_last - tal_stack_first; ++i) {
+            made[i + tal_stack_first] += __atomic_load_n(&stacks[i].allocs, __ATOMIC_RELAXED);
+            gone[i + tal_stack_first] += __atomic_load_n(&stacks[i].frees, __ATOMIC_RELAXED);
+        }
+    }
+};
+
+tal_t* start_value(void* p, int order) {
+    auto* v = static_cast<tal_t*>(p);
     std::memset(v, 0, sizeof(tal_t));
-    v->order = order;
+    v->order = uint8_t(order);
     v->rc = 1;
-    ++made;
-    bytes += int64_t{1} << order;
     return v;
 }
 
-void block_delete(tal_t* v) {
-    ++gone;
-    bytes -= int64_t{1} << tal_order(v);
-    std::free(v);
+} // namespace
+
+tal_t* tal_alloc_slow(uint64_t data_bytes) {
+    int order = tal_order_for_size(data_bytes);
+    heap* h = get_heap();
+    if (!h) return nullptr;
+    zeroed = nullptr;
+    if (order < unit_order) {
+        absorb_returned(h);
+        tal_block_stack& stack = tal_stacks[order - tal_stack_first];
+        for (uint32_t wanted = std::max(1u, stack.limit / 2); wanted;) {
+            unit* u = h->runs[order].first;
+            if (!u) u = new_run(h, order);
+            if (!u) break;
+            wanted -= take_blocks(h, u, stack, wanted);
+        }
+        if (!stack.count) return nullptr;
+        ++h->refills;
+        return tal_alloc(data_bytes);
+    }
+    void* p = nullptr;
+    if (order >= pool_order) p = large_new(order, whole_pages(data_bytes));
+    else if (unit* u = take_units(h, order, unit_block)) p = start_of(u);
+    if (!p) return nullptr;
+    ++h->refills;
+    ++h->made[order];
+    return start_value(p, order);
+}
+
+void block_delete_slow(tal_t* v) {
+    int order = tal_order(v);
+    heap* h = get_heap();
+    if (!h) return;
+    if (order <= tal_stack_last) {
+        tal_block_stack& stack = tal_stacks[order - tal_stack_first];
+        flush(h, stack, order, (stack.count + 1) / 2);
+        return block_delete(v);
+    }
+    ++h->gone[order];
+    if (order >= pool_order) return large_delete(v);
+    unit* u = unit_at(v);
+    if (pool_of(u)->owner == h) give_units(h, u, order);
+    else return_to_owner(pool_of(u)->owner, u, 0, 1);
 }
 
 tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
-    tal_t* moved = block_new(data_bytes);
+    int before = tal_order(v), order = tal_order_for_size(data_bytes);
+    tal_t* moved;
+    if (before >= pool_order && order >= pool_order) {
+        moved = large_resize(v, order, data_bytes, used_bytes);
+    } else if (before >= unit_order && order > before && my_heap && extend_units(my_heap, unit_at(v), order)) {
+        moved = v;
+    } else {
+        moved = tal_alloc(data_bytes);
+        if (!moved) return nullptr;
+        std::memcpy(static_cast<void*>(moved), v, sizeof(tal_t) + used_bytes);
+        moved->order = uint8_t(order);
+        block_delete(v);
+        return moved;
+    }
     if (!moved) return nullptr;
-    uint8_t order = moved->order;
-    std::memcpy(moved, v, sizeof(tal_t) + used_bytes);
-    moved->order = order;
-    block_delete(v);
+    heap* h = get_heap();
+    if (!h) return moved;
+    ++h->gone[before];
+    ++h->made[order];
+    moved->order = uint8_t(order);
     return moved;
 }
 
-void tal_heap_init() {}
-void tal_heap_destroy() {}
-void tal_heap_gc() {}
-void tal_mem_stats(tal_mem_stats_t* stats) {
-    *stats = {};
-    stats->allocs = made;
-    stats->frees = gone;
-    stats->bytes_in_use = stats->peak_bytes = bytes;
+bool block_is_zeroed(const tal_t* fresh) { return fresh == zeroed; }
+
+void heap_rest() {
+    heap* h = my_heap;
+    if (!h) return;
+    if (uint32_t now = collections; h->collected != now) {
+        collect(h);
+        h->collected = now;
+    }
+    h->state.store(heap_resting, std::memory_order_release);
 }
-uint64_t tal_heap_pool_bytes() { return bytes; }
-int64_t tal_heap_alive() { return made - gone; }
+
+void heap_resume() {
+    if (!my_heap) return;
+    for (int resting = heap_resting;
+         !my_heap->state.compare_exchange_weak(resting, heap_running, std::memory_order_acquire);
+         resting = heap_resting) {
+        sched_yield(); // another thread collects it
+    }
+}
+
+void tal_heap_init() { get_heap(); }
+
+void tal_heap_destroy() {
+    heap* h = my_heap;
+    if (!h) return;
+    collect(h);
+    {
+        std::lock_guard hold(attaching);
+        for (int order = tal_stack_first; order <= tal_stack_last; ++order) {
+            tal_block_stack& stack = tal_stacks[order - tal_stack_first];
+            h->made[order] += stack.allocs;
+            h->gone[order] += stack.frees;
+            stack.allocs = stack.frees = stack.limit = 0;
+        }
+        h->stacks = nullptr;
+    }
+    pthread_setspecific(at_thread_end, nullptr);
+    my_heap = nullptr;
+    h->state.store(heap_ownerless, std::memory_order_release);
+}
+
+void tal_heap_gc() {
+    graves.empty();
+    uint32_t now = ++collections; // threads that are busy collect for themselves before they next sleep
+    each_heap([&](heap* h) {
+        if (h == my_heap) {
+            collect(h);
+            h->collected = now;
+            return;
+        }
+        for (int idle : {heap_resting, heap_ownerless}) {
+            int state = idle;
+            if (!h->state.compare_exchange_strong(state, heap_collecting, std::memory_order_acquire)) continue;
+            collect(h);
+            h->collected = now;
+            h->state.store(idle, std::memory_order_release);
+            return;
+        }
+    });
+}
+
+void tal_mem_stats(tal_mem_stats_t* stats) {
+    totals all;
+    *stats = {.direct_bytes = large_bytes, .direct_count = large_count, .sys_bytes = held, .sys_peak = held_peak};
+    for (int order = 0; order <= last_order; ++order) {
+        stats->allocs += all.made[order];
+        stats->frees += all.gone[order];
+        if (order < pool_order) stats->bytes_in_use += (all.made[order] - all.gone[order]) << order;
+    }
+    stats->bytes_in_use += stats->direct_bytes;
+    stats->peak_bytes = std::max<int64_t>(carved_peak, stats->bytes_in_use);
+    stats->slab_hits = stats->allocs - all.refills;
+}
+
+uint64_t tal_heap_pool_bytes() { return uint64_t(std::max<int64_t>(0, held)); }
+
+int64_t tal_heap_alive() {
+    totals all;
+    int64_t alive = 0;
+    for (int order = 0; order <= last_order; ++order) alive += all.made[order] - all.gone[order];
+    return alive;
+}
+
+void tal_heap_set_limit(uint64_t bytes) { limit = int64_t(bytes); }
+
+#endif

@@ -1,6 +1,7 @@
 // What dies with a value, what a copy shares, and raw memory. The blocks themselves come from mem/blocks.h.
 #include "mem/heap.h"
 
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -8,8 +9,6 @@
 #include "mem/blocks.h"
 
 bool tal_parallel_flag = false;
-
-extern const uint8_t tal_type_sizes[22] __attribute__((weak)); // until its definition is here
 
 namespace {
 
@@ -56,17 +55,30 @@ template <class F> void each_owned(tal_t* v, F&& f) {
     }
 }
 
+// By type, the attribute bits with which a value refers to others; every_bit for kinds that always may.
+constexpr uint8_t every_bit = 0xff;
+constexpr auto referring_bits = [] {
+    std::array<uint8_t, 256> bits;
+    bits.fill(every_bit);
+    for (int type = TAL_B8; type <= TAL_ENUM; ++type) {
+        bits[type] = TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+        bits[uint8_t(-type)] = 0;
+    }
+    bits[uint8_t(-TAL_I64)] = TAL_ATTR_HNSW;
+    bits[TAL_UNARY] = bits[TAL_BINARY] = bits[TAL_VARY] = bits[TAL_SEL] = 0;
+    return bits;
+}();
 bool refers_to_nothing(const tal_t* v) {
-    if (v->type < 0) return !is_string_atom(v) && !is_hnsw(v);
-    return v->type > TAL_LIST && v->type < TAL_STR && !(v->attrs & (TAL_ATTR_SLICE | TAL_ATTR_INDEX));
+    // No counted value has the top bit, so with it set the test also holds for values without attributes.
+    return !(referring_bits[uint8_t(v->type)] & (v->attrs | 0x80));
 }
 
+[[gnu::noinline]] void give_back_slow(tal_t* v) {
+    if (tal_mmod(v) == TAL_MMOD_HEAP) return block_delete_slow(v);
+    if (free_mapped) free_mapped(v);
+}
 void give_back(tal_t* v) {
-    if (__builtin_expect(tal_mmod(v) == TAL_MMOD_MAPPED, 0)) {
-        if (free_mapped) free_mapped(v);
-        return;
-    }
-    block_delete(v);
+    if (!block_stack(v)) give_back_slow(v);
 }
 
 // Drops one reference; true when it was the last.
@@ -118,20 +130,26 @@ uint64_t data_bytes(const tal_t* v) {
 
 } // namespace
 
-tal_t* tal_alloc(uint64_t bytes) { return block_new(bytes); }
+
+
+namespace {
+[[gnu::noinline]] void free_with_references(tal_t* v) {
+    graveyard dead;
+    dead.add(v);
+    dead.empty();
+}
+}
 
 void tal_free(tal_t* v) {
     if (!v || (v->attrs & TAL_ATTR_NOREF)) return;
     if (refers_to_nothing(v)) return give_back(v);
-    graveyard dead;
-    dead.add(v);
-    dead.empty();
+    free_with_references(v);
 }
 
 tal_t* tal_alloc_copy(tal_t* v) {
     if (!v) return nullptr;
     uint64_t bytes = data_bytes(v);
-    tal_t* copy = block_new(bytes);
+    tal_t* copy = tal_alloc(bytes);
     if (!copy) return nullptr;
     uint8_t order = copy->order;
     *copy = *v;
@@ -154,10 +172,10 @@ tal_t* tal_alloc_copy(tal_t* v) {
 }
 
 tal_t* tal_scratch_realloc(tal_t* v, uint64_t bytes) {
-    if (!v) return block_new(bytes);
+    if (!v) return tal_alloc(bytes);
     uint64_t used = data_bytes(v);
     if (tal_is_slice(v) || tal_mmod(v) != TAL_MMOD_HEAP) {
-        tal_t* moved = block_new(bytes > used ? bytes : used);
+        tal_t* moved = tal_alloc(bytes > used ? bytes : used);
         if (!moved) return nullptr;
         tal_t* copy = tal_alloc_copy(v);
         if (!copy) {
@@ -174,8 +192,9 @@ tal_t* tal_scratch_realloc(tal_t* v, uint64_t bytes) {
     return block_resize(v, bytes, used < bytes ? used : bytes);
 }
 
+// Raw memory is a byte vector's data, so whoever has it can make it a value.
 void* tal_alloc_raw(uint64_t bytes) {
-    tal_t* v = block_new(bytes);
+    tal_t* v = tal_alloc(bytes);
     if (!v) return nullptr;
     v->type = TAL_U8;
     v->len = int64_t(bytes);
@@ -184,7 +203,7 @@ void* tal_alloc_raw(uint64_t bytes) {
 
 void* tal_calloc_raw(uint64_t bytes) {
     void* p = tal_alloc_raw(bytes);
-    if (p) std::memset(p, 0, bytes);
+    if (p && !block_is_zeroed(static_cast<tal_t*>(p) - 1)) std::memset(p, 0, bytes);
     return p;
 }
 

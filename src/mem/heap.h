@@ -2,6 +2,8 @@
 // Every thread allocates from its own heap; a block may be freed on any thread.
 #pragma once
 
+#include <bit>
+
 #include "mem/value.h"
 
 tal_t* tal_alloc(uint64_t data_bytes); // zeroed header, count 1, data not cleared; null when there is no memory
@@ -9,7 +11,11 @@ void tal_free(tal_t* v);               // frees v and releases what it owns, wha
 tal_t* tal_alloc_copy(tal_t* v);       // a private copy that shares what v refers to; null when there is no memory
 // Moves a value that nobody else holds into a block with room for data_bytes; null leaves it as it was.
 tal_t* tal_scratch_realloc(tal_t* v, uint64_t data_bytes);
-uint8_t tal_order_for_size(uint64_t data_bytes);
+inline uint8_t tal_order_for_size(uint64_t data_bytes) {
+    if (data_bytes > UINT64_MAX - 32) return 63; // no block is so large
+    int order = std::bit_width((data_bytes + 31) | 1);
+    return uint8_t(order < 6 ? 6 : order);
+}
 
 void* tal_alloc_raw(uint64_t bytes);
 void* tal_calloc_raw(uint64_t bytes);
@@ -20,12 +26,19 @@ void tal_heap_init();    // the calling thread's heap; made by the first allocat
 void tal_heap_destroy(); // hands what is still alive to the main thread's heap
 void tal_heap_gc();      // gives free pages back to the system
 
+// Of all threads together.
 struct tal_mem_stats_t {
-    int64_t allocs, frees, bytes_in_use, peak_bytes, slab_hits, direct_bytes, direct_count, sys_bytes, sys_peak;
+    int64_t allocs, frees;
+    int64_t bytes_in_use, peak_bytes;   // of values' blocks
+    int64_t slab_hits;                  // allocations that took a block the thread had at hand
+    int64_t direct_bytes, direct_count; // of these, values with a mapping of their own
+    int64_t sys_bytes, sys_peak;        // held from the system, free memory included
 };
 void tal_mem_stats(tal_mem_stats_t* stats);
-uint64_t tal_heap_pool_bytes(); // bytes of the pools that the calling thread's heap holds
+uint64_t tal_heap_pool_bytes(); // sys_bytes alone
 int64_t tal_heap_alive();       // values made and not freed, on all threads
+// What all values together may take; 0, as at first, for the machine's memory and swap space.
+void tal_heap_set_limit(uint64_t bytes);
 
 // With TAL_HEAP_CHECK=1 in the environment: says on standard error how many values are alive, and
 // answers 99 when there are any. For the end of the program, after the runtime is gone; 0 otherwise.
@@ -39,6 +52,49 @@ void tal_free_set_qfn_fin_fn(void (*fn)(tal_t*)); // q functions that hold nativ
 void tal_free_set_graph_fn(void (*fn)(tal_t*));   // lazy values
 // Vector-search indexes in long atoms; `clone` gives the copy an index of its own.
 void tal_free_set_hnsw_fn(void (*release)(tal_t*), bool (*clone)(tal_t*));
+
+#if defined(__SANITIZE_ADDRESS__)
+#define TAL_BLOCKS_FROM_MALLOC 1
+#elif defined(__has_feature)
+#if __has_feature(address_sanitizer)
+#define TAL_BLOCKS_FROM_MALLOC 1 // the sanitizer then sees where each value ends and when it died
+#endif
+#endif
+
+tal_t* tal_alloc_slow(uint64_t data_bytes);
+
+#ifndef TAL_BLOCKS_FROM_MALLOC
+
+// Free blocks of one size that a thread has at hand: allocation takes the top one, freeing puts one there.
+struct tal_block_stack {
+    uint32_t count, limit;
+    int64_t allocs, frees;
+    tal_t* blocks[64];
+};
+inline constexpr int tal_stack_first = 6, tal_stack_last = 16; // orders, 64 bytes to 64 KiB
+extern constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1];
+
+inline tal_t* tal_alloc(uint64_t data_bytes) {
+    uint8_t order = tal_order_for_size(data_bytes);
+    if (__builtin_expect(order > tal_stack_last, 0)) return tal_alloc_slow(data_bytes);
+    tal_block_stack& stack = tal_stacks[order - tal_stack_first];
+    uint32_t n = stack.count;
+    if (__builtin_expect(n == 0, 0)) return tal_alloc_slow(data_bytes);
+    // Relaxed: other threads read these for the statistics.
+    __atomic_store_n(&stack.count, n - 1, __ATOMIC_RELAXED);
+    __atomic_store_n(&stack.allocs, stack.allocs + 1, __ATOMIC_RELAXED);
+    tal_t* v = stack.blocks[n - 1];
+    v->word[0] = v->word[1] = 0;
+    v->order = order;
+    v->attrs = v->type = v->spare = 0;
+    v->rc = 1;
+    v->len = 0;
+    return v;
+}
+
+#else
+inline tal_t* tal_alloc(uint64_t data_bytes) { return tal_alloc_slow(data_bytes); }
+#endif
 
 // True while a dispatch runs on several threads: counts are then changed atomically.
 extern bool tal_parallel_flag;

@@ -71,6 +71,8 @@ void tal_vm_release(void* p, size_t bytes) {
     if (p) madvise(p, bytes, MADV_DONTNEED);
 }
 
+void tal_vm_reclaimable(void* p, size_t bytes) { madvise(p, bytes, MADV_FREE); }
+
 bool tal_vm_hugepage(void* p, size_t bytes) { return madvise(p, bytes, MADV_HUGEPAGE) == 0; }
 
 void* tal_vm_move(void* p, size_t old_bytes, size_t bytes, size_t alignment) {

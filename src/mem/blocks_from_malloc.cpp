@@ -1,0 +1,63 @@
+// Every value an allocation of its own, for the address sanitizer.
+#include "mem/blocks.h"
+
+#ifdef TAL_BLOCKS_FROM_MALLOC
+
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+std::atomic<int64_t> made, gone, in_use, peak;
+constexpr int64_t no_limit = int64_t{1} << 34;
+std::atomic<int64_t> limit = no_limit;
+}
+
+tal_t* tal_alloc_slow(uint64_t data_bytes) {
+    uint8_t order = tal_order_for_size(data_bytes);
+    if (order > 38) return nullptr;
+    int64_t bytes = int64_t{1} << order;
+    int64_t now = in_use += bytes;
+    auto* v = now > limit ? nullptr : static_cast<tal_t*>(std::malloc(size_t(bytes)));
+    if (!v) {
+        in_use -= bytes;
+        return nullptr;
+    }
+    std::memset(v, 0, sizeof(tal_t));
+    v->order = order;
+    v->rc = 1;
+    ++made;
+    for (int64_t was = peak; was < now && !peak.compare_exchange_weak(was, now);) {}
+    return v;
+}
+
+void block_delete_slow(tal_t* v) {
+    ++gone;
+    in_use -= int64_t{1} << tal_order(v);
+    std::free(v);
+}
+
+tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
+    tal_t* moved = tal_alloc_slow(data_bytes);
+    if (!moved) return nullptr;
+    uint8_t order = moved->order;
+    std::memcpy(moved, v, sizeof(tal_t) + used_bytes);
+    moved->order = order;
+    block_delete(v);
+    return moved;
+}
+
+bool block_is_zeroed(const tal_t*) { return false; }
+void heap_rest() {}
+void heap_resume() {}
+void tal_heap_init() {}
+void tal_heap_destroy() {}
+void tal_heap_gc() {}
+void tal_heap_set_limit(uint64_t bytes) { limit = bytes ? int64_t(bytes) : no_limit; }
+void tal_mem_stats(tal_mem_stats_t* stats) {
+    *stats = {.allocs = made, .frees = gone, .bytes_in_use = in_use, .peak_bytes = peak, .sys_bytes = in_use, .sys_peak = peak};
+}
+uint64_t tal_heap_pool_bytes() { return uint64_t(in_use.load()); }
+int64_t tal_heap_alive() { return made - gone; }
+
+#endif

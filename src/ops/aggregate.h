@@ -1,0 +1,20 @@
+// Aggregates by group: one value for each group of rows that agree in their keys.
+#pragma once
+
+#include "ops/row_set.h"
+
+inline constexpr int aggregate_limit = 16;
+
+enum class agg : uint8_t { count, sum, avg, min, max, first, last };
+
+struct aggregate {
+    agg op;
+    tal_t* column; // borrowed; null for the count of rows
+};
+
+// Whether `aggregate_by` computes it: with the same bits as the word of that name over each group's rows.
+bool aggregate_admits(const aggregate& wanted);
+
+// A list of columns, the keys' first, then one for each aggregate; groups in ascending order of their keys.
+// Nothing (an absent value) when a key or an aggregate is not admitted.
+ref aggregate_by(tal_t* const* keys, int key_count, const aggregate* wanted, int count, const row_set& rows);

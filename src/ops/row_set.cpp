@@ -1,0 +1,105 @@
+#include "ops/row_set.h"
+
+#include <cstring>
+#include <bit>
+#include <numeric>
+
+#include "runtime/pool.h"
+
+row_set row_set::span(int64_t start, int64_t end, int64_t of) {
+    row_set s;
+    s.first = start;
+    s.selected = std::max<int64_t>(end - start, 0);
+    s.total = of;
+    return s;
+}
+
+row_set row_set::list(ref long_vector, int64_t of) {
+    row_set s;
+    s.how = kind::list;
+    s.selected = long_vector->len;
+    s.total = of;
+    s.chosen = std::move(long_vector);
+    return s;
+}
+
+namespace {
+
+constexpr int64_t task_words = tal_task_items / 64;
+
+// Writes the numbers of the set bits of these words; `row` is that of the first bit.
+inline int64_t expand(const uint64_t* words, int64_t n, int64_t row, int64_t* out) {
+    int64_t* at = out;
+    for (int64_t w = 0; w < n; ++w, row += 64) {
+        for (uint64_t bits = words[w]; bits; bits &= bits - 1) *at++ = row + std::countr_zero(bits);
+    }
+    return at - out;
+}
+
+}
+
+row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
+    row_set s;
+    s.how = kind::bits;
+    s.total = of;
+    int64_t all_words = (of + 63) / 64;
+    s.before = buffer<int64_t>(all_words / task_words + 1);
+    for (int64_t w = 0; w < all_words; ++w) {
+        if (w % task_words == 0 && s.before) s.before[w / task_words] = s.selected;
+        s.selected += std::popcount(words[w]);
+    }
+    s.words = std::move(words);
+    return s;
+}
+
+row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
+    int64_t n = std::min(block_rows, end - at);
+    if (how == kind::span) return {first + at, n};
+    if (how == kind::list) return {at, n, tal_data<int64_t>(chosen) + at};
+    return {at, expand(&words[at / 64], (n + 63) / 64, at, scratch), scratch};
+}
+
+// f(place, block) for each block of the selected rows, of which `place` come before it.
+template <class F>
+bool row_set::each_block(F&& f) const {
+    return parallel_range(extent(), [&](uint32_t, int64_t start, int64_t end) {
+        int64_t scratch[block_rows];
+        int64_t place = how == kind::bits ? before[start / tal_task_items] : start;
+        for (int64_t at = start; at < end; at += block_rows) {
+            row_block b = block(at, end, scratch);
+            f(place, b);
+            place += b.n;
+        }
+    });
+}
+
+ref row_set::numbers() const {
+    if (how == kind::list) return share(chosen);
+    if (how == kind::bits && !before) return tal_oom();
+    ref out = tal_vec_of_len(TAL_I64, selected);
+    if (out.failed()) return out;
+    bool done = each_block([rows = tal_data<int64_t>(out)](int64_t place, const row_block& b) {
+        if (b.rows) memcpy(rows + place, b.rows, b.n * sizeof *rows);
+        else std::iota(rows + place, rows + place + b.n, b.start);
+    });
+    return done ? std::move(out) : tal_error("cancel", nullptr);
+}
+
+ref row_set::column(tal_t* source) const {
+    if (is_all()) return share(source);
+    bool vector = tal_is_vector(source) && source->type != TAL_STR;
+    if (how == kind::span && (source->type == TAL_LIST || tal_is_vector(source))) return tal_vec_slice(source, first, selected);
+    if (how == kind::bits && vector && before) {
+        ref out = tal_vec_like(source, selected);
+        if (out.failed()) return out;
+        if (tal_may_have_nulls(source) && source->type != TAL_SYM) out->attrs |= TAL_ATTR_HAS_NULLS;
+        uint32_t width = tal_width(source);
+        bool done = each_block([&, items = tal_data<char>(out)](int64_t place, const row_block& b) {
+            block_items(source, b, items + place * width);
+        });
+        return done ? std::move(out) : tal_error("cancel", nullptr);
+    }
+    ref rows = numbers();
+    if (rows.failed()) return rows;
+    return gather(source, tal_data<int64_t>(rows), selected);
+}
