@@ -7,8 +7,8 @@
 #include "qlang/ops/q_list.h"
 #include "qlang/q_call.h"
 #include "qlang/q_code.h"
-#include "runtime/os.h"
 #include "qlang/q_dotz.h"
+#include "runtime/os.h"
 #include "vec/sym.h"
 
 thread_local q_stack q_values;
@@ -38,7 +38,7 @@ const char* stack_end() {
 struct owned_stack {
     tal_t** base = nullptr;
     ~owned_stack() {
-        if (base) tal_vm_free(base, value_stack_slots * sizeof(tal_t*));
+        if (base) tal_vm_free(base, value_stack_slots * sizeof *base);
         q_values = {};
     }
 };
