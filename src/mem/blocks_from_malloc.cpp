@@ -9,7 +9,8 @@
 
 namespace {
 std::atomic<int64_t> made, gone, in_use, peak;
-std::atomic<int64_t> limit = int64_t{1} << 34;
+constexpr int64_t no_limit = int64_t{1} << 34;
+std::atomic<int64_t> limit = no_limit;
 }
 
 tal_t* tal_alloc_slow(uint64_t data_bytes) {
@@ -52,7 +53,7 @@ void heap_resume() {}
 void tal_heap_init() {}
 void tal_heap_destroy() {}
 void tal_heap_gc() {}
-void tal_heap_set_limit(uint64_t bytes) { limit = int64_t(bytes); }
+void tal_heap_set_limit(uint64_t bytes) { limit = bytes ? int64_t(bytes) : no_limit; }
 void tal_mem_stats(tal_mem_stats_t* stats) {
     *stats = {.allocs = made, .frees = gone, .bytes_in_use = in_use, .peak_bytes = peak, .sys_bytes = in_use, .sys_peak = peak};
 }

@@ -65,6 +65,7 @@ constexpr auto referring_bits = [] {
         bits[uint8_t(-type)] = 0;
     }
     bits[uint8_t(-TAL_I64)] = TAL_ATTR_HNSW;
+    bits[TAL_UNARY] = bits[TAL_BINARY] = bits[TAL_VARY] = bits[TAL_SEL] = 0;
     return bits;
 }();
 bool refers_to_nothing(const tal_t* v) {

@@ -37,7 +37,7 @@ struct tal_mem_stats_t {
 void tal_mem_stats(tal_mem_stats_t* stats);
 uint64_t tal_heap_pool_bytes(); // sys_bytes alone
 int64_t tal_heap_alive();       // values made and not freed, on all threads
-// What all values together may take; at first the machine's memory and its swap space.
+// What all values together may take; 0, as at first, for the machine's memory and swap space.
 void tal_heap_set_limit(uint64_t bytes);
 
 // With TAL_HEAP_CHECK=1 in the environment: says on standard error how many values are alive, and

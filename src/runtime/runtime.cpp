@@ -5,12 +5,6 @@
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
-// Until their bodies are here.
-[[gnu::weak]] tal_err_t tal_sym_init();
-[[gnu::weak]] tal_err_t tal_lang_init();
-[[gnu::weak]] void tal_sym_destroy();
-[[gnu::weak]] void tal_lang_destroy();
-
 tal_err_t tal_runtime_create() {
     tal_heap_init();
     if (tal_err_t status = tal_sym_init()) return status;
