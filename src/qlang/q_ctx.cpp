@@ -20,8 +20,6 @@ struct console_line {
     int64_t started = 0;
 } pending_line;
 
-int64_t script_file = -1, script_line = 0;
-
 constexpr int status_no_kind = 10;
 
 int status_of(const tal_t* error) {
@@ -78,7 +76,7 @@ private:
 // all lines are one statement, and a string or bracket that spans lines keeps them as they are.
 template <class Run>
 int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
-    const int64_t outer_file = std::exchange(script_file, file), outer_line = std::exchange(script_line, 0);
+    const q_parse_place outer = std::exchange(q_parse_origin, {file, 0});
     std::string statement;
     open_construct construct;
     bool in_comment = false;
@@ -86,7 +84,7 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
     int64_t number = 0, started = 0;
     auto finish = [&] {
         if (statement.empty()) return 0;
-        script_line = started;
+        q_parse_origin.line = started;
         const int answer = run(std::string_view(statement));
         statement.clear();
         return answer;
@@ -122,8 +120,7 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
         }
     }
     if (!status) status = finish();
-    script_file = outer_file;
-    script_line = outer_line;
+    q_parse_origin = outer;
     return status;
 }
 
@@ -235,11 +232,6 @@ int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
 
 } // namespace
 
-int64_t q_ctx_origin(int64_t* line) {
-    *line = script_line;
-    return script_file;
-}
-
 void q_ctx_set_line_done(void (*done)(std::string_view, std::string_view, int64_t)) { line_done = done; }
 void q_ctx_set_tty_restore(void (*restore)()) { tty_restore = restore; }
 void q_ctx_set_console_close(void (*close)()) { console_close = close; }
@@ -255,18 +247,18 @@ void q_ctx_show_err(tal_t* error) {
     q_console_write_err("'" + std::string(q_err_text(error)), true);
 }
 
-int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) { return ctx_walk_script(text, -1, false, run); }
+int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) { return ctx_walk_script(text, 0, false, run); }
 
 ref q_ctx_eval_src(std::string_view text) {
     ref answer = tal_null();
-    ctx_walk_script(text, script_file, true, [&](std::string_view statement) {
+    ctx_walk_script(text, q_parse_origin.file, true, [&](std::string_view statement) {
         answer = q_eval_text(statement);
         return 0;
     });
     return answer;
 }
 
-int q_ctx_run_src(std::string_view text, ref* error) { return ctx_run_script(text, -1, false, {}, error); }
+int q_ctx_run_src(std::string_view text, ref* error) { return ctx_run_script(text, 0, false, {}, error); }
 
 int q_ctx_run_named_src(std::string_view name, std::string_view text, ref* error) {
     return ctx_run_script(text, tal_sym_intern(name), true, {}, error);
