@@ -95,7 +95,7 @@ Q_LATER ref q_match_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_fill_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_fills_wrap(tal_t* x);
 ref q_null_wrap(tal_t* x);
-Q_LATER ref q_funsql_ques_wrap(tal_t** args, int64_t n);
+ref q_funsql_ques_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_dollar(tal_t* x, tal_t* y);
 
 // Lists: taking, cutting, joining
@@ -132,7 +132,7 @@ Q_LATER ref q_dbg_sbt_fn(tal_t* x);
 
 // Dictionaries and tables
 Q_LATER ref q_funsql_bang_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
+ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
 Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 Q_LATER ref q_key_wrap(tal_t* x);
 Q_LATER ref q_keys_wrap(tal_t* x);
