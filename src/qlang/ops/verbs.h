@@ -82,7 +82,7 @@ Q_LATER ref q_lsq_wrap(tal_t* x, tal_t* y);
 // Sorting, searching, grouping, casting
 Q_LATER ref q_iasc_wrap(tal_t* x);
 Q_LATER ref q_idesc_wrap(tal_t* x);
-Q_LATER ref q_group_wrap(tal_t* x);
+ref q_group_wrap(tal_t* x);
 Q_LATER ref q_distinct_wrap(tal_t* x);
 Q_LATER ref q_in_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_within_wrap(tal_t* x, tal_t* y);
