@@ -63,20 +63,23 @@ struct moments {
     }
 };
 
-// f(i) for every position, summed up in four places: the same order everywhere.
+// f(i) for every position, summed up in sixteen places: the same order everywhere.
 template <class F>
 double sum_up(int64_t n, F&& f) {
-    double four[4] = {};
+    double sums[16] = {};
     int64_t i = 0;
-    for (; i + 4 <= n; i += 4) {
-        for (int k = 0; k < 4; ++k) four[k] += f(i + k);
+    for (; i + 16 <= n; i += 16) {
+        for (int k = 0; k < 16; ++k) sums[k] += f(i + k);
     }
-    for (; i < n; ++i) four[i & 3] += f(i);
-    return (four[0] + four[1]) + (four[2] + four[3]);
+    for (; i < n; ++i) sums[i & 15] += f(i);
+    for (int width = 8; width > 0; width /= 2) {
+        for (int k = 0; k < width; ++k) sums[k] += sums[k + width];
+    }
+    return sums[0];
 }
 
 template <bool Pairs>
-moments measure(const double* x, const double* y, int64_t n) {
+FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n) {
     auto there = [&](int64_t i) { return Pairs ? (x[i] == x[i]) & (y[i] == y[i]) : x[i] == x[i]; };
     moments m;
     m.n = sum_up(n, [&](int64_t i) { return there(i) ? 1.0 : 0.0; });
