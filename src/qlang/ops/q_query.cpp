@@ -198,7 +198,7 @@ ref q_scope::add_condition(tal_t* phrase, bool* taken) {
     tal_t* column = tal_table_get_col(source.value, name->i64);
     condition c{test->how, swapped ? test->swapped : test->op, column, value.share()};
     *taken = true;
-    if (condition_admits(c)) {
+    if (!q_query_plain && condition_admits(c)) {
         waiting.push_back(std::move(c));
         return ref();
     }

@@ -65,6 +65,9 @@ using q_phrases = std::vector<ref>;
 q_phrases q_phrases_of(tal_t* list); // the values of a clause: a list of trees, or a vector of names or constants
 q_phrases q_phrase_alone(tal_t* tree);
 
+// Runs every phrase and condition in the evaluator, so that tests can compare.
+extern bool q_query_plain;
+
 // ---- by groups ----
 
 // The groups of the rows in force, in ascending order of their keys.
