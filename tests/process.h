@@ -13,6 +13,8 @@
 #include <unistd.h>
 #include <vector>
 
+#include "build_paths.h"
+
 struct process_options {
     std::string directory;                // where it starts; empty: here
     std::vector<std::string> environment; // "NAME=value", added to ours; "NAME" alone removes

@@ -209,11 +209,12 @@ enum : uint8_t {
     row(unary, ".col.link?", plain, 0, tal_link_p_fn)                   \
     row(unary, ".col.target", plain, 0, tal_link_target_fn)             \
     row(unary, "strlen", plain, 0, tal_strlen_fn)
+// clang-format on
 
 #define TAL_DECLARE(arguments, name, flags, opcode, fn) TAL_DECLARE_##arguments(fn)
-#define TAL_DECLARE_unary(fn) __attribute__((weak)) ref fn(tal_t* x);
-#define TAL_DECLARE_binary(fn) __attribute__((weak)) ref fn(tal_t* x, tal_t* y);
-#define TAL_DECLARE_vary(fn) __attribute__((weak)) ref fn(tal_t** args, int64_t n);
+#define TAL_DECLARE_unary(fn)                           __attribute__((weak)) ref fn(tal_t* x);
+#define TAL_DECLARE_binary(fn)                          __attribute__((weak)) ref fn(tal_t* x, tal_t* y);
+#define TAL_DECLARE_vary(fn)                            __attribute__((weak)) ref fn(tal_t** args, int64_t n);
 TAL_BUILTINS(TAL_DECLARE)
 
 namespace {
@@ -221,18 +222,21 @@ namespace {
 ref later() { return tal_error("nyi", "this builtin does not exist yet"); }
 
 ref make(const char* name, uint8_t flags, tal_unary_fn fn) {
-    return tal_fn_unary(name, flags, fn ? fn : [](tal_t*) { return later(); });
+    return tal_fn_unary(
+        name, flags, fn ? fn : [](tal_t*) { return later(); });
 }
 ref make(const char* name, uint8_t flags, tal_binary_fn fn) {
-    return tal_fn_binary(name, flags, fn ? fn : [](tal_t*, tal_t*) { return later(); });
+    return tal_fn_binary(
+        name, flags, fn ? fn : [](tal_t*, tal_t*) { return later(); });
 }
 ref make(const char* name, uint8_t flags, tal_vary_fn fn) {
-    return tal_fn_vary(name, flags, fn ? fn : [](tal_t**, int64_t) { return later(); });
+    return tal_fn_vary(
+        name, flags, fn ? fn : [](tal_t**, int64_t) { return later(); });
 }
 
 ref builtins; // a dictionary from name to function object
 
-}
+} // namespace
 
 tal_err_t tal_lang_init() {
     auto add = [](const char* name, uint16_t opcode, ref fn) {
@@ -244,7 +248,8 @@ tal_err_t tal_lang_init() {
     };
     builtins = tal_dict_new(tal_vec_new(TAL_SYM, 256), tal_list_new(256));
     bool all = !builtins.failed();
-#define TAL_ADD(arguments, name, flags, opcode, fn) all = all && add(name, opcode, make(name, flags, static_cast<tal_##arguments##_fn>(fn)));
+#define TAL_ADD(arguments, name, flags, opcode, fn)                                                                    \
+    all = all && add(name, opcode, make(name, flags, static_cast<tal_##arguments##_fn>(fn)));
     TAL_BUILTINS(TAL_ADD)
 #undef TAL_ADD
     if (!all) tal_lang_destroy();

@@ -121,6 +121,8 @@ bool atom_eq(const tal_t* a, const tal_t* b) {
     return false; // functions are equal only to themselves
 }
 
+bool (*tal_equal)(const tal_t* a, const tal_t* b) = atom_eq;
+
 uint64_t atom_hash(const tal_t* x) {
     if (!x || tal_is_null(x)) return null_hash;
     nesting level;

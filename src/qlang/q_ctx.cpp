@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "qlang/q_console.h"
+#include "qlang/q_debug.h"
 #include "qlang/q_load.h"
 #include "qlang/q_sys.h"
 #include "runtime/timer.h"
@@ -20,12 +21,13 @@ struct console_line {
     int64_t started = 0;
 } pending_line;
 
-int64_t script_file = -1, script_line = 0;
-
 constexpr int status_no_kind = 10;
 
+// The kind's number plus 1. The engine's own errors have the kind that they are called after.
 int status_of(const tal_t* error) {
-    return q_err_has_kind(error) ? int(error->kind & 0xff) + 1 : status_no_kind;
+    for (int kind = 0; kind < q_err_kinds; ++kind)
+        if (q_err_class(error) == q_err_names[kind]) return kind + 1;
+    return status_no_kind;
 }
 
 void record_line(std::string_view status) {
@@ -78,7 +80,7 @@ private:
 // all lines are one statement, and a string or bracket that spans lines keeps them as they are.
 template <class Run>
 int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
-    const int64_t outer_file = std::exchange(script_file, file), outer_line = std::exchange(script_line, 0);
+    const q_parse_place outer = std::exchange(q_parse_origin, {file, 0});
     std::string statement;
     open_construct construct;
     bool in_comment = false;
@@ -86,7 +88,7 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
     int64_t number = 0, started = 0;
     auto finish = [&] {
         if (statement.empty()) return 0;
-        script_line = started;
+        q_parse_origin.line = started;
         const int answer = run(std::string_view(statement));
         statement.clear();
         return answer;
@@ -122,8 +124,7 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
         }
     }
     if (!status) status = finish();
-    script_file = outer_file;
-    script_line = outer_line;
+    q_parse_origin = outer;
     return status;
 }
 
@@ -151,6 +152,7 @@ void collect_when_asked() {
 
 void run_console_line(std::string_view text, bool debugging) {
     if (text.empty()) return;
+    const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
     bool parsed = true, answered_by_pi = false;
     ref answer = evaluate(text, !debugging, &parsed, &answered_by_pi);
     if (tal_interrupted()) answer = stopped_by_interrupt();
@@ -170,9 +172,12 @@ void run_console_line(std::string_view text, bool debugging) {
 
 // 0, or the status of the error that stops the script.
 int run_script_statement(std::string_view text, bool show, ref* error) {
+    const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1, q_parse_origin.line);
     bool parsed = true;
     ref answer = q_eval_statement(text, &parsed);
     if (tal_interrupted()) answer = stopped_by_interrupt();
+    else if (answer.failed() && parsed)
+        if (ref instead = q_dbg_load_filter(answer)) answer = std::move(instead);
     int status = 0;
     if (answer.failed()) {
         status = status_of(answer);
@@ -208,20 +213,10 @@ tal_t* evaluator_of(std::string_view ending) {
     return function && q_is_fn(function) ? function : nullptr;
 }
 
-ref lines_of(std::string_view text) {
-    ref lines = tal_list_new(0);
-    while (!text.empty() && !lines.failed()) {
-        const size_t end = std::min(text.find('\n'), text.size());
-        lines = tal_list_push(std::move(lines), tal_charv(without_end(text.substr(0, end), "\r")));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return lines;
-}
-
 int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
     const int64_t context = q_env_ctx();
     const q_hidden_locals top_level;
-    const ref held = share(function), lines = lines_of(text);
+    const ref held = share(function), lines = q_load_lines(text);
     ref answer = lines.failed() ? lines.share() : q_apply1(held, lines);
     if (!answer.failed()) {
         q_env_ctx_set(context);
@@ -235,11 +230,6 @@ int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
 
 } // namespace
 
-int64_t q_ctx_origin(int64_t* line) {
-    *line = script_line;
-    return script_file;
-}
-
 void q_ctx_set_line_done(void (*done)(std::string_view, std::string_view, int64_t)) { line_done = done; }
 void q_ctx_set_tty_restore(void (*restore)()) { tty_restore = restore; }
 void q_ctx_set_console_close(void (*close)()) { console_close = close; }
@@ -252,27 +242,30 @@ void q_ctx_console_close() {
 
 void q_ctx_show_err(tal_t* error) {
     if (tty_restore) tty_restore();
-    q_console_write_err("'" + std::string(q_err_text(error)), true);
+    if (!q_dbg_reported(error)) q_console_write_err(q_dbg_trace(error), true);
 }
 
-int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) { return ctx_walk_script(text, -1, false, run); }
+int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) { return ctx_walk_script(text, 0, false, run); }
 
 ref q_ctx_eval_src(std::string_view text) {
     ref answer = tal_null();
-    ctx_walk_script(text, script_file, true, [&](std::string_view statement) {
+    ctx_walk_script(text, q_parse_origin.file, true, [&](std::string_view statement) {
         answer = q_eval_text(statement);
         return 0;
     });
     return answer;
 }
 
-int q_ctx_run_src(std::string_view text, ref* error) { return ctx_run_script(text, -1, false, {}, error); }
+int q_ctx_run_src(std::string_view text, ref* error) { return ctx_run_script(text, 0, false, {}, error); }
 
 int q_ctx_run_named_src(std::string_view name, std::string_view text, ref* error) {
     return ctx_run_script(text, tal_sym_intern(name), true, {}, error);
 }
 
-int q_ctx_run_console_src(std::string_view text) { return q_ctx_run_src(text); }
+int q_ctx_run_console_src(std::string_view text) {
+    const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
+    return q_ctx_run_src(text);
+}
 
 int q_ctx_run_file(const std::string& path, ref* error) {
     std::string text;
@@ -292,6 +285,7 @@ int q_ctx_run_file(const std::string& path, ref* error) {
 }
 
 int q_ctx_run_load(const std::string& path) {
+    const q_dbg_statement in_debugger(path, Q_DBG_OFF);
     const ref error = q_sys_load(path);
     if (error.failed()) q_ctx_show_err(error);
     collect_when_asked();

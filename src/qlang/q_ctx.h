@@ -27,9 +27,6 @@ void q_ctx_run_line(std::string_view text);
 void q_ctx_run_debug_line(std::string_view text);
 ref q_ctx_remote_value(tal_t* request); // what a connection asked for
 
-// The script that runs, as a symbol, and the line where its statement begins; -1 when none does.
-int64_t q_ctx_origin(int64_t* line);
-
 // A console line has ended: its text, "ok", "exit" or the error behind a quote, and how long it took.
 void q_ctx_set_line_done(void (*done)(std::string_view text, std::string_view status, int64_t ms));
 void q_ctx_set_tty_restore(void (*restore)());  // before an error is printed over a full-screen display

@@ -225,6 +225,8 @@ std::string q_dbg_trace(const tal_t* error) {
     return at.text.empty() ? out : out + "\n" + frame_line(0, nullptr, at, false);
 }
 
+bool q_dbg_reported(const tal_t* error) { return last.reported && last.error == q_err_serial(error); }
+
 ref q_dbg_self() {
     for (int i = q_frame_depth(); i-- > 0;) {
         if (q_frame* f = q_frame_at(i); f && f->lambda) return share(f->lambda);

@@ -8,6 +8,7 @@
 #include "qlang/q_call.h"
 #include "qlang/q_code.h"
 #include "qlang/q_dotz.h"
+#include "runtime/os.h"
 #include "vec/sym.h"
 
 thread_local q_stack q_values;
@@ -37,7 +38,7 @@ const char* stack_end() {
 struct owned_stack {
     tal_t** base = nullptr;
     ~owned_stack() {
-        if (base) tal_free_raw(base);
+        if (base) tal_vm_free(base, value_stack_slots * sizeof *base);
         q_values = {};
     }
 };
@@ -162,7 +163,7 @@ bool q_stack_grow(int64_t slots) {
     static thread_local owned_stack stack;
     if (stack.base) return false;
     if (slots > value_stack_slots) return false;
-    stack.base = static_cast<tal_t**>(tal_alloc_raw(value_stack_slots * sizeof(tal_t*)));
+    stack.base = static_cast<tal_t**>(tal_vm_alloc(value_stack_slots * sizeof(tal_t*)));
     if (!stack.base) return false;
     q_values = {stack.base, stack.base + value_stack_slots};
     return true;

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "qlang/q_console.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/q_parse.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -235,17 +236,12 @@ void put_carrier(text_out& out, const tal_t* f) {
     }
 }
 
-void put_enum(text_out& out, const tal_t* x) {
+void put_enum(text_out& out, tal_t* x) {
     out.put('`');
-    out.put(tal_sym_text(int64_t(x->word[1])));
-    if (const ref syms = q_fmt_enum_syms(x)) {
-        out.put('$');
-        return q_fmt_repr(out, syms);
-    }
-    out.put('!');
-    if (x->type < 0) return out.put_int(x->i64);
-    const ref positions = tal_vec_from_raw(TAL_I64, tal_raw_data(x), x->len);
-    if (!positions.failed()) put_vector<type_row<TAL_I64>>(out, positions);
+    out.put(tal_sym_text(q_enum_domain(x)));
+    out.put(q_enum_domain_kind(q_enum_domain(x)) == Q_ENUM_UNBOUND ? '!' : '$');
+    const ref image = q_enum_val_image(x); // the positions when there is no domain
+    if (!image.failed()) q_fmt_repr(out, image);
 }
 
 void put_strings(text_out& out, const tal_t* v) {
@@ -387,24 +383,6 @@ void q_fmt_quoted(text_out& out, std::string_view s) {
     out.put('"');
     for (size_t i = 0; i < s.size() && !out.line_done(); ++i) q_fmt_escaped(out, s[i]);
     out.put('"');
-}
-
-ref q_fmt_enum_syms(const tal_t* value) {
-    const ref domain = q_env_resolve(int64_t(value->word[1]));
-    if (!domain || domain.failed() || domain->type != TAL_SYM) return {};
-    static const int64_t nothing = tal_sym_intern("");
-    const tal_t* names = domain;
-    auto name = [&](int64_t i) { return i >= 0 && i < names->len ? tal_sym_at(names, i) : nothing; };
-    if (value->type < 0) {
-        ref atom = tal_sym(name(value->i64));
-        if (!atom.failed()) atom->attrs |= Q_SYM_LITERAL;
-        return atom;
-    }
-    ref syms = tal_vec_of_len(TAL_SYM, value->len);
-    if (syms.failed()) return {};
-    const int64_t* position = tal_data<int64_t>(value);
-    for (int64_t i = 0; i < value->len; ++i) tal_data<int64_t>(syms)[i] = name(position[i]);
-    return syms;
 }
 
 bool q_fmt_is_fn(const tal_t* x) { return x && (tal_is_null(x) || (x->type >= TAL_LAMBDA && x->type <= TAL_QFN)); }

@@ -33,4 +33,3 @@ void q_fmt_matrix(text_out& out, const tal_t* list);
 bool q_fmt_is_tabular(const tal_t* value);
 std::string q_fmt_pipe(tal_t* value, int lines, int columns); // the grid with bars; 0 lines: not clipped
 ref q_fmt_facts(tal_t* table);                                // a line of text about each column
-ref q_fmt_enum_syms(const tal_t* value); // the symbols of an enumeration; null when its domain is gone

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "qlang/q_fmt.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_parse.h"
 #include "vec/str.h"
@@ -58,9 +59,8 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
     text_out out(size_t(most * 4));
     if (v->type == TAL_ENUM) {
         const ref atom = collection_elem(v, row);
-        const ref name = atom.failed() ? ref() : q_fmt_enum_syms(atom);
-        if (name) out.put(tal_sym_text(name->i64));
-        else out.put_int(tal_data<int64_t>(v)[row]);
+        const ref image = atom.failed() ? ref() : q_enum_val_image(atom); // its position when there is no domain
+        if (image && !image.failed()) q_fmt_atom(out, image);
     } else if (v->type == TAL_LIST) {
         tal_t* x = tal_items(v)[row];
         if (blank_nulls && is_blank(x)) return {};

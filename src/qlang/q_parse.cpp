@@ -446,6 +446,7 @@ ref parse_text(std::string_view text) {
     q_tokens tokens;
     if (!tokens.scan(text)) return q_err(Q_ERR_PARSE);
     q_parser parser{text, tokens.all.data()};
+    parser.pending.reserve(64);
     q_parser::collector all(parser);
     if (ref error = parser.statements(all)) return error;
     return parser.at->kind == Q_TOK_END ? sequence_of(all) : q_err(Q_ERR_PARSE);

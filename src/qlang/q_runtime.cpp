@@ -6,6 +6,7 @@
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
+#include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
 #include "qlang/q_sys.h"
 #include "runtime/embedded.h"
@@ -58,6 +59,7 @@ bool q_runtime_create(int argc, char** argv) {
 }
 
 void q_runtime_destroy() {
+    q_dbg_reset();
     q_registry_destroy();
     q_env_destroy();
     q_console_pipe_disable();

@@ -147,7 +147,7 @@ ref change_namespace(const command& c) {
         return name;
     }
     if (c.argument == ".") q_env_ctx_set(0);
-    else if (c.argument.size() >= 2 && c.argument.size() <= 63 && c.argument[0] == '.' && q_env_ctx_ok(c.argument))
+    else if (c.argument.size() >= 2 && c.argument.size() <= 63 && c.argument[0] == '.' && q_env_ctx_ok(c.argument.substr(1)))
         q_env_ctx_set(tal_sym_intern(c.argument));
     else return q_err_name(c.argument);
     return {};

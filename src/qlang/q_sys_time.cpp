@@ -56,7 +56,8 @@ ref q_sys_ts_apply(tal_t* f, tal_t* arguments) {
     q_timing timing;
     ref answer;
     const ref error = measure(1, &timing, [&] {
-        answer = q_apply_list(f, arguments);
+        tal_t* both[] = {f, arguments};
+        answer = q_eval_dot_wrap(both, 2);
         return answer.share();
     });
     if (error) return error.share();

@@ -1,10 +1,8 @@
 // Atoms: making them, their nulls, and the way between an atom and an item of a vector.
 #include "vec/atom.h"
 
-#include <algorithm>
 #include <cstring>
 
-#include "vec/dict.h"
 #include "vec/str.h"
 
 ref tal_bool(bool x) { return make_atom<type_row<TAL_B8>>(x); }
@@ -145,73 +143,4 @@ bool store_typed_elem(tal_t* v, int64_t i, const tal_t* atom) {
         tal_data<typename T::item>(v)[i] = x;
         return true;
     });
-}
-
-// ---- equality ----------------------------------------------------------------------------------
-
-namespace {
-
-bool is_number(const tal_t* atom) { return atom->type < 0 && atom->type >= -TAL_F64 && atom->type != -TAL_GUID; }
-
-bool same_number(const tal_t* a, const tal_t* b) {
-    bool a_float = a->type <= -TAL_F32, b_float = b->type <= -TAL_F32;
-    if (!a_float && !b_float) return a->i64 == b->i64;
-    return (a_float ? a->f64 : double(a->i64)) == (b_float ? b->f64 : double(b->i64));
-}
-
-bool same_atom(const tal_t* a, const tal_t* b) {
-    if (a->type != b->type) {
-        if (!is_number(a) || !is_number(b)) return false;
-        bool a_null = tal_atom_is_null(a), b_null = tal_atom_is_null(b);
-        return a_null || b_null ? a_null && b_null : same_number(a, b);
-    }
-    if (a->type == -TAL_STR) return tal_str_len(a) == tal_str_len(b) && !tal_str_cmp(a, b);
-    if (a->type == -TAL_ENUM) return a->i64 == b->i64 && a->word[1] == b->word[1];
-    return with_type(a->type, [&]<class T>(type_tag<T>) {
-        auto x = atom_item<T>(a), y = atom_item<T>(b);
-        return x == y || (T::is_null(x) && T::is_null(y));
-    });
-}
-
-bool same_items(const tal_t* a, const tal_t* b) {
-    int64_t n = a->len;
-    if (a->type == TAL_LIST) return std::equal(tal_items(a), tal_items(a) + n, tal_items(b), tal_equal);
-    if (a->type == TAL_STR) {
-        for (int64_t i = 0; i < n; ++i) {
-            if (tal_str_view(a, i) != tal_str_view(b, i)) return false;
-        }
-        return true;
-    }
-    if (a->type == TAL_SYM && tal_width(a) != tal_width(b)) {
-        for (int64_t i = 0; i < n; ++i) {
-            if (tal_sym_at(a, i) != tal_sym_at(b, i)) return false;
-        }
-        return true;
-    }
-    if (a->type == TAL_ENUM && tal_enum_domain(a) != tal_enum_domain(b)) return false;
-    if (!std::memcmp(tal_raw_data(a), tal_raw_data(b), n * tal_width(a))) return true;
-    // Floats have equal values with different bits: the zeros and the nulls.
-    if (!type_infos[a->type].name || type_infos[a->type].cls == type_class::guid) return false;
-    return with_items(a, [&]<class T>(type_tag<T>) {
-        if constexpr (!T::is_float) return false;
-        else {
-            using item = typename T::item;
-            return std::equal(tal_data<item>(a), tal_data<item>(a) + n, tal_data<item>(b),
-                              [](item x, item y) { return x == y || (T::is_null(x) && T::is_null(y)); });
-        }
-    });
-}
-
-} // namespace
-
-bool tal_equal(const tal_t* a, const tal_t* b) {
-    if (a == b) return true;
-    if (!a || !b) return false;
-    if (a->type < 0 && b->type < 0) return same_atom(a, b);
-    if (a->type != b->type) return false;
-    if (a->type <= TAL_STR) return a->len == b->len && same_items(a, b);
-    if (a->type == TAL_DICT || a->type == TAL_TABLE) {
-        return tal_equal(tal_items(a)[0], tal_items(b)[0]) && tal_equal(tal_items(a)[1], tal_items(b)[1]);
-    }
-    return false;
 }

@@ -32,8 +32,8 @@ int tal_str_cmp(const tal_t* a, const tal_t* b);
 ref tal_typed_null(int8_t atom_type);
 bool tal_atom_is_null(const tal_t* atom); // also of the untyped null; false for symbols, booleans, bytes
 
-// The same value all through: nulls equal each other, numbers of different types compare by value.
-bool tal_equal(const tal_t* a, const tal_t* b);
+// Whether two values are equal all through. The engine's operations, which know how, install it.
+extern bool (*tal_equal)(const tal_t* a, const tal_t* b);
 
 // An atom of type T with this item.
 template <class T>

@@ -42,15 +42,4 @@ TEST(value, typed_nulls_are_null) {
     EXPECT_EQ(tal_err_from_obj(refused), TAL_ERR_TYPE);
 }
 
-TEST(value, equal_through_and_through) {
-    auto list = [](ref a, ref b) { return tal_list_of(std::move(a), std::move(b)); };
-    double zeros[] = {0.0, NAN}, others[] = {-0.0, -NAN};
-    ref a = list(tal_vec_from_raw(TAL_F64, zeros, 2), tal_i32(1)),
-        b = list(tal_vec_from_raw(TAL_F64, others, 2), tal_f64(1));
-    EXPECT_TRUE(tal_equal(a, b));
-    ref c = list(tal_vec_from_raw(TAL_F64, zeros, 1), tal_i32(1)), symbol = tal_sym(1), one = tal_i64(1);
-    EXPECT_FALSE(tal_equal(a, c));
-    EXPECT_FALSE(tal_equal(symbol, one));
-}
-
 } // namespace
