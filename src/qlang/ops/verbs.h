@@ -82,7 +82,7 @@ Q_LATER ref q_lsq_wrap(tal_t* x, tal_t* y);
 // Sorting, searching, grouping, casting
 ref q_iasc_wrap(tal_t* x);
 ref q_idesc_wrap(tal_t* x);
-Q_LATER ref q_group_wrap(tal_t* x);
+ref q_group_wrap(tal_t* x);
 ref q_distinct_wrap(tal_t* x);
 ref q_in_wrap(tal_t* x, tal_t* y);
 ref q_within_wrap(tal_t* x, tal_t* y);
@@ -132,7 +132,7 @@ Q_LATER ref q_dbg_sbt_fn(tal_t* x);
 
 // Dictionaries and tables
 Q_LATER ref q_funsql_bang_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
+ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
 Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 Q_LATER ref q_key_wrap(tal_t* x);
 Q_LATER ref q_keys_wrap(tal_t* x);
