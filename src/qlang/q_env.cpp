@@ -7,6 +7,9 @@
 #include <string>
 #include <unordered_map>
 
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/verbs.h"
+
 uint64_t q_env_epoch = 1;
 int64_t q_env_scope_now = -1;
 q_env_hooks q_env_on;
@@ -106,10 +109,7 @@ tal_t** slot_under(const tal_t* dict, const int64_t* segments, size_t n) {
 ref step(tal_t* v, int64_t segment) {
     if (!v) return ref();
     if (q_carrier(v) == Q_VIEW) return q_err(Q_ERR_NYI);
-    if (q_env_on.follow) {
-        ref followed = q_env_on.follow(v, segment);
-        if (followed) return followed;
-    }
+    if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
     if (q_type_is_table(v)) return share(tal_table_get_col(v, segment));
     if (tal_t** slot = slot_in(v, segment)) return share(*slot);
     if (!q_type_is_dict(v) || tal_dict_find_sym(v, segment) < 0) return ref();
@@ -302,6 +302,12 @@ int assign_root(tal_t* value) {
     return status;
 }
 
+// Traces show a lambda by its global: `.a.f`, `..f` in the root.
+void name_lambda(tal_t* lambda, int64_t name) {
+    const std::string_view full = text_of(q_env_fullname(name, nullptr));
+    q_lambda_set_name(lambda, full.starts_with('.') ? std::string(full) : ".." + std::string(full));
+}
+
 bool is_reached_by_scope(int64_t name) { return context_path(scope_in_force()).empty() || !is_plain(name); }
 
 // For verbs that are given a name: the context of \d is in force, whatever lambda runs.
@@ -408,7 +414,13 @@ int q_env_set(int64_t name, tal_t* value) {
     }
     ref old;
     if (int status = write(name, value, false, &old)) return status;
-    return q_env_on.assigned ? q_env_on.assigned(name, value, old) : Q_ENV_OK;
+    if (q_carrier(value) == Q_LAMBDA && !q_slot(value, Q_LAM_NAME)) name_lambda(value, name);
+    if (q_env_on.changed) q_env_on.changed(name);
+    if (q_env_on.replaced) {
+        if (int status = q_env_on.replaced(name, value, old)) return status;
+    }
+    if (q_env_on.defined) q_env_on.defined(name, value);
+    return Q_ENV_OK;
 }
 
 int q_env_unbind(int64_t name) {
@@ -423,7 +435,7 @@ int q_env_unbind(int64_t name) {
         *t.top = std::move(top);
         ++q_env_epoch;
     }
-    if (q_env_on.removed) q_env_on.removed(name);
+    if (q_env_on.changed) q_env_on.changed(name);
     return Q_ENV_OK;
 }
 
@@ -611,4 +623,12 @@ int q_env_local_set(int64_t name, tal_t* value) {
     if (extra.failed()) return Q_ENV_OOM;
     f->extra = extra.detach();
     return Q_ENV_OK;
+}
+
+// `x set y`: a variable, or a file when the symbol begins with a colon.
+ref q_setg_wrap(tal_t* x, tal_t* y) {
+    if (x->type != -TAL_SYM || text_of(x->i64).starts_with(':')) return q_io_set ? q_io_set(x, y) : q_err(Q_ERR_NYI);
+    if (text_of(x->i64).empty()) return q_err(Q_ERR_TYPE);
+    const int status = q_env_handle_set(x->i64, y);
+    return status ? q_env_err(status) : share(x);
 }

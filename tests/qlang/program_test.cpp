@@ -69,7 +69,7 @@ TEST_F(program, runs_start_up_texts_in_order) {
 TEST_F(program, stops_at_a_failing_script) {
     file("bad.q", "f:{x+`a}\nf 1\n0N!`never\n");
     const process_outcome outcome = run({"bad.q", "-eval", "0N!`never"}, "0N!`never");
-    EXPECT_EQ(outcome.output, "'type\n  [1]  " + folder + "/bad.q:1: {x+`a}\n  [0]  " + folder + "/bad.q:2: f 1\n");
+    EXPECT_EQ(outcome.output, "'type\n  [1]  " + folder + "/bad.q:1: f:{x+`a}\n  [0]  " + folder + "/bad.q:2: f 1\n");
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(run({"-eval", "1+`a"}).status, 2); // the kind of the error, 'type being the first
     const process_outcome missing = run({"none.q"});

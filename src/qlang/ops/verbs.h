@@ -82,7 +82,7 @@ Q_LATER ref q_lsq_wrap(tal_t* x, tal_t* y);
 // Sorting, searching, grouping, casting
 ref q_iasc_wrap(tal_t* x);
 ref q_idesc_wrap(tal_t* x);
-Q_LATER ref q_group_wrap(tal_t* x);
+ref q_group_wrap(tal_t* x);
 ref q_distinct_wrap(tal_t* x);
 ref q_in_wrap(tal_t* x, tal_t* y);
 ref q_within_wrap(tal_t* x, tal_t* y);
@@ -120,10 +120,10 @@ Q_LATER ref q_index_assign_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_eval_at_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_eval_dot_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_eval_value_wrap(tal_t* x);
-Q_LATER ref q_setg_wrap(tal_t* x, tal_t* y);
+ref q_setg_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_view_wrap(tal_t* x);
-Q_LATER ref q_parse_builtin_fn(tal_t* x);
-Q_LATER ref q_tokens_fn(tal_t* x);
+ref q_parse_builtin_fn(tal_t* x);
+ref q_tokens_fn(tal_t* x);
 Q_LATER ref q_dbg_trp_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dbg_trpd_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dbg_trp_dot(tal_t* x);
@@ -132,7 +132,7 @@ Q_LATER ref q_dbg_sbt_fn(tal_t* x);
 
 // Dictionaries and tables
 Q_LATER ref q_funsql_bang_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
+ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
 Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 Q_LATER ref q_key_wrap(tal_t* x);
 Q_LATER ref q_keys_wrap(tal_t* x);
@@ -209,6 +209,7 @@ Q_LATER ref q_read1_wrap(tal_t* x);
 Q_LATER ref q_io_filetext_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_io_filebinary_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_dl_wrap(tal_t* x, tal_t* y);
+Q_LATER ref q_io_set(tal_t* x, tal_t* y); // `set` of a file
 Q_LATER ref q_hsym_wrap(tal_t* x);
 Q_LATER ref q_hdel_wrap(tal_t* x);
 Q_LATER ref q_io_file_size(tal_t* x);
