@@ -18,9 +18,8 @@
 #include "qlang/q_tok.h"
 #include "runtime/pool.h"
 #include "runtime/os.h"
+#include "runtime/rand.h"
 #include "vec/sym.h"
-
-[[gnu::weak]] void tal_rand_seed(int64_t seed);
 
 namespace {
 
@@ -33,7 +32,7 @@ bool launching = false;
 
 void seed_generator(int64_t seed) {
     settings.seed = seed;
-    if (tal_rand_seed) tal_rand_seed(seed);
+    tal_rand_seed(uint64_t(seed));
 }
 
 bool integer(std::string_view text, int64_t* out) {
