@@ -19,7 +19,7 @@ bool locked(int64_t name) {
 // Text that runs inside a call writes the call's own locals, but makes no new ones.
 tal_t** visible_local(int64_t name) {
     q_frame* top = q_frame_top();
-    if (!top || !top->opaque) return nullptr;
+    if (!top || !top->opaque()) return nullptr;
     const int64_t* end = top->names + top->count;
     const int64_t* at = std::find(top->names, end, name);
     return at == end ? nullptr : top->values + (at - top->names);

@@ -79,11 +79,12 @@ struct alignas(64) q_frame {
     tal_t** values = nullptr;       // by slot, each owned or absent
     tal_t* lambda = nullptr;        // for the debugger; borrowed
     int32_t count = 0;
-    bool opaque = true; // a call: names of the caller cannot be seen through it
-    // A qSQL phrase instead: the columns of a table at chosen rows, read when a name asks for one.
+    int32_t view = -1;              // set by the push: where searching began before
+    // Of a qSQL phrase: the columns of a table at chosen rows, read when a name asks for one.
     struct q_table_scope* table = nullptr;
     tal_t* extra = nullptr; // dictionary of locals made by name at run time, owned or absent
-    int32_t view = -1;      // set by the push: where searching began before
+
+    bool opaque() const { return !table; } // a call: names of the caller cannot be seen through it
 };
 inline constexpr int q_frame_limit = 2048;
 
@@ -115,7 +116,6 @@ inline bool q_frame_enter(const int64_t* names, tal_t** values, int32_t count, t
 inline bool q_frame_push(const q_frame& frame) {
     if (!q_frame_enter(frame.names, frame.values, frame.count, frame.lambda)) return false;
     q_frame& top = q_frame_slots[q_frames.depth - 1];
-    top.opaque = frame.opaque;
     top.table = frame.table;
     top.extra = frame.extra;
     return true;
@@ -126,7 +126,7 @@ inline void q_frame_pop() { // releases what the frame owns
     for (tal_t **v = top.values, **end = v + top.count; v != end; ++v) tal_release(*v);
     if (__builtin_expect(top.view != -1, 0)) s.view = std::exchange(top.view, -1);
     if (__builtin_expect(top.extra != nullptr, 0)) tal_release(std::exchange(top.extra, nullptr));
-    if (__builtin_expect(!top.opaque, 0)) top.opaque = true, top.table = nullptr;
+    top.table = nullptr;
 }
 inline int q_frame_depth() { return q_frames.depth; }
 inline q_frame* q_frame_at(int depth) { return depth >= 0 && depth < q_frames.depth ? &q_frame_slots[depth] : nullptr; }

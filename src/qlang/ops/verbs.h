@@ -110,10 +110,6 @@ ref q_enlist_wrap(tal_t** args, int64_t n);
 ref q_til_wrap(tal_t* x);
 ref q_where_wrap(tal_t* x);
 ref q_xprev_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_funsql_select(tal_t** args, int64_t n); // `?[t;c;b;a]`, also with 3, 5 and 6 arguments
-Q_LATER ref q_roll_wrap(tal_t* x, tal_t* y);          // `x?y`: draws, deals, finds
-
-// Lists: taking, cutting, joining
 Q_LATER ref q_cross_wrap(tal_t* x, tal_t* y);
 ref q_flip_wrap(tal_t* x);
 ref q_count_fn(tal_t* x);
@@ -137,8 +133,6 @@ ref q_dbg_sbt_fn(tal_t* x);
 // Dictionaries and tables
 ref q_funsql_bang_wrap(tal_t** args, int64_t n);
 ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
-
-// Dictionaries and tables
 Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 Q_LATER ref q_key_wrap(tal_t* x);
 Q_LATER ref q_keys_wrap(tal_t* x);
