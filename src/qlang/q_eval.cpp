@@ -170,7 +170,7 @@ ref dot_cast(int64_t name) {
 
 ref variable(int64_t name) {
     ref value = q_env_resolve(name);
-    if (value) return q_carrier(value) == Q_VIEW && q_view_value ? q_view_value(std::move(value)) : std::move(value);
+    if (value) return q_carrier(value) == Q_VIEW ? q_view_value(std::move(value)) : std::move(value);
     std::string_view text = tal_sym_text(name);
     if ((value = q_dotz_resolve(name))) return value;
     if (text.find('.') == std::string_view::npos) {
@@ -416,7 +416,7 @@ ref q_eval_statement(std::string_view text, bool* parsed) {
             if (parsed) *parsed = false;
             return tree ? std::move(tree) : q_err(Q_ERR_PARSE);
         }
-        if (ref defined = q_view_define ? q_view_define(tree, text) : ref()) return defined;
+        if (ref defined = q_view_define(tree, text)) return defined;
         ref value = q_eval(tree);
         return value.failed() || !q_is_assignment(tree) ? std::move(value) : tal_null();
     }();

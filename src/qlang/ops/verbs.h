@@ -121,7 +121,7 @@ Q_LATER ref q_eval_at_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_eval_dot_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_eval_value_wrap(tal_t* x);
 ref q_setg_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_view_wrap(tal_t* x);
+ref q_view_wrap(tal_t* x);
 ref q_parse_builtin_fn(tal_t* x);
 ref q_tokens_fn(tal_t* x);
 Q_LATER ref q_dbg_trp_fn(tal_t** args, int64_t n);
@@ -247,8 +247,8 @@ Q_LATER ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
 Q_LATER ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
 Q_LATER ref q_mount_object(const std::string& file);
 Q_LATER ref q_mount_dir(const std::string& path);
-Q_LATER ref q_view_names(int64_t ns, bool stale);
-Q_LATER ref q_view_dependencies();
+ref q_view_names(int64_t ns, bool stale);
+ref q_view_dependencies();
 Q_LATER ref q_dbg_self();
 Q_LATER ref q_dbg_zex();
 Q_LATER ref q_dbg_zey();
