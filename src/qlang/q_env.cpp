@@ -37,7 +37,7 @@ struct native {
 struct environment {
     ref root, spaces, boot;
     int64_t ctx = 0;
-    int64_t marker, dot, sym_q;
+    int64_t marker, dot, sym_q, sym_z;
     std::unordered_map<int64_t, name_path> paths; // of dotted names and contexts, as they come up
     std::vector<native> natives;
     ref boxed; // keeps a value alive that was made for a caller who borrows
@@ -209,6 +209,9 @@ bool is_locked(const target& t, const tal_t* value) {
     return n == 1 ? !keeps_sealed(value) : q_registry_locked(t.segments[1]);
 }
 
+// What stands in .z runs later, on behalf of the whole process: a restricted request may not put it there.
+bool is_refused(const target& t) { return t.top == &env->spaces && t.segments[0] == env->sym_z && tal_eval_get_restricted(); }
+
 // True when every entry on the way that exists can hold the next.
 bool can_hold(const tal_t* dict, const std::vector<int64_t>& segments) {
     for (size_t i = 0; i + 1 < segments.size(); ++i) {
@@ -244,6 +247,7 @@ void moved(const tal_t* old) {
 int write(int64_t name, tal_t* value, bool bind, ref* old) {
     target t;
     if (int status = locate(name, bind, &t)) return status;
+    if (is_refused(t)) return Q_ENV_ACCESS;
     if (is_locked(t, value) || !can_hold(*t.top, t.segments)) return Q_ENV_ASSIGN;
 
     // The usual case: the variable exists and the tree is ours alone.
@@ -328,6 +332,7 @@ bool q_env_init() {
     env->marker = tal_sym_intern("");
     env->dot = tal_sym_intern(".");
     env->sym_q = tal_sym_intern("q");
+    env->sym_z = tal_sym_intern("z");
     env->root = namespace_new();
     env->spaces = namespace_new();
     env->boot = namespace_new();
@@ -348,7 +353,12 @@ void q_env_destroy() {
 }
 
 ref q_env_err(int status) {
-    return q_err(status == Q_ENV_NYI ? Q_ERR_NYI : status == Q_ENV_TYPE ? Q_ERR_TYPE : Q_ERR_ASSIGN);
+    switch (status) {
+    case Q_ENV_NYI: return q_err(Q_ERR_NYI);
+    case Q_ENV_TYPE: return q_err(Q_ERR_TYPE);
+    case Q_ENV_ACCESS: return q_err(Q_ERR_ACCESS);
+    default: return q_err(Q_ERR_ASSIGN);
+    }
 }
 
 ref q_env_resolve(int64_t name) {
@@ -417,6 +427,7 @@ int q_env_unbind(int64_t name) {
     if (text_of(name).empty() || name == env->dot) return Q_ENV_OK;
     target t;
     if (locate(name, false, &t)) return Q_ENV_OK;
+    if (is_refused(t)) return Q_ENV_ACCESS;
     if (is_locked(t, nullptr)) return Q_ENV_ASSIGN;
     if (slot_under(*t.top, t.segments.data(), t.segments.size())) {
         ref top = without(t.top->share(), t.segments.data(), t.segments.size());
@@ -431,7 +442,7 @@ int q_env_unbind(int64_t name) {
 bool q_env_take(int64_t name, const tal_t* value) {
     if (!env || !value || !is_reached_by_scope(name)) return false;
     const name_path& path = path_of(name);
-    if (!path.ok) return false;
+    if (!path.ok || (path.dots == 1 && path.segments[0] == env->sym_z && tal_eval_get_restricted())) return false;
     tal_t** slot = global_slot(path, false);
     for (size_t i = 1; slot && i < path.segments.size(); ++i) slot = slot_in(*slot, path.segments[i]);
     if (!slot || *slot != value) return false;

@@ -7,7 +7,7 @@ bool q_env_init();
 void q_env_destroy();
 
 // Status of a write; `q_env_err` makes the error of it.
-enum q_env_status : int { Q_ENV_OK = 0, Q_ENV_OOM = 1, Q_ENV_TYPE = 2, Q_ENV_ASSIGN = 6, Q_ENV_NYI = 7 };
+enum q_env_status : int { Q_ENV_OK = 0, Q_ENV_OOM = 1, Q_ENV_TYPE = 2, Q_ENV_ASSIGN = 6, Q_ENV_NYI = 7, Q_ENV_ACCESS = 8 };
 ref q_env_err(int status);
 
 // Globals. Names are symbol ids, dotted paths included. A borrowed value is alive until its variable
