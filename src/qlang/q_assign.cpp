@@ -6,6 +6,7 @@
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
+#include "qlang/q_call.h"
 #include "qlang/q_code.h"
 
 namespace {
@@ -82,7 +83,10 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
         target.restore(std::move(value));
         return val(std::move(changed));
     }
-    if (ref problem = target.write(changed)) return val(std::move(problem));
+    q_storing = {path, n};
+    ref problem = target.write(changed);
+    q_storing = {};
+    if (problem) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     return val(self.value ? q_index_at(changed, path, n) : std::move(right));
 }

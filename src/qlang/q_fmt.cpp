@@ -281,7 +281,9 @@ bool put_plain(text_out& out, tal_t* x) {
 }
 
 void put_attribute(text_out& out, tal_t* x) {
-    if (!tal_is_vector(x) || !(x->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX)) || !q_attr_wrap) return;
+    if (!tal_is_vector(x)) return;
+    if (x->attrs & TAL_ATTR_SORTED) return out.put("`s#");
+    if (!(x->attrs & TAL_ATTR_INDEX) || !q_attr_wrap) return;
     const ref letter = q_attr_wrap(x);
     if (letter.failed() || tal_sym_text(letter->i64).empty()) return;
     out.put('`');
