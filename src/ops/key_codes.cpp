@@ -131,8 +131,9 @@ tal_err_t key_codes::fit(bool look_at_all) {
         uint64_t span = all_rows.high - all_rows.low;
         d.beyond = 0;
         if (guess) {
-            // What was not looked at may lie a little outside; a power of two makes the test one mask.
-            uint64_t margin = span / 16 + 16;
+            // What was not looked at may lie a little outside, unless far more rows were seen than there are
+            // values. A power of two makes the test one mask.
+            uint64_t margin = span < sampled_blocks * block_rows / 64 ? 0 : span / 16;
             all_rows.low -= std::min(margin, all_rows.low - 1);
             span = span + 2 * margin + d.nulls;
             span = span > top_bit ? ~uint64_t{0} : std::bit_ceil(span + 1) - 1;
