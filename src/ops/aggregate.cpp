@@ -148,19 +148,6 @@ ref from_values(const aggregate& a, const row_set& rows, const group_numbers& nu
     }
 }
 
-// How many different values there are: as many as there are groups by the value too.
-ref count_distinct(tal_t* const* keys, int key_count, tal_t* column, const row_set& rows) {
-    tal_t* by[key_limit];
-    if (key_count == key_limit) return ref();
-    std::copy(keys, keys + key_count, by);
-    by[key_count] = column;
-    ref pairs = aggregate_by(by, key_count + 1, nullptr, 0, rows);
-    if (!pairs || pairs.failed()) return pairs;
-    aggregate count{agg::count, nullptr};
-    ref counted = aggregate_by(tal_items(pairs), key_count, &count, 1, row_set::all(tal_items(pairs)[0]->len));
-    return !counted || counted.failed() ? std::move(counted) : share(tal_items(counted)[key_count]);
-}
-
 }
 
 bool aggregate_admits(const aggregate& a) {
@@ -205,7 +192,7 @@ ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* want
     for (int k = 0; k < count && !out.failed(); ++k) {
         ref column;
         if (wanted[k].op == agg::distinct) {
-            column = count_distinct(key_columns, key_count, wanted[k].column, rows);
+            column = distinct_by_group(keys, groups, wanted[k].column, rows);
         } else if (needs_values(wanted[k].op)) {
             tal_err_t status = numbers.group ? TAL_OK : number_rows(keys, groups, rows, &numbers);
             column = status ? tal_error(tal_err_code_str(status), nullptr) : from_values(wanted[k], rows, numbers);

@@ -11,9 +11,19 @@
 
 namespace {
 
-constexpr uint64_t direct_range = uint64_t{1} << 28;
 constexpr int64_t most_parts = 1024;
 
+}
+
+bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
+    uint64_t range = keys.range();
+    if (range && range <= uint64_t(16 * groups.count + (1 << 20))) {
+        number = buffer<uint32_t>(int64_t(range));
+        for (int64_t g = 0; number && g < groups.count; ++g) number[int64_t(groups.code[g])] = uint32_t(g);
+        return bool(number);
+    }
+    buffer<uint32_t> ascending(groups.count);
+    return ascending && table.numbers(groups.code.get(), groups.count, ascending.get());
 }
 
 tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, group_numbers* out) {
@@ -25,26 +35,12 @@ tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const r
     out->start[0] = 0;
     for (int64_t g = 0; g < count; ++g) out->start[g + 1] = out->start[g] + groups.rows(g);
 
-    // By code the number of its group: an array where the codes are small enough, else a hash table.
-    buffer<uint32_t> number;
-    code_table table;
-    if (keys.range() && keys.range() <= std::min(direct_range, uint64_t(8 * n + 1024))) {
-        number = buffer<uint32_t>(int64_t(keys.range()));
-        if (!number) return TAL_ERR_OOM;
-        for (int64_t g = 0; g < count; ++g) number[int64_t(groups.code[g])] = uint32_t(g);
-    } else {
-        buffer<uint32_t> ignored(count);
-        if (!ignored || !table.numbers(groups.code.get(), count, ignored.get())) return TAL_ERR_OOM;
-    }
+    code_numbers number;
+    if (!number.open(keys, groups)) return TAL_ERR_OOM;
     bool ran = rows.each_block([&](int64_t place, const row_block& b) {
         uint64_t code[block_rows];
         keys.codes(b, code);
-        uint32_t* to = &out->group[place];
-        if (number) {
-            for (int64_t i = 0; i < b.n; ++i) to[i] = number[int64_t(code[i])];
-        } else {
-            table.find(code, b.n, to);
-        }
+        number.find(code, b.n, &out->group[place]);
     });
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
@@ -156,4 +152,37 @@ ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_nu
         ref value = word(&slice);
         return value && value->type == -TAL_F64 ? value->f64 : type_row<TAL_F64>::null();
     });
+}
+
+// As many values as there are groups by the value too.
+ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows) {
+    key_codes pair_keys;
+    fold_plan plan;
+    found_groups pairs;
+    code_numbers number;
+    tal_err_t status = pair_keys.open(keys, column);
+    if (!status) status = find_groups(pair_keys, -1, plan, rows, &pairs);
+    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return ref();
+    if (!status && !number.open(keys, groups)) status = TAL_ERR_OOM;
+    if (status) return tal_error(tal_err_code_str(status), nullptr);
+    ref out = tal_vec_of_len(TAL_I64, groups.count);
+    if (out.failed()) return out;
+    auto* count = tal_data<int64_t>(out);
+    memset(count, 0, groups.count * sizeof *count);
+    uint64_t values = pair_keys.last_range();
+    int shift = std::has_single_bit(values) ? std::countr_zero(values) : -1;
+    bool ran = parallel_range(pairs.count, [&](uint32_t, int64_t start, int64_t end) {
+        uint64_t code[block_rows];
+        uint32_t group[block_rows];
+        for (int64_t at = start; at < end; at += block_rows) {
+            int64_t n = std::min(block_rows, end - at);
+            for (int64_t i = 0; i < n; ++i) code[i] = shift < 0 ? pairs.code[at + i] / values : pairs.code[at + i] >> shift;
+            number.find(code, n, group);
+            for (int64_t i = 0, run = 0; i < n; i = run) { // pairs of one group mostly follow each other
+                for (run = i + 1; run < n && group[run] == group[i]; ++run) {}
+                __atomic_fetch_add(&count[group[i]], run - i, __ATOMIC_RELAXED);
+            }
+        }
+    });
+    return ran ? std::move(out) : tal_error("cancel", nullptr);
 }

@@ -23,11 +23,13 @@ public:
 
     // With a limit that is not too large the words are places. 0 stands for none.
     bool open(uint64_t limit) {
-        if (limit == 0 || limit > uint64_t{1} << 24) return true;
+        if (limit == 0 || limit > uint64_t{1} << 21) return true;
         slot = buffer<uint32_t>::zeroed(int64_t(limit));
         direct = true;
         return bool(slot);
     }
+
+    bool reserve(int64_t n) { return n == 0 || grow(n); }
 
     // The numbers of n codes; false without memory.
     bool numbers(const uint64_t* words, int64_t n, uint32_t* out) {

@@ -359,12 +359,9 @@ private:
         int bits = std::clamp(int(std::bit_width(uint64_t(n >> 15))), 4, 11);
         int64_t parts = int64_t{1} << bits;
         dealt<uint64_t> rows_by_part;
-        outcome o = outcome::ok;
-        if (keys.ordered()) {
-            by_size size;
-            if (!choose_borders(&size, parts)) return outcome::oom;
-            o = deal(&rows_by_part, parts, size, 8 * (n / parts) + tal_task_items);
-        }
+        by_size size;
+        if (!choose_borders(&size, parts)) return outcome::oom;
+        outcome o = deal(&rows_by_part, parts, size, 8 * (n / parts) + tal_task_items);
         if (o == outcome::ok && !rows_by_part.parts) {
             o = deal(&rows_by_part, parts, [shift = 64 - bits](uint64_t code) { return code_hash(code) >> shift; });
         }
@@ -376,6 +373,7 @@ private:
         o = each_part(parts, [&](int64_t p) {
             code_table table;
             int64_t start = rows_by_part.start[p];
+            if (!table.reserve(rows_by_part.start[p + 1] - start)) return false;
             for (int64_t at = start, end = rows_by_part.start[p + 1]; at < end; at += block_rows) {
                 const void* items[aggregate_limit];
                 uint32_t group[block_rows];
@@ -387,7 +385,10 @@ private:
                 out->states.update(group, items, rows_by_part.row_numbers.get() + at, m);
             }
             place[p] = table.count();
-            return sort_part(table, &rows_by_part.code[start], &order[start], uint32_t(start));
+            if (keys.ordered()) return sort_part(table, &rows_by_part.code[start], &order[start], uint32_t(start));
+            if (table.count()) memcpy(&rows_by_part.code[start], table.codes(), table.count() * sizeof(uint64_t));
+            for (int64_t k = 0; k < table.count(); ++k) order[start + k] = uint32_t(start + k);
+            return true;
         });
         if (o != outcome::ok) return o;
         for (int64_t p = 0; p < parts; ++p) out->count += std::exchange(place[p], out->count);
@@ -477,6 +478,7 @@ tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, con
     }
     if (o == outcome::oom) return TAL_ERR_OOM;
     if (o != outcome::ok) return o == outcome::cancel ? TAL_ERR_CANCEL : TAL_ERR_TYPE;
+    if (key_count < 0) return TAL_OK;
     const uint64_t* code = out->code.get();
     return keys.ordered() && std::is_sorted(code, code + out->count) ? TAL_OK : sort_groups(*out, keys, key_count);
 }

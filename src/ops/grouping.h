@@ -14,5 +14,5 @@ struct found_groups {
     int64_t rows(int64_t group) const { return states.of<int64_t>(0)[state[group]]; }
 };
 
-// Answers an error, else nothing. TAL_ERR_TYPE stands for what another way has to do.
+// TAL_ERR_TYPE stands for what another way has to do. With a key_count of -1 the order does not matter.
 tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, const row_set& rows, found_groups* out);

@@ -95,8 +95,9 @@ constexpr known_aggregate known_aggregates[] = {
 std::string_view word_of(const tal_t* phrase, tal_t** argument) {
     if (!phrase || phrase->type != TAL_LIST || phrase->len != 2) return {};
     tal_t* f = tal_items(phrase)[0];
-    const q_op_row* row = f && f->type >= TAL_UNARY ? q_registry_row_of(f, 1) : nullptr;
     *argument = tal_items(phrase)[1];
+    if (f && f->type == -TAL_SYM && tal_sym_text(f->i64) == "med") return "med"; // a word written in q stands as its name
+    const q_op_row* row = f && f->type >= TAL_UNARY ? q_registry_row_of(f, 1) : nullptr;
     return row ? row->name : std::string_view();
 }
 
