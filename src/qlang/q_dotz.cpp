@@ -187,6 +187,3 @@ void q_dotz_exit_fire(int status) {
 }
 
 bool q_dotz_expungeable(std::string_view name) { return std::find(std::begin(callbacks), std::end(callbacks), name) != std::end(callbacks); }
-
-// These run later, without the restrictions of the request that bound them.
-bool q_dotz_locked(std::string_view name) { return q_dotz_expungeable(name); }
