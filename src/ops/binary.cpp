@@ -100,7 +100,7 @@ bool holds_null(int8_t lane, const tal_t* x) {
     }
 }
 
-ref run_ready(tal_op op, ready_pair pair, tal_t* x, tal_t* y, ref* reuse) {
+ref run_ready(tal_op op, ready_pair pair, tal_t* x, tal_t* y, ref out = {}) {
     bool nulls = holds_null(pair.lane, x) || holds_null(pair.lane, y), left = tal_is_atom(x), right = tal_is_atom(y);
     if (exchanges(op)) std::swap(x, y), std::swap(left, right);
     auto& loops = ready_loops.loops[int(op)][pair.lane];
@@ -110,9 +110,7 @@ ref run_ready(tal_op op, ready_pair pair, tal_t* x, tal_t* y, ref* reuse) {
         return atom_of_item(pair.type, &item);
     }
     span_fn loop = loops[right ? atom_right : left ? atom_left : two_vectors][nulls];
-    bool in_place = reuse && (*reuse)->type == pair.type && !tal_is_shared(*reuse) && !tal_is_slice(*reuse);
-    if (in_place) tal_vec_touch(*reuse);
-    ref out = in_place ? std::move(*reuse) : tal_vec_of_len(pair.type, left ? y->len : x->len);
+    if (!out) out = tal_vec_of_len(pair.type, left ? y->len : x->len);
     if (out.failed()) return out;
     uint32_t in_width = tal_type_sizes[pair.lane], out_width = tal_type_sizes[pair.type];
     char* r = tal_data<char>(out);
@@ -139,7 +137,7 @@ bool adapt(tal_op op, const tal_t* atom, int8_t column, tal_t* out) {
     return true;
 }
 
-ref binary(tal_op op, tal_t* x, tal_t* y, ref* reuse) {
+ref binary(tal_op op, tal_t* x, tal_t* y) {
     bool left = tal_is_atom(x), right = tal_is_atom(y);
     if (!(left || tal_is_vector(x)) || !(right || tal_is_vector(y))) return refuse(op, x, y, type_refused);
     int a = std::abs(x->type), b = std::abs(y->type);
@@ -149,13 +147,14 @@ ref binary(tal_op op, tal_t* x, tal_t* y, ref* reuse) {
     if (a < type_count && b < type_count) {
         ready_pair pair = ready_pairs.pairs[int(op)][a][b];
         bool real_atom = pair.lane == TAL_F32 && (left || right); // kept as a float
-        if (pair.lane && !real_atom) return run_ready(op, pair, x, y, reuse);
+        if (pair.lane && !real_atom) return run_ready(op, pair, x, y);
         tal_t near;
-        if (right && !left && adapt(op, y, x->type, &near)) return run_ready(op, ready_pairs.pairs[int(op)][a][a], x, &near, reuse);
-        if (left && !right && adapt(op, x, y->type, &near)) return run_ready(op, ready_pairs.pairs[int(op)][b][b], &near, y, nullptr);
+        if (right && !left && adapt(op, y, x->type, &near)) return run_ready(op, ready_pairs.pairs[int(op)][a][a], x, &near);
+        if (left && !right && adapt(op, x, y->type, &near)) return run_ready(op, ready_pairs.pairs[int(op)][b][b], &near, y);
         if (is_compare(op) && a == b && a == TAL_SYM) return compare_symbols(op, x, y);
         if (is_compare(op) && a == b && a == TAL_GUID) return compare_guids(op, x, y);
     }
+    if (is_compare(op) && a == TAL_STR && b == TAL_STR) return compare_strings(op, x, y);
     binary_kernel kernel(op, operand::of(x), operand::of(y));
     if (left && right) {
         if (kernel.type() <= 0) return refuse(op, x, y, kernel.type());
@@ -166,10 +165,6 @@ ref binary(tal_op op, tal_t* x, tal_t* y, ref* reuse) {
     int64_t n = left ? y->len : x->len;
     if (n == 0) return empty_result(kernel.type());
     if (kernel.type() <= 0) return refuse(op, x, y, kernel.type());
-    if (reuse && x->type == kernel.type() && !tal_is_shared(x) && !tal_is_slice(x)) {
-        tal_vec_touch(x);
-        return run_vector(kernel, std::move(*reuse), x, y);
-    }
     ref out = tal_vec_of_len(kernel.type(), n);
     if (out.failed()) return out;
     return run_vector(kernel, std::move(out), x, y);
@@ -184,8 +179,24 @@ ref atom_of_item(int8_t type, const void* item) {
     return with_type(type, [&]<class T>(type_tag<T>) { return make_atom<T>(*static_cast<const typename T::item*>(item)); });
 }
 
-ref tal_binary(tal_op op, tal_t* x, tal_t* y) { return binary(op, x, y, nullptr); }
-ref tal_binary_reuse(tal_op op, ref x, tal_t* y) { return binary(op, x, y, &x); }
+ref tal_binary(tal_op op, tal_t* x, tal_t* y) { return binary(op, x, y); }
+
+ref tal_binary_in_place(tal_op op, ref& x, ref& y) {
+    int a = std::abs(x->type), b = std::abs(y->type);
+    if (a >= type_count || b >= type_count) return {};
+    tal_t *left = x, *right = y;
+    tal_t near;
+    if (!tal_is_atom(x) && tal_is_atom(y) && adapt(op, y, x->type, &near)) b = a, right = &near;
+    else if (tal_is_atom(x) && !tal_is_atom(y) && adapt(op, x, y->type, &near)) a = b, left = &near;
+    ready_pair pair = ready_pairs.pairs[int(op)][a][b];
+    if (!pair.lane || (pair.lane == TAL_F32 && (tal_is_atom(x) || tal_is_atom(y)))) return {};
+    if (!tal_is_atom(x) && !tal_is_atom(y) && x->len != y->len) return {};
+    auto takes = [&](const tal_t* v) { return v->type == pair.type && v->len > 0 && !tal_is_shared(v) && !tal_is_slice(v); };
+    ref& room = takes(x) ? x : y;
+    if (!takes(room)) return {};
+    tal_vec_touch(room);
+    return run_ready(op, pair, left, right, std::move(room));
+}
 
 ref tal_add_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::add, x, y); }
 ref tal_sub_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::sub, x, y); }

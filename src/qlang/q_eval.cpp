@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "ops/kernels.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/q_call.h"
 #include "qlang/q_code.h"
@@ -112,9 +113,15 @@ bool on_floats(double a, double b, val& out) {
     return false;
 }
 
-// What is no pair of plain numbers.
-[[gnu::noinline]] val properly(const q_node& self, val x, val y) {
+constexpr tal_op kernel_of[] = {tal_op::add, tal_op::sub, tal_op::mul, tal_op::div, tal_op::mod, tal_op::idiv, tal_op::lt,
+                                tal_op::gt,  tal_op::le,  tal_op::ge,  tal_op::eq,  tal_op::ne,  tal_op::min2, tal_op::max2};
+
+// What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
+[[gnu::noinline]] val properly(const q_node& self, arith_op op, val x, val y) {
     ref left = std::move(x).box(), right = std::move(y).box();
+    if (tal_is_vector(left) || tal_is_vector(right)) {
+        if (ref answer = tal_binary_in_place(kernel_of[op], left, right)) return val(std::move(answer));
+    }
     tal_t* args[] = {left, right};
     return val(q_apply_row(self.value, self.row, args, 2));
 }
@@ -138,7 +145,7 @@ q_out arithmetic(const q_node& self, tal_t** locals) {
     if (x.failed()) return x;
     val out;
     if (quick<Op>(x, y, out)) return out;
-    return properly(self, std::move(x), std::move(y));
+    return properly(self, Op, std::move(x), std::move(y));
 }
 
 template <arith_op Op>
