@@ -451,7 +451,8 @@ void require(fold_plan& plan, const aggregate& a) {
     switch (a.op) {
     case agg::count: break;
     case agg::first: plan.need(fold::first, x); break;
-    case agg::last: plan.need(fold::last, x); break;
+    case agg::last:
+    case agg::last_row: plan.need(fold::last, x); break;
     case agg::min: plan.need(fold::least, x); break;
     case agg::max: plan.need(fold::greatest, x); break;
     case agg::sum:
@@ -477,7 +478,8 @@ public:
         switch (a.op) {
         case agg::count: return fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(0), [](int64_t c) { return c; });
         case agg::first:
-        case agg::last: {
+        case agg::last:
+        case agg::last_row: {
             int step = plan.find(a.op == agg::first ? fold::first : fold::last, x);
             ref row = fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(step), [](int64_t r) { return r; });
             if (row.failed()) return row;
@@ -487,7 +489,7 @@ public:
                 row = gather(listed, tal_data<int64_t>(row), groups.count);
                 if (row.failed()) return row;
             }
-            return gather(x, tal_data<int64_t>(row), groups.count);
+            return a.op == agg::last_row ? std::move(row) : gather(x, tal_data<int64_t>(row), groups.count);
         }
         case agg::min:
         case agg::max: {
@@ -597,7 +599,7 @@ ref sort_groups(found_groups& groups, const key_codes& keys, int key_count) {
 }
 
 bool aggregate_admits(const aggregate& a) {
-    if (a.op == agg::count) return true;
+    if (a.op == agg::count || a.op == agg::last_row) return true;
     if (!a.column || !(a.column->type == TAL_LIST || tal_is_vector(a.column))) return false;
     if (a.op == agg::first || a.op == agg::last) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;

@@ -26,6 +26,17 @@ void map_longs(void* out, const void* in, int64_t n, F&& f) {
 void days_to_months(void* out, const void* in, int64_t n) { map_longs<int64_t>(out, in, n, month_from_days); }
 void datetimes_to_timestamps(void* out, const void* in, int64_t n) { map_longs<double>(out, in, n, datetime_to_timestamp); }
 
+// A day is 2^16 times an odd number of nanoseconds. Without those 16 bits the rest fits a float exactly,
+// and floats are divided many at a time.
+FOR_EACH_PROCESSOR void timestamps_to_dates(void* out, const void* in, int64_t n) {
+    constexpr double odd_part = double(ns_per_day >> 16);
+    auto* r = static_cast<int32_t*>(out);
+    auto* x = static_cast<const int64_t*>(in);
+    for (int64_t i = 0; i < n; ++i) {
+        int32_t day = int32_t(std::floor(double(x[i] >> 16) / odd_part));
+        r[i] = longs::is_null(x[i]) ? type_row<TAL_DATE>::null() : day;
+    }
+}
 void timestamps_to_datetimes(void* out, const void* in, int64_t n) {
     auto* r = static_cast<double*>(out);
     auto* x = static_cast<const int64_t*>(in);
@@ -95,6 +106,7 @@ void route_times(route& r, kind from, kind to, cast_rule rule) {
         else if (from.is(TAL_TIMESTAMP)) r.convert(timestamps_to_datetimes);
         else r.convert(lane_cast(TAL_F64, in, false));
     } else if (from.instant() && to.instant()) {
+        if (from.is(TAL_TIMESTAMP) && to.is(TAL_DATE)) return r.convert(timestamps_to_dates);
         if (from.is(TAL_MONTH)) r.convert(months_to_days(TAL_I64));
         else if (from.is(TAL_DATETIME)) r.convert(datetimes_to_timestamps);
         else r.convert(lane_cast(TAL_I64, in, false));

@@ -7,14 +7,19 @@
 
 #include "ops/result_type.h"
 
-// What x and y may differ by; finite also beside an infinity, so that nothing is close to one.
-inline double tolerance(double x, double y) {
-    double larger = std::fabs(x) > std::fabs(y) ? std::fabs(x) : std::fabs(y);
-    constexpr double most = std::numeric_limits<double>::max();
-    return (larger < most ? larger : most) * 0x1p-43;
+// What two numbers may differ by, the larger one without its sign given. Finite also for an infinity, so
+// that nothing is close to one.
+inline double tolerance(double larger) {
+    constexpr double most = std::numeric_limits<double>::max() * 0x1p-43;
+    double t = larger * 0x1p-43;
+    return t < most ? t : most;
 }
-inline bool tolerant_equal(double x, double y) { return (x == y) | (std::fabs(x - y) <= tolerance(x, y)); }
-inline bool tolerant_less(double x, double y) { return y - x > tolerance(x, y); }
+inline bool tolerant_equal(double x, double y) {
+    double a = std::fabs(x), b = std::fabs(y);
+    return (x == y) | (std::fabs(x - y) <= tolerance(a > b ? a : b));
+}
+// Where x is below y and both have one sign, the larger one is y or -x.
+inline bool tolerant_less(double x, double y) { return y - x > tolerance(y > -x ? y : -x); }
 
 // Comparisons of symbols by their texts and of guids by their bytes; vectors of equal length or atoms.
 ref compare_symbols(tal_op op, const tal_t* x, const tal_t* y);

@@ -38,7 +38,7 @@ typename T::item cast_one(typename A::item x) {
 }
 
 template <class T, class A, bool Nearest>
-void cast_loop(void* out, const void* in, int64_t n) {
+FOR_EACH_PROCESSOR void cast_loop(void* out, const void* in, int64_t n) {
     auto* r = static_cast<typename T::item*>(out);
     auto* x = static_cast<const typename A::item*>(in);
     INDEPENDENT_ITEMS

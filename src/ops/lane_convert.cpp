@@ -5,7 +5,7 @@
 namespace {
 
 template <class T, class A>
-void convert(void* out, const void* in, int64_t n) {
+FOR_EACH_PROCESSOR void convert(void* out, const void* in, int64_t n) {
     auto* r = static_cast<typename T::item*>(out);
     auto* x = static_cast<const typename A::item*>(in);
     INDEPENDENT_ITEMS
@@ -61,11 +61,17 @@ convert_fn clock_time(int8_t from, int64_t unit) {
     return from == TAL_F64 ? time_in<type_row<TAL_F64>>(unit) : time_in<type_row<TAL_I64>>(unit);
 }
 
+namespace {
+
+template <class T>
+FOR_EACH_PROCESSOR bool holds_null(const typename T::item* x, int64_t n) {
+    lane_mask<T> found = 0;
+    for (int64_t i = 0; i < n; ++i) found |= lane_mask<T>(T::is_null(x[i]));
+    return found != 0;
+}
+
+}
+
 bool lane_has_null(int8_t lane, const void* items, int64_t n) {
-    return with_lane(lane, [&]<class T>(type_tag<T>) {
-        auto* x = static_cast<const typename T::item*>(items);
-        lane_mask<T> found = 0;
-        for (int64_t i = 0; i < n; ++i) found |= T::is_null(x[i]) ? ~lane_mask<T>{} : 0;
-        return found != 0;
-    });
+    return with_lane(lane, [&]<class T>(type_tag<T>) { return holds_null<T>(static_cast<const typename T::item*>(items), n); });
 }

@@ -7,9 +7,16 @@
 
 // The loops may read and write the same items, but never another position's.
 #ifdef __clang__
-#define INDEPENDENT_ITEMS _Pragma("clang loop vectorize(assume_safety)")
+#define INDEPENDENT_ITEMS // it would complain of every loop that gains nothing
 #else
 #define INDEPENDENT_ITEMS _Pragma("GCC ivdep")
+#endif
+
+// Compiled for three generations of processors; the program takes the fitting one when it starts.
+#if defined(__x86_64__) && !defined(__clang__)
+#define FOR_EACH_PROCESSOR __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")))
+#else
+#define FOR_EACH_PROCESSOR
 #endif
 
 constexpr int8_t lane_of(int8_t code) {
@@ -43,9 +50,6 @@ auto with_lane(int8_t lane, F&& f) {
     default: return f(type_tag<type_row<TAL_I64>>{});
     }
 }
-
-// Both sides are computed: a loop with a jump in it is not vectorised.
-constexpr bool either(bool a, bool b) { return int(a) | int(b); }
 
 // An integer as wide as an item, to gather "was there a null" without leaving the item's width.
 template <class T>
@@ -92,7 +96,7 @@ using span_fn = bool (*)(void* out, const void* a, const void* b, int64_t n);
 // The one loop over two operands. Op::apply<T, Nulls>(x, y) answers an item of T, or a byte where
 // Op::compares. An Op that gains from knowing its right side once offers Op::with_right<T>(y).
 template <class Op, class T, sides Sides, bool Nulls>
-bool span_loop(void* out, const void* a, const void* b, int64_t n) {
+FOR_EACH_PROCESSOR bool span_loop(void* out, const void* a, const void* b, int64_t n) {
     using item = typename T::item;
     using result = std::conditional_t<Op::compares, uint8_t, item>;
     auto* r = static_cast<result*>(out);
@@ -100,7 +104,7 @@ bool span_loop(void* out, const void* a, const void* b, int64_t n) {
     const item x0 = Sides == atom_left ? *x : item{}, y0 = Sides == atom_right ? *y : item{};
     lane_mask<T> nulls = 0;
     auto note = [&](result v) {
-        if constexpr (!Op::compares && T::has_null) nulls |= T::is_null(v) ? ~lane_mask<T>{} : 0;
+        if constexpr (!Op::compares && T::has_null) nulls |= lane_mask<T>(T::is_null(v));
         return v;
     };
     if constexpr (Sides == atom_right && requires { Op::template with_right<T>(y0); }) {
@@ -125,6 +129,9 @@ template <class Op, class T>
 span_fn choose_loop(sides s, bool nulls) {
     return nulls ? choose_sides<Op, T, true>(s) : choose_sides<Op, T, false>(s);
 }
+
+constexpr bool exchanges(tal_op op) { return op == tal_op::gt || op == tal_op::le; } // its loop takes y first
+span_fn find_loop(tal_op op, int8_t lane, sides s, bool nulls);
 
 // Each file of loops answers for its own operations and lanes, null for others.
 span_fn add_loop(tal_op op, int8_t lane, sides s, bool nulls);     // add sub mul div

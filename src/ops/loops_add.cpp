@@ -16,7 +16,11 @@ struct arithmetic {
             // At least as wide as an int: two small unsigned items would meet as signed ints.
             using wide = std::conditional_t<sizeof(item) < 4, uint32_t, std::make_unsigned_t<item>>;
             item v = item(F::of(wide(x), wide(y)));
-            return Nulls && either(T::is_null(x), T::is_null(y)) ? T::null() : v;
+            if constexpr (Nulls) { // two choices one after the other are vectorised, one of both is not
+                v = T::is_null(x) ? T::null() : v;
+                v = T::is_null(y) ? T::null() : v;
+            }
+            return v;
         }
     }
 };

@@ -6,20 +6,27 @@ namespace {
 
 template <class T>
 bool below(typename T::item x, typename T::item y) {
-    if constexpr (T::is_float) return (x < y) | ((x != x) & (y == y));
-    else if constexpr (T::cls == type_class::character) return (y != ' ') & ((x == ' ') | (x < y));
-    else return x < y;
+    if constexpr (T::cls == type_class::character) return (y != ' ') & ((x == ' ') | (x < y));
+    else return x < y; // the null is the smallest integer
 }
 
 struct lesser {
     static constexpr bool compares = false;
     template <class T, bool>
-    static typename T::item apply(typename T::item x, typename T::item y) { return below<T>(x, y) ? x : y; }
+    static typename T::item apply(typename T::item x, typename T::item y) {
+        typename T::item v = below<T>(x, y) ? x : y;
+        if constexpr (T::is_float) v = x != x ? x : v;
+        return v;
+    }
 };
 struct greater {
     static constexpr bool compares = false;
     template <class T, bool>
-    static typename T::item apply(typename T::item x, typename T::item y) { return below<T>(y, x) ? x : y; }
+    static typename T::item apply(typename T::item x, typename T::item y) {
+        typename T::item v = below<T>(y, x) ? x : y;
+        if constexpr (T::is_float) v = y != y ? x : v;
+        return v;
+    }
 };
 struct filled {
     static constexpr bool compares = false;

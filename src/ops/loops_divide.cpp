@@ -21,14 +21,12 @@ public:
     explicit floor_divider(Item by) {
         // 2^(bits-1+shift+1) / by rounded up fits the word, because x has one bit less than it.
         int log = bits - std::countl_zero(word(by - 1));
-        if (by == 1) return;
         shift = uint8_t(log - 1);
         factor = word(((wide(1) << (bits - 1 + log)) + by - 1) / wide(by));
     }
-    Item operator()(Item x) const {
-        if (factor == 0) return x;
+    Item operator()(Item x) const { // by 1 apart
         word sign = word(x >> (bits - 1));
-        return Item(word(wide(word(x) ^ sign) * factor >> bits >> shift) ^ sign);
+        return Item(word(wide(word(x) ^ sign) * factor >> bits) >> shift ^ sign);
     }
 };
 
@@ -55,13 +53,14 @@ struct division {
         using item = typename T::item;
         struct by_one {
             item y;
+            bool multiplies;
             floor_divider<item> divide;
             item operator()(item x) const {
-                if (y <= 0) return apply<T, true>(x, y);
+                if (!multiplies) return apply<T, true>(x, y);
                 return F::template of<T>(x, y, divide(x));
             }
         };
-        return by_one{y, floor_divider<item>(y > 0 ? y : 1)};
+        return by_one{y, y > 1, floor_divider<item>(y > 1 ? y : 2)};
     }
 };
 

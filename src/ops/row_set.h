@@ -3,6 +3,8 @@
 // the cache when the next one reads it.
 #pragma once
 
+#include <memory>
+
 #include "ops/buffer.h"
 #include "ops/gather.h"
 #include "vec/vec.h"
@@ -32,7 +34,14 @@ public:
         *start = first;
         return how == kind::span;
     }
-    const uint64_t* bitmap() const { return how == kind::bits ? words.get() : nullptr; }
+    const uint64_t* bitmap() const { return how == kind::bits ? marked->words.get() : nullptr; }
+
+    // Rows number start ... start + n - 1 among these.
+    row_set part(int64_t start, int64_t n) const;
+    // Those of the rows, in ascending order, whose flag is set: one byte a row.
+    row_set keep(const uint8_t* flags) const;
+    row_set others() const; // the table's rows that are not in a set in ascending order
+    row_set share() const;  // the same rows once more
 
     // The row numbers as a long vector.
     ref numbers() const;
@@ -45,6 +54,10 @@ public:
     row_block block(int64_t at, int64_t end, int64_t* scratch) const;
 
 private:
+    struct marks {
+        buffer<uint64_t> words;
+        buffer<int64_t> before; // selected rows before each stretch of 8,192 rows
+    };
     enum class kind : uint8_t { span, list, bits };
     kind how = kind::span;
     int64_t first = 0, selected = 0, total = 0;
@@ -52,8 +65,7 @@ private:
     bool each_block(F&& f) const;
 
     ref chosen;
-    buffer<uint64_t> words;
-    buffer<int64_t> before; // selected rows before each stretch of 8,192 rows
+    std::shared_ptr<const marks> marked;
 };
 
 // The items of a block as they lie in the column, or copied to `scratch`, which holds block_rows of them.

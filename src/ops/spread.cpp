@@ -63,43 +63,51 @@ struct moments {
     }
 };
 
-// f(i) for every position, summed up in four places: the same order everywhere.
+// f(i) for every position, summed up in sixteen places: the same order everywhere.
 template <class F>
 double sum_up(int64_t n, F&& f) {
-    double four[4] = {};
+    double sums[16] = {};
     int64_t i = 0;
-    for (; i + 4 <= n; i += 4) {
-        for (int k = 0; k < 4; ++k) four[k] += f(i + k);
+    for (; i + 16 <= n; i += 16) {
+        for (int k = 0; k < 16; ++k) sums[k] += f(i + k);
     }
-    for (; i < n; ++i) four[i & 3] += f(i);
-    return (four[0] + four[1]) + (four[2] + four[3]);
+    for (; i < n; ++i) sums[i & 15] += f(i);
+    for (int width = 8; width > 0; width /= 2) {
+        for (int k = 0; k < width; ++k) sums[k] += sums[k + width];
+    }
+    return sums[0];
 }
 
-template <bool Pairs>
-moments measure(const double* x, const double* y, int64_t n) {
-    auto there = [&](int64_t i) { return Pairs ? (x[i] == x[i]) & (y[i] == y[i]) : x[i] == x[i]; };
+template <bool Pairs, bool Nulls>
+FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n) {
+    auto there = [&](int64_t i) { return !Nulls || (Pairs ? (x[i] == x[i]) & (y[i] == y[i]) : x[i] == x[i]); };
+    auto total = [&](auto f) { return sum_up(n, [&](int64_t i) { return there(i) ? f(i) : 0.0; }); };
     moments m;
-    m.n = sum_up(n, [&](int64_t i) { return there(i) ? 1.0 : 0.0; });
+    m.n = Nulls ? total([](int64_t) { return 1.0; }) : double(n);
     if (m.n == 0) return m;
-    m.mean_x = sum_up(n, [&](int64_t i) { return there(i) ? x[i] : 0.0; }) / m.n;
-    m.xx = sum_up(n, [&](int64_t i) { return there(i) ? (x[i] - m.mean_x) * (x[i] - m.mean_x) : 0.0; });
+    double mean_x = total([&](int64_t i) { return x[i]; }) / m.n, mean_y = 0;
+    m.xx = total([&](int64_t i) { return (x[i] - mean_x) * (x[i] - mean_x); });
     if constexpr (Pairs) {
-        m.mean_y = sum_up(n, [&](int64_t i) { return there(i) ? y[i] : 0.0; }) / m.n;
-        m.yy = sum_up(n, [&](int64_t i) { return there(i) ? (y[i] - m.mean_y) * (y[i] - m.mean_y) : 0.0; });
-        m.xy = sum_up(n, [&](int64_t i) { return there(i) ? (x[i] - m.mean_x) * (y[i] - m.mean_y) : 0.0; });
+        mean_y = total([&](int64_t i) { return y[i]; }) / m.n;
+        m.yy = total([&](int64_t i) { return (y[i] - mean_y) * (y[i] - mean_y); });
+        m.xy = total([&](int64_t i) { return (x[i] - mean_x) * (y[i] - mean_y); });
     }
+    m.mean_x = mean_x;
+    m.mean_y = mean_y;
     return m;
 }
 
 template <bool Pairs>
 bool moments_of(const tal_t* x, const tal_t* y, moments* total) {
     real_reader a(x), b(y);
+    bool nulls = operand::of(x).nulls || operand::of(y).nulls;
     return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
         double left[part_items], right[part_items];
         moments m;
         for (int64_t i = start; i < end; i += part_items) {
             int64_t n = std::min(part_items, end - i);
-            m.merge(measure<Pairs>(a.read(i, n, left), Pairs ? b.read(i, n, right) : nullptr, n));
+            const double *p = a.read(i, n, left), *q = Pairs ? b.read(i, n, right) : nullptr;
+            m.merge(nulls ? measure<Pairs, true>(p, q, n) : measure<Pairs, false>(p, q, n));
         }
         return m;
     });

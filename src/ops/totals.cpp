@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ops/compare.h"
+#include "ops/real_total.h"
 #include "ops/reduce.h"
 
 namespace {
@@ -21,71 +22,56 @@ struct whole_sum {
         count += other.count;
     }
     int64_t wrapped() const { return int64_t((uint64_t(high) << 32) + uint64_t(low)); }
-    double real() const { return double(high) * 0x1p32 + double(low); }
+    double real() const { return double((__int128(high) << 32) + low); }
 };
 
 template <class T, bool Nulls>
-whole_sum sum_whole(const typename T::item* x, int64_t n) {
+FOR_EACH_PROCESSOR whole_sum sum_whole(const typename T::item* x, int64_t n) {
     // Items of one or two bytes cannot fill an int within a block.
     using word = std::conditional_t<sizeof(typename T::item) <= 2, int32_t, int64_t>;
     word high = 0, low = 0, nulls = 0;
     for (int64_t i = 0; i < n; ++i) {
-        bool null = Nulls && T::is_null(x[i]);
-        auto v = null ? 0 : x[i];
+        auto v = Nulls && T::is_null(x[i]) ? 0 : x[i];
         if constexpr (sizeof(typename T::item) == 8) {
             high += v >> 32;
             low += v & 0xffffffff;
         } else {
             low += v;
         }
-        if constexpr (Nulls) nulls += null;
+        if constexpr (Nulls) nulls += T::is_null(x[i]);
     }
     return {high, low, n - nulls};
 }
 
-// Eight running sums side by side: the same additions in the same order on every processor.
-using lanes8 = double __attribute__((vector_size(64)));
-using masks8 = int64_t __attribute__((vector_size(64)));
-using lanes16 = float __attribute__((vector_size(64)));
-
 struct real_sum {
-    double sum = 0;
+    real_total total;
     int64_t count = 0;
     void merge(const real_sum& other) {
-        sum += other.sum;
+        total.merge(other.total);
         count += other.count;
     }
 };
 
-template <class Item>
-inline void load8(lanes8& out, const Item* x) {
-    if constexpr (sizeof(Item) == 8) {
-        memcpy(&out, x, sizeof out);
-    } else {
-        for (int k = 0; k < 8; ++k) out[k] = x[k];
-    }
-}
-inline double across(const lanes8& v) { return ((v[0] + v[4]) + (v[2] + v[6])) + ((v[1] + v[5]) + (v[3] + v[7])); }
-
-template <class T>
-real_sum sum_real(const typename T::item* x, int64_t n) {
-    lanes8 a{}, b{}, v, w;
-    masks8 present{};
-    int64_t i = 0;
+// Sixteen running sums side by side.
+template <class T, bool Nulls>
+FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n) {
+    double sums[16] = {}, lost[16] = {};
+    int64_t i = 0, nulls = 0;
     for (; i + 16 <= n; i += 16) {
-        load8(v, x + i);
-        load8(w, x + i + 8);
-        masks8 p = v == v, q = w == w;
-        a += lanes8(masks8(v) & p);
-        b += lanes8(masks8(w) & q);
-        present -= p + q;
+        for (int k = 0; k < 16; ++k) {
+            double v = Nulls && x[i + k] != x[i + k] ? 0 : double(x[i + k]), next = sums[k] + v, gone = next - sums[k];
+            lost[k] += (sums[k] - (next - gone)) + (v - gone);
+            sums[k] = next;
+        }
     }
-    real_sum sum{across(a + b)};
-    for (int k = 0; k < 8; ++k) sum.count += present[k];
-    for (auto *p = x + i, *end = x + n; p < end; ++p) {
-        if (*p == *p) sum.sum += *p, ++sum.count;
+    real_sum all;
+    for (int k = 0; k < 16; ++k) all.total.merge({sums[k], lost[k]});
+    for (; i < n; ++i) all.total.add(Nulls && x[i] != x[i] ? 0 : double(x[i]));
+    if constexpr (Nulls) {
+        for (int64_t k = 0; k < n; ++k) nulls += x[k] != x[k];
     }
-    return sum;
+    all.count = n - nulls;
+    return all;
 }
 
 template <class T>
@@ -96,7 +82,7 @@ bool sum_items(const tal_t* x, sum_of<T>* total) {
     auto* items = tal_data<typename T::item>(x);
     bool nulls = tal_may_have_nulls(x);
     return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
-        if constexpr (T::is_float) return sum_real<T>(items + start, end - start);
+        if constexpr (T::is_float) return nulls ? sum_real<T, true>(items + start, end - start) : sum_real<T, false>(items + start, end - start);
         else return nulls ? sum_whole<T, true>(items + start, end - start) : sum_whole<T, false>(items + start, end - start);
     });
 }
@@ -184,7 +170,7 @@ ref tal_sum_fn(tal_t* x) {
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
         sum_of<T> total;
         if (!sum_items<T>(x, &total)) return failed_fold();
-        if constexpr (T::is_float) return x->type == TAL_F32 ? tal_f32(float(total.sum)) : real_atom(total.sum);
+        if constexpr (T::is_float) return x->type == TAL_F32 ? tal_f32(float(total.total.value())) : real_atom(total.total.value());
         else return sum_atom(x->type, total.wrapped());
     });
 }
@@ -216,7 +202,7 @@ ref tal_avg_fn(tal_t* x) {
         sum_of<T> total;
         if (!sum_items<T>(x, &total)) return failed_fold();
         if (total.count == 0) return tal_typed_null(-TAL_F64);
-        if constexpr (T::is_float) return real_atom(total.sum / double(total.count));
+        if constexpr (T::is_float) return real_atom(total.total.value() / double(total.count));
         else return real_atom(total.real() / double(total.count));
     });
 }
@@ -275,40 +261,35 @@ struct extreme {
     static item better(item x, item best) { return (Least ? x < best : x > best) ? x : best; }
 };
 
-template <class Item>
-struct side_by_side {
-    using lanes = lanes8;
-};
-template <>
-struct side_by_side<float> {
-    using lanes = lanes16;
-};
-
 template <class T, bool Least, bool Nulls>
-extreme<T, Least> find_extreme(const typename T::item* x, int64_t n) {
+FOR_EACH_PROCESSOR extreme<T, Least> find_extreme(const typename T::item* x, int64_t n) {
     using item = typename T::item;
     using found = extreme<T, Least>;
-    found all;
+    item best = found::start();
     if constexpr (T::is_float) {
-        // Compilers do not reorder comparisons of floats: hold the places apart by hand.
-        constexpr int places = 64 / sizeof(item);
-        using lanes = typename side_by_side<item>::lanes;
-        lanes a = lanes{} + found::start(), b = a, v, w;
+        // Compilers do not reorder comparisons of floats: hold places apart for them.
+        item places[16];
+        for (item& place : places) place = best;
         int64_t i = 0;
-        for (; i + 2 * places <= n; i += 2 * places) {
-            memcpy(&v, x + i, sizeof v);
-            memcpy(&w, x + i + places, sizeof w);
-            a = (Least ? v < a : v > a) ? v : a;
-            b = (Least ? w < b : w > b) ? w : b;
+        for (; i + 16 <= n; i += 16) {
+            for (int k = 0; k < 16; ++k) places[k] = found::better(x[i + k], places[k]);
         }
-        for (int k = 0; k < places; ++k) all.value = found::better(a[k], found::better(b[k], all.value));
-        for (auto *p = x + i, *end = x + n; p < end; ++p) all.value = found::better(*p, all.value);
+        for (; i < n; ++i) best = found::better(x[i], best);
+        for (item place : places) best = found::better(place, best);
+    } else if constexpr (Least && Nulls && T::has_null) {
+        // Shifted so that the null, the smallest integer, is the largest.
+        using word = std::make_unsigned_t<item>;
+        constexpr word top = word(word{1} << (sizeof(item) * 8 - 1));
+        word least = word(-1);
+        for (int64_t i = 0; i < n; ++i) {
+            word v = word((word(x[i]) ^ top) - 1);
+            least = v < least ? v : least;
+        }
+        if (least != word(-1)) best = item(word(least + 1) ^ top);
     } else {
-        item best = found::start();
-        for (int64_t i = 0; i < n; ++i) best = found::better(Nulls && Least && T::is_null(x[i]) ? best : x[i], best);
-        all.value = best;
+        for (int64_t i = 0; i < n; ++i) best = found::better(x[i], best);
     }
-    return all;
+    return {best};
 }
 
 template <bool Least>

@@ -54,7 +54,7 @@ ref map_real(const tal_t* x, const char* word, map_fn map) {
 namespace {
 
 template <class F, class T>
-void same_loop(void* out, const void* in, int64_t n) {
+FOR_EACH_PROCESSOR void same_loop(void* out, const void* in, int64_t n) {
     auto* r = static_cast<typename T::item*>(out);
     auto* x = static_cast<const typename T::item*>(in);
     INDEPENDENT_ITEMS
@@ -132,7 +132,7 @@ ref tal_log_fn(tal_t* x) { return map_real(x, "log", real_loop<logarithm>); }
 namespace {
 
 template <class T>
-void null_loop(uint8_t* r, const typename T::item* x, int64_t n) {
+FOR_EACH_PROCESSOR void null_loop(uint8_t* r, const typename T::item* x, int64_t n) {
     for (int64_t i = 0; i < n; ++i) r[i] = T::cls == type_class::character ? x[i] == T::null() : T::is_null(x[i]);
 }
 

@@ -7,6 +7,9 @@
 #include <string>
 #include <unordered_map>
 
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/verbs.h"
+
 uint64_t q_env_epoch = 1;
 int64_t q_env_scope_now = -1;
 q_env_hooks q_env_on;
@@ -34,7 +37,7 @@ struct native {
 struct environment {
     ref root, spaces, boot;
     int64_t ctx = 0;
-    int64_t marker, dot, sym_q;
+    int64_t marker, dot, sym_q, sym_z;
     std::unordered_map<int64_t, name_path> paths; // of dotted names and contexts, as they come up
     std::vector<native> natives;
     ref boxed; // keeps a value alive that was made for a caller who borrows
@@ -106,10 +109,7 @@ tal_t** slot_under(const tal_t* dict, const int64_t* segments, size_t n) {
 ref step(tal_t* v, int64_t segment) {
     if (!v) return ref();
     if (q_carrier(v) == Q_VIEW) return q_err(Q_ERR_NYI);
-    if (q_env_on.follow) {
-        ref followed = q_env_on.follow(v, segment);
-        if (followed) return followed;
-    }
+    if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
     if (q_type_is_table(v)) return share(tal_table_get_col(v, segment));
     if (tal_t** slot = slot_in(v, segment)) return share(*slot);
     if (!q_type_is_dict(v) || tal_dict_find_sym(v, segment) < 0) return ref();
@@ -209,6 +209,9 @@ bool is_locked(const target& t, const tal_t* value) {
     return n == 1 ? !keeps_sealed(value) : q_registry_locked(t.segments[1]);
 }
 
+// What stands in .z runs later, on behalf of the whole process: a restricted request may not put it there.
+bool is_refused(const target& t) { return t.top == &env->spaces && t.segments[0] == env->sym_z && tal_eval_get_restricted(); }
+
 // True when every entry on the way that exists can hold the next.
 bool can_hold(const tal_t* dict, const std::vector<int64_t>& segments) {
     for (size_t i = 0; i + 1 < segments.size(); ++i) {
@@ -244,6 +247,7 @@ void moved(const tal_t* old) {
 int write(int64_t name, tal_t* value, bool bind, ref* old) {
     target t;
     if (int status = locate(name, bind, &t)) return status;
+    if (is_refused(t)) return Q_ENV_ACCESS;
     if (is_locked(t, value) || !can_hold(*t.top, t.segments)) return Q_ENV_ASSIGN;
 
     // The usual case: the variable exists and the tree is ours alone.
@@ -298,6 +302,12 @@ int assign_root(tal_t* value) {
     return status;
 }
 
+// Traces show a lambda by its global: `.a.f`, `..f` in the root.
+void name_lambda(tal_t* lambda, int64_t name) {
+    const std::string_view full = text_of(q_env_fullname(name, nullptr));
+    q_lambda_set_name(lambda, full.starts_with('.') ? std::string(full) : ".." + std::string(full));
+}
+
 bool is_reached_by_scope(int64_t name) { return context_path(scope_in_force()).empty() || !is_plain(name); }
 
 // For verbs that are given a name: the context of \d is in force, whatever lambda runs.
@@ -322,6 +332,7 @@ bool q_env_init() {
     env->marker = tal_sym_intern("");
     env->dot = tal_sym_intern(".");
     env->sym_q = tal_sym_intern("q");
+    env->sym_z = tal_sym_intern("z");
     env->root = namespace_new();
     env->spaces = namespace_new();
     env->boot = namespace_new();
@@ -342,7 +353,12 @@ void q_env_destroy() {
 }
 
 ref q_env_err(int status) {
-    return q_err(status == Q_ENV_NYI ? Q_ERR_NYI : status == Q_ENV_TYPE ? Q_ERR_TYPE : Q_ERR_ASSIGN);
+    switch (status) {
+    case Q_ENV_NYI: return q_err(Q_ERR_NYI);
+    case Q_ENV_TYPE: return q_err(Q_ERR_TYPE);
+    case Q_ENV_ACCESS: return q_err(Q_ERR_ACCESS);
+    default: return q_err(Q_ERR_ASSIGN);
+    }
 }
 
 ref q_env_resolve(int64_t name) {
@@ -398,13 +414,20 @@ int q_env_set(int64_t name, tal_t* value) {
     }
     ref old;
     if (int status = write(name, value, false, &old)) return status;
-    return q_env_on.assigned ? q_env_on.assigned(name, value, old) : Q_ENV_OK;
+    if (q_carrier(value) == Q_LAMBDA && !q_slot(value, Q_LAM_NAME)) name_lambda(value, name);
+    if (q_env_on.changed) q_env_on.changed(name);
+    if (q_env_on.replaced) {
+        if (int status = q_env_on.replaced(name, value, old)) return status;
+    }
+    if (q_env_on.defined) q_env_on.defined(name, value);
+    return Q_ENV_OK;
 }
 
 int q_env_unbind(int64_t name) {
     if (text_of(name).empty() || name == env->dot) return Q_ENV_OK;
     target t;
     if (locate(name, false, &t)) return Q_ENV_OK;
+    if (is_refused(t)) return Q_ENV_ACCESS;
     if (is_locked(t, nullptr)) return Q_ENV_ASSIGN;
     if (slot_under(*t.top, t.segments.data(), t.segments.size())) {
         ref top = without(t.top->share(), t.segments.data(), t.segments.size());
@@ -412,14 +435,14 @@ int q_env_unbind(int64_t name) {
         *t.top = std::move(top);
         ++q_env_epoch;
     }
-    if (q_env_on.removed) q_env_on.removed(name);
+    if (q_env_on.changed) q_env_on.changed(name);
     return Q_ENV_OK;
 }
 
 bool q_env_take(int64_t name, const tal_t* value) {
     if (!env || !value || !is_reached_by_scope(name)) return false;
     const name_path& path = path_of(name);
-    if (!path.ok) return false;
+    if (!path.ok || (path.dots == 1 && path.segments[0] == env->sym_z && tal_eval_get_restricted())) return false;
     tal_t** slot = global_slot(path, false);
     for (size_t i = 1; slot && i < path.segments.size(); ++i) slot = slot_in(*slot, path.segments[i]);
     if (!slot || *slot != value) return false;
@@ -600,4 +623,12 @@ int q_env_local_set(int64_t name, tal_t* value) {
     if (extra.failed()) return Q_ENV_OOM;
     f->extra = extra.detach();
     return Q_ENV_OK;
+}
+
+// `x set y`: a variable, or a file when the symbol begins with a colon.
+ref q_setg_wrap(tal_t* x, tal_t* y) {
+    if (x->type != -TAL_SYM || text_of(x->i64).starts_with(':')) return q_io_set ? q_io_set(x, y) : q_err(Q_ERR_NYI);
+    if (text_of(x->i64).empty()) return q_err(Q_ERR_TYPE);
+    const int status = q_env_handle_set(x->i64, y);
+    return status ? q_env_err(status) : share(x);
 }

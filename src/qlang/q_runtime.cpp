@@ -1,11 +1,14 @@
 #include "qlang/q_runtime.h"
 
+#include "qlang/ops/q_view.h"
+
 #include <cstdlib>
 #include <string>
 
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
+#include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
 #include "qlang/q_sys.h"
 #include "runtime/embedded.h"
@@ -54,10 +57,13 @@ bool q_runtime_create(int argc, char** argv) {
         }
     if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
     q_registry_seal();
+    q_view_start();
     return true;
 }
 
 void q_runtime_destroy() {
+    q_view_reset();
+    q_dbg_reset();
     q_registry_destroy();
     q_env_destroy();
     q_console_pipe_disable();

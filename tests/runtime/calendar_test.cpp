@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 // Every day that a date can hold is met once, in order, by counting through the calendar.
-TEST(Calendar, EachDayFollowsTheOneBefore) {
+TEST(calendar, each_day_follows_the_one_before) {
     civil_date date = civil_from_days(-800'000);
     for (int64_t day = -800'000; day < 3'000'000; ++day) {
         ASSERT_EQ(civil_from_days(day), date) << day;
@@ -15,7 +15,7 @@ TEST(Calendar, EachDayFollowsTheOneBefore) {
     }
 }
 
-TEST(Calendar, KnownDays) {
+TEST(calendar, known_days) {
     struct {
         int64_t day;
         civil_date date;
@@ -32,7 +32,7 @@ TEST(Calendar, KnownDays) {
 }
 
 // A float of days cannot hold 10:11:12.345 exactly; the millisecond that was written comes back.
-TEST(Calendar, DatetimesKeepTheirMillisecond) {
+TEST(calendar, datetimes_keep_their_millisecond) {
     for (int64_t day : {-36'524, -1, 0, 8'826, 73'000}) {
         for (int64_t ms = 0; ms < 86'400'000; ms += 9'973) {
             day_time at = datetime_split(double(day) + double(ms) / 86'400'000);

@@ -1,0 +1,165 @@
+// `bin` and `binr`: where a probe would stand in a sorted list. Two values of different types have no
+// order here, and an atom none with a list: such a search is 'type.
+#include <algorithm>
+
+#include "ops/find.h"
+#include "ops/key_column.h"
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_find.h"
+#include "qlang/ops/q_index.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_rows.h"
+#include "qlang/ops/q_sort.h"
+#include "qlang/ops/verbs.h"
+#include "runtime/pool.h"
+
+namespace {
+
+enum class side : bool { last_up_to, first_from }; // bin, binr
+
+bool is_list(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
+
+// Whether two values have an order, all the way down to the item that decides it.
+bool ordered(tal_t* a, tal_t* b, int* order) {
+    if (!a || !b) return false;
+    if (atom_eq(a, b)) {
+        *order = 0;
+        return true;
+    }
+    if (is_list(a) != is_list(b)) return false;
+    if (!is_list(a)) {
+        *order = q_sort_compare(a, b);
+        return tal_is_atom(a) && a->type == b->type;
+    }
+    for (int64_t i = 0; i < std::min(a->len, b->len); ++i) {
+        ref x = q_item(a, i), y = q_item(b, i);
+        if (x.failed() || y.failed() || !ordered(x, y, order)) return false;
+        if (*order) return true;
+    }
+    *order = a->len < b->len ? -1 : a->len > b->len;
+    return true;
+}
+
+// Among `n` places: the last whose item is not above the probe, or the first whose item is not below
+// it; -1 or n when there is none. `compare(place)` answers how the item there stands to the probe.
+template <class Compare>
+int64_t search(int64_t n, side which, Compare&& compare) {
+    int64_t low = 0, high = n;
+    while (low < high) {
+        int64_t middle = low + (high - low) / 2;
+        int c = compare(middle);
+        if (which == side::last_up_to ? c <= 0 : c < 0) low = middle + 1;
+        else high = middle;
+    }
+    return which == side::last_up_to ? low - 1 : low;
+}
+
+// One probe by general comparison; false when something has no order.
+bool probe_list(tal_t* x, const int64_t* rows, int64_t n, tal_t* y, side which, int64_t* out) {
+    bool fine = true;
+    *out = search(n, which, [&](int64_t i) {
+        int order = 0;
+        ref item = fine ? q_item(x, rows ? rows[i] : i) : ref();
+        fine = fine && !item.failed() && ordered(item, y, &order);
+        return order;
+    });
+    return fine;
+}
+
+// Vectors of one type, without making atoms.
+ref search_vector(tal_t* x, tal_t* y, side which) {
+    return with_items(x, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        const item* first = tal_data<item>(x);
+        int64_t n = x->len;
+        auto position = [&](const item& probe) {
+            int64_t at = search(n, which, [&](int64_t i) {
+                const item& there = first[i];
+                if constexpr (T::cls == type_class::symbol) {
+                    if (there == probe) return 0;
+                    return tal_sym_text(int64_t(there)).compare(tal_sym_text(int64_t(probe)));
+                } else if constexpr (T::cls == type_class::guid) {
+                    return memcmp(&there, &probe, sizeof there);
+                } else if constexpr (T::is_float) {
+                    if (there != there || probe != probe) return (probe != probe) - (there != there);
+                    return (there > probe) - (there < probe);
+                } else {
+                    return (there > probe) - (there < probe);
+                }
+            });
+            return which == side::first_from ? std::min(at, n - 1) : at;
+        };
+        if (tal_is_atom(y)) return tal_i64(position(atom_item<T>(y)));
+        ref answer = tal_vec_of_len(TAL_I64, y->len);
+        if (answer.failed()) return answer;
+        const item* probe = tal_data<item>(y);
+        int64_t* out = tal_data<int64_t>(answer);
+        bool done = parallel_range(y->len, [&](uint32_t, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) out[i] = position(probe[i]);
+        });
+        return done ? std::move(answer) : tal_error("cancel", nullptr);
+    });
+}
+
+ref search_rows(tal_t* table, tal_t* y, side which) {
+    q_probe probe(table, y);
+    if (probe.problem) return std::move(probe.problem);
+    size_t leading = probe.keys.size() - 1;
+    std::vector<tal_t*> keys(probe.keys.begin(), probe.keys.end()), columns(probe.columns.begin(), probe.columns.end());
+    ref classes; // by probe row: the rows that equal it in the leading columns
+    if (leading) {
+        for (size_t k = 0; k < leading; ++k) {
+            if (!q_search_admits(keys[k], columns[k])) return q_err(Q_ERR_TYPE);
+        }
+        classes = tal_find_rows_class_fn(keys.data(), columns.data(), int(leading), probe.rows);
+        if (classes.failed()) return classes;
+    }
+    tal_t *last = keys[leading], *wanted = columns[leading];
+    ref image = q_enum_is(last) ? q_enum_val_image(last) : share(last);
+    ref answer = tal_vec_of_len(TAL_I64, probe.rows);
+    if (image.failed() || answer.failed()) return image.failed() ? std::move(image) : std::move(answer);
+    bool missing = false;
+    for (int64_t i = 0; i < probe.rows; ++i) {
+        ref value = q_item(wanted, wanted->len == 1 ? 0 : i);
+        if (!value.failed() && q_enum_is(value)) value = q_enum_val_image(value);
+        tal_t* rows = classes ? tal_items(classes)[i] : nullptr;
+        int64_t n = rows ? rows->len : tal_table_nrows(table), at = -1;
+        if (value.failed() || (n && !probe_list(image, rows ? tal_data<int64_t>(rows) : nullptr, n, value, which, &at))) return q_err(Q_ERR_TYPE);
+        bool found = at >= 0 && at < n;
+        missing |= !found;
+        tal_data<int64_t>(answer)[i] = !found ? INT64_MIN : rows ? tal_data<int64_t>(rows)[at] : at;
+    }
+    if (missing) answer->attrs |= TAL_ATTR_HAS_NULLS;
+    return probe.answer(std::move(answer));
+}
+
+ref search_any(tal_t* x, tal_t* y, side which) {
+    if (q_type_is_table(x)) return search_rows(x, y, which);
+    if (q_type_is_dict(x)) {
+        ref at = search_any(tal_dict_vals(x), y, which);
+        return at.failed() ? std::move(at) : q_keys_at(tal_dict_keys(x), at);
+    }
+    if (!is_list(x) || x->type == TAL_ENUM) return q_err(Q_ERR_TYPE);
+    if (x->type != TAL_LIST && x->type != TAL_STR && (y->type == x->type || y->type == -x->type) &&
+        (x->type != TAL_SYM || tal_is_atom(y) || tal_width(x) == tal_width(y))) {
+        return search_vector(x, y, which);
+    }
+    int64_t n = x->len;
+    auto one = [&](tal_t* probe) {
+        int64_t at;
+        if (!probe_list(x, nullptr, n, probe, which, &at)) return q_err(Q_ERR_TYPE);
+        return tal_i64(which == side::first_from ? std::min(at, n - 1) : at);
+    };
+    if (!q_iterates(y) || q_index_is_nested(x) != q_index_is_nested(y)) return one(y);
+    q_results answer(y->len);
+    for (int64_t i = 0; i < y->len; ++i) {
+        ref probe = q_item(y, i);
+        if (!answer.add(probe.failed() ? std::move(probe) : one(probe))) break;
+    }
+    return y->len ? answer.done() : tal_vec_new(TAL_I64, 0);
+}
+
+} // namespace
+
+ref q_bin_wrap(tal_t* x, tal_t* y) { return search_any(x, y, side::last_up_to); }
+ref q_binr_wrap(tal_t* x, tal_t* y) { return search_any(x, y, side::first_from); }

@@ -1,0 +1,283 @@
+#include "qlang/ops/q_cast.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "ops/cast.h"
+#include "ops/fill.h"
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_eval.h"
+#include "qlang/q_registry.h"
+#include "qlang/q_sys.h"
+#include "qlang/q_tok.h"
+#include "runtime/calendar.h"
+
+namespace {
+
+int8_t item_type(const tal_t* x) { return int8_t(x->type < 0 ? -x->type : x->type); }
+bool is_typed(const tal_t* x) { return item_type(x) >= TAL_B8 && item_type(x) <= TAL_TIME; }
+
+template <class F>
+ref each_item(tal_t* list, F&& f) {
+    q_results results(list->len);
+    for (tal_t* item : std::span(tal_items(list), size_t(list->len))) {
+        if (!results.add(f(item))) break;
+    }
+    return results.done();
+}
+
+// A number as a byte: its low eight bits, but the highest where it is beyond an int.
+template <class T>
+uint8_t byte_of(typename T::item x) {
+    if constexpr (T::is_float) {
+        if (!(x > -0x1p63 && x < 0x1p63)) return x > 0 ? 0xff : 0;
+        return uint8_t(int64_t(std::nearbyint(x)));
+    } else {
+        return int64_t(x) > INT32_MAX ? 0xff : uint8_t(x);
+    }
+}
+
+// As bytes or chars, which hold the same.
+ref to_bytes(int8_t type, tal_t* x) {
+    if (!is_typed(x)) return q_err(Q_ERR_TYPE);
+    return with_type(x->type, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol) return q_err(Q_ERR_TYPE);
+        else if (tal_is_atom(x)) {
+            uint8_t byte = byte_of<T>(atom_item<T>(x));
+            return atom_of_item(type, &byte);
+        } else {
+            const auto* from = tal_data<typename T::item>(x);
+            return make_items(type, x->len, [&](char* out, int64_t start, int64_t end) {
+                for (int64_t i = start; i < end; ++i) out[i] = char(byte_of<T>(from[i]));
+                return false;
+            });
+        }
+    });
+}
+
+ref to_chars(tal_t* x) {
+    if (x->type != TAL_LIST) return to_bytes(TAL_CHARV, x);
+    bool nested = std::any_of(tal_items(x), tal_items(x) + x->len, [](tal_t* item) { return !item || !tal_is_atom(item); });
+    ref chars = each_item(x, [&](tal_t* item) { return item ? q_dollar_cast(TAL_CHARV, item) : q_err(Q_ERR_TYPE); });
+    return chars.failed() || nested || chars->type == TAL_CHARV ? std::move(chars) : q_err(Q_ERR_TYPE);
+}
+
+// ---- parts of dates and times ----
+
+enum part { part_none = -1, part_year, part_month, part_day, part_hour, part_minute, part_second, part_week };
+
+part part_named(const tal_t* x) {
+    if (x->type != -TAL_SYM) return part_none;
+    static constexpr std::string_view names[] = {"year", "mm", "dd", "hh", "uu", "ss", "week"};
+    const auto* found = std::find(std::begin(names), std::end(names), tal_sym_text(x->i64));
+    return found == std::end(names) ? part_none : part(found - names);
+}
+
+template <class T>
+day_time split(typename T::item x) {
+    if constexpr (T::code == TAL_MONTH) return {days_from_month(x), 0};
+    else if constexpr (T::code == TAL_DATE) return {x, 0};
+    else if constexpr (T::code == TAL_DATETIME) return datetime_split(x);
+    else if constexpr (T::code == TAL_TIMESTAMP) return timestamp_split(x);
+    else if constexpr (T::code == TAL_TIMESPAN) return {0, x};
+    else return {0, floor_mod(x, ns_per_day / T::unit_ns) * T::unit_ns};
+}
+
+int32_t part_of(part p, day_time at, int week_offset) {
+    switch (p) {
+    case part_year: return int32_t(civil_from_days(at.day).year);
+    case part_month: return civil_from_days(at.day).month;
+    case part_day: return civil_from_days(at.day).day;
+    case part_hour: return int32_t(at.ns / ns_per_hour);
+    case part_minute: return int32_t(at.ns / ns_per_minute % 60);
+    case part_second: return int32_t(at.ns / ns_per_second % 60);
+    default: return int32_t(q_calendar_week_start(at.day, week_offset));
+    }
+}
+
+// Null where the value has no such part.
+ref read_part(tal_t* x, part p) {
+    if (x->type == TAL_LIST) {
+        return each_item(x, [&](tal_t* item) {
+            ref value = item ? read_part(item, p) : ref();
+            return value ? std::move(value) : q_err(Q_ERR_TYPE);
+        });
+    }
+    if (!is_typed(x)) return {};
+    bool clock = p == part_hour || p == part_minute || p == part_second;
+    int8_t type = p == part_week ? TAL_DATE : TAL_I32;
+    int week_offset = q_sys_week_offset();
+    return with_type(x->type, [&]<class T>(type_tag<T>) -> ref {
+        if constexpr (!T::is_temporal) return {};
+        else {
+            constexpr bool has_clock = T::cls == type_class::duration || T::code == TAL_TIMESTAMP || T::code == TAL_DATETIME;
+            constexpr bool has_date = T::cls == type_class::instant;
+            if (clock ? !has_clock : !has_date) return {};
+            auto read = [&](const typename T::item& item) {
+                return T::is_null(item) ? type_row<TAL_I32>::null() : part_of(p, split<T>(item), week_offset);
+            };
+            if (tal_is_atom(x)) {
+                int32_t value = read(atom_item<T>(x));
+                return atom_of_item(type, &value);
+            }
+            const auto* from = tal_data<typename T::item>(x);
+            return make_items(type, x->len, [&](char* out, int64_t start, int64_t end) {
+                bool nulls = false;
+                for (int64_t i = start; i < end; ++i) {
+                    int32_t value = reinterpret_cast<int32_t*>(out)[i] = read(from[i]);
+                    nulls |= value == type_row<TAL_I32>::null();
+                }
+                return nulls;
+            });
+        }
+    });
+}
+
+// ---- text ----
+
+// Every string of a list as an item of one vector.
+ref parse_strings(int8_t type, tal_t* list) {
+    ref out = tal_vec_of_len(type, list->len);
+    if (out.failed()) return out;
+    uint32_t width = tal_width(out);
+    std::atomic<tal_err_t> problem = TAL_OK;
+    char* items = tal_data<char>(out);
+    auto part = [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            const tal_t* text = tal_items(list)[i];
+            tal_err_t status = q_tok_item(type, {tal_data<char>(text), size_t(text->len)}, items + i * width);
+            if (status) problem = status;
+        }
+    };
+    if (list->len < tal_task_items) part(0, 0, list->len);
+    else if (!parallel_range(list->len, part)) return tal_error("cancel", nullptr);
+    if (problem) return problem == TAL_ERR_OOM ? tal_oom() : q_err(Q_ERR_NYI);
+    tal_vec_mark_nulls(out);
+    return out;
+}
+
+bool is_float_matrix(const tal_t* x) {
+    if (x->type == TAL_F64) return true;
+    return x->type == TAL_LIST && x->len &&
+           std::all_of(tal_items(x), tal_items(x) + x->len, [](tal_t* row) { return row && row->type == TAL_F64; });
+}
+
+// x holds a designator for each item of y.
+bool is_item_wise(const tal_t* x) {
+    return (x->type == TAL_CHARV && x->len > 1) || x->type == TAL_LIST || x->type == TAL_I16 || x->type == TAL_I64 || x->type == TAL_SYM;
+}
+
+} // namespace
+
+int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity) {
+    *parse = false;
+    if (identity) *identity = false;
+    if (x->type == -TAL_I16) {
+        int64_t h = x->i64;
+        if (h == INT16_MIN) return 0;
+        *parse = h <= 0;
+        if (h == 0 && identity) *identity = true;
+        h = h < 0 ? -h : h;
+        return h < TAL_ENUM && q_type_char(int(h)) ? int8_t(h) : 0;
+    }
+    std::string_view text;
+    if (x->type == -TAL_SYM) {
+        text = tal_sym_text(x->i64);
+        *parse = text.empty();
+        return text.empty() ? int8_t(TAL_SYM) : q_type_of_qname(text);
+    }
+    if (!q_text_of(x, &text) || text.size() != 1) return 0;
+    char letter = text[0];
+    if (letter == '*' && identity) *identity = true;
+    *parse = letter >= 'A' && letter <= 'Z';
+    return q_type_of_char(*parse ? char(letter | 32) : letter);
+}
+
+bool q_dollar_names_field(const tal_t* x) {
+    bool parse;
+    return x && x->type == -TAL_SYM && ((q_cast_designator(x, &parse) && !parse) || part_named(x) != part_none);
+}
+
+ref q_dollar_cast(int8_t type, tal_t* y) {
+    if (q_type_is_empty_list(y)) return q_type_empty(type);
+    if (q_enum_is(y)) {
+        ref plain = type >= TAL_I16 && type <= TAL_I64 ? q_enum_positions(y) : q_enum_decay(y);
+        return plain.failed() || q_enum_is(plain) ? std::move(plain) : q_dollar_cast(type, plain);
+    }
+    if (type == TAL_CHARV) return to_chars(y);
+    if (y->type == TAL_LIST) {
+        return each_item(y, [&](tal_t* item) { return item ? q_dollar_cast(type, item) : q_err(Q_ERR_TYPE); });
+    }
+    std::string_view text;
+    switch (type) {
+    case TAL_GUID: return item_type(y) == TAL_GUID ? share(y) : q_err(Q_ERR_TYPE);
+    case TAL_U8: return to_bytes(type, y);
+    case TAL_SYM:
+        if (item_type(y) == TAL_SYM) return share(y);
+        return q_text_of(y, &text) ? q_tok(type, text) : q_err(Q_ERR_TYPE);
+    }
+    return is_typed(y) ? cast_items(type, y) : q_err(Q_ERR_TYPE);
+}
+
+ref q_dollar_tok(int8_t type, tal_t* y) {
+    if (q_type_is_empty_list(y)) return q_type_empty(type);
+    if (is_text_list(y)) return parse_strings(type, y);
+    if (y->type == TAL_LIST) {
+        return each_item(y, [&](tal_t* item) { return item ? q_dollar_tok(type, item) : q_err(Q_ERR_TYPE); });
+    }
+    std::string_view text;
+    return q_text_of(y, &text, true) ? q_tok(type, text) : q_err(Q_ERR_TYPE);
+}
+
+ref q_dollar_pad(int64_t width, tal_t* y) {
+    if (y->type == TAL_LIST) {
+        q_results padded(y->len);
+        for (tal_t* item : std::span(tal_items(y), size_t(y->len))) {
+            if (!padded.add(item ? q_dollar_pad(width, item) : q_err(Q_ERR_TYPE))) break;
+        }
+        return padded.done_as_list();
+    }
+    std::string_view text;
+    if (!q_text_of(y, &text, true)) return q_err(Q_ERR_TYPE);
+    if (width == INT64_MIN) return q_err(Q_ERR_LIMIT);
+    uint64_t size = uint64_t(width < 0 ? -width : width), kept = std::min<uint64_t>(size, text.size());
+    ref out = tal_vec_of_len(TAL_CHARV, int64_t(size));
+    if (out.failed()) return q_err(Q_ERR_WSFULL);
+    char* to = tal_data<char>(out);
+    memset(to, ' ', size);
+    if (width < 0) memcpy(to + size - kept, text.data() + text.size() - kept, kept);
+    else memcpy(to, text.data(), kept);
+    return out;
+}
+
+ref q_dollar(tal_t* x, tal_t* y) {
+    if (q_type_is_dict(y)) {
+        ref values = q_dollar(x, tal_dict_vals(y));
+        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(y)), std::move(values));
+    }
+    if (q_type_is_table(y)) return q_table_map_cols(y, [&](tal_t* column) { return q_dollar(x, column); });
+    if (x->type == -TAL_I64) return q_dollar_pad(x->i64, y);
+    if (is_float_matrix(x) && is_float_matrix(y)) return q_apply2(q_registry_lookup_name("mmu", 2), x, y);
+    if (is_item_wise(x)) {
+        bool pairs = q_is_list(y);
+        if (pairs && y->len != x->len) return q_err(Q_ERR_LENGTH);
+        q_results results(x->len);
+        for (int64_t i = 0; i < x->len; ++i) {
+            ref to = q_item(x, i), value = pairs ? q_item(y, i) : share(y);
+            if (to.failed() || value.failed()) return to.failed() ? std::move(to) : std::move(value);
+            if (!results.add(q_dollar(to, value))) break;
+        }
+        return results.done();
+    }
+    bool parse, identity;
+    int8_t type = q_cast_designator(x, &parse, &identity);
+    if (type) return parse ? q_dollar_tok(type, y) : q_dollar_cast(type, y);
+    if (identity) return share(y);
+    if (x->type != -TAL_SYM) return q_err(Q_ERR_NYI);
+    part p = part_named(x);
+    ref value = p == part_none ? ref() : read_part(y, p);
+    return value ? std::move(value) : q_enum_dollar(x, y);
+}

@@ -1,0 +1,165 @@
+#include "qlang/ops/q_find.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "ops/find.h"
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_index.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_rows.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_eval.h"
+#include "qlang/q_registry.h"
+
+namespace {
+
+bool whole_number(int8_t t) { return t >= TAL_I16 && t <= TAL_I64; }
+bool real_number(int8_t t) { return t == TAL_F32 || t == TAL_F64; }
+
+// Whether items of type t may be looked for among items of type c.
+bool admits(int8_t c, int8_t t) {
+    if (t == c || t == TAL_ENUM) return true;
+    if (whole_number(c)) return t == TAL_U8 || whole_number(t);
+    return (c == TAL_U8 && whole_number(t)) || (real_number(c) && real_number(t));
+}
+
+// The engine's answer with the null of a miss replaced by the count of what was searched.
+ref miss_is_count(ref positions, int64_t n) {
+    if (positions.failed()) return positions;
+    if (tal_is_atom(positions)) return positions->i64 < 0 ? tal_i64(n) : std::move(positions);
+    for (int64_t& p : items<int64_t>(positions)) {
+        if (p < 0) p = n;
+    }
+    positions->attrs &= ~TAL_ATTR_HAS_NULLS;
+    return positions;
+}
+
+// y as one item of the list x.
+ref find_item(tal_t* x, tal_t* y) {
+    ref probe = tal_list_of(share(y));
+    if (probe.failed()) return probe;
+    ref found = miss_is_count(tal_find_fn(x, probe), x->len);
+    return found.failed() ? std::move(found) : tal_i64(tal_data<int64_t>(found)[0]);
+}
+
+// Each item of the list y by itself: whole items of x, or lists of them.
+ref find_each(tal_t* x, tal_t* y, int64_t n) {
+    int64_t rank = q_index_rank(x);
+    bool alike = n > 0; // all can be looked up at once
+    for (tal_t* item : std::span(tal_items(y), size_t(y->len))) {
+        int64_t r = q_index_rank(item);
+        alike &= rank > 1 ? r > 0 && r <= rank - 1 : r == 0;
+    }
+    if (alike) return miss_is_count(tal_find_fn(x, y), n);
+    q_results found(y->len);
+    for (tal_t* item : std::span(tal_items(y), size_t(y->len))) {
+        int64_t r = q_index_rank(item);
+        if (!item || n == 0 || (r == 0 && rank > 1)) found.add(tal_i64(n));
+        else if (rank > 1 && r <= rank - 1) found.add(find_item(x, item));
+        else if (!found.add(q_search_find(x, item))) break;
+    }
+    return found.done();
+}
+
+ref find_in_list(tal_t* x, tal_t* y) {
+    int64_t n = x->len, rank = q_index_rank(x), probe_rank = q_index_rank(y);
+    if (n > 0 && probe_rank == rank - 2) { // one level short: `("ab";"cd")` searched for "a" as a string
+        ref wrapped = q_enlist_wrap(&y, 1);
+        return wrapped.failed() ? std::move(wrapped) : find_item(x, wrapped);
+    }
+    if (y->type == TAL_LIST) return n > 0 && probe_rank == rank - 1 ? find_item(x, y) : find_each(x, y, n);
+    if (rank <= 1 || !q_iterates(y)) return miss_is_count(tal_find_fn(x, y), n);
+    return find_item(x, y);
+}
+
+ref find_rows(tal_t* table, tal_t* y) {
+    q_probe probe(table, y);
+    if (probe.problem) return std::move(probe.problem);
+    for (size_t k = 0; k < probe.keys.size(); ++k) {
+        if (!q_search_admits(probe.keys[k], probe.columns[k])) return q_err(Q_ERR_TYPE);
+    }
+    std::vector<tal_t*> keys(probe.keys.begin(), probe.keys.end()), columns(probe.columns.begin(), probe.columns.end());
+    return probe.answer(miss_is_count(tal_find_rows_fn(keys.data(), columns.data(), int(keys.size()), probe.rows), tal_table_nrows(table)));
+}
+
+// positions < n, through nested answers.
+ref below(tal_t* positions, int64_t n) {
+    if (positions->type == -TAL_I64) return tal_bool(positions->i64 < n);
+    if (positions->type == TAL_I64) {
+        ref answer = tal_vec_of_len(TAL_B8, positions->len);
+        if (answer.failed()) return answer;
+        for (int64_t i = 0; i < positions->len; ++i) tal_data<uint8_t>(answer)[i] = tal_data<int64_t>(positions)[i] < n;
+        return answer;
+    }
+    q_results answer(positions->len);
+    for (tal_t* item : std::span(tal_items(positions), size_t(positions->len))) {
+        if (!answer.add(below(item, n))) break;
+    }
+    return answer.done();
+}
+
+bool is_number(const tal_t* x) { return (tal_is_atom(x) || tal_is_vector(x)) && q_type_is_num_tag(x->type); }
+bool is_real(const tal_t* x) { return real_number(int8_t(x->type < 0 ? -x->type : x->type)); }
+
+ref bound(tal_t* x, tal_t* y, int64_t i, const char* verb) {
+    ref limit = q_item(y, i);
+    if (limit.failed()) return limit;
+    return q_apply2(q_registry_lookup_name(verb, 2), x, limit);
+}
+
+} // namespace
+
+bool q_search_admits(const tal_t* x, const tal_t* probe) {
+    if (!tal_is_vector(x) || x->type > TAL_TIME) return true;
+    if (probe->type == TAL_LIST) {
+        return std::all_of(tal_items(probe), tal_items(probe) + probe->len, [&](tal_t* item) { return !item || q_search_admits(x, item); });
+    }
+    if (tal_is_atom(probe)) return admits(x->type, int8_t(-probe->type));
+    return tal_is_vector(probe) && (probe->len == 0 || admits(x->type, probe->type));
+}
+
+ref q_search_find(tal_t* x, tal_t* y) {
+    if (q_type_is_table(x)) return find_rows(x, y);
+    if (q_type_is_dict(x)) {
+        ref at = q_search_find(tal_dict_vals(x), y);
+        return at.failed() ? std::move(at) : q_keys_at(tal_dict_keys(x), at);
+    }
+    if (x->type == TAL_LIST) return find_in_list(x, y);
+    if (!tal_is_vector(x) || x->type == TAL_ENUM || !q_search_admits(x, y)) return q_err(Q_ERR_TYPE);
+    return miss_is_count(tal_find_fn(x, y), x->len);
+}
+
+ref q_in_wrap(tal_t* x, tal_t* y) {
+    if (q_type_is_plain_dict(y)) return q_in_wrap(x, tal_dict_vals(y));
+    if (q_type_is_plain_dict(x) && y->type != TAL_LIST && y->type != TAL_TABLE) {
+        ref found = q_in_wrap(tal_dict_vals(x), y);
+        return found.failed() ? std::move(found) : tal_dict_new(share(tal_dict_keys(x)), std::move(found));
+    }
+    if (y->type == TAL_LIST || y->type == TAL_TABLE) {
+        ref found = q_search_find(y, x);
+        return found.failed() ? std::move(found) : below(found, q_count(y));
+    }
+    if (is_number(x) && is_number(y) && is_real(x) != is_real(y)) {
+        // Whole numbers and floats meet only where one number is asked for, and a null is none.
+        if (q_count(y) != 1) return q_err(Q_ERR_TYPE);
+        ref number = q_item(y, 0), nothing = tal_vec_new(TAL_I64, 0);
+        if (tal_atom_is_null(number)) return tal_in_fn(x, nothing);
+    } else if (tal_is_vector(y) && y->len != 1 && !q_search_admits(y, x)) {
+        return q_err(Q_ERR_TYPE);
+    }
+    if (x->type == TAL_LIST && x->len == 0) return q_type_empty(TAL_B8);
+    if (!tal_is_atom(y) && !tal_is_vector(y)) return q_err(Q_ERR_TYPE);
+    return tal_in_fn(x, y);
+}
+
+ref q_within_wrap(tal_t* x, tal_t* y) {
+    if (!q_iterates(y) && !q_type_is_dict(y)) return q_err(Q_ERR_TYPE);
+    if (q_count(y) != 2) return q_err(Q_ERR_LENGTH);
+    ref low = bound(x, y, 0, ">=");
+    if (low.failed()) return low;
+    ref high = bound(x, y, 1, "<=");
+    if (high.failed()) return high;
+    return q_apply2(q_registry_lookup_name("&", 2), low, high);
+}

@@ -1,0 +1,158 @@
+#include "qlang/ops/q_sort.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "ops/depth.h"
+#include "ops/sort.h"
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_index.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_registry.h"
+
+namespace {
+
+int sign(auto a, auto b) { return a < b ? -1 : b < a; }
+int sign(std::string_view a, std::string_view b) { return sign(a.compare(b), 0); }
+
+// Lists, then each type's atoms before its vectors, then functions by kind.
+int class_of(const tal_t* x) {
+    if (tal_is_null(x)) return 2 * TAL_UNARY;
+    int t = x->type;
+    if (t == TAL_QFN) return 2 * (TAL_VARY + int(q_carrier(x)));
+    return t == 0 ? 1 : t < 0 ? -2 * t : t < TAL_LAMBDA ? 2 * t + 1 : 2 * t;
+}
+
+template <class T>
+int compare_items(const typename T::item& a, const typename T::item& b) {
+    if constexpr (T::cls == type_class::guid) return sign(memcmp(&a, &b, sizeof a), 0);
+    else if constexpr (T::cls == type_class::symbol) return a == b ? 0 : sign(tal_sym_text(int64_t(a)), tal_sym_text(int64_t(b)));
+    else if constexpr (T::is_float) return a != a || b != b ? (b != b) - (a != a) : sign(a, b);
+    else return sign(a, b);
+}
+
+int compare_vectors(tal_t* x, tal_t* y) {
+    int64_t n = std::min(x->len, y->len);
+    int answer = 0;
+    if (x->type == TAL_STR) {
+        for (int64_t i = 0; i < n && !answer; ++i) answer = sign(tal_str_view(x, i), tal_str_view(y, i));
+    } else if (x->type == TAL_SYM) {
+        for (int64_t i = 0; i < n && !answer; ++i) answer = compare_items<type_row<TAL_SYM>>(tal_sym_at(x, i), tal_sym_at(y, i));
+    } else {
+        with_type(x->type, [&]<class T>(type_tag<T>) {
+            const auto *a = tal_data<typename T::item>(x), *b = tal_data<typename T::item>(y);
+            for (int64_t i = 0; i < n && !answer; ++i) answer = compare_items<T>(a[i], b[i]);
+        });
+    }
+    return answer ? answer : sign(x->len, y->len);
+}
+
+// The rows in the order of a list's items; equal items keep theirs.
+ref grade_by_comparing(tal_t* list, bool descending) {
+    ref order = tal_vec_of_len(TAL_I64, list->len);
+    if (order.failed()) return order;
+    int64_t* rows = tal_data<int64_t>(order);
+    for (int64_t i = 0; i < list->len; ++i) rows[i] = i;
+    tal_t** item = tal_items(list);
+    std::stable_sort(rows, rows + list->len, [=](int64_t a, int64_t b) {
+        int c = q_sort_compare(item[a], item[b]);
+        return descending ? c > 0 : c < 0;
+    });
+    return order;
+}
+
+ref grade_list(tal_t* list, bool descending) {
+    if (is_text_list(list)) return descending ? tal_idesc_fn(list) : tal_iasc_fn(list);
+    ref plain = q_list_collapse(share(list));
+    if (plain.failed() || plain->type != TAL_LIST) return plain.failed() ? std::move(plain) : q_sort_grade(plain, descending);
+    return grade_by_comparing(list, descending);
+}
+
+// A list as a column that the engine can sort: the rank of each item, equal ones sharing it.
+ref dense_ranks(tal_t* list) {
+    ref order = grade_by_comparing(list, false);
+    ref ranks = tal_vec_of_len(TAL_I64, list->len);
+    if (order.failed() || ranks.failed()) return order.failed() ? std::move(order) : std::move(ranks);
+    const int64_t* rows = tal_data<int64_t>(order);
+    int64_t rank = 0;
+    for (int64_t i = 0; i < list->len; ++i) {
+        if (i && q_sort_compare(tal_items(list)[rows[i - 1]], tal_items(list)[rows[i]])) ++rank;
+        tal_data<int64_t>(ranks)[rows[i]] = rank;
+    }
+    return ranks;
+}
+
+ref grade_table(tal_t* table, bool descending) {
+    int64_t columns = tal_table_ncols(table), rows = tal_table_nrows(table);
+    if (columns < 1) return q_err(Q_ERR_TYPE);
+    std::vector<sort_key> keys(columns);
+    for (int64_t i = 0; i < columns; ++i) {
+        ref column = share(tal_table_get_col_idx(table, i));
+        if (column->type == TAL_LIST && !is_text_list(column)) column = dense_ranks(column);
+        if (column.failed()) return column;
+        if (tal_err_t status = keys[i].open(column, descending, !descending)) return tal_error(tal_err_code_str(status), nullptr);
+    }
+    ref order = tal_vec_of_len(TAL_I64, rows);
+    if (order.failed()) return order;
+    tal_err_t status = sort_rows(keys.data(), int(columns), rows, tal_data<int64_t>(order));
+    return status ? tal_error(tal_err_code_str(status), nullptr) : std::move(order);
+}
+
+ref grade(tal_t* x, bool descending) {
+    nesting::was_exceeded();
+    ref order = q_sort_grade(x, descending);
+    return nesting::was_exceeded() ? q_err(Q_ERR_STACK) : std::move(order);
+}
+
+} // namespace
+
+int q_sort_compare(tal_t* a, tal_t* b) {
+    nesting level;
+    if (a == b || level.too_deep()) return 0;
+    if (!a || !b) return a ? 1 : -1;
+    if (q_enum_is(a) || q_enum_is(b)) {
+        ref x = q_enum_is(a) ? q_enum_val_image(a) : share(a), y = q_enum_is(b) ? q_enum_val_image(b) : share(b);
+        return x && y && !x.failed() && !y.failed() ? q_sort_compare(x, y) : 0;
+    }
+    if (int c = sign(class_of(a), class_of(b))) return c;
+    if (a->type == -TAL_STR) return sign(tal_str_cmp(a, b), 0);
+    if (tal_is_atom(a)) {
+        return with_type(a->type, [&]<class T>(type_tag<T>) { return compare_items<T>(atom_item<T>(a), atom_item<T>(b)); });
+    }
+    if (tal_is_vector(a)) return compare_vectors(a, b);
+    switch (a->type) {
+    case TAL_LIST:
+        for (int64_t i = 0; i < std::min(a->len, b->len); ++i) {
+            if (int c = q_sort_compare(tal_items(a)[i], tal_items(b)[i])) return c;
+        }
+        return sign(a->len, b->len);
+    case TAL_UNARY:
+    case TAL_BINARY:
+    case TAL_VARY:
+    case TAL_NULL: {
+        auto number = [](tal_t* x) { return tal_is_null(x) ? 0 : q_registry_wire_op_of(x, nullptr); };
+        return sign(number(a), number(b));
+    }
+    case TAL_QFN:
+        if (q_carrier(a) == Q_ITERATOR) return sign(int(q_fn_iter(a)), int(q_fn_iter(b)));
+        if (q_carrier(a) == Q_LAMBDA) return q_sort_compare(q_slot(a, Q_LAM_SOURCE), q_slot(b, Q_LAM_SOURCE));
+    }
+    return 0;
+}
+
+ref q_sort_grade(tal_t* x, bool descending) {
+    if (q_type_is_dict(x)) {
+        ref order = q_sort_grade(tal_dict_vals(x), descending);
+        if (order.failed()) return order;
+        tal_t* rows = order;
+        return q_index_at(tal_dict_keys(x), &rows, 1);
+    }
+    if (q_type_is_table(x)) return grade_table(x, descending);
+    if (x->type == TAL_LIST) return grade_list(x, descending);
+    return descending ? tal_idesc_fn(x) : tal_iasc_fn(x);
+}
+
+ref q_iasc_wrap(tal_t* x) { return grade(x, false); }
+ref q_idesc_wrap(tal_t* x) { return grade(x, true); }
