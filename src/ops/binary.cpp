@@ -154,6 +154,7 @@ ref binary(tal_op op, tal_t* x, tal_t* y) {
         if (is_compare(op) && a == b && a == TAL_SYM) return compare_symbols(op, x, y);
         if (is_compare(op) && a == b && a == TAL_GUID) return compare_guids(op, x, y);
     }
+    if (is_compare(op) && a == TAL_STR && b == TAL_STR) return compare_strings(op, x, y);
     binary_kernel kernel(op, operand::of(x), operand::of(y));
     if (left && right) {
         if (kernel.type() <= 0) return refuse(op, x, y, kernel.type());

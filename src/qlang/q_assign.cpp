@@ -29,7 +29,8 @@ tal_t** visible_local(int64_t name) {
 // Where a name is written: a local's place, or the global.
 class variable {
 public:
-    variable(const q_node& self, tal_t** locals) : name(self.name), slot(self.slot >= 0 ? locals + self.slot : nullptr) {
+    variable(const q_node& self, tal_t** locals)
+        : name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr) {
         if (!slot && !locals) slot = visible_local(name);
     }
 
@@ -58,7 +59,7 @@ public:
             owner(*slot) = share(value);
             return {};
         }
-        int status = q_env_set(name, value);
+        int status = q_env_cell_set(&cell, name, value);
         if (status == Q_ENV_OK) return {};
         if (taken) q_env_bind(name, value);
         return q_env_err(status);
@@ -66,6 +67,7 @@ public:
 
 private:
     int64_t name;
+    q_env_cell& cell;
     tal_t** slot;
     bool taken = false;
 };

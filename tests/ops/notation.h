@@ -76,3 +76,4 @@ inline std::string text_of(const tal_t* v) {
     with_type(v->type, show);
     return out;
 }
+inline std::string text_of(const ref& v) { return text_of(v.get()); }
