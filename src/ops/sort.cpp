@@ -26,7 +26,9 @@ struct place { // in the sequence of words that all keys together have
 
 class row_sorter {
 public:
-    row_sorter(const sort_key* all, int n, int64_t rows) : keys(all), count(n), total(rows), words(rows), packed(rows), other(rows) {}
+    // `every`: the rows are 0 ... n - 1.
+    row_sorter(const sort_key* all, int count, int64_t n, bool every)
+        : keys(all), count(count), total(every ? n : -1), words(n), packed(n), other(n) {}
     explicit operator bool() const { return words && packed && other; }
 
     // Sorts rows[start ... start + n - 1], which ascend and agree on everything before `from`.
@@ -47,7 +49,7 @@ private:
 
     const sort_key* keys;
     int count;
-    int64_t total;
+    int64_t total; // rows, when all are sorted
     buffer<uint64_t> words, packed, other; // a run uses the part that its rows have
 };
 
@@ -245,15 +247,6 @@ ref failure(tal_err_t status) {
     return status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
 }
 
-// Opens the keys of a sort with the defaults for nulls.
-tal_err_t open_keys(sort_key* keys, tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count) {
-    for (int k = 0; k < count; ++k) {
-        bool desc = descending && descending[k];
-        if (tal_err_t status = keys[k].open(columns[k], desc, nulls_first ? nulls_first[k] : !desc)) return status;
-    }
-    return TAL_OK;
-}
-
 bool is_sortable(const tal_t* x) { return tal_is_vector(x); }
 
 ref grade(tal_t* x, uint8_t descending, const char* name) {
@@ -264,10 +257,9 @@ ref grade(tal_t* x, uint8_t descending, const char* name) {
 
 } // namespace
 
-tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
-    for (int64_t i = 0; i < n; ++i) rows[i] = i;
+static tal_err_t sort_in_place(const sort_key* keys, int count, int64_t n, int64_t* rows, bool every) {
     if (n <= 1) return TAL_OK;
-    row_sorter sorter(keys, count, n);
+    row_sorter sorter(keys, count, n, every);
     if (!sorter) {
         sort_by_comparing(keys, count, n, rows);
         return TAL_OK;
@@ -275,12 +267,20 @@ tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
     return sorter.sort(rows, 0, n, {0, 0}, true) ? TAL_OK : TAL_ERR_CANCEL;
 }
 
+tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
+    for (int64_t i = 0; i < n; ++i) rows[i] = i;
+    return sort_in_place(keys, count, n, rows, true);
+}
+tal_err_t sort_some_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
+    return sort_in_place(keys, count, n, rows, false);
+}
+
 ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows) {
     if (count > key_limit) return tal_error("nyi", nullptr);
     ref answer = tal_vec_of_len(TAL_I64, count < 1 || rows < 1 ? 0 : rows);
     if (answer.failed() || answer->len == 0) return answer;
     sort_key keys[key_limit];
-    tal_err_t status = open_keys(keys, columns, descending, nulls_first, count);
+    tal_err_t status = sort_key::open_all(keys, columns, descending, nulls_first, count);
     if (!status) status = sort_rows(keys, count, rows, tal_data<int64_t>(answer));
     if (status) return failure(status);
     return answer;
@@ -289,7 +289,7 @@ ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uin
 ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows) {
     if (count == 1 && rows > 0) {
         sort_key key;
-        if (tal_err_t status = open_keys(&key, columns, descending, nulls_first, 1)) return failure(status);
+        if (tal_err_t status = sort_key::open_all(&key, columns, descending, nulls_first, 1)) return failure(status);
         buffer<uint64_t> words, other;
         if (key.can_decode()) {
             words = buffer<uint64_t>(rows);
@@ -313,6 +313,13 @@ ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nu
     return gather(columns[0], tal_data<int64_t>(order), order->len);
 }
 
+static ref ordered(tal_t* x, const char* name, ref (*sort)(tal_t*)) {
+    if (tal_is_error(x) || uint8_t(x->type) > TAL_DICT) return share(x);
+    if (!is_sortable(x)) return tal_error("type", "%s expects a vector", name);
+    return x->len > 1 ? sort(x) : share(x);
+}
+ref tal_asc_fn(tal_t* x) { return ordered(x, "asc", asc_vec_eager); }
+ref tal_desc_fn(tal_t* x) { return ordered(x, "desc", desc_vec_eager); }
 ref tal_iasc_fn(tal_t* x) { return grade(x, 0, "iasc"); }
 ref tal_idesc_fn(tal_t* x) { return grade(x, 1, "idesc"); }
 

@@ -79,6 +79,14 @@ tal_err_t sort_key::open(tal_t* v, bool desc, bool nulls_first) {
     return TAL_OK;
 }
 
+tal_err_t sort_key::open_all(sort_key* keys, tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count) {
+    for (int k = 0; k < count; ++k) {
+        bool desc = descending && descending[k];
+        if (tal_err_t status = keys[k].open(columns[k], desc, nulls_first ? nulls_first[k] : !desc)) return status;
+    }
+    return TAL_OK;
+}
+
 tal_err_t sort_key::rank_symbols() {
     int64_t n = column->len;
     auto ids = [&](auto&& f) {

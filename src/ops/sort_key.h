@@ -14,6 +14,10 @@ public:
     // TAL_ERR_OOM without memory. A list that is no list of strings leaves all rows equal.
     tal_err_t open(tal_t* column, bool descending, bool nulls_first);
 
+    // The keys of a sort. Without `descending` all ascend; without `nulls_first` nulls come first where a
+    // key ascends and last where it descends.
+    static tal_err_t open_all(sort_key* keys, tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count);
+
     // Word number `depth` of rows start ... start + n - 1, or of these rows.
     void words(int64_t start, int64_t n, int depth, uint64_t* out) const;
     void words(const int64_t* rows, int64_t n, int depth, uint64_t* out) const;
