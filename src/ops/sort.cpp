@@ -39,9 +39,8 @@ private:
     struct outcome {
         const uint64_t* words; // in sorted order; rows agree so far when these bits do
         uint64_t mask;
-        place next;     // where the rest begins
-        uint64_t low;   // `next` is a word that may have ended the row's text: what it was ...
-        int shift = -1; // ... and where it stands; -1 when there is nothing to ask
+        place next;            // where the rest begins
+        bool whole = false;    // they are the keys' own words at `next`, which say whether it goes on
 
         bool agree(int64_t i, int64_t j) const { return !((words[i] ^ words[j]) & mask); }
     };
@@ -49,8 +48,7 @@ private:
         return keys[at.key].goes_on(word, at.depth) ? place{at.key, at.depth + 1} : place{at.key + 1, 0};
     }
     place rest_of(const outcome& sorted, int64_t i) const {
-        if (sorted.shift < 0) return sorted.next;
-        return after(sorted.next, ((sorted.words[i] & sorted.mask) >> sorted.shift) + sorted.low);
+        return sorted.whole ? after(sorted.next, sorted.words[i]) : sorted.next;
     }
     void sort_small(int64_t* rows, int64_t n, place from) const;
     tal_err_t sort_runs(int64_t* rows, int64_t n, const outcome& sorted, bool everyone) const;
@@ -69,22 +67,62 @@ bool spread(bool everyone, int64_t n, F&& f) {
 
 struct word_range {
     std::atomic<uint64_t> low = ~uint64_t{0}, high = 0;
+    std::atomic<uint64_t> varying = 0; // bits that differ from the first row's
     std::atomic<bool> falls = false, rises = false; // from one row to the next; equal words count as rising
+    std::atomic<bool> goes_on = false; // some row's key has a further word
 
-    void look_at(const uint64_t* word, int64_t n) {
-        uint64_t least = word[0], most = word[0], down = 0, up = 0;
+    void look_at(const uint64_t* word, int64_t n, uint64_t first) {
+        uint64_t least = word[0], most = word[0], vary = word[0] ^ first, down = 0, up = 0;
         for (int64_t i = 1; i < n; ++i) {
             least = std::min(least, word[i]);
             most = std::max(most, word[i]);
+            vary |= word[i] ^ first;
             down |= word[i] < word[i - 1];
             up |= word[i] >= word[i - 1];
         }
         for (uint64_t seen = low; least < seen && !low.compare_exchange_weak(seen, least);) {}
         for (uint64_t seen = high; most > seen && !high.compare_exchange_weak(seen, most);) {}
+        varying |= vary;
         if (down) falls = true;
         if (up) rises = true;
     }
 };
+
+// Bits that all words share can be left out without changing the order: digits then take four bits, not
+// eight. One instruction does it where the processor has it.
+#ifdef __x86_64__
+__attribute__((target("bmi2"))) void keep_bits(uint64_t* word, int64_t n, uint64_t bits) {
+    for (int64_t i = 0; i < n; ++i) word[i] = __builtin_ia32_pext_di(word[i], bits);
+}
+const bool can_keep_bits = __builtin_cpu_supports("bmi2");
+#else
+void keep_bits(uint64_t*, int64_t, uint64_t) {}
+constexpr bool can_keep_bits = false;
+#endif
+
+// Texts use few of the values that a byte may have. Byte by byte, what lies below the least that occurs
+// is taken away; the 0 behind the end of a text stays 0. `flip` undoes a descending key's complement.
+using bytes = uint8_t __attribute__((vector_size(8)));
+
+bool lower_bytes(uint64_t* word, int64_t n, uint64_t flip, bool everyone) {
+    std::mutex guard;
+    bytes floor = ~bytes{}; // one less than the least; 255 where there is nothing but 0
+    bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
+        bytes least = ~bytes{};
+        for (int64_t i = a; i < b; ++i) {
+            bytes x = std::bit_cast<bytes>(word[i] ^ flip) - 1;
+            least = x < least ? x : least;
+        }
+        std::lock_guard lock(guard);
+        floor = least < floor ? least : floor;
+    });
+    return done && spread(everyone, n, [&](int64_t a, int64_t b) {
+        for (int64_t i = a; i < b; ++i) {
+            bytes x = std::bit_cast<bytes>(word[i] ^ flip);
+            word[i] = std::bit_cast<uint64_t>(x > floor ? x - floor : bytes{}) ^ flip;
+        }
+    });
+}
 
 void row_sorter::sort_small(int64_t* rows, int64_t n, place from) const {
     while (n > 1 && from.key < count) {
@@ -131,22 +169,31 @@ tal_err_t row_sorter::sort(int64_t* rows, int64_t n, place from, bool every, boo
     }
     const int row_bits = std::bit_width(uint64_t(n - 1)), room = 64 - row_bits;
     int used = 0; // bits of the keys in `pack`, from the top
-    outcome sorted{pack.get(), ~uint64_t{0}, from, 0};
+    outcome sorted{pack.get(), ~uint64_t{0}, from};
 
-    // One field after the other, each without the bits that all rows share.
-    for (bool open = true; open && from.key < count && used < room;) {
+    // One field after the other, each without the bits that tell no rows apart.
+    bool at_hand = false; // `spare` has the next field's words already
+    for (bool cut = false; !cut && from.key < count && used < room;) {
         const sort_key& key = keys[from.key];
-        uint64_t* word = used ? spare : pack.get();
+        uint64_t *word = used ? spare : pack.get(), *following = !used && key.is_text() ? spare : nullptr;
         word_range range;
+        uint64_t first;
+        const int64_t first_row = every ? 0 : rows[0];
+        key.words(&first_row, 1, from.depth, &first);
         bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
-            if (every) key.words(a, b - a, from.depth, word + a);
-            else key.words(rows + a, b - a, from.depth, word + a);
-            range.look_at(word + a, b - a);
+            if (used && at_hand) {}
+            else if (every) key.words(a, b - a, from.depth, word + a, following ? following + a : nullptr);
+            else key.words(rows + a, b - a, from.depth, word + a, following ? following + a : nullptr);
+            range.look_at(word + a, b - a, first);
+            for (int64_t i = a; i < b && !key.one_word() && !range.goes_on; ++i) {
+                if (key.goes_on(word[i], from.depth)) range.goes_on = true;
+            }
         });
         if (!done) return TAL_ERR_CANCEL;
-        const uint64_t low = range.low, spread_out = range.high - low;
-        if (spread_out == 0) {
-            from = after(from, low);
+        at_hand = following && range.goes_on;
+        const place next = range.goes_on ? place{from.key, from.depth + 1} : place{from.key + 1, 0};
+        if (range.varying == 0) {
+            from = next;
             continue;
         }
         if (!used) {
@@ -160,13 +207,22 @@ tal_err_t row_sorter::sort(int64_t* rows, int64_t n, place from, bool every, boo
                     std::reverse(word, word + n);
                 }
                 sorted.next = from;
-                sorted.shift = 0;
+                sorted.whole = true;
                 return sort_runs(rows, n, sorted, everyone);
             }
         }
-        const int bits = std::bit_width(spread_out), lost = std::max(0, bits - (room - used));
-        const int shift = 64 - used - (bits - lost);
+        if (key.is_text()) {
+            if (!lower_bytes(word, n, key.complement(), everyone)) return TAL_ERR_CANCEL;
+            range.low = ~uint64_t{0}, range.high = range.varying = 0;
+            if (!spread(everyone, n, [&](int64_t a, int64_t b) { range.look_at(word + a, b - a, word[0]); })) return TAL_ERR_CANCEL;
+        }
+        uint64_t low = range.low;
+        int bits = std::bit_width(range.high - low);
+        const bool sparse = can_keep_bits && std::popcount(uint64_t(range.varying)) < bits;
+        if (sparse) low = 0, bits = std::popcount(uint64_t(range.varying));
+        const int lost = std::max(0, bits - (room - used)), shift = 64 - used - (bits - lost);
         done = spread(everyone, n, [&](int64_t a, int64_t b) {
+            if (sparse) keep_bits(word + a, b - a, range.varying);
             if (!used) {
                 for (int64_t i = a; i < b; ++i) pack[i] = (pack[i] - low) >> lost << shift | uint64_t(i);
             } else {
@@ -175,9 +231,8 @@ tal_err_t row_sorter::sort(int64_t* rows, int64_t n, place from, bool every, boo
         });
         if (!done) return TAL_ERR_CANCEL;
         used += bits - lost;
-        open = !lost && key.one_word();
-        if (open) from = {from.key + 1, 0};
-        else if (!lost) sorted.low = low, sorted.shift = shift;
+        cut = lost > 0;
+        if (!cut) from = next;
     }
     if (!used) {
         number_rows();
@@ -295,9 +350,9 @@ ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nu
             ref answer = tal_vec_like(columns[0], rows);
             if (answer.failed()) return answer;
             bool done = parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) { key.words(a, b - a, 0, &words[a]); });
-            done = done && radix_sort(words.get(), other.get(), rows, 0, int(tal_width(columns[0]) * 8));
+            done = done && radix_sort(words.get(), other.get(), rows, 0, key.word_bits());
             done = done && parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) {
-                key.decode(&words[a], b - a, tal_data<char>(answer) + a * tal_width(columns[0]));
+                key.decode(&words[a], b - a, answer, a);
             });
             if (!done) return failure(TAL_ERR_CANCEL);
             if (tal_may_have_nulls(columns[0])) tal_vec_mark_nulls(answer);
