@@ -13,6 +13,8 @@
 //   program as one line, so a comment can only end the last of them.
 // - What follows, up to the next "q)", is all that the statement writes, on standard output or standard error.
 //   Empty lines at its end do not count: they may part the sections of a file.
+// - Behind an error the program writes the calls that led to it. A statement whose expected output shows no such
+//   line ("  [0]  1+`a") is checked without them.
 // - A file is one session of `vorlen -q`. It starts in an empty folder of its own, removed afterwards, where
 //   `data` leads to the repository's tests/data.
 // - The session must end with status 0, with no value left alive (the program checks that for TAL_HEAP_CHECK).
@@ -86,8 +88,19 @@ std::string marker(size_t i) { return "~~ end of statement " + std::to_string(i)
 std::string session_input(const transcript& script) {
     std::string input;
     for (size_t i = 0; i < script.steps.size(); ++i)
-        input += script.steps[i].statement + "\n-1\"" + marker(i) + "\";\n";
+        input += script.steps[i].statement + "\n\\\n-1\"" + marker(i) + "\";\n"; // the backslash leaves the debug prompt
     return input;
+}
+
+bool is_trace_line(std::string_view line) {
+    return line.starts_with("  [") && line.size() > 3 && std::isdigit(line[3]) && line.find("]  ") != line.npos;
+}
+
+std::string without_trace(const std::string& text) {
+    std::string kept, line;
+    for (std::istringstream stream(text); std::getline(stream, line);)
+        if (!is_trace_line(line)) kept += line + "\n";
+    return kept;
 }
 
 // Gives each statement its part of the output; answers what came after the last one.
@@ -105,6 +118,7 @@ std::string attribute_output(transcript& script, const std::string& output) {
             at = end + mark.size();
         }
         if (!actual.empty() && actual.back() != '\n') actual += '\n';
+        if (without_trace(script.steps[i].expected) == script.steps[i].expected) actual = without_trace(actual);
         split_blank_end(actual);
     }
     return output.substr(at);

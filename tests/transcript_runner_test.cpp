@@ -17,7 +17,8 @@ while IFS= read -r line; do
     '-1"'*) line=${line#-1\"}; echo "${line%\";}" ;;
     exit*) exit ${line#exit } ;;
     error*) echo "'${line#error }" >&2 ;;
-    silent*) ;;
+    silent*|'\') ;;
+    trace) printf "'type\n  [0]  trace\n" ;;
     *) printf '%s\n' "$line" ;;
     esac
 done
@@ -42,7 +43,7 @@ struct transcript_runner : testing::Test {
 
 TEST_F(transcript_runner, passes_what_is_as_written) {
     process_outcome outcome =
-        check("A title.\n\nq)1\n1\nq)silent\n\nq)error type\n'type\nq){\n.)  x}\n{   x}\n\nq)exit 0\n");
+        check("A title.\n\nq)1\n1\nq)silent\n\nq)error type\n'type\nq)trace\n'type\nq)trace\n'type\n  [0]  trace\nq){\n.)  x}\n{   x}\n\nq)exit 0\n");
     EXPECT_EQ(outcome.output, "transcripts: 1 passed, 0 failed\n");
     EXPECT_EQ(outcome.status, 0);
 }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "qlang/q_console.h"
+#include "qlang/q_debug.h"
 #include "qlang/q_load.h"
 #include "qlang/q_sys.h"
 #include "runtime/timer.h"
@@ -22,8 +23,11 @@ struct console_line {
 
 constexpr int status_no_kind = 10;
 
+// The kind's number plus 1. The engine's own errors have the kind that they are called after.
 int status_of(const tal_t* error) {
-    return q_err_has_kind(error) ? int(error->kind & 0xff) + 1 : status_no_kind;
+    for (int kind = 0; kind < q_err_kinds; ++kind)
+        if (q_err_class(error) == q_err_names[kind]) return kind + 1;
+    return status_no_kind;
 }
 
 void record_line(std::string_view status) {
@@ -148,6 +152,7 @@ void collect_when_asked() {
 
 void run_console_line(std::string_view text, bool debugging) {
     if (text.empty()) return;
+    const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
     bool parsed = true, answered_by_pi = false;
     ref answer = evaluate(text, !debugging, &parsed, &answered_by_pi);
     if (tal_interrupted()) answer = stopped_by_interrupt();
@@ -167,9 +172,12 @@ void run_console_line(std::string_view text, bool debugging) {
 
 // 0, or the status of the error that stops the script.
 int run_script_statement(std::string_view text, bool show, ref* error) {
+    const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1, q_parse_origin.line);
     bool parsed = true;
     ref answer = q_eval_statement(text, &parsed);
     if (tal_interrupted()) answer = stopped_by_interrupt();
+    else if (answer.failed() && parsed)
+        if (ref instead = q_dbg_load_filter(answer)) answer = std::move(instead);
     int status = 0;
     if (answer.failed()) {
         status = status_of(answer);
@@ -205,20 +213,10 @@ tal_t* evaluator_of(std::string_view ending) {
     return function && q_is_fn(function) ? function : nullptr;
 }
 
-ref lines_of(std::string_view text) {
-    ref lines = tal_list_new(0);
-    while (!text.empty() && !lines.failed()) {
-        const size_t end = std::min(text.find('\n'), text.size());
-        lines = tal_list_push(std::move(lines), tal_charv(without_end(text.substr(0, end), "\r")));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return lines;
-}
-
 int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
     const int64_t context = q_env_ctx();
     const q_hidden_locals top_level;
-    const ref held = share(function), lines = lines_of(text);
+    const ref held = share(function), lines = q_load_lines(text);
     ref answer = lines.failed() ? lines.share() : q_apply1(held, lines);
     if (!answer.failed()) {
         q_env_ctx_set(context);
@@ -244,7 +242,7 @@ void q_ctx_console_close() {
 
 void q_ctx_show_err(tal_t* error) {
     if (tty_restore) tty_restore();
-    q_console_write_err("'" + std::string(q_err_text(error)), true);
+    if (!q_dbg_reported(error)) q_console_write_err(q_dbg_trace(error), true);
 }
 
 int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) { return ctx_walk_script(text, 0, false, run); }
@@ -264,7 +262,10 @@ int q_ctx_run_named_src(std::string_view name, std::string_view text, ref* error
     return ctx_run_script(text, tal_sym_intern(name), true, {}, error);
 }
 
-int q_ctx_run_console_src(std::string_view text) { return q_ctx_run_src(text); }
+int q_ctx_run_console_src(std::string_view text) {
+    const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
+    return q_ctx_run_src(text);
+}
 
 int q_ctx_run_file(const std::string& path, ref* error) {
     std::string text;
@@ -284,6 +285,7 @@ int q_ctx_run_file(const std::string& path, ref* error) {
 }
 
 int q_ctx_run_load(const std::string& path) {
+    const q_dbg_statement in_debugger(path, Q_DBG_OFF);
     const ref error = q_sys_load(path);
     if (error.failed()) q_ctx_show_err(error);
     collect_when_asked();

@@ -76,7 +76,7 @@ std::string frame_line(int number, tal_t* lambda, const statement& at, bool mark
     tal_t *file = q_slot(lambda, Q_LAM_FILE), *line = q_slot(lambda, Q_LAM_LINE);
     if (file) out += origin_text(file->i64, line ? line->i64 : 0);
     std::string_view text;
-    if (name && q_text_of(name, &text)) out.append(text).append(":");
+    if (name && q_text_of(name, &text) && !text.ends_with('@')) out.append(text.substr(text.rfind('.') + 1)).append(":");
     return source && q_text_of(source, &text) ? out.append(text) : out + "{}";
 }
 
@@ -224,6 +224,8 @@ std::string q_dbg_trace(const tal_t* error) {
     const statement& at = known ? last.at : current();
     return at.text.empty() ? out : out + "\n" + frame_line(0, nullptr, at, false);
 }
+
+bool q_dbg_reported(const tal_t* error) { return last.reported && last.error == q_err_serial(error); }
 
 ref q_dbg_self() {
     for (int i = q_frame_depth(); i-- > 0;) {

@@ -18,9 +18,8 @@
 #include "qlang/q_tok.h"
 #include "runtime/pool.h"
 #include "runtime/os.h"
+#include "runtime/rand.h"
 #include "vec/sym.h"
-
-[[gnu::weak]] void tal_rand_seed(int64_t seed);
 
 namespace {
 
@@ -33,7 +32,7 @@ bool launching = false;
 
 void seed_generator(int64_t seed) {
     settings.seed = seed;
-    if (tal_rand_seed) tal_rand_seed(seed);
+    tal_rand_seed(uint64_t(seed));
 }
 
 bool integer(std::string_view text, int64_t* out) {
@@ -227,8 +226,8 @@ struct letter_command {
 
 constexpr letter_command letter_commands[] = {
     {'a', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_env_ns_names(ns, 2); }); }},
-    {'b', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_view_names ? q_view_names(ns, false) : ref(); }); }},
-    {'B', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_view_names ? q_view_names(ns, true) : ref(); }); }},
+    {'b', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_view_names(ns, false); }); }},
+    {'B', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_view_names(ns, true); }); }},
     {'c', console_size},
     {'C', http_size},
     {'d', change_namespace},

@@ -7,6 +7,7 @@
 #include <sched.h>
 #include <vector>
 
+#include "mem/blocks.h"
 #include "runtime/os.h"
 
 namespace {
@@ -26,7 +27,11 @@ struct {
     int64_t n, items, tasks;
 } job;
 
-alignas(64) std::atomic<int64_t> left;       // tasks nobody has taken yet
+// The job's number above the tasks that nobody has taken yet. The number keeps a thread that was
+// interrupted while it took a task from taking one of a later job in which it has no part.
+constexpr int left_bits = 40;
+alignas(64) std::atomic<uint64_t> left;
+int64_t tasks_left(uint64_t word) { return int64_t(word & ((uint64_t{1} << left_bits) - 1)); }
 alignas(64) std::atomic<int64_t> unfinished; // tasks taken or not, but not done
 alignas(64) std::atomic<uint32_t> waiting;   // the dispatching thread sleeps until all is done
 alignas(64) std::atomic<bool> cancelled;
@@ -39,12 +44,12 @@ std::atomic<uint32_t> made, in_use;
 
 thread_local bool in_task;
 
-bool take(int64_t& task) {
-    int64_t n = left.load(std::memory_order_relaxed);
+bool take(uint32_t index, int64_t& task) {
+    uint64_t word = left.load(std::memory_order_acquire);
     do {
-        if (n <= 0) return false;
-    } while (!left.compare_exchange_weak(n, n - 1, std::memory_order_acquire, std::memory_order_relaxed));
-    task = job.tasks - n;
+        if (!tasks_left(word) || index > in_use.load(std::memory_order_relaxed)) return false;
+    } while (!left.compare_exchange_weak(word, word - 1, std::memory_order_acquire));
+    task = job.tasks - tasks_left(word);
     return true;
 }
 
@@ -61,7 +66,7 @@ void run(tal_pool_fn fn, void* context, uint32_t index, int64_t start, int64_t e
 void work(uint32_t index) {
     int64_t task, done = 0;
     in_task = true;
-    while (take(task)) {
+    while (take(index, task)) {
         if (!cancelled.load(std::memory_order_relaxed)) {
             int64_t start = task * job.items;
             run(job.fn, job.context, index, start, std::min(job.n, start + job.items));
@@ -93,7 +98,7 @@ void worker_loop(void* argument) {
     tal_heap_init();
     auto called = [&] {
         return stopping.load(std::memory_order_relaxed) ||
-               (left.load(std::memory_order_relaxed) > 0 && self.index <= in_use.load(std::memory_order_relaxed));
+               (tasks_left(left.load(std::memory_order_relaxed)) && self.index <= in_use.load(std::memory_order_relaxed));
     };
     while (!stopping) {
         if (!spin_until(called)) {
@@ -101,7 +106,11 @@ void worker_loop(void* argument) {
             // two sees the other.
             self.asleep = 1;
             std::atomic_thread_fence(std::memory_order_seq_cst);
-            while (!called() && self.asleep) tal_sleep_on(self.asleep, 1);
+            if (!called()) {
+                heap_rest();
+                while (!called() && self.asleep) tal_sleep_on(self.asleep, 1);
+                heap_resume();
+            }
             self.asleep = 0;
         }
         if (!stopping) work(self.index);
@@ -138,7 +147,8 @@ bool dispatch(tal_pool_fn fn, void* context, int64_t n, int64_t items) {
     job = {fn, context, n, items, tasks};
     tal_parallel_flag = true;
     unfinished.store(tasks, std::memory_order_relaxed);
-    left.store(tasks, std::memory_order_release);
+    left.store(((left.load(std::memory_order_relaxed) >> left_bits) + 1) << left_bits | uint64_t(tasks),
+               std::memory_order_release);
     std::atomic_thread_fence(std::memory_order_seq_cst);
     for (int64_t i = 0; i < helpers; ++i) wake(workers[i]);
     work(0);

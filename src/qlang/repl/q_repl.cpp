@@ -5,6 +5,7 @@
 
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
+#include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
 #include "qlang/q_sys.h"
 #include "runtime/loop.h"
@@ -45,6 +46,17 @@ void show_prompt() {
     if (const std::string prompt = q_sys_prompt(); !prompt.empty()) q_console_write(prompt, false);
 }
 
+// The debugger reads where the console does.
+bool read_debug_line(const std::string& prompt, std::string* line) {
+    if (!prompt.empty()) q_console_write(prompt, false);
+    while (!take_line(line)) {
+        if (input.ended) return false;
+        read_more();
+    }
+    if (input.echo) q_console_write(*line, true);
+    return true;
+}
+
 void run_lines() {
     for (std::string line; take_line(&line);) {
         if (input.echo) q_console_write(line, true);
@@ -75,7 +87,9 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
     console.descriptor = STDIN_FILENO;
     console.on_read = on_input;
     if (loop->add(std::move(console)) < 0) return false;
+    q_dbg_set_reader(read_debug_line);
     show_prompt();
     loop->run();
+    q_dbg_set_reader(nullptr);
     return true;
 }

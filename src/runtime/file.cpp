@@ -1,0 +1,125 @@
+// Files over the system's own calls.
+#include "runtime/file.h"
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+tal_err_t answer(bool good) { return good ? TAL_OK : TAL_ERR_IO; }
+
+// Calls again when a signal came in between.
+template <class F> auto patiently(F&& call) {
+    auto result = call();
+    while (result == -1 && errno == EINTR) result = call();
+    return result;
+}
+
+std::string directory_of(const char* path) {
+    std::string text = path;
+    size_t slash = text.rfind('/');
+    if (slash == std::string::npos) return ".";
+    return text.substr(0, slash ? slash : 1);
+}
+
+tal_err_t lock(const tal_file& file, int how) {
+    return answer(file && patiently([&] { return flock(file.get(), how); }) == 0);
+}
+
+}
+
+tal_file::~tal_file() {
+    if (fd >= 0) close(fd);
+}
+
+tal_file tal_file_open(const char* path, int flags) {
+    if (!path) return tal_file();
+    int mode = (flags & TAL_FILE_WRITE) ? (flags & TAL_FILE_READ) ? O_RDWR : O_WRONLY : O_RDONLY;
+    if (flags & TAL_FILE_CREATE) mode |= O_CREAT;
+    return tal_file(patiently([&] { return open(path, mode | O_CLOEXEC, 0666); }));
+}
+
+tal_err_t tal_file_lock_ex(const tal_file& file) { return lock(file, LOCK_EX); }
+tal_err_t tal_file_lock_sh(const tal_file& file) { return lock(file, LOCK_SH); }
+tal_err_t tal_file_unlock(const tal_file& file) { return file ? lock(file, LOCK_UN) : TAL_OK; }
+
+tal_err_t tal_file_sync(const tal_file& file) {
+    // Pipes and the like have nothing to keep.
+    return answer(file && (patiently([&] { return fsync(file.get()); }) == 0 || errno == EINVAL));
+}
+tal_err_t tal_file_sync_dir(const char* path) { return tal_file_sync(tal_file_open(path, TAL_FILE_READ)); }
+
+tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n) {
+    auto* at = static_cast<const char*>(bytes);
+    while (n) {
+        ssize_t written = patiently([&] { return write(file.get(), at, n); });
+        if (written <= 0) return TAL_ERR_IO;
+        at += written;
+        n -= size_t(written);
+    }
+    return answer(bool(file));
+}
+
+tal_err_t tal_file_read(const char* path, std::string& content) {
+    tal_file file = tal_file_open(path, TAL_FILE_READ);
+    struct stat about;
+    if (!file || fstat(file.get(), &about) != 0) return TAL_ERR_IO;
+    // What has no size of its own, a pipe or a file of the kernel, is read until it ends.
+    content.resize(size_t(about.st_size) + 1);
+    size_t n = 0;
+    for (;;) {
+        ssize_t got = patiently([&] { return read(file.get(), content.data() + n, content.size() - n); });
+        if (got < 0) return TAL_ERR_IO;
+        if (got == 0) break;
+        n += size_t(got);
+        if (n == content.size()) content.resize(n * 2);
+    }
+    content.resize(n);
+    return TAL_OK;
+}
+
+tal_err_t tal_file_rename(const char* from, const char* to) {
+    if (!from || !to) return TAL_ERR_IO;
+    if (tal_err_t status = tal_file_sync(tal_file_open(from, TAL_FILE_READ))) return status;
+    if (rename(from, to) != 0) return TAL_ERR_IO;
+    return tal_file_sync_dir(directory_of(to).c_str());
+}
+
+tal_err_t tal_file_replace(const char* path, std::string_view content) {
+    if (!path) return TAL_ERR_IO;
+    // Where a link leads stays the place of the file, and so do its permissions.
+    char real[PATH_MAX];
+    if (realpath(path, real)) path = real;
+    struct stat about;
+    mode_t mode = stat(path, &about) == 0 ? about.st_mode & 07777 : 0666;
+    std::string beside = std::string(path) + "." + std::to_string(getpid()) + ".tmp";
+    unlink(beside.c_str());
+    tal_file file(open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (!file) return TAL_ERR_IO;
+    tal_err_t status = tal_file_write(file, content.data(), content.size());
+    if (!status) status = tal_file_rename(beside.c_str(), path);
+    if (status) unlink(beside.c_str());
+    return status;
+}
+
+tal_err_t tal_mkdir(const char* path) {
+    if (!path) return TAL_ERR_IO;
+    if (mkdir(path, 0777) == 0) return TAL_OK;
+    struct stat about;
+    return answer(errno == EEXIST && stat(path, &about) == 0 && S_ISDIR(about.st_mode));
+}
+
+tal_err_t tal_mkdir_p(const char* path) {
+    std::string whole = path ? path : "";
+    while (whole.size() > 1 && whole.back() == '/') whole.pop_back();
+    if (whole.empty()) return TAL_ERR_IO;
+    for (size_t slash = whole.find('/', 1); slash != std::string::npos; slash = whole.find('/', slash + 1)) {
+        if (tal_err_t status = tal_mkdir(whole.substr(0, slash).c_str())) return status;
+    }
+    return tal_mkdir(whole.c_str());
+}

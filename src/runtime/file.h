@@ -1,0 +1,50 @@
+// Files: opening, locking, and writing so that a crash leaves the old content or the new, never half of one.
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "mem/error.h"
+
+// A descriptor that is closed with its scope. Every one is closed in child processes.
+class tal_file {
+public:
+    tal_file() = default;
+    explicit tal_file(int owned) : fd(owned) {}
+    tal_file(tal_file&& other) noexcept : fd(std::exchange(other.fd, -1)) {}
+    tal_file& operator=(tal_file&& other) noexcept {
+        std::swap(fd, other.fd);
+        return *this;
+    }
+    ~tal_file();
+
+    explicit operator bool() const { return fd >= 0; }
+    int get() const { return fd; }
+    int detach() { return std::exchange(fd, -1); }
+
+private:
+    int fd = -1;
+};
+
+enum : int { TAL_FILE_READ = 1, TAL_FILE_WRITE = 2, TAL_FILE_CREATE = 4 };
+tal_file tal_file_open(const char* path, int flags); // never cuts an existing file; errno says what failed
+
+// The locks hold for the whole file, and wait. These and all below answer TAL_OK or TAL_ERR_IO.
+tal_err_t tal_file_lock_ex(const tal_file& file);
+tal_err_t tal_file_lock_sh(const tal_file& file);
+tal_err_t tal_file_unlock(const tal_file& file);
+
+tal_err_t tal_file_sync(const tal_file& file);
+tal_err_t tal_file_sync_dir(const char* path); // of a directory: the names in it
+tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n); // all of them, at the file's position
+tal_err_t tal_file_read(const char* path, std::string& content);
+
+// Puts a finished file in the place of another. Its content is on the disk before its name changes.
+tal_err_t tal_file_rename(const char* from, const char* to);
+// Writes the content beside the file and renames it into place.
+tal_err_t tal_file_replace(const char* path, std::string_view content);
+
+tal_err_t tal_mkdir(const char* path);   // also when the directory is there already; a file is none
+tal_err_t tal_mkdir_p(const char* path); // with its missing parents

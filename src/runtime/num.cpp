@@ -1,0 +1,119 @@
+// Integers and floats out of text.
+#include "runtime/num.h"
+
+#include <bit>
+#include <charconv>
+#include <limits>
+
+namespace {
+
+constexpr double powers_of_ten[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
+                                    1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+constexpr int exact_power = 22, exact_digits = 15;
+
+bool is_digit(char c) { return uint8_t(c - '0') < 10; }
+char lower(char c) { return c | 0x20; }
+
+bool is_word(const char* p, const char* end, const char* word) {
+    for (; *word; ++word, ++p) {
+        if (p == end || lower(*p) != *word) return false;
+    }
+    return true;
+}
+
+// Digits folded into `value` while it stays exact; answers where they end.
+const char* scan_digits(const char* p, const char* end, uint64_t& value) {
+    for (; end - p >= 8 && value < 10'000'000'000 && tal_is_8_digits(tal_load_8(p)); p += 8) {
+        value = value * 100'000'000 + tal_parse_8_digits(tal_load_8(p));
+    }
+    return p;
+}
+
+}
+
+size_t tal_parse_i64(const char* text, size_t n, int64_t* out) {
+    const char *p = text, *end = text + n;
+    bool negative = p < end && *p == '-';
+    if (p < end && (*p == '-' || *p == '+')) ++p;
+    const char* digits = p;
+    uint64_t value = 0;
+    p = scan_digits(p, end, value);
+    for (; p < end && is_digit(*p); ++p) {
+        if (__builtin_mul_overflow(value, 10, &value) || __builtin_add_overflow(value, *p - '0', &value)) return 0;
+    }
+    if (p == digits || value > uint64_t(INT64_MAX) + negative) return 0;
+    *out = int64_t(negative ? -value : value);
+    return size_t(p - text);
+}
+
+size_t tal_parse_f64(const char* text, size_t n, double* out) {
+    const char *p = text, *end = text + n;
+    bool negative = p < end && *p == '-';
+    if (p < end && (*p == '-' || *p == '+')) ++p;
+    auto done = [&](double value, const char* to) {
+        *out = negative ? -value : value;
+        return size_t(to - text);
+    };
+    if (is_word(p, end, "nan")) {
+        *out = std::bit_cast<double>(0xfff8000000000000);
+        return size_t(p + 3 - text);
+    }
+    if (is_word(p, end, "inf")) return done(std::numeric_limits<double>::infinity(), p + 3);
+    if (is_word(p, end, "0w")) return done(std::numeric_limits<double>::infinity(), p + 2);
+
+    // Few digits and a small exponent, the usual case: one exact operation on exact values.
+    const char* start = p;
+    uint64_t mantissa = 0;
+    int digits = 0, exponent = 0;
+    auto read_digits = [&] {
+        for (; p < end && is_digit(*p); ++p) {
+            if (digits <= exact_digits) mantissa = mantissa * 10 + uint64_t(*p - '0');
+            digits += mantissa != 0;
+        }
+    };
+    read_digits();
+    ptrdiff_t seen = p - start;
+    if (p < end && *p == '.') {
+        const char* fraction = ++p;
+        read_digits();
+        exponent = -int(p - fraction);
+        seen += p - fraction;
+    }
+    if (!seen) return 0;
+    if (p < end && lower(*p) == 'e') {
+        const char* e = p + 1;
+        bool down = e < end && *e == '-';
+        if (e < end && (*e == '-' || *e == '+')) ++e;
+        if (e < end && is_digit(*e)) {
+            int power = 0;
+            for (; e < end && is_digit(*e); ++e) power = power < 100'000 ? power * 10 + (*e - '0') : power;
+            exponent += down ? -power : power;
+            p = e;
+        }
+    }
+    if (digits <= exact_digits && exponent >= -exact_power && exponent <= exact_power) {
+        double value = double(mantissa);
+        return done(exponent < 0 ? value / powers_of_ten[-exponent] : value * powers_of_ten[exponent], p);
+    }
+    double value = 0;
+    if (std::from_chars(start, p, value).ec == std::errc::result_out_of_range) {
+        value = exponent + digits > 0 ? std::numeric_limits<double>::infinity() : 0;
+    }
+    return done(value, p);
+}
+
+size_t tal_parse_u64_hex(const char* text, size_t n, uint64_t* out) {
+    uint64_t value = 0;
+    size_t i = 0;
+    for (; i < n && i < 16; ++i) {
+        uint8_t digit = uint8_t(text[i] - '0');
+        if (digit > 9) {
+            digit = uint8_t(lower(text[i]) - 'a');
+            if (digit > 5) break;
+            digit += 10;
+        }
+        value = value * 16 + digit;
+    }
+    if (i) *out = value;
+    return i;
+}

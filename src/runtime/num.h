@@ -1,0 +1,29 @@
+// Numbers in text, fast enough for loading files: no terminating zero, no locale, nothing allocated.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+// Each answers how many characters it read; 0 when there is no number or it does not fit, and then
+// nothing is written. What follows the number is the caller's.
+size_t tal_parse_i64(const char* text, size_t n, int64_t* value); // [+-]digits
+size_t tal_parse_f64(const char* text, size_t n, double* value);  // also nan, inf and 0w, in either case
+size_t tal_parse_u64_hex(const char* text, size_t n, uint64_t* value); // at most 16 digits, no 0x
+
+// Eight characters at once.
+inline uint64_t tal_load_8(const char* text) {
+    uint64_t word;
+    std::memcpy(&word, text, 8);
+    return word;
+}
+inline bool tal_is_8_digits(uint64_t word) {
+    return !(((word - 0x3030303030303030) | (word + 0x4646464646464646)) & 0x8080808080808080);
+}
+inline uint32_t tal_parse_8_digits(uint64_t word) {
+    word -= 0x3030303030303030;
+    // Neighbours join: digits to pairs, pairs to fours, fours to the whole.
+    word = (word & 0x000f000f000f000f) * 10 + (word >> 8 & 0x000f000f000f000f);
+    word = (word & 0x000000ff000000ff) * 100 + (word >> 16 & 0x000000ff000000ff);
+    return uint32_t(word) * 10'000 + uint32_t(word >> 32);
+}
