@@ -70,7 +70,8 @@ private:
             if (!b.scratch) return false;
         }
         for (int k = 0; k < plan.input_count; ++k) {
-            b.items[k] = block_items(plan.inputs[k], b.rows, b.scratch.get() + k * block_rows * 8);
+            char* scratch = b.scratch ? b.scratch.get() + k * block_rows * 8 : nullptr;
+            b.items[k] = block_items(plan.inputs[k], b.rows, scratch);
         }
         if (plan.row_numbers) {
             if (rows.ascending() && b.rows.rows) {
