@@ -5,7 +5,7 @@
 
 inline constexpr int aggregate_limit = 16;
 
-enum class agg : uint8_t { count, sum, avg, min, max, first, last, last_row };
+enum class agg : uint8_t { count, sum, avg, min, max, first, last, last_row, med, dev, var, sdev, svar, distinct };
 
 struct aggregate {
     agg op;

@@ -4,7 +4,6 @@
 #include <bit>
 #include <numeric>
 
-#include "runtime/pool.h"
 
 row_set row_set::span(int64_t start, int64_t end, int64_t of) {
     row_set s;
@@ -91,20 +90,6 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
     if (how == kind::span) return {first + at, n};
     if (how == kind::list) return {at, n, tal_data<int64_t>(chosen) + at};
     return {at, expand(bitmap() + at / 64, (n + 63) / 64, at, scratch), scratch};
-}
-
-// f(place, block) for each block of the selected rows, of which `place` come before it.
-template <class F>
-bool row_set::each_block(F&& f) const {
-    return parallel_range(extent(), [&](uint32_t, int64_t start, int64_t end) {
-        int64_t scratch[block_rows];
-        int64_t place = how == kind::bits ? marked->before[start / tal_task_items] : start;
-        for (int64_t at = start; at < end; at += block_rows) {
-            row_block b = block(at, end, scratch);
-            f(place, b);
-            place += b.n;
-        }
-    });
 }
 
 row_set row_set::keep(const uint8_t* flags) const {

@@ -7,6 +7,7 @@
 
 #include "ops/buffer.h"
 #include "ops/gather.h"
+#include "runtime/pool.h"
 #include "vec/vec.h"
 
 inline constexpr int64_t block_rows = 2048;
@@ -53,6 +54,10 @@ public:
     // The block that starts there; `scratch` has room for block_rows row numbers.
     row_block block(int64_t at, int64_t end, int64_t* scratch) const;
 
+    // f(place, block) for all blocks on the pool; `place` rows in force come before the block's.
+    template <class F>
+    bool each_block(F&& f) const;
+
 private:
     struct marks {
         buffer<uint64_t> words;
@@ -61,12 +66,22 @@ private:
     enum class kind : uint8_t { span, list, bits };
     kind how = kind::span;
     int64_t first = 0, selected = 0, total = 0;
-    template <class F>
-    bool each_block(F&& f) const;
-
     ref chosen;
     std::shared_ptr<const marks> marked;
 };
+
+template <class F>
+bool row_set::each_block(F&& f) const {
+    return parallel_range(extent(), [&](uint32_t, int64_t start, int64_t end) {
+        int64_t scratch[block_rows];
+        int64_t place = how == kind::bits ? marked->before[start / tal_task_items] : start;
+        for (int64_t at = start; at < end; at += block_rows) {
+            row_block b = block(at, end, scratch);
+            f(place, b);
+            place += b.n;
+        }
+    });
+}
 
 // The items of a block as they lie in the column, or copied to `scratch`, which holds block_rows of them.
 inline const void* block_items(const tal_t* column, const row_block& block, void* scratch) {

@@ -87,8 +87,30 @@ struct known_aggregate {
 };
 constexpr known_aggregate known_aggregates[] = {
     {"count", agg::count}, {"sum", agg::sum},     {"avg", agg::avg},   {"min", agg::min},
-    {"max", agg::max},     {"first", agg::first}, {"last", agg::last},
+    {"max", agg::max},     {"first", agg::first}, {"last", agg::last}, {"med", agg::med}, {"dev", agg::dev},
+    {"var", agg::var},     {"sdev", agg::sdev},   {"svar", agg::svar},
 };
+
+// `word argument`: the argument, and the word's name; an empty one for any other phrase.
+std::string_view word_of(const tal_t* phrase, tal_t** argument) {
+    if (!phrase || phrase->type != TAL_LIST || phrase->len != 2) return {};
+    tal_t* f = tal_items(phrase)[0];
+    *argument = tal_items(phrase)[1];
+    if (f && f->type == -TAL_SYM && tal_sym_text(f->i64) == "med") return "med"; // a word written in q stands as its name
+    const q_op_row* row = f && f->type >= TAL_UNARY ? q_registry_row_of(f, 1) : nullptr;
+    return row ? row->name : std::string_view();
+}
+
+// Which aggregate a phrase is, and of what; false for those that the engine does not know.
+bool known_phrase(const tal_t* phrase, agg* op, tal_t** argument) {
+    std::string_view word = word_of(phrase, argument);
+    tal_t* inner;
+    if (word == "count" && word_of(*argument, &inner) == "distinct") return *argument = inner, *op = agg::distinct, true;
+    for (const known_aggregate& known : known_aggregates) {
+        if (known.word == word) return *op = known.op, true;
+    }
+    return false;
+}
 
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
 // combined by words that work item by item.
@@ -144,25 +166,21 @@ ref recognise(const q_phrases& phrases, q_scope& scope, bool whole, recognised* 
         out->aggregates.push_back({agg::count, nullptr});
         out->columns.emplace_back();
         out->admitted.push_back(false);
-        if (!phrase || phrase->type != TAL_LIST || phrase->len != 2) continue;
-        tal_t *f = tal_items(phrase)[0], *argument = tal_items(phrase)[1];
-        const q_op_row* row = f && f->type != TAL_LIST && f->type >= TAL_UNARY ? q_registry_row_of(f, 1) : nullptr;
-        for (const known_aggregate& known : known_aggregates) {
-            if (!row || known.word != row->name) continue;
-            bool reads = false;
-            if (!is_itemwise(argument, scope.source, &reads) || !reads) break;
-            aggregate a{known.op, nullptr};
-            if (known.op != agg::count) {
-                ref column = whole ? scope.source.column(argument->i64) : scope.eval(argument);
-                if (!column) break;
-                if (column.failed()) return column;
-                if (!q_is_list(column) || (!whole && column->len != scope.count())) break;
-                a.column = column;
-                out->columns.back() = std::move(column);
-            }
-            out->admitted.back() = aggregate_admits(a);
-            out->aggregates.back() = a;
+        agg op;
+        tal_t* argument;
+        bool reads = false;
+        if (!known_phrase(phrase, &op, &argument) || !is_itemwise(argument, scope.source, &reads) || !reads) continue;
+        aggregate a{op, nullptr};
+        if (op != agg::count) {
+            ref column = whole ? scope.source.column(argument->i64) : scope.eval(argument);
+            if (!column) continue;
+            if (column.failed()) return column;
+            if (!q_is_list(column) || (!whole && column->len != scope.count())) continue;
+            a.column = column;
+            out->columns.back() = std::move(column);
         }
+        out->admitted.back() = aggregate_admits(a);
+        out->aggregates.back() = a;
     }
     return ref();
 }
@@ -171,8 +189,9 @@ bool is_column(const tal_t* phrase, const q_source& source) { return phrase && p
 
 // An aggregate of a column, not of an expression.
 bool aggregates_column(const tal_t* phrase, const q_source& source) {
-    if (!phrase || phrase->type != TAL_LIST || phrase->len != 2) return false;
-    const tal_t* argument = tal_items(phrase)[1];
+    agg op;
+    tal_t* argument;
+    if (!known_phrase(phrase, &op, &argument)) return false;
     return is_column(argument, source) || (argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
 }
 
