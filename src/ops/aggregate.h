@@ -5,11 +5,11 @@
 
 inline constexpr int aggregate_limit = 16;
 
-enum class agg : uint8_t { count, sum, avg, min, max, first, last };
+enum class agg : uint8_t { count, sum, avg, min, max, first, last, last_row, med, dev, var, sdev, svar, distinct };
 
 struct aggregate {
     agg op;
-    tal_t* column; // borrowed; null for the count of rows
+    tal_t* column; // borrowed; none for `count` and `last_row`, the number of the last row
 };
 
 // Whether `aggregate_by` computes it: with the same bits as the word of that name over each group's rows.

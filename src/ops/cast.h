@@ -12,6 +12,3 @@ enum class cast_rule : uint8_t {
 // x as a vector or atom of `type` (a vector's code). "type" when the two have nothing in common.
 // Dates and times change their unit; between times and numbers the stored count passes.
 ref cast_items(int8_t type, const tal_t* x, cast_rule rule = cast_rule::nearest);
-
-// By a name of the engine: `I64, `date ...; also text, lists, dictionaries and tables.
-ref tal_cast_fn(tal_t* target, tal_t* x);

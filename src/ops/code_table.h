@@ -1,5 +1,5 @@
-// Numbers distinct 64-bit words in the order in which they come: a hash table that grows with what is
-// in it, for one thread.
+// Numbers distinct 64-bit words in the order in which they come, for one thread: a hash table that grows
+// with what is in it, or for words below a limit an array with a place for each.
 #pragma once
 
 #include <algorithm>
@@ -21,8 +21,30 @@ public:
     int64_t count() const { return used; }
     const uint64_t* codes() const { return code.get(); } // by number
 
+    // With a limit that is not too large the words are places. 0 stands for none.
+    bool open(uint64_t limit) {
+        if (limit == 0 || limit > uint64_t{1} << 21) return true;
+        slot = buffer<uint32_t>::zeroed(int64_t(limit));
+        direct = true;
+        return bool(slot);
+    }
+
+    bool reserve(int64_t n) { return n == 0 || grow(n); }
+
     // The numbers of n codes; false without memory.
     bool numbers(const uint64_t* words, int64_t n, uint32_t* out) {
+        if (direct) {
+            if (used + n > room && !grow_codes(used + n)) return false;
+            for (int64_t i = 0; i < n; ++i) {
+                uint32_t& id = slot[int64_t(words[i])];
+                if (id == 0) {
+                    code[used] = words[i];
+                    id = uint32_t(++used);
+                }
+                out[i] = id - 1;
+            }
+            return true;
+        }
         if (2 * (used + n) > slots && !grow(used + n)) return false;
         for (int64_t i = 0; i < n; ++i) {
             uint64_t at = code_hash(words[i]) & uint64_t(slots - 1);
@@ -40,31 +62,42 @@ public:
         }
         return true;
     }
-    void forget() {
-        if (used) memset(slot.get(), 0, slots * sizeof(uint32_t));
-        used = 0;
+
+    // The same for codes that are all known; may run on many threads.
+    void find(const uint64_t* words, int64_t n, uint32_t* out) const {
+        for (int64_t i = 0; i < n; ++i) {
+            uint64_t at = code_hash(words[i]) & uint64_t(slots - 1);
+            while (code[slot[at] - 1] != words[i]) at = (at + 1) & uint64_t(slots - 1);
+            out[i] = slot[at] - 1;
+        }
     }
 
 private:
+    bool grow_codes(int64_t wanted) {
+        buffer<uint64_t> larger(2 * wanted);
+        if (!larger) return false;
+        if (used) memcpy(larger.get(), code.get(), used * sizeof(uint64_t));
+        code = std::move(larger);
+        room = 2 * wanted;
+        return true;
+    }
     bool grow(int64_t wanted) {
         int64_t larger = 4096;
         while (larger < 2 * wanted) larger *= 2;
         auto new_slot = buffer<uint32_t>::zeroed(larger);
-        buffer<uint64_t> new_code(larger / 2);
-        if (!new_slot || !new_code) return false;
-        if (used) memcpy(new_code.get(), code.get(), used * sizeof(uint64_t));
+        if (!new_slot || !grow_codes(larger / 4)) return false;
         for (int64_t k = 0; k < used; ++k) {
             uint64_t at = code_hash(code[k]) & uint64_t(larger - 1);
             while (new_slot[at]) at = (at + 1) & uint64_t(larger - 1);
             new_slot[at] = uint32_t(k + 1);
         }
         slot = std::move(new_slot);
-        code = std::move(new_code);
         slots = larger;
         return true;
     }
 
     buffer<uint32_t> slot; // number + 1
     buffer<uint64_t> code;
-    int64_t slots = 0, used = 0;
+    int64_t slots = 0, used = 0, room = 0;
+    bool direct = false;
 };

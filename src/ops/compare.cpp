@@ -5,6 +5,7 @@
 
 #include "ops/fill.h"
 #include "ops/kernels.h"
+#include "vec/str.h"
 #include "vec/sym.h"
 
 int sym_order(int64_t a, int64_t b) {
@@ -67,6 +68,17 @@ ref compare_symbols(tal_op op, const tal_t* x, const tal_t* y) {
 ref compare_guids(tal_op op, const tal_t* x, const tal_t* y) {
     auto *a = tal_data<guid_t>(x), *b = tal_data<guid_t>(y);
     return compare_items(op, x, y, [&](int64_t i, int64_t j) { return guid_order(a[i], b[j]); });
+}
+
+ref compare_strings(tal_op op, const tal_t* x, const tal_t* y) {
+    auto at = [](const tal_t* v, int64_t i) {
+        return tal_is_atom(v) ? std::string_view(tal_str_ptr(v), tal_str_len(v)) : tal_str_view(v, i);
+    };
+    bool only_same = op == tal_op::eq || op == tal_op::ne;
+    return compare_items(op, x, y, [&](int64_t i, int64_t j) {
+        std::string_view a = at(x, i), b = at(y, j);
+        return only_same && a.size() != b.size() ? 1 : a.compare(b);
+    });
 }
 
 namespace {

@@ -1,9 +1,8 @@
-// Running states of aggregates, one for each group, and the loops that fold rows into them. Totals of
-// floats carry what rounding lost, so that a group's total has the same bits in whatever order its rows
-// were added, and by however many threads.
+// Running states of aggregates, one for each group, and the loops that fold rows into them.
 #pragma once
 
 #include "ops/aggregate.h"
+#include "ops/real_total.h"
 
 enum class fold : uint8_t {
     rows,     // rows of the group
@@ -17,20 +16,6 @@ enum class fold : uint8_t {
     last,
 };
 
-// A sum of floats in two parts.
-struct real_total {
-    double sum = 0, lost = 0;
-    void add(double x) {
-        double next = sum + x, gone = next - sum;
-        lost += (sum - (next - gone)) + (x - gone);
-        sum = next;
-    }
-    void merge(const real_total& other) {
-        add(other.sum);
-        lost += other.lost;
-    }
-    double value() const { return lost == lost ? sum + lost : sum; } // beside an infinity the rest is a NaN
-};
 __extension__ using wide_total = __int128;
 
 // What a set of aggregates needs: each column once, each fold of it once.

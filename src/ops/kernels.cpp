@@ -2,8 +2,6 @@
 
 #include <cstring>
 
-#include "ops/compare.h"
-#include "ops/fill.h"
 
 namespace {
 
@@ -143,6 +141,14 @@ const void* binary_kernel::load(const side& s, const void* items, void* block, i
     return items;
 }
 
+span_fn find_loop(tal_op op, int8_t lane, sides s, bool nulls) {
+    if (is_compare(op)) return compare_loop(op == tal_op::gt ? tal_op::lt : op == tal_op::le ? tal_op::ge : op, lane, s, nulls);
+    if (is_choice(op)) return choice_loop(op, lane, s);
+    if (op >= tal_op::xexp) return power_loop(op, s);
+    if (op >= tal_op::idiv) return divide_loop(op, lane, s, nulls);
+    return add_loop(op, lane, s, nulls);
+}
+
 binary_kernel::binary_kernel(tal_op op, operand a, operand b) : result(result_type(op, a.type, b.type)) {
     if (result <= 0) return;
     // Remainders, quotients and what is taken away read a char as its code, a blank included.
@@ -152,27 +158,16 @@ binary_kernel::binary_kernel(tal_op op, operand a, operand b) : result(result_ty
 
     meeting at = meet(op, a, b, result);
     lane = at.lane;
-    bool exchanged = op == tal_op::gt || op == tal_op::le;
     bool clock = (is_compare(op) || is_choice(op)) && by_clock(a, b);
     left = prepare(a, at.unit, clock);
     right = prepare(b, at.unit, clock);
-    sides s = b.atom && !a.atom ? atom_right : a.atom && !b.atom ? atom_left : two_vectors;
-    bool nulls = a.nulls || b.nulls;
-    if (is_compare(op)) {
-        if (exchanged && s != two_vectors) s = s == atom_right ? atom_left : atom_right;
-        if (exchanged) std::swap(left, right);
-        swapped = exchanged;
-        loop = compare_loop(op == tal_op::gt ? tal_op::lt : op == tal_op::le ? tal_op::ge : op, lane, s, nulls);
-        out_width = 1;
-        return;
-    }
-    if (is_choice(op)) loop = choice_loop(op, lane, s);
-    else if (op >= tal_op::xexp) loop = power_loop(op, s);
-    else if (op >= tal_op::idiv) loop = divide_loop(op, lane, s, nulls);
-    else loop = add_loop(op, lane, s, nulls);
+    swapped = exchanges(op);
+    if (swapped) std::swap(left, right);
+    sides s = left.atom == right.atom ? two_vectors : right.atom ? atom_right : atom_left;
+    loop = find_loop(op, lane, s, a.nulls || b.nulls);
     out_lane = lane_of(result);
     out_width = int8_t(lane_width(out_lane));
-    finish = lane_convert(out_lane, lane);
+    if (!is_compare(op)) finish = lane_convert(out_lane, lane);
 }
 
 bool binary_kernel::run(void* out, const void* a, const void* b, int64_t n) const {
@@ -199,93 +194,4 @@ bool binary_kernel::run(void* out, const void* a, const void* b, int64_t n) cons
         }
     }
     return nulls;
-}
-
-namespace {
-
-ref refuse(tal_op op, const tal_t* x, const tal_t* y, tal_type_t why) {
-    auto name = [](const tal_t* v) { return tal_type_name(v->type > 0 && v->type <= TAL_STR ? int8_t(-v->type) : v->type); };
-    const char *a = name(x), *b = name(y);
-    if (why == type_needs_whole) return tal_error("type", "add: temporal arithmetic requires integer offsets, got %s and %s", a, b);
-    if (why == type_from_finer) return tal_error("type", "subtract: cannot subtract %s from %s", b, a);
-    switch (op) {
-    case tal_op::add: return tal_error("type", "cannot add %s and %s", a, b);
-    case tal_op::sub: return tal_error("type", "cannot subtract %s and %s", a, b);
-    case tal_op::mul: return tal_error("type", "cannot multiply %s and %s", a, b);
-    case tal_op::div: return tal_error("type", "cannot divide %s by %s", a, b);
-    case tal_op::mod: return tal_error("type", "cannot mod %s by %s", a, b);
-    case tal_op::idiv: return tal_error("type", "cannot div %s by %s", a, b);
-    case tal_op::xbar: return tal_error("type", "xbar: unsupported operand types, got %s and %s", a, b);
-    case tal_op::eq: return tal_error("type", "=: incomparable operand types, got %s and %s", a, b);
-    case tal_op::ne: return tal_error("type", "<>: incomparable operand types, got %s and %s", a, b);
-    default: return tal_error("type", "cannot compare %s and %s", a, b);
-    }
-}
-
-// No item decides the type of an empty result. A pair without a meaning gives an empty long vector.
-ref empty_result(tal_type_t type) { return tal_vec_of_len(type > 0 ? type : TAL_I64, 0); }
-
-ref run_vector(const binary_kernel& kernel, ref out, const tal_t* x, const tal_t* y) {
-    auto at = [](const tal_t* v, int64_t i) -> const void* { return tal_is_atom(v) ? nullptr : tal_data<char>(v) + i * tal_width(v); };
-    char* r = tal_data<char>(out);
-    uint32_t width = tal_width(out);
-    return fill_items(std::move(out), [&](int64_t start, int64_t end) {
-        return kernel.run(r + start * width, at(x, start), at(y, start), end - start);
-    });
-}
-
-ref binary(tal_op op, tal_t* x, tal_t* y, ref* reuse) {
-    bool atoms = tal_is_atom(x) && tal_is_atom(y);
-    if (!(tal_is_atom(x) || tal_is_vector(x)) || !(tal_is_atom(y) || tal_is_vector(y))) return refuse(op, x, y, type_refused);
-    if (is_compare(op) && x->type != 0 && std::abs(x->type) == std::abs(y->type)) {
-        if (std::abs(x->type) == TAL_SYM) return compare_symbols(op, x, y);
-        if (std::abs(x->type) == TAL_GUID) return compare_guids(op, x, y);
-    }
-    if (!tal_is_atom(x) && !tal_is_atom(y) && x->len != y->len) {
-        return tal_error("length", "operand lengths must match, got %lld and %lld", (long long)x->len, (long long)y->len);
-    }
-    binary_kernel kernel(op, operand::of(x), operand::of(y));
-    if (atoms) {
-        if (kernel.type() <= 0) return refuse(op, x, y, kernel.type());
-        uint64_t item = 0;
-        kernel.run(&item, nullptr, nullptr, 1);
-        return atom_of_item(kernel.type(), &item);
-    }
-    int64_t n = tal_is_atom(x) ? y->len : x->len;
-    if (n == 0) return empty_result(kernel.type());
-    if (kernel.type() <= 0) return refuse(op, x, y, kernel.type());
-    if (reuse && x->type == kernel.type() && !tal_is_shared(x) && !tal_is_slice(x)) {
-        tal_vec_touch(x);
-        return run_vector(kernel, std::move(*reuse), x, y);
-    }
-    ref out = tal_vec_of_len(kernel.type(), n);
-    if (out.failed()) return out;
-    return run_vector(kernel, std::move(out), x, y);
-}
-
-}
-
-ref atom_of_item(int8_t type, const void* item) {
-    return with_type(type, [&]<class T>(type_tag<T>) { return make_atom<T>(*static_cast<const typename T::item*>(item)); });
-}
-
-ref tal_binary(tal_op op, tal_t* x, tal_t* y) { return binary(op, x, y, nullptr); }
-ref tal_binary_reuse(tal_op op, ref x, tal_t* y) { return binary(op, x, y, &x); }
-
-ref tal_add_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::add, x, y); }
-ref tal_sub_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::sub, x, y); }
-ref tal_mul_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::mul, x, y); }
-ref tal_div_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::div, x, y); }
-ref tal_idiv_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::idiv, x, y); }
-ref tal_mod_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::mod, x, y); }
-ref tal_pow_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::xexp, x, y); }
-ref tal_xlog_fn(tal_t* base, tal_t* y) { return tal_binary(tal_op::xlog, base, y); }
-
-// A null among the values stays one; no bucket may be 0 or null.
-ref tal_xbar_fn(tal_t* x, tal_t* y) {
-    if (tal_is_atom(y) && result_type(tal_op::xbar, std::abs(x->type), -y->type) > 0) {
-        bool zero = y->type == -TAL_F64 || y->type == -TAL_F32 ? y->f64 == 0 : atom_int(operand::of(y)) == 0;
-        if (zero || tal_atom_is_null(y)) return tal_error("domain", "xbar: bucket size must be non-zero and non-null");
-    }
-    return tal_binary(tal_op::xbar, x, y);
 }

@@ -46,8 +46,9 @@ private:
 };
 
 ref tal_binary(tal_op op, tal_t* x, tal_t* y);
-// The same, writing into x when nobody else holds it and the result has its type.
-ref tal_binary_reuse(tal_op op, ref x, tal_t* y);
+// The same, written over an operand that nobody else holds. Null, with x and y as they were, where none
+// has the type of the result or the pair takes a longer way.
+ref tal_binary_in_place(tal_op op, ref& x, ref& y);
 
 // The bodies of the words; `fill` gives x where y is null.
 ref tal_add_fn(tal_t* x, tal_t* y);

@@ -36,6 +36,9 @@ inline typename T::item item_of(uint64_t word) {
     else return typename T::item(word ^ top_bit);
 }
 
+bool is_codable(const tal_t* column) { return tal_is_vector(column) && column->type != TAL_STR && column->type != TAL_GUID; }
+bool may_have_nulls(const tal_t* column) { return column->type != TAL_SYM && tal_may_have_nulls(column); }
+
 struct word_range {
     uint64_t low = ~uint64_t{0}, high = 0;
 };
@@ -82,72 +85,88 @@ tal_err_t key_codes::open(tal_t* const* columns, int n, const row_set& rows) {
     count = n;
     set = &rows;
     for (int k = 0; k < n; ++k) {
-        tal_t* c = columns[k];
-        if (!tal_is_vector(c) || c->type == TAL_STR || c->type == TAL_GUID) return TAL_ERR_TYPE;
-        digits[k] = {.column = c, .nulls = c->type != TAL_SYM && tal_may_have_nulls(c)};
+        if (!is_codable(columns[k])) return TAL_ERR_TYPE;
+        digits[k] = {.column = columns[k], .nulls = may_have_nulls(columns[k])};
     }
     return fit(false);
 }
 
+tal_err_t key_codes::open(const key_codes& keys, tal_t* column) {
+    *this = keys;
+    if (count == key_limit) return TAL_ERR_LIMIT;
+    if (!is_codable(column)) return TAL_ERR_TYPE;
+    digit& last = digits[count++] = {.column = column, .stride = 1, .nulls = may_have_nulls(column)};
+    if (tal_err_t status = fit(last, false)) return status;
+    if (!last.range || __builtin_mul_overflow(all, last.range, &all) || !keys.all) return TAL_ERR_TYPE;
+    for (int k = 0; k < count - 1; ++k) digits[k].stride *= last.range;
+    in_order = false;
+    return TAL_OK;
+}
+
 tal_err_t key_codes::fit(bool look_at_all) {
     in_order = true;
-    int64_t extent = set->extent();
-    bool guess = !look_at_all && extent >= guess_from;
-    int64_t step = guess ? extent / sampled_blocks / 64 * 64 : 0;
+    bool guess = !look_at_all && set->extent() >= guess_from;
     __extension__ using wide = unsigned __int128;
     wide product = 1;
     for (int k = count - 1; k >= 0; --k) { // the first column is the highest digit
         digit& d = digits[k];
-        word_range all_rows;
-        bool ran = with_key_items(d.column, [&]<class T>(type_tag<T>) {
-            if constexpr (T::cls == type_class::guid) {
-                return false;
-            } else {
-                std::atomic<uint64_t> low = all_rows.low, high = all_rows.high;
-                auto look = [&](int64_t start, int64_t end) {
-                    int64_t rows[block_rows];
-                    alignas(64) typename T::item scratch[block_rows];
-                    for (int64_t at = start; at < end; at += block_rows) {
-                        row_block b = set->block(at, end, rows);
-                        auto* x = static_cast<const typename T::item*>(block_items(d.column, b, scratch));
-                        word_range r = d.nulls ? range_of<T, true>(x, b.n) : range_of<T, false>(x, b.n);
-                        for (uint64_t seen = low; r.low < seen && !low.compare_exchange_weak(seen, r.low);) {}
-                        for (uint64_t seen = high; r.high > seen && !high.compare_exchange_weak(seen, r.high);) {}
-                    }
-                };
-                bool done = true;
-                if (guess) {
-                    for (int64_t b = 0; b < sampled_blocks; ++b) look(b * step, std::min(extent, b * step + block_rows));
-                    look((extent - 1) / 64 * 64, extent);
-                } else {
-                    done = parallel_range(extent, [&](uint32_t, int64_t start, int64_t end) { look(start, end); });
-                }
-                all_rows = {low, high};
-                return done;
-            }
-        });
-        if (!ran) return TAL_ERR_CANCEL;
-        if (all_rows.low > all_rows.high) all_rows = {1, 1}; // no value at all
-        uint64_t span = all_rows.high - all_rows.low;
-        d.beyond = 0;
-        if (guess) {
-            // What was not looked at may lie a little outside; a power of two makes the test one mask.
-            uint64_t margin = span / 16 + 16;
-            all_rows.low -= std::min(margin, all_rows.low - 1);
-            span = span + 2 * margin + d.nulls;
-            span = span > top_bit ? ~uint64_t{0} : std::bit_ceil(span + 1) - 1;
-            d.beyond = ~span;
-        } else if (__builtin_add_overflow(span, uint64_t(d.nulls), &span)) {
-            return TAL_ERR_TYPE;
-        }
-        d.base = all_rows.low - d.nulls;
-        d.range = span + 1;
+        if (tal_err_t status = fit(d, guess)) return status;
         d.stride = uint64_t(product);
-        product *= wide(span) + 1;
+        product *= d.range ? wide(d.range) : wide(1) << 64;
         if (product > wide(1) << 64) return guess ? fit(true) : TAL_ERR_TYPE;
         in_order &= d.column->type != TAL_SYM && d.column->type != TAL_ENUM;
     }
     all = uint64_t(product);
+    return TAL_OK;
+}
+
+tal_err_t key_codes::fit(digit& d, bool guess) const {
+    int64_t extent = set->extent(), step = extent / sampled_blocks / 64 * 64;
+    word_range all_rows;
+    bool ran = with_key_items(d.column, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls == type_class::guid) {
+            return false;
+        } else {
+            std::atomic<uint64_t> low = all_rows.low, high = all_rows.high;
+            auto look = [&](int64_t start, int64_t end) {
+                int64_t rows[block_rows];
+                alignas(64) typename T::item scratch[block_rows];
+                for (int64_t at = start; at < end; at += block_rows) {
+                    row_block b = set->block(at, end, rows);
+                    auto* x = static_cast<const typename T::item*>(block_items(d.column, b, scratch));
+                    word_range r = d.nulls ? range_of<T, true>(x, b.n) : range_of<T, false>(x, b.n);
+                    for (uint64_t seen = low; r.low < seen && !low.compare_exchange_weak(seen, r.low);) {}
+                    for (uint64_t seen = high; r.high > seen && !high.compare_exchange_weak(seen, r.high);) {}
+                }
+            };
+            bool done = true;
+            if (guess) {
+                for (int64_t b = 0; b < sampled_blocks; ++b) look(b * step, std::min(extent, b * step + block_rows));
+                look((extent - 1) / 64 * 64, extent);
+            } else {
+                done = parallel_range(extent, [&](uint32_t, int64_t start, int64_t end) { look(start, end); });
+            }
+            all_rows = {low, high};
+            return done;
+        }
+    });
+    if (!ran) return TAL_ERR_CANCEL;
+    if (all_rows.low > all_rows.high) all_rows = {1, 1}; // no value at all
+    uint64_t span = all_rows.high - all_rows.low;
+    d.beyond = 0;
+    if (guess) {
+        // What was not looked at may lie a little outside, unless far more rows were seen than there are
+        // values. A power of two makes the test one mask.
+        uint64_t margin = span < sampled_blocks * block_rows / 64 ? 0 : span / 16;
+        all_rows.low -= std::min(margin, all_rows.low - 1);
+        span = span + 2 * margin + d.nulls;
+        span = span > top_bit ? ~uint64_t{0} : std::bit_ceil(span + 1) - 1;
+        d.beyond = ~span;
+    } else if (__builtin_add_overflow(span, uint64_t(d.nulls), &span)) {
+        return TAL_ERR_TYPE;
+    }
+    d.base = all_rows.low - d.nulls;
+    d.range = span + 1;
     return TAL_OK;
 }
 

@@ -11,8 +11,12 @@ public:
     // Looks at the rows' values; where there are many it looks at some and guesses. TAL_ERR_LIMIT above 16
     // columns, TAL_ERR_TYPE for keys that do not fit into a number: `group_rows` takes those.
     tal_err_t open(tal_t* const* columns, int n, const row_set& rows);
+    // The same keys and one more column, which becomes the lowest digit.
+    tal_err_t open(const key_codes& keys, tal_t* column);
     // After `codes` has met a value outside the guess: looks at all.
     tal_err_t measure() { return fit(true); }
+
+    uint64_t last_range() const { return digits[count - 1].range; } // of the lowest digit; 0 for 64 bits
 
     uint64_t range() const { return all; } // codes are below it; 0 when they need 64 bits
     // Whether a larger code is a later key in q's order.
@@ -36,6 +40,7 @@ private:
         bool nulls;
     };
     tal_err_t fit(bool look_at_all);
+    tal_err_t fit(digit& d, bool guess) const; // all but the stride
 
     digit digits[key_limit];
     int count = 0;

@@ -130,6 +130,9 @@ span_fn choose_loop(sides s, bool nulls) {
     return nulls ? choose_sides<Op, T, true>(s) : choose_sides<Op, T, false>(s);
 }
 
+constexpr bool exchanges(tal_op op) { return op == tal_op::gt || op == tal_op::le; } // its loop takes y first
+span_fn find_loop(tal_op op, int8_t lane, sides s, bool nulls);
+
 // Each file of loops answers for its own operations and lanes, null for others.
 span_fn add_loop(tal_op op, int8_t lane, sides s, bool nulls);     // add sub mul div
 span_fn divide_loop(tal_op op, int8_t lane, sides s, bool nulls);  // idiv mod xbar

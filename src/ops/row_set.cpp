@@ -4,7 +4,6 @@
 #include <bit>
 #include <numeric>
 
-#include "runtime/pool.h"
 
 row_set row_set::span(int64_t start, int64_t end, int64_t of) {
     row_set s;
@@ -43,39 +42,72 @@ row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
     s.how = kind::bits;
     s.total = of;
     int64_t all_words = (of + 63) / 64;
-    s.before = buffer<int64_t>(all_words / task_words + 1);
+    buffer<int64_t> before(all_words / task_words + 1);
     for (int64_t w = 0; w < all_words; ++w) {
-        if (w % task_words == 0 && s.before) s.before[w / task_words] = s.selected;
+        if (w % task_words == 0 && before) before[w / task_words] = s.selected;
         s.selected += std::popcount(words[w]);
     }
-    s.words = std::move(words);
+    s.marked = std::make_shared<const marks>(marks{std::move(words), std::move(before)});
     return s;
+}
+
+row_set row_set::share() const {
+    row_set s;
+    s.how = how;
+    s.first = first, s.selected = selected, s.total = total;
+    s.chosen = chosen.share();
+    s.marked = marked;
+    return s;
+}
+
+row_set row_set::part(int64_t start, int64_t n) const {
+    if (start == 0 && n == selected) return share();
+    if (how == kind::span) return span(first + start, first + start + n, total);
+    ref rows = numbers();
+    if (!rows.failed()) rows = tal_vec_slice(rows, start, n);
+    return list(std::move(rows), total);
+}
+
+row_set row_set::others() const {
+    auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
+    if (!words) return span(0, 0, total);
+    if (how == kind::span) {
+        if (first == 0) return span(selected, total, total);
+        if (first + selected == total) return span(0, first, total);
+        for (int64_t i = first; i < first + selected; ++i) words[i / 64] |= uint64_t{1} << (i % 64);
+    } else if (how == kind::bits) {
+        memcpy(words.get(), bitmap(), (total + 63) / 64 * 8);
+    } else {
+        for (int64_t row : items<int64_t>(chosen)) words[row / 64] |= uint64_t{1} << (row % 64);
+    }
+    for (int64_t w = 0; w < (total + 63) / 64; ++w) words[w] = ~words[w];
+    if (total % 64) words[total / 64] &= ~(~uint64_t{0} << (total % 64));
+    return bits(std::move(words), total);
 }
 
 row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
     int64_t n = std::min(block_rows, end - at);
     if (how == kind::span) return {first + at, n};
     if (how == kind::list) return {at, n, tal_data<int64_t>(chosen) + at};
-    return {at, expand(&words[at / 64], (n + 63) / 64, at, scratch), scratch};
+    return {at, expand(bitmap() + at / 64, (n + 63) / 64, at, scratch), scratch};
 }
 
-// f(place, block) for each block of the selected rows, of which `place` come before it.
-template <class F>
-bool row_set::each_block(F&& f) const {
-    return parallel_range(extent(), [&](uint32_t, int64_t start, int64_t end) {
-        int64_t scratch[block_rows];
-        int64_t place = how == kind::bits ? before[start / tal_task_items] : start;
-        for (int64_t at = start; at < end; at += block_rows) {
-            row_block b = block(at, end, scratch);
-            f(place, b);
-            place += b.n;
+row_set row_set::keep(const uint8_t* flags) const {
+    auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
+    if (!words) return span(0, 0, total);
+    each_block([&](int64_t place, const row_block& b) {
+        for (int64_t i = 0; i < b.n; ++i) {
+            int64_t row = b.rows ? b.rows[i] : b.start + i;
+            // A stretch may begin within a word, which then belongs to two tasks.
+            if (flags[place + i]) __atomic_fetch_or(&words[row / 64], uint64_t{1} << (row % 64), __ATOMIC_RELAXED);
         }
     });
+    return bits(std::move(words), total);
 }
 
 ref row_set::numbers() const {
-    if (how == kind::list) return share(chosen);
-    if (how == kind::bits && !before) return tal_oom();
+    if (how == kind::list) return chosen.share();
+    if (how == kind::bits && !marked->before) return tal_oom();
     ref out = tal_vec_of_len(TAL_I64, selected);
     if (out.failed()) return out;
     bool done = each_block([rows = tal_data<int64_t>(out)](int64_t place, const row_block& b) {
@@ -86,10 +118,10 @@ ref row_set::numbers() const {
 }
 
 ref row_set::column(tal_t* source) const {
-    if (is_all()) return share(source);
+    if (is_all()) return ::share(source);
     bool vector = tal_is_vector(source) && source->type != TAL_STR;
     if (how == kind::span && (source->type == TAL_LIST || tal_is_vector(source))) return tal_vec_slice(source, first, selected);
-    if (how == kind::bits && vector && before) {
+    if (how == kind::bits && vector && marked->before) {
         ref out = tal_vec_like(source, selected);
         if (out.failed()) return out;
         if (tal_may_have_nulls(source) && source->type != TAL_SYM) out->attrs |= TAL_ATTR_HAS_NULLS;

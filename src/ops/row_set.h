@@ -3,8 +3,11 @@
 // the cache when the next one reads it.
 #pragma once
 
+#include <memory>
+
 #include "ops/buffer.h"
 #include "ops/gather.h"
+#include "runtime/pool.h"
 #include "vec/vec.h"
 
 inline constexpr int64_t block_rows = 2048;
@@ -32,7 +35,14 @@ public:
         *start = first;
         return how == kind::span;
     }
-    const uint64_t* bitmap() const { return how == kind::bits ? words.get() : nullptr; }
+    const uint64_t* bitmap() const { return how == kind::bits ? marked->words.get() : nullptr; }
+
+    // Rows number start ... start + n - 1 among these.
+    row_set part(int64_t start, int64_t n) const;
+    // Those of the rows, in ascending order, whose flag is set: one byte a row.
+    row_set keep(const uint8_t* flags) const;
+    row_set others() const; // the table's rows that are not in a set in ascending order
+    row_set share() const;  // the same rows once more
 
     // The row numbers as a long vector.
     ref numbers() const;
@@ -44,17 +54,34 @@ public:
     // The block that starts there; `scratch` has room for block_rows row numbers.
     row_block block(int64_t at, int64_t end, int64_t* scratch) const;
 
-private:
-    enum class kind : uint8_t { span, list, bits };
-    kind how = kind::span;
-    int64_t first = 0, selected = 0, total = 0;
+    // f(place, block) for all blocks on the pool; `place` rows in force come before the block's.
     template <class F>
     bool each_block(F&& f) const;
 
+private:
+    struct marks {
+        buffer<uint64_t> words;
+        buffer<int64_t> before; // selected rows before each stretch of 8,192 rows
+    };
+    enum class kind : uint8_t { span, list, bits };
+    kind how = kind::span;
+    int64_t first = 0, selected = 0, total = 0;
     ref chosen;
-    buffer<uint64_t> words;
-    buffer<int64_t> before; // selected rows before each stretch of 8,192 rows
+    std::shared_ptr<const marks> marked;
 };
+
+template <class F>
+bool row_set::each_block(F&& f) const {
+    return parallel_range(extent(), [&](uint32_t, int64_t start, int64_t end) {
+        int64_t scratch[block_rows];
+        int64_t place = how == kind::bits ? marked->before[start / tal_task_items] : start;
+        for (int64_t at = start; at < end; at += block_rows) {
+            row_block b = block(at, end, scratch);
+            f(place, b);
+            place += b.n;
+        }
+    });
+}
 
 // The items of a block as they lie in the column, or copied to `scratch`, which holds block_rows of them.
 inline const void* block_items(const tal_t* column, const row_block& block, void* scratch) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ops/compare.h"
+#include "ops/real_total.h"
 #include "ops/reduce.h"
 
 namespace {
@@ -21,7 +22,7 @@ struct whole_sum {
         count += other.count;
     }
     int64_t wrapped() const { return int64_t((uint64_t(high) << 32) + uint64_t(low)); }
-    double real() const { return double(high) * 0x1p32 + double(low); }
+    double real() const { return double((__int128(high) << 32) + low); }
 };
 
 template <class T, bool Nulls>
@@ -43,31 +44,34 @@ FOR_EACH_PROCESSOR whole_sum sum_whole(const typename T::item* x, int64_t n) {
 }
 
 struct real_sum {
-    double sum = 0;
+    real_total total;
     int64_t count = 0;
     void merge(const real_sum& other) {
-        sum += other.sum;
+        total.merge(other.total);
         count += other.count;
     }
 };
 
-// Sixteen running sums side by side: the same additions in the same order on every processor.
+// Sixteen running sums side by side.
 template <class T, bool Nulls>
 FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n) {
-    double sums[16] = {};
-    int64_t i = 0;
+    double sums[16] = {}, lost[16] = {};
+    int64_t i = 0, nulls = 0;
     for (; i + 16 <= n; i += 16) {
-        for (int k = 0; k < 16; ++k) sums[k] += Nulls && x[i + k] != x[i + k] ? 0 : double(x[i + k]);
+        for (int k = 0; k < 16; ++k) {
+            double v = Nulls && x[i + k] != x[i + k] ? 0 : double(x[i + k]), next = sums[k] + v, gone = next - sums[k];
+            lost[k] += (sums[k] - (next - gone)) + (v - gone);
+            sums[k] = next;
+        }
     }
-    for (int k = 0; i < n; ++i, ++k) sums[k & 15] += Nulls && x[i] != x[i] ? 0 : double(x[i]);
-    for (int width = 8; width > 0; width /= 2) {
-        for (int k = 0; k < width; ++k) sums[k] += sums[k + width];
-    }
-    int64_t nulls = 0;
+    real_sum all;
+    for (int k = 0; k < 16; ++k) all.total.merge({sums[k], lost[k]});
+    for (; i < n; ++i) all.total.add(Nulls && x[i] != x[i] ? 0 : double(x[i]));
     if constexpr (Nulls) {
         for (int64_t k = 0; k < n; ++k) nulls += x[k] != x[k];
     }
-    return {sums[0], n - nulls};
+    all.count = n - nulls;
+    return all;
 }
 
 template <class T>
@@ -166,7 +170,7 @@ ref tal_sum_fn(tal_t* x) {
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
         sum_of<T> total;
         if (!sum_items<T>(x, &total)) return failed_fold();
-        if constexpr (T::is_float) return x->type == TAL_F32 ? tal_f32(float(total.sum)) : real_atom(total.sum);
+        if constexpr (T::is_float) return x->type == TAL_F32 ? tal_f32(float(total.total.value())) : real_atom(total.total.value());
         else return sum_atom(x->type, total.wrapped());
     });
 }
@@ -198,7 +202,7 @@ ref tal_avg_fn(tal_t* x) {
         sum_of<T> total;
         if (!sum_items<T>(x, &total)) return failed_fold();
         if (total.count == 0) return tal_typed_null(-TAL_F64);
-        if constexpr (T::is_float) return real_atom(total.sum / double(total.count));
+        if constexpr (T::is_float) return real_atom(total.total.value() / double(total.count));
         else return real_atom(total.real() / double(total.count));
     });
 }

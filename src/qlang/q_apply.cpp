@@ -324,7 +324,7 @@ ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 
 ref q_apply(tal_t* f, tal_t** args, int64_t n) {
     if (!f || f->type == TAL_ERROR) return q_err(Q_ERR_TYPE);
-    if (q_carrier(f) == Q_VIEW && q_view_value) {
+    if (q_carrier(f) == Q_VIEW) {
         ref value = q_view_value(share(f));
         return value.failed() ? std::move(value) : q_apply(value, args, n);
     }

@@ -6,6 +6,7 @@
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
+#include "qlang/q_call.h"
 #include "qlang/q_code.h"
 
 namespace {
@@ -28,7 +29,8 @@ tal_t** visible_local(int64_t name) {
 // Where a name is written: a local's place, or the global.
 class variable {
 public:
-    variable(const q_node& self, tal_t** locals) : name(self.name), slot(self.slot >= 0 ? locals + self.slot : nullptr) {
+    variable(const q_node& self, tal_t** locals)
+        : name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr) {
         if (!slot && !locals) slot = visible_local(name);
     }
 
@@ -57,7 +59,7 @@ public:
             owner(*slot) = share(value);
             return {};
         }
-        int status = q_env_set(name, value);
+        int status = q_env_cell_set(&cell, name, value);
         if (status == Q_ENV_OK) return {};
         if (taken) q_env_bind(name, value);
         return q_env_err(status);
@@ -65,6 +67,7 @@ public:
 
 private:
     int64_t name;
+    q_env_cell& cell;
     tal_t** slot;
     bool taken = false;
 };
@@ -82,7 +85,10 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
         target.restore(std::move(value));
         return val(std::move(changed));
     }
-    if (ref problem = target.write(changed)) return val(std::move(problem));
+    q_storing = {path, n};
+    ref problem = target.write(changed);
+    q_storing = {};
+    if (problem) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     return val(self.value ? q_index_at(changed, path, n) : std::move(right));
 }
@@ -91,7 +97,7 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
 
 namespace run {
 
-val set_local(const q_node& self, tal_t** locals) {
+q_out set_local(const q_node& self, tal_t** locals) {
     val v = q_run(*self.kids[0], locals);
     if (v.failed()) return v;
     tal_t*& slot = locals[self.slot];
@@ -106,7 +112,7 @@ val set_local(const q_node& self, tal_t** locals) {
     return self.flags & Q_NODE_UNUSED ? val() : val::from(slot);
 }
 
-val set_name(const q_node& self, tal_t** locals) {
+q_out set_name(const q_node& self, tal_t** locals) {
     variable target(self, locals);
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
     ref value = q_run(*self.kids[0], locals).box();
@@ -116,7 +122,7 @@ val set_name(const q_node& self, tal_t** locals) {
 }
 
 // `x,:y`
-val extend(const q_node& self, tal_t** locals) {
+q_out extend(const q_node& self, tal_t** locals) {
     variable target(self, locals);
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
     ref more = q_run(*self.kids[0], locals).box();
@@ -146,7 +152,7 @@ val extend(const q_node& self, tal_t** locals) {
 
 // The current value of a name that is changed by a verb; one that is not bound yet starts from what
 // the verb leaves as it is.
-val start(const q_node& self, tal_t** locals) {
+q_out start(const q_node& self, tal_t** locals) {
     ref value = variable(self, locals).read();
     if (value.failed() && q_err_is(value, Q_ERR_NAME)) {
         if (ref identity = q_ops_identity(self.row->name, 0)) return val(std::move(identity));
@@ -154,7 +160,7 @@ val start(const q_node& self, tal_t** locals) {
     return val(std::move(value));
 }
 
-val store(const q_node& self, tal_t** locals) {
+q_out store(const q_node& self, tal_t** locals) {
     variable target(self, locals);
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
     val right = q_run(*self.kids[0], locals);

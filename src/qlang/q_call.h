@@ -18,5 +18,12 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n);
 bool q_is_builtin(const tal_t* f); // a function of the engine or of the table of words
 
 // Views: the value of one, and the definition that a statement makes; null when it makes none.
-__attribute__((weak)) ref q_view_value(ref view);
-__attribute__((weak)) ref q_view_define(tal_t* tree, std::string_view text);
+ref q_view_value(ref view);
+ref q_view_define(tal_t* tree, std::string_view text);
+
+// The index of `x[i]:y` while the global is stored, for `.z.vs`.
+struct q_store_path {
+    tal_t* const* items = nullptr;
+    int64_t count = 0;
+};
+extern q_store_path q_storing;

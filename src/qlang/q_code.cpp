@@ -28,6 +28,7 @@ class lowering {
 public:
     ref kept = tal_list_new(4);
     std::span<const int64_t> locals; // of a lambda, by slot
+    bool in_lambda = false;
 
     template <class T>
     T* make(int64_t n = 1) {
@@ -141,7 +142,7 @@ private:
             return n;
         }
         int slot = slot_of(sym);
-        q_node* n = node(slot >= 0 ? run::local : run::name);
+        q_node* n = node(slot >= 0 ? run::local : in_lambda ? run::global : run::name);
         if (!n) return nullptr;
         if (slot >= 0) n->kind = Q_RUN_LOCAL;
         n->slot = slot;
@@ -241,7 +242,7 @@ private:
         if (!made) return nullptr;
         bool fixed = std::all_of(made->kids, made->kids + n, [](const q_node* kid) { return kid->kind == Q_RUN_CONST; });
         if (!fixed || n == 0) return made;
-        return constant(keep(made->run(*made, nullptr).box()));
+        return constant(keep(val(made->run(*made, nullptr)).box()));
     }
 
     q_node* derive(q_iter_id iter, tal_t* operand) {
@@ -265,7 +266,7 @@ private:
             }
         }
         if (f->kind != Q_RUN_CONST) return made;
-        return constant(keep(made->run(*made, nullptr).box()));
+        return constant(keep(val(made->run(*made, nullptr)).box()));
     }
 
     q_node* apply(tal_t* tree, tal_t** items, int64_t n) {
@@ -288,7 +289,7 @@ private:
         if (!made->row && is_builtin(head->value)) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
         bool holes = std::any_of(made->kids + 1, made->kids + n + 1, [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; });
         if (n == 2 && !made->flags && !holes && head->value->type == TAL_BINARY) {
-            if ((made->quick = q_quick(made->row))) made->run = run::arithmetic;
+            if (const q_quick_verb* quick = q_quick(made->row)) made->run = quick->run;
         }
         return made;
     }
@@ -330,7 +331,7 @@ private:
         made->slot = slot;
         made->row = op;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
-        made->quick = op ? q_quick(op) : nullptr;
+        if (const q_quick_verb* quick = q_quick(op)) made->quick = quick->fn;
         return made;
     }
 
@@ -351,7 +352,7 @@ private:
         made->count = 3;
         made->value = verb->value;
         made->row = op;
-        if ((made->quick = q_quick(op))) made->run = run::arithmetic;
+        if (const q_quick_verb* quick = q_quick(op)) made->run = quick->run;
         return made;
     }
 };
@@ -360,6 +361,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
     lowering l;
     if (l.kept.failed()) return std::move(l.kept);
     l.locals = names;
+    l.in_lambda = lambda != nullptr;
     q_code* code = l.make<q_code>();
     if (!code) return l.finish();
     // The names are copied, so that a frame needs nothing but the code.

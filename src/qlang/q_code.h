@@ -7,11 +7,20 @@
 
 #include "qlang/q_eval.h"
 
+
+// How a node hands its answer over: two registers. Only `val` looks inside.
+struct q_out {
+    uintptr_t word;
+    int64_t payload;
+};
+
 class [[nodiscard]] val {
 public:
     enum kind : uintptr_t { none = 0, i64 = 1, f64 = 2, b8 = 3, boxed = 8 };
 
     val() = default;
+    val(q_out given) : word(given.word), payload(given.payload) {}
+    operator q_out() && { return {std::exchange(word, 0), payload}; }
     explicit val(ref v) : word(reinterpret_cast<uintptr_t>(v.detach())) {}
     static val of(int64_t x) { return {i64, x}; }
     static val of(double x) { return {f64, std::bit_cast<int64_t>(x)}; }
@@ -63,7 +72,7 @@ private:
 using q_quick_fn = bool (*)(const val& x, const val& y, val& out);
 
 struct q_node;
-using q_run_fn = val (*)(const q_node& self, tal_t** locals);
+using q_run_fn = q_out (*)(const q_node& self, tal_t** locals);
 
 enum q_node_kind : uint8_t { Q_RUN_OTHER, Q_RUN_CONST, Q_RUN_LOCAL, Q_RUN_HOLE, Q_RUN_RETURN };
 
@@ -73,6 +82,7 @@ struct q_node {
     const q_op_row* row = nullptr;
     q_quick_fn quick = nullptr;
     int64_t name = 0;
+    mutable q_env_cell cell; // where the global of that name lies
     const q_node* const* kids = nullptr;
     int32_t count = 0;
     int32_t slot = -1;
@@ -140,28 +150,34 @@ private:
 
 // Node runners, by what the tree says. Those of assignment live in q_assign.cpp.
 namespace run {
-val constant(const q_node&, tal_t**);
-val local(const q_node&, tal_t**);
-val name(const q_node&, tal_t**);
-val fail(const q_node&, tal_t**); // the value is an error to answer
-val list(const q_node&, tal_t**);
-val block(const q_node&, tal_t**);
-val apply(const q_node&, tal_t**);
-val signal(const q_node&, tal_t**);
-val give_back(const q_node&, tal_t**);
-val derive(const q_node&, tal_t**);
-val if_(const q_node&, tal_t**);
-val while_(const q_node&, tal_t**);
-val do_(const q_node&, tal_t**);
-val cond(const q_node&, tal_t**);
-val arithmetic(const q_node&, tal_t**); // two arguments of a verb that has a quick form
+q_out constant(const q_node&, tal_t**);
+q_out local(const q_node&, tal_t**);
+q_out name(const q_node&, tal_t**);
+q_out fail(const q_node&, tal_t**); // the value is an error to answer
+q_out list(const q_node&, tal_t**);
+q_out block(const q_node&, tal_t**);
+q_out apply(const q_node&, tal_t**);
+q_out signal(const q_node&, tal_t**);
+q_out give_back(const q_node&, tal_t**);
+q_out derive(const q_node&, tal_t**);
+q_out if_(const q_node&, tal_t**);
+q_out while_(const q_node&, tal_t**);
+q_out do_(const q_node&, tal_t**);
+q_out cond(const q_node&, tal_t**);
+q_out global(const q_node&, tal_t**); // a name in a lambda that is none of its locals
 
-val set_local(const q_node&, tal_t**); // slot: kids[0]
-val set_name(const q_node&, tal_t**);  // name: kids[0]
-val start(const q_node&, tal_t**);     // what `x+:y` begins with
-val extend(const q_node&, tal_t**);    // name or slot ,: kids[0]
-val store(const q_node&, tal_t**); // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
+q_out set_local(const q_node&, tal_t**); // slot: kids[0]
+q_out set_name(const q_node&, tal_t**);  // name: kids[0]
+q_out start(const q_node&, tal_t**);     // what `x+:y` begins with
+q_out extend(const q_node&, tal_t**);    // name or slot ,: kids[0]
+q_out store(const q_node&, tal_t**); // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
 }
 
-q_quick_fn q_quick(const q_op_row* row); // null for most words
+// Verbs that are quick with plain numbers, and the runner of `x+y`; null for most words.
+struct q_quick_verb {
+    std::string_view word;
+    q_quick_fn fn;
+    q_run_fn run;
+};
+const q_quick_verb* q_quick(const q_op_row* row);
 

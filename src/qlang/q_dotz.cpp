@@ -141,7 +141,7 @@ ref q_dotz_resolve(int64_t symbol) {
     auto time_of_day = [&] { return now() % ns_per_day; };
     switch (letter) {
     case 'a': return host_address();
-    case 'b': return q_view_dependencies ? q_view_dependencies() : ref();
+    case 'b': return q_view_dependencies();
     case 'c': return tal_i32(int32_t(tal_cpu_count()));
     case 'd':
     case 'D': return tal_date(now() / ns_per_day);
@@ -187,6 +187,3 @@ void q_dotz_exit_fire(int status) {
 }
 
 bool q_dotz_expungeable(std::string_view name) { return std::find(std::begin(callbacks), std::end(callbacks), name) != std::end(callbacks); }
-
-// These run later, without the restrictions of the request that bound them.
-bool q_dotz_locked(std::string_view name) { return q_dotz_expungeable(name); }

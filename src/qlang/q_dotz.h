@@ -28,4 +28,3 @@ int64_t q_dotz_utc_offset_at(int64_t seconds); // of a moment in UTC, from 2000;
 ref q_dotz_timer_thunk(); // the function that calls `.z.ts`
 void q_dotz_exit_fire(int status);
 bool q_dotz_expungeable(std::string_view name); // a callback, which \x removes
-bool q_dotz_locked(std::string_view name);      // a callback that a restricted request may not bind

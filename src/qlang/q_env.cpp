@@ -5,7 +5,7 @@
 
 #include <algorithm>
 #include <string>
-#include <unordered_map>
+#include <vector>
 
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/verbs.h"
@@ -21,11 +21,14 @@ namespace {
 constexpr int max_segments = 64, max_ctx_segments = 16;
 constexpr size_t max_qualified = 255;
 
-// A name taken apart: `..a.b` has 2 dots in front and the segments a and b.
+// The segments of a name: `.a.b` consists of `.a`, which is a namespace, and `b`. `..a.b` begins in the root.
 struct name_path {
-    int dots = 0;
-    bool ok = true; // every segment has a text
-    std::vector<int64_t> segments;
+    int64_t own = 0;              // a name without dots is its own segment
+    const int64_t* more = nullptr; // those of a dotted name, kept with its symbol
+    size_t count = 0;             // 0 for what is no name
+    bool from_root = false, in_spaces = false;
+
+    const int64_t* segments() const { return more ? more : &own; }
 };
 
 struct native {
@@ -37,8 +40,7 @@ struct native {
 struct environment {
     ref root, spaces, boot;
     int64_t ctx = 0;
-    int64_t marker, dot, sym_q;
-    std::unordered_map<int64_t, name_path> paths; // of dotted names and contexts, as they come up
+    int64_t marker, dot, dotq, dotz;
     std::vector<native> natives;
     ref boxed; // keeps a value alive that was made for a caller who borrows
 };
@@ -46,34 +48,35 @@ environment* env = nullptr;
 
 std::string_view text_of(int64_t name) { return tal_sym_text(name); }
 
-name_path split(std::string_view text) {
-    name_path path;
-    while (text.starts_with('.')) ++path.dots, text.remove_prefix(1);
-    path.ok = path.dots <= 2 && !text.empty();
-    while (path.ok) {
-        const size_t n = std::min(text.find('.'), text.size());
-        path.segments.push_back(tal_sym_intern(text.substr(0, n)));
-        if (n == text.size()) break;
-        text.remove_prefix(n + 1);
+bool is_plain(int64_t name) { return !tal_sym_is_dotted(name) && text_of(name).find('.') == std::string_view::npos; }
+
+name_path path_of(int64_t name) {
+    name_path path{.own = name};
+    if (tal_sym_is_dotted(name)) {
+        path.count = size_t(tal_sym_segs(name, &path.more));
+        path.in_spaces = path.count && text_of(*path.more)[0] == '.';
+        return path;
+    }
+    const std::string_view text = text_of(name);
+    const size_t dot = text.rfind('.');
+    if (text.empty() || dot + 1 == text.size()) return path;
+    if (dot == text.npos) {
+        path.count = 1;
+    } else if (dot == 0) {
+        path.count = 1;
+        path.in_spaces = true;
+    } else if (text.starts_with("..") && text[2] != '.') {
+        path = path_of(tal_sym_intern(text.substr(2)));
+        path.from_root = true;
     }
     return path;
 }
 
-bool is_plain(int64_t name) { return text_of(name).find('.') == std::string_view::npos; }
-
-const name_path& path_of(int64_t name) {
-    auto [at, fresh] = env->paths.try_emplace(name);
-    if (fresh) at->second = split(text_of(name));
-    return at->second;
-}
-
-// The path of a context such as `.a.b`; empty for the root and for what is no context.
-const std::vector<int64_t>& context_path(int64_t ctx) {
-    static const std::vector<int64_t> root;
-    if (ctx <= 0 || ctx == env->dot) return root;
+// The path of a context such as `.a.b`; without segments for the root and for what is no context.
+name_path context_path(int64_t ctx) {
+    if (ctx <= 0 || ctx == env->dot) return {};
     const std::string_view text = text_of(ctx);
-    if (!text.starts_with('.') || !q_env_ctx_ok(text.substr(1))) return root;
-    return path_of(ctx).segments;
+    return text.starts_with('.') && q_env_ctx_ok(text.substr(1)) ? path_of(ctx) : name_path();
 }
 
 bool is_namespace(const tal_t* v) {
@@ -86,6 +89,12 @@ ref namespace_new() {
     ref keys = tal_vec_from_raw(TAL_SYM, &env->marker, 1);
     ref none = tal_null(), values = tal_list_of(none);
     return tal_dict_new(std::move(keys), std::move(values));
+}
+
+// A namespace that leaves the tree can be held, and then it may not be amended in place any more.
+tal_t* handed_out(tal_t* v) {
+    if (is_namespace(v)) ++q_env_epoch;
+    return v;
 }
 
 // Where a dictionary with a list of values keeps one of them; null when it has none of that name.
@@ -117,45 +126,47 @@ ref step(tal_t* v, int64_t segment) {
     return key.failed() ? std::move(key) : tal_dict_get(v, key);
 }
 
-ref load_library(const name_path& path) {
-    if (path.dots != 1 || !path.ok || !q_env_on.load_library) return ref();
-    return q_env_on.load_library(path.segments[0]);
+ref load_library(int64_t name) {
+    const name_path path = path_of(name);
+    return path.in_spaces && q_env_on.load_library ? q_env_on.load_library(path.segments()[0]) : ref();
 }
 
 int64_t scope_in_force() { return q_env_scope_now >= 0 ? q_env_scope_now : env->ctx; }
 
 // Where a global's first segment is looked up.
 tal_t** global_slot(const name_path& path, bool scoped) {
-    const int64_t first = path.segments[0];
-    if (path.dots == 1) return slot_in(env->spaces, first);
-    if (path.dots == 2) return slot_in(env->root, first);
+    const int64_t first = path.segments()[0];
+    if (path.in_spaces) return slot_in(env->spaces, first);
+    if (path.from_root) return slot_in(env->root, first);
     tal_t** slot = nullptr;
-    const std::vector<int64_t>& scope = context_path(scoped ? scope_in_force() : 0);
-    if (scope.empty()) {
+    const name_path scope = scoped ? context_path(scope_in_force()) : name_path();
+    if (!scope.count) {
         slot = slot_in(env->root, first);
-    } else if (tal_t** ns = slot_under(env->spaces, scope.data(), scope.size())) {
+    } else if (tal_t** ns = slot_under(env->spaces, scope.segments(), scope.count)) {
         slot = slot_in(*ns, first);
     }
     return slot ? slot : slot_in(env->boot, first);
 }
-
-struct plain_path {
-    name_path path;
-    explicit plain_path(int64_t name) { path.segments.push_back(name); }
-};
+// The same to its last segment, as long as dictionaries lead there.
+tal_t** variable_slot(const name_path& path, bool scoped) {
+    tal_t** slot = path.count ? global_slot(path, scoped) : nullptr;
+    return slot && path.count > 1 ? slot_under(*slot, path.segments() + 1, path.count - 1) : slot;
+}
 
 ref lookup(int64_t name, bool locals) {
-    if (name == env->dot) return env->root.share();
-    const name_path& path = path_of(name);
-    if (!path.ok || path.segments.size() > max_segments) return ref();
+    if (name == env->dot) return share(handed_out(env->root));
+    const name_path path = path_of(name);
+    if (!path.count || path.count > max_segments) return ref();
+    const int64_t* segments = path.segments();
     ref value;
-    if (locals && !path.dots) value = q_env_local_find(path.segments[0], path.segments.size() > 1);
+    if (locals && !path.in_spaces && !path.from_root) value = q_env_local_find(segments[0], path.count > 1);
     if (!value) {
         tal_t** slot = global_slot(path, locals);
         if (!slot) return ref();
         value = share(*slot);
     }
-    for (size_t i = 1; i < path.segments.size() && value && !value.failed(); ++i) value = step(value, path.segments[i]);
+    for (size_t i = 1; i < path.count && value && !value.failed(); ++i) value = step(value, segments[i]);
+    handed_out(value);
     return value;
 }
 
@@ -163,33 +174,36 @@ ref lookup(int64_t name, bool locals) {
 
 struct target {
     ref* top;
-    std::vector<int64_t> segments;
+    const int64_t* segments;
+    size_t count;
+    std::vector<int64_t> qualified; // where the namespace in force stands before the name's own
 };
 
 bool is_unshared(const tal_t* dict) {
     return !tal_is_shared(dict) && tal_dict_vals(dict)->type == TAL_LIST && !tal_is_shared(tal_dict_vals(dict));
 }
 
-int locate(int64_t name, bool bind, target* out) {
-    const name_path& path = path_of(name);
-    if (!path.ok) return Q_ENV_ASSIGN;
-    out->top = path.dots == 1 ? &env->spaces : &env->root;
-    if (!path.dots) {
-        const std::vector<int64_t>& scope = context_path(scope_in_force());
-        if (!scope.empty()) {
+bool locate(const name_path& path, bool bind, target* out) {
+    out->top = path.in_spaces ? &env->spaces : &env->root;
+    out->segments = path.segments();
+    out->count = path.count;
+    if (!path.in_spaces && !path.from_root) {
+        if (const name_path scope = context_path(scope_in_force()); scope.count) {
             out->top = &env->spaces;
-            out->segments = scope;
-        } else if (!slot_in(env->root, path.segments[0]) && (bind || slot_in(env->boot, path.segments[0]))) {
+            out->qualified.assign(scope.segments(), scope.segments() + scope.count);
+            out->qualified.insert(out->qualified.end(), path.segments(), path.segments() + path.count);
+            out->segments = out->qualified.data();
+            out->count = out->qualified.size();
+        } else if (!slot_in(env->root, *out->segments) && (bind || slot_in(env->boot, *out->segments))) {
             out->top = &env->boot;
         }
     }
-    out->segments.insert(out->segments.end(), path.segments.begin(), path.segments.end());
-    return out->segments.size() > max_segments ? Q_ENV_ASSIGN : Q_ENV_OK;
+    return path.count && out->count <= max_segments;
 }
 
 // Replacing .q is allowed as long as every sealed function in it stays what it is.
 bool keeps_sealed(const tal_t* value) {
-    tal_t** slot = slot_in(env->spaces, env->sym_q);
+    tal_t** slot = slot_in(env->spaces, env->dotq);
     if (!slot || !q_type_is_dict(*slot)) return true;
     const tal_t* names = tal_dict_keys(*slot);
     for (int64_t i = 0; i < names->len; ++i) {
@@ -203,72 +217,74 @@ bool keeps_sealed(const tal_t* value) {
 
 bool is_locked(const target& t, const tal_t* value) {
     if (!q_registry_sealed()) return false;
-    const size_t n = t.segments.size();
-    if (t.top != &env->spaces) return n == 1 && q_registry_locked(t.segments[0]);
-    if (t.segments[0] != env->sym_q) return false;
-    return n == 1 ? !keeps_sealed(value) : q_registry_locked(t.segments[1]);
+    if (t.top != &env->spaces) return t.count == 1 && q_registry_locked(t.segments[0]);
+    if (t.segments[0] != env->dotq) return false;
+    return t.count == 1 ? !keeps_sealed(value) : q_registry_locked(t.segments[1]);
+}
+
+// What stands in .z runs later, on behalf of the whole process: a restricted request may not put it there.
+bool is_refused(const target& t) {
+    return t.top == &env->spaces && t.segments[0] == env->dotz && tal_eval_get_restricted();
 }
 
 // True when every entry on the way that exists can hold the next.
-bool can_hold(const tal_t* dict, const std::vector<int64_t>& segments) {
-    for (size_t i = 0; i + 1 < segments.size(); ++i) {
-        if (tal_dict_find_sym(dict, segments[i]) < 0) return true;
-        tal_t** slot = slot_in(dict, segments[i]);
+bool can_hold(const tal_t* dict, const target& t) {
+    for (size_t i = 0; i + 1 < t.count; ++i) {
+        if (tal_dict_find_sym(dict, t.segments[i]) < 0) return true;
+        tal_t** slot = slot_in(dict, t.segments[i]);
         if (!slot || !q_type_is_dict(*slot)) return false;
         dict = *slot;
     }
     return true;
 }
 
-// Puts the value in, making namespaces on its way. A dictionary that nobody else holds is amended in
-// place: for that, its entry is taken out while the level below changes.
-ref put(ref dict, const int64_t* segments, size_t n, tal_t* value) {
-    if (n == 1) return tal_dict_upsert_sym(std::move(dict), segments[0], value);
-    tal_t** slot = slot_in(dict, segments[0]);
-    ref below = !slot ? namespace_new() : is_unshared(dict) ? ref(std::exchange(*slot, &__tal_null)) : share(*slot);
-    if (below.failed()) return below;
-    below = put(std::move(below), segments + 1, n - 1, value);
-    if (below.failed()) return below;
-    if (slot && is_unshared(dict)) {
-        *slot_in(dict, segments[0]) = below.detach();
-        return dict;
+// The variable's slot, when it exists and nobody but the tree holds a dictionary on the way.
+tal_t** own_slot(const target& t) {
+    const tal_t* dict = *t.top;
+    for (size_t i = 0;; ++i) {
+        if (!q_type_is_dict(dict) || !is_unshared(dict)) return nullptr;
+        tal_t** slot = slot_in(dict, t.segments[i]);
+        if (!slot || i + 1 == t.count) return slot;
+        dict = *slot;
     }
-    return tal_dict_upsert_sym(std::move(dict), segments[0], below);
 }
 
-// A cell may point into a dictionary that goes away.
-void moved(const tal_t* old) {
+// Puts the value in, making namespaces on its way and copying what others hold. Null, or the error.
+ref put(ref& dict, const int64_t* segments, size_t n, tal_t* value) {
+    if (n == 1) return settle(dict, tal_dict_upsert_sym(std::move(dict), *segments, value));
+    tal_t** slot = slot_in(dict, *segments);
+    if (slot && is_unshared(dict)) return put(owner(*slot), segments + 1, n - 1, value);
+    ref below = slot ? share(*slot) : namespace_new();
+    if (below.failed()) return below;
+    if (ref error = put(below, segments + 1, n - 1, value)) return error;
+    return settle(dict, tal_dict_upsert_sym(std::move(dict), *segments, below));
+}
+
+// Where a dictionary goes away, so do the slots in it.
+ref replace(tal_t** slot, tal_t* value) {
+    ref old = std::exchange(owner(*slot), share(value));
     if (!old || old->type == TAL_DICT) ++q_env_epoch;
+    return old;
 }
 
 int write(int64_t name, tal_t* value, bool bind, ref* old) {
+    const name_path path = path_of(name);
     target t;
-    if (int status = locate(name, bind, &t)) return status;
-    if (is_locked(t, value) || !can_hold(*t.top, t.segments)) return Q_ENV_ASSIGN;
-
-    // The usual case: the variable exists and the tree is ours alone.
-    tal_t* dict = *t.top;
-    for (size_t i = 0; q_type_is_dict(dict) && is_unshared(dict); ++i) {
-        tal_t** slot = slot_in(dict, t.segments[i]);
-        if (!slot) break;
-        if (i + 1 == t.segments.size()) {
-            tal_retain(value);
-            *old = ref(std::exchange(*slot, value));
-            moved(*old);
-            return Q_ENV_OK;
-        }
-        dict = *slot;
+    if (!locate(path, bind, &t)) return Q_ENV_ASSIGN;
+    if (is_refused(t)) return Q_ENV_ACCESS;
+    if (is_locked(t, value)) return Q_ENV_ASSIGN;
+    if (tal_t** slot = own_slot(t)) {
+        *old = replace(slot, value);
+        return Q_ENV_OK;
     }
-
-    if (tal_t** slot = slot_under(*t.top, t.segments.data(), t.segments.size())) *old = share(*slot);
+    if (!can_hold(*t.top, t)) return Q_ENV_ASSIGN;
+    if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) *old = share(*slot);
     ++q_env_epoch;
-    ref top = put(std::move(*t.top), t.segments.data(), t.segments.size(), value);
-    const bool failed = top.failed();
-    if (failed) top = namespace_new(); // there was no memory: what was there is gone with it
-    *t.top = std::move(top);
-    return failed ? Q_ENV_OOM : Q_ENV_OK;
+    ref error = put(*t.top, t.segments, t.count, value);
+    return error ? Q_ENV_OOM : Q_ENV_OK;
 }
 
+// Removes an entry, in copies of what others hold.
 ref without(ref dict, const int64_t* segments, size_t n) {
     if (n > 1) {
         ref below = without(share(*slot_in(dict, segments[0])), segments + 1, n - 1);
@@ -304,7 +320,17 @@ void name_lambda(tal_t* lambda, int64_t name) {
     q_lambda_set_name(lambda, full.starts_with('.') ? std::string(full) : ".." + std::string(full));
 }
 
-bool is_reached_by_scope(int64_t name) { return context_path(scope_in_force()).empty() || !is_plain(name); }
+int announce(int64_t name, tal_t* value, tal_t* old) {
+    if (q_carrier(value) == Q_LAMBDA && !q_slot(value, Q_LAM_NAME)) name_lambda(value, name);
+    if (q_env_on.changed) q_env_on.changed(name);
+    if (q_env_on.replaced) {
+        if (int status = q_env_on.replaced(name, value, old)) return status;
+    }
+    if (q_env_on.defined) q_env_on.defined(name, value);
+    return Q_ENV_OK;
+}
+
+bool is_reached_by_scope(int64_t name) { return !context_path(scope_in_force()).count || !is_plain(name); }
 
 // For verbs that are given a name: the context of \d is in force, whatever lambda runs.
 struct handle_scope {
@@ -327,7 +353,8 @@ bool q_env_init() {
     env = new environment;
     env->marker = tal_sym_intern("");
     env->dot = tal_sym_intern(".");
-    env->sym_q = tal_sym_intern("q");
+    env->dotq = tal_sym_intern(".q");
+    env->dotz = tal_sym_intern(".z");
     env->root = namespace_new();
     env->spaces = namespace_new();
     env->boot = namespace_new();
@@ -348,7 +375,12 @@ void q_env_destroy() {
 }
 
 ref q_env_err(int status) {
-    return q_err(status == Q_ENV_NYI ? Q_ERR_NYI : status == Q_ENV_TYPE ? Q_ERR_TYPE : Q_ERR_ASSIGN);
+    switch (status) {
+    case Q_ENV_NYI: return q_err(Q_ERR_NYI);
+    case Q_ENV_TYPE: return q_err(Q_ERR_TYPE);
+    case Q_ENV_ACCESS: return q_err(Q_ERR_ACCESS);
+    default: return q_err(Q_ERR_ASSIGN);
+    }
 }
 
 ref q_env_resolve(int64_t name) {
@@ -357,7 +389,7 @@ ref q_env_resolve(int64_t name) {
     if (value || text_of(name).empty()) return value;
     value = lookup(name, true);
     if (value || is_plain(name)) return value;
-    ref loaded = load_library(path_of(name));
+    ref loaded = load_library(name);
     if (!loaded || loaded.failed()) return loaded;
     return lookup(name, true);
 }
@@ -375,17 +407,14 @@ tal_t* q_env_peek(int64_t name) {
 tal_t* q_env_get(int64_t name) {
     tal_t* value = q_env_peek(name);
     if (value || !env || name < 0 || is_plain(name)) return value;
-    ref loaded = load_library(path_of(name));
+    ref loaded = load_library(name);
     return loaded && !loaded.failed() ? q_env_peek(name) : nullptr;
 }
 
 tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name) {
     if (!env || name < 0 || name == env->dot) return nullptr;
-    const name_path& path = path_of(name);
-    if (!path.ok) return nullptr;
-    tal_t** slot = global_slot(path, true);
-    for (size_t i = 1; slot && i < path.segments.size(); ++i) slot = slot_in(*slot, path.segments[i]);
-    if (!slot) return nullptr;
+    tal_t** slot = variable_slot(path_of(name), true);
+    if (!slot || is_namespace(*slot)) return slot ? handed_out(*slot) : nullptr;
     *cell = {slot, q_env_epoch};
     return *slot;
 }
@@ -400,28 +429,43 @@ int q_env_set(int64_t name, tal_t* value) {
     if (name == env->dot) return assign_root(value);
     if (q_registry_sealed() && !is_plain(name)) {
         // Assigning into a library's namespace loads the library first.
-        ref loaded = load_library(path_of(name));
+        ref loaded = load_library(name);
     }
     ref old;
     if (int status = write(name, value, false, &old)) return status;
-    if (q_carrier(value) == Q_LAMBDA && !q_slot(value, Q_LAM_NAME)) name_lambda(value, name);
-    if (q_env_on.changed) q_env_on.changed(name);
-    if (q_env_on.replaced) {
-        if (int status = q_env_on.replaced(name, value, old)) return status;
+    return announce(name, value, old);
+}
+
+int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
+    if (cell->epoch == q_env_epoch) {
+        ref old = replace(cell->slot, value);
+        return announce(name, value, old);
     }
-    if (q_env_on.defined) q_env_on.defined(name, value);
+    if (int status = q_env_set(name, value)) return status;
+    const name_path path = path_of(name);
+    target t;
+    // Not in .z: what a request may do there depends on who asks.
+    if (name == env->dot || !locate(path, false, &t) || t.segments[0] == env->dotz) return Q_ENV_OK;
+    // The slot is ours while its namespaces are held by nobody else, and we hear when they are handed out.
+    const tal_t* dict = *t.top;
+    for (size_t i = 0; i < t.count && is_namespace(dict) && is_unshared(dict); ++i) {
+        tal_t** slot = slot_in(dict, t.segments[i]);
+        if (!slot) break;
+        if (i + 1 == t.count) *cell = {slot, q_env_epoch};
+        dict = *slot;
+    }
     return Q_ENV_OK;
 }
 
 int q_env_unbind(int64_t name) {
     if (text_of(name).empty() || name == env->dot) return Q_ENV_OK;
+    const name_path path = path_of(name);
     target t;
-    if (locate(name, false, &t)) return Q_ENV_OK;
+    if (!locate(path, false, &t)) return Q_ENV_OK;
+    if (is_refused(t)) return Q_ENV_ACCESS;
     if (is_locked(t, nullptr)) return Q_ENV_ASSIGN;
-    if (slot_under(*t.top, t.segments.data(), t.segments.size())) {
-        ref top = without(t.top->share(), t.segments.data(), t.segments.size());
-        if (top.failed()) return Q_ENV_TYPE;
-        *t.top = std::move(top);
+    if (slot_under(*t.top, t.segments, t.count)) {
+        if (ref error = settle(*t.top, without(t.top->share(), t.segments, t.count))) return Q_ENV_TYPE;
         ++q_env_epoch;
     }
     if (q_env_on.changed) q_env_on.changed(name);
@@ -430,13 +474,11 @@ int q_env_unbind(int64_t name) {
 
 bool q_env_take(int64_t name, const tal_t* value) {
     if (!env || !value || !is_reached_by_scope(name)) return false;
-    const name_path& path = path_of(name);
-    if (!path.ok) return false;
-    tal_t** slot = global_slot(path, false);
-    for (size_t i = 1; slot && i < path.segments.size(); ++i) slot = slot_in(*slot, path.segments[i]);
+    const name_path path = path_of(name);
+    if (path.in_spaces && path.segments()[0] == env->dotz && tal_eval_get_restricted()) return false;
+    tal_t** slot = variable_slot(path, false);
     if (!slot || *slot != value) return false;
-    moved(value);
-    tal_release(std::exchange(*slot, &__tal_null));
+    ref taken = replace(slot, &__tal_null);
     return true;
 }
 
@@ -469,7 +511,7 @@ tal_t* q_env_native_get(std::string_view name, int arity) {
 
 tal_t* q_env_dotq(int64_t name) {
     if (!env) return nullptr;
-    tal_t** ns = slot_in(env->spaces, env->sym_q);
+    tal_t** ns = slot_in(env->spaces, env->dotq);
     tal_t** slot = ns ? slot_in(*ns, name) : nullptr;
     return slot ? *slot : nullptr;
 }
@@ -477,10 +519,10 @@ tal_t* q_env_dotq(int64_t name) {
 tal_t* q_env_handle_get(int64_t name) {
     handle_scope scope;
     if (is_reached_by_scope(name)) return q_env_get(name);
-    const std::vector<int64_t>& ctx = context_path(env->ctx);
-    tal_t** ns = slot_under(env->spaces, ctx.data(), ctx.size());
+    const name_path ctx = context_path(env->ctx);
+    tal_t** ns = slot_under(env->spaces, ctx.segments(), ctx.count);
     tal_t** slot = ns ? slot_in(*ns, name) : nullptr;
-    return slot ? *slot : nullptr;
+    return slot ? handed_out(*slot) : nullptr;
 }
 
 bool q_env_handle_take(int64_t name, const tal_t* value) {
@@ -504,7 +546,7 @@ ref q_env_handle_resolve(int64_t name) {
 }
 
 ref q_env_ns_view(int64_t name) {
-    tal_t* v = q_env_get(name);
+    tal_t* v = q_env_get(name); // which knows that a namespace is handed out
     return q_type_is_dict(v) ? share(v) : ref();
 }
 
@@ -526,8 +568,8 @@ ref q_env_ns_roster() {
     std::vector<int64_t> names;
     const tal_t *keys = tal_dict_keys(env->spaces), *values = tal_dict_vals(env->spaces);
     for (int64_t i = 1; i < keys->len; ++i) {
-        const int64_t name = tal_sym_at(keys, i);
-        if (text_of(name) != "z" && text_of(name) != "duckdb" && is_namespace(tal_items(values)[i])) names.push_back(name);
+        const std::string_view name = text_of(tal_sym_at(keys, i)).substr(1);
+        if (name != "z" && name != "duckdb" && is_namespace(tal_items(values)[i])) names.push_back(tal_sym_intern(name));
     }
     return names_of(names);
 }
@@ -547,7 +589,7 @@ int64_t q_env_qualify(int64_t ctx, int64_t name) {
 
 int64_t q_env_fullname(int64_t name, int64_t* ns) {
     int64_t full = name;
-    if (!text_of(name).empty() && is_plain(name) && !context_path(scope_in_force()).empty()) {
+    if (!text_of(name).empty() && is_plain(name) && context_path(scope_in_force()).count) {
         const int64_t qualified = q_env_qualify(scope_in_force(), name);
         if (qualified >= 0) full = qualified;
     }

@@ -7,7 +7,7 @@ bool q_env_init();
 void q_env_destroy();
 
 // Status of a write; `q_env_err` makes the error of it.
-enum q_env_status : int { Q_ENV_OK = 0, Q_ENV_OOM = 1, Q_ENV_TYPE = 2, Q_ENV_ASSIGN = 6, Q_ENV_NYI = 7 };
+enum q_env_status : int { Q_ENV_OK = 0, Q_ENV_OOM = 1, Q_ENV_TYPE = 2, Q_ENV_ASSIGN = 6, Q_ENV_NYI = 7, Q_ENV_ACCESS = 8 };
 ref q_env_err(int status);
 
 // Globals. Names are symbol ids, dotted paths included. A borrowed value is alive until its variable
@@ -33,6 +33,8 @@ struct q_env_cell {
     uint64_t epoch = 0;
 };
 extern uint64_t q_env_epoch;
+// q_env_set for code that assigns the same variable again and again; its cell is not for reading.
+int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value);
 tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name); // null where only q_env_resolve can answer
 inline tal_t* q_env_cell_get(q_env_cell* cell, int64_t name) { // borrowed
     return cell->epoch == q_env_epoch ? *cell->slot : q_env_cell_fill(cell, name);

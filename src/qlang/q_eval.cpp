@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "ops/kernels.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/q_call.h"
 #include "qlang/q_code.h"
@@ -45,14 +46,23 @@ struct owned_stack {
 
 val error(q_err_kind kind) { return val(q_err(kind)); }
 
-// The truth of a condition; false with `why` set when it has none.
-bool truth(val v, val& why) {
-    if (v.is(val::i64)) return v.as_i64() != 0;
-    if (v.is(val::b8)) return v.as_i64() != 0;
+// The truth of a condition. When it has none, or failed, the answer is false and `v` says why.
+[[gnu::noinline]] bool truth_of_value(val& v) {
+    if (v.failed()) return false;
     bool yes = false;
     ref boxed = std::move(v).box();
-    if (ref problem = q_truth_err(boxed, &yes)) why = val(std::move(problem));
+    if (ref problem = q_truth_err(boxed, &yes)) v = val(std::move(problem));
     return yes;
+}
+inline bool truth(val& v) { return v.is(val::b8) || v.is(val::i64) ? v.as_i64() != 0 : truth_of_value(v); }
+
+// Statements for what they do; false when one failed, with `v` its error.
+inline bool run_all(const q_node* const* statements, int n, tal_t** locals, val& v) {
+    for (int i = 0; i < n; ++i) {
+        v = q_run(*statements[i], locals);
+        if (v.failed()) return false;
+    }
+    return true;
 }
 
 // ---- arithmetic on plain atoms, the rest by the verb itself ----
@@ -103,8 +113,21 @@ bool on_floats(double a, double b, val& out) {
     return false;
 }
 
+constexpr tal_op kernel_of[] = {tal_op::add, tal_op::sub, tal_op::mul, tal_op::div, tal_op::mod, tal_op::idiv, tal_op::lt,
+                                tal_op::gt,  tal_op::le,  tal_op::ge,  tal_op::eq,  tal_op::ne,  tal_op::min2, tal_op::max2};
+
+// What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
+[[gnu::noinline]] val properly(const q_node& self, arith_op op, val x, val y) {
+    ref left = std::move(x).box(), right = std::move(y).box();
+    if (tal_is_vector(left) || tal_is_vector(right)) {
+        if (ref answer = tal_binary_in_place(kernel_of[op], left, right)) return val(std::move(answer));
+    }
+    tal_t* args[] = {left, right};
+    return val(q_apply_row(self.value, self.row, args, 2));
+}
+
 template <arith_op Op>
-bool quick(const val& x, const val& y, val& out) {
+inline bool quick(const val& x, const val& y, val& out) {
     if (x.is(val::i64)) {
         if (y.is(val::i64)) return on_longs<Op>(x.as_i64(), y.as_i64(), out);
         return y.is(val::f64) && x.as_i64() != null_i64 && on_floats<Op>(double(x.as_i64()), y.as_f64(), out);
@@ -114,14 +137,25 @@ bool quick(const val& x, const val& y, val& out) {
     return y.is(val::i64) && y.as_i64() != null_i64 && on_floats<Op>(x.as_f64(), double(y.as_i64()), out);
 }
 
-constexpr struct {
-    std::string_view word;
-    q_quick_fn fn;
-} quick_words[] = {
-    {"+", quick<op_add>},    {"-", quick<op_sub>}, {"*", quick<op_mul>},  {"%", quick<op_div>},  {"mod", quick<op_mod>},
-    {"div", quick<op_idiv>}, {"<", quick<op_lt>},  {">", quick<op_gt>},   {"<=", quick<op_le>},  {">=", quick<op_ge>},
-    {"=", quick<op_eq>},     {"<>", quick<op_ne>}, {"&", quick<op_min>},  {"|", quick<op_max>},  {"and", quick<op_min>},
-    {"or", quick<op_max>},
+template <arith_op Op>
+q_out arithmetic(const q_node& self, tal_t** locals) {
+    val y = q_run(*self.kids[2], locals);
+    if (y.failed()) return y;
+    val x = q_run(*self.kids[1], locals);
+    if (x.failed()) return x;
+    val out;
+    if (quick<Op>(x, y, out)) return out;
+    return properly(self, Op, std::move(x), std::move(y));
+}
+
+template <arith_op Op>
+constexpr q_quick_verb verb(std::string_view word) {
+    return {word, quick<Op>, arithmetic<Op>};
+}
+constexpr q_quick_verb quick_verbs[] = {
+    verb<op_add>("+"),    verb<op_sub>("-"), verb<op_mul>("*"),  verb<op_div>("%"),  verb<op_mod>("mod"), verb<op_idiv>("div"),
+    verb<op_lt>("<"),     verb<op_gt>(">"),  verb<op_le>("<="),  verb<op_ge>(">="),  verb<op_eq>("="),    verb<op_ne>("<>"),
+    verb<op_min>("&"),    verb<op_max>("|"), verb<op_min>("and"), verb<op_max>("or"),
 };
 
 // ---- names ----
@@ -143,7 +177,7 @@ ref dot_cast(int64_t name) {
 
 ref variable(int64_t name) {
     ref value = q_env_resolve(name);
-    if (value) return q_carrier(value) == Q_VIEW && q_view_value ? q_view_value(std::move(value)) : std::move(value);
+    if (value) return q_carrier(value) == Q_VIEW ? q_view_value(std::move(value)) : std::move(value);
     std::string_view text = tal_sym_text(name);
     if ((value = q_dotz_resolve(name))) return value;
     if (text.find('.') == std::string_view::npos) {
@@ -182,22 +216,27 @@ ref q_name_value(int64_t name, const q_op_row** row) {
     return share(word);
 }
 
-q_quick_fn q_quick(const q_op_row* row) {
-    if (!row) return nullptr;
-    for (auto& [word, fn] : quick_words) {
-        if (word == row->name) return fn;
+const q_quick_verb* q_quick(const q_op_row* row) {
+    for (const q_quick_verb& v : quick_verbs) {
+        if (row && v.word == row->name) return &v;
     }
     return nullptr;
 }
 
 namespace run {
 
-val constant(const q_node& self, tal_t**) { return val::from(self.value); }
-val local(const q_node& self, tal_t** locals) { return val::from(locals[self.slot]); }
-val fail(const q_node& self, tal_t**) { return val(share(self.value)); }
-val name(const q_node& self, tal_t**) { return val(variable(self.name)); }
+q_out constant(const q_node& self, tal_t**) { return val::from(self.value); }
+q_out local(const q_node& self, tal_t** locals) { return val::from(locals[self.slot]); }
+q_out fail(const q_node& self, tal_t**) { return val(share(self.value)); }
+q_out name(const q_node& self, tal_t**) { return val(variable(self.name)); }
 
-val list(const q_node& self, tal_t** locals) {
+q_out global(const q_node& self, tal_t**) {
+    tal_t* value = q_env_cell_get(&self.cell, self.name);
+    if (!value || value->type == TAL_QFN) return value && q_carrier(value) != Q_VIEW ? val(share(value)) : val(variable(self.name));
+    return val::from(value);
+}
+
+q_out list(const q_node& self, tal_t** locals) {
     int n = self.count;
     q_args items(n);
     if (!items) return error(Q_ERR_STACK);
@@ -217,72 +256,51 @@ val list(const q_node& self, tal_t** locals) {
     return val(q_projection_new(q_registry_list_value(), nullptr, items.data(), n, n));
 }
 
-val block(const q_node& self, tal_t** locals) {
-    for (int i = 0; i < self.count - 1; ++i) {
-        val v = q_run(*self.kids[i], locals);
-        if (v.failed()) return v;
-    }
+q_out block(const q_node& self, tal_t** locals) {
+    val v;
+    if (!run_all(self.kids, self.count - 1, locals, v)) return v;
     return q_run(*self.kids[self.count - 1], locals);
 }
 
-val if_(const q_node& self, tal_t** locals) {
-    val why;
-    val condition = q_run(*self.kids[0], locals);
-    if (condition.failed()) return condition;
-    bool yes = truth(std::move(condition), why);
-    if (why.is_boxed()) return why;
-    for (int i = 1; yes && i < self.count; ++i) {
-        val v = q_run(*self.kids[i], locals);
-        if (v.failed()) return v;
-    }
+q_out if_(const q_node& self, tal_t** locals) {
+    val v = q_run(*self.kids[0], locals);
+    bool yes = truth(v);
+    if (v.failed() || (yes && !run_all(self.kids + 1, self.count - 1, locals, v))) return v;
     return val(tal_null());
 }
 
-val while_(const q_node& self, tal_t** locals) {
-    for (;;) {
-        val why;
-        val condition = q_run(*self.kids[0], locals);
-        if (condition.failed()) return condition;
-        bool yes = truth(std::move(condition), why);
-        if (why.is_boxed()) return why;
-        if (!yes) return val(tal_null());
+q_out while_(const q_node& self, tal_t** locals) {
+    for (val v;;) {
+        v = q_run(*self.kids[0], locals);
+        if (!truth(v)) return v.failed() ? std::move(v) : val(tal_null());
         if (tal_interrupted()) return error(Q_ERR_STOP);
-        for (int i = 1; i < self.count; ++i) {
-            val v = q_run(*self.kids[i], locals);
-            if (v.failed()) return v;
-        }
+        if (!run_all(self.kids + 1, self.count - 1, locals, v)) return v;
     }
 }
 
-val do_(const q_node& self, tal_t** locals) {
+q_out do_(const q_node& self, tal_t** locals) {
     ref times = q_run(*self.kids[0], locals).box();
     if (times.failed()) return val(std::move(times));
     int64_t n = 0;
     if (!tal_is_atom(times) || tal_atom_is_null(times) || !q_type_strict_i64(times, &n) || n < 0) return error(Q_ERR_TYPE);
-    for (; n > 0; --n) {
+    for (val v; n > 0; --n) {
         if (tal_interrupted()) return error(Q_ERR_STOP);
-        for (int i = 1; i < self.count; ++i) {
-            val v = q_run(*self.kids[i], locals);
-            if (v.failed()) return v;
-        }
+        if (!run_all(self.kids + 1, self.count - 1, locals, v)) return v;
     }
     return val(tal_null());
 }
 
-val cond(const q_node& self, tal_t** locals) {
+q_out cond(const q_node& self, tal_t** locals) {
     int i = 0;
     for (; i + 1 < self.count; i += 2) {
-        val why;
-        val condition = q_run(*self.kids[i], locals);
-        if (condition.failed()) return condition;
-        bool yes = truth(std::move(condition), why);
-        if (why.is_boxed()) return why;
-        if (yes) return q_run(*self.kids[i + 1], locals);
+        val v = q_run(*self.kids[i], locals);
+        if (truth(v)) return q_run(*self.kids[i + 1], locals);
+        if (v.failed()) return v;
     }
     return i < self.count ? q_run(*self.kids[i], locals) : val(tal_null());
 }
 
-val signal(const q_node& self, tal_t** locals) {
+q_out signal(const q_node& self, tal_t** locals) {
     ref x = q_run(*self.kids[0], locals).box();
     if (x.failed()) return val(std::move(x));
     std::string_view text;
@@ -291,29 +309,17 @@ val signal(const q_node& self, tal_t** locals) {
     return payload.failed() ? val(std::move(payload)) : val(q_err_signal(Q_ERR_SIGNAL, payload));
 }
 
-val give_back(const q_node& self, tal_t** locals) {
+q_out give_back(const q_node& self, tal_t** locals) {
     ref x = q_run(*self.kids[0], locals).box();
     if (x.failed()) return val(std::move(x));
     return val(q_err_signal(Q_ERR_RETURN, x));
 }
 
-val derive(const q_node& self, tal_t** locals) {
+q_out derive(const q_node& self, tal_t** locals) {
     ref operand = q_run(*self.kids[0], locals).box();
     if (operand.failed()) return val(std::move(operand));
     const q_op_row* row = self.row ? self.row : q_registry_operand_row(operand);
     return val(q_derived_new(q_iter_id(self.slot), operand, row));
-}
-
-val arithmetic(const q_node& self, tal_t** locals) {
-    val y = q_run(*self.kids[2], locals);
-    if (y.failed()) return y;
-    val x = q_run(*self.kids[1], locals);
-    if (x.failed()) return x;
-    val out;
-    if (self.quick(x, y, out)) return out;
-    ref left = std::move(x).box(), right = std::move(y).box();
-    tal_t* args[] = {left, right};
-    return val(q_apply_row(self.value, self.row, args, 2));
 }
 
 // An item of a typed vector at a plain position, without an atom for either.
@@ -328,7 +334,7 @@ static bool quick_item(const tal_t* v, int64_t i, val& out) {
     }
 }
 
-val apply(const q_node& self, tal_t** locals) {
+q_out apply(const q_node& self, tal_t** locals) {
     int n = self.count - 1;
     q_args args(n);
     if (!args) return error(Q_ERR_STACK);
@@ -417,7 +423,7 @@ ref q_eval_statement(std::string_view text, bool* parsed) {
             if (parsed) *parsed = false;
             return tree ? std::move(tree) : q_err(Q_ERR_PARSE);
         }
-        if (ref defined = q_view_define ? q_view_define(tree, text) : ref()) return defined;
+        if (ref defined = q_view_define(tree, text)) return defined;
         ref value = q_eval(tree);
         return value.failed() || !q_is_assignment(tree) ? std::move(value) : tal_null();
     }();

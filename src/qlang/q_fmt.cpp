@@ -7,6 +7,8 @@
 
 #include "qlang/q_console.h"
 #include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/verbs.h"
 #include "qlang/q_parse.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -278,8 +280,15 @@ bool put_plain(text_out& out, tal_t* x) {
     return true;
 }
 
-void put_attribute(text_out& out, const tal_t* x) {
-    if (tal_is_vector(x) && (x->attrs & TAL_ATTR_SORTED)) out.put("`s#");
+void put_attribute(text_out& out, tal_t* x) {
+    if (!tal_is_vector(x)) return;
+    if (x->attrs & TAL_ATTR_SORTED) return out.put("`s#");
+    if (!(x->attrs & TAL_ATTR_INDEX) || !q_attr_wrap) return;
+    const ref letter = q_attr_wrap(x);
+    if (letter.failed() || tal_sym_text(letter->i64).empty()) return;
+    out.put('`');
+    out.put(tal_sym_text(letter->i64));
+    out.put('#');
 }
 
 void put_list(text_out& out, tal_t* list) {
@@ -428,15 +437,16 @@ void q_fmt_repr(text_out& out, tal_t* x) {
         return;
     }
     case TAL_DICT: {
+        const ref key_side = q_list_collapse(share(tal_dict_keys(x))), value_side = q_list_collapse(share(tal_dict_vals(x)));
         text_out keys;
-        q_fmt_repr(keys, tal_dict_keys(x));
+        q_fmt_repr(keys, key_side);
         const std::string text = keys.finish();
         const bool group = text.starts_with('+') || text.starts_with(',') || text.find('$') != text.npos;
         if (group) out.put('(');
         out.put(text);
         if (group) out.put(')');
         out.put('!');
-        return q_fmt_repr(out, tal_dict_vals(x));
+        return q_fmt_repr(out, value_side);
     }
     case TAL_LIST: {
         const int64_t n = x->len;

@@ -39,16 +39,18 @@ bool is_blank(const tal_t* item) {
 struct column_shape {
     bool uniform = false; // atoms of one type, or functions: shown without what tells their type
     bool singles = false; // one-item vectors: shown without the leading comma
+    bool texts = false;   // strings
 };
 
 column_shape shape_of(const tal_t* v, int64_t rows) {
     if (v->type != TAL_LIST || rows == 0) return {};
-    column_shape shape{true, true};
+    column_shape shape{true, true, true};
     tal_t** item = tal_items(v);
     for (int64_t i = 0; i < rows; ++i) {
         const tal_t* x = item[i];
         shape.uniform &= x && item[0] && x->type == item[0]->type && (x->type < 0 || q_fmt_is_fn(x));
         shape.singles &= x && x->type >= 0 && x->type <= TAL_STR && x->len == 1;
+        shape.texts &= x && x->type == TAL_CHARV;
     }
     return shape;
 }
@@ -258,7 +260,7 @@ std::string range_text(tal_t* v) {
 }
 
 int64_t count_nulls(const tal_t* v) {
-    if (!tal_is_vector(v) || v->type == TAL_STR || v->type == TAL_SYM || v->type == TAL_ENUM) return 0;
+    if (!tal_is_vector(v) || !tal_may_have_nulls(v) || v->type == TAL_STR || v->type == TAL_SYM || v->type == TAL_ENUM) return 0;
     int64_t nulls = 0;
     with_type(v->type, [&]<class T>(type_tag<T>) {
         for (const auto& x : std::span(tal_data<typename T::item>(v), size_t(v->len))) nulls += T::is_null(x);
@@ -307,8 +309,9 @@ std::vector<std::string> fact_lines(const table_view& view, int64_t width) {
     return lines;
 }
 
-const char* type_name(const tal_t* v) {
-    if (v->type == TAL_STR || v->type == TAL_CHARV) return "char";
+const char* type_name(const column& c) {
+    const tal_t* v = c.values;
+    if (v->type == TAL_STR || c.shape.texts) return "char";
     if (v->type == TAL_ENUM) return "symbol";
     return tal_is_vector(v) ? type_infos[v->type].name : "";
 }
@@ -409,7 +412,7 @@ std::string q_fmt_pipe(tal_t* value, int lines, int width) {
     }
     for (column& c : view.columns) {
         c.shape = shape_of(c.values, shown);
-        c.width = text_width(type_name(c.values));
+        c.width = text_width(type_name(c));
         measure(c, shown);
     }
 
@@ -432,7 +435,7 @@ std::string q_fmt_pipe(tal_t* value, int lines, int width) {
         put_line(line.finish());
     };
     put_cells([](const column& c) { return c.name; });
-    put_cells([](const column& c) { return std::string(type_name(c.values)); });
+    put_cells([](const column& c) { return std::string(type_name(c)); });
     std::string rule = "|";
     for (const column& c : view.columns) rule += std::string(c.width + 2, c.key ? '=' : '-') + '|';
     put_line(std::move(rule));

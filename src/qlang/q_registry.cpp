@@ -210,6 +210,7 @@ void q_registry_seal() {
         }
     }
     reg->sealed = true;
+    ++q_env_epoch; // cells may write what is locked now
 }
 
 bool q_registry_sealed() { return reg && reg->sealed; }

@@ -1,7 +1,10 @@
 #include "qlang/q_runtime.h"
 
+#include "qlang/ops/q_view.h"
+
 #include <cstdlib>
 #include <string>
+#include <unistd.h>
 
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
@@ -12,6 +15,8 @@
 #include "runtime/embedded.h"
 #include "runtime/loop.h"
 #include "runtime/runtime.h"
+
+extern "C" [[gnu::weak]] void __asan_init(); // there in a sanitizer build
 
 namespace {
 
@@ -55,10 +60,12 @@ bool q_runtime_create(int argc, char** argv) {
         }
     if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
     q_registry_seal();
+    q_view_start();
     return true;
 }
 
 void q_runtime_destroy() {
+    q_view_reset();
     q_dbg_reset();
     q_registry_destroy();
     q_env_destroy();
@@ -80,6 +87,8 @@ void q_sys_exit(int status, bool idle) {
         tal_runtime_set_poll(nullptr);
         q_runtime_destroy();
         if (const int leaked = tal_heap_check()) exit(leaked);
+    } else if (__asan_init) {
+        _exit(first_status); // what the evaluation that we are in still holds is no leak
     }
     exit(first_status);
 }

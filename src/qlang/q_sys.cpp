@@ -226,8 +226,8 @@ struct letter_command {
 
 constexpr letter_command letter_commands[] = {
     {'a', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_env_ns_names(ns, 2); }); }},
-    {'b', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_view_names ? q_view_names(ns, false) : ref(); }); }},
-    {'B', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_view_names ? q_view_names(ns, true) : ref(); }); }},
+    {'b', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_view_names(ns, false); }); }},
+    {'B', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_view_names(ns, true); }); }},
     {'c', console_size},
     {'C', http_size},
     {'d', change_namespace},

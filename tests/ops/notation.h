@@ -21,6 +21,7 @@ typename T::item read_item(const std::string& word) {
     using item = typename T::item;
     if constexpr (T::cls == type_class::guid) return guid_t{{std::stoull(word), 0}};
     else if constexpr (T::cls == type_class::symbol) return tal_sym_intern(word);
+    else if (T::cls == type_class::boolean) return item(word != "0");
     else if (word == "0N") return T::null();
     else if constexpr (T::is_float) return item(word == "0W" ? INFINITY : word == "-0W" ? -INFINITY : std::stod(word));
     else return item(std::stoll(word));
@@ -75,3 +76,4 @@ inline std::string text_of(const tal_t* v) {
     with_type(v->type, show);
     return out;
 }
+inline std::string text_of(const ref& v) { return text_of(v.get()); }

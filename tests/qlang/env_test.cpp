@@ -101,6 +101,27 @@ TEST_F(env, cells_follow_their_variable) {
     EXPECT_EQ(read(), "null");
 }
 
+TEST_F(env, cells_that_write_respect_who_else_holds_the_namespace) {
+    q_env_cell cell;
+    const auto write = [&](int64_t x) {
+        ref atom = tal_i64(x);
+        return q_env_cell_set(&cell, sym(".a.x"), atom);
+    };
+    for (int i = 0; i < 3; ++i) write(i);
+    EXPECT_EQ(get(".a.x"), "2");
+    ref held = q_env_resolve(sym(".a"));
+    write(3);
+    write(4);
+    EXPECT_EQ(tree_text(held), "``x!(:: 2)");
+    EXPECT_EQ(get(".a.x"), "4");
+    set(".q.x", 1);
+    q_env_cell sealed;
+    ref five = tal_i64(5);
+    EXPECT_EQ(q_env_cell_set(&sealed, sym("x"), five), 0);
+    q_registry_seal();
+    EXPECT_EQ(q_env_cell_set(&sealed, sym("x"), five), Q_ENV_ASSIGN);
+}
+
 TEST_F(env, takes_a_value_out_to_amend_it) {
     set("x", 1);
     tal_t* value = q_env_get(sym("x"));

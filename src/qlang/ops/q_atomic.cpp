@@ -285,8 +285,8 @@ ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
             tal_t* instead = empty;
             return q_call_native(f, &instead, 1);
         }
-        if (row->nested_fold == 3) return is_nested(x) ? each_of_flipped(f, row, args, n) : q_call_native(f, args, n);
-        return fold_items(row, x);
+        if (!is_nested(x)) return q_call_native(f, args, n);
+        return row->nested_fold == 3 ? each_of_flipped(f, row, args, n) : fold_items(row, x);
     }
     if (x->type == TAL_TABLE && y->type == TAL_TABLE) {
         ref a = q_table_to_dict(x), b = q_table_to_dict(y);

@@ -148,6 +148,6 @@ ref q_bang(tal_t* x, tal_t* y) {
 }
 
 ref q_funsql_bang_wrap(tal_t** args, int64_t n) {
-    if (n == 4 && q_funsql_update) return q_funsql_update(args, n);
+    if (n == 4) return q_funsql_update(args, n);
     return n == 2 ? q_bang(args[0], args[1]) : q_err(Q_ERR_RANK);
 }

@@ -4,7 +4,9 @@
 #include "ops/kernels.h"
 #include "ops/unary.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_dotz.h"
 #include "qlang/q_type.h"
+#include "runtime/calendar.h"
 
 ref q_eq_wrap(tal_t* x, tal_t* y) { return tal_eq_fn(x, y); }
 ref q_ne_wrap(tal_t* x, tal_t* y) { return tal_neq_fn(x, y); }
@@ -93,3 +95,41 @@ ref q_xbar_wrap(tal_t* x, tal_t* y) {
     }
     return tal_xbar_fn(y, x);
 }
+
+// ---- local time -------------------------------------------------------------------------------------------
+
+namespace {
+
+// Seconds that lead from UTC to local time, or back. The way back takes the offset of the moment that the
+// local time would be with its own offset: one step of correction.
+int64_t shift_seconds(int64_t ns, bool to_local) {
+    int64_t moment = floor_div(ns, ns_per_second);
+    if (to_local) return q_dotz_utc_offset_at(moment);
+    return -q_dotz_utc_offset_at(moment - q_dotz_utc_offset_at(moment));
+}
+
+ref shifted(tal_t* x, bool to_local) {
+    bool atom = tal_is_atom(x);
+    int8_t type = int8_t(std::abs(x->type));
+    auto timestamp = [&](int64_t t) {
+        constexpr int64_t infinity = INT64_MAX;
+        return t == INT64_MIN || t == infinity || t == -infinity ? t : t + shift_seconds(t, to_local) * ns_per_second;
+    };
+    auto datetime = [&](double d) { return d != d ? d : d + double(shift_seconds(datetime_to_timestamp(d), to_local)) / 86400; };
+    if (type == TAL_TIMESTAMP && atom) return tal_timestamp(timestamp(x->i64));
+    if (type == TAL_DATETIME && atom) return tal_datetime(datetime(x->f64));
+    if (type != TAL_TIMESTAMP && type != TAL_DATETIME) return q_err(Q_ERR_TYPE);
+    ref out = tal_vec_of_len(type, x->len);
+    if (out.failed()) return out;
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (type == TAL_TIMESTAMP) tal_data<int64_t>(out)[i] = timestamp(tal_data<int64_t>(x)[i]);
+        else tal_data<double>(out)[i] = datetime(tal_data<double>(x)[i]);
+    }
+    out->attrs |= x->attrs & TAL_ATTR_HAS_NULLS;
+    return out;
+}
+
+}
+
+ref q_ltime_wrap(tal_t* x) { return shifted(x, true); }
+ref q_gtime_wrap(tal_t* x) { return shifted(x, false); }

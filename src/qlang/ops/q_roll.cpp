@@ -9,8 +9,3 @@ ref q_roll_wrap(tal_t* x, tal_t* y) {
     if (q_is_list(x) || q_type_is_dict(x) || q_type_is_table(x)) return q_search_find(x, y);
     return q_err(Q_ERR_NYI);
 }
-
-// The forms with more arguments are queries.
-__attribute__((weak)) ref q_funsql_ques_wrap(tal_t** args, int64_t n) {
-    return n == 2 ? q_roll_wrap(args[0], args[1]) : q_err(Q_ERR_NYI);
-}

@@ -82,7 +82,7 @@ Q_LATER ref q_lsq_wrap(tal_t* x, tal_t* y);
 // Sorting, searching, grouping, casting
 ref q_iasc_wrap(tal_t* x);
 ref q_idesc_wrap(tal_t* x);
-Q_LATER ref q_group_wrap(tal_t* x);
+ref q_group_wrap(tal_t* x);
 ref q_distinct_wrap(tal_t* x);
 ref q_in_wrap(tal_t* x, tal_t* y);
 ref q_within_wrap(tal_t* x, tal_t* y);
@@ -121,7 +121,7 @@ Q_LATER ref q_eval_at_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_eval_dot_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_eval_value_wrap(tal_t* x);
 ref q_setg_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_view_wrap(tal_t* x);
+ref q_view_wrap(tal_t* x);
 ref q_parse_builtin_fn(tal_t* x);
 ref q_tokens_fn(tal_t* x);
 Q_LATER ref q_dbg_trp_fn(tal_t** args, int64_t n);
@@ -132,7 +132,7 @@ Q_LATER ref q_dbg_sbt_fn(tal_t* x);
 
 // Dictionaries and tables
 Q_LATER ref q_funsql_bang_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
+ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
 Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 Q_LATER ref q_key_wrap(tal_t* x);
 Q_LATER ref q_keys_wrap(tal_t* x);
@@ -193,8 +193,8 @@ Q_LATER ref q_system_fn(tal_t* x);
 Q_LATER ref q_exit_wrap(tal_t* x);
 Q_LATER ref q_getenv_wrap(tal_t* x);
 Q_LATER ref q_setenv_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_gtime_wrap(tal_t* x);
-Q_LATER ref q_ltime_wrap(tal_t* x);
+ref q_gtime_wrap(tal_t* x);
+ref q_ltime_wrap(tal_t* x);
 Q_LATER ref q_sys_ts_apply(tal_t* x, tal_t* y);
 Q_LATER ref q_dotq_ops_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dotq_w_fn(tal_t** args, int64_t n);
@@ -247,8 +247,8 @@ Q_LATER ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
 Q_LATER ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
 Q_LATER ref q_mount_object(const std::string& file);
 Q_LATER ref q_mount_dir(const std::string& path);
-Q_LATER ref q_view_names(int64_t ns, bool stale);
-Q_LATER ref q_view_dependencies();
+ref q_view_names(int64_t ns, bool stale);
+ref q_view_dependencies();
 Q_LATER ref q_dbg_self();
 Q_LATER ref q_dbg_zex();
 Q_LATER ref q_dbg_zey();

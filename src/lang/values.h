@@ -1,0 +1,19 @@
+// The engine language's words that build and join values.
+#pragma once
+
+#include "vec/dict.h"
+
+ref tal_type_fn(tal_t* x);                 // the type's name
+ref tal_enlist_fn(tal_t** args, int64_t n); // a vector where the items allow it
+ref tal_dict_fn(tal_t* keys, tal_t* values);
+ref tal_table_fn(tal_t* names, tal_t* columns);
+ref tal_where_fn(tal_t* flags);
+ref tal_within_fn(tal_t* x, tal_t* range);
+ref tal_ungroup_fn(tal_t* table); // a row for each item of the nested columns
+
+ref tal_cast_fn(tal_t* type_name, tal_t* x); // also from and to text
+
+ref tal_concat_fn(tal_t* x, tal_t* y);
+ref tal_raze_fn(tal_t* list);
+
+ref to_boxed_list(tal_t* x); // a vector's items as atoms in a list; a list is its own answer

@@ -1,0 +1,188 @@
+#include "ops/by_values.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstring>
+
+#include "ops/code_table.h"
+#include "ops/real_total.h"
+#include "runtime/pool.h"
+
+namespace {
+
+constexpr int64_t most_parts = 1024;
+
+}
+
+bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
+    uint64_t range = keys.range();
+    if (range && range <= uint64_t(16 * groups.count + (1 << 20))) {
+        number = buffer<uint32_t>(int64_t(range));
+        for (int64_t g = 0; number && g < groups.count; ++g) number[int64_t(groups.code[g])] = uint32_t(g);
+        return bool(number);
+    }
+    buffer<uint32_t> ascending(groups.count);
+    return ascending && table.numbers(groups.code.get(), groups.count, ascending.get());
+}
+
+tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, group_numbers* out) {
+    int64_t n = rows.count(), count = groups.count;
+    out->count = count;
+    out->group = buffer<uint32_t>(n);
+    out->start = buffer<int64_t>(count + 1);
+    if (!out->group || !out->start) return TAL_ERR_OOM;
+    out->start[0] = 0;
+    for (int64_t g = 0; g < count; ++g) out->start[g + 1] = out->start[g] + groups.rows(g);
+
+    code_numbers number;
+    if (!number.open(keys, groups)) return TAL_ERR_OOM;
+    bool ran = rows.each_block([&](int64_t place, const row_block& b) {
+        uint64_t code[block_rows];
+        keys.codes(b, code);
+        number.find(code, b.n, &out->group[place]);
+    });
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+namespace {
+
+// Deals the rows into parts of neighbouring groups, so that what a part writes stays in the cache, and then
+// each part's rows to their groups.
+template <class Item>
+tal_err_t arrange_items(const Item* from, const group_numbers& numbers, Item* to) {
+    int64_t n = numbers.start[numbers.count], shift = 0;
+    while ((numbers.count - 1) >> shift >= most_parts) ++shift;
+    int64_t parts = ((numbers.count - 1) >> shift) + 1;
+    int64_t chunk = std::max<int64_t>(n / (4 * tal_pool_threads()) + 1, 8 * tal_task_items), chunks = (n + chunk - 1) / chunk;
+    auto place = buffer<int64_t>::zeroed(chunks * parts);
+    buffer<Item> dealt(shift ? n : 0);
+    buffer<uint32_t> group(shift ? n : 0);
+    if (!place || !dealt || !group) return TAL_ERR_OOM;
+    bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
+        int64_t* count = &place[c * parts];
+        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) ++count[numbers.group[i] >> shift];
+    });
+    if (!ran) return TAL_ERR_CANCEL;
+    for (int64_t p = 0, sum = 0; p < parts; ++p) {
+        for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * parts + p], sum);
+    }
+    ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
+        int64_t* next = &place[c * parts];
+        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) {
+            uint32_t g = numbers.group[i];
+            int64_t at = next[g >> shift]++;
+            if (shift) dealt[at] = from[i], group[at] = g;
+            else to[at] = from[i];
+        }
+    });
+    if (!ran || !shift) return ran ? TAL_OK : TAL_ERR_CANCEL;
+    ran = parallel_each(parts, [&](uint32_t, int64_t p) {
+        int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift);
+        buffer<int64_t> next(last - first);
+        if (!next) throw std::bad_alloc();
+        memcpy(next.get(), &numbers.start[first], (last - first) * sizeof(int64_t));
+        for (int64_t i = numbers.start[first]; i < numbers.start[last]; ++i) to[next[group[i] - first]++] = dealt[i];
+    });
+    return ran ? TAL_OK : TAL_ERR_OOM;
+}
+
+// Fills a float vector with f(g) for each group.
+template <class F>
+ref floats(int64_t groups, F&& f) {
+    ref out = tal_vec_of_len(TAL_F64, groups);
+    if (out.failed()) return out;
+    auto* items = tal_data<double>(out);
+    // Groups may be few and large, or small and many.
+    int64_t step = std::max<int64_t>(1, groups / (64 * tal_pool_threads()));
+    bool ran = parallel_each((groups + step - 1) / step, [&](uint32_t, int64_t k) {
+        for (int64_t g = k * step; g < std::min(groups, (k + 1) * step); ++g) items[g] = f(g);
+    });
+    if (!ran) return tal_error("cancel", nullptr);
+    tal_vec_mark_nulls(out);
+    return out;
+}
+
+}
+
+ref arrange(const tal_t* column, const group_numbers& numbers) {
+    ref out = tal_vec_like(column, column->len);
+    if (out.failed() || column->len == 0) return out;
+    if (column->type != TAL_SYM && tal_may_have_nulls(column)) out->attrs |= TAL_ATTR_HAS_NULLS;
+    tal_err_t status = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        return arrange_items(tal_data<Item>(column), numbers, tal_data<Item>(out));
+    });
+    return status ? tal_error(tal_err_code_str(status), nullptr) : std::move(out);
+}
+
+ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {
+    return with_type(arranged->type, [&]<class T>(type_tag<T>) -> ref {
+        using item = typename T::item;
+        if constexpr (T::cls == type_class::guid) {
+            return tal_error("type", nullptr);
+        } else {
+            auto* items = tal_data<item>(arranged);
+            return floats(numbers.count, [&](int64_t g) {
+                item *start = items + numbers.start[g], *end = items + numbers.start[g + 1], *middle = start + (end - start) / 2;
+                std::nth_element(start, middle, end);
+                item high = *middle, low = (end - start) % 2 ? high : *std::max_element(start, middle);
+                if constexpr (T::is_float) {
+                    real_total sum;
+                    sum.add(low);
+                    sum.add(high);
+                    return sum.value() / 2;
+                } else {
+                    return double(wide_total(low) + high) / 2;
+                }
+            });
+        }
+    });
+}
+
+ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers) {
+    return floats(numbers.count, [&](int64_t g) {
+        // A window into the column for this call alone; counting it would make all threads wait for one word.
+        tal_t slice{};
+        slice.parent = const_cast<tal_t*>(arranged);
+        slice.offset = numbers.start[g];
+        slice.type = arranged->type;
+        slice.attrs = TAL_ATTR_SLICE | TAL_ATTR_NOREF | (arranged->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+        slice.rc = 1;
+        slice.len = numbers.start[g + 1] - numbers.start[g];
+        ref value = word(&slice);
+        return value && value->type == -TAL_F64 ? value->f64 : type_row<TAL_F64>::null();
+    });
+}
+
+// As many values as there are groups by the value too.
+ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows) {
+    key_codes pair_keys;
+    fold_plan plan;
+    found_groups pairs;
+    code_numbers number;
+    tal_err_t status = pair_keys.open(keys, column);
+    if (!status) status = find_groups(pair_keys, -1, plan, rows, &pairs);
+    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return ref();
+    if (!status && !number.open(keys, groups)) status = TAL_ERR_OOM;
+    if (status) return tal_error(tal_err_code_str(status), nullptr);
+    ref out = tal_vec_of_len(TAL_I64, groups.count);
+    if (out.failed()) return out;
+    auto* count = tal_data<int64_t>(out);
+    memset(count, 0, groups.count * sizeof *count);
+    uint64_t values = pair_keys.last_range();
+    int shift = std::has_single_bit(values) ? std::countr_zero(values) : -1;
+    bool ran = parallel_range(pairs.count, [&](uint32_t, int64_t start, int64_t end) {
+        uint64_t code[block_rows];
+        uint32_t group[block_rows];
+        for (int64_t at = start; at < end; at += block_rows) {
+            int64_t n = std::min(block_rows, end - at);
+            for (int64_t i = 0; i < n; ++i) code[i] = shift < 0 ? pairs.code[at + i] / values : pairs.code[at + i] >> shift;
+            number.find(code, n, group);
+            for (int64_t i = 0, run = 0; i < n; i = run) { // pairs of one group mostly follow each other
+                for (run = i + 1; run < n && group[run] == group[i]; ++run) {}
+                __atomic_fetch_add(&count[group[i]], run - i, __ATOMIC_RELAXED);
+            }
+        }
+    });
+    return ran ? std::move(out) : tal_error("cancel", nullptr);
+}

@@ -1,0 +1,37 @@
+// Aggregates that need all values of a group at once: medians and deviations. Each row gets the number of
+// its group, and a column is laid out group after group.
+#pragma once
+
+#include "ops/code_table.h"
+#include "ops/grouping.h"
+
+// From the code of a key to the number of its group.
+class code_numbers {
+public:
+    bool open(const key_codes& keys, const found_groups& groups); // false without memory
+    void find(const uint64_t* codes, int64_t n, uint32_t* out) const {
+        if (!number) return table.find(codes, n, out);
+        for (int64_t i = 0; i < n; ++i) out[i] = number[int64_t(codes[i])];
+    }
+
+private:
+    buffer<uint32_t> number; // where the codes are small enough to be places
+    code_table table;
+};
+
+struct group_numbers {
+    int64_t count = 0;
+    buffer<uint32_t> group; // by row in force
+    buffer<int64_t> start;  // one more than there are groups: where each begins when they lie together
+};
+tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, group_numbers* out);
+
+// The items of a vector with one for each row in force, group after group; within a group they keep their order.
+ref arrange(const tal_t* column, const group_numbers& numbers);
+
+// A float for each group of an arranged column.
+ref median_by_group(const tal_t* arranged, const group_numbers& numbers); // without nulls
+ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers);
+
+// How many different values of the column each group has: a long vector. Nothing when there is no such count.
+ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows);

@@ -1,0 +1,264 @@
+#include "ops/filter.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "ops/code_table.h"
+#include "ops/kernels.h"
+#include "runtime/pool.h"
+
+namespace {
+
+type_class class_of(const tal_t* v) { return type_infos[std::abs(v->type)].cls; }
+
+// Whole numbers of one type are equal as words; their range decides how a set of them is kept.
+bool is_whole(const tal_t* column) {
+    type_class cls = class_of(column);
+    return cls != type_class::guid && cls != type_class::real && column->type != TAL_DATETIME && column->type <= TAL_TIME;
+}
+
+template <class F>
+auto with_whole_items(const tal_t* v, F&& f) {
+    return with_items(v, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls == type_class::guid || T::is_float) return decltype(f(type_tag<type_row<TAL_I64>>{}))();
+        else return f(type_tag<T>{});
+    });
+}
+
+// A set of whole numbers: a bit for each value of its range, or a hash table.
+class word_set {
+public:
+    bool open(const tal_t* values) {
+        int64_t n = values->len;
+        buffer<uint64_t> word(n);
+        if (!word) return false;
+        with_whole_items(values, [&]<class T>(type_tag<T>) {
+            for (int64_t i = 0; i < n; ++i) word[i] = uint64_t(int64_t(tal_data<typename T::item>(values)[i]));
+        });
+        if (!n) return true;
+        auto [low, high] = std::minmax_element(word.get(), word.get() + n);
+        if (*high - *low < uint64_t(std::max<int64_t>(1 << 20, 64 * n))) {
+            lowest = *low;
+            range = *high - *low + 1;
+            bits = buffer<uint64_t>::zeroed(int64_t(range / 64 + 1));
+            if (!bits) return false;
+            for (int64_t i = 0; i < n; ++i) bits[int64_t((word[i] - lowest) / 64)] |= uint64_t{1} << ((word[i] - lowest) % 64);
+            return true;
+        }
+        // Twice as many places as values, or more; an empty place holds a value that belongs elsewhere.
+        places = std::bit_ceil(uint64_t(2 * n));
+        table = buffer<uint64_t>(int64_t(places));
+        auto taken = buffer<uint8_t>::zeroed(int64_t(places));
+        if (!table || !taken) return false;
+        for (int64_t i = 0; i < n; ++i) {
+            uint64_t at = code_hash(word[i]) & (places - 1);
+            while (taken[int64_t(at)] && table[int64_t(at)] != word[i]) at = (at + 1) & (places - 1);
+            taken[int64_t(at)] = 1;
+            table[int64_t(at)] = word[i];
+        }
+        used = std::move(taken);
+        return true;
+    }
+
+    bool has(uint64_t word) const {
+        if (!places) return word - lowest < range && (bits[int64_t((word - lowest) / 64)] >> ((word - lowest) % 64) & 1);
+        uint64_t at = code_hash(word) & (places - 1);
+        for (; used[int64_t(at)]; at = (at + 1) & (places - 1)) {
+            if (table[int64_t(at)] == word) return true;
+        }
+        return false;
+    }
+
+private:
+    uint64_t lowest = 0, range = 0, places = 0;
+    buffer<uint64_t> bits, table;
+    buffer<uint8_t> used;
+};
+
+// One condition, prepared to be asked for any stretch of items.
+class row_test {
+public:
+    bool open(const condition& c) {
+        column = c.column;
+        how = c.how;
+        bool symbols = column->type == TAL_SYM;
+        if (how == condition::in) return set.open(c.value);
+        if (how == condition::compare && symbols) {
+            id = uint64_t(c.value->i64);
+            negate = c.op == tal_op::ne;
+            return true;
+        }
+        operand left = operand::of(column);
+        if (how == condition::compare) {
+            kernels[0].emplace(c.op, left, operand::of(c.value));
+            return true;
+        }
+        for (int side = 0; side < 2; ++side) {
+            bound[side] = collection_elem(c.value, side);
+            if (bound[side].failed()) return false;
+            kernels[side].emplace(side ? tal_op::le : tal_op::ge, left, operand::of(bound[side]));
+        }
+        return true;
+    }
+
+    void run(const void* items, int64_t n, uint8_t* out) const {
+        if (how == condition::in) {
+            with_whole_items(column, [&]<class T>(type_tag<T>) {
+                auto* x = static_cast<const typename T::item*>(items);
+                for (int64_t i = 0; i < n; ++i) out[i] = set.has(uint64_t(int64_t(x[i])));
+            });
+        } else if (!kernels[0]) {
+            with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+                if constexpr (std::is_integral_v<Item>) {
+                    auto* x = static_cast<const Item*>(items);
+                    if (id != Item(id)) memset(out, negate, n); // no symbol of this width
+                    else for (int64_t i = 0; i < n; ++i) out[i] = (x[i] == Item(id)) != negate;
+                }
+            });
+        } else {
+            kernels[0]->run(out, items, nullptr, n);
+            if (!kernels[1]) return;
+            uint8_t other[block_rows];
+            kernels[1]->run(other, items, nullptr, n);
+            for (int64_t i = 0; i < n; ++i) out[i] &= other[i];
+        }
+    }
+
+    const tal_t* column = nullptr;
+
+private:
+    condition::kind how = condition::compare;
+    std::optional<binary_kernel> kernels[2];
+    ref bound[2];
+    word_set set;
+    uint64_t id = 0;
+    bool negate = false;
+};
+
+// 64 bytes of 0 and 1 as the bits of a word.
+inline uint64_t pack(const uint8_t* bytes) {
+    uint64_t word = 0;
+    for (int k = 0; k < 8; ++k) {
+        uint64_t eight;
+        memcpy(&eight, bytes + 8 * k, 8);
+        word |= (eight * 0x0102040810204080u >> 56) << (8 * k);
+    }
+    return word;
+}
+
+// The rows of a sorted column that a condition can be met in.
+template <class T>
+void narrow(const condition& c, int64_t* start, int64_t* end) {
+    using item = typename T::item;
+    const item* x = tal_data<item>(c.column);
+    ref low = c.how == condition::within ? collection_elem(c.value, 0) : share(c.value);
+    ref high = c.how == condition::within ? collection_elem(c.value, 1) : share(c.value);
+    if (low.failed() || high.failed()) return;
+    auto from = [&](const tal_t* atom) { return std::lower_bound(x + *start, x + *end, atom_item<T>(atom)) - x; };
+    auto behind = [&](const tal_t* atom) { return std::upper_bound(x + *start, x + *end, atom_item<T>(atom)) - x; };
+    bool within = c.how == condition::within;
+    bool from_low = within || c.op == tal_op::eq || c.op == tal_op::ge || c.op == tal_op::gt;
+    bool to_high = within || c.op == tal_op::eq || c.op == tal_op::le || c.op == tal_op::lt;
+    int64_t a = !from_low ? *start : !within && c.op == tal_op::gt ? behind(low) : from(low);
+    int64_t b = !to_high ? *end : !within && c.op == tal_op::lt ? from(high) : behind(high);
+    *start = a;
+    *end = std::max(a, b);
+}
+
+// Whether the column's order answers the condition without a test of each row.
+bool is_sorted_range(const condition& c) {
+    const tal_t* x = c.column;
+    if (!(x->attrs & TAL_ATTR_SORTED) || tal_may_have_nulls(x) || x->type == TAL_SYM || !is_whole(x)) return false;
+    return c.how != condition::in && c.op != tal_op::ne && std::abs(c.value->type) == x->type;
+}
+
+}
+
+bool condition_admits(const condition& c) {
+    const tal_t *x = c.column, *v = c.value;
+    if (!tal_is_vector(x) || x->type > TAL_TIME || x->type == TAL_GUID || !v) return false;
+    switch (c.how) {
+    case condition::in: return v->type == x->type && is_whole(x);
+    case condition::within:
+        if (!tal_is_vector(v) || v->len != 2 || v->type > TAL_TIME || v->type == TAL_GUID) return false;
+        if (v->type == TAL_SYM || x->type == TAL_SYM) return false;
+        return result_type(tal_op::ge, x->type, v->type) > 0;
+    default:
+        if (!tal_is_atom(v) || v->type < -TAL_TIME || v->type == -TAL_GUID) return false;
+        if (x->type == TAL_SYM || v->type == -TAL_SYM) return x->type == -v->type && (c.op == tal_op::eq || c.op == tal_op::ne);
+        return result_type(c.op, x->type, int8_t(-v->type)) > 0;
+    }
+}
+
+ref filter(const condition* conditions, int count, row_set* rows) {
+    int64_t first = 0, total = rows->table_rows(), start = 0, end = total;
+    const uint64_t* before = rows->bitmap();
+    if (rows->is_span(&first)) start = first, end = first + rows->count();
+
+    // Conditions that a sorted column answers come first; what is left has to be tested.
+    std::vector<const condition*> left;
+    for (int k = 0; k < count; ++k) {
+        const condition& c = conditions[k];
+        if (!is_sorted_range(c)) {
+            left.push_back(&c);
+        } else {
+            with_whole_items(c.column, [&]<class T>(type_tag<T>) { narrow<T>(c, &start, &end); });
+        }
+    }
+    if (!before && left.empty()) {
+        *rows = row_set::span(start, end, total);
+        return ref();
+    }
+    std::vector<row_test> tests(left.size());
+    for (size_t k = 0; k < left.size(); ++k) {
+        if (!tests[k].open(*left[k])) return tal_oom();
+    }
+    auto bits = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
+    if (!bits) return tal_oom();
+    int64_t origin = start / 64 * 64; // words belong to one task
+    bool ran = parallel_range(end - origin, [&](uint32_t, int64_t task_start, int64_t task_end) {
+        alignas(64) uint8_t meets[block_rows + 64];
+        alignas(64) uint64_t scratch[block_rows];
+        int64_t picked[block_rows];
+        for (int64_t at = origin + task_start; at < origin + task_end; at += block_rows) {
+            int64_t n = std::min(block_rows, origin + task_end - at), words = (n + 63) / 64;
+            uint64_t* word = &bits[at / 64];
+            if (before) {
+                memcpy(word, before + at / 64, words * 8);
+            } else {
+                memset(word, 0xff, words * 8);
+            }
+            if (at < start) word[0] &= ~uint64_t{0} << (start - at);
+            if (n % 64) word[words - 1] &= ~(~uint64_t{0} << (n % 64));
+            int64_t alive = 0;
+            for (int64_t w = 0; w < words; ++w) alive += std::popcount(word[w]);
+            for (const row_test& test : tests) {
+                if (alive == 0) break;
+                uint32_t width = tal_width(test.column);
+                if (alive * 16 < n) { // only the few rows that are left
+                    int64_t m = 0;
+                    for (int64_t w = 0; w < words; ++w) {
+                        for (uint64_t b = word[w]; b; b &= b - 1) picked[m++] = at + w * 64 + std::countr_zero(b);
+                    }
+                    test.run(block_items(test.column, {0, m, picked}, scratch), m, meets);
+                    for (int64_t i = 0; i < m; ++i) {
+                        int64_t row = picked[i] - at;
+                        word[row / 64] &= ~(uint64_t{!meets[i]} << (row % 64));
+                    }
+                } else {
+                    test.run(tal_data<char>(test.column) + at * width, n, meets);
+                    for (int64_t w = 0; w < words; ++w) word[w] &= pack(meets + 64 * w);
+                }
+                alive = 0;
+                for (int64_t w = 0; w < words; ++w) alive += std::popcount(word[w]);
+            }
+        }
+    });
+    if (!ran) return tal_error("cancel", nullptr);
+    *rows = row_set::bits(std::move(bits), total);
+    return ref();
+}

@@ -1,0 +1,94 @@
+// What the parts of a query share: its table, the rows in force, and the evaluation of a phrase there.
+// A phrase reads a column only when it names it, and a column is gathered once for all phrases.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "ops/aggregate.h"
+#include "ops/filter.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/q_env.h"
+
+struct q_source {
+    ref value;    // a table, or a dictionary whose entries serve as columns
+    int64_t keys = 0; // columns that were the key of a keyed table
+    int64_t rows = 0;
+
+    // By value, by the name of a global, by the name of a file. Answers the error, else nothing.
+    ref open(tal_t* operand);
+    bool is_dict() const { return value->type == TAL_DICT; }
+    ref column(int64_t name) const; // whole; null when there is none
+    bool has(int64_t name) const;   // `i` is never a column
+};
+
+class q_scope : public q_table_scope {
+public:
+    q_scope(const q_source& source, row_set rows);
+
+    const q_source& source;
+    int64_t count();
+    const row_set& rows();
+
+    ref column(int64_t name); // at the rows in force, `i` their numbers; null when there is none
+    ref eval(tal_t* phrase);  // a parse tree
+    ref eval_column(tal_t* phrase); // an atom is repeated for each row
+
+    // Keeps the rows that meet these phrases, one after another.
+    ref where(tal_t* phrases);
+
+    void set_rows(row_set rows);
+
+private:
+    ref add_condition(tal_t* phrase, bool* taken);
+    ref keep(ref flags);
+    ref settle(); // applies the conditions that wait; they are tested together
+    row_set in_force;
+    std::vector<condition> waiting;
+    std::vector<std::pair<int64_t, ref>> read; // columns that phrases have named
+    ref failed;                                // why a column could not be read
+};
+
+// A phrase to be evaluated for many groups: lowered once.
+class q_phrase {
+public:
+    explicit q_phrase(tal_t* tree);
+    ref eval(q_scope& scope) const;
+
+private:
+    tal_t* tree;
+    ref code;
+};
+
+bool q_is_empty_clause(const tal_t* x); // () or ::
+using q_phrases = std::vector<ref>;
+q_phrases q_phrases_of(tal_t* list); // the values of a clause: a list of trees, or a vector of names or constants
+q_phrases q_phrase_alone(tal_t* tree);
+
+// Runs every phrase and condition in the evaluator, so that tests can compare.
+extern bool q_query_plain;
+
+// ---- by groups ----
+
+// The groups of the rows in force, in ascending order of their keys.
+struct q_groups {
+    int64_t count = 0;
+    std::vector<ref> keys;  // a column for each group phrase
+    ref number;             // by row in force: its group, an int vector
+    ref rows;               // source rows, group after group
+    std::vector<int64_t> start;
+
+    ref open(const q_phrases& by, q_scope& scope); // an error, else nothing
+    row_set of(int64_t group, int64_t table_rows) const;
+};
+
+// The values of phrases, one item for each group: aggregates that the engine knows in one pass over the
+// rows, the rest group by group.
+ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values);
+
+// An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others.
+ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups);
+
+// names!columns as a table; 'dup and 'length.
+ref q_named_table(tal_t* names, std::vector<ref> columns);
+bool q_names_collide(const tal_t* names);
