@@ -51,7 +51,7 @@ enum : uint8_t {
     TAL_ATTR_HAS_NULLS = 0x40, // vectors: may hold nulls; without it there are none
     TAL_ATTR_SORTED = 0x20,    // vectors: items never descend
     TAL_ATTR_SLICE = 0x10,     // vectors, lists: a read-only window into the parent
-    TAL_ATTR_INDEX = 0x08,     // vectors: an index object is attached
+    TAL_ATTR_INDEX = 0x08,     // vectors: an index is attached; ask tal_vec_index
     TAL_ATTR_HNSW = 0x04,      // long atoms: the payload is a vector-search index
     TAL_ATTR_SYM_WIDTH = 0x03, // symbol vectors: log2 of the bytes of an id
 };

@@ -122,21 +122,25 @@ int64_t tal_dict_find_sym(const tal_t* dict, int64_t sym) {
     if (keys->len > scan_max && uint64_t(sym) <= UINT32_MAX) {
         if (tal_t* table = table_for_search(keys)) return lookup(table, uint64_t(sym));
     }
-    return with_ids(keys, [&]<class Id>(type_tag<Id>) -> int64_t {
-        const Id *first = tal_data<Id>(keys), *end = first + keys->len;
-        const Id* found = std::find_if(first, end, [&](Id id) { return int64_t(id) == sym; });
-        return found == end ? -1 : found - first;
+    int64_t at = with_ids(keys, [&]<class Id>(type_tag<Id>) {
+        return first_match(tal_data<Id>(keys), keys->len, [sym](Id id) { return int64_t(id) == sym; });
     });
+    return at < keys->len ? at : -1;
 }
 
 int64_t tal_dict_find_idx(const tal_t* dict, const tal_t* key) {
     tal_t* keys = tal_dict_keys(dict);
     if (!keys || !key || tal_is_error(key) || keys->type > TAL_STR) return -1;
+    if (keys->type == TAL_LIST) {
+        for (int64_t i = 0; i < keys->len; ++i) {
+            if (tal_equal(tal_items(keys)[i], key)) return i;
+        }
+        return -1;
+    }
     auto position = [&](auto first, auto matches) -> int64_t {
-        auto end = first + keys->len, found = std::find_if(first, end, matches);
-        return found == end ? -1 : found - first;
+        int64_t at = first_match(first, keys->len, matches);
+        return at < keys->len ? at : -1;
     };
-    if (keys->type == TAL_LIST) return position(tal_items(keys), [&](tal_t* item) { return tal_equal(item, key); });
     if (key->type != -keys->type) return -1;
     if (keys->type == TAL_SYM) return tal_dict_find_sym(dict, key->i64);
     if (keys->type == TAL_STR) {

@@ -62,15 +62,13 @@ auto with_nullable(const tal_t* v, F&& f) {
     return v->type == TAL_ENUM ? f(type_tag<type_row<TAL_I64>>{}) : with_items(v, std::forward<F>(f));
 }
 
-bool item_is_null(const tal_t* v, int64_t i) {
-    return with_nullable(v, [&]<class T>(type_tag<T>) { return T::is_null(tal_data<typename T::item>(v)[i]); });
-}
-
 // Writes an item of a vector that may be written, and marks a null.
 void put(tal_t* v, int64_t i, const void* item) {
-    with_width(tal_width(v),
-               [&]<class Item>(type_tag<Item>) { std::memcpy(tal_data<Item>(v) + i, item, sizeof(Item)); });
-    if (item_is_null(v, i)) v->attrs |= TAL_ATTR_HAS_NULLS;
+    with_nullable(v, [&]<class T>(type_tag<T>) {
+        typename T::item& slot = tal_data<typename T::item>(v)[i];
+        std::memcpy(&slot, item, sizeof slot);
+        if (T::is_null(slot)) v->attrs |= TAL_ATTR_HAS_NULLS;
+    });
 }
 
 // Whether the last item may stand behind the one before it in a sorted vector.
@@ -203,6 +201,7 @@ const void* tal_vec_get(const tal_t* v, int64_t i) {
 }
 
 void tal_vec_detach_index(tal_t* v) {
+    if (v->type == TAL_ENUM && !tal_is_slice(v)) v->word[1] &= ~tal_enum_attr_mask;
     if (!tal_has_index(v)) return;
     v->attrs &= ~TAL_ATTR_INDEX;
     owner(v->index) = ref();
@@ -415,7 +414,7 @@ ref tal_list_insert_many(tal_t* dest, tal_t* positions, tal_t* values) {
 
 bool tal_vec_is_null(const tal_t* v, int64_t i) {
     if (!v || !tal_is_vector(v) || !tal_may_have_nulls(v) || i < 0 || i >= v->len) return false;
-    return item_is_null(v, i);
+    return with_nullable(v, [&]<class T>(type_tag<T>) { return T::is_null(tal_data<typename T::item>(v)[i]); });
 }
 
 tal_err_t tal_vec_set_null(tal_t* v, int64_t i) {
@@ -450,17 +449,7 @@ tal_err_t tal_vec_copy_nulls(tal_t* dst, const tal_t* src) {
 void tal_vec_mark_nulls(tal_t* v) {
     bool any = with_nullable(v, [&]<class T>(type_tag<T>) {
         if constexpr (!T::has_null) return false;
-        else {
-            // Blocks: without a way out inside, the compiler compares many items at once.
-            constexpr int64_t block = 1024;
-            const typename T::item* x = tal_data<typename T::item>(v);
-            for (int64_t i = 0; i < v->len; i += block) {
-                bool found = false;
-                for (int64_t j = i, end = std::min(i + block, v->len); j < end; ++j) found |= T::is_null(x[j]);
-                if (found) return true;
-            }
-            return false;
-        }
+        else return first_match(tal_data<typename T::item>(v), v->len, T::is_null) < v->len;
     });
     v->attrs = (v->attrs & ~TAL_ATTR_HAS_NULLS) | (any ? TAL_ATTR_HAS_NULLS : 0);
 }

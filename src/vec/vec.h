@@ -32,12 +32,17 @@ ref tal_vec_join(std::span<tal_t* const> parts);          // the same for many, 
 ref tal_vec_insert_vec_at(tal_t* dest, int64_t i, tal_t* src);
 ref tal_vec_insert_many(tal_t* dest, tal_t* positions, tal_t* values);
 
+// The index object of a vector's attribute; null without one, also where a dictionary keeps the hash
+// table of its keys in that place.
+inline tal_t* tal_vec_index(const tal_t* v) {
+    return tal_has_index(v) && v->index->type == TAL_INDEX ? v->index : nullptr;
+}
 // Removes an attached index; what it said about the vector is forgotten with it.
 void tal_vec_detach_index(tal_t* v);
 // Before items of a vector change in place: drops the index and the sorted mark.
 inline void tal_vec_touch(tal_t* v) {
     if (!tal_is_vector(v)) return;
-    if (v->attrs & TAL_ATTR_INDEX) tal_vec_detach_index(v);
+    if ((v->attrs & TAL_ATTR_INDEX) || v->type == TAL_ENUM) tal_vec_detach_index(v);
     v->attrs &= ~TAL_ATTR_SORTED;
 }
 
@@ -54,7 +59,8 @@ inline int64_t tal_enum_domain(const tal_t* v) {
     return int64_t((tal_is_slice(v) ? v->parent : v)->word[1] & ~tal_enum_attr_mask);
 }
 
-// Appends an item of a known C type, as wide as the vector's items. Usually one store.
+// Appends an item of a known C type, as wide as the vector's items. Usually one store. Not for
+// enumerations, whose attribute lies outside the marks looked at here.
 template <class Item>
 ref tal_vec_push(ref&& vec, std::type_identity_t<Item> x) {
     // One look at the header's middle: a heap block, held once, without a mark that appending may
@@ -73,6 +79,21 @@ ref tal_vec_push(ref&& vec, std::type_identity_t<Item> x) {
         return std::move(vec);
     }
     return tal_vec_append(std::move(vec), &x);
+}
+
+// The place of the first of n items that `matches`, n when there is none. Blocks: without a way out
+// inside, the compiler compares many items at once.
+template <class Item, class F>
+int64_t first_match(const Item* x, int64_t n, F&& matches) {
+    constexpr int64_t block = 256;
+    int64_t i = 0;
+    for (; i + block <= n; i += block) {
+        bool found = false;
+        for (int64_t j = 0; j < block; ++j) found |= matches(x[i + j]);
+        if (found) break;
+    }
+    while (i < n && !matches(x[i])) ++i;
+    return i;
 }
 
 // The items of a vector whose type is known.
