@@ -14,7 +14,8 @@ const char* const q_source[] = {
     "vwap:{[t;s] exec size wavg price from t where sym=s}\n",
     "limits:`low`high!(0.25 0.5 0.75;100 200 300)\n",
     "trade:([]time:`timespan$();sym:`symbol$();price:`float$();size:`long$())\n",
-    "daily:select open:first price,high:max price,low:min price,close:last price by date,sym from trade where size>100\n",
+    "daily:select open:first price,high:max price,low:min price,close:last price by date,sym from trade where "
+    "size>100\n",
     ".util.clean:{[x;y] r:x where not null x; $[count r;r!y r;'\"nothing left\"]} / drops what is missing\n",
     "total:sum each (1 2 3;4 5 6;7 8 9)+\\:offset*2.5\n",
     "if[10<count queue; flush[`queue]; `log insert (.z.p;\"flushed\";count queue)]\n",
@@ -25,7 +26,8 @@ const char* const python_source[] = {
     "limits = {'low': [0.25, 0.5, 0.75], 'high': [100, 200, 300]}\n",
     "trade = table(time=timespan(), sym=symbol(), price=floats(), size=longs())\n",
     "daily = group([r for r in trade if r.size > 100], 'date', 'sym', open=first('price'), high=max('price'))\n",
-    "def clean(x, y):\n    r = [i for i in x if i is not None]  # drops what is missing\n    return {i: y[i] for i in r}\n",
+    "def clean(x, y):\n    r = [i for i in x if i is not None]  # drops what is missing\n    return {i: y[i] for i in "
+    "r}\n",
     "total = [sum(row) + offset * 2.5 for row in [[1, 2, 3], [4, 5, 6], [7, 8, 9]]]\n",
     "if 10 < len(queue): flush('queue'); log.append((now(), 'flushed', len(queue)))\n",
     "f = lambda x: [(lambda a, b: a + b)(x, y) for y in range(10)]; g = [f(d) for d in range(31)]\n",
@@ -56,7 +58,7 @@ double cpython_seconds(const std::string& source) {
     return seconds;
 }
 
-}
+} // namespace
 
 int main() {
     if (tal_runtime_create() || !q_env_init() || q_registry_init()) return 1;

@@ -1,5 +1,10 @@
 #include "ops/column.h"
 
+#include <algorithm>
+#include <atomic>
+
+#include "runtime/pool.h"
+
 namespace {
 
 ref positions_of(tal_t* enumeration) {
@@ -62,8 +67,14 @@ std::string_view column_view::text(int64_t i) const {
 
 bool is_text_list(const tal_t* v) {
     if (v->type != TAL_LIST || v->len == 0) return false;
-    for (tal_t* x : std::span(tal_items(v), size_t(v->len))) {
-        if (!x || x->type != TAL_CHARV) return false;
-    }
-    return true;
+    tal_t* const* item = tal_items(v);
+    auto all_text = [=](int64_t start, int64_t end) {
+        return std::all_of(item + start, item + end, [](const tal_t* x) { return x && x->type == TAL_CHARV; });
+    };
+    if (v->len < 16 * tal_task_items || !all_text(0, 100)) return all_text(0, v->len);
+    std::atomic<bool> other = false;
+    bool done = parallel_range(v->len, [&](uint32_t, int64_t start, int64_t end) {
+        if (!other && !all_text(start, end)) other = true;
+    });
+    return done && !other;
 }

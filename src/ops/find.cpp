@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <string>
 
 #include "lang/function.h"
 #include "ops/gather.h"
@@ -234,4 +235,21 @@ ref distinct_vec_eager(tal_t* x) {
     ref values = distinct_rows(x);
     if (values.failed() || x->len < 2 || x->type == TAL_GUID || x->type == TAL_SYM || x->type == TAL_STR || x->type == TAL_LIST) return values;
     return asc_vec_eager(values);
+}
+
+ref tal_distinct_fn(tal_t* x) {
+    if (tal_is_error(x)) return share(x);
+    if (x->type == -TAL_STR) {
+        std::string bytes(tal_str_ptr(x), tal_str_len(x));
+        std::sort(bytes.begin(), bytes.end(), [](uint8_t a, uint8_t b) { return a < b; });
+        bytes.erase(std::unique(bytes.begin(), bytes.end()), bytes.end());
+        return tal_str(bytes.data(), bytes.size());
+    }
+    if (tal_is_vector(x)) return distinct_vec_eager(x);
+    if (x->type != TAL_LIST) return tal_error("type", "distinct: argument must be a list, got %s", tal_type_name(x->type));
+    ref kept = distinct_rows(x);
+    kept = kept.failed() ? std::move(kept) : tal_cow(std::move(kept));
+    if (kept.failed()) return kept;
+    std::stable_partition(tal_items(kept), tal_items(kept) + kept->len, [](const tal_t* item) { return !item || uint8_t(item->type) > TAL_DICT; });
+    return kept;
 }

@@ -17,6 +17,8 @@ ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns
 ref tal_except_fn(tal_t* x, tal_t* y);
 ref tal_union_fn(tal_t* x, tal_t* y);
 ref tal_sect_fn(tal_t* x, tal_t* y);
+// Numbers and times ascend; of a list, atoms come before what contains others.
+ref tal_distinct_fn(tal_t* x);
 // Each value once, in the order of first appearance.
 ref distinct_rows(tal_t* x);
 // Each value once: numbers and times ascend, everything else in the order of first appearance.

@@ -56,11 +56,18 @@ ref gather_list(tal_t* list, const Row* rows, int64_t n, tal_t* missing) {
     ref filler = missing ? share(missing) : missing_item(list);
     if (filler.failed()) return filler;
     tal_t **from = tal_items(list), **to = tal_items(out);
-    for (int64_t i = 0; i < n; ++i) {
-        tal_t* item = uint64_t(rows[i]) < uint64_t(list->len) ? from[rows[i]] : filler.get();
-        tal_retain(item);
-        to[i] = item;
-    }
+    auto part = [&](uint32_t, int64_t start, int64_t end) {
+        constexpr int64_t ahead = 12; // the items' counts lie all over the memory
+        for (int64_t i = start; i < end; ++i) {
+            if (i + ahead < end && uint64_t(rows[i + ahead]) < uint64_t(list->len)) __builtin_prefetch(from[rows[i + ahead]], 1);
+            tal_t* item = uint64_t(rows[i]) < uint64_t(list->len) ? from[rows[i]] : filler.get();
+            tal_retain(item);
+            to[i] = item;
+        }
+    };
+    // Counting on several threads costs more each time: it must be worth it.
+    if (n < 32 * tal_task_items || tal_pool_threads() < 4) part(0, 0, n);
+    else if (!parallel_range(n, part)) return tal_error("cancel", nullptr);
     return out;
 }
 

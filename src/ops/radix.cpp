@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "lang/function.h"
 #include "ops/buffer.h"
@@ -12,9 +13,38 @@ namespace {
 
 constexpr int64_t insertion_max = 24;
 constexpr int64_t parallel_min = 1 << 16;
+constexpr int64_t line = 8; // words in a cache line
+
+// Sorts N words without a branch: each pair that stands the wrong way round moves both places by one.
+template <int N>
+void sort_few(const uint64_t* from, uint64_t* to) {
+    uint64_t word[N];
+    int place[N];
+    for (int i = 0; i < N; ++i) word[i] = from[i], place[i] = i;
+    for (int i = 1; i < N; ++i) {
+        for (int j = 0; j < i; ++j) {
+            int wrong = word[j] > word[i];
+            place[j] += wrong;
+            place[i] -= wrong;
+        }
+    }
+    for (int i = 0; i < N; ++i) to[place[i]] = word[i];
+}
 
 // Sorts from `from` into `to`, which may be the same place.
 void insert_into(const uint64_t* from, uint64_t* to, int64_t n) {
+    switch (n) {
+    case 1: *to = *from; return;
+    case 2: return sort_few<2>(from, to);
+    case 3: return sort_few<3>(from, to);
+    case 4: return sort_few<4>(from, to);
+    case 5: return sort_few<5>(from, to);
+    case 6: return sort_few<6>(from, to);
+    case 7: return sort_few<7>(from, to);
+    case 8: return sort_few<8>(from, to);
+    case 9: return sort_few<9>(from, to);
+    case 10: return sort_few<10>(from, to);
+    }
     for (int64_t i = 0; i < n; ++i) {
         uint64_t word = from[i];
         int64_t place = i;
@@ -105,24 +135,31 @@ bool radix_sort(uint64_t* words, uint64_t* other, int64_t n, int low, int high) 
         for (int64_t p = 0; p < participants; ++p) sum += std::exchange(places[p * buckets + b], sum);
     }
     starts[buckets] = n;
+    // The staged words stand where they will stand in their cache line, so that lines are written whole.
+    const int64_t phase = int64_t(reinterpret_cast<uintptr_t>(other) / sizeof *other % line);
     done = each_slice([&](int64_t* place, const uint64_t* at, const uint64_t* end) {
-        constexpr int line = 8;
         auto staged = buffer<uint64_t>(buckets * line);
-        auto held = buffer<uint8_t>::zeroed(buckets);
-        if (!staged || !held) {
+        auto first = buffer<int64_t>(buckets);
+        if (!staged || !first) {
             for (; at < end; ++at) other[place[*at >> shift & mask]++] = *at;
             return;
         }
+        memcpy(first.get(), place, buckets * sizeof *place);
         for (; at < end; ++at) {
-            int64_t b = int64_t(*at >> shift & mask);
-            staged[b * line + held[b]] = *at;
-            if (++held[b] == line) {
-                memcpy(other + place[b], &staged[b * line], line * sizeof *other);
-                place[b] += line;
-                held[b] = 0;
+            int64_t b = int64_t(*at >> shift & mask), to = place[b]++, in_line = (to + phase) % line;
+            staged[b * line + in_line] = *at;
+            if (in_line < line - 1) continue;
+            if (to - in_line >= first[b]) {
+                memcpy(other + to - in_line, &staged[b * line], line * sizeof *other);
+            } else { // the first line of a bucket begins somewhere inside
+                int64_t n = to + 1 - first[b];
+                memcpy(other + first[b], &staged[b * line + line - n], n * sizeof *other);
             }
         }
-        for (int64_t b = 0; b < buckets; ++b) memcpy(other + place[b], &staged[b * line], held[b] * sizeof *other);
+        for (int64_t b = 0; b < buckets; ++b) {
+            int64_t in_line = (place[b] + phase) % line, start = std::max(first[b], place[b] - in_line), n = place[b] - start;
+            if (n > 0) memcpy(other + start, &staged[b * line + in_line - n], n * sizeof *other);
+        }
     });
     if (!done) return false;
 

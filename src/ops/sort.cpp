@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <numeric>
 #include <vector>
 
 #include "lang/function.h"
@@ -26,30 +27,102 @@ struct place { // in the sequence of words that all keys together have
 
 class row_sorter {
 public:
-    row_sorter(const sort_key* all, int n, int64_t rows) : keys(all), count(n), total(rows), words(rows), packed(rows), other(rows) {}
-    explicit operator bool() const { return words && packed && other; }
+    row_sorter(const sort_key* keys, int count) : keys(keys), count(count) {}
 
-    // Sorts rows[start ... start + n - 1], which ascend and agree on everything before `from`.
-    bool sort(int64_t* rows, int64_t start, int64_t n, place from, bool everyone);
+    // Sorts row numbers that ascend and agree on everything before `from`. With `every` they are
+    // 0 ... n - 1 and need not be there yet.
+    tal_err_t sort(int64_t* rows, int64_t n, place from, bool every, bool everyone) const;
+    void sort_by_comparing(int64_t* rows, int64_t n, place from) const;
 
 private:
+    // How far the rows are told apart after a call has sorted them by what fits into a word.
+    struct outcome {
+        const uint64_t* words; // in sorted order; rows agree so far when these bits do
+        uint64_t mask;
+        place next;            // where the rest begins
+        bool whole = false;    // they are the keys' own words at `next`, which say whether it goes on
+
+        bool agree(int64_t i, int64_t j) const { return !((words[i] ^ words[j]) & mask); }
+    };
     place after(place at, uint64_t word) const {
         return keys[at.key].goes_on(word, at.depth) ? place{at.key, at.depth + 1} : place{at.key + 1, 0};
     }
-    void sort_small(int64_t* rows, int64_t n, place from) const;
-    // f(start, end) over 0 ... n - 1, on all threads or here.
-    template <class F>
-    static bool spread(bool everyone, int64_t n, F&& f) {
-        if (everyone) return parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { f(start, end); });
-        f(0, n);
-        return true;
+    place rest_of(const outcome& sorted, int64_t i) const {
+        return sorted.whole ? after(sorted.next, sorted.words[i]) : sorted.next;
     }
+    void sort_small(int64_t* rows, int64_t n, place from) const;
+    tal_err_t sort_runs(int64_t* rows, int64_t n, const outcome& sorted, bool everyone) const;
 
     const sort_key* keys;
     int count;
-    int64_t total;
-    buffer<uint64_t> words, packed, other; // a run uses the part that its rows have
 };
+
+// f(start, end) over 0 ... n - 1, on all threads or here.
+template <class F>
+bool spread(bool everyone, int64_t n, F&& f) {
+    if (everyone) return parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { f(start, end); });
+    f(0, n);
+    return true;
+}
+
+struct word_range {
+    std::atomic<uint64_t> low = ~uint64_t{0}, high = 0;
+    std::atomic<uint64_t> varying = 0; // bits that differ from the first row's
+    std::atomic<bool> falls = false, rises = false; // from one row to the next; equal words count as rising
+    std::atomic<bool> goes_on = false; // some row's key has a further word
+
+    void look_at(const uint64_t* word, int64_t n, uint64_t first) {
+        uint64_t least = word[0], most = word[0], vary = word[0] ^ first, down = 0, up = 0;
+        for (int64_t i = 1; i < n; ++i) {
+            least = std::min(least, word[i]);
+            most = std::max(most, word[i]);
+            vary |= word[i] ^ first;
+            down |= word[i] < word[i - 1];
+            up |= word[i] >= word[i - 1];
+        }
+        for (uint64_t seen = low; least < seen && !low.compare_exchange_weak(seen, least);) {}
+        for (uint64_t seen = high; most > seen && !high.compare_exchange_weak(seen, most);) {}
+        varying |= vary;
+        if (down) falls = true;
+        if (up) rises = true;
+    }
+};
+
+// Bits that all words share can be left out without changing the order: digits then take four bits, not
+// eight. One instruction does it where the processor has it.
+#ifdef __x86_64__
+__attribute__((target("bmi2"))) void keep_bits(uint64_t* word, int64_t n, uint64_t bits) {
+    for (int64_t i = 0; i < n; ++i) word[i] = __builtin_ia32_pext_di(word[i], bits);
+}
+const bool can_keep_bits = __builtin_cpu_supports("bmi2");
+#else
+void keep_bits(uint64_t*, int64_t, uint64_t) {}
+constexpr bool can_keep_bits = false;
+#endif
+
+// Texts use few of the values that a byte may have. Byte by byte, what lies below the least that occurs
+// is taken away; the 0 behind the end of a text stays 0. `flip` undoes a descending key's complement.
+using bytes = uint8_t __attribute__((vector_size(8)));
+
+bool lower_bytes(uint64_t* word, int64_t n, uint64_t flip, bool everyone) {
+    std::mutex guard;
+    bytes floor = ~bytes{}; // one less than the least; 255 where there is nothing but 0
+    bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
+        bytes least = ~bytes{};
+        for (int64_t i = a; i < b; ++i) {
+            bytes x = std::bit_cast<bytes>(word[i] ^ flip) - 1;
+            least = x < least ? x : least;
+        }
+        std::lock_guard lock(guard);
+        floor = least < floor ? least : floor;
+    });
+    return done && spread(everyone, n, [&](int64_t a, int64_t b) {
+        for (int64_t i = a; i < b; ++i) {
+            bytes x = std::bit_cast<bytes>(word[i] ^ flip);
+            word[i] = std::bit_cast<uint64_t>(x > floor ? x - floor : bytes{}) ^ flip;
+        }
+    });
+}
 
 void row_sorter::sort_small(int64_t* rows, int64_t n, place from) const {
     while (n > 1 && from.key < count) {
@@ -75,167 +148,158 @@ void row_sorter::sort_small(int64_t* rows, int64_t n, place from) const {
     }
 }
 
-bool row_sorter::sort(int64_t* all, int64_t start, int64_t n, place from, bool everyone) {
-    int64_t* rows = all + start;
-    if (n <= small_run) {
-        sort_small(rows, n, from);
-        return true;
-    }
+tal_err_t row_sorter::sort(int64_t* rows, int64_t n, place from, bool every, bool everyone) const {
     if (n < parallel_min) everyone = false;
-    uint64_t *word = &words[start], *pack = &packed[start], *spare = &other[start];
+    auto number_rows = [&] {
+        if (every) spread(everyone, n, [&](int64_t a, int64_t b) { std::iota(rows + a, rows + b, a); });
+    };
+    if (n <= small_run) {
+        number_rows();
+        sort_small(rows, n, from);
+        return TAL_OK;
+    }
+    // The row numbers' own array does as working memory until there are any.
+    buffer<uint64_t> pack(n), more;
+    if (!every) more = buffer<uint64_t>(n);
+    uint64_t* spare = every ? reinterpret_cast<uint64_t*>(rows) : more.get();
+    if (!pack || !spare) {
+        number_rows();
+        sort_by_comparing(rows, n, from);
+        return TAL_OK;
+    }
     const int row_bits = std::bit_width(uint64_t(n - 1)), room = 64 - row_bits;
-    int used = 0;           // bits of the keys in `pack`, from the top
-    bool in_order = false;  // `word` holds the rows' words in sorted order instead
-    bool cut = false;       // the last field is only the upper part of its word
-    struct {                // the last field, where its rows may have further words
-        place at{-1, 0};
-        uint64_t low = 0;
-        int shift = 0;
-    } open_end;
+    int used = 0; // bits of the keys in `pack`, from the top
+    outcome sorted{pack.get(), ~uint64_t{0}, from};
 
-    while (from.key < count && used < room && !cut && open_end.at.key < 0) {
+    // One field after the other, each without the bits that tell no rows apart.
+    bool at_hand = false; // `spare` has the next field's words already
+    for (bool cut = false; !cut && from.key < count && used < room;) {
         const sort_key& key = keys[from.key];
-        std::atomic<uint64_t> lowest = ~uint64_t{0}, highest = 0;
-        std::atomic<bool> falls = false, rises = false;
+        uint64_t *word = used ? spare : pack.get(), *following = !used && key.is_text() ? spare : nullptr;
+        word_range range;
+        uint64_t first;
+        const int64_t first_row = every ? 0 : rows[0];
+        key.words(&first_row, 1, from.depth, &first);
         bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
-            key.words(rows + a, b - a, from.depth, word + a);
-            uint64_t low = word[a], high = word[a], down = 0, up = 0;
-            for (int64_t i = a + 1; i < b; ++i) {
-                low = std::min(low, word[i]);
-                high = std::max(high, word[i]);
-                down |= word[i] < word[i - 1];
-                up |= word[i] >= word[i - 1];
+            if (used && at_hand) {}
+            else if (every) key.words(a, b - a, from.depth, word + a, following ? following + a : nullptr);
+            else key.words(rows + a, b - a, from.depth, word + a, following ? following + a : nullptr);
+            range.look_at(word + a, b - a, first);
+            for (int64_t i = a; i < b && !key.one_word() && !range.goes_on; ++i) {
+                if (key.goes_on(word[i], from.depth)) range.goes_on = true;
             }
-            for (uint64_t seen = lowest; low < seen && !lowest.compare_exchange_weak(seen, low);) {}
-            for (uint64_t seen = highest; high > seen && !highest.compare_exchange_weak(seen, high);) {}
-            if (down) falls = true;
-            if (up) rises = true;
         });
-        if (!done) return false;
-        uint64_t low = lowest, range = highest - low;
-        if (range == 0) {
-            from = after(from, low);
+        if (!done) return TAL_ERR_CANCEL;
+        at_hand = following && range.goes_on;
+        const place next = range.goes_on ? place{from.key, from.depth + 1} : place{from.key + 1, 0};
+        if (range.varying == 0) {
+            from = next;
             continue;
         }
-        if (used == 0) {
+        if (!used) {
             for (int64_t i = tal_task_items; everyone && i < n; i += tal_task_items) { // the seams of the tasks
-                (word[i] < word[i - 1] ? falls : rises) = true;
+                (word[i] < word[i - 1] ? range.falls : range.rises) = true;
             }
-            in_order = !falls || !rises;
-            if (!rises) {
-                std::reverse(rows, rows + n);
-                std::reverse(word, word + n);
+            if (!range.falls || !range.rises) { // in order already, or strictly reversed
+                number_rows();
+                if (!range.rises) {
+                    std::reverse(rows, rows + n);
+                    std::reverse(word, word + n);
+                }
+                sorted.next = from;
+                sorted.whole = true;
+                return sort_runs(rows, n, sorted, everyone);
             }
-            if (in_order) break;
         }
-        int bits = std::bit_width(range), lost = std::max(0, bits - (room - used));
-        int shift = 64 - used - (bits - lost);
-        spread(everyone, n, [&](int64_t a, int64_t b) {
-            if (used == 0) {
-                for (int64_t i = a; i < b; ++i) pack[i] = (word[i] - low) >> lost << shift | uint64_t(i);
+        if (key.is_text()) {
+            if (!lower_bytes(word, n, key.complement(), everyone)) return TAL_ERR_CANCEL;
+            range.low = ~uint64_t{0}, range.high = range.varying = 0;
+            if (!spread(everyone, n, [&](int64_t a, int64_t b) { range.look_at(word + a, b - a, word[0]); })) return TAL_ERR_CANCEL;
+        }
+        uint64_t low = range.low;
+        int bits = std::bit_width(range.high - low);
+        const bool sparse = can_keep_bits && std::popcount(uint64_t(range.varying)) < bits;
+        if (sparse) low = 0, bits = std::popcount(uint64_t(range.varying));
+        const int lost = std::max(0, bits - (room - used)), shift = 64 - used - (bits - lost);
+        done = spread(everyone, n, [&](int64_t a, int64_t b) {
+            if (sparse) keep_bits(word + a, b - a, range.varying);
+            if (!used) {
+                for (int64_t i = a; i < b; ++i) pack[i] = (pack[i] - low) >> lost << shift | uint64_t(i);
             } else {
-                for (int64_t i = a; i < b; ++i) pack[i] |= (word[i] - low) >> lost << shift;
+                for (int64_t i = a; i < b; ++i) pack[i] |= (spare[i] - low) >> lost << shift;
             }
         });
+        if (!done) return TAL_ERR_CANCEL;
         used += bits - lost;
         cut = lost > 0;
-        if (cut) break;
-        if (!key.one_word()) open_end = {from, low, shift};
-        else from = {from.key + 1, 0};
+        if (!cut) from = next;
     }
-    if (!used && !in_order) return true; // all rows are equal
+    if (!used) {
+        number_rows();
+        return TAL_OK; // all rows are equal
+    }
+    if (!everyone) radix_sort_here(pack.get(), spare, n, 64 - used, 64);
+    else if (!radix_sort(pack.get(), spare, n, 64 - used, 64)) return TAL_ERR_CANCEL;
 
-    if (!in_order) {
-        if (!everyone) radix_sort_here(pack, spare, n, 64 - used, 64);
-        else if (!radix_sort(pack, spare, n, 64 - used, 64)) return false;
-        uint64_t row_mask = (uint64_t{1} << row_bits) - 1;
-        bool whole = n == total; // the first call: row i was i
-        bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
-            if (whole) {
-                for (int64_t i = a; i < b; ++i) rows[i] = int64_t(pack[i] & row_mask);
-            } else {
-                for (int64_t i = a; i < b; ++i) spare[i] = uint64_t(rows[pack[i] & row_mask]);
-            }
-        });
-        if (!done) return false;
-        if (!whole) spread(everyone, n, [&](int64_t a, int64_t b) { memcpy(rows + a, spare + a, (b - a) * sizeof *rows); });
-        if (from.key >= count) return true;
-    }
-
-    // Runs of rows that agree so far are sorted by what follows.
-    const uint64_t* sorted = in_order ? word : pack;
-    const uint64_t tie_mask = in_order ? ~uint64_t{0} : ~uint64_t{0} << (64 - used);
-    auto next_place = [&](uint64_t w) {
-        if (in_order) return after(from, w);
-        if (open_end.at.key < 0) return from;
-        int bits = 64 - open_end.shift;
-        uint64_t field = w << (64 - bits - open_end.shift) >> (64 - bits);
-        return after(open_end.at, field + open_end.low);
-    };
-    if (!everyone) {
-        for (int64_t i = 0, end; i < n; i = end) {
-            for (end = i + 1; end < n && !((sorted[end] ^ sorted[i]) & tie_mask);) ++end;
-            if (end - i == 1) continue;
-            place next = next_place(sorted[i]);
-            if (next.key < count) sort(all, start + i, end - i, next, false);
-        }
-        return true;
-    }
-    // Sorting a run overwrites its working memory, so where the runs start is written down before.
-    auto starts = buffer<uint64_t>::zeroed(n / 64 + 1);
-    if (!starts) return false;
-    bool done = parallel_range(n, [&](uint32_t, int64_t a, int64_t b) {
-        for (int64_t i = a; i < b; ++i) {
-            bool differs = i == 0 || ((sorted[i] ^ sorted[i - 1]) & tie_mask);
-            starts[i / 64] |= uint64_t{differs} << (i % 64);
+    const uint64_t row_mask = (uint64_t{1} << row_bits) - 1;
+    bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
+        if (every) {
+            for (int64_t i = a; i < b; ++i) rows[i] = int64_t(pack[i] & row_mask);
+        } else {
+            for (int64_t i = a; i < b; ++i) spare[i] = uint64_t(rows[pack[i] & row_mask]);
         }
     });
-    if (!done) return false;
-    auto next_start = [&](int64_t i) {
-        for (int64_t w = i / 64; w <= n / 64; ++w) {
-            uint64_t bits = starts[w] & (w == i / 64 ? ~uint64_t{0} << (i % 64) : ~uint64_t{0});
-            if (bits) return w * 64 + std::countr_zero(bits);
-        }
-        return n;
-    };
+    if (!done) return TAL_ERR_CANCEL;
+    if (!every) spread(everyone, n, [&](int64_t a, int64_t b) { memcpy(rows + a, spare + a, (b - a) * sizeof *rows); });
+    if (from.key >= count) return TAL_OK;
+    more = {};
+    sorted.mask <<= 64 - used;
+    sorted.next = from;
+    return sort_runs(rows, n, sorted, everyone);
+}
+
+// Runs of rows that agree so far are sorted by what follows. Each belongs to the task in which it
+// starts; long ones are left to all threads together.
+tal_err_t row_sorter::sort_runs(int64_t* rows, int64_t n, const outcome& sorted, bool everyone) const {
     struct run {
         int64_t start, n;
-        place from;
     };
-    std::vector<run> long_runs; // these are left to all threads together
+    std::vector<run> long_runs;
     std::mutex guard;
-    done = parallel_range(n, [&](uint32_t, int64_t a, int64_t b) {
-        for (int64_t i = next_start(a), end; i < b && !tal_interrupted(); i = end) {
-            end = i + 1 < n ? next_start(i + 1) : n;
+    std::atomic<tal_err_t> status = TAL_OK;
+    bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
+        int64_t i = a;
+        while (i > 0 && i < b && sorted.agree(i, i - 1)) ++i;
+        for (int64_t end; i < b; i = end) {
+            for (end = i + 1; end < n && sorted.agree(end, i);) ++end;
             if (end - i == 1) continue;
-            place next = next_place(sorted[i]);
+            place next = rest_of(sorted, i);
             if (next.key >= count) continue;
-            if (end - i < parallel_min) {
-                sort(all, start + i, end - i, next, false);
-            } else {
+            if (everyone && end - i >= parallel_min) {
                 std::lock_guard lock(guard);
-                long_runs.push_back({start + i, end - i, next});
+                long_runs.push_back({i, end - i});
+            } else if (tal_err_t problem = tal_interrupted() ? TAL_ERR_CANCEL : sort(rows + i, end - i, next, false, false)) {
+                status = problem;
+                return;
             }
         }
     });
-    if (!done || tal_interrupted()) return false;
+    if (!done) return TAL_ERR_CANCEL;
     for (const run& r : long_runs) {
-        if (!sort(all, r.start, r.n, r.from, true)) return false;
+        if (!status) status = sort(rows + r.start, r.n, rest_of(sorted, r.start), false, true);
     }
-    return true;
+    return status;
 }
 
 // Without working memory: slower, in place.
-void sort_by_comparing(const sort_key* keys, int count, int64_t n, int64_t* rows) {
-    std::sort(rows, rows + n, [=](int64_t a, int64_t b) {
-        for (int k = 0; k < count; ++k) {
-            for (int depth = 0;; ++depth) {
-                uint64_t x, y;
-                keys[k].words(&a, 1, depth, &x);
-                keys[k].words(&b, 1, depth, &y);
-                if (x != y) return x < y;
-                if (!keys[k].goes_on(x, depth)) break;
-            }
+void row_sorter::sort_by_comparing(int64_t* rows, int64_t n, place from) const {
+    std::sort(rows, rows + n, [=, this](int64_t a, int64_t b) {
+        for (place at = from; at.key < count;) {
+            uint64_t x, y;
+            keys[at.key].words(&a, 1, at.depth, &x);
+            keys[at.key].words(&b, 1, at.depth, &y);
+            if (x != y) return x < y;
+            at = after(at, x);
         }
         return a < b;
     });
@@ -243,15 +307,6 @@ void sort_by_comparing(const sort_key* keys, int count, int64_t n, int64_t* rows
 
 ref failure(tal_err_t status) {
     return status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
-}
-
-// Opens the keys of a sort with the defaults for nulls.
-tal_err_t open_keys(sort_key* keys, tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count) {
-    for (int k = 0; k < count; ++k) {
-        bool desc = descending && descending[k];
-        if (tal_err_t status = keys[k].open(columns[k], desc, nulls_first ? nulls_first[k] : !desc)) return status;
-    }
-    return TAL_OK;
 }
 
 bool is_sortable(const tal_t* x) { return tal_is_vector(x); }
@@ -265,14 +320,10 @@ ref grade(tal_t* x, uint8_t descending, const char* name) {
 } // namespace
 
 tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
-    for (int64_t i = 0; i < n; ++i) rows[i] = i;
-    if (n <= 1) return TAL_OK;
-    row_sorter sorter(keys, count, n);
-    if (!sorter) {
-        sort_by_comparing(keys, count, n, rows);
-        return TAL_OK;
-    }
-    return sorter.sort(rows, 0, n, {0, 0}, true) ? TAL_OK : TAL_ERR_CANCEL;
+    return row_sorter(keys, count).sort(rows, n, {0, 0}, true, true);
+}
+tal_err_t sort_some_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
+    return row_sorter(keys, count).sort(rows, n, {0, 0}, false, true);
 }
 
 ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows) {
@@ -280,7 +331,7 @@ ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uin
     ref answer = tal_vec_of_len(TAL_I64, count < 1 || rows < 1 ? 0 : rows);
     if (answer.failed() || answer->len == 0) return answer;
     sort_key keys[key_limit];
-    tal_err_t status = open_keys(keys, columns, descending, nulls_first, count);
+    tal_err_t status = sort_key::open_all(keys, columns, descending, nulls_first, count);
     if (!status) status = sort_rows(keys, count, rows, tal_data<int64_t>(answer));
     if (status) return failure(status);
     return answer;
@@ -289,7 +340,7 @@ ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uin
 ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows) {
     if (count == 1 && rows > 0) {
         sort_key key;
-        if (tal_err_t status = open_keys(&key, columns, descending, nulls_first, 1)) return failure(status);
+        if (tal_err_t status = sort_key::open_all(&key, columns, descending, nulls_first, 1)) return failure(status);
         buffer<uint64_t> words, other;
         if (key.can_decode()) {
             words = buffer<uint64_t>(rows);
@@ -299,9 +350,9 @@ ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nu
             ref answer = tal_vec_like(columns[0], rows);
             if (answer.failed()) return answer;
             bool done = parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) { key.words(a, b - a, 0, &words[a]); });
-            done = done && radix_sort(words.get(), other.get(), rows, 0, int(tal_width(columns[0]) * 8));
+            done = done && radix_sort(words.get(), other.get(), rows, 0, key.word_bits());
             done = done && parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) {
-                key.decode(&words[a], b - a, tal_data<char>(answer) + a * tal_width(columns[0]));
+                key.decode(&words[a], b - a, answer, a);
             });
             if (!done) return failure(TAL_ERR_CANCEL);
             if (tal_may_have_nulls(columns[0])) tal_vec_mark_nulls(answer);
@@ -313,6 +364,13 @@ ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nu
     return gather(columns[0], tal_data<int64_t>(order), order->len);
 }
 
+static ref ordered(tal_t* x, const char* name, ref (*sort)(tal_t*)) {
+    if (tal_is_error(x) || uint8_t(x->type) > TAL_DICT) return share(x);
+    if (!is_sortable(x)) return tal_error("type", "%s expects a vector", name);
+    return x->len > 1 ? sort(x) : share(x);
+}
+ref tal_asc_fn(tal_t* x) { return ordered(x, "asc", asc_vec_eager); }
+ref tal_desc_fn(tal_t* x) { return ordered(x, "desc", desc_vec_eager); }
 ref tal_iasc_fn(tal_t* x) { return grade(x, 0, "iasc"); }
 ref tal_idesc_fn(tal_t* x) { return grade(x, 1, "idesc"); }
 

@@ -12,7 +12,14 @@ ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nu
 
 // The same over keys that are open already, into an array of n.
 tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows);
+// Only these row numbers, which ascend.
+tal_err_t sort_some_rows(const sort_key* keys, int count, int64_t n, int64_t* rows);
 
+// The first k row numbers of the sorted order, found without sorting the others.
+ref tal_topk_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows, int64_t k);
+
+ref tal_asc_fn(tal_t* x);
+ref tal_desc_fn(tal_t* x);
 ref tal_iasc_fn(tal_t* x);
 ref tal_idesc_fn(tal_t* x);
 ref tal_rank_fn(tal_t* x);

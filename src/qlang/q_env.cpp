@@ -23,9 +23,9 @@ constexpr size_t max_qualified = 255;
 
 // The segments of a name: `.a.b` consists of `.a`, which is a namespace, and `b`. `..a.b` begins in the root.
 struct name_path {
-    int64_t own = 0;              // a name without dots is its own segment
+    int64_t own = 0;               // a name without dots is its own segment
     const int64_t* more = nullptr; // those of a dotted name, kept with its symbol
-    size_t count = 0;             // 0 for what is no name
+    size_t count = 0;              // 0 for what is no name
     bool from_root = false, in_spaces = false;
 
     const int64_t* segments() const { return more ? more : &own; }
@@ -338,7 +338,9 @@ struct handle_scope {
     ~handle_scope() { q_env_scope(before); }
 };
 
-ref names_of(const std::vector<int64_t>& names) { return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size())); }
+ref names_of(const std::vector<int64_t>& names) {
+    return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+}
 
 bool is_of_kind(const tal_t* v, int kind) {
     if (kind == 1) return q_is_fn(v);
@@ -346,7 +348,7 @@ bool is_of_kind(const tal_t* v, int kind) {
     return !q_is_fn(v) && !(v && v->type == TAL_QFN);
 }
 
-}
+} // namespace
 
 bool q_env_init() {
     if (env) return true;
@@ -569,7 +571,8 @@ ref q_env_ns_roster() {
     const tal_t *keys = tal_dict_keys(env->spaces), *values = tal_dict_vals(env->spaces);
     for (int64_t i = 1; i < keys->len; ++i) {
         const std::string_view name = text_of(tal_sym_at(keys, i)).substr(1);
-        if (name != "z" && name != "duckdb" && is_namespace(tal_items(values)[i])) names.push_back(tal_sym_intern(name));
+        if (name != "z" && name != "duckdb" && is_namespace(tal_items(values)[i]))
+            names.push_back(tal_sym_intern(name));
     }
     return names_of(names);
 }

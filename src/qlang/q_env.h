@@ -7,24 +7,31 @@ bool q_env_init();
 void q_env_destroy();
 
 // Status of a write; `q_env_err` makes the error of it.
-enum q_env_status : int { Q_ENV_OK = 0, Q_ENV_OOM = 1, Q_ENV_TYPE = 2, Q_ENV_ASSIGN = 6, Q_ENV_NYI = 7, Q_ENV_ACCESS = 8 };
+enum q_env_status : int {
+    Q_ENV_OK = 0,
+    Q_ENV_OOM = 1,
+    Q_ENV_TYPE = 2,
+    Q_ENV_ASSIGN = 6,
+    Q_ENV_NYI = 7,
+    Q_ENV_ACCESS = 8
+};
 ref q_env_err(int status);
 
 // Globals. Names are symbol ids, dotted paths included. A borrowed value is alive until its variable
 // is assigned or the next name is looked up.
-ref q_env_resolve(int64_t name);    // as evaluation sees it, locals included; null when unbound
-tal_t* q_env_get(int64_t name);     // borrowed; loads a library that has the name; null when unbound
-tal_t* q_env_peek(int64_t name);    // the same without loading
-int q_env_set(int64_t name, tal_t* value); // tells views and hooks; a null value deletes
+ref q_env_resolve(int64_t name);            // as evaluation sees it, locals included; null when unbound
+tal_t* q_env_get(int64_t name);             // borrowed; loads a library that has the name; null when unbound
+tal_t* q_env_peek(int64_t name);            // the same without loading
+int q_env_set(int64_t name, tal_t* value);  // tells views and hooks; a null value deletes
 int q_env_bind(int64_t name, tal_t* value); // at start-up, and to put a value back: tells nobody
 int q_env_unbind(int64_t name);
 // Takes the value out of its variable, so that the caller may hold the only reference and amend in
 // place; the caller binds it again, also when the amend fails.
 bool q_env_take(int64_t name, const tal_t* value);
 int q_env_bind_native(const char* name, ref fn, int arity);
-int64_t q_env_native_name(const tal_t* fn, int* arity); // -1 for none
+int64_t q_env_native_name(const tal_t* fn, int* arity);    // -1 for none
 tal_t* q_env_native_get(std::string_view name, int arity); // any arity when it is negative
-tal_t* q_env_dotq(int64_t name);                          // entry `name` of .q, borrowed; null for none
+tal_t* q_env_dotq(int64_t name);                           // entry `name` of .q, borrowed; null for none
 
 // Where evaluated code remembers what a name of its own means. A cell serves one place in the code of
 // one lambda: it is filled by the first lookup and good until variables appear, go or move.
@@ -35,7 +42,7 @@ struct q_env_cell {
 extern uint64_t q_env_epoch;
 // q_env_set for code that assigns the same variable again and again; its cell is not for reading.
 int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value);
-tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name); // null where only q_env_resolve can answer
+tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name);        // null where only q_env_resolve can answer
 inline tal_t* q_env_cell_get(q_env_cell* cell, int64_t name) { // borrowed
     return cell->epoch == q_env_epoch ? *cell->slot : q_env_cell_fill(cell, name);
 }
@@ -57,8 +64,8 @@ int q_env_handle_bind(int64_t name, tal_t* value);
 int q_env_handle_set(int64_t name, tal_t* value);
 ref q_env_handle_resolve(int64_t name);
 
-ref q_env_ns_view(int64_t name);               // the dictionary of a namespace; null when there is none
-ref q_env_ns_names(int64_t ns, int kind);      // sorted names: 1 functions, 2 tables, 0 the other values
+ref q_env_ns_view(int64_t name);          // the dictionary of a namespace; null when there is none
+ref q_env_ns_names(int64_t ns, int kind); // sorted names: 1 functions, 2 tables, 0 the other values
 ref q_env_ns_roster();
 bool q_env_ns_exists(int64_t name);
 
@@ -67,7 +74,7 @@ void q_env_ctx_set(int64_t ctx);
 extern int64_t q_env_scope_now;
 // The namespace of the running lambda, 0 for the root, -1 for none; answers the one before.
 inline int64_t q_env_scope(int64_t ns) { return std::exchange(q_env_scope_now, ns); }
-int64_t q_env_scope_ctx();       // the namespace in force
+int64_t q_env_scope_ctx(); // the namespace in force
 int64_t q_env_qualify(int64_t ctx, int64_t name);
 int64_t q_env_fullname(int64_t name, int64_t* ns);
 bool q_env_ident_ok(std::string_view text);
@@ -80,7 +87,7 @@ struct q_frame {
     const int64_t* names; // by slot, borrowed from the lambda's Q_LAM_LOCALS
     tal_t** values;       // by slot, each owned or absent
     int32_t count;
-    bool opaque;          // a call: names of the caller cannot be seen through it
+    bool opaque; // a call: names of the caller cannot be seen through it
     // A qSQL phrase instead: the columns of a table at chosen rows, read when a name asks for one.
     struct q_table_scope* table;
     tal_t* lambda; // for the debugger; borrowed

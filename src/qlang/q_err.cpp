@@ -4,12 +4,12 @@
 #include "vec/vec.h"
 
 const char* const q_err_names[q_err_kinds] = {
-    "type",    "length",   "rank",       "domain",   "parse",   "limit",  "nyi",    "assign", "cast",   "value",
-    "from",    "cond",     "match",      "mismatch", "insert",  "loop",   "stack",  "stop",   "stype",  "noamend",
-    "splay",   "par",      "part",       "step",     "dup",     "restricted", "access", "os", "conn",   "wsfull",
-    "badtail", "s-fail",   "u-fail",     "params",   "oom",     "io",     "name",   "index",  "reserve", "init",
-    "range",   "schema",   "corrupt",    "cancel",   "version", "duckdb", "regex",  "option", "csv",    "printf",
-    "format",  "badfunc",  "threads",    "nofork",   "fork",    "proc",   "signal", "return",
+    "type",    "length",  "rank",    "domain",   "parse",   "limit",      "nyi",    "assign", "cast",    "value",
+    "from",    "cond",    "match",   "mismatch", "insert",  "loop",       "stack",  "stop",   "stype",   "noamend",
+    "splay",   "par",     "part",    "step",     "dup",     "restricted", "access", "os",     "conn",    "wsfull",
+    "badtail", "s-fail",  "u-fail",  "params",   "oom",     "io",         "name",   "index",  "reserve", "init",
+    "range",   "schema",  "corrupt", "cancel",   "version", "duckdb",     "regex",  "option", "csv",     "printf",
+    "format",  "badfunc", "threads", "nofork",   "fork",    "proc",       "signal", "return",
 };
 
 namespace {
@@ -21,7 +21,7 @@ int kind_of(const tal_t* error) { return int(error->kind & 255) - 1; }
 
 bool is_text(const tal_t* v) { return v && v->type == TAL_CHARV; }
 
-}
+} // namespace
 
 ref q_err(q_err_kind kind) {
     ref error = tal_error(q_err_names[kind], nullptr);

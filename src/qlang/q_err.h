@@ -6,6 +6,7 @@
 
 #include "mem/error.h"
 
+// clang-format off
 enum q_err_kind : uint8_t {
     Q_ERR_TYPE, Q_ERR_LENGTH, Q_ERR_RANK, Q_ERR_DOMAIN, Q_ERR_PARSE, Q_ERR_LIMIT, Q_ERR_NYI, Q_ERR_ASSIGN, Q_ERR_CAST,
     Q_ERR_VALUE, Q_ERR_FROM, Q_ERR_COND, Q_ERR_MATCH, Q_ERR_MISMATCH, Q_ERR_INSERT, Q_ERR_LOOP, Q_ERR_STACK, Q_ERR_STOP,
@@ -15,6 +16,7 @@ enum q_err_kind : uint8_t {
     Q_ERR_VERSION, Q_ERR_DUCKDB, Q_ERR_REGEX, Q_ERR_OPTION, Q_ERR_CSV, Q_ERR_PRINTF, Q_ERR_FORMAT, Q_ERR_BADFUNC,
     Q_ERR_THREADS, Q_ERR_NOFORK, Q_ERR_FORK, Q_ERR_PROC, Q_ERR_SIGNAL, Q_ERR_RETURN,
 };
+// clang-format on
 inline constexpr int q_err_kinds = 58;
 extern const char* const q_err_names[q_err_kinds];
 
@@ -24,8 +26,8 @@ ref q_err_name(std::string_view text);      // 'name with that text
 ref q_err_from_text(std::string_view text); // the kind that the text names, else 'name with the text
 
 bool q_err_is(const tal_t* value, q_err_kind kind);
-bool q_err_has_kind(const tal_t* error);      // false for an error of the engine's own
+bool q_err_has_kind(const tal_t* error);          // false for an error of the engine's own
 std::string_view q_err_text(const tal_t* error);  // what is shown behind the quote; alive while the error is
 std::string_view q_err_class(const tal_t* error); // the kind's name, or the engine's code
-tal_t* q_err_payload(const tal_t* error);     // borrowed; null without one
-uint64_t q_err_serial(const tal_t* error);    // tells errors apart even after they were freed; 0 for the shared "oom"
+tal_t* q_err_payload(const tal_t* error);         // borrowed; null without one
+uint64_t q_err_serial(const tal_t* error); // tells errors apart even after they were freed; 0 for the shared "oom"

@@ -49,7 +49,7 @@ void name_inner(tal_t* node, std::string& name) {
     }
 }
 
-}
+} // namespace
 
 ref car_new(q_carrier_kind kind, int64_t slots) {
     tal_t* v = tal_alloc(uint64_t(slots) * sizeof(tal_t*));
@@ -101,7 +101,8 @@ void q_lambda_scan::walk(tal_t* node) {
         }
     }
     // A return or a signal: its mark is no constant of the body.
-    if (n == 2 && item[0] && item[0]->type == -TAL_CHARV && (item[0]->u8 == ':' || item[0]->u8 == '\'')) return walk(item[1]);
+    if (n == 2 && item[0] && item[0]->type == -TAL_CHARV && (item[0]->u8 == ':' || item[0]->u8 == '\''))
+        return walk(item[1]);
     for (int64_t i = 0; i < n; ++i) walk(item[i]);
 }
 
@@ -193,7 +194,8 @@ int q_fn_rank(const tal_t* v) {
     case Q_DERIVED:
         switch (q_fn_iter(v)) {
         case Q_EACH: return q_fn_rank(q_slot(v, Q_DERIV_FN));
-        case Q_EACH_RIGHT: case Q_EACH_LEFT: return 2;
+        case Q_EACH_RIGHT:
+        case Q_EACH_LEFT: return 2;
         case Q_PRIOR: return q_fn_rank(q_slot(v, Q_DERIV_FN)) == 1 ? 1 : -1;
         default: return -1;
         }

@@ -22,15 +22,15 @@ enum q_iter_id : int8_t { Q_NO_ITER = -1, Q_EACH = 0, Q_OVER, Q_SCAN, Q_PRIOR, Q
 
 // Slots by kind. A lambda's CODE is what the evaluator made of its body; it is no part of the value.
 enum q_lambda_slot {
-    Q_LAM_PARAMS,  // symbol vector
-    Q_LAM_BODY,    // list of statement trees
-    Q_LAM_SOURCE,  // char vector, braces included
-    Q_LAM_NS,      // symbol atom, absent in the root
-    Q_LAM_PTYPES,  // long vector, absent when no parameter is typed
-    Q_LAM_NAME,    // char vector, absent until it is assigned to a global
-    Q_LAM_FILE,    // symbol atom
-    Q_LAM_LINE,    // long atom
-    Q_LAM_LOCALS,  // symbol vector, parameters first: position is the slot in the frame
+    Q_LAM_PARAMS, // symbol vector
+    Q_LAM_BODY,   // list of statement trees
+    Q_LAM_SOURCE, // char vector, braces included
+    Q_LAM_NS,     // symbol atom, absent in the root
+    Q_LAM_PTYPES, // long vector, absent when no parameter is typed
+    Q_LAM_NAME,   // char vector, absent until it is assigned to a global
+    Q_LAM_FILE,   // symbol atom
+    Q_LAM_LINE,   // long atom
+    Q_LAM_LOCALS, // symbol vector, parameters first: position is the slot in the frame
     Q_LAM_CODE,
     Q_LAM_SLOTS,
 };
@@ -71,9 +71,9 @@ ref q_view_new(tal_t* expr, tal_t* deps, tal_t* text);
 ref q_native_new(void* cfn, int arity, int64_t lib, int64_t sym);
 ref q_foreign_new(void* object);
 
-bool q_is_fn(const tal_t* v);     // anything that applies, views and foreign values apart
-int q_fn_rank(const tal_t* v);    // arguments it takes; -1 for any number
-const q_op_row* q_fn_row(const tal_t* carrier); // the operand's row in a projection or derived function
-q_iter_id q_fn_iter(const tal_t* v); // of an iterator or a derived function
+bool q_is_fn(const tal_t* v);                                 // anything that applies, views and foreign values apart
+int q_fn_rank(const tal_t* v);                                // arguments it takes; -1 for any number
+const q_op_row* q_fn_row(const tal_t* carrier);               // the operand's row in a projection or derived function
+q_iter_id q_fn_iter(const tal_t* v);                          // of an iterator or a derived function
 void q_lambda_set_name(tal_t* lambda, std::string_view name); // once; inner lambdas get name@, name@@ ...
 void q_lambda_set_origin(tal_t* lambda, int64_t file, int64_t line);

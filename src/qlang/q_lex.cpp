@@ -107,7 +107,8 @@ struct scanner {
                     ++end;
                 } else if (escaped >= '0' && escaped <= '7') {
                     int code = 0;
-                    for (int i = 0; i < 3 && peek(end) >= '0' && peek(end) <= '7'; ++i) code = code * 8 + (text[end++] - '0');
+                    for (int i = 0; i < 3 && peek(end) >= '0' && peek(end) <= '7'; ++i)
+                        code = code * 8 + (text[end++] - '0');
                     c = char(code);
                 }
             }
@@ -206,9 +207,12 @@ struct scanner {
         case '.':
             if (is(pos + 1, DIGIT)) return may_begin_number() ? number() : glyph(c);
             return is(pos + 1, LETTER) ? name() : glyph(c);
-        case '0': case '1': case '2':
+        case '0':
+        case '1':
+        case '2':
             if (following != ':') return number();
-            return verb(tal_sym_intern(text.substr(pos, peek(pos + 2) == ':' ? 3 : 2)), pos + (peek(pos + 2) == ':' ? 3 : 2));
+            return verb(tal_sym_intern(text.substr(pos, peek(pos + 2) == ':' ? 3 : 2)),
+                        pos + (peek(pos + 2) == ':' ? 3 : 2));
         case '_': return following == ':' ? verb(q_marker_sym(c), pos + 2) : verb(q_glyph_sym(c), pos + 1);
         case '"': return string();
         case '`': return symbols();
@@ -257,7 +261,7 @@ ref add_gap(ref list, std::string_view gap) {
     return list;
 }
 
-}
+} // namespace
 
 q_tokens::q_tokens() : all(std::move(spare)) { all.clear(); }
 

@@ -13,16 +13,22 @@ enum q_token_kind : uint8_t {
     Q_TOK_NAME,
     Q_TOK_VERB, // a glyph, or a name that is written between its arguments
     Q_TOK_ITER,
-    Q_TOK_LPAREN, Q_TOK_RPAREN, Q_TOK_LBRACE, Q_TOK_RBRACE, Q_TOK_LBRACKET, Q_TOK_RBRACKET, Q_TOK_SEMI,
+    Q_TOK_LPAREN,
+    Q_TOK_RPAREN,
+    Q_TOK_LBRACE,
+    Q_TOK_RBRACE,
+    Q_TOK_LBRACKET,
+    Q_TOK_RBRACKET,
+    Q_TOK_SEMI,
 };
 
 struct q_token {
     q_token_kind kind = Q_TOK_END;
-    bool sql = false;         // a text block in SQL
+    bool sql = false; // a text block in SQL
     uint32_t start = 0, len = 0;
     union {
-        int64_t sym = 0;      // of a name or verb; the id of an iterator
-        tal_t* value;         // of a noun, owned; in the form that a tree has for it
+        int64_t sym = 0; // of a name or verb; the id of an iterator
+        tal_t* value;    // of a noun, owned; in the form that a tree has for it
     };
 };
 

@@ -51,7 +51,8 @@ bool clock_tail(std::string_view s, size_t* pos, q_tok_clock_parts* clock) {
         clock->point = true;
     }
     if (at(s, end) == '.' || at(s, end) == ':' || (clock->point && !clock->fraction_digits)) return false;
-    if (clock->hour_digits > 2 || (clock->parts > 1 && clock->hour_digits != 2) || clock->fraction_digits > 9) return false;
+    if (clock->hour_digits > 2 || (clock->parts > 1 && clock->hour_digits != 2) || clock->fraction_digits > 9)
+        return false;
     *pos = end;
     return clock->valid;
 }
@@ -68,7 +69,8 @@ int date_element(std::string_view s, size_t start, size_t* pos, q_tok_num* out) 
     q_tok_clock_parts clock;
     if (!clock_tail(s, &++end, &clock)) return -1;
     if (mark == 'D') return temporal(out, TAL_TIMESTAMP, q_calendar_ts_compose(days, clock_ns(clock)), pos, end);
-    if (at(s, end) == 'p') return temporal(out, TAL_TIMESTAMP, q_calendar_ts_compose(days, clock_ns(clock)), pos, end + 1);
+    if (at(s, end) == 'p')
+        return temporal(out, TAL_TIMESTAMP, q_calendar_ts_compose(days, clock_ns(clock)), pos, end + 1);
     if (clock.fraction_digits > 3 || (clock.fraction_digits && clock.parts < 3)) return -1;
     out->f = double(days) + double(clock_ns(clock) / 1'000'000) / 86'400'000;
     return temporal(out, TAL_DATETIME, 0, pos, end);
@@ -128,7 +130,8 @@ int unsigned_element(std::string_view s, size_t start, size_t* pos, q_tok_num* o
     bool fits = true;
     size_t end = start;
     for (; is_digit(at(s, end)); ++end) {
-        fits = fits && !__builtin_mul_overflow(value, 10, &value) && !__builtin_add_overflow(value, s[end] - '0', &value);
+        fits =
+            fits && !__builtin_mul_overflow(value, 10, &value) && !__builtin_add_overflow(value, s[end] - '0', &value);
     }
     const size_t digits = end - start;
     const char next = at(s, end);
@@ -141,7 +144,8 @@ int unsigned_element(std::string_view s, size_t start, size_t* pos, q_tok_num* o
     } else if (next == '.' && digits == 4 && two_digits(s, end + 1) >= 0) {
         const int month = two_digits(s, end + 1);
         const char behind = at(s, start + 7);
-        if (behind == '.' && two_digits(s, start + 8) >= 0 && !is_digit(at(s, start + 10)) && at(s, start + 10) != '.') {
+        if (behind == '.' && two_digits(s, start + 8) >= 0 && !is_digit(at(s, start + 10)) &&
+            at(s, start + 10) != '.') {
             found = date_element(s, start, pos, out);
         } else if (behind != '.' && !is_digit(behind)) {
             const bool possible = value > 0 && month >= 1 && month <= 12;
@@ -234,7 +238,8 @@ ref bytes_literal(std::string_view s, size_t* pos) {
     if (digits.size() > max_hex_digits) return ref();
     *pos = end;
     if (digits.size() == 1 || digits.size() == 2) {
-        return tal_u8(uint8_t(digits.size() == 1 ? hex_digit(digits[0]) : hex_digit(digits[0]) * 16 + hex_digit(digits[1])));
+        return tal_u8(
+            uint8_t(digits.size() == 1 ? hex_digit(digits[0]) : hex_digit(digits[0]) * 16 + hex_digit(digits[1])));
     }
     ref vec = tal_vec_of_len(TAL_U8, int64_t(digits.size() + 1) / 2);
     if (vec.failed()) return vec;
@@ -293,7 +298,7 @@ int8_t literal_type(const std::vector<q_tok_num>& elements, char letter) {
     return target ? target : int8_t(TAL_I64);
 }
 
-}
+} // namespace
 
 int q_tok_magnitude(std::string_view s, size_t* pos, q_tok_num* out) {
     *out = {};
@@ -317,13 +322,14 @@ bool q_tok_type_letter(std::string_view s, size_t* pos, char* letter, const q_to
     const char c = at(s, *pos);
     if (!is_letter(c)) return false;
     bool takes = false;
-    switch (c) {
-    case 'b': case 'h': case 'i': case 'j': case 'e': case 'f': takes = true; break;
-    case 'c': case 'g': takes = e.form == Q_NUM_NULL; break;
-    case 'p': case 't': case 'u': case 'v': case 'm': case 'd': case 'z': case 'n':
+    if (const int8_t type = q_type_of_char(c); type >= TAL_TIMESTAMP) {
+        // Behind a bare integer only the letters of types that count from midnight, or in nanoseconds.
         if (e.form == Q_NUM_INTEGER) takes = c == 'p' || c == 't' || c == 'u' || c == 'v';
-        else takes = e.form != Q_NUM_FLOAT && accepts(q_type_of_char(c), e, true);
-        break;
+        else takes = e.form != Q_NUM_FLOAT && accepts(type, e, true);
+    } else if (c == 'c' || c == 'g') {
+        takes = e.form == Q_NUM_NULL;
+    } else {
+        takes = type && c != 's' && c != 'x';
     }
     if (!takes) return false;
     *letter = c;

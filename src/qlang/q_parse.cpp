@@ -47,7 +47,8 @@ bool begins_operand(const q_token& t) {
 
 // What the verb of a derived function finally works on.
 const tal_t* innermost_operand(const tal_t* derived) {
-    while (derived && derived->type == TAL_LIST && derived->len == 2 && q_carrier(tal_items(derived)[0]) == Q_ITERATOR) {
+    while (derived && derived->type == TAL_LIST && derived->len == 2 &&
+           q_carrier(tal_items(derived)[0]) == Q_ITERATOR) {
         derived = tal_items(derived)[1];
     }
     return derived;
@@ -63,7 +64,7 @@ void mark(const ref& node, uint8_t bits) {
     if (!node.failed()) node->attrs |= bits;
 }
 
-}
+} // namespace
 
 ref q_parser::collector::list() {
     ref out = tal_vec_of_len(TAL_LIST, int64_t(size()));
@@ -122,14 +123,16 @@ ref q_parser::statements(collector& out) {
 q_expr q_parser::expression(q_phrase phrase) {
     // `:x` returns from a lambda, `'x` signals.
     const bool returns = lambda_depth && is_verb(':') && !ends_expression(at[1]);
-    const bool signals = at->kind == Q_TOK_ITER && at->sym == Q_EACH && (begins_operand(at[1]) || at[1].kind == Q_TOK_ITER);
+    const bool signals =
+        at->kind == Q_TOK_ITER && at->sym == Q_EACH && (begins_operand(at[1]) || at[1].kind == Q_TOK_ITER);
     if (returns || signals) {
         ++at;
         deeper level(*this);
         if (level.too_deep()) return q_expr::error(Q_ERR_LIMIT);
         q_expr value = expression(phrase);
         if (value.failed()) return value;
-        return q_expr::noun(char_node(returns ? ':' : '\'', value.sym >= 0 ? q_name_tree(value.sym) : std::move(value.tree)));
+        return q_expr::noun(
+            char_node(returns ? ':' : '\'', value.sym >= 0 ? q_name_tree(value.sym) : std::move(value.tree)));
     }
     if (at->kind == Q_TOK_NAME && q_is_query_word(text.substr(at->start, at->len))) return query();
     if (at->kind == Q_TOK_VERB) {
@@ -201,13 +204,16 @@ q_expr q_parser::dyadic(q_expr left, q_expr verb, q_phrase phrase) {
 
 q_expr q_parser::prefix(q_expr verb, q_expr argument) {
     if (verb.sym >= 0) {
-        if (const char glyph = single_glyph(verb.sym); glyph && tal_sym_text(verb.sym).size() == 1) return no_prefix(glyph);
+        if (const char glyph = single_glyph(verb.sym); glyph && tal_sym_text(verb.sym).size() == 1)
+            return no_prefix(glyph);
         if (verb.sym == q_sym_colon) verb.sym = q_sym_double_colon;
     } else {
         const tal_t* operand = innermost_operand(verb.tree);
-        if (q_is_name(operand) || is_builtin(operand) || (operand && operand->type == TAL_QFN)) return q_expr::error(Q_ERR_PARSE);
+        if (q_is_name(operand) || is_builtin(operand) || (operand && operand->type == TAL_QFN))
+            return q_expr::error(Q_ERR_PARSE);
     }
-    ref head = q_embed(std::move(verb), 1), value = argument.sym >= 0 ? q_name_tree(argument.sym) : or_null(std::move(argument.tree));
+    ref head = q_embed(std::move(verb), 1),
+        value = argument.sym >= 0 ? q_name_tree(argument.sym) : or_null(std::move(argument.tree));
     ref node = tal_list_of(head, value);
     if (argument.open) mark(node, Q_NODE_OPEN);
     return q_expr::noun(std::move(node), argument.open);
@@ -215,7 +221,8 @@ q_expr q_parser::prefix(q_expr verb, q_expr argument) {
 
 q_expr q_parser::juxtaposition(q_expr left, q_expr argument) {
     ref value = argument.sym >= 0 ? q_name_tree(argument.sym) : or_null(std::move(argument.tree));
-    if ((left.tree->type == TAL_BINARY || left.tree->type == TAL_VARY) && argument.kind == q_expr::NOUN && !is_builtin(value)) {
+    if ((left.tree->type == TAL_BINARY || left.tree->type == TAL_VARY) && argument.kind == q_expr::NOUN &&
+        !is_builtin(value)) {
         // A verb in parentheses before one argument means its form for one.
         tal_t* monadic = q_registry_row_value(q_registry_operand_row(left.tree), 1);
         if (monadic) left.tree = share(monadic);
@@ -257,10 +264,12 @@ q_expr q_parser::plain_term(q_phrase phrase) {
         if (phrase) {
             // Inside a query some words end a phrase, and where they cannot stand they are errors.
             const bool by = word == "by", from = word == "from", where = word == "where";
-            if ((by && phrase == Q_COLUMNS) || (from && (phrase == Q_COLUMNS || phrase == Q_BY)) || (where && phrase == Q_FROM)) {
+            if ((by && phrase == Q_COLUMNS) || (from && (phrase == Q_COLUMNS || phrase == Q_BY)) ||
+                (where && phrase == Q_FROM)) {
                 return {};
             }
-            if ((by && (phrase == Q_FROM || phrase == Q_WHERE)) || (from && phrase == Q_WHERE)) return q_expr::error(Q_ERR_PARSE);
+            if ((by && (phrase == Q_FROM || phrase == Q_WHERE)) || (from && phrase == Q_WHERE))
+                return q_expr::error(Q_ERR_PARSE);
         }
         if (q_is_query_word(word)) return query();
         if (implicit && t.len == 1 && word[0] >= 'x' && word[0] <= 'z') *implicit |= uint8_t(1 << (word[0] - 'x'));
@@ -279,7 +288,8 @@ q_expr q_parser::plain_term(q_phrase phrase) {
         return {q_expr::VERB, false, t.sym, ref()};
     case Q_TOK_ITER: {
         ++at;
-        if (t.sym != Q_EACH || at->kind != Q_TOK_LBRACKET) return q_expr::noun(share(q_registry_iter_value(q_iter_id(t.sym))));
+        if (t.sym != Q_EACH || at->kind != Q_TOK_LBRACKET)
+            return q_expr::noun(share(q_registry_iter_value(q_iter_id(t.sym))));
         ++at; // '[f;g] composes
         collector functions(*this);
         if (ref error = statements(functions)) return q_expr::noun(std::move(error));
@@ -323,7 +333,8 @@ ref q_parser::parameters(ref* names, ref* types) {
         int64_t code = 0;
         if (is_verb(':')) {
             const tal_t* letter = (++at)->kind == Q_TOK_NOUN ? at->value : nullptr;
-            if (!letter || letter->type != TAL_SYM || tal_sym_text(tal_sym_at(letter, 0)).size() != 1) return q_err(Q_ERR_PARSE);
+            if (!letter || letter->type != TAL_SYM || tal_sym_text(tal_sym_at(letter, 0)).size() != 1)
+                return q_err(Q_ERR_PARSE);
             const char c = tal_sym_text(tal_sym_at(letter, 0))[0];
             code = q_type_of_char(char(c | 32));
             if (!code) return q_err(Q_ERR_PARSE);
@@ -414,7 +425,7 @@ ref table_lit_flip(ref columns) {
     return tal_list_of(flip, dict);
 }
 
-}
+} // namespace
 
 // ([keys] columns); without columns it is the dictionary of the keys.
 q_expr q_parser::table_literal() {
@@ -460,11 +471,12 @@ ref intake_tree(std::string_view name, ref payload) {
 
 bool is_letter(char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; }
 
-}
+} // namespace
 
 char intake_lang(std::string_view* text) {
     char letter = 0;
-    while (text->size() >= 2 && is_letter((*text)[0]) && (*text)[1] == ')' && (text->size() == 2 || (*text)[2] != ')')) {
+    while (text->size() >= 2 && is_letter((*text)[0]) && (*text)[1] == ')' &&
+           (text->size() == 2 || (*text)[2] != ')')) {
         letter = (*text)[0];
         text->remove_prefix(2);
     }
@@ -513,7 +525,8 @@ bool q_parse_is_assign(const tal_t* tree) {
                          (item[0] && item[0]->type == -TAL_SYM && q_marker_row(item[0]->i64));
     if (!assigns || tree->len != 3) return false;
     const tal_t* target = item[1];
-    return q_is_name(target) || (target && target->type == TAL_LIST && target->len > 1 && q_is_name(tal_items(target)[0]));
+    return q_is_name(target) ||
+           (target && target->type == TAL_LIST && target->len > 1 && q_is_name(tal_items(target)[0]));
 }
 
 void q_ast_fill_empty_stmts(tal_t* tree) {

@@ -18,15 +18,15 @@
 
 // Marks in the attribute byte of a node; test the node's type first.
 enum : uint8_t {
-    Q_NODE_OPEN = 0x02,    // application: its argument has an open end, so a function there composes
+    Q_NODE_OPEN = 0x02,     // application: its argument has an open end, so a function there composes
     Q_NODE_NO_RIGHT = 0x04, // (verb; left; hole): nothing stood on the verb's right
-    Q_SYM_LITERAL = 0x20,  // symbol atom: a literal, or in qSQL a column
-    Q_SYM_LIST = 0x40,     // one-item symbol vector: a list, not a quoted symbol
+    Q_SYM_LITERAL = 0x20,   // symbol atom: a literal, or in qSQL a column
+    Q_SYM_LIST = 0x40,      // one-item symbol vector: a list, not a quoted symbol
 };
 
-ref q_parse(std::string_view text);         // one text: statements as a sequence; errors are values
-ref q_parse_builtin_tree(std::string_view text); // what `parse` answers: empty statements filled
-ref q_parse_tokens(std::string_view text);  // the token list of `-4!`
+ref q_parse(std::string_view text);                        // one text: statements as a sequence; errors are values
+ref q_parse_builtin_tree(std::string_view text);           // what `parse` answers: empty statements filled
+ref q_parse_tokens(std::string_view text);                 // the token list of `-4!`
 ref q_parse_lang_tree(char letter, std::string_view text); // text in another language: its handler applied
 
 // Where the text being parsed stands; lambdas remember it. Set by who reads a script, 0 for nowhere.

@@ -30,7 +30,7 @@ ref q_node_of(ref head, ref items, tal_t* filler);
 
 struct q_parser {
     std::string_view text;
-    q_token* at; // the current token; the last one is the end
+    q_token* at;                 // the current token; the last one is the end
     uint8_t* implicit = nullptr; // bits for x, y and z of the lambda being parsed
     int lambda_depth = 0;
     int nesting = 0;
@@ -99,4 +99,6 @@ ref text_capture(ref sql, uint8_t* implicit);
 
 inline constexpr int64_t Q_NO_ALIAS = -1;
 int64_t qsql_derive_alias(const tal_t* converted);
-inline bool q_is_query_word(std::string_view w) { return w == "select" || w == "exec" || w == "update" || w == "delete"; }
+inline bool q_is_query_word(std::string_view w) {
+    return w == "select" || w == "exec" || w == "update" || w == "delete";
+}

@@ -51,7 +51,9 @@ struct dictionary {
     ref values; // list of converted trees
 };
 
-ref symbols(const std::vector<int64_t>& names) { return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size())); }
+ref symbols(const std::vector<int64_t>& names) {
+    return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+}
 
 // Output names and trees of column or group phrases.
 ref named(ref phrases, dictionary* out) {
@@ -125,7 +127,8 @@ ref by_part(ref phrases, statement kind, bool distinct) {
     if (!phrases->len) return kind == EXEC ? std::move(phrases) : tal_bool(distinct);
     if (kind == EXEC && is_single_unnamed(phrases)) {
         const tal_t* only = tal_items(phrases)[0];
-        if (only->type == -TAL_B8 || (q_is_name(only) && !function_of(only))) return exec_single(take_only(phrases), true);
+        if (only->type == -TAL_B8 || (q_is_name(only) && !function_of(only)))
+            return exec_single(take_only(phrases), true);
     }
     dictionary d;
     if (ref error = named(std::move(phrases), &d)) return error;
@@ -158,7 +161,7 @@ bool ends_statement(const q_token& t) {
            t.kind == Q_TOK_RBRACKET;
 }
 
-}
+} // namespace
 
 bool binding_node(const tal_t* tree, int64_t* name, tal_t** value) {
     if (!tree || tree->type != TAL_LIST || tree->len != 3) return false;
@@ -255,7 +258,8 @@ q_expr q_parser::query() {
     if (kind == SELECT && take(Q_TOK_LBRACKET)) {
         if (ref error = limit_and_sort(&limit, &sort)) return q_expr::noun(std::move(error));
     }
-    const bool distinct = kind == SELECT && is_name("distinct") && !(at[1].kind == Q_TOK_VERB && at[1].sym == q_sym_colon);
+    const bool distinct =
+        kind == SELECT && is_name("distinct") && !(at[1].kind == Q_TOK_VERB && at[1].sym == q_sym_colon);
     if (distinct) ++at;
 
     if (ref error = phrases(Q_COLUMNS, &columns)) return q_expr::noun(std::move(error));
@@ -339,7 +343,7 @@ bool same_but_for_case(std::string_view a, std::string_view b) {
     return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return (x | 32) == (y | 32); });
 }
 
-}
+} // namespace
 
 ref text_capture(ref sql, uint8_t* implicit) {
     if (sql.failed()) return sql;
@@ -352,7 +356,8 @@ ref text_capture(ref sql, uint8_t* implicit) {
         }
         if (name[0] >= '0' && name[0] <= '9') continue; // by position
         if (!q_env_ident_ok(name)) return q_err(Q_ERR_PARSE);
-        if (implicit && name.size() == 1 && name[0] >= 'x' && name[0] <= 'z') *implicit |= uint8_t(1 << (name[0] - 'x'));
+        if (implicit && name.size() == 1 && name[0] >= 'x' && name[0] <= 'z')
+            *implicit |= uint8_t(1 << (name[0] - 'x'));
         names.push_back(tal_sym_intern(name));
     }
     if (names.empty()) return sql;

@@ -173,7 +173,7 @@ bool build() {
     return true;
 }
 
-}
+} // namespace
 
 tal_err_t q_registry_init() {
     if (reg) return TAL_OK;
@@ -222,8 +222,12 @@ void q_registry_destroy() {
 }
 
 tal_t* q_registry_lookup(int64_t sym, int valence) { return reg ? reg->fn(sym, valence) : nullptr; }
-tal_t* q_registry_lookup_name(std::string_view name, int valence) { return q_registry_lookup(tal_sym_find(name), valence); }
-tal_t* q_registry_row_value(const q_op_row* row, int valence) { return row ? q_registry_lookup_name(row->name, valence) : nullptr; }
+tal_t* q_registry_lookup_name(std::string_view name, int valence) {
+    return q_registry_lookup(tal_sym_find(name), valence);
+}
+tal_t* q_registry_row_value(const q_op_row* row, int valence) {
+    return row ? q_registry_lookup_name(row->name, valence) : nullptr;
+}
 
 const q_op_row* q_registry_row_of(const tal_t* fn, int valence) {
     if (!reg || !fn || valence < 1 || valence > 2) return nullptr;

@@ -137,7 +137,7 @@ void put(void* out, bool there, auto value) {
     *static_cast<typename T::item*>(out) = there ? typename T::item(value) : T::null();
 }
 
-}
+} // namespace
 
 bool q_tok_i64(std::string_view s, int64_t* out) {
     if (s.starts_with('+') && s.size() > 1 && is_digit(s[1])) s.remove_prefix(1);
@@ -283,7 +283,8 @@ bool q_tok_ts(std::string_view s, int64_t* ns) {
         const std::string_view fraction = point < s.size() ? s.substr(point + 1) : std::string_view();
         if (fraction.size() > 9 || !all_digits(fraction)) return false;
         const int64_t seconds = fixed(s, 0, point) - 946'684'800;
-        return !__builtin_mul_overflow(seconds, ns_per_second, ns) && !__builtin_add_overflow(*ns, fraction_ns(fraction), ns);
+        return !__builtin_mul_overflow(seconds, ns_per_second, ns) &&
+               !__builtin_add_overflow(*ns, fraction_ns(fraction), ns);
     }
     const size_t n = s.size() > 9 && is_separator(s[4]) ? 10 : 8;
     int64_t days;
@@ -339,7 +340,9 @@ tal_err_t q_tok_item(int8_t type, std::string_view s, void* out) {
     double f = 0;
     bool there;
     switch (type) {
-    case TAL_B8: put<TAL_B8>(out, true, s.size() == 1 && std::string_view("1TtXxYy").find(s[0]) != std::string_view::npos); break;
+    case TAL_B8:
+        put<TAL_B8>(out, true, s.size() == 1 && std::string_view("1TtXxYy").find(s[0]) != std::string_view::npos);
+        break;
     case TAL_GUID: guid_of(s, static_cast<uint8_t*>(out)); break;
     case TAL_U8: put<TAL_U8>(out, true, byte_of(s)); break;
     case TAL_I16: there = integer_of<type_row<TAL_I16>>(s, &x), put<TAL_I16>(out, there, x); break;
@@ -354,7 +357,9 @@ tal_err_t q_tok_item(int8_t type, std::string_view s, void* out) {
         put<TAL_SYM>(out, true, x);
         break;
     case TAL_TIMESTAMP: there = tok_ts_bare_d(s, &ns), put<TAL_TIMESTAMP>(out, there, ns); break;
-    case TAL_DATETIME: there = tok_ts_bare_d(s, &ns), put<TAL_DATETIME>(out, there, double(ns) / double(ns_per_day)); break;
+    case TAL_DATETIME:
+        there = tok_ts_bare_d(s, &ns), put<TAL_DATETIME>(out, there, double(ns) / double(ns_per_day));
+        break;
     case TAL_MONTH: there = q_tok_month(s, &x), put<TAL_MONTH>(out, there, x); break;
     case TAL_DATE: there = q_tok_day(s, &x), put<TAL_DATE>(out, there, x); break;
     case TAL_TIMESPAN: there = q_tok_timespan_ns(s, &ns), put<TAL_TIMESPAN>(out, there, ns); break;

@@ -44,5 +44,5 @@ struct q_tok_clock_parts {
 size_t tok_clock_scan(std::string_view text, size_t at, q_tok_clock_parts* out); // answers where it ended
 
 bool q_calendar_ts_compose_checked(int64_t days, int64_t ns, int64_t* out);
-int64_t q_calendar_ts_compose(int64_t days, int64_t ns); // saturates at the infinities
+int64_t q_calendar_ts_compose(int64_t days, int64_t ns);    // saturates at the infinities
 int64_t q_calendar_week_start(int64_t day, int64_t offset); // the last day up to `day` that is `offset` modulo 7

@@ -2,7 +2,8 @@
 // here is what concerns two types at once, and the readers of atoms.
 #include "qlang/q_type.h"
 
-#include <array>
+#include <algorithm>
+#include <cstdlib>
 
 namespace {
 
@@ -52,7 +53,7 @@ bool is_integral(int code) {
 
 bool is_stored_kind(const tal_t* x) { return x && (x->type == TAL_TABLE || x->type == TAL_DICT); }
 
-}
+} // namespace
 
 const char* q_type_qname(int code) {
     if (code == TAL_ENUM) return "symbol";
@@ -86,12 +87,17 @@ int8_t q_type_common(int8_t a, int8_t b) {
 }
 
 int8_t q_type_diff(int8_t code) {
-    switch (code) {
-    case TAL_B8: case TAL_U8: case TAL_I16: case TAL_I32: case TAL_MONTH: case TAL_DATE: return TAL_I32;
-    case TAL_I64: case TAL_F32: case TAL_F64: case TAL_TIMESPAN: case TAL_MINUTE: case TAL_SECOND: case TAL_TIME: return code;
-    case TAL_TIMESTAMP: return TAL_TIMESPAN;
-    case TAL_DATETIME: return TAL_F64;
-    default: return 0;
+    if (code <= 0 || code >= TAL_ENUM || !type_infos[code].name) return 0;
+    if (code == TAL_TIMESTAMP) return TAL_TIMESPAN;
+    if (code == TAL_DATETIME) return TAL_F64;
+    switch (type_infos[code].cls) {
+    case type_class::guid:
+    case type_class::character:
+    case type_class::symbol: return 0;
+    case type_class::integer: return std::max(code, int8_t(TAL_I32));
+    case type_class::real:
+    case type_class::duration: return code;
+    default: return TAL_I32;
     }
 }
 
@@ -138,16 +144,15 @@ bool q_type_strict_f64(const tal_t* atom, double* out) {
 }
 
 int64_t q_type_as_i64(const tal_t* atom) {
-    switch (-atom->type) {
-    case TAL_I32: case TAL_MONTH: case TAL_DATE: case TAL_MINUTE: case TAL_SECOND: case TAL_TIME: return atom->i32;
-    case TAL_I16: return atom->i16;
-    case TAL_U8: case TAL_CHARV: return atom->u8;
-    case TAL_F32: {
+    if (atom->type == -TAL_F32) {
         const double x = atom->f64;
         return x >= -0x1p63 && x < 0x1p63 ? int64_t(x) : type_row<TAL_I64>::null();
     }
-    default: return atom->i64;
-    }
+    if (atom->type == -TAL_ENUM) return atom->i64;
+    return with_type(atom->type, [&]<class T>(type_tag<T>) {
+        if constexpr (T::is_float || T::cls == type_class::guid) return atom->i64; // their bits
+        else return int64_t(atom_item<T>(atom));
+    });
 }
 
 int64_t q_type_ivec_get(const tal_t* v, int64_t i) {

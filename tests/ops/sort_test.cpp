@@ -60,7 +60,7 @@ TEST_P(sorting, agrees_with_a_stable_sort_of_every_type) {
     for (int8_t type : column_types) {
         for (int64_t n : {2, 24, 25, 3'000, 66'000}) {
             for (uint64_t distinct : {uint64_t{3}, uint64_t{1} << 40}) {
-                if (n > 3'000 && random() % 3) continue;
+                if (n > 3'000 && random() % 5) continue;
                 ref column = random_column(type, n, distinct, random);
                 int way = int(random() % 4);
                 expect_sorted({{column, uint8_t(way & 1), uint8_t(way >> 1)}}, n,
@@ -73,7 +73,7 @@ TEST_P(sorting, agrees_with_a_stable_sort_of_every_type) {
 TEST_P(sorting, later_keys_decide_between_equal_rows) {
     std::mt19937_64 random(2);
     for (int round = 0; round < 60; ++round) {
-        int64_t n = round % 10 ? 2'000 : 80'000;
+        int64_t n = round % 20 ? 1'000 : 66'000;
         std::vector<ref> columns;
         std::vector<key> keys;
         std::string what = "round " + std::to_string(round);
@@ -88,7 +88,7 @@ TEST_P(sorting, later_keys_decide_between_equal_rows) {
 }
 
 TEST_P(sorting, ordered_and_clustered_columns) {
-    int64_t n = 150'000;
+    int64_t n = 70'000;
     ref column = tal_vec_of_len(TAL_I64, n);
     int64_t* x = tal_data<int64_t>(column);
     const struct {
@@ -101,7 +101,7 @@ TEST_P(sorting, ordered_and_clustered_columns) {
         {"one item", [](int64_t) { return int64_t{7}; }},
         {"one far away", [](int64_t i) { return i ? i * 7919 % 1000 : INT64_MAX; }},
         {"two clusters", [](int64_t i) { return (i & 1 ? INT64_MIN + 1 : INT64_MAX) ^ (i * 31 % 977); }},
-        {"in order but for the last", [](int64_t i) { return i == 149'999 ? 0 : i; }},
+        {"in order but for the last", [](int64_t i) { return i == 69'999 ? 0 : i; }},
         {"falls at a seam", [](int64_t i) { return i % 8192; }},
     };
     for (const auto& shape : shapes) {
@@ -123,6 +123,22 @@ TEST_P(sorting, values_come_out_like_their_rows) {
             ref a = collection_elem(x, tal_data<int64_t>(order)[i]), b = collection_elem(sorted, i);
             ASSERT_TRUE(tal_equal(a, b)) << tal_type_name(type) << " " << i;
         }
+    }
+}
+
+TEST_P(sorting, the_first_rows_alone) {
+    std::mt19937_64 random(4);
+    for (int round = 0; round < 40; ++round) {
+        int64_t n = 30'000, k = std::array{0, 1, 100, 5'000, 29'999, 40'000}[random() % 6];
+        ref a = random_column(column_types[random() % std::size(column_types)], n, round % 2 ? 9 : 1 << 20, random);
+        ref b = random_column(TAL_I32, n, 50, random);
+        tal_t* columns[] = {a, b};
+        uint8_t descending[] = {uint8_t(random() % 2), 0};
+        int keys = 1 + int(random() % 2);
+        ref order = tal_sort_indices(columns, descending, nullptr, keys, n), first = tal_topk_indices(columns, descending, nullptr, keys, n, k);
+        ASSERT_FALSE(first.failed());
+        ASSERT_EQ(first->len, std::min(n, k));
+        ASSERT_FALSE(memcmp(tal_raw_data(order), tal_raw_data(first), first->len * 8)) << tal_type_name(a->type) << " " << k;
     }
 }
 

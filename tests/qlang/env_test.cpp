@@ -212,4 +212,4 @@ TEST_F(env, frames) {
     while (q_frame_depth()) q_frame_pop();
 }
 
-}
+} // namespace

@@ -33,7 +33,8 @@ std::string mutated(std::mt19937& random) {
         case 3: text.insert(at, 1, "()[]{};`\"'/\\:.-0123456789eDTnNwWp_ \n"[pick(37)]); break;
         case 4: text.insert(at, other.substr(pick(other.size()), n * 3)); break;
         case 5:
-            for (size_t times = pick(300), len = std::min(n, text.size() - at); times; --times) text.insert(at, text.substr(at, len));
+            for (size_t times = pick(300), len = std::min(n, text.size() - at); times; --times)
+                text.insert(at, text.substr(at, len));
         }
     }
     return text;
@@ -66,4 +67,4 @@ TEST_F(parse_mutation, broken_text_is_safe) {
     EXPECT_GT(trees, 0);
 }
 
-}
+} // namespace

@@ -247,7 +247,10 @@ TEST_F(parse, tokens) {
 }
 
 TEST_F(parse, lines_of_an_open_string_or_block) {
-    const struct { std::vector<const char*> lines; bool open; } cases[] = {
+    const struct {
+        std::vector<const char*> lines;
+        bool open;
+    } cases[] = {
         {{"a:1"}, false},
         {{"a:\"one"}, true},
         {{"a:\"one", "two\""}, false},
@@ -265,4 +268,4 @@ TEST_F(parse, lines_of_an_open_string_or_block) {
     }
 }
 
-}
+} // namespace

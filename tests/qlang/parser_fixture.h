@@ -26,7 +26,9 @@ inline std::string atom_text(const tal_t* x) {
     case TAL_CHARV: return std::string("'") + char(x->u8);
     case TAL_GUID: return "guid";
     case TAL_I64: return std::to_string(x->i64);
-    case TAL_F32: case TAL_F64: case TAL_DATETIME: {
+    case TAL_F32:
+    case TAL_F64:
+    case TAL_DATETIME: {
         char text[40];
         snprintf(text, sizeof text, "%g%s", x->f64 != x->f64 ? NAN : x->f64, letter.c_str());
         return text;

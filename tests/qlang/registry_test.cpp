@@ -19,7 +19,9 @@ TEST_F(registry, words_and_their_rows) {
     }
     for (const char* name : {"", "xe", "in ", "0"}) EXPECT_EQ(q_ops_find(name), nullptr) << name;
     EXPECT_EQ(q_ops_alias_target(q_ops_find("not")), q_ops_find("~"));
-    const struct { const char *word, *dyad; } folds[] = {{"sum", "+"}, {"prd", "*"}, {"max", "|"}, {"min", "&"}, {"avg", "+"}};
+    const struct {
+        const char *word, *dyad;
+    } folds[] = {{"sum", "+"}, {"prd", "*"}, {"max", "|"}, {"min", "&"}, {"avg", "+"}};
     for (const auto& f : folds) EXPECT_EQ(q_ops_nested_dyad(q_ops_find(f.word)), q_ops_find(f.dyad)) << f.word;
     EXPECT_EQ(q_ops_nested_dyad(q_ops_find("wavg")), nullptr);
 }
@@ -58,7 +60,8 @@ TEST_F(registry, wire_numbers_and_texts) {
     ASSERT_TRUE(q_registry_write_fn(fn("neg", 1), text));
     EXPECT_STREQ(text, "q!neg!1");
     EXPECT_EQ(q_registry_read_fn(text), fn("neg", 1));
-    for (const char* bad : {"q!neg!3", "q!!1", "neg", "q!nothing!1", "q!neg", ""}) EXPECT_EQ(q_registry_read_fn(bad), nullptr) << bad;
+    for (const char* bad : {"q!neg!3", "q!!1", "neg", "q!nothing!1", "q!neg", ""})
+        EXPECT_EQ(q_registry_read_fn(bad), nullptr) << bad;
 }
 
 // A word without a function answers 'nyi until somebody writes it.
@@ -66,7 +69,8 @@ TEST_F(registry, every_native_form_has_a_value) {
     int count;
     const q_op_row* rows = q_ops_table(&count);
     for (const q_op_row* row = rows; row < rows + count; ++row) {
-        EXPECT_EQ(row->monadic.kind == Q_FORM_NATIVE || row->monadic.kind == Q_FORM_ALIAS, fn(row->name, 1) != nullptr) << row->name;
+        EXPECT_EQ(row->monadic.kind == Q_FORM_NATIVE || row->monadic.kind == Q_FORM_ALIAS, fn(row->name, 1) != nullptr)
+            << row->name;
         EXPECT_EQ(row->dyadic.kind == Q_FORM_NATIVE, fn(row->name, 2) != nullptr) << row->name;
     }
 }
@@ -94,8 +98,14 @@ TEST_F(registry, names_made_fit_for_use) {
 }
 
 TEST_F(registry, ranks) {
-    const struct { const char* text; int rank; } cases[] = {
-        {"{x+y+z}", 3}, {"{[]1}", 1}, {"+", 2}, {"'", 1},
+    const struct {
+        const char* text;
+        int rank;
+    } cases[] = {
+        {"{x+y+z}", 3},
+        {"{[]1}", 1},
+        {"+", 2},
+        {"'", 1},
     };
     for (const auto& c : cases) {
         ref f = q_parse(c.text);
@@ -110,7 +120,10 @@ TEST_F(registry, ranks) {
     EXPECT_EQ(q_slot(first, Q_PROJ_ARGS + 1), nullptr);
     ref not_a_function = q_projection_of(one, args, 1);
     EXPECT_TRUE(q_err_is(not_a_function, Q_ERR_DOMAIN));
-    const struct { q_iter_id iter; int of_plus, of_neg; } derived[] = {{Q_EACH, 2, 1}, {Q_OVER, -1, -1}, {Q_EACH_LEFT, 2, 2}, {Q_PRIOR, -1, 1}};
+    const struct {
+        q_iter_id iter;
+        int of_plus, of_neg;
+    } derived[] = {{Q_EACH, 2, 1}, {Q_OVER, -1, -1}, {Q_EACH_LEFT, 2, 2}, {Q_PRIOR, -1, 1}};
     for (const auto& d : derived) {
         ref a = q_derived_new(d.iter, plus, nullptr), b = q_derived_new(d.iter, neg, nullptr);
         EXPECT_EQ(q_fn_rank(a), d.of_plus) << d.iter;
@@ -130,4 +143,4 @@ TEST_F(registry, lambdas_are_named_once_and_from_the_outside_in) {
     EXPECT_EQ(tree_text(q_slot(tal_items(q_slot(second, Q_LAM_BODY))[0], Q_LAM_NAME)), "\"f@@\"");
 }
 
-}
+} // namespace

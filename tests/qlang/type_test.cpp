@@ -7,9 +7,12 @@ namespace {
 struct type : front_end {};
 
 TEST_F(type, common_type_of_two) {
-    const struct { const char* pair; char common; } cases[] = {
-        {"if", 'f'}, {"dp", 'p'}, {"mz", 0}, {"ss", 0}, {"gg", 0}, {"bb", 'b'}, {"jc", 'c'}, {"xh", 'h'},
-        {"tn", 'n'}, {"vu", 'v'}, {"dm", 'd'}, {"pt", 't'}, {"dt", 0}, {"jz", 'z'},
+    const struct {
+        const char* pair;
+        char common;
+    } cases[] = {
+        {"if", 'f'}, {"dp", 'p'}, {"mz", 0},   {"ss", 0},   {"gg", 0},   {"bb", 'b'}, {"jc", 'c'},
+        {"xh", 'h'}, {"tn", 'n'}, {"vu", 'v'}, {"dm", 'd'}, {"pt", 't'}, {"dt", 0},   {"jz", 'z'},
     };
     for (const auto& c : cases) {
         const int8_t a = q_type_of_char(c.pair[0]), b = q_type_of_char(c.pair[1]);
@@ -30,10 +33,14 @@ TEST_F(type, names_and_letters) {
 }
 
 TEST_F(type, readers_take_what_they_should) {
-    const struct { const char* text; int strict, count; double f; } cases[] = {
+    const struct {
+        const char* text;
+        int strict, count;
+        double f;
+    } cases[] = {
         // -1: refused
-        {"5", 5, 5, 5}, {"5h", 5, 5, 5}, {"0x05", 5, 5, 5}, {"12:00", 720, 720, 720},
-        {"1b", -1, 1, -1}, {"\"a\"", -1, -1, -1}, {"2.5", -1, -1, 2.5}, {"1 2", -1, -1, -1}, {"2.5e", -1, -1, 2.5},
+        {"5", 5, 5, 5},        {"5h", 5, 5, 5},      {"0x05", 5, 5, 5},   {"12:00", 720, 720, 720}, {"1b", -1, 1, -1},
+        {"\"a\"", -1, -1, -1}, {"2.5", -1, -1, 2.5}, {"1 2", -1, -1, -1}, {"2.5e", -1, -1, 2.5},
     };
     for (const auto& c : cases) {
         ref x = q_parse(c.text);
@@ -46,7 +53,10 @@ TEST_F(type, readers_take_what_they_should) {
         EXPECT_EQ(count, c.count) << c.text;
         EXPECT_EQ(f, c.f) << c.text;
     }
-    const struct { double real; int64_t as; } reals[] = {{2.9, 2}, {-2.9, -2}, {1e30, INT64_MIN}, {NAN, INT64_MIN}};
+    const struct {
+        double real;
+        int64_t as;
+    } reals[] = {{2.9, 2}, {-2.9, -2}, {1e30, INT64_MIN}, {NAN, INT64_MIN}};
     for (const auto& r : reals) {
         ref x = tal_f32(float(r.real));
         EXPECT_EQ(q_type_as_i64(x), r.as);
@@ -65,7 +75,10 @@ TEST_F(type, infinities) {
 }
 
 TEST_F(type, utf8) {
-    const struct { uint32_t code; const char* bytes; } cases[] = {{65, "A"}, {233, "\u00e9"}, {8364, "\u20ac"}, {128512, "\U0001f600"}};
+    const struct {
+        uint32_t code;
+        const char* bytes;
+    } cases[] = {{65, "A"}, {233, "\u00e9"}, {8364, "\u20ac"}, {128512, "\U0001f600"}};
     for (const auto& c : cases) {
         char out[4];
         EXPECT_EQ(std::string(out, size_t(q_utf8_enc(c.code, out))), c.bytes);
@@ -73,8 +86,12 @@ TEST_F(type, utf8) {
 }
 
 TEST_F(type, errors_carry_their_own_text) {
-    const struct { const char* text; q_err_kind kind; } cases[] = {
-        {"type", Q_ERR_TYPE}, {"fork", Q_ERR_FORK}, {"typ", Q_ERR_NAME}, {"signal", Q_ERR_NAME}, {"return", Q_ERR_NAME}, {"", Q_ERR_NAME},
+    const struct {
+        const char* text;
+        q_err_kind kind;
+    } cases[] = {
+        {"type", Q_ERR_TYPE},   {"fork", Q_ERR_FORK},   {"typ", Q_ERR_NAME},
+        {"signal", Q_ERR_NAME}, {"return", Q_ERR_NAME}, {"", Q_ERR_NAME},
     };
     for (const auto& c : cases) {
         ref e = q_err_from_text(c.text);
@@ -95,4 +112,4 @@ TEST_F(type, errors_carry_their_own_text) {
     EXPECT_TRUE(q_err_is(signal, Q_ERR_SIGNAL));
 }
 
-}
+} // namespace
