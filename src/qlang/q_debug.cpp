@@ -273,7 +273,7 @@ ref trap_with_trace(tal_t** args, int64_t n, bool dot) {
     ref lines = backtrace(dot ? ".Q.trpd" : ".Q.trp");
     if (lines.failed()) return lines;
     q_dbg_snapshot_clear();
-    return q_apply2(args[2], value, lines);
+    return q_fn_rank(args[2]) == 1 ? q_apply1(args[2], value) : q_apply2(args[2], value, lines);
 }
 
 }
