@@ -30,7 +30,7 @@ tal_t* make_malloc(uint64_t bytes) {
 template <class Make, class Free> void one_by_one(int n, uint64_t bytes, Make make, Free release) {
     for (int i = 0; i < n; ++i) {
         tal_t* v = make(bytes);
-        keep(v);
+        asm volatile("" : "+r"(v) : : "memory"); // as if somebody used it, and without a way through the stack
         release(v);
     }
 }
@@ -70,20 +70,26 @@ int main() {
     tal_heap_init();
     auto release = [](tal_t* v) { tal_release(v); };
     auto release_malloc = [](tal_t* v) { free(v); };
-    auto both = [&](const char* what, double count, auto run) {
-        double ours = best_of(5, [&] { run(make, release); });
-        compare((what + std::string(", ns each")).c_str(), ours / count * 1e6, "malloc", best_of(5, [&] { run(make_malloc, release_malloc); }) / count * 1e6);
+    // Short runs, so that on a busy machine some of them are left alone.
+    auto both = [&](const std::string& what, int runs, auto run) {
+        double ours = 1e9, theirs = 1e9;
+        for (int i = 0; i < runs; ++i) {
+            ours = std::min(ours, best_of(1, [&] { run(make, release); }));
+            theirs = std::min(theirs, best_of(1, [&] { run(make_malloc, release_malloc); }));
+        }
+        compare(what.c_str(), ours, "malloc", theirs);
     };
-    both("an atom made and freed", 2e7, [](auto m, auto f) { one_by_one(20'000'000, 0, m, f); });
+    both("100k atoms, one at a time", 100, [](auto m, auto f) {
+        one_by_one(100'000, 0, [m](uint64_t) { return m(0); }, f);
+    });
     for (uint64_t bytes : {100, 1000, 4000, 16000, 60000}) {
-        char name[64];
-        snprintf(name, sizeof name, "%llu bytes made and freed", (unsigned long long)bytes);
-        both(name, 1e7, [&](auto m, auto f) { one_by_one(10'000'000, bytes, m, f); });
+        both("100k of " + std::to_string(sizeof(tal_t) + bytes) + " bytes, one at a time", 100,
+             [&](auto m, auto f) { one_by_one(100'000, bytes, m, f); });
     }
-    both("1,000 atoms made, then freed", 1e7, [](auto m, auto f) { many(1000, 10'000, 0, m, f); });
-    both("a million atoms made, then freed", 1e7, [](auto m, auto f) { many(1'000'000, 10, 0, m, f); });
-    both("100 blocks of 60,000 bytes, then freed", 1e6, [](auto m, auto f) { many(100, 10'000, 60000, m, f); });
-    both("atoms freed by another thread", 1e7, [](auto m, auto f) { handed_over(10'000'000, 0, m, f); });
-    both("1,000 bytes freed by another thread", 3e6, [](auto m, auto f) { handed_over(3'000'000, 1000, m, f); });
-    both("1 MiB made and freed", 1e6, [](auto m, auto f) { one_by_one(1'000'000, 1 << 20, m, f); });
+    both("1,000 atoms made, then freed, 100 times", 100, [](auto m, auto f) { many(1000, 100, 0, m, f); });
+    both("a million atoms made, then freed", 20, [](auto m, auto f) { many(1'000'000, 1, 0, m, f); });
+    both("100 blocks of 60,000 bytes, 100 times", 100, [](auto m, auto f) { many(100, 100, 60000, m, f); });
+    both("1,000 blocks of 1 MiB, one at a time", 100, [](auto m, auto f) { one_by_one(1000, 1 << 20, m, f); });
+    both("a million atoms freed by another thread", 10, [](auto m, auto f) { handed_over(1'000'000, 0, m, f); });
+    both("100k of 1,032 bytes freed by another", 10, [](auto m, auto f) { handed_over(100'000, 1000, m, f); });
 }

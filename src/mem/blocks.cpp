@@ -25,10 +25,11 @@
 #include <pthread.h>
 #include <sched.h>
 #include <sys/sysinfo.h>
+#include <utility>
 
 #include "runtime/os.h"
 
-constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1] = {};
+[[gnu::visibility("hidden")]] constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1] = {};
 
 namespace {
 
@@ -388,7 +389,7 @@ uint32_t take_blocks(heap* h, unit* u, tal_block_stack& stack, uint32_t n) {
         }
     }
     if (!u->at_hand) h->runs[u->order].remove(u);
-    __atomic_store_n(&stack.count, stack.count + n, __ATOMIC_RELAXED);
+    stack.count += n;
     return n;
 }
 
@@ -430,26 +431,25 @@ void return_to_owner(heap* owner, unit* u, int word, uint64_t bits) {
 
 // Gives the n blocks at the bottom of the stack back to their units. h may be absent: then all are another's.
 void flush(heap* h, tal_block_stack& stack, int order, uint32_t n) {
+    int word_order = std::min(order + 6, unit_order); // the bytes whose blocks share a word
     for (uint32_t i = 0; i < n;) {
         // Neighbours often die together: one update for all blocks of a word.
-        unit* u = unit_at(stack.blocks[i]);
-        int word = 0;
+        auto first = reinterpret_cast<uintptr_t>(stack.blocks[i]);
         uint64_t bits = 0;
         for (; i < n; ++i) {
             auto at = reinterpret_cast<uintptr_t>(stack.blocks[i]);
-            if (bits && unit_at(stack.blocks[i]) != u) break;
-            int block = int((at & (unit_bytes - 1)) >> order);
-            if (bits && block / 64 != word) break;
-            word = block / 64;
-            bits |= uint64_t{1} << (block % 64);
+            if ((at ^ first) >> word_order) break;
+            bits |= uint64_t{1} << ((at >> order) & 63 & (blocks_in_run(order) - 1));
         }
+        unit* u = unit_at(reinterpret_cast<void*>(first));
+        int word = int((first & (unit_bytes - 1)) >> word_order);
         heap* owner = pool_of(u)->owner;
         if (owner != h) return_to_owner(owner, u, word, bits);
         else if (order == unit_order) give_units(h, u, order);
         else give_blocks(h, u, word, bits);
     }
     std::copy(stack.blocks + n, stack.blocks + stack.count, stack.blocks);
-    __atomic_store_n(&stack.count, stack.count - n, __ATOMIC_RELAXED);
+    stack.count -= n;
 }
 
 // ---- heaps ---------------------------------------------------------------------------------------------
@@ -461,7 +461,7 @@ uint32_t stack_limit(int order) {
         uint64_t n = text && *text >= '0' && *text <= '9' ? strtoull(text, &end, 10) : 0;
         return n && !*end ? n : uint64_t{1} << 20;
     }();
-    return uint32_t(std::clamp<uint64_t>(budget >> order, 1, 64));
+    return uint32_t(std::clamp<uint64_t>(budget >> order, 1, std::size(tal_stacks[0].blocks)));
 }
 
 pthread_key_t at_thread_end;
@@ -499,6 +499,10 @@ void collect(heap* h) {
         for (int order = tal_stack_first; order <= tal_stack_last; ++order) {
             tal_block_stack& stack = h->stacks[order - tal_stack_first];
             if (stack.count) flush(h, stack, order, stack.count);
+            if (tal_t* last = std::exchange(stack.last, nullptr)) {
+                stack.blocks[stack.count++] = last;
+                flush(h, stack, order, 1);
+            }
         }
     }
     absorb_returned(h);

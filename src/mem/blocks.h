@@ -8,13 +8,14 @@
 inline bool block_stack([[maybe_unused]] tal_t* v) {
 #ifndef TAL_BLOCKS_FROM_MALLOC
     if (v->order > tal_stack_last) return false;
-    tal_block_stack& stack = tal_stacks[v->order - tal_stack_first];
-    uint32_t n = stack.count;
-    if (n >= stack.limit) return false;
-    stack.blocks[n] = v;
-    // Relaxed: other threads read these for the statistics.
-    __atomic_store_n(&stack.count, n + 1, __ATOMIC_RELAXED);
-    __atomic_store_n(&stack.frees, stack.frees + 1, __ATOMIC_RELAXED);
+    tal_block_stack& stack = tal_stack_for(v->order);
+    if (!stack.last && stack.limit) {
+        stack.last = v;
+    } else {
+        if (stack.count >= stack.limit) return false;
+        stack.blocks[stack.count++] = v;
+    }
+    __atomic_store_n(&stack.frees, stack.frees + 1, __ATOMIC_RELAXED); // other threads read it for the statistics
     return true;
 #else
     return false;

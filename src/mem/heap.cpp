@@ -140,10 +140,12 @@ namespace {
 }
 }
 
-void tal_free(tal_t* v) {
-    if (!v || (v->attrs & TAL_ATTR_NOREF)) return;
+void tal_free_counted(tal_t* v) {
     if (refers_to_nothing(v)) return give_back(v);
     free_with_references(v);
+}
+void tal_free(tal_t* v) {
+    if (v && !(v->attrs & TAL_ATTR_NOREF)) tal_free_counted(v);
 }
 
 tal_t* tal_alloc_copy(tal_t* v) {

@@ -66,24 +66,34 @@ tal_t* tal_alloc_slow(uint64_t data_bytes);
 #ifndef TAL_BLOCKS_FROM_MALLOC
 
 // Free blocks of one size that a thread has at hand: allocation takes the top one, freeing puts one there.
-struct tal_block_stack {
+struct alignas(512) tal_block_stack {
+    tal_t* last; // the block freed last, or none: a value made right after one died need not wait for `count`
     uint32_t count, limit;
     int64_t allocs, frees;
-    tal_t* blocks[64];
+    tal_t* blocks[60];
 };
+static_assert(sizeof(tal_block_stack) == 512); // a shift finds the one of a size
 inline constexpr int tal_stack_first = 6, tal_stack_last = 16; // orders, 64 bytes to 64 KiB
-extern constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1];
+[[gnu::visibility("hidden")]] extern constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1];
+
+inline tal_block_stack& tal_stack_for(uint8_t order) {
+    tal_block_stack* stack = &tal_stacks[order - tal_stack_first];
+    asm("" : "+r"(stack)); // else the compiler works the address out again for each field
+    return *stack;
+}
 
 inline tal_t* tal_alloc(uint64_t data_bytes) {
     uint8_t order = tal_order_for_size(data_bytes);
     if (__builtin_expect(order > tal_stack_last, 0)) return tal_alloc_slow(data_bytes);
-    tal_block_stack& stack = tal_stacks[order - tal_stack_first];
-    uint32_t n = stack.count;
-    if (__builtin_expect(n == 0, 0)) return tal_alloc_slow(data_bytes);
-    // Relaxed: other threads read these for the statistics.
-    __atomic_store_n(&stack.count, n - 1, __ATOMIC_RELAXED);
-    __atomic_store_n(&stack.allocs, stack.allocs + 1, __ATOMIC_RELAXED);
-    tal_t* v = stack.blocks[n - 1];
+    tal_block_stack& stack = tal_stack_for(order);
+    tal_t* v = stack.last;
+    if (v) {
+        stack.last = nullptr;
+    } else {
+        if (__builtin_expect(stack.count == 0, 0)) return tal_alloc_slow(data_bytes);
+        v = stack.blocks[--stack.count];
+    }
+    __atomic_store_n(&stack.allocs, stack.allocs + 1, __ATOMIC_RELAXED); // other threads read it for the statistics
     v->word[0] = v->word[1] = 0;
     v->order = order;
     v->attrs = v->type = v->spare = 0;
@@ -95,6 +105,8 @@ inline tal_t* tal_alloc(uint64_t data_bytes) {
 #else
 inline tal_t* tal_alloc(uint64_t data_bytes) { return tal_alloc_slow(data_bytes); }
 #endif
+
+void tal_free_counted(tal_t* v); // tal_free of a value that is there and counted
 
 // True while a dispatch runs on several threads: counts are then changed atomically.
 extern bool tal_parallel_flag;
@@ -111,5 +123,5 @@ inline void tal_retain(tal_t* v) {
 inline void tal_release(tal_t* v) {
     if (!v || (v->attrs & TAL_ATTR_NOREF)) return;
     int32_t before = __builtin_expect(tal_parallel_flag, 0) ? __atomic_fetch_sub(&v->rc, 1, __ATOMIC_ACQ_REL) : v->rc--;
-    if (before == 1) tal_free(v);
+    if (before == 1) tal_free_counted(v);
 }
