@@ -180,10 +180,10 @@ Q_LATER ref q_like_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_rlike_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_vs_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_sv_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_md5_fn(tal_t* x);
-Q_LATER ref q_dotq_sha1_fn(tal_t* x);
-Q_LATER ref q_dotq_btoa_fn(tal_t* x);
-Q_LATER ref q_dotq_atob_fn(tal_t* x);
+ref q_md5_fn(tal_t* x);
+ref q_dotq_sha1_fn(tal_t* x);
+ref q_dotq_btoa_fn(tal_t* x);
+ref q_dotq_atob_fn(tal_t* x);
 Q_LATER ref q_fmt_repr_charv(tal_t* x);
 Q_LATER ref q_json_serialize(tal_t* x);
 Q_LATER ref q_json_deserialize(tal_t* x);
@@ -221,7 +221,7 @@ Q_LATER ref q_wire_serialize_fn(tal_t* x);
 Q_LATER ref q_wire_serialize_len(tal_t* x);
 Q_LATER ref q_wire_deserialize(tal_t* x);
 Q_LATER ref q_wire_compress_fn(tal_t* x);
-Q_LATER ref q_dotq_gz_fn(tal_t** args, int64_t n);
+ref q_dotq_gz_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dotq_zblocks_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dotq_en_fn(tal_t* x, tal_t* y);
 Q_LATER ref q_dotq_qp_fn(tal_t* x);
@@ -241,6 +241,9 @@ Q_LATER ref q_conn_bang38(tal_t* x);
 Q_LATER ref q_dotq_hg_fn(tal_t* x);
 Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);
 Q_LATER ref q_http_read_doc_fn(tal_t* x);
+
+// Sets of natives that a library script asks for
+void q_hash_register();
 
 // What start-up, the prompt and `\` commands reach in rooms that are not built yet
 void q_builtins_register();
