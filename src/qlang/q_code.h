@@ -53,6 +53,11 @@ public:
         if (word >= boxed) tal_release(reinterpret_cast<tal_t*>(word));
     }
 
+    val copy() const {
+        if (word >= boxed) tal_retain(get());
+        return {word, payload};
+    }
+
     bool is(kind k) const { return word == k; }
     bool is_boxed() const { return word >= boxed; }
     int64_t as_i64() const { return payload; }
