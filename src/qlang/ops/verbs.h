@@ -167,12 +167,12 @@ Q_LATER ref q_wj_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_wj1_wrap(tal_t** args, int64_t n);
 
 // Text
-Q_LATER ref q_string_fn(tal_t* x);
-Q_LATER ref q_upper_fn(tal_t* x);
-Q_LATER ref q_lower_fn(tal_t* x);
-Q_LATER ref q_trim_fn(tal_t* x);
-Q_LATER ref q_ltrim_fn(tal_t* x);
-Q_LATER ref q_rtrim_fn(tal_t* x);
+ref q_string_fn(tal_t* x);
+ref q_upper_fn(tal_t* x);
+ref q_lower_fn(tal_t* x);
+ref q_trim_fn(tal_t* x);
+ref q_ltrim_fn(tal_t* x);
+ref q_rtrim_fn(tal_t* x);
 Q_LATER ref q_ssr_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_ss_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_like_wrap(tal_t* x, tal_t* y);
