@@ -1,4 +1,7 @@
 // The words of two operands: which pairs are refused and why, and the shortest way to a loop for the rest.
+#include <array>
+#include <utility>
+
 #include "ops/compare.h"
 #include "ops/fill.h"
 #include "ops/kernels.h"
@@ -59,30 +62,34 @@ constexpr ready_pair ready(tal_op op, int8_t a, int8_t b) {
     return {type, lane};
 }
 
-struct ready_table {
-    ready_pair pairs[op_count][type_count][type_count];
-    constexpr ready_table() : pairs() {
-        for (int op = 0; op < op_count; ++op) {
-            for (int8_t a = 1; a < type_count; ++a) {
-                for (int8_t b = 1; b < type_count; ++b) pairs[op][a][b] = ready(tal_op(op), a, b);
-            }
-        }
-    }
+struct pair_table {
+    ready_pair pairs[type_count][type_count];
 };
-constexpr ready_table ready_pairs;
+constexpr pair_table pairs_for(tal_op op) {
+    pair_table table{};
+    for (int8_t a = 1; a < type_count; ++a) {
+        for (int8_t b = 1; b < type_count; ++b) table.pairs[a][b] = ready(op, a, b);
+    }
+    return table;
+}
+template <int Op> // one constant each: compilers count the steps to a single one
+constexpr pair_table pairs_of = pairs_for(tal_op(Op));
+
+template <int... Ops>
+constexpr std::array<const pair_table*, op_count> every_table(std::integer_sequence<int, Ops...>) {
+    return {&pairs_of<Ops>...};
+}
+constexpr auto ready_tables = every_table(std::make_integer_sequence<int, op_count>{});
+ready_pair find_ready(tal_op op, int a, int b) { return ready_tables[int(op)]->pairs[a][b]; }
 
 struct loop_table {
     span_fn loops[op_count][TAL_CHARV][3][2] = {};
     loop_table() {
-        for (auto& by_type : ready_pairs.pairs) {
-            for (auto& row : by_type) {
-                for (ready_pair p : row) {
-                    if (!p.lane) continue;
-                    int op = int(&by_type - ready_pairs.pairs);
-                    for (int s = 0; s < 3; ++s) {
-                        for (int nulls = 0; nulls < 2; ++nulls) loops[op][p.lane][s][nulls] = find_loop(tal_op(op), p.lane, sides(s), nulls);
-                    }
-                }
+        for (int op = 0; op < op_count; ++op) {
+            for (int pair = 0; pair < type_count * type_count; ++pair) {
+                int8_t lane = find_ready(tal_op(op), pair / type_count, pair % type_count).lane;
+                if (!lane || loops[op][lane][0][0]) continue;
+                for (int way = 0; way < 6; ++way) loops[op][lane][way / 2][way % 2] = find_loop(tal_op(op), lane, sides(way / 2), way % 2);
             }
         }
     }
@@ -145,12 +152,12 @@ ref binary(tal_op op, tal_t* x, tal_t* y) {
         return tal_error("length", "operand lengths must match, got %lld and %lld", (long long)x->len, (long long)y->len);
     }
     if (a < type_count && b < type_count) {
-        ready_pair pair = ready_pairs.pairs[int(op)][a][b];
+        ready_pair pair = find_ready(op, a, b);
         bool real_atom = pair.lane == TAL_F32 && (left || right); // kept as a float
         if (pair.lane && !real_atom) return run_ready(op, pair, x, y);
         tal_t near;
-        if (right && !left && adapt(op, y, x->type, &near)) return run_ready(op, ready_pairs.pairs[int(op)][a][a], x, &near);
-        if (left && !right && adapt(op, x, y->type, &near)) return run_ready(op, ready_pairs.pairs[int(op)][b][b], &near, y);
+        if (right && !left && adapt(op, y, x->type, &near)) return run_ready(op, find_ready(op, a, a), x, &near);
+        if (left && !right && adapt(op, x, y->type, &near)) return run_ready(op, find_ready(op, b, b), &near, y);
         if (is_compare(op) && a == b && a == TAL_SYM) return compare_symbols(op, x, y);
         if (is_compare(op) && a == b && a == TAL_GUID) return compare_guids(op, x, y);
     }
@@ -188,7 +195,7 @@ ref tal_binary_in_place(tal_op op, ref& x, ref& y) {
     tal_t near;
     if (!tal_is_atom(x) && tal_is_atom(y) && adapt(op, y, x->type, &near)) b = a, right = &near;
     else if (tal_is_atom(x) && !tal_is_atom(y) && adapt(op, x, y->type, &near)) a = b, left = &near;
-    ready_pair pair = ready_pairs.pairs[int(op)][a][b];
+    ready_pair pair = find_ready(op, a, b);
     if (!pair.lane || (pair.lane == TAL_F32 && (tal_is_atom(x) || tal_is_atom(y)))) return {};
     if (!tal_is_atom(x) && !tal_is_atom(y) && x->len != y->len) return {};
     auto takes = [&](const tal_t* v) { return v->type == pair.type && v->len > 0 && !tal_is_shared(v) && !tal_is_slice(v); };

@@ -251,6 +251,7 @@ ref filter(const condition* conditions, int count, row_set* rows) {
                     }
                 } else {
                     test.run(tal_data<char>(test.column) + at * width, n, meets);
+                    memset(meets + n, 0, words * 64 - n); // every byte is packed, and must be 0 or 1
                     for (int64_t w = 0; w < words; ++w) word[w] &= pack(meets + 64 * w);
                 }
                 alive = 0;

@@ -62,7 +62,7 @@ private:
             if (!b.scratch) return false;
         }
         for (int k = 0; k < plan.input_count; ++k) {
-            b.items[k] = block_items(plan.inputs[k], b.rows, b.scratch.get() + k * block_rows * 8);
+            b.items[k] = block_items(plan.inputs[k], b.rows, b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);
         }
         if (plan.row_numbers) {
             if (rows.ascending() && b.rows.rows) {
@@ -219,6 +219,7 @@ private:
         buffer<char> items[aggregate_limit];
         buffer<int64_t> row_numbers;
 
+        const int64_t* numbers_at(int64_t i) const { return row_numbers ? &row_numbers[i] : nullptr; }
         void at(int64_t i, const fold_plan& plan, const void** inputs) const {
             for (int k = 0; k < plan.input_count; ++k) inputs[k] = items[k].get() + i * tal_width(plan.inputs[k]);
         }
@@ -312,7 +313,7 @@ private:
             for (int64_t at = rows_by_part.start[p], end = rows_by_part.start[p + 1]; at < end; at += block_rows) {
                 const void* items[aggregate_limit];
                 rows_by_part.at(at, plan, items);
-                out->states.update(&rows_by_part.code[at], items, rows_by_part.row_numbers.get() + at, std::min(block_rows, end - at));
+                out->states.update(&rows_by_part.code[at], items, rows_by_part.numbers_at(at), std::min(block_rows, end - at));
             }
             return true;
         });
@@ -382,7 +383,7 @@ private:
                 for (int64_t i = 0; i < m; ++i) group[i] += uint32_t(start);
                 out->states.clear(start + before, start + table.count());
                 rows_by_part.at(at, plan, items);
-                out->states.update(group, items, rows_by_part.row_numbers.get() + at, m);
+                out->states.update(group, items, rows_by_part.numbers_at(at), m);
             }
             place[p] = table.count();
             if (keys.ordered()) return sort_part(table, &rows_by_part.code[start], &order[start], uint32_t(start));

@@ -83,7 +83,7 @@ meeting meet(tal_op op, const operand& a, const operand& b, tal_type_t result) {
         return {real ? int8_t(TAL_I64) : common_whole_lane(a, b, TAL_I32)};
     case tal_op::xbar:
         if (out == TAL_F64) return {TAL_F64};
-        return {real ? int8_t(TAL_I64) : common_whole_lane(a, b, TAL_I32), a.type == TAL_TIMESTAMP && b.type == TAL_TIME};
+        return {real ? int8_t(TAL_I64) : common_whole_lane(a, b, out == TAL_I64 ? out : int8_t(TAL_I32)), a.type == TAL_TIMESTAMP && b.type == TAL_TIME};
     case tal_op::min2:
     case tal_op::max2:
     case tal_op::fill: return {out, unit_of(result)};
@@ -164,7 +164,9 @@ binary_kernel::binary_kernel(tal_op op, operand a, operand b) : result(result_ty
     swapped = exchanges(op);
     if (swapped) std::swap(left, right);
     sides s = left.atom == right.atom ? two_vectors : right.atom ? atom_right : atom_left;
-    loop = find_loop(op, lane, s, a.nulls || b.nulls);
+    // A float that no integer can hold becomes a null on its way.
+    bool nulls = a.nulls || b.nulls || (!is_real(lane) && (is_real(a.lane) || is_real(b.lane)));
+    loop = find_loop(op, lane, s, nulls);
     out_lane = lane_of(result);
     out_width = int8_t(lane_width(out_lane));
     if (!is_compare(op)) finish = lane_convert(out_lane, lane);

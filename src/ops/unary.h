@@ -13,7 +13,7 @@ ref map_items(const tal_t* x, int8_t lane, map_fn map, int8_t type);
 ref map_real(const tal_t* x, const char* word, map_fn map);
 
 template <double (*F)(double)>
-void real_loop(void* out, const void* in, int64_t n) {
+FOR_EACH_PROCESSOR void real_loop(void* out, const void* in, int64_t n) {
     auto* r = static_cast<double*>(out);
     auto* x = static_cast<const double*>(in);
     INDEPENDENT_ITEMS

@@ -5,6 +5,7 @@
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
+#include "qlang/q_call.h"
 #include "qlang/q_ctx.h"
 #include "qlang/q_sys.h"
 #include "vec/sym.h"
@@ -148,7 +149,9 @@ ref ask(const tal_t* error) {
     return answer;
 }
 
+// Where calls are nested too deeply, there is no room for a prompt to do anything.
 bool suspends(const tal_t* error) {
+    if (q_call_level::leaves_no_room() || q_depth::leaves_no_room()) return false;
     return reader && current().mode != Q_DBG_OFF && !q_dbg_trapped() && !q_err_is(error, Q_ERR_STOP);
 }
 

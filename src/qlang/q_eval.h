@@ -55,6 +55,7 @@ public:
     q_level(const q_level&) = delete;
     q_level& operator=(const q_level&) = delete;
     bool exceeded() const { return level > q_level_limit || q_stack_is_short(); }
+    static bool leaves_no_room() { return level > q_level_limit - 100 || q_stack_is_short(); }
 
 private:
     static inline constinit thread_local int level = 0;

@@ -10,7 +10,7 @@
 #include "qlang/ops/q_attr.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_parse.h"
+#include "qlang/q_eval.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -398,6 +398,8 @@ bool q_fmt_is_fn(const tal_t* x) { return x && (tal_is_null(x) || (x->type >= TA
 bool q_fmt_shows_nothing(const tal_t* x) { return x && (tal_is_null(x) || q_is_hole(x) || (x->type == TAL_LIST && x->len == 0)); }
 
 void q_fmt(text_out& out, tal_t* x) {
+    const q_depth nesting;
+    if (nesting.exceeded()) return out.put("..");
     if (x) put_attribute(out, x);
     if (put_plain(out, x)) return;
     switch (x->type) {
@@ -413,6 +415,8 @@ void q_fmt(text_out& out, tal_t* x) {
 }
 
 void q_fmt_repr(text_out& out, tal_t* x) {
+    const q_depth nesting;
+    if (nesting.exceeded()) return out.put("..");
     if (x) put_attribute(out, x);
     if (put_plain(out, x)) return;
     switch (x->type) {

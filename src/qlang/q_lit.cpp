@@ -2,7 +2,6 @@
 // type the whole literal has is decided when its last element and its letter are known.
 #include "qlang/q_lit.h"
 
-#include <charconv>
 #include <vector>
 
 #include "qlang/q_tok.h"

@@ -286,7 +286,7 @@ q_expr q_parser::query() {
         if (!where->len) return q_expr::error(Q_ERR_PARSE);
     }
     if (!ends_statement(*at)) return q_expr::error(Q_ERR_PARSE);
-    if (kind != DELETE && (names_have_reserved(columns) || names_have_reserved(by))) return q_expr::error(Q_ERR_ASSIGN);
+    if (names_have_reserved(columns) || names_have_reserved(by)) return q_expr::error(Q_ERR_ASSIGN);
 
     ref what = columns_part(std::move(columns), kind);
     ref groups = by_part(std::move(by), kind, distinct);

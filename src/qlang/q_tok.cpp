@@ -2,10 +2,10 @@
 #include "qlang/q_tok.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "ops/fill.h"
 #include "qlang/q_err.h"
+#include "runtime/num.h"
 #include "vec/atom.h"
 #include "vec/sym.h"
 
@@ -140,29 +140,10 @@ void put(void* out, bool there, auto value) {
 } // namespace
 
 bool q_tok_i64(std::string_view s, int64_t* out) {
-    if (s.starts_with('+') && s.size() > 1 && is_digit(s[1])) s.remove_prefix(1);
-    auto [end, status] = std::from_chars(s.data(), s.data() + s.size(), *out);
-    return status == std::errc() && end == s.data() + s.size();
+    return !s.empty() && tal_parse_i64(s.data(), s.size(), out) == s.size();
 }
-
 bool q_tok_f64(std::string_view s, double* out) {
-    const bool minus = s.starts_with('-');
-    if (minus || s.starts_with('+')) s.remove_prefix(1);
-    if (s.empty() || s[0] == '-' || s[0] == '+') return false;
-    double x;
-    if (s == "0w" || s == "0W") {
-        x = HUGE_VAL;
-    } else {
-        auto [end, status] = std::from_chars(s.data(), s.data() + s.size(), x);
-        if (end != s.data() + s.size() || status == std::errc::invalid_argument) return false;
-        if (status == std::errc::result_out_of_range) {
-            // Too large or too small: the exponent's sign tells which, and a leading zero without one.
-            const size_t e = s.find_first_of("eE");
-            x = (e == s.npos ? s[0] == '0' || s[0] == '.' : s[e + 1] == '-') ? 0.0 : HUGE_VAL;
-        }
-    }
-    *out = x != x ? type_row<TAL_F64>::null() : minus ? -x : x;
-    return true;
+    return !s.empty() && tal_parse_f64(s.data(), s.size(), out) == s.size();
 }
 
 bool q_tok_date(std::string_view s, int64_t* year, int* month, int* day) {

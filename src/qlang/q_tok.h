@@ -5,10 +5,10 @@
 // milliseconds. Every parser takes the whole text and answers false when it is not of its form.
 #pragma once
 
+#include <string_view>
+
 #include "mem/error.h"
 #include "runtime/calendar.h"
-
-#include <string_view>
 
 // An atom of the type: a typed null for text that is not of its form, 'nyi for a type without texts.
 ref q_tok(int8_t type, std::string_view text);

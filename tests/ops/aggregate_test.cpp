@@ -38,6 +38,7 @@ TEST_P(aggregates, agree_with_a_loop) {
     for (int64_t i = 0; i < s.rows; ++i) {
         int64_t k = int64_t(random() % s.groups * s.factor), v = int64_t(random() % 1000) - 500;
         if (s.nulls && random() % 10 == 0) k = INT64_MIN;
+        if (i == 30'000 && !s.nulls) k = 1'000'000'000; // alone, where nobody looks for the range of the keys
         if (s.nulls && random() % 10 == 0) v = INT32_MIN;
         double r = double(random() >> 40) / 3;
         tal_data<int64_t>(key)[i] = k;

@@ -155,14 +155,22 @@ TEST(kernels, values) {
     }
 }
 
-// Whatever the types, an item of a result is what the two atoms give.
+// Whatever the types, an item of a result is what the two atoms give: each of these numbers with each.
 TEST(kernels, vectors_agree_with_atoms) {
+    const char* numbers[] = {"1", "0", "0N", "-7", "100", "0W", "-0W"};
+    std::string lefts, rights;
+    for (std::string a : numbers) {
+        for (std::string b : numbers) {
+            lefts += " " + a;
+            rights += " " + b;
+        }
+    }
     for (int op = 0; op <= int(tal_op::fill); ++op) {
         for (const char* a = order; *a; ++a) {
             for (const char* b = order; *b; ++b) {
-                ref x = value(std::string(1, *a) + ": 1 0 0N 100 -7 3"), y = value(std::string(1, *b) + ": 5 -3 2 0N 0 77");
+                ref x = value(std::string(1, *a) + ":" + lefts), y = value(std::string(1, *b) + ":" + rights);
                 ref both = tal_binary(tal_op(op), x, y);
-                for (int64_t i = 0; i < 6; ++i) {
+                for (int64_t i = 0; i < x->len; ++i) {
                     ref p = collection_elem(x, i), q = collection_elem(y, i), one = tal_binary(tal_op(op), p, q);
                     std::string expected = text_of(one), where = text_of(p) + " and " + text_of(q) + " by " + std::to_string(op);
                     if (both.failed()) {

@@ -23,7 +23,9 @@ typename T::item read_item(const std::string& word) {
     else if constexpr (T::cls == type_class::symbol) return tal_sym_intern(word);
     else if (T::cls == type_class::boolean) return item(word != "0");
     else if (word == "0N") return T::null();
-    else if constexpr (T::is_float) return item(word == "0W" ? INFINITY : word == "-0W" ? -INFINITY : std::stod(word));
+    else if constexpr (!T::has_null) return item(word == "0W" || word == "-0W" ? 255 : std::stoll(word));
+    else if (word == "0W" || word == "-0W") return word == "0W" ? T::infinity() : item(-T::infinity());
+    else if constexpr (T::is_float) return item(std::stod(word));
     else return item(std::stoll(word));
 }
 

@@ -244,6 +244,8 @@ TEST_F(parse, errors_do_not_leave_their_text_behind) {
 TEST_F(parse, tokens) {
     ref pieces = q_parse_tokens("a + b / c\n d");
     EXPECT_EQ(tree_text(pieces), "(\"a\" \" \" \"+\" \" \" \"b\" \" / c\" \"\n \" \"d\")");
+    ref glyphs = q_parse_tokens("+:::a<=0::/:");
+    EXPECT_EQ(tree_text(glyphs), "(\"+::\" \":\" \"a\" \"<=\" \"0::\" \"/:\")");
 }
 
 TEST_F(parse, lines_of_an_open_string_or_block) {

@@ -8,6 +8,7 @@
 #include "qlang/q_eval.h"
 #include "qlang/q_fmt.h"
 #include "qlang/q_runtime.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -90,6 +91,7 @@ struct queries : testing::Test {
     // What lives as long as the runtime, such as the code of words written in q, is made before the tests.
     static void SetUpTestSuite() {
         ASSERT_TRUE(q_runtime_create(0, nullptr));
+        ASSERT_EQ(tal_pool_init(3), TAL_OK);
         compare_queries(50);
         clean();
     }
