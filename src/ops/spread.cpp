@@ -211,6 +211,26 @@ double tal_median_dbl_inplace(double* values, int64_t n) {
     return n % 2 ? *middle : (*std::max_element(values, middle) + *middle) * 0.5;
 }
 
+namespace {
+
+// Copies what is no null to `values`, for whoever reorders them.
+int64_t copy_numbers(const tal_t* x, double* values) {
+    real_reader reader(x);
+    double block[part_items];
+    int64_t kept = 0;
+    for (int64_t i = 0; i < x->len; i += part_items) {
+        int64_t n = std::min(part_items, x->len - i);
+        const double* from = reader.read(i, n, block);
+        for (int64_t k = 0; k < n; ++k) {
+            values[kept] = from[k];
+            kept += from[k] == from[k];
+        }
+    }
+    return kept;
+}
+
+}
+
 ref tal_med_fn(tal_t* x) {
     if (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x))) return tal_typed_null(-TAL_F64);
     if (tal_is_atom(x) && is_number(-x->type)) return tal_avg_fn(x);
@@ -223,16 +243,20 @@ ref tal_med_fn(tal_t* x) {
     }
     ref scratch = tal_vec_of_len(TAL_F64, x->len);
     if (scratch.failed()) return scratch;
-    real_reader reader(x);
-    double *values = tal_data<double>(scratch), block[part_items];
-    int64_t kept = 0;
-    for (int64_t i = 0; i < x->len; i += part_items) {
-        int64_t n = std::min(part_items, x->len - i);
-        const double* from = reader.read(i, n, block);
-        for (int64_t k = 0; k < n; ++k) {
-            values[kept] = from[k];
-            kept += from[k] == from[k];
-        }
-    }
+    double* values = tal_data<double>(scratch);
+    int64_t kept = copy_numbers(x, values);
     return kept ? real_atom(tal_median_dbl_inplace(values, kept)) : tal_typed_null(-TAL_F64);
+}
+
+ref tal_middle_fn(tal_t* x) {
+    if (!tal_is_vector(x) || !is_measurable(x->type)) return tal_null();
+    ref scratch = tal_vec_of_len(TAL_F64, x->len);
+    if (scratch.failed()) return scratch;
+    double* values = tal_data<double>(scratch);
+    int64_t kept = copy_numbers(x, values), nulls = x->len - kept;
+    int64_t low = (x->len - 1) / 2 - nulls, high = x->len / 2 - nulls; // below 0: a null
+    if (kept == 0 || high < 0) return tal_typed_null(-TAL_F64);
+    std::nth_element(values, values + high, values + kept);
+    double middle = values[high];
+    return real_atom(low < 0 || low == high ? middle : (*std::max_element(values, values + high) + middle) * 0.5);
 }

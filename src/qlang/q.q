@@ -9,7 +9,7 @@
 .q.md5:![-15;]
 .q.hcount:![-7;]
 .q.eval:![-6;]
-.q.med:{avg x(iasc x:(),x)floor .5*-1 0+count x}
+.q.med:{$[(::)~m:.Q.c.middle x:(),x;avg x(iasc x)floor .5*-1 0+count x;m]}
 
 / Iterators as words
 .q.each:{x'[y]}

@@ -8,8 +8,8 @@
 #include "qlang/ops/q_iter.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_code.h"
 #include "qlang/q_call.h"
+#include "qlang/q_code.h"
 #include "qlang/q_debug.h"
 #include "vec/sym.h"
 
@@ -91,39 +91,35 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 
 // ---- lambdas ----
 
-const q_code* code_of(tal_t* lambda, ref& problem) {
-    tal_t*& slot = tal_data<tal_t*>(lambda)[Q_LAM_CODE];
-    if (__builtin_expect(!slot, 0)) {
-        ref lowered = q_lower_lambda(lambda);
-        if (lowered.failed()) return problem = std::move(lowered), nullptr;
-        slot = lowered.detach();
-    }
-    return q_code_of(slot);
-}
-
 // The value that an early return carries.
 ref returned(ref error) {
     tal_t* value = q_err_payload(error);
     return value ? share(value) : tal_null();
 }
 
-ref run_body(const q_code& code, tal_t** slots) {
+// A statement failed: an early return, an error, or the value that the debug prompt put in its place.
+[[gnu::noinline]] bool ends_body(val& answer) {
+    ref error = std::move(answer).box();
+    bool returns = q_err_is(error, Q_ERR_RETURN);
+    answer = val(returns ? returned(std::move(error)) : q_dbg_lambda_filter(std::move(error)));
+    return returns || answer.failed();
+}
+
+inline q_out run_body(const q_code& code, tal_t** slots) {
+    if (code.count == 1 && code.statements[0]->kind != Q_RUN_RETURN) {
+        val answer = q_run(*code.statements[0], slots);
+        if (__builtin_expect(answer.failed(), 0)) ends_body(answer);
+        return answer;
+    }
     val answer;
     for (int i = 0; i < code.count; ++i) {
         const q_node& statement = *code.statements[i];
         bool leaves = statement.kind == Q_RUN_RETURN;
         answer = q_run(leaves ? *statement.kids[0] : statement, slots);
-        if (__builtin_expect(answer.failed(), 0)) {
-            ref error = std::move(answer).box();
-            if (q_err_is(error, Q_ERR_RETURN)) return returned(std::move(error));
-            error = q_dbg_lambda_filter(std::move(error));
-            if (error.failed()) return error;
-            answer = val(std::move(error));
-        }
+        if (__builtin_expect(answer.failed(), 0) && ends_body(answer)) break;
         if (leaves) break;
     }
-    ref boxed = std::move(answer).box();
-    return boxed ? std::move(boxed) : tal_null();
+    return answer;
 }
 
 bool types_match(const q_code& code, tal_t** args) {
@@ -133,39 +129,16 @@ bool types_match(const q_code& code, tal_t** args) {
     return true;
 }
 
-// The arguments lie on the top of the value stack, as many as there are parameters. They are
-// consumed.
-ref call_lambda(tal_t* lambda, tal_t** slots) {
+ref call_lambda(tal_t* lambda, tal_t** args, int64_t n) {
     ref problem;
-    const q_code* code = code_of(lambda, problem);
+    const q_code* code = q_lambda_code(lambda, &problem);
     if (!code) return problem;
-    if (code->types && !types_match(*code, slots)) return q_err(Q_ERR_TYPE);
-    q_call_level level;
-    if (level.exceeded()) return q_err(Q_ERR_LIMIT);
-    if (tal_interrupted()) return q_err(Q_ERR_STOP);
-    int locals = code->slots - code->params;
-    if (q_values.end - q_values.top < locals) return q_err(Q_ERR_STACK);
-    for (int i = code->params; i < code->slots; ++i) slots[i] = &empty_list;
-    q_values.top += locals;
-    q_frame frame{.names = code->names, .values = slots, .count = code->slots, .opaque = true, .table = nullptr, .lambda = lambda, .extra = nullptr};
-    if (!q_frame_push(frame)) {
-        q_values.top -= locals;
-        return q_err(Q_ERR_STACK);
-    }
-    int64_t scope = q_env_scope(code->scope);
-    ref answer = run_body(*code, slots);
-    q_env_scope(scope);
-    q_frame_pop();
-    for (int i = 0; i < code->params; ++i) slots[i] = nullptr;
-    q_values.top -= locals;
-    return answer;
-}
-
-ref call_lambda_copied(tal_t* lambda, tal_t** args, int64_t n) {
     q_args owned(n);
     if (!owned) return q_err(Q_ERR_STACK);
-    for (int64_t i = 0; i < n; ++i) owned.put(i, share(args[i]));
-    return call_lambda(lambda, owned.data());
+    for (int64_t i = n; i > 0; --i) owned.push(share(args[i - 1]));
+    val answer = q_run_lambda(lambda, *code, owned.data());
+    owned.taken();
+    return std::move(answer).box();
 }
 
 // ---- the other function values ----
@@ -231,7 +204,7 @@ bool is_polyadic(const tal_t* f) {
     return false;
 }
 
-ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, bool owned) {
+ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (!f || f->type == TAL_ERROR) return q_err(Q_ERR_TYPE);
     if (n > max_args) return q_err(Q_ERR_RANK);
 
@@ -251,7 +224,6 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, bool owned)
         bool as_null = is_fn ? rank >= 2 || (rank < 0 && n >= 2) : f->type >= 0 && f->type <= TAL_DICT;
         for (int64_t i = 0; i < n; ++i) copy[i] = args[i] && q_is_hole(args[i]) && as_null ? nullptr : args[i];
         args = copy;
-        owned = false;
         elided = std::any_of(args, args + n, [](tal_t* x) { return !x; });
     }
 
@@ -283,7 +255,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, bool owned)
             const q_op_row* word = q_registry_row_of(f, 2);
             if (word && is_iterator_word(word)) return apply_iterator_word(word, args);
         }
-        return owned ? call_lambda(f, args) : call_lambda_copied(f, args, n);
+        return call_lambda(f, args, n);
     }
     if (kind == Q_NATIVE) return q_kapi_invoke ? q_kapi_invoke(f, args, n) : q_err(Q_ERR_NYI);
     return apply_builtin(f, row, args, n);
@@ -296,6 +268,49 @@ ref watched(ref answer, tal_t* f, tal_t** args, int64_t n) {
     return answer;
 }
 
+}
+
+const q_code* q_lambda_lower(tal_t* lambda, ref* problem) {
+    ref lowered = q_lower_lambda(lambda);
+    if (lowered.failed()) return *problem = std::move(lowered), nullptr;
+    tal_t*& slot = tal_data<tal_t*>(lambda)[Q_LAM_CODE];
+    slot = lowered.detach();
+    return q_code_of(slot);
+}
+
+[[gnu::noinline]] static void free_spares() {
+    while (q_spare_longs) {
+        tal_t* atom = q_spare_longs;
+        q_spare_longs = reinterpret_cast<tal_t*>(atom->i64);
+        atom->i64 = 0;
+        owner(atom) = ref();
+    }
+}
+
+// Why a call cannot begin.
+[[gnu::noinline]] static val refused(tal_t** slots, int64_t n, q_err_kind kind) {
+    for (int64_t i = 0; i < n; ++i) owner(slots[i]) = ref();
+    return val(q_err(kind));
+}
+
+q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
+    if (code.types && !types_match(code, slots)) return refused(slots, code.params, Q_ERR_TYPE);
+    if (tal_interrupted()) return refused(slots, code.params, Q_ERR_STOP);
+    if (q_stack_is_short() || q_values.end - slots < code.slots) return refused(slots, code.params, Q_ERR_STACK);
+    if (!q_frame_enter(code.names, slots, code.slots, lambda)) return refused(slots, code.params, Q_ERR_LIMIT);
+    for (int i = code.params; i < code.slots; ++i) slots[i] = &empty_list;
+    q_values.top = slots + code.slots;
+    int64_t scope = q_env_scope(code.scope);
+    val answer = run_body(code, slots);
+    q_env_scope(scope);
+    q_values.top = slots;
+    if (tal_t* first = slots[0]; first->type == -TAL_I64 && first->rc == 1 && !first->attrs) {
+        first->i64 = reinterpret_cast<int64_t>(std::exchange(q_spare_longs, first));
+        slots[0] = nullptr;
+    }
+    q_frame_pop();
+    if (!q_frames.depth && q_spare_longs) free_spares();
+    return answer;
 }
 
 bool q_is_builtin(const tal_t* f) { return f && f->type >= TAL_UNARY && f->type <= TAL_VARY; }
@@ -314,12 +329,8 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     }
 }
 
-ref q_call(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
-    return watched(dispatch(f, row, args, n, true), f, args, n);
-}
-
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
-    return watched(dispatch(f, row, args, n, false), f, args, n);
+    return watched(dispatch(f, row, args, n), f, args, n);
 }
 
 ref q_apply(tal_t* f, tal_t** args, int64_t n) {

@@ -20,7 +20,7 @@ bool locked(int64_t name) {
 // Text that runs inside a call writes the call's own locals, but makes no new ones.
 tal_t** visible_local(int64_t name) {
     q_frame* top = q_frame_top();
-    if (!top || !top->opaque) return nullptr;
+    if (!top || !top->opaque()) return nullptr;
     const int64_t* end = top->names + top->count;
     const int64_t* at = std::find(top->names, end, name);
     return at == end ? nullptr : top->values + (at - top->names);
@@ -196,10 +196,9 @@ q_out store(const q_node& self, tal_t** locals) {
     if (!path) return val(q_err(Q_ERR_STACK));
     for (int i = levels - 1; i >= 0; --i) {
         const q_node& kid = *self.kids[i + 1];
-        if (kid.kind == Q_RUN_HOLE) continue;
-        ref index = q_run(kid, locals).box();
+        ref index = kid.kind == Q_RUN_HOLE ? ref() : q_run(kid, locals).box();
         if (index.failed()) return val(std::move(index));
-        path.put(i, std::move(index));
+        path.push(std::move(index));
     }
     return store_at(self, target, std::move(right).box(), path.data(), levels);
 }

@@ -1,5 +1,6 @@
 #include "qlang/q_builtins.h"
 
+#include "ops/totals.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
@@ -61,6 +62,7 @@ void bind_dotq() {
     bind(".Q.c.atob", q_dotq_atob_fn);
     bind(".Q.c.hg", q_dotq_hg_fn);
     bind(".Q.c.sorted", q_attr_stamp_sorted);
+    bind(".Q.c.middle", tal_middle_fn);
     bind(".Q.c.parted", q_attr_stamp_parted);
     bind(".Q.c.ops", q_dotq_ops_fn, 1);
     bind(".Q.c.w", q_dotq_w_fn, 1);

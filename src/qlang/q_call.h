@@ -5,10 +5,6 @@
 
 using q_call_level = q_level<struct nested_calls>; // beyond it: 'limit
 
-// As q_apply_row, but the arguments are owned by the top of the value stack: a lambda takes them
-// as its locals and leaves their places empty.
-ref q_call(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
-
 // An application whose last argument had an open end: a function there composes.
 ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
 

@@ -142,7 +142,8 @@ private:
             return n;
         }
         int slot = slot_of(sym);
-        q_node* n = node(slot >= 0 ? run::local : in_lambda ? run::global : run::name);
+        bool self = in_lambda && tal_sym_text(sym) == ".z.s";
+        q_node* n = node(slot >= 0 ? run::local : self ? run::self : in_lambda ? run::global : run::name);
         if (!n) return nullptr;
         if (slot >= 0) n->kind = Q_RUN_LOCAL;
         n->slot = slot;
@@ -269,6 +270,20 @@ private:
         return constant(keep(val(made->run(*made, nullptr)).box()));
     }
 
+    // Two arguments of a verb that is quick with plain numbers.
+    static void quicken(q_node* n) {
+        const q_quick_verb* quick = q_quick(n->row);
+        if (!quick) return;
+        const q_node *x = n->kids[1], *y = n->kids[2];
+        n->run = quick->run;
+        if (x->kind != Q_RUN_LOCAL) return;
+        if (y->kind == Q_RUN_LOCAL) n->run = quick->local_local;
+        if (y->kind == Q_RUN_CONST && y->value->type == -TAL_I64) {
+            n->run = quick->local_constant;
+            n->number = y->value->i64;
+        }
+    }
+
     q_node* apply(tal_t* tree, tal_t** items, int64_t n) {
         q_node* made = node(run::apply);
         const q_node** kids = make<const q_node*>(n + 1);
@@ -282,14 +297,20 @@ private:
         made->kids = kids;
         made->count = int32_t(n + 1);
         made->flags = tree->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT);
+        bool holes = std::any_of(kids + 1, kids + n + 1, [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; });
+        if (holes) made->flags |= Q_NODE_HOLES;
         const q_node* head = kids[0];
-        if (head->kind != Q_RUN_CONST) return made;
+        if (head->kind != Q_RUN_CONST) {
+            if (made->flags) return made;
+            if (head->kind == Q_RUN_LOCAL) made->run = run::call_local;
+            else if (head->run == run::global) made->run = n == 1 ? run::call_global1 : n == 2 ? run::call_global2 : run::call_global;
+            return made;
+        }
         made->value = head->value;
         made->row = head->row;
         if (!made->row && is_builtin(head->value)) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
-        bool holes = std::any_of(made->kids + 1, made->kids + n + 1, [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; });
-        if (n == 2 && !made->flags && !holes && head->value->type == TAL_BINARY) {
-            if (const q_quick_verb* quick = q_quick(made->row)) made->run = quick->run;
+        if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
+            quicken(made);
         }
         return made;
     }
@@ -352,7 +373,7 @@ private:
         made->count = 3;
         made->value = verb->value;
         made->row = op;
-        if (const q_quick_verb* quick = q_quick(op)) made->run = quick->run;
+        quicken(made);
         return made;
     }
 };

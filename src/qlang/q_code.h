@@ -8,6 +8,10 @@
 #include "qlang/q_eval.h"
 
 
+// Long atoms that calls have left behind, each pointing to the next: most calls need one for their
+// argument. The last call of a thread frees them.
+inline constinit thread_local tal_t* q_spare_longs = nullptr;
+
 // How a node hands its answer over: two registers. Only `val` looks inside.
 struct q_out {
     uintptr_t word;
@@ -57,8 +61,14 @@ public:
     tal_t* get() const { return reinterpret_cast<tal_t*>(word); } // of a boxed one
     bool failed() const { return word >= boxed && get()->type == TAL_ERROR; }
 
-    ref box() && {
-        if (__builtin_expect(word >= boxed, 1) || !word) return ref(reinterpret_cast<tal_t*>(std::exchange(word, 0)));
+    [[gnu::always_inline]] ref box() && {
+        if (word == i64 && q_spare_longs) {
+            tal_t* atom = q_spare_longs;
+            q_spare_longs = reinterpret_cast<tal_t*>(atom->i64);
+            atom->i64 = payload;
+            return ref(atom);
+        }
+        if (word >= boxed || !word) return ref(reinterpret_cast<tal_t*>(std::exchange(word, 0)));
         return word == i64 ? tal_i64(payload) : word == f64 ? tal_f64(as_f64()) : tal_bool(payload);
     }
 
@@ -82,6 +92,7 @@ struct q_node {
     const q_op_row* row = nullptr;
     q_quick_fn quick = nullptr;
     int64_t name = 0;
+    int64_t number = 0; // the right operand, where it is a constant long
     mutable q_env_cell cell; // where the global of that name lies
     const q_node* const* kids = nullptr;
     int32_t count = 0;
@@ -90,8 +101,9 @@ struct q_node {
     uint8_t flags = 0; // Q_NODE_OPEN, Q_NODE_NO_RIGHT of the tree; Q_NODE_UNUSED
 };
 inline constexpr uint8_t Q_NODE_UNUSED = 0x40; // nobody looks at the answer
+inline constexpr uint8_t Q_NODE_HOLES = 0x20;  // an argument is left out
 
-inline val q_run(const q_node& n, tal_t** locals) {
+[[gnu::always_inline]] inline val q_run(const q_node& n, tal_t** locals) {
     if (n.kind == Q_RUN_LOCAL) return val::from(locals[n.slot]);
     if (n.kind == Q_RUN_CONST) return val::from(n.value);
     return n.run(n, locals);
@@ -111,7 +123,9 @@ struct q_code {
 // Answers the list that owns it all; its first item begins with the q_code.
 ref q_lower_lambda(tal_t* lambda);
 ref q_lower_tree(tal_t* tree);
-inline const q_code* q_code_of(const tal_t* lowered) { return reinterpret_cast<const q_code*>(tal_items(lowered)[0] + 1); }
+inline const q_code* q_code_of(const tal_t* lowered) { // a list that is no slice
+    return reinterpret_cast<const q_code*>(*reinterpret_cast<tal_t* const*>(lowered + 1) + 1);
+}
 
 // The values of a call, on one preallocated stack: a lambda finds its arguments where it wants its
 // locals. What is still there is released at the end.
@@ -119,7 +133,7 @@ struct q_stack {
     tal_t** top = nullptr;
     tal_t** end = nullptr;
 };
-extern thread_local q_stack q_values;
+extern constinit thread_local q_stack q_values;
 bool q_stack_grow(int64_t slots); // false when there is no room
 
 class q_args {
@@ -127,36 +141,49 @@ public:
     explicit q_args(int64_t n) {
         if (__builtin_expect(q_values.end - q_values.top < n, 0) && !q_stack_grow(n)) return;
         base = q_values.top;
-        count = n;
-        for (int64_t i = 0; i < n; ++i) base[i] = nullptr;
-        q_values.top += n;
+        end = filled = base + n;
+        q_values.top = end;
     }
     ~q_args() {
-        if (!base) return;
-        for (int64_t i = 0; i < count; ++i) tal_release(base[i]);
-        q_values.top = base;
+        for (tal_t** slot = filled; slot != end; ++slot) tal_release(*slot);
+        if (base) q_values.top = base;
     }
     q_args(const q_args&) = delete;
     q_args& operator=(const q_args&) = delete;
 
     explicit operator bool() const { return base != nullptr; }
     tal_t** data() const { return base; }
-    void put(int64_t i, ref v) { base[i] = v.detach(); }
+    void push(ref v) { *--filled = v.detach(); } // from the last to the first
+    void taken() { filled = end; }               // somebody else has released them
 
 private:
-    tal_t** base = nullptr;
-    int64_t count = 0;
+    tal_t **base = nullptr, **filled = nullptr, **end = nullptr;
 };
+
+// Runs a lambda whose arguments, as many as it takes, lie at the top of the value stack or begin
+// where it ends now. They are released, and the stack ends where they began.
+q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots);
+const q_code* q_lambda_lower(tal_t* lambda, ref* problem);
+inline tal_t* q_lambda_lowered(const tal_t* lambda) { return reinterpret_cast<tal_t* const*>(lambda + 1)[Q_LAM_CODE]; }
+inline const q_code* q_lambda_code(tal_t* lambda, ref* problem) { // made by the first call; null when that fails
+    tal_t* lowered = q_lambda_lowered(lambda);
+    return __builtin_expect(lowered != nullptr, 1) ? q_code_of(lowered) : q_lambda_lower(lambda, problem);
+}
 
 // Node runners, by what the tree says. Those of assignment live in q_assign.cpp.
 namespace run {
 q_out constant(const q_node&, tal_t**);
 q_out local(const q_node&, tal_t**);
 q_out name(const q_node&, tal_t**);
+q_out self(const q_node&, tal_t**); // `.z.s` in a lambda
 q_out fail(const q_node&, tal_t**); // the value is an error to answer
 q_out list(const q_node&, tal_t**);
 q_out block(const q_node&, tal_t**);
 q_out apply(const q_node&, tal_t**);
+q_out call_local(const q_node&, tal_t**); // a variable applied to arguments that are all there
+q_out call_global(const q_node&, tal_t**);
+q_out call_global1(const q_node&, tal_t**); // of one argument, of two
+q_out call_global2(const q_node&, tal_t**);
 q_out signal(const q_node&, tal_t**);
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);
@@ -178,6 +205,7 @@ struct q_quick_verb {
     std::string_view word;
     q_quick_fn fn;
     q_run_fn run;
+    q_run_fn local_constant, local_local; // the same for operands of these kinds
 };
 const q_quick_verb* q_quick(const q_op_row* row);
 

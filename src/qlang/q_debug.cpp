@@ -180,7 +180,12 @@ ref q_dbg_lambda_filter(ref error) { return observe(std::move(error), nullptr, n
 ref q_dbg_load_filter(const tal_t* error) {
     if (current().mode != Q_DBG_STATEMENTS || !suspends(error) || q_err_is(error, Q_ERR_RETURN)) return {};
     if (last.reported && last.error == q_err_serial(error)) return {};
-    return ask(error);
+    ref instead = ask(error);
+    if (!instead) {
+        if (last.error != q_err_serial(error)) take_snapshot(error, nullptr, nullptr, 0);
+        last.reported = true;
+    }
+    return instead;
 }
 
 q_dbg_statement::q_dbg_statement(std::string_view text, q_dbg_mode mode, int64_t file, int64_t line) {
@@ -273,7 +278,7 @@ ref trap_with_trace(tal_t** args, int64_t n, bool dot) {
     ref lines = backtrace(dot ? ".Q.trpd" : ".Q.trp");
     if (lines.failed()) return lines;
     q_dbg_snapshot_clear();
-    return q_apply2(args[2], value, lines);
+    return q_fn_rank(args[2]) == 1 ? q_apply1(args[2], value) : q_apply2(args[2], value, lines);
 }
 
 }

@@ -131,8 +131,8 @@ int64_t q_dotz_now_ns(bool local) {
 ref q_dotz_resolve(int64_t symbol) {
     const std::string_view name = tal_sym_text(symbol);
     if (!name.starts_with(".z.")) return {};
-    if (name == ".z.ex") return q_dbg_zex ? q_dbg_zex() : ref();
-    if (name == ".z.ey") return q_dbg_zey ? q_dbg_zey() : ref();
+    if (name == ".z.ex") return q_dbg_zex();
+    if (name == ".z.ey") return q_dbg_zey();
     if (name.size() != 4) return {};
 
     const char letter = name[3];
@@ -160,7 +160,7 @@ ref q_dotz_resolve(int64_t symbol) {
     case 'p':
     case 'P': return tal_timestamp(now());
     case 'q': return tal_bool(command_line.quiet);
-    case 's': return q_dbg_self ? q_dbg_self() : ref();
+    case 's': return q_dbg_self();
     case 't':
     case 'T': return tal_time(time_of_day() / 1'000'000);
     case 'u': return tal_sym(tal_sym_intern(*environment("USER") ? environment("USER") : environment("LOGNAME")));

@@ -626,7 +626,7 @@ ref q_env_local_find(int64_t name, bool dotted) {
     for (int i = s.view >= 0 && s.view < s.depth - 1 ? s.view : s.depth - 1; i >= s.floor; --i) {
         const q_frame& f = q_frame_slots[i];
         // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
-        if (dotted && f.opaque) break;
+        if (dotted && f.opaque()) break;
         for (int32_t slot = 0; slot < f.count; ++slot) {
             if (f.names[slot] == name && f.values[slot]) return share(f.values[slot]);
         }
@@ -637,7 +637,7 @@ ref q_env_local_find(int64_t name, bool dotted) {
             ref column = f.table->column(f.table, name);
             if (column) return column;
         }
-        if (f.opaque) break;
+        if (f.opaque()) break;
     }
     return ref();
 }

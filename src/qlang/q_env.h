@@ -83,16 +83,17 @@ bool q_env_ctx_ok(std::string_view text);
 // Frames. A lambda's locals lie in slots that were numbered when the lambda was built; a name is
 // only searched for where no slot is known: text that is evaluated inside the call, the debugger,
 // qSQL phrases.
-struct q_frame {
-    const int64_t* names; // by slot, borrowed from the lambda's Q_LAM_LOCALS
-    tal_t** values;       // by slot, each owned or absent
-    int32_t count;
-    bool opaque; // a call: names of the caller cannot be seen through it
-    // A qSQL phrase instead: the columns of a table at chosen rows, read when a name asks for one.
-    struct q_table_scope* table;
-    tal_t* lambda; // for the debugger; borrowed
-    tal_t* extra;  // dictionary of locals made by name at run time, owned or absent
-    int32_t view;  // set by the push: where searching began before
+struct alignas(64) q_frame {
+    const int64_t* names = nullptr; // by slot, borrowed from the lambda's Q_LAM_LOCALS
+    tal_t** values = nullptr;       // by slot, each owned or absent
+    tal_t* lambda = nullptr;        // for the debugger; borrowed
+    int32_t count = 0;
+    int32_t view = -1;              // set by the push: where searching began before
+    // Of a qSQL phrase: the columns of a table at chosen rows, read when a name asks for one.
+    struct q_table_scope* table = nullptr;
+    tal_t* extra = nullptr; // dictionary of locals made by name at run time, owned or absent
+
+    bool opaque() const { return !table; } // a call: names of the caller cannot be seen through it
 };
 inline constexpr int q_frame_limit = 2048;
 
@@ -108,20 +109,33 @@ struct q_frame_stack {
 extern thread_local constinit q_frame_stack q_frames;
 extern thread_local constinit q_frame q_frame_slots[q_frame_limit];
 
-inline bool q_frame_push(const q_frame& frame) { // false beyond the limit
+// A frame that is not in use is as a new one, apart from what every call sets: so a call sets
+// nothing else.
+inline bool q_frame_enter(const int64_t* names, tal_t** values, int32_t count, tal_t* lambda) { // false beyond the limit
     q_frame_stack& s = q_frames;
-    if (s.depth == q_frame_limit) return false;
+    if (__builtin_expect(s.depth == q_frame_limit, 0)) return false;
     q_frame& top = q_frame_slots[s.depth++];
-    top = frame;
-    top.view = std::exchange(s.view, -1);
+    top.names = names;
+    top.values = values;
+    top.lambda = lambda;
+    top.count = count;
+    if (__builtin_expect(s.view != -1, 0)) top.view = std::exchange(s.view, -1);
+    return true;
+}
+inline bool q_frame_push(const q_frame& frame) {
+    if (!q_frame_enter(frame.names, frame.values, frame.count, frame.lambda)) return false;
+    q_frame& top = q_frame_slots[q_frames.depth - 1];
+    top.table = frame.table;
+    top.extra = frame.extra;
     return true;
 }
 inline void q_frame_pop() { // releases what the frame owns
     q_frame_stack& s = q_frames;
     q_frame& top = q_frame_slots[--s.depth];
-    s.view = top.view;
-    for (int32_t i = 0; i < top.count; ++i) tal_release(top.values[i]);
-    if (top.extra) tal_release(top.extra);
+    for (tal_t **v = top.values, **end = v + top.count; v != end; ++v) tal_release(*v);
+    if (__builtin_expect(top.view != -1, 0)) s.view = std::exchange(top.view, -1);
+    if (__builtin_expect(top.extra != nullptr, 0)) tal_release(std::exchange(top.extra, nullptr));
+    top.table = nullptr;
 }
 inline int q_frame_depth() { return q_frames.depth; }
 inline q_frame* q_frame_at(int depth) { return depth >= 0 && depth < q_frames.depth ? &q_frame_slots[depth] : nullptr; }

@@ -8,11 +8,12 @@
 #include "qlang/ops/q_list.h"
 #include "qlang/q_call.h"
 #include "qlang/q_code.h"
+#include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
 #include "runtime/os.h"
 #include "vec/sym.h"
 
-thread_local q_stack q_values;
+constinit thread_local q_stack q_values;
 
 namespace {
 
@@ -20,26 +21,21 @@ constexpr int64_t value_stack_slots = 1 << 20;
 constexpr int64_t null_i64 = std::numeric_limits<int64_t>::min();
 
 // Where the thread's stack ends, with enough left for a verb and the way back.
-const char* stack_end() {
-    static thread_local const char* end = [] {
-        constexpr size_t reserve = 512 << 10;
-        pthread_attr_t attributes;
-        void* base = nullptr;
-        size_t size = 0;
-        if (pthread_getattr_np(pthread_self(), &attributes) != 0) return static_cast<const char*>(nullptr);
-        pthread_attr_getstack(&attributes, &base, &size);
-        pthread_attr_destroy(&attributes);
-        // A main thread's size is what the system lets it grow to; more than this is never needed.
-        size = std::min<size_t>(size, size_t{1} << 30);
-        return static_cast<const char*>(base) + std::min(reserve, size / 4);
-    }();
-    return end;
+void find_stack_end() {
+    constexpr size_t reserve = 512 << 10;
+    pthread_attr_t attributes;
+    void* base = nullptr;
+    size_t size = 0;
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return;
+    pthread_attr_getstack(&attributes, &base, &size);
+    pthread_attr_destroy(&attributes);
+    q_stack_end = static_cast<const char*>(base) + std::min(reserve, size / 4);
 }
 
 struct owned_stack {
     tal_t** base = nullptr;
     ~owned_stack() {
-        if (base) tal_vm_free(base, value_stack_slots * sizeof *base);
+        if (base) tal_vm_free(base, value_stack_slots * sizeof(tal_t*));
         q_values = {};
     }
 };
@@ -148,9 +144,26 @@ q_out arithmetic(const q_node& self, tal_t** locals) {
     return properly(self, Op, std::move(x), std::move(y));
 }
 
+bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
+
+template <arith_op Op>
+q_out local_constant(const q_node& self, tal_t** locals) {
+    const tal_t* x = locals[self.kids[1]->slot];
+    val out;
+    if (is_plain_long(x) && on_longs<Op>(x->i64, self.number, out)) return out;
+    return arithmetic<Op>(self, locals);
+}
+template <arith_op Op>
+q_out local_local(const q_node& self, tal_t** locals) {
+    const tal_t *x = locals[self.kids[1]->slot], *y = locals[self.kids[2]->slot];
+    val out;
+    if (is_plain_long(x) && is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out)) return out;
+    return arithmetic<Op>(self, locals);
+}
+
 template <arith_op Op>
 constexpr q_quick_verb verb(std::string_view word) {
-    return {word, quick<Op>, arithmetic<Op>};
+    return {word, quick<Op>, arithmetic<Op>, local_constant<Op>, local_local<Op>};
 }
 constexpr q_quick_verb quick_verbs[] = {
     verb<op_add>("+"),    verb<op_sub>("-"), verb<op_mul>("*"),  verb<op_div>("%"),  verb<op_mod>("mod"), verb<op_idiv>("div"),
@@ -191,12 +204,11 @@ ref variable(int64_t name) {
 
 }
 
-bool q_stack_is_short() { return static_cast<const char*>(__builtin_frame_address(0)) < stack_end(); }
-
 bool q_stack_grow(int64_t slots) {
     static thread_local owned_stack stack;
     if (stack.base) return false;
     if (slots > value_stack_slots) return false;
+    find_stack_end();
     stack.base = static_cast<tal_t**>(tal_vm_alloc(value_stack_slots * sizeof(tal_t*)));
     if (!stack.base) return false;
     q_values = {stack.base, stack.base + value_stack_slots};
@@ -236,6 +248,8 @@ q_out global(const q_node& self, tal_t**) {
     return val::from(value);
 }
 
+q_out self(const q_node&, tal_t**) { return val(share(q_frame_top()->lambda)); }
+
 q_out list(const q_node& self, tal_t** locals) {
     int n = self.count;
     q_args items(n);
@@ -245,11 +259,12 @@ q_out list(const q_node& self, tal_t** locals) {
         const q_node& kid = *self.kids[i];
         if (kid.kind == Q_RUN_HOLE) {
             ++holes;
+            items.push(ref());
             continue;
         }
         val v = q_run(kid, locals);
         if (v.failed()) return v;
-        items.put(i, std::move(v).box());
+        items.push(std::move(v).box());
     }
     if (holes == 0) return val(q_collect(items.data(), n));
     if (holes > 8) return error(Q_ERR_RANK);
@@ -292,11 +307,12 @@ q_out do_(const q_node& self, tal_t** locals) {
 
 q_out cond(const q_node& self, tal_t** locals) {
     int i = 0;
-    for (; i + 1 < self.count; i += 2) {
+    do {
         val v = q_run(*self.kids[i], locals);
         if (truth(v)) return q_run(*self.kids[i + 1], locals);
         if (v.failed()) return v;
-    }
+        i += 2;
+    } while (i + 1 < self.count);
     return i < self.count ? q_run(*self.kids[i], locals) : val(tal_null());
 }
 
@@ -334,45 +350,118 @@ static bool quick_item(const tal_t* v, int64_t i, val& out) {
     }
 }
 
+namespace {
+
+// The function that a call's head gives, and the variable's own reference to it: what it calls may
+// assign the variable.
+ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
+    const q_node& head = *self.kids[0];
+    *row = self.row;
+    if (self.value) return share(self.value);
+    ref f = head.kind == Q_RUN_LOCAL ? share(locals[head.slot]) : q_run(head, locals).box();
+    if (!*row && q_is_builtin(f)) *row = q_registry_row_of(f, self.count == 2 ? 1 : 2);
+    return f;
+}
+
+[[gnu::noinline]] val finish(const q_node& self, const ref& f, const q_op_row* row, tal_t** args, int64_t n) {
+    if (f.failed()) return val(f.share());
+    if ((self.flags & Q_NODE_NO_RIGHT) && !args[n - 1]) return val(q_apply_row(f, row, args, n - 1));
+    if ((self.flags & Q_NODE_OPEN) && args[n - 1]) return val(q_apply_train(f, row, args, n));
+    return val(q_apply_row(f, row, args, n));
+}
+
+}
+
 q_out apply(const q_node& self, tal_t** locals) {
     int n = self.count - 1;
     q_args args(n);
     if (!args) return error(Q_ERR_STACK);
-
-    const q_node& head = *self.kids[0];
-    for (int i = n - 1; i >= 0; --i) {
-        const q_node& kid = *self.kids[i + 1];
+    for (int i = n; i > 0; --i) {
+        const q_node& kid = *self.kids[i];
         if (kid.kind == Q_RUN_HOLE) {
-            if (n == 1) args.put(i, share(&q_hole_obj));
+            args.push(n == 1 ? share(&q_hole_obj) : ref());
             continue;
         }
         val v = q_run(kid, locals);
         if (v.failed()) return v;
-        if (n == 1 && v.is(val::i64) && head.kind == Q_RUN_LOCAL) {
-            val item;
-            if (quick_item(locals[head.slot], v.as_i64(), item)) return item;
-        }
-        args.put(i, std::move(v).box());
+        args.push(std::move(v).box());
     }
+    const q_op_row* row;
+    ref f = head_of(self, locals, &row);
+    return finish(self, f, row, args.data(), n);
+}
 
-    tal_t* f = self.value;
-    const q_op_row* row = self.row;
-    ref made;
-    if (!f) {
-        if (head.kind == Q_RUN_LOCAL) {
-            f = locals[head.slot];
-        } else {
-            made = q_run(head, locals).box();
-            if (made.failed()) return val(std::move(made));
-            f = made;
-        }
-        if (f->type >= TAL_UNARY && f->type <= TAL_VARY && !row) row = q_registry_row_of(f, n == 1 ? 1 : 2);
+template <class Head>
+inline q_out call_with(const q_node& self, tal_t** locals, Head&& head) {
+    int n = self.count - 1;
+    q_args args(n);
+    if (__builtin_expect(!args, 0)) return error(Q_ERR_STACK);
+    for (int i = n; i > 0; --i) {
+        val v = q_run(*self.kids[i], locals);
+        if (v.failed()) return v;
+        args.push(std::move(v).box());
     }
+    ref f = head();
+    if (__builtin_expect(q_carrier(f) == Q_LAMBDA, 1)) {
+        ref problem;
+        const q_code* code = q_lambda_code(f, &problem);
+        if (code && code->params == n) {
+            val answer = q_run_lambda(f, *code, args.data());
+            args.taken();
+            if (__builtin_expect(!answer.failed(), 1)) return answer;
+            return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
+        }
+    }
+    const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, n == 1 ? 1 : 2) : nullptr;
+    return finish(self, f, row, args.data(), n);
+}
 
-    tal_t** given = args.data();
-    if ((self.flags & Q_NODE_NO_RIGHT) && !given[n - 1]) return val(q_apply_row(f, row, given, n - 1));
-    if ((self.flags & Q_NODE_OPEN) && given[n - 1]) return val(q_apply_train(f, row, given, n));
-    return val(q_call(f, row, given, n));
+static inline ref global_function(const q_node& head, tal_t** locals) {
+    tal_t* f = q_env_cell_get(&head.cell, head.name);
+    return __builtin_expect(f && q_carrier(f) != Q_VIEW, 1) ? share(f) : val(global(head, locals)).box();
+}
+
+q_out call_global(const q_node& self, tal_t** locals) {
+    return call_with(self, locals, [&] { return global_function(*self.kids[0], locals); });
+}
+
+// Few arguments wait in registers for their places.
+template <int N>
+static inline q_out call_few(const q_node& self, tal_t** locals) {
+    val given[N];
+    for (int i = N - 1; i >= 0; --i) {
+        given[i] = q_run(*self.kids[i + 1], locals);
+        if (given[i].failed()) return std::move(given[i]);
+    }
+    ref f = global_function(*self.kids[0], locals);
+    tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
+    tal_t** slots = q_values.top;
+    if (__builtin_expect(lowered && q_code_of(lowered)->params == N && q_values.end - slots >= N, 1)) {
+        for (int i = 0; i < N; ++i) slots[i] = std::move(given[i]).box().detach();
+        val answer = q_run_lambda(f, *q_code_of(lowered), slots);
+        if (__builtin_expect(!answer.failed(), 1)) return answer;
+        return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
+    }
+    q_args args(N);
+    if (!args) return error(Q_ERR_STACK);
+    for (int i = N; i > 0; --i) args.push(std::move(given[i - 1]).box());
+    return finish(self, f, q_is_builtin(f) ? q_registry_row_of(f, N) : nullptr, args.data(), N);
+}
+q_out call_global1(const q_node& self, tal_t** locals) { return call_few<1>(self, locals); }
+q_out call_global2(const q_node& self, tal_t** locals) { return call_few<2>(self, locals); }
+
+q_out call_local(const q_node& self, tal_t** locals) {
+    tal_t* f = locals[self.kids[0]->slot];
+    if (self.count == 2 && q_is_list(f)) {
+        val i = q_run(*self.kids[1], locals);
+        if (i.failed()) return i;
+        val item;
+        if (i.is(val::i64) && quick_item(locals[self.kids[0]->slot], i.as_i64(), item)) return item;
+        ref index = std::move(i).box();
+        tal_t* path = index;
+        return val(q_apply_row(locals[self.kids[0]->slot], nullptr, &path, 1));
+    }
+    return call_with(self, locals, [&] { return share(locals[self.kids[0]->slot]); });
 }
 
 }

@@ -45,7 +45,8 @@ private:
 // How deep work on one thread is nested: data inside data here, calls inside calls in q_call.h.
 // Both end at 2,048 levels, or when the machine's stack is nearly used up.
 inline constexpr int q_level_limit = 2048;
-bool q_stack_is_short();
+inline constinit thread_local const char* q_stack_end = nullptr; // set by the first evaluation on a thread
+inline bool q_stack_is_short() { return static_cast<const char*>(__builtin_frame_address(0)) < q_stack_end; }
 
 template <class What>
 class q_level {

@@ -179,7 +179,7 @@ TEST_F(env, frames) {
     tal_t* outer[] = {tal_i64(1).detach(), nullptr};
     tal_t* inner[] = {tal_i64(3).detach(), nullptr};
     set("b", 9);
-    ASSERT_TRUE(q_frame_push({.names = names, .values = outer, .count = 2, .opaque = true}));
+    ASSERT_TRUE(q_frame_push({.names = names, .values = outer, .count = 2}));
     EXPECT_EQ(get("a"), "1");
     EXPECT_EQ(get("b"), "9"); // a local without a value does not hide the global
     ref five = tal_i64(5);
@@ -194,7 +194,7 @@ TEST_F(env, frames) {
     ASSERT_TRUE(q_frame_push({.table = &table}));
     EXPECT_EQ(get("price"), "7");
     EXPECT_EQ(get("a"), "1"); // a phrase sees the lambda around it
-    ASSERT_TRUE(q_frame_push({.names = names, .values = inner, .count = 1, .opaque = true}));
+    ASSERT_TRUE(q_frame_push({.names = names, .values = inner, .count = 1}));
     EXPECT_EQ(get("a"), "3");
     EXPECT_EQ(get("price"), "unbound");
     const int view = q_frame_view(1);

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "process.h"
+#include "terminal.h"
 
 namespace {
 
@@ -95,6 +96,25 @@ TEST_F(program, keeps_its_files_from_child_processes) {
     EXPECT_EQ(run({"-q"}, "\\ls /proc/self/fd | wc -l\n").output, run({"-q"}, "\\ls /proc/self/fd | wc -l\n").output);
     const process_outcome outcome = run({"-q"}, "\\ls -l /proc/self/fd | grep -c -e epoll -e vorlen\n");
     EXPECT_EQ(outcome.output.substr(0, 3), "'os"); // grep found nothing
+}
+
+TEST_F(program, talks_at_a_terminal) {
+    terminal_session screen({VORLEN_PROGRAM, "-eval", "x:6"});
+    EXPECT_EQ(screen.until("\n").substr(0, 7), "vorlen ");
+    screen.until("q)");
+    screen.type("x*7\n");
+    EXPECT_NE(screen.until("q)").find("42"), std::string::npos);
+    screen.type("while[1b;x+:1]\n"); // Ctrl-C stops what runs, not the session
+    screen.until("+:1]");
+    std::string seen;
+    for (int i = 0; i < 50 && seen.find("'stop") == std::string::npos; ++i) {
+        screen.type("\x03");
+        seen += screen.until("'stop", 1);
+    }
+    screen.type("1b\n");
+    EXPECT_NE(screen.until("1b\r\n1b").find("1b\r\n1b"), std::string::npos);
+    screen.type("\x04");
+    EXPECT_EQ(screen.status(), 0);
 }
 
 } // namespace

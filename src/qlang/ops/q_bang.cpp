@@ -49,7 +49,7 @@ ref time_and_space(tal_t* y) {
     if (y->type != TAL_LIST || y->len != 2) return q_err(Q_ERR_TYPE);
     return q_sys_ts_apply ? q_sys_ts_apply(tal_items(y)[0], tal_items(y)[1]) : q_err(Q_ERR_NYI);
 }
-ref deflate(tal_t* y) { return q_dotq_gz_fn ? q_dotq_gz_fn(&y, 1) : q_err(Q_ERR_NYI); }
+ref deflate(tal_t* y) { return q_dotq_gz_fn(&y, 1); }
 
 // The functions by number, from -1 down.
 tal_unary_fn numbered(int64_t n) {

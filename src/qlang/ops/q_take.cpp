@@ -220,7 +220,7 @@ ref q_take_wrap(tal_t* x, tal_t* y) {
     int64_t n = 0;
     if (x->type == -TAL_SYM) return q_attr_set_dispatch(x, y);
     if (is_count(x, &n)) return take_count(tal_atom_is_null(x) ? null_i64 : n, y);
-    if ((y->type == TAL_TABLE && x->type == TAL_SYM) || (y->type == TAL_DICT && (q_is_list(x) || x->type == TAL_TABLE))) {
+    if ((y->type == TAL_TABLE && x->type == TAL_SYM) || (y->type == TAL_DICT && !q_type_is_int_vec(x) && (q_is_list(x) || x->type == TAL_TABLE))) {
         return take_entries(x, y);
     }
     return q_type_is_int_vec(x) ? take_shape(x, y) : q_err(Q_ERR_TYPE);

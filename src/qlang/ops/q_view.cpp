@@ -167,7 +167,7 @@ ref q_view_value(ref view) {
     uint8_t& state = view->bytes[1];
     if (cached && (!(state & STALE) || state & COMPUTING)) return share(cached);
     if (state & COMPUTING) return q_err(Q_ERR_LOOP);
-    if (!q_frame_push({.opaque = true})) return q_err(Q_ERR_STACK);
+    if (!q_frame_push({})) return q_err(Q_ERR_STACK);
     ref value;
     {
         root_scope root;

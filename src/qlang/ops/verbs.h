@@ -99,11 +99,11 @@ ref q_funsql_ques_wrap(tal_t** args, int64_t n);
 ref q_dollar(tal_t* x, tal_t* y);
 
 // Lists: taking, cutting, joining
-Q_LATER ref tal_reverse_fn(tal_t* x);
-Q_LATER ref q_take_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_drop_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_cut_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_rotate_wrap(tal_t* x, tal_t* y);
+ref tal_reverse_fn(tal_t* x);
+ref q_take_wrap(tal_t* x, tal_t* y);
+ref q_drop_wrap(tal_t* x, tal_t* y);
+ref q_cut_wrap(tal_t* x, tal_t* y);
+ref q_rotate_wrap(tal_t* x, tal_t* y);
 ref q_join_wrap(tal_t* x, tal_t* y);
 ref q_raze_wrap(tal_t* x);
 ref q_enlist_wrap(tal_t** args, int64_t n);
@@ -112,26 +112,26 @@ ref q_where_wrap(tal_t* x);
 ref q_xprev_wrap(tal_t* x, tal_t* y);
 ref q_cross_wrap(tal_t* x, tal_t* y);
 ref q_flip_wrap(tal_t* x);
-Q_LATER ref q_count_fn(tal_t* x);
-Q_LATER ref type_fn(tal_t* x);
+ref q_count_fn(tal_t* x);
+ref type_fn(tal_t* x);
 
 // Evaluation, variables, debugging
-Q_LATER ref q_index_assign_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_eval_at_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_eval_dot_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_eval_value_wrap(tal_t* x);
+ref q_index_assign_wrap(tal_t* x, tal_t* y);
+ref q_eval_at_wrap(tal_t** args, int64_t n);
+ref q_eval_dot_wrap(tal_t** args, int64_t n);
+ref q_eval_value_wrap(tal_t* x);
 ref q_setg_wrap(tal_t* x, tal_t* y);
 ref q_view_wrap(tal_t* x);
 ref q_parse_builtin_fn(tal_t* x);
 ref q_tokens_fn(tal_t* x);
-Q_LATER ref q_dbg_trp_fn(tal_t** args, int64_t n);
-Q_LATER ref q_dbg_trpd_fn(tal_t** args, int64_t n);
-Q_LATER ref q_dbg_trp_dot(tal_t* x);
-Q_LATER ref q_dbg_bt_fn(tal_t** args, int64_t n);
-Q_LATER ref q_dbg_sbt_fn(tal_t* x);
+ref q_dbg_trp_fn(tal_t** args, int64_t n);
+ref q_dbg_trpd_fn(tal_t** args, int64_t n);
+ref q_dbg_trp_dot(tal_t* x);
+ref q_dbg_bt_fn(tal_t** args, int64_t n);
+ref q_dbg_sbt_fn(tal_t* x);
 
 // Dictionaries and tables
-Q_LATER ref q_funsql_bang_wrap(tal_t** args, int64_t n);
+ref q_funsql_bang_wrap(tal_t** args, int64_t n);
 ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
 ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 ref q_key_wrap(tal_t* x);
@@ -147,7 +147,7 @@ ref q_attr_stamp_sorted(tal_t* x);
 ref q_attr_stamp_parted(tal_t* x);
 ref q_meta_fn(tal_t* x);
 ref q_cols_fn(tal_t* x);
-Q_LATER ref id_fn(tal_t* x);
+ref id_fn(tal_t* x);
 
 // Joins
 Q_LATER ref q_lj_wrap(tal_t* x, tal_t* y);
@@ -179,10 +179,10 @@ Q_LATER ref q_like_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_rlike_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_vs_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_sv_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_md5_fn(tal_t* x);
-Q_LATER ref q_dotq_sha1_fn(tal_t* x);
-Q_LATER ref q_dotq_btoa_fn(tal_t* x);
-Q_LATER ref q_dotq_atob_fn(tal_t* x);
+ref q_md5_fn(tal_t* x);
+ref q_dotq_sha1_fn(tal_t* x);
+ref q_dotq_btoa_fn(tal_t* x);
+ref q_dotq_atob_fn(tal_t* x);
 Q_LATER ref q_fmt_repr_charv(tal_t* x);
 Q_LATER ref q_json_serialize(tal_t* x);
 Q_LATER ref q_json_deserialize(tal_t* x);
@@ -220,7 +220,7 @@ Q_LATER ref q_wire_serialize_fn(tal_t* x);
 Q_LATER ref q_wire_serialize_len(tal_t* x);
 Q_LATER ref q_wire_deserialize(tal_t* x);
 Q_LATER ref q_wire_compress_fn(tal_t* x);
-Q_LATER ref q_dotq_gz_fn(tal_t** args, int64_t n);
+ref q_dotq_gz_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dotq_zblocks_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dotq_en_fn(tal_t* x, tal_t* y);
 Q_LATER ref q_dotq_qp_fn(tal_t* x);
@@ -241,14 +241,17 @@ Q_LATER ref q_dotq_hg_fn(tal_t* x);
 Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);
 Q_LATER ref q_http_read_doc_fn(tal_t* x);
 
+// Sets of natives that a library script asks for
+void q_hash_register();
+
 // What start-up, the prompt and `\` commands reach in rooms that are not built yet
-Q_LATER void q_builtins_register();
+void q_builtins_register();
 Q_LATER ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
 Q_LATER ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
 Q_LATER ref q_mount_object(const std::string& file);
 Q_LATER ref q_mount_dir(const std::string& path);
 ref q_view_names(int64_t ns, bool stale);
 ref q_view_dependencies();
-Q_LATER ref q_dbg_self();
-Q_LATER ref q_dbg_zex();
-Q_LATER ref q_dbg_zey();
+ref q_dbg_self();
+ref q_dbg_zex();
+ref q_dbg_zey();

@@ -75,6 +75,14 @@ void on_input(tal_poll_t& loop, tal_selector_t& self) {
     else loop.exit(0);
 }
 
+// Ctrl-C while nothing runs: what was typed so far is gone.
+void on_interrupt() {
+    if (!tal_interrupted()) return;
+    tal_interrupt_clear();
+    q_console_write("", true);
+    show_prompt();
+}
+
 } // namespace
 
 bool q_repl_run(bool terminal, std::vector<std::string> first) {
@@ -88,6 +96,7 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
     console.on_read = on_input;
     if (loop->add(std::move(console)) < 0) return false;
     q_dbg_set_reader(read_debug_line);
+    loop->on_interrupt = on_interrupt;
     show_prompt();
     loop->run();
     q_dbg_set_reader(nullptr);
