@@ -210,16 +210,17 @@ unit* new_run(heap* h, int order) {
 
 // Puts up to n free blocks of the run on the stack, the first in memory on top.
 uint32_t take_blocks(heap* h, unit* u, tal_block_stack& stack, uint32_t n) {
-    char* start = start_of(u);
     n = std::min(n, u->at_hand);
     u->at_hand -= n;
-    tal_t** slot = stack.blocks + stack.count + n;
-    for (int word = 0; slot > stack.blocks + stack.count; ++word) {
-        while (u->free[word] && slot > stack.blocks + stack.count) {
-            int bit = std::countr_zero(u->free[word]);
-            u->free[word] &= u->free[word] - 1;
-            *--slot = reinterpret_cast<tal_t*>(start + (uint64_t(word * 64 + bit) << u->order));
+    char* start = start_of(u);
+    int order = u->order;
+    tal_t **bottom = stack.blocks + stack.count, **slot = bottom + n;
+    for (uint64_t* word = u->free; slot > bottom; ++word, start += uint64_t{64} << order) {
+        uint64_t bits = *word;
+        for (; bits && slot > bottom; bits &= bits - 1) {
+            *--slot = reinterpret_cast<tal_t*>(start + (uint64_t(std::countr_zero(bits)) << order));
         }
+        *word = bits;
     }
     if (!u->at_hand) h->runs[u->order].remove(u);
     stack.count += n;
