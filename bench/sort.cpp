@@ -70,6 +70,18 @@ double map_of(const tal_t* x, const tal_t* probes) {
 int main() {
     tal_runtime_create();
     tal_pool_init(tal_cpu_count() - 1);
+
+    // A hundred symbols, before and after many others exist.
+    ref hundred = tal_vec_new(TAL_SYM, 100);
+    auto name = [](int64_t i) { return tal_sym_intern("n" + std::to_string(i * 7'919 % 10'000'019)); };
+    auto grade_hundred = [&] {
+        return best_of(100, [&] { keep(tal_iasc_fn(hundred)); });
+    };
+    for (int64_t i = 0; i < 100; ++i) hundred = tal_vec_push<int64_t>(std::move(hundred), name(i));
+    double alone = grade_hundred();
+    for (int64_t i = 100; i < 10'000'000; ++i) name(i);
+    for (int64_t i = 0; i < 100; ++i) tal_data<int64_t>(hundred)[i] = name(i * 99'991);
+    compare("100 symbols among 10m others", grade_hundred(), "alone", alone);
     ref longs = column(TAL_I64, random_bits), floats = column(TAL_F64, [] { return double(random_bits() >> 11) * 0x1p-53; });
     ref few = column(TAL_I64, [] { return random_bits() % 1000; });
     std::vector<int64_t> names;

@@ -2,6 +2,8 @@
 // so that no value, wherever it came from, can overflow the stack.
 #pragma once
 
+#include <atomic>
+
 inline constexpr int nesting_limit = 2048;
 
 class nesting {
@@ -16,14 +18,10 @@ public:
         exceeded = true;
         return true;
     }
-    // Whether a walk on this thread met the limit since the last question.
-    static bool was_exceeded() {
-        bool answer = exceeded;
-        exceeded = false;
-        return answer;
-    }
+    // Whether a walk met the limit since the last question; also one that a pool's thread made for us.
+    static bool was_exceeded() { return exceeded.load(std::memory_order_relaxed) && exceeded.exchange(false); }
 
 private:
     static inline thread_local int depth = 0;
-    static inline thread_local bool exceeded = false;
+    static inline std::atomic<bool> exceeded = false;
 };

@@ -6,13 +6,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <mutex>
 #include <numeric>
 #include <vector>
 
 #include "lang/function.h"
-#include "ops/gather.h"
-#include "ops/key_column.h"
 #include "ops/radix.h"
 #include "runtime/pool.h"
 
@@ -305,18 +304,6 @@ void row_sorter::sort_by_comparing(int64_t* rows, int64_t n, place from) const {
     });
 }
 
-ref failure(tal_err_t status) {
-    return status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
-}
-
-bool is_sortable(const tal_t* x) { return tal_is_vector(x); }
-
-ref grade(tal_t* x, uint8_t descending, const char* name) {
-    if (tal_is_error(x)) return share(x);
-    if (!is_sortable(x)) return tal_error("type", "%s expects a vector", name);
-    return tal_sort_indices(&x, &descending, nullptr, 1, x->len);
-}
-
 } // namespace
 
 tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
@@ -324,94 +311,4 @@ tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
 }
 tal_err_t sort_some_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
     return row_sorter(keys, count).sort(rows, n, {0, 0}, false, true);
-}
-
-ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows) {
-    if (count > key_limit) return tal_error("nyi", nullptr);
-    ref answer = tal_vec_of_len(TAL_I64, count < 1 || rows < 1 ? 0 : rows);
-    if (answer.failed() || answer->len == 0) return answer;
-    sort_key keys[key_limit];
-    tal_err_t status = sort_key::open_all(keys, columns, descending, nulls_first, count);
-    if (!status) status = sort_rows(keys, count, rows, tal_data<int64_t>(answer));
-    if (status) return failure(status);
-    return answer;
-}
-
-ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows) {
-    if (count == 1 && rows > 0) {
-        sort_key key;
-        if (tal_err_t status = sort_key::open_all(&key, columns, descending, nulls_first, 1)) return failure(status);
-        buffer<uint64_t> words, other;
-        if (key.can_decode()) {
-            words = buffer<uint64_t>(rows);
-            other = buffer<uint64_t>(rows);
-        }
-        if (words && other) { // the words say all that there is: no row numbers
-            ref answer = tal_vec_like(columns[0], rows);
-            if (answer.failed()) return answer;
-            bool done = parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) { key.words(a, b - a, 0, &words[a]); });
-            done = done && radix_sort(words.get(), other.get(), rows, 0, key.word_bits());
-            done = done && parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) {
-                key.decode(&words[a], b - a, answer, a);
-            });
-            if (!done) return failure(TAL_ERR_CANCEL);
-            if (tal_may_have_nulls(columns[0])) tal_vec_mark_nulls(answer);
-            return answer;
-        }
-    }
-    ref order = tal_sort_indices(columns, descending, nulls_first, count, rows);
-    if (order.failed()) return order;
-    return gather(columns[0], tal_data<int64_t>(order), order->len);
-}
-
-static ref ordered(tal_t* x, const char* name, ref (*sort)(tal_t*)) {
-    if (tal_is_error(x) || uint8_t(x->type) > TAL_DICT) return share(x);
-    if (!is_sortable(x)) return tal_error("type", "%s expects a vector", name);
-    return x->len > 1 ? sort(x) : share(x);
-}
-ref tal_asc_fn(tal_t* x) { return ordered(x, "asc", asc_vec_eager); }
-ref tal_desc_fn(tal_t* x) { return ordered(x, "desc", desc_vec_eager); }
-ref tal_iasc_fn(tal_t* x) { return grade(x, 0, "iasc"); }
-ref tal_idesc_fn(tal_t* x) { return grade(x, 1, "idesc"); }
-
-ref tal_rank_fn(tal_t* x) {
-    ref order = grade(x, 0, "rank");
-    if (order.failed()) return order;
-    ref answer = tal_vec_of_len(TAL_I64, order->len);
-    if (answer.failed()) return answer;
-    for (int64_t i = 0; i < order->len; ++i) tal_data<int64_t>(answer)[tal_data<int64_t>(order)[i]] = i;
-    return answer;
-}
-
-ref tal_xrank_fn(tal_t* n, tal_t* x) {
-    int64_t buckets = 0;
-    bool number = tal_is_atom(n) && with_type(n->type, [&]<class T>(type_tag<T>) {
-        if constexpr (compares_as_number<T>) {
-            auto value = atom_item<T>(n);
-            if constexpr (T::is_float) buckets = value >= 1 && value < 0x1p63 ? int64_t(value) : 0;
-            else buckets = int64_t(value);
-        }
-        return compares_as_number<T>;
-    });
-    if (!number) return tal_error("type", "xrank: first arg must be integer");
-    if (!is_sortable(x)) return tal_error("type", "xrank: second arg must be a vector");
-    if (buckets <= 0 || x->len == 0) return tal_vec_new(TAL_I64, 0);
-    ref order = tal_iasc_fn(x);
-    if (order.failed()) return order;
-    ref answer = tal_vec_of_len(TAL_I64, x->len);
-    if (answer.failed()) return answer;
-    for (int64_t i = 0; i < x->len; ++i) {
-        __extension__ using wide = __int128;
-        tal_data<int64_t>(answer)[tal_data<int64_t>(order)[i]] = int64_t(wide(i) * buckets / x->len);
-    }
-    return answer;
-}
-
-ref asc_vec_eager(tal_t* x) {
-    uint8_t descending = 0;
-    return tal_sort(&x, &descending, nullptr, 1, x->len);
-}
-ref desc_vec_eager(tal_t* x) {
-    uint8_t descending = 1;
-    return tal_sort(&x, &descending, nullptr, 1, x->len);
 }

@@ -122,6 +122,7 @@ TEST_P(sorting, values_come_out_like_their_rows) {
         for (int64_t i = 0; i < x->len; ++i) {
             ref a = collection_elem(x, tal_data<int64_t>(order)[i]), b = collection_elem(sorted, i);
             ASSERT_TRUE(tal_equal(a, b)) << tal_type_name(type) << " " << i;
+            if (type == TAL_F64) { ASSERT_EQ(std::signbit(a->f64), std::signbit(b->f64)) << i; }
         }
     }
 }

@@ -8,6 +8,7 @@
 #include "qlang/ops/q_find.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
+#include "qlang/ops/q_match.h"
 #include "qlang/ops/q_rows.h"
 #include "qlang/ops/q_sort.h"
 #include "qlang/ops/verbs.h"
@@ -21,7 +22,8 @@ bool is_list(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
 
 // Whether two values have an order, all the way down to the item that decides it.
 bool ordered(tal_t* a, tal_t* b, int* order) {
-    if (!a || !b) return false;
+    nesting level;
+    if (!a || !b || level.too_deep()) return false;
     if (atom_eq(a, b)) {
         *order = 0;
         return true;
@@ -161,5 +163,9 @@ ref search_any(tal_t* x, tal_t* y, side which) {
 
 } // namespace
 
-ref q_bin_wrap(tal_t* x, tal_t* y) { return search_any(x, y, side::last_up_to); }
-ref q_binr_wrap(tal_t* x, tal_t* y) { return search_any(x, y, side::first_from); }
+ref q_bin_wrap(tal_t* x, tal_t* y) {
+    return q_unless_too_deep([&] { return search_any(x, y, side::last_up_to); });
+}
+ref q_binr_wrap(tal_t* x, tal_t* y) {
+    return q_unless_too_deep([&] { return search_any(x, y, side::first_from); });
+}

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ops/cast.h"
+#include "ops/depth.h"
 #include "ops/fill.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_list.h"
@@ -22,6 +23,8 @@ bool is_typed(const tal_t* x) { return item_type(x) >= TAL_B8 && item_type(x) <=
 
 template <class F>
 ref each_item(tal_t* list, F&& f) {
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
     q_results results(list->len);
     for (tal_t* item : std::span(tal_items(list), size_t(list->len))) {
         if (!results.add(f(item))) break;
@@ -234,6 +237,8 @@ ref q_dollar_tok(int8_t type, tal_t* y) {
 
 ref q_dollar_pad(int64_t width, tal_t* y) {
     if (y->type == TAL_LIST) {
+        nesting level;
+        if (level.too_deep()) return q_err(Q_ERR_STACK);
         q_results padded(y->len);
         for (tal_t* item : std::span(tal_items(y), size_t(y->len))) {
             if (!padded.add(item ? q_dollar_pad(width, item) : q_err(Q_ERR_TYPE))) break;

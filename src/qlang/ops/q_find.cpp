@@ -7,6 +7,7 @@
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
+#include "qlang/ops/q_match.h"
 #include "qlang/ops/q_rows.h"
 #include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
@@ -120,7 +121,9 @@ bool q_search_admits(const tal_t* x, const tal_t* probe) {
     return tal_is_vector(probe) && (probe->len == 0 || admits(x->type, probe->type));
 }
 
-ref q_search_find(tal_t* x, tal_t* y) {
+static ref search(tal_t* x, tal_t* y) {
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
     if (q_type_is_table(x)) return find_rows(x, y);
     if (q_type_is_dict(x)) {
         ref at = q_search_find(tal_dict_vals(x), y);
@@ -129,6 +132,10 @@ ref q_search_find(tal_t* x, tal_t* y) {
     if (x->type == TAL_LIST) return find_in_list(x, y);
     if (!tal_is_vector(x) || x->type == TAL_ENUM || !q_search_admits(x, y)) return q_err(Q_ERR_TYPE);
     return miss_is_count(tal_find_fn(x, y), x->len);
+}
+
+ref q_search_find(tal_t* x, tal_t* y) {
+    return q_unless_too_deep([&] { return search(x, y); });
 }
 
 ref q_in_wrap(tal_t* x, tal_t* y) {

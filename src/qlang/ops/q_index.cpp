@@ -203,7 +203,7 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
 
 int64_t q_index_rank(const tal_t* x) {
     int64_t rank = 0;
-    while (x) {
+    while (x && rank <= nesting_limit) { // nothing compares deeper values
         if (x->type == TAL_DICT) x = tal_dict_vals(x);
         if (!q_is_list(x) && x->type != TAL_TABLE) break;
         ++rank;

@@ -4,7 +4,6 @@
 
 #include "ops/compare.h"
 #include "ops/equal.h"
-#include "ops/depth.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_fn.h"
@@ -93,7 +92,5 @@ bool q_match_rec(tal_t* x, tal_t* y) {
 }
 
 ref q_match_wrap(tal_t* x, tal_t* y) {
-    nesting::was_exceeded();
-    bool same = q_match_rec(x, y);
-    return nesting::was_exceeded() ? q_err(Q_ERR_STACK) : tal_bool(same);
+    return q_unless_too_deep([&] { return tal_bool(q_match_rec(x, y)); });
 }

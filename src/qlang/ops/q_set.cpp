@@ -7,6 +7,7 @@
 #include "qlang/ops/q_find.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
+#include "qlang/ops/q_match.h"
 #include "qlang/ops/verbs.h"
 
 namespace {
@@ -70,6 +71,8 @@ ref q_distinct_wrap(tal_t* x) {
         return gather(x, groups.first.get(), groups.count);
     }
     if (!q_is_list(x)) return q_err(Q_ERR_TYPE);
-    ref once = distinct_rows(x);
-    return once.failed() ? std::move(once) : q_list_collapse(std::move(once));
+    return q_unless_too_deep([&] {
+        ref once = distinct_rows(x);
+        return once.failed() ? std::move(once) : q_list_collapse(std::move(once));
+    });
 }

@@ -4,11 +4,11 @@
 #include <cstring>
 #include <vector>
 
-#include "ops/depth.h"
 #include "ops/sort.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
+#include "qlang/ops/q_match.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_registry.h"
 
@@ -101,9 +101,7 @@ ref grade_table(tal_t* table, bool descending) {
 }
 
 ref grade(tal_t* x, bool descending) {
-    nesting::was_exceeded();
-    ref order = q_sort_grade(x, descending);
-    return nesting::was_exceeded() ? q_err(Q_ERR_STACK) : std::move(order);
+    return q_unless_too_deep([&] { return q_sort_grade(x, descending); });
 }
 
 } // namespace
