@@ -29,9 +29,10 @@ bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
 tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, group_numbers* out) {
     int64_t n = rows.count(), count = groups.count;
     out->count = count;
-    out->group = buffer<uint32_t>(n);
+    out->group = tal_vec_of_len(TAL_I32, n);
     out->start = buffer<int64_t>(count + 1);
-    if (!out->group || !out->start) return TAL_ERR_OOM;
+    if (out->group.failed() || !out->start) return TAL_ERR_OOM;
+    auto* group = tal_data<uint32_t>(out->group);
     out->start[0] = 0;
     for (int64_t g = 0; g < count; ++g) out->start[g + 1] = out->start[g] + groups.rows(g);
 
@@ -40,9 +41,24 @@ tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const r
     bool ran = rows.each_block([&](int64_t place, const row_block& b) {
         uint64_t code[block_rows];
         keys.codes(b, code);
-        number.find(code, b.n, &out->group[place]);
+        number.find(code, b.n, group + place);
     });
     return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, group_numbers* out) {
+    key_codes keys;
+    fold_plan plan;
+    found_groups groups;
+    row_set all = row_set::all(rows);
+    tal_err_t status = keys.open(columns, n, all);
+    if (!status) status = find_groups(keys, n, plan, all, &groups);
+    if (!status) status = number_rows(keys, groups, all, out);
+    for (int k = 0; k < n && !status; ++k) {
+        values->push_back(keys.decode(k, groups.code.get(), groups.count));
+        if (values->back().failed()) status = TAL_ERR_OOM;
+    }
+    return status;
 }
 
 namespace {
@@ -52,6 +68,7 @@ namespace {
 template <class Item>
 tal_err_t arrange_items(const Item* from, const group_numbers& numbers, Item* to) {
     int64_t n = numbers.start[numbers.count], shift = 0;
+    const auto* number = tal_data<uint32_t>(numbers.group);
     while ((numbers.count - 1) >> shift >= most_parts) ++shift;
     int64_t parts = ((numbers.count - 1) >> shift) + 1;
     int64_t chunk = std::max<int64_t>(n / (4 * tal_pool_threads()) + 1, 8 * tal_task_items), chunks = (n + chunk - 1) / chunk;
@@ -61,7 +78,7 @@ tal_err_t arrange_items(const Item* from, const group_numbers& numbers, Item* to
     if (!place || !dealt || !group) return TAL_ERR_OOM;
     bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
         int64_t* count = &place[c * parts];
-        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) ++count[numbers.group[i] >> shift];
+        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) ++count[number[i] >> shift];
     });
     if (!ran) return TAL_ERR_CANCEL;
     for (int64_t p = 0, sum = 0; p < parts; ++p) {
@@ -70,7 +87,7 @@ tal_err_t arrange_items(const Item* from, const group_numbers& numbers, Item* to
     ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
         int64_t* next = &place[c * parts];
         for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) {
-            uint32_t g = numbers.group[i];
+            uint32_t g = number[i];
             int64_t at = next[g >> shift]++;
             if (shift) dealt[at] = from[i], group[at] = g;
             else to[at] = from[i];

@@ -2,6 +2,8 @@
 // its group, and a column is laid out group after group.
 #pragma once
 
+#include <vector>
+
 #include "ops/code_table.h"
 #include "ops/grouping.h"
 
@@ -21,10 +23,12 @@ private:
 
 struct group_numbers {
     int64_t count = 0;
-    buffer<uint32_t> group; // by row in force
+    ref group;              // by row in force, an int vector
     buffer<int64_t> start;  // one more than there are groups: where each begins when they lie together
 };
 tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, group_numbers* out);
+// The same for the groups of some key columns, in ascending order; `values` receives what each column has in them.
+tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, group_numbers* out);
 
 // The items of a vector with one for each row in force, group after group; within a group they keep their order.
 ref arrange(const tal_t* column, const group_numbers& numbers);

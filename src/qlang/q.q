@@ -28,7 +28,6 @@
 .q.mavg:{(x msum y)%x mcount y}
 
 / x: (aggregate;data), y: the groups. Aggregates that answer lists put their items back in the rows they came from.
-.q.fby:{r:x[0]each x[1]g:group y;$[all 0>type each value r;r y;(raze value r)iasc raze value g]}
 
 / Sorting. What is known of the order afterwards is marked: on a table, on its first column.
 .q.asc:{s:{$[98h>type x;.Q.c.sorted x;count c:cols x;@[x;c 0;$[1=count c;.Q.c.sorted;.Q.c.parted]];x]};

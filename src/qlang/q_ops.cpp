@@ -137,7 +137,7 @@ const q_op_row Q_OPS[] = {
     keyword("cor", none, engine("pearson_corr", tal_pearson_corr_fn), "aggregate", {.wire = 36}),
     keyword("cov", none, qsrc("cov"), "aggregate", {.wire = 35}),
     keyword("scov", none, qsrc("scov"), "aggregate"),
-    keyword("fby", none, qsrc("fby"), "none"),
+    keyword("fby", none, native("fby", q_fby_wrap), "none"),
     keyword("msum", none, native("msum", q_msum_wrap), "map"),
     keyword("mavg", none, qsrc("mavg"), "map"),
     keyword("mmax", none, native("mmax", q_mmax_wrap), "map"),

@@ -76,7 +76,8 @@ void compare_queries(int rows) {
              "select from t where k<2,c=\"a\",b", "select f from t where j=max j", "select from t where p within 2000.01.01D00:01 2000.01.01D02",
              "select sum f,n:count i by g from t where h>3,f<500", "select from t where d>2000.01.01,m<00:30",
              "update z:sum f by g from t", "update z:max j by k from t where h>2", "update f:avg f by g from t where b",
-             "select from t where s~\\:0 1", "select sum c by g from t", "select sum d by g from t"}) {
+             "select from t where j=(max;j)fby g","select g,a:(avg;f)fby k,m:(med;h)fby g from t where b",
+                 "select from t where s~\\:0 1", "select sum c by g from t", "select sum d by g from t"}) {
         q_query_plain = false;
         ref engine = q_eval_text(query);
         q_query_plain = true;

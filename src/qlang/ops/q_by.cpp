@@ -20,61 +20,73 @@ ref status_error(tal_err_t status) {
 
 }
 
-ref q_groups::open(const q_phrases& phrases, q_scope& scope) {
-    int64_t rows_in_force = scope.count(), columns = int64_t(phrases.size());
+ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
+    scope = &rows_in_force;
+    int64_t n = scope->count();
+    std::vector<ref> columns;
     std::vector<tal_t*> by;
     for (const ref& phrase : phrases) {
-        keys.push_back(scope.eval_column(phrase));
-        if (keys.back().failed()) return std::move(keys.back());
-        if (q_count(keys.back()) != rows_in_force) return q_err(Q_ERR_LENGTH);
-        by.push_back(keys.back());
+        columns.push_back(scope->eval_column(phrase));
+        if (columns.back().failed()) return std::move(columns.back());
+        if (q_count(columns.back()) != n) return q_err(Q_ERR_LENGTH);
+        by.push_back(columns.back());
     }
-    key_rows words;
-    if (tal_err_t status = words.open(by.data(), int(columns))) return status_error(status);
-    row_groups found;
-    if (tal_err_t status = group_rows(words, &found)) return status_error(status);
-    count = found.count;
+    tal_err_t status = q_query_plain ? TAL_ERR_TYPE : number_groups(by.data(), int(by.size()), n, &keys, &numbers);
+    if (status != TAL_ERR_TYPE) return status ? status_error(status) : ref();
 
-    ref table = tal_table_new(columns);
-    for (int64_t k = 0; k < columns && !table.failed(); ++k) {
-        keys[k] = gather(keys[k], found.first.get(), count);
+    // Keys that are no numbers: strings, lists, GUIDs.
+    keys = std::move(columns);
+    key_rows words;
+    row_groups found;
+    status = words.open(by.data(), int(by.size()));
+    if (!status) status = group_rows(words, &found);
+    if (status) return status_error(status);
+    numbers.count = found.count;
+    ref table = tal_table_new(int64_t(keys.size()));
+    for (size_t k = 0; k < keys.size() && !table.failed(); ++k) {
+        keys[k] = gather(keys[k], found.first.get(), found.count);
         if (keys[k].failed()) return std::move(keys[k]);
-        table = tal_table_add_col(std::move(table), k, keys[k]);
+        table = tal_table_add_col(std::move(table), int64_t(k), keys[k]);
     }
-    if (table.failed()) return table;
-    ref order = q_sort_grade(table, false);
+    ref order = table.failed() ? std::move(table) : q_sort_grade(table, false);
     if (order.failed()) return order;
     const int64_t* sorted = tal_data<int64_t>(order);
-    buffer<uint32_t> rank(count);
-    if (!rank) return q_err(Q_ERR_WSFULL);
-    for (int64_t g = 0; g < count; ++g) rank[sorted[g]] = uint32_t(g);
     for (ref& key : keys) {
-        key = gather(key, sorted, count);
+        key = gather(key, sorted, found.count);
         if (key.failed()) return std::move(key);
     }
-    number = tal_vec_of_len(TAL_I32, rows_in_force);
-    if (number.failed()) return std::move(number);
-    auto* group = tal_data<uint32_t>(number);
-    bool ran = parallel_range(rows_in_force, [&](uint32_t, int64_t from, int64_t to) {
-        for (int64_t i = from; i < to; ++i) group[i] = found.group[i] = rank[found.group[i]];
-    });
-    if (!ran) return q_err(Q_ERR_STOP);
-
-    grouped_rows together;
-    if (tal_err_t status = collect_groups(found, rows_in_force, &together)) return status_error(status);
-    start.assign(together.start.get(), together.start.get() + count + 1);
-    if (scope.rows().is_all()) {
-        rows = tal_vec_from_raw(TAL_I64, together.rows.get(), rows_in_force);
-        return rows.failed() ? std::move(rows) : ref();
-    }
-    ref numbers = scope.rows().numbers();
-    if (numbers.failed()) return numbers;
-    rows = gather(numbers, together.rows.get(), rows_in_force);
-    return rows.failed() ? std::move(rows) : ref();
+    buffer<uint32_t> rank(found.count);
+    numbers.start = buffer<int64_t>::zeroed(found.count + 1);
+    numbers.group = tal_vec_of_len(TAL_I32, n);
+    if (!rank || !numbers.start || numbers.group.failed()) return q_err(Q_ERR_WSFULL);
+    for (int64_t g = 0; g < found.count; ++g) rank[sorted[g]] = uint32_t(g);
+    auto* group = tal_data<uint32_t>(numbers.group);
+    for (int64_t i = 0; i < n; ++i) ++numbers.start[(group[i] = rank[found.group[i]]) + 1];
+    for (int64_t g = 0; g < found.count; ++g) numbers.start[g + 1] += numbers.start[g];
+    return ref();
 }
 
-row_set q_groups::of(int64_t group, int64_t table_rows) const {
-    return row_set::list(tal_vec_slice(rows, start[group], start[group + 1] - start[group]), table_rows);
+// What a column has in the rows of one group.
+ref q_groups::column(int64_t name, int64_t group) {
+    auto at = std::ranges::find_if(columns, [name](auto& known) { return known.first == name; });
+    if (at == columns.end()) {
+        ref here = scope->column(name);
+        if (here.failed()) return here;
+        columns.emplace_back(name, arrange(here, numbers));
+        at = columns.end() - 1;
+    }
+    if (at->second.failed()) return at->second.share();
+    return tal_vec_slice(at->second, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
+}
+
+row_set q_groups::rows(int64_t group) {
+    if (!row_numbers) {
+        ref here = scope->rows().numbers();
+        row_numbers = here.failed() ? std::move(here) : arrange(here, numbers);
+    }
+    ref mine = row_numbers.failed() ? row_numbers.share()
+                                    : tal_vec_slice(row_numbers, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
+    return row_set::list(mine.failed() ? tal_vec_new(TAL_I64, 0) : std::move(mine), scope->source.rows);
 }
 
 // ---- phrases that are an aggregate of one column -----------------------------------------------
@@ -91,25 +103,24 @@ constexpr known_aggregate known_aggregates[] = {
     {"var", agg::var},     {"sdev", agg::sdev},   {"svar", agg::svar},
 };
 
-// `word argument`: the argument, and the word's name; an empty one for any other phrase.
-std::string_view word_of(const tal_t* phrase, tal_t** argument) {
-    if (!phrase || phrase->type != TAL_LIST || phrase->len != 2) return {};
-    tal_t* f = tal_items(phrase)[0];
-    *argument = tal_items(phrase)[1];
-    if (f && f->type == -TAL_SYM && tal_sym_text(f->i64) == "med") return "med"; // a word written in q stands as its name
+std::string_view word_of(const tal_t* f) {
+    // A word written in q stands in a tree as its name.
+    if (f && ((f->type == -TAL_SYM && tal_sym_text(f->i64) == "med") || f == q_registry_lookup_name("med", 1))) return "med";
     const q_op_row* row = f && f->type >= TAL_UNARY ? q_registry_row_of(f, 1) : nullptr;
     return row ? row->name : std::string_view();
 }
 
 // Which aggregate a phrase is, and of what; false for those that the engine does not know.
 bool known_phrase(const tal_t* phrase, agg* op, tal_t** argument) {
-    std::string_view word = word_of(phrase, argument);
-    tal_t* inner;
-    if (word == "count" && word_of(*argument, &inner) == "distinct") return *argument = inner, *op = agg::distinct, true;
-    for (const known_aggregate& known : known_aggregates) {
-        if (known.word == word) return *op = known.op, true;
+    if (!phrase || phrase->type != TAL_LIST || phrase->len != 2) return false;
+    tal_t** item = tal_items(phrase);
+    *argument = item[1];
+    if (!q_known_aggregate(item[0], op)) return false;
+    if (*op == agg::count && item[1] && item[1]->type == TAL_LIST && item[1]->len == 2 && word_of(tal_items(item[1])[0]) == "distinct") {
+        *op = agg::distinct;
+        *argument = tal_items(item[1])[1];
     }
-    return false;
+    return true;
 }
 
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
@@ -134,9 +145,9 @@ bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
 }
 
 // The values of one phrase, group by group.
-ref by_group(tal_t* tree, q_scope& scope, const q_groups& groups) {
+ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     q_phrase phrase(tree);
-    if (groups.count == 0) {
+    if (groups.count() == 0) {
         q_scope none(scope.source, row_set::list(tal_vec_new(TAL_I64, 0), scope.source.rows));
         ref value = phrase.eval(none);
         if (value.failed()) return value;
@@ -144,9 +155,9 @@ ref by_group(tal_t* tree, q_scope& scope, const q_groups& groups) {
         ref sample = q_enlist_wrap(&one, 1);
         return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
     }
-    q_results values(groups.count);
-    for (int64_t g = 0; g < groups.count; ++g) {
-        q_scope rows(scope.source, groups.of(g, scope.source.rows));
+    q_results values(groups.count());
+    for (int64_t g = 0; g < groups.count(); ++g) {
+        q_scope rows(groups, g);
         if (!values.add(phrase.eval(rows))) break;
     }
     return values.done();
@@ -202,15 +213,23 @@ ref as_collected(ref column) { return column->type == TAL_LIST ? q_list_collapse
 
 bool q_query_plain = false;
 
+bool q_known_aggregate(const tal_t* f, agg* op) {
+    std::string_view word = word_of(f);
+    for (const known_aggregate& known : known_aggregates) {
+        if (known.word == word) return *op = known.op, true;
+    }
+    return false;
+}
+
 ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
-    if (q_query_plain || groups.count == 0) return ref();
+    if (q_query_plain || groups.count() == 0) return ref();
     recognised known;
     if (ref problem = recognise(q_phrase_alone(phrase), scope, false, &known)) return problem;
     if (!known.admitted[0]) return ref();
-    tal_t* number = groups.number;
+    tal_t* number = groups.numbers.group;
     ref got = aggregate_by(&number, 1, known.aggregates.data(), 1, row_set::all(scope.count()));
     if (!got || got.failed()) return got;
-    return gather(tal_items(got)[1], tal_data<uint32_t>(groups.number), scope.count());
+    return gather(tal_items(got)[1], tal_data<uint32_t>(groups.numbers.group), scope.count());
 }
 
 ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values) {
@@ -253,8 +272,8 @@ ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, 
     }
     for (size_t k = 0; k < phrases.size(); ++k) {
         ref column;
-        if (engine && known.admitted[k] && groups.count > 0) {
-            tal_t* number = groups.number;
+        if (engine && known.admitted[k] && groups.count() > 0) {
+            tal_t* number = groups.numbers.group;
             ref got = aggregate_by(&number, 1, &known.aggregates[k], 1, row_set::all(scope.count()));
             if (got.failed()) return got;
             if (got) column = as_collected(share(tal_items(got)[1]));

@@ -78,6 +78,11 @@ q_scope::q_scope(const q_source& s, row_set r)
     : q_table_scope{[](q_table_scope* self, int64_t name) { return static_cast<q_scope*>(self)->column(name); }}, source(s),
       in_force(std::move(r)) {}
 
+q_scope::q_scope(q_groups& groups, int64_t g) : q_scope(groups.scope->source, groups.rows(g)) {
+    grouped = &groups;
+    group = g;
+}
+
 const row_set& q_scope::rows() {
     if (!waiting.empty()) failed = settle();
     return in_force;
@@ -85,6 +90,7 @@ const row_set& q_scope::rows() {
 int64_t q_scope::count() { return rows().count(); }
 
 void q_scope::set_rows(row_set rows) {
+    grouped = nullptr;
     in_force = std::move(rows);
     read.clear();
 }
@@ -105,6 +111,9 @@ ref q_scope::column(int64_t name) {
     }
     ref column = name == sym_i() ? ref() : source.column(name);
     if (name != sym_i() && !column) return ref();
+    if (grouped && column && !source.is_dict() && tal_is_vector(column) && column->type != TAL_STR) {
+        return grouped->column(name, group);
+    }
     const row_set& now = rows();
     if (failed) return std::move(failed);
     if (!column) {

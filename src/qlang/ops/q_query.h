@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "ops/aggregate.h"
+#include "ops/by_values.h"
 #include "ops/filter.h"
 #include "qlang/ops/q_table.h"
 #include "qlang/q_env.h"
@@ -25,6 +25,7 @@ struct q_source {
 class q_scope : public q_table_scope {
 public:
     q_scope(const q_source& source, row_set rows);
+    q_scope(struct q_groups& groups, int64_t group); // the rows of one group
 
     const q_source& source;
     int64_t count();
@@ -44,6 +45,8 @@ private:
     ref keep(ref flags);
     ref settle(); // applies the conditions that wait; they are tested together
     row_set in_force;
+    q_groups* grouped = nullptr;
+    int64_t group = 0;
     std::vector<condition> waiting;
     std::vector<std::pair<int64_t, ref>> read; // columns that phrases have named
     ref failed;                                // why a column could not be read
@@ -72,20 +75,28 @@ extern bool q_query_plain;
 
 // The groups of the rows in force, in ascending order of their keys.
 struct q_groups {
-    int64_t count = 0;
-    std::vector<ref> keys;  // a column for each group phrase
-    ref number;             // by row in force: its group, an int vector
-    ref rows;               // source rows, group after group
-    std::vector<int64_t> start;
+    std::vector<ref> keys; // a column for each group phrase
+    group_numbers numbers;
 
     ref open(const q_phrases& by, q_scope& scope); // an error, else nothing
-    row_set of(int64_t group, int64_t table_rows) const;
+    int64_t count() const { return numbers.count; }
+
+    row_set rows(int64_t group);
+
+private:
+    friend class q_scope;
+    ref column(int64_t name, int64_t group);
+    q_scope* scope = nullptr;
+    ref row_numbers;
+    std::vector<std::pair<int64_t, ref>> columns; // with the rows of each group together
 };
 
 // The values of phrases, one item for each group: aggregates that the engine knows in one pass over the
 // rows, the rest group by group.
 ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values);
 
+// The engine's aggregate that a word is, given as a function or by its name.
+bool q_known_aggregate(const tal_t* f, agg* op);
 // An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others.
 ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups);
 

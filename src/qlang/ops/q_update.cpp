@@ -94,7 +94,7 @@ ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
 }
 
 // Each group's value in all rows of the group.
-ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, const q_groups& groups) {
+ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups) {
     const q_source& source = scope.source;
     bool all = scope.count() == source.rows;
     if (ref value = q_by_aggregate(tree, scope, groups)) { // an item for each row
@@ -106,17 +106,21 @@ ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, const q_groups& 
     }
     q_phrase phrase(tree);
     ref column;
-    for (int64_t g = 0; g < std::max<int64_t>(groups.count, 1); ++g) {
-        row_set rows = groups.count ? groups.of(g, source.rows) : row_set::list(tal_vec_new(TAL_I64, 0), source.rows);
-        int64_t n = rows.count();
-        q_scope group(source, std::move(rows));
+    if (groups.count() == 0) { // only says what the column is
+        q_scope none(source, row_set::list(tal_vec_new(TAL_I64, 0), source.rows));
+        ref value = phrase.eval(none);
+        return value.failed() ? std::move(value) : begin_column(source, name, value, all);
+    }
+    for (int64_t g = 0; g < groups.count(); ++g) {
+        q_scope group(groups, g);
+        int64_t n = group.count();
         ref value = phrase.eval(group);
         if (value.failed()) return value;
         bool empty = n > 0 && q_is_list(value) && value->len == 0;
         value = one_for_each(std::move(value), n);
         if (value.failed()) return value;
         if (!column) column = empty && all ? q_table_bcast_col(&__tal_null, source.rows) : begin_column(source, name, value, all);
-        if (column.failed() || groups.count == 0) return column;
+        if (column.failed()) return column;
         ref numbers = group.rows().numbers();
         if (numbers.failed()) return numbers;
         column = store(std::move(column), numbers, value);

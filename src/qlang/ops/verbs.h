@@ -83,6 +83,7 @@ Q_LATER ref q_lsq_wrap(tal_t* x, tal_t* y);
 ref q_iasc_wrap(tal_t* x);
 ref q_idesc_wrap(tal_t* x);
 ref q_group_wrap(tal_t* x);
+ref q_fby_wrap(tal_t* x, tal_t* y);
 ref q_distinct_wrap(tal_t* x);
 ref q_in_wrap(tal_t* x, tal_t* y);
 ref q_within_wrap(tal_t* x, tal_t* y);
