@@ -37,6 +37,8 @@ constexpr int unit_order = 16, pool_order = 25, huge_page_order = 21, last_order
 constexpr int pool_units = 1 << (pool_order - unit_order);
 constexpr uint64_t unit_bytes = uint64_t{1} << unit_order, pool_bytes = uint64_t{1} << pool_order;
 
+constexpr size_t huge_page = size_t{1} << huge_page_order; // giving back a part of one would split it
+
 constexpr uint64_t bytes_of(int order) { return uint64_t{1} << order; }
 
 enum unit_kind : uint8_t { unit_inner, unit_free, unit_block, unit_run };
@@ -176,7 +178,7 @@ public:
         return nullptr;
     }
     void keep(large* it) {
-        if (huge_pages()) tal_vm_reclaimable(it->p, size_t(it->resident));
+        if (huge_pages()) tal_vm_reclaimable(it->p, size_t(it->resident) & -huge_page);
         std::lock_guard hold(lock);
         if (count == most) large_unmap(pull(0));
         all[count++] = it;
@@ -236,7 +238,8 @@ tal_t* large_new(int order, int64_t bytes) {
         return nullptr;
     }
     if (it) {
-        if (had > 2 * bytes) tal_vm_release(it->p + bytes, size_t(had - bytes));
+        size_t kept = (size_t(bytes) + huge_page - 1) & -huge_page;
+        if (had > 2 * bytes) tal_vm_release(it->p + kept, size_t(had) - kept);
     } else {
         it = new (std::nothrow) large{static_cast<char*>(tal_vm_alloc_aligned(bytes_of(order), pool_bytes)), order, 0};
         if (!it) return nullptr;

@@ -158,13 +158,13 @@ ref table_read(tal_t* x, tal_t* i) {
     if (ref rows = q_table_at(x, i)) return rows;
     if (i->type == -TAL_SYM) {
         tal_t* column = tal_table_get_col(x, i->i64);
-        return column ? share(column) : q_err(Q_ERR_INDEX);
+        return column ? share(column) : tal_error("domain", "at: unknown table column");
     }
     if (i->type == TAL_SYM) {
         ref picked = tal_list_new(i->len);
         for (int64_t k = 0; k < i->len && !picked.failed(); ++k) {
             tal_t* column = tal_table_get_col(x, tal_sym_at(i, k));
-            if (!column) return q_err(Q_ERR_INDEX);
+            if (!column) return tal_error("domain", "at: unknown table column");
             picked = tal_list_append(std::move(picked), column);
         }
         return picked;

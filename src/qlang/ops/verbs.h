@@ -168,16 +168,16 @@ Q_LATER ref q_wj_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_wj1_wrap(tal_t** args, int64_t n);
 
 // Text
-Q_LATER ref q_string_fn(tal_t* x);
-Q_LATER ref q_upper_fn(tal_t* x);
-Q_LATER ref q_lower_fn(tal_t* x);
-Q_LATER ref q_trim_fn(tal_t* x);
-Q_LATER ref q_ltrim_fn(tal_t* x);
-Q_LATER ref q_rtrim_fn(tal_t* x);
-Q_LATER ref q_ssr_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_ss_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_like_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_rlike_wrap(tal_t* x, tal_t* y);
+ref q_string_fn(tal_t* x);
+ref q_upper_fn(tal_t* x);
+ref q_lower_fn(tal_t* x);
+ref q_trim_fn(tal_t* x);
+ref q_ltrim_fn(tal_t* x);
+ref q_rtrim_fn(tal_t* x);
+ref q_ssr_wrap(tal_t** args, int64_t n);
+ref q_ss_wrap(tal_t* x, tal_t* y);
+ref q_like_wrap(tal_t* x, tal_t* y);
+ref q_rlike_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_vs_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_sv_wrap(tal_t* x, tal_t* y);
 ref q_md5_fn(tal_t* x);
@@ -244,6 +244,9 @@ Q_LATER ref q_http_read_doc_fn(tal_t* x);
 
 // Sets of natives that a library script asks for
 void q_hash_register();
+void q_regex_register();
+void q_strfmt_register();
+void q_strns_register();
 
 // What start-up, the prompt and `\` commands reach in rooms that are not built yet
 void q_builtins_register();
