@@ -483,6 +483,11 @@ void q_fmt_repr(text_out& out, tal_t* x) {
 
 std::string q_fmt_console(tal_t* value) { return display(value, q_console_pipe_on()); }
 
+void q_fmt_vl_register() {
+    q_env_bind_native(".vl.i.facts", tal_fn_unary("facts", 0, q_fmt_facts), 1);
+    q_env_bind_native(".vl.i.render_modern", tal_fn_unary("render", 0, [](tal_t* x) { return q_fmt_display_charv(x, true); }), 1);
+}
+
 ref q_fmt_repr_charv(tal_t* value) {
     text_out out;
     q_fmt_repr(out, value);
