@@ -125,6 +125,7 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     if (right.failed()) return val(std::move(right));
     ref value = target.read();
     if (value.failed()) return val(std::move(value));
+    bool has_items = q_is_list(value) || value->type == TAL_TABLE || value->type == TAL_DICT; // an atom is its own item
     target.let_go(value);
     ref changed = q_index_amend(std::move(value), path, n, self.value, right);
     if (changed.failed()) {
@@ -133,7 +134,8 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     }
     if (ref problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
-    return val(self.value ? q_index_at(changed, path, n) : std::move(right));
+    if (!self.value) return val(std::move(right));
+    return val(has_items ? q_index_at(changed, path, n) : std::move(changed));
 }
 
 }

@@ -414,7 +414,8 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
         std::copy(rest + 1, rest + m, path.get() + 1);
         return amend_column(std::move(x), rest[0]->i64, path.get(), m, c, y);
     }
-    if (m > 0) return q_err(Q_ERR_TYPE);
+    bool truth = !elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
+    if (m > 0 || truth) return q_err(Q_ERR_TYPE);
     // Whole rows, column by column.
     ref out = x.share();
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
