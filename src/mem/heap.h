@@ -13,8 +13,7 @@ tal_t* tal_alloc_copy(tal_t* v);       // a private copy that shares what v refe
 tal_t* tal_scratch_realloc(tal_t* v, uint64_t data_bytes);
 inline uint8_t tal_order_for_size(uint64_t data_bytes) {
     if (data_bytes > UINT64_MAX - 32) return 63; // no block is so large
-    int order = std::bit_width((data_bytes + 31) | 1);
-    return uint8_t(order < 6 ? 6 : order);
+    return uint8_t(std::bit_width((data_bytes + 31) | 32)); // 64 bytes at least
 }
 
 void* tal_alloc_raw(uint64_t bytes);
@@ -83,8 +82,8 @@ inline tal_block_stack& tal_stack_for(uint8_t order) {
 }
 
 inline tal_t* tal_alloc(uint64_t data_bytes) {
+    if (__builtin_expect(data_bytes > (1 << tal_stack_last) - sizeof(tal_t), 0)) return tal_alloc_slow(data_bytes);
     uint8_t order = tal_order_for_size(data_bytes);
-    if (__builtin_expect(order > tal_stack_last, 0)) return tal_alloc_slow(data_bytes);
     tal_block_stack& stack = tal_stack_for(order);
     tal_t* v = stack.last;
     if (v) {
