@@ -11,21 +11,21 @@
 
 namespace {
 
-tal_t* make(uint64_t bytes) {
+constexpr auto make = [](uint64_t bytes) {
     tal_t* v = tal_alloc(bytes);
     v->type = -TAL_I64;
     v->i64 = 42;
     return v;
-}
+};
 // The peer also writes a header: that is what an atom is.
-tal_t* make_malloc(uint64_t bytes) {
+constexpr auto make_malloc = [](uint64_t bytes) {
     auto* v = static_cast<tal_t*>(malloc(sizeof(tal_t) + bytes));
     *v = tal_t{};
     v->type = -TAL_I64;
     v->rc = 1;
     v->i64 = 42;
     return v;
-}
+};
 
 template <class Make, class Free> void one_by_one(int n, uint64_t bytes, Make make, Free release) {
     for (int i = 0; i < n; ++i) {

@@ -206,14 +206,6 @@ bool q_text_of(const tal_t* x, std::string_view* out, bool symbols) {
     }
 }
 
-bool q_bytes_of(const tal_t* x, std::string_view* out) {
-    if (x && x->type == TAL_U8) {
-        *out = {tal_data<char>(x), size_t(x->len)};
-        return true;
-    }
-    return q_text_of(x, out);
-}
-
 void q_type_coord_mark(tal_t* x, uint8_t kind, int64_t sym) {
     if (!is_stored_kind(x)) return;
     x->bytes[0] = kind;

@@ -38,9 +38,6 @@ bool q_type_vec_is_null(const tal_t* vec, int64_t i); // q's view: empty symbols
 
 // Text given as a string, a char or the engine's string atom; symbols only where `symbols` is set.
 bool q_text_of(const tal_t* x, std::string_view* out, bool symbols = false);
-// The same, or a byte vector.
-bool q_bytes_of(const tal_t* x, std::string_view* out);
-
 // Where a table or dictionary is stored: the header's first byte and second word.
 enum : uint8_t { Q_STORED_NOT = 0, Q_STORED_SPLAYED = 1, Q_STORED_FLIPPED = 2, Q_STORED_PROVIDER = 3 };
 void q_type_coord_mark(tal_t* x, uint8_t kind, int64_t sym);

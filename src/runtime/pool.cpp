@@ -133,15 +133,15 @@ bool run_here(tal_pool_fn fn, void* context, int64_t n, int64_t items) {
 bool dispatch(tal_pool_fn fn, void* context, int64_t n, int64_t items) {
     if (n <= 0) return true;
     if (in_task) return run_here(fn, context, n, items);
+    cancelled = false;
     int64_t tasks = n / items + (n % items != 0);
     int64_t helpers = std::min<int64_t>(in_use.load(std::memory_order_relaxed), tasks - 1);
-    if (dispatching.exchange(true, std::memory_order_acquire)) return run_here(fn, context, n, items);
+    if (helpers == 0 || dispatching.exchange(true, std::memory_order_acquire)) {
+        return run_here(fn, context, n, items);
+    }
     struct at_end {
         ~at_end() { dispatching.store(false, std::memory_order_release); }
     } end;
-
-    cancelled = false;
-    if (helpers == 0) return run_here(fn, context, n, items);
 
     out_of_memory = false;
     job = {fn, context, n, items, tasks};

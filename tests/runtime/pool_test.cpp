@@ -89,6 +89,23 @@ TEST_P(pool, values_of_workers_outlive_the_pool) {
     EXPECT_EQ(shared->rc, 1);
 }
 
+#ifndef TAL_BLOCKS_FROM_MALLOC
+TEST_P(pool, a_collection_reaches_workers_that_sleep) {
+    tal_heap_gc();
+    auto before = int64_t(tal_heap_pool_bytes());
+    constexpr int64_t each = 10 << 20;
+    parallel_each(30, [](uint32_t, int64_t) { ref garbage = tal_vec_of_len(TAL_U8, each); });
+    if (GetParam()) {
+        EXPECT_GT(int64_t(tal_heap_pool_bytes()), before + each);
+    }
+    for (int tries = 0; tries < 2000 && int64_t(tal_heap_pool_bytes()) > before + each; ++tries) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        tal_heap_gc();
+    }
+    EXPECT_LT(int64_t(tal_heap_pool_bytes()), before + each);
+}
+#endif
+
 TEST(pool_size, limits) {
     EXPECT_EQ(tal_pool_init(1024), TAL_ERR_LIMIT);
     ASSERT_EQ(tal_pool_init(1023), TAL_OK);

@@ -158,13 +158,13 @@ ref table_read(tal_t* x, tal_t* i) {
     if (ref rows = q_table_at(x, i)) return rows;
     if (i->type == -TAL_SYM) {
         tal_t* column = tal_table_get_col(x, i->i64);
-        return column ? share(column) : q_err(Q_ERR_INDEX);
+        return column ? share(column) : tal_error("domain", "at: unknown table column");
     }
     if (i->type == TAL_SYM) {
         ref picked = tal_list_new(i->len);
         for (int64_t k = 0; k < i->len && !picked.failed(); ++k) {
             tal_t* column = tal_table_get_col(x, tal_sym_at(i, k));
-            if (!column) return q_err(Q_ERR_INDEX);
+            if (!column) return tal_error("domain", "at: unknown table column");
             picked = tal_list_append(std::move(picked), column);
         }
         return picked;
@@ -225,7 +225,7 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     if (q_is_list(noun) || noun->type == TAL_TABLE || noun->type == TAL_DICT) return q_index_at(noun, args, n);
     switch (noun->type) {
     case -TAL_I32:
-    case -TAL_I64: return n == 1 && args[0] && q_handles_apply ? q_handles_apply(noun, args[0]) : q_err(Q_ERR_TYPE);
+    case -TAL_I64: return n == 1 && args[0] ? q_handles_apply(noun, args[0]) : q_err(Q_ERR_TYPE);
     case -TAL_STR: {
         ref text = tal_charv({tal_str_ptr(noun), tal_str_len(noun)});
         return text.failed() ? std::move(text) : q_index_at(text, args, n);

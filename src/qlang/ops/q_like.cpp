@@ -1,0 +1,74 @@
+// `like`, `ss` and `ssr`: patterns of `?`, sets and, for `like`, up to two stars.
+#include <string>
+
+#include "ops/glob.h"
+#include "qlang/ops/q_string.h"
+#include "qlang/ops/q_text_test.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_eval.h"
+#include "vec/vec.h"
+
+ref q_like_wrap(tal_t* x, tal_t* y) {
+    std::string_view text;
+    if (!q_text_of(y, &text)) return q_err(Q_ERR_TYPE);
+    const glob pattern(text);
+    const size_t stars = pattern.stars();
+    if (stars > 2 || (stars == 2 && (pattern.piece(0).size() || pattern.piece(2).size()))) return q_err(Q_ERR_NYI);
+    return q_str_test(x, true, [&](std::string_view subject) { return pattern.matches(subject); });
+}
+
+namespace {
+
+// Calls f with the start of each match from the left; matches do not overlap. False ends the search.
+template <class F>
+void each_match(const glob_piece& pattern, std::string_view text, F f) {
+    for (size_t at = 0; (at = pattern.find(text, at)) != std::string_view::npos; at += pattern.size()) {
+        if (!f(at)) return;
+    }
+}
+
+}
+
+ref q_ss_wrap(tal_t* x, tal_t* y) {
+    std::string_view text, pattern_text;
+    if (!q_text_of(x, &text) || !q_text_of(y, &pattern_text)) return q_err(Q_ERR_TYPE);
+    const glob pattern(pattern_text);
+    if (pattern_text.empty() || pattern.stars()) return q_err(Q_ERR_LENGTH);
+    ref starts = tal_vec_new(TAL_I64, 8);
+    each_match(pattern.piece(0), text, [&](int64_t at) {
+        starts = tal_vec_append(std::move(starts), &at);
+        return !starts.failed();
+    });
+    return starts;
+}
+
+ref q_ssr_wrap(tal_t** args, int64_t n) {
+    if (n != 3) return q_err(Q_ERR_RANK);
+    std::string_view text, pattern_text, replacement;
+    tal_t* f = args[2];
+    const bool computed = q_is_fn(f);
+    if (!q_text_of(args[0], &text) || !q_text_of(args[1], &pattern_text) || (!computed && !q_text_of(f, &replacement))) {
+        return q_err(Q_ERR_TYPE);
+    }
+    const glob pattern(pattern_text);
+    if (pattern_text.empty() || pattern.stars()) return q_err(Q_ERR_LENGTH);
+    std::string out;
+    out.reserve(text.size() + 16);
+    size_t copied = 0;
+    ref failure;
+    each_match(pattern.piece(0), text, [&](size_t at) {
+        out.append(text, copied, at - copied);
+        copied = at + pattern.piece(0).size();
+        ref made;
+        if (computed) {
+            ref match = tal_charv(text.substr(at, copied - at));
+            made = match.failed() ? std::move(match) : q_apply1(f, match);
+            if (made.failed()) failure = std::move(made);
+            else if (!q_text_of(made, &replacement)) failure = q_err(Q_ERR_TYPE);
+        }
+        if (!failure) out.append(replacement);
+        return !failure;
+    });
+    if (failure) return failure;
+    return tal_charv(out.append(text, copied));
+}

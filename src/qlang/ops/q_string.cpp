@@ -1,0 +1,217 @@
+#include "qlang/ops/q_string.h"
+
+#include <algorithm>
+
+#include "ops/depth.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_fmt.h"
+#include "qlang/q_fn.h"
+#include "vec/str.h"
+#include "vec/sym.h"
+
+bool q_str_view(const tal_t* x, std::string_view* out, uint8_t also) {
+    if (!x) return false;
+    if (q_text_of(x, out, also & Q_TEXT_SYMBOLS)) return true;
+    if ((also & Q_TEXT_BYTE_VECTORS) && x->type == TAL_U8) return *out = {tal_data<char>(x), size_t(x->len)}, true;
+    if (also == Q_TEXT_BYTES && x->type == -TAL_U8) return *out = {x->code, 1}, true;
+    return false;
+}
+
+ref q_str_in(tal_t* x) {
+    if (!x) return {};
+    std::string_view text;
+    if (x->type == TAL_CHARV || x->type == -TAL_CHARV) {
+        q_text_of(x, &text);
+        return tal_str(text.data(), text.size());
+    }
+    if (x->type != TAL_LIST) return share(x);
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
+    bool holds_text = std::any_of(tal_items(x), tal_items(x) + x->len, [](const tal_t* i) {
+        return i && (i->type == TAL_CHARV || i->type == -TAL_CHARV || i->type == TAL_LIST);
+    });
+    if (!holds_text) return share(x);
+    q_results out(x->len);
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (!out.add(q_str_in(tal_items(x)[i]))) break;
+    }
+    return out.done_as_list();
+}
+
+namespace {
+
+bool holds_engine_text(const tal_t* x) {
+    if (!x) return false;
+    if (x->type == TAL_STR || x->type == -TAL_STR) return true;
+    if (x->type == TAL_DICT) return tal_dict_vals(x)->type != TAL_TABLE && holds_engine_text(tal_dict_vals(x));
+    nesting level;
+    return x->type == TAL_LIST && !level.too_deep() && std::any_of(tal_items(x), tal_items(x) + x->len, holds_engine_text);
+}
+
+}
+
+ref q_str_charv_out(ref x) {
+    if (!x || x.failed() || !holds_engine_text(x)) return x;
+    if (x->type == -TAL_STR) return tal_charv({tal_str_ptr(x), tal_str_len(x)});
+    if (x->type == TAL_DICT) {
+        ref values = q_str_charv_out(share(tal_dict_vals(x)));
+        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
+    }
+    q_results out(x->len);
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (!out.add(x->type == TAL_STR ? tal_charv(tal_str_view(x, i)) : q_str_charv_out(share(tal_items(x)[i])))) break;
+    }
+    return out.done_as_list();
+}
+
+ref q_str_split_lines(std::string_view text) {
+    ref lines = tal_list_new(4);
+    while (!text.empty() && !lines.failed()) {
+        size_t end = std::min(text.find('\n'), text.size());
+        std::string_view line = text.substr(0, end);
+        if (!line.empty() && line.back() == '\r') line.remove_suffix(1);
+        lines = tal_list_push(std::move(lines), tal_charv(line));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return lines;
+}
+
+ref q_str_subject_map(tal_t* x, int8_t empty_type, const std::function<ref(tal_t*)>& f) {
+    if (!x) return q_err(Q_ERR_TYPE);
+    if (x->type == TAL_DICT) {
+        ref values = q_str_subject_map(tal_dict_vals(x), empty_type, f);
+        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
+    }
+    if (x->type != TAL_LIST && x->type != TAL_SYM && x->type != TAL_STR) return f(x);
+    if (x->len == 0) return empty_type ? q_type_empty(empty_type) : tal_list_new(0);
+    q_results out(x->len);
+    for (int64_t i = 0; i < x->len; ++i) {
+        ref item = q_item(x, i);
+        if (!out.add(item.failed() ? std::move(item) : f(item))) break;
+    }
+    return out.done();
+}
+
+// ---- string ----
+
+namespace {
+
+ref text_of_atom(tal_t* x) {
+    switch (x->type) {
+    case -TAL_SYM: return tal_charv(tal_sym_text(x->i64));
+    case -TAL_CHARV: return tal_charv(x->code, 1);
+    case -TAL_STR: return tal_charv({tal_str_ptr(x), tal_str_len(x)});
+    case -TAL_B8: return tal_charv(x->u8 ? "1" : "0");
+    case -TAL_U8: {
+        constexpr const char* digits = "0123456789abcdef";
+        char text[] = {digits[x->u8 >> 4], digits[x->u8 & 15]};
+        return tal_charv(text, 2);
+    }
+    }
+    if (tal_atom_is_null(x)) return tal_charv("");
+    text_out out;
+    q_fmt_atom(out, x);
+    std::string text = out.finish();
+    if (x->type == -TAL_MONTH && !text.empty() && text.back() == 'm') text.pop_back();
+    return tal_charv(text);
+}
+
+}
+
+ref q_string_fn(tal_t* x) {
+    if (!x) return q_err(Q_ERR_TYPE);
+    if (tal_is_null(x) || q_is_hole(x)) return tal_charv("::");
+    if (x->type < 0) return text_of_atom(x);
+    if (q_carrier(x) == Q_LAMBDA && q_slot(x, Q_LAM_SOURCE)) return share(q_slot(x, Q_LAM_SOURCE));
+    if (!q_is_list(x) || x->type == TAL_LIST) return q_fmt_repr_charv(x);
+    q_results out(x->len);
+    for (int64_t i = 0; i < x->len; ++i) {
+        ref item = q_item(x, i);
+        if (!out.add(item.failed() ? std::move(item) : text_of_atom(item))) break;
+    }
+    return out.done_as_list();
+}
+
+// ---- upper and lower: letters of ASCII, all other bytes as they are ----
+
+namespace {
+
+char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; }
+char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
+
+int64_t mapped_symbol(int64_t sym, char (*map)(char)) {
+    std::string text(tal_sym_text(sym));
+    std::transform(text.begin(), text.end(), text.begin(), map);
+    return tal_sym_intern(text);
+}
+
+ref with_case(tal_t* x, char (*map)(char)) {
+    if (!x) return q_err(Q_ERR_TYPE);
+    if (x->type == -TAL_CHARV) return tal_char(map(x->code[0]));
+    if (x->type == -TAL_SYM) return tal_sym(mapped_symbol(x->i64, map));
+    if (x->type == TAL_CHARV) {
+        ref out = tal_vec_of_len(TAL_CHARV, x->len);
+        if (!out.failed()) std::transform(tal_data<char>(x), tal_data<char>(x) + x->len, tal_data<char>(out), map);
+        return out;
+    }
+    if (x->type == TAL_SYM) {
+        ref out = tal_vec_of_len(TAL_SYM, x->len);
+        for (int64_t i = 0; i < x->len && !out.failed(); ++i) tal_data<int64_t>(out)[i] = mapped_symbol(tal_sym_at(x, i), map);
+        return out;
+    }
+    if (x->type == -TAL_STR || x->type == TAL_STR) {
+        ref text = q_str_charv_out(share(x));
+        if (text->type == TAL_CHARV) return with_case(text, map);
+        return q_str_subject_map(text, 0, [&](tal_t* item) { return with_case(item, map); });
+    }
+    return q_err(Q_ERR_TYPE);
+}
+
+}
+
+ref q_upper_fn(tal_t* x) { return with_case(x, upper); }
+ref q_lower_fn(tal_t* x) { return with_case(x, lower); }
+
+// ---- trim: blanks of a text, nulls of a vector ----
+
+namespace {
+
+ref stripped(tal_t* x, bool front, bool back) {
+    if (!x) return q_err(Q_ERR_TYPE);
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
+    if (x->type == -TAL_CHARV) return x->u8 == ' ' ? tal_charv("") : share(x);
+    if (x->type == -TAL_STR) {
+        ref text = q_str_charv_out(share(x));
+        return text.failed() ? std::move(text) : stripped(text, front, back);
+    }
+    if (x->type == TAL_DICT) {
+        ref values = stripped(tal_dict_vals(x), front, back);
+        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
+    }
+    if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return stripped(column, front, back); });
+    if (x->type == TAL_LIST || x->type == TAL_STR) {
+        q_results out(x->len);
+        for (int64_t i = 0; i < x->len; ++i) {
+            ref item = q_item(x, i);
+            if (!out.add(item.failed() ? std::move(item) : stripped(item, front, back))) break;
+        }
+        return out.done_as_list();
+    }
+    if (!q_is_list(x)) return share(x);
+    int64_t from = 0, to = x->len;
+    while (front && from < to && q_type_vec_is_null(x, from)) ++from;
+    while (back && from < to && q_type_vec_is_null(x, to - 1)) --to;
+    if (from == 0 && to == x->len) return share(x);
+    ref slice = tal_vec_slice(x, from, to - from);
+    tal_t* one = slice;
+    return slice.failed() ? std::move(slice) : tal_vec_join({&one, 1});
+}
+
+}
+
+ref q_trim_fn(tal_t* x) { return stripped(x, true, true); }
+ref q_ltrim_fn(tal_t* x) { return stripped(x, true, false); }
+ref q_rtrim_fn(tal_t* x) { return stripped(x, false, true); }
