@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "ops/code_table.h"
+#include "ops/index.h"
 #include "ops/kernels.h"
 #include "runtime/pool.h"
 
@@ -176,6 +177,42 @@ bool is_sorted_range(const condition& c) {
     return c.how != condition::in && c.op != tal_op::ne && std::abs(c.value->type) == x->type;
 }
 
+// The rows that an index says meet a condition; nothing when there is none that helps.
+ref indexed_rows(const condition& c, int64_t limit) {
+    if (!tal_has_index(c.column) || c.how == condition::within || std::abs(c.value->type) != c.column->type) return ref();
+    if (c.how == condition::compare && c.op != tal_op::eq) return ref();
+    return tal_index_rows(c.column, c.value, limit);
+}
+
+// Those of the listed rows from `start` to `end` that pass all tests and are marked in `before`, if it is there.
+ref filter_list(const tal_t* rows, const std::vector<row_test>& tests, int64_t start, int64_t end, const uint64_t* before) {
+    ref out = tal_vec_of_len(TAL_I64, rows->len);
+    if (out.failed()) return out;
+    const auto* from = tal_data<int64_t>(rows);
+    auto* kept = tal_data<int64_t>(out);
+    alignas(64) uint64_t scratch[block_rows];
+    uint8_t meets[block_rows];
+    int64_t n = 0;
+    for (int64_t at = 0; at < rows->len; at += block_rows) {
+        int64_t *block = kept + n, m = 0;
+        for (int64_t i = at; i < std::min(rows->len, at + block_rows); ++i) {
+            int64_t row = from[i];
+            block[m] = row;
+            m += row >= start && row < end && (!before || before[row / 64] >> (row % 64) & 1);
+        }
+        for (const row_test& test : tests) {
+            if (m == 0) break;
+            test.run(block_items(test.column, {0, m, block}, scratch), m, meets);
+            int64_t left = 0;
+            for (int64_t i = 0; i < m; ++i) block[left] = block[i], left += meets[i];
+            m = left;
+        }
+        n += m;
+    }
+    out->len = n;
+    return out;
+}
+
 }
 
 bool condition_admits(const condition& c) {
@@ -209,13 +246,27 @@ ref filter(const condition* conditions, int count, row_set* rows) {
             with_whole_items(c.column, [&]<class T>(type_tag<T>) { narrow<T>(c, &start, &end); });
         }
     }
-    if (!before && left.empty()) {
+    if (!before && !rows->listed() && left.empty()) {
         *rows = row_set::span(start, end, total);
         return ref();
     }
+    // Then the first that has an index. The rest is asked only about the rows that it answers.
+    ref listed;
+    if (const tal_t* given = rows->listed()) listed = share(const_cast<tal_t*>(given));
+    for (size_t k = 0; k < left.size() && !listed; ++k) {
+        listed = indexed_rows(*left[k], (end - start) / 16);
+        if (listed) left.erase(left.begin() + int64_t(k));
+    }
+    if (listed.failed()) return listed;
     std::vector<row_test> tests(left.size());
     for (size_t k = 0; k < left.size(); ++k) {
         if (!tests[k].open(*left[k])) return tal_oom();
+    }
+    if (listed) {
+        ref met = filter_list(listed, tests, start, end, before);
+        if (met.failed()) return met;
+        *rows = row_set::list(std::move(met), total, true);
+        return ref();
     }
     auto bits = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
     if (!bits) return tal_oom();
