@@ -170,47 +170,14 @@ void narrow(const condition& c, int64_t* start, int64_t* end) {
     *end = std::max(a, b);
 }
 
+// With more than one row in so many a scan is as quick as following an index.
+constexpr int64_t few_of = 16;
+
 // Whether the column's order answers the condition without a test of each row.
 bool is_sorted_range(const condition& c) {
     const tal_t* x = c.column;
     if (!(x->attrs & TAL_ATTR_SORTED) || tal_may_have_nulls(x) || x->type == TAL_SYM || !is_whole(x)) return false;
     return c.how != condition::in && c.op != tal_op::ne && std::abs(c.value->type) == x->type;
-}
-
-// The rows that an index says meet a condition; nothing when there is none that helps.
-ref indexed_rows(const condition& c, int64_t limit) {
-    if (!tal_has_index(c.column) || c.how == condition::within || std::abs(c.value->type) != c.column->type) return ref();
-    if (c.how == condition::compare && c.op != tal_op::eq) return ref();
-    return tal_index_rows(c.column, c.value, limit);
-}
-
-// Those of the listed rows from `start` to `end` that pass all tests and are marked in `before`, if it is there.
-ref filter_list(const tal_t* rows, const std::vector<row_test>& tests, int64_t start, int64_t end, const uint64_t* before) {
-    ref out = tal_vec_of_len(TAL_I64, rows->len);
-    if (out.failed()) return out;
-    const auto* from = tal_data<int64_t>(rows);
-    auto* kept = tal_data<int64_t>(out);
-    alignas(64) uint64_t scratch[block_rows];
-    uint8_t meets[block_rows];
-    int64_t n = 0;
-    for (int64_t at = 0; at < rows->len; at += block_rows) {
-        int64_t *block = kept + n, m = 0;
-        for (int64_t i = at; i < std::min(rows->len, at + block_rows); ++i) {
-            int64_t row = from[i];
-            block[m] = row;
-            m += row >= start && row < end && (!before || before[row / 64] >> (row % 64) & 1);
-        }
-        for (const row_test& test : tests) {
-            if (m == 0) break;
-            test.run(block_items(test.column, {0, m, block}, scratch), m, meets);
-            int64_t left = 0;
-            for (int64_t i = 0; i < m; ++i) block[left] = block[i], left += meets[i];
-            m = left;
-        }
-        n += m;
-    }
-    out->len = n;
-    return out;
 }
 
 }
@@ -231,42 +198,90 @@ bool condition_admits(const condition& c) {
     }
 }
 
+namespace {
+
+bool asks_for_values(const condition& c) {
+    return tal_vec_index(c.column) && (c.how == condition::in || (c.how == condition::compare && c.op == tal_op::eq)) &&
+           c.column->type != TAL_F32 && c.column->type != TAL_F64 && c.column->type != TAL_DATETIME && // they compare with a tolerance
+           tal_index_admits(c.column, c.value);
+}
+
+// Those of a few rows, in ascending order, that meet the conditions.
+ref filter_list(const std::vector<const condition*>& conditions, ref list, row_set* rows) {
+    int64_t total = rows->table_rows(), n = 0;
+    std::vector<row_test> tests(conditions.size());
+    for (size_t k = 0; k < conditions.size(); ++k) {
+        if (!tests[k].open(*conditions[k])) return tal_oom();
+    }
+    list = tal_cow(std::move(list));
+    if (list.failed()) return list;
+    int64_t* row = tal_data<int64_t>(list);
+    alignas(64) uint8_t meets[block_rows + 64];
+    alignas(64) uint64_t scratch[block_rows];
+    for (int64_t at = 0; at < list->len; at += block_rows) {
+        int64_t m = std::min(block_rows, list->len - at);
+        std::copy(row + at, row + at + m, row + n);
+        for (const row_test& test : tests) {
+            test.run(block_items(test.column, {0, m, row + n}, scratch), m, meets);
+            int64_t left = 0;
+            for (int64_t i = 0; i < m; ++i) {
+                row[n + left] = row[n + i];
+                left += meets[i] != 0;
+            }
+            m = left;
+        }
+        n += m;
+    }
+    list->len = n;
+    *rows = row_set::ascending_list(std::move(list), total);
+    return ref();
+}
+
+}
+
 ref filter(const condition* conditions, int count, row_set* rows) {
     int64_t first = 0, total = rows->table_rows(), start = 0, end = total;
     const uint64_t* before = rows->bitmap();
     if (rows->is_span(&first)) start = first, end = first + rows->count();
+    if (rows->listed()) {
+        std::vector<const condition*> all;
+        for (int k = 0; k < count; ++k) all.push_back(&conditions[k]);
+        return filter_list(all, rows->numbers(), rows);
+    }
 
-    // Conditions that a sorted column answers come first; what is left has to be tested.
+    // Conditions that a sorted column or an index answers come first; what is left has to be tested.
     std::vector<const condition*> left;
+    ref found; // the fewest rows that a grouped column has for its values
+    const condition* answered = nullptr;
     for (int k = 0; k < count; ++k) {
         const condition& c = conditions[k];
-        if (!is_sorted_range(c)) {
-            left.push_back(&c);
-        } else {
+        int64_t a, b;
+        if (is_sorted_range(c)) {
             with_whole_items(c.column, [&]<class T>(type_tag<T>) { narrow<T>(c, &start, &end); });
+        } else if (asks_for_values(c) && c.how == condition::compare && tal_index_span(c.column, c.value, &a, &b)) {
+            start = std::max(start, a);
+            end = std::max(start, std::min(end, b));
+        } else {
+            left.push_back(&c);
+            if (!asks_for_values(c)) continue;
+            ref some = tal_index_rows(c.column, c.value, found ? found->len : total / few_of);
+            if (some) found = std::move(some), answered = &c;
         }
     }
-    if (!before && !rows->listed() && left.empty()) {
+    if (found && !before) {
+        std::erase(left, answered);
+        std::span<int64_t> row = items<int64_t>(found);
+        auto from = std::lower_bound(row.begin(), row.end(), start), to = std::lower_bound(from, row.end(), end);
+        found = tal_vec_slice(found, from - row.begin(), to - from);
+        return filter_list(left, std::move(found), rows);
+    }
+    if (!before && left.empty()) {
         *rows = row_set::span(start, end, total);
         return ref();
     }
-    // Then the first that has an index. The rest is asked only about the rows that it answers.
-    ref listed;
-    if (const tal_t* given = rows->listed()) listed = share(const_cast<tal_t*>(given));
-    for (size_t k = 0; k < left.size() && !listed; ++k) {
-        listed = indexed_rows(*left[k], (end - start) / 16);
-        if (listed) left.erase(left.begin() + int64_t(k));
-    }
-    if (listed.failed()) return listed;
     std::vector<row_test> tests(left.size());
     for (size_t k = 0; k < left.size(); ++k) {
         if (!tests[k].open(*left[k])) return tal_oom();
-    }
-    if (listed) {
-        ref met = filter_list(listed, tests, start, end, before);
-        if (met.failed()) return met;
-        *rows = row_set::list(std::move(met), total, true);
-        return ref();
     }
     auto bits = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
     if (!bits) return tal_oom();

@@ -20,14 +20,19 @@ row_set row_set::span(int64_t start, int64_t end, int64_t of) {
     return s;
 }
 
-row_set row_set::list(ref long_vector, int64_t of, bool ascending) {
+row_set row_set::list(ref long_vector, int64_t of) {
     if (long_vector.failed()) return failure(of);
     row_set s;
     s.how = kind::list;
     s.selected = long_vector->len;
     s.total = of;
     s.chosen = std::move(long_vector);
-    s.rising = ascending;
+    return s;
+}
+
+row_set row_set::ascending_list(ref long_vector, int64_t of) {
+    row_set s = list(std::move(long_vector), of);
+    s.in_order = true;
     return s;
 }
 
@@ -64,9 +69,9 @@ row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
 row_set row_set::share() const {
     row_set s;
     s.how = how;
+    s.in_order = in_order;
     s.first = first, s.selected = selected, s.total = total;
     s.chosen = chosen.share();
-    s.rising = rising;
     s.marked = marked;
     return s;
 }
@@ -76,7 +81,7 @@ row_set row_set::part(int64_t start, int64_t n) const {
     if (how == kind::span) return span(first + start, first + start + n, total);
     ref rows = numbers();
     if (!rows.failed()) rows = tal_vec_slice(rows, start, n);
-    return list(std::move(rows), total, ascending());
+    return in_order || how == kind::bits ? ascending_list(std::move(rows), total) : list(std::move(rows), total);
 }
 
 row_set row_set::others() const {
@@ -104,16 +109,17 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
 }
 
 row_set row_set::keep(const uint8_t* flags) const {
-    if (how == kind::list) {
-        ref rows = tal_vec_of_len(TAL_I64, selected);
-        if (rows.failed()) return failure(total);
-        int64_t kept = 0;
+    if (in_order) { // few rows, as a rule: no bit for each of the others
+        ref kept = tal_vec_of_len(TAL_I64, selected);
+        if (kept.failed()) return failure(total);
+        int64_t* out = tal_data<int64_t>(kept);
+        int64_t n = 0;
         for (int64_t i = 0; i < selected; ++i) {
-            tal_data<int64_t>(rows)[kept] = tal_data<int64_t>(chosen)[i];
-            kept += flags[i] != 0;
+            out[n] = tal_data<int64_t>(chosen)[i];
+            n += flags[i] != 0;
         }
-        rows->len = kept;
-        return list(std::move(rows), total, rising);
+        kept->len = n;
+        return ascending_list(std::move(kept), total);
     }
     auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
     if (!words) return failure(total);
