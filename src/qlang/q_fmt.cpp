@@ -6,6 +6,7 @@
 
 #include "qlang/q_console.h"
 #include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_attr.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
@@ -277,12 +278,10 @@ bool put_plain(text_out& out, tal_t* x) {
 
 void put_attribute(text_out& out, tal_t* x) {
     if (!tal_is_vector(x)) return;
-    if (x->attrs & TAL_ATTR_SORTED) return out.put("`s#");
-    if (!(x->attrs & TAL_ATTR_INDEX) || !q_attr_wrap) return;
-    const ref letter = q_attr_wrap(x);
-    if (letter.failed() || tal_sym_text(letter->i64).empty()) return;
+    const char letter = q_attr_letter(x);
+    if (!letter) return;
     out.put('`');
-    out.put(tal_sym_text(letter->i64));
+    out.put(letter);
     out.put('#');
 }
 

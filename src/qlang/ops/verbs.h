@@ -111,7 +111,7 @@ ref q_enlist_wrap(tal_t** args, int64_t n);
 ref q_til_wrap(tal_t* x);
 ref q_where_wrap(tal_t* x);
 ref q_xprev_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_cross_wrap(tal_t* x, tal_t* y);
+ref q_cross_wrap(tal_t* x, tal_t* y);
 ref q_flip_wrap(tal_t* x);
 ref q_count_fn(tal_t* x);
 ref type_fn(tal_t* x);
@@ -134,36 +134,36 @@ ref q_dbg_sbt_fn(tal_t* x);
 // Dictionaries and tables
 ref q_funsql_bang_wrap(tal_t** args, int64_t n);
 ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
-Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
-Q_LATER ref q_key_wrap(tal_t* x);
-Q_LATER ref q_keys_wrap(tal_t* x);
-Q_LATER ref q_fkeys_wrap(tal_t* x);
-Q_LATER ref q_xkey_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_xgroup_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_ungroup_wrap(tal_t* x);
-Q_LATER ref q_insert_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_upsert_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_attr_wrap(tal_t* x);
-Q_LATER ref q_attr_stamp_sorted(tal_t* x);
-Q_LATER ref q_attr_stamp_parted(tal_t* x);
-Q_LATER ref q_meta_fn(tal_t* x);
-Q_LATER ref q_cols_fn(tal_t* x);
+ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
+ref q_key_wrap(tal_t* x);
+ref q_keys_wrap(tal_t* x);
+ref q_fkeys_wrap(tal_t* x);
+ref q_xkey_wrap(tal_t* x, tal_t* y);
+ref q_xgroup_wrap(tal_t* x, tal_t* y);
+ref q_ungroup_wrap(tal_t* x);
+ref q_insert_wrap(tal_t* x, tal_t* y);
+ref q_upsert_wrap(tal_t* x, tal_t* y);
+ref q_attr_wrap(tal_t* x);
+ref q_attr_stamp_sorted(tal_t* x);
+ref q_attr_stamp_parted(tal_t* x);
+ref q_meta_fn(tal_t* x);
+ref q_cols_fn(tal_t* x);
 ref id_fn(tal_t* x);
 
 // Joins
-Q_LATER ref q_lj_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_ljf_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_ij_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_ijf_wrap(tal_t* x, tal_t* y);
+ref q_lj_wrap(tal_t* x, tal_t* y);
+ref q_ljf_wrap(tal_t* x, tal_t* y);
+ref q_ij_wrap(tal_t* x, tal_t* y);
+ref q_ijf_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_uj_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_ujf_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_pj_wrap(tal_t* x, tal_t* y);
+ref q_pj_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_asof_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_ej_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_aj_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_aj0_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_ajf_wrap(tal_t** args, int64_t n);
-Q_LATER ref q_ajf0_wrap(tal_t** args, int64_t n);
+ref q_ej_wrap(tal_t** args, int64_t n);
+ref q_aj_wrap(tal_t** args, int64_t n);
+ref q_aj0_wrap(tal_t** args, int64_t n);
+ref q_ajf_wrap(tal_t** args, int64_t n);
+ref q_ajf0_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_wj_wrap(tal_t** args, int64_t n);
 Q_LATER ref q_wj1_wrap(tal_t** args, int64_t n);
 
