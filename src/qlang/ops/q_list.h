@@ -15,7 +15,7 @@ ref q_list_collapse(ref list);      // the same for a list that is there already
 ref q_list_uncollapse(tal_t* x);    // a list of the items
 ref q_typed_empty_like(ref x, tal_t* prototype); // an empty list takes the prototype's item type
 
-// Collects results one at a time. `done` answers what q_collect would.
+// Collects results one at a time, n or more. `done` answers what q_collect would.
 class q_results {
 public:
     explicit q_results(int64_t n) : list(tal_vec_of_len(TAL_LIST, n)) {
@@ -29,8 +29,10 @@ public:
             problem = item ? std::move(item) : q_err(Q_ERR_TYPE);
             return false;
         }
-        tal_items(list)[list->len++] = item.detach();
-        return true;
+        if (list->len == tal_vec_capacity(list)) list = tal_vec_reserve(std::move(list), 2 * list->len + 4);
+        if (list.failed()) problem = std::move(list);
+        else tal_items(list)[list->len++] = item.detach();
+        return !problem;
     }
     ref done() { return problem ? std::move(problem) : q_list_collapse(std::move(list)); }
     ref done_as_list() { return problem ? std::move(problem) : std::move(list); }
