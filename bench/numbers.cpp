@@ -63,13 +63,19 @@ void pairs(const char* type) {
     if (T::code != TAL_I16) { // whose sum is an int
         line("x+y", ours([&] { return tal_add_fn(x, y); }), add);
         line("x+y with nulls", ours([&] { return tal_add_fn(some, y); }), add);
-        line("x+atom", ours([&] { return tal_add_fn(x, atom); }), plain<item, item>(x, x, [](item a, item) { return item(a + 500'000); }));
-        line("x*y", ours([&] { return tal_mul_fn(x, y); }), plain<item, item>(x, y, [](item a, item b) { return item(a * b); }));
+        line("x+atom", ours([&] { return tal_add_fn(x, atom); }),
+             plain<item, item>(x, x, [](item a, item) { return item(a + 500'000); }));
+        line("x*y", ours([&] { return tal_mul_fn(x, y); }),
+             plain<item, item>(x, y, [](item a, item b) { return item(a * b); }));
     }
-    line("x<y", ours([&] { return tal_lt_fn(x, y); }), plain<uint8_t, item>(x, y, [](item a, item b) { return a < b; }));
-    line("x<y with nulls", ours([&] { return tal_lt_fn(some, y); }), plain<uint8_t, item>(x, y, [](item a, item b) { return a < b; }));
-    line("x=atom", ours([&] { return tal_eq_fn(x, atom); }), plain<uint8_t, item>(x, x, [](item a, item) { return a == item(500'000); }));
-    line("x&y", ours([&] { return tal_min2_fn(x, y); }), plain<item, item>(x, y, [](item a, item b) { return a < b ? a : b; }));
+    line("x<y", ours([&] { return tal_lt_fn(x, y); }),
+         plain<uint8_t, item>(x, y, [](item a, item b) { return a < b; }));
+    line("x<y with nulls", ours([&] { return tal_lt_fn(some, y); }),
+         plain<uint8_t, item>(x, y, [](item a, item b) { return a < b; }));
+    line("x=atom", ours([&] { return tal_eq_fn(x, atom); }),
+         plain<uint8_t, item>(x, x, [](item a, item) { return a == item(500'000); }));
+    line("x&y", ours([&] { return tal_min2_fn(x, y); }),
+         plain<item, item>(x, y, [](item a, item b) { return a < b ? a : b; }));
 
     auto total = [&](auto start, auto f) {
         return best_of(runs, [&] { keep(plain_total(tal_data<item>(x), n, start, f)); });
@@ -79,10 +85,11 @@ void pairs(const char* type) {
     line("sum", ours([&] { return tal_sum_fn(x); }), sum);
     line("sum with nulls", ours([&] { return tal_sum_fn(some); }), sum);
     line("max", ours([&] { return tal_max_fn(x); }), total(item{}, [](item t, item a) { return t > a ? t : a; }));
-    line("min with nulls", ours([&] { return tal_min_fn(some); }), total(item{1}, [](item t, item a) { return t < a ? t : a; }));
+    line("min with nulls", ours([&] { return tal_min_fn(some); }),
+         total(item{1}, [](item t, item a) { return t < a ? t : a; }));
 }
 
-}
+} // namespace
 
 int main(int count, char** arguments) {
     if (count > 1 && tal_pool_init(atoi(arguments[1])) != TAL_OK) return 1;
@@ -93,7 +100,8 @@ int main(int count, char** arguments) {
     pairs<type_row<TAL_F64>>("float");
     pairs<type_row<TAL_F32>>("real");
 
-    ref ints = column<type_row<TAL_I32>>(), longs = column<type_row<TAL_I64>>(), times = column<type_row<TAL_TIMESTAMP>>();
+    ref ints = column<type_row<TAL_I32>>(), longs = column<type_row<TAL_I64>>(),
+        times = column<type_row<TAL_TIMESTAMP>>();
     ref floats = column<type_row<TAL_F64>>(), five = tal_i64(5), minute = tal_i64(60'000'000'000);
     for (auto& t : items<int64_t>(times)) t = t * 86'399'999'971 + 700'000'000'000'000'000;
     std::vector<double> doubles(n);
@@ -103,8 +111,10 @@ int main(int count, char** arguments) {
     });
     compare("int to float", ours([&] { return cast_items(TAL_F64, ints); }), "memcpy 8 bytes", copy);
     compare("long to float", ours([&] { return cast_items(TAL_F64, longs); }), "memcpy 8 bytes", copy);
-    compare("int + long atom", ours([&] { return tal_add_fn(ints, five); }), "plain loop", plain<int64_t, int32_t>(ints, ints, [](int32_t a, int32_t) { return a + int64_t(5); }));
-    compare("int < long atom", ours([&] { return tal_lt_fn(ints, five); }), "plain loop", plain<uint8_t, int32_t>(ints, ints, [](int32_t a, int32_t) { return a < 5; }));
+    compare("int + long atom", ours([&] { return tal_add_fn(ints, five); }), "plain loop",
+            plain<int64_t, int32_t>(ints, ints, [](int32_t a, int32_t) { return a + int64_t(5); }));
+    compare("int < long atom", ours([&] { return tal_lt_fn(ints, five); }), "plain loop",
+            plain<uint8_t, int32_t>(ints, ints, [](int32_t a, int32_t) { return a < 5; }));
     volatile int64_t width = minute->i64;
     compare("minutes of timestamps by xbar", ours([&] { return tal_xbar_fn(times, minute); }), "plain loop",
             plain<int64_t, int64_t>(times, times, [w = int64_t(width)](int64_t a, int64_t) { return a / w * w; }));

@@ -20,12 +20,13 @@ struct target_name {
     int8_t type;
 };
 constexpr target_name targets[] = {
-    {"I64", TAL_I64},         {"I32", TAL_I32},       {"I16", TAL_I16},         {"U8", TAL_U8},
-    {"F64", TAL_F64},         {"BOOL", TAL_B8},       {"B8", TAL_B8},           {"STR", TAL_STR},
-    {"SYMBOL", TAL_SYM},      {"SYM", TAL_SYM},       {"DATETIME", TAL_DATETIME}, {"MONTH", TAL_MONTH},
-    {"DATE", TAL_DATE},       {"TIME", TAL_TIME},     {"MINUTE", TAL_MINUTE},   {"SECOND", TAL_SECOND},
-    {"TIMESPAN", TAL_TIMESPAN}, {"TIMESTAMP", TAL_TIMESTAMP}, {"GUID", TAL_GUID}, {"DICT", TAL_DICT},
-    {"TABLE", TAL_TABLE},
+    {"I64", TAL_I64},       {"I32", TAL_I32},           {"I16", TAL_I16},
+    {"U8", TAL_U8},         {"F64", TAL_F64},           {"BOOL", TAL_B8},
+    {"B8", TAL_B8},         {"STR", TAL_STR},           {"SYMBOL", TAL_SYM},
+    {"SYM", TAL_SYM},       {"DATETIME", TAL_DATETIME}, {"MONTH", TAL_MONTH},
+    {"DATE", TAL_DATE},     {"TIME", TAL_TIME},         {"MINUTE", TAL_MINUTE},
+    {"SECOND", TAL_SECOND}, {"TIMESPAN", TAL_TIMESPAN}, {"TIMESTAMP", TAL_TIMESTAMP},
+    {"GUID", TAL_GUID},     {"DICT", TAL_DICT},         {"TABLE", TAL_TABLE},
 };
 int8_t target_of(std::string_view name) {
     auto same = [](char a, char b) { return (a >= 'a' && a <= 'z' ? a - 32 : a) == b; };
@@ -91,11 +92,13 @@ bool read_clock(reader& in, int least, int64_t* ns) {
 }
 
 ref read_timestamp(std::string_view s) {
-    if (s.size() < 10) return tal_error("domain", "as: cannot parse str as timestamp, too short, got %lld chars", (long long)s.size());
+    if (s.size() < 10)
+        return tal_error("domain", "as: cannot parse str as timestamp, too short, got %lld chars", (long long)s.size());
     reader in(s);
     int64_t day = 0, ns = 0;
     if (reader dashes(s); read_date(dashes, '-', &day)) in = dashes;
-    else if (!read_date(in, '.', &day)) return tal_error("domain", "as: cannot parse str as timestamp, expected YYYY-MM-DD or YYYY.MM.DD");
+    else if (!read_date(in, '.', &day))
+        return tal_error("domain", "as: cannot parse str as timestamp, expected YYYY-MM-DD or YYYY.MM.DD");
     if (in.take(' ') || in.take('D') || in.take('T')) read_clock(in, 0, &ns);
     if (bool west = in.peek() == '-'; west || in.peek() == '+') {
         in.take(in.peek());
@@ -109,13 +112,15 @@ ref read_timestamp(std::string_view s) {
 }
 
 ref read_guid(std::string_view s) {
-    if (s.size() < 36) return tal_error("domain", "as: cannot parse str as guid, expected 36 chars, got %lld", (long long)s.size());
+    if (s.size() < 36)
+        return tal_error("domain", "as: cannot parse str as guid, expected 36 chars, got %lld", (long long)s.size());
     uint8_t bytes[16];
     const char *at = s.data(), *end = at + s.size();
     for (uint8_t& byte : bytes) {
         if (at < end && *at == '-') ++at;
         auto [next, error] = std::from_chars(at, std::min(at + 2, end), byte, 16);
-        if (error != std::errc() || next != at + 2) return tal_error("domain", "as: cannot parse str as guid, expected hex digits");
+        if (error != std::errc() || next != at + 2)
+            return tal_error("domain", "as: cannot parse str as guid, expected hex digits");
         at = next;
     }
     return tal_guid(bytes);
@@ -154,7 +159,8 @@ ref parse(int8_t type, std::string_view s) {
     case TAL_TIME: {
         int64_t ns;
         reader in(text);
-        if (!read_clock(in, 2, &ns)) return tal_error("domain", "as: cannot parse str as time, expected HH:MM:SS[.mmm]");
+        if (!read_clock(in, 2, &ns))
+            return tal_error("domain", "as: cannot parse str as time, expected HH:MM:SS[.mmm]");
         return tal_time(ns / 1'000'000);
     }
     case TAL_TIMESTAMP: return read_timestamp(text);
@@ -245,13 +251,15 @@ ref to_table(tal_t* dict) {
     return table;
 }
 
-}
+} // namespace
 
 ref tal_cast_fn(tal_t* target, tal_t* x) {
-    if (target->type != -TAL_SYM) return tal_error("type", "as: target type must be sym, got %s", tal_type_name(target->type));
+    if (target->type != -TAL_SYM)
+        return tal_error("type", "as: target type must be sym, got %s", tal_type_name(target->type));
     int8_t type = target_of(tal_sym_text(target->i64));
     bool shape = type == TAL_DICT || type == TAL_TABLE;
-    if (!type || (shape && (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x))))) return tal_error("domain", "as: unknown target type name");
+    if (!type || (shape && (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)))))
+        return tal_error("domain", "as: unknown target type name");
     if (shape) {
         if (x->type == type) return share(x);
         if (type == TAL_DICT && x->type == TAL_TABLE) return to_dict(x);

@@ -37,7 +37,9 @@ ref join_tables(tal_t* x, tal_t* y) {
         int64_t name = tal_table_col_name(x, i);
         tal_t *a = tal_table_get_col_idx(x, i), *b = tal_table_get_col(y, name);
         if (!b) return tal_error("value", nullptr);
-        if (a->type != b->type) return tal_error("type", "concat: column type mismatch, got %s and %s", tal_type_name(a->type), tal_type_name(b->type));
+        if (a->type != b->type)
+            return tal_error("type", "concat: column type mismatch, got %s and %s", tal_type_name(a->type),
+                             tal_type_name(b->type));
         ref column = tal_concat_fn(a, b);
         if (column.failed()) return column;
         out = tal_table_add_col(std::move(out), name, column);
@@ -57,14 +59,15 @@ ref join_dicts(tal_t* x, tal_t* y) {
     return out;
 }
 
-}
+} // namespace
 
 ref tal_concat_fn(tal_t* x, tal_t* y) {
     if (x->type == -TAL_STR && y->type == -TAL_STR) return join_texts(x, y);
     if (x->type == TAL_TABLE && y->type == TAL_TABLE) return join_tables(x, y);
     if (x->type == TAL_DICT && y->type == TAL_DICT) return join_dicts(x, y);
     bool a = tal_is_vector(x), b = tal_is_vector(y), one = stands_alone(x), other = stands_alone(y);
-    if ((a || x->type == TAL_LIST) && (b || y->type == TAL_LIST)) return a && x->type == y->type ? tal_vec_concat(x, y) : as_list(x, y);
+    if ((a || x->type == TAL_LIST) && (b || y->type == TAL_LIST))
+        return a && x->type == y->type ? tal_vec_concat(x, y) : as_list(x, y);
     if ((x->type == TAL_LIST && other) || (one && y->type == TAL_LIST)) return as_list(x, y);
     if (one && other) {
         if (x->type != y->type) return as_list(x, y);
@@ -74,7 +77,8 @@ ref tal_concat_fn(tal_t* x, tal_t* y) {
     }
     // A vector with an atom of its own type.
     if (!(a || b) || !(one || other) || x->type != -y->type) return refuse(x, y);
-    if (a ? x->type == TAL_STR : y->type == TAL_STR) return tal_error("type", "concat: unsupported element type %s", tal_type_name(TAL_STR));
+    if (a ? x->type == TAL_STR : y->type == TAL_STR)
+        return tal_error("type", "concat: unsupported element type %s", tal_type_name(TAL_STR));
     tal_t* atom = one ? x : y;
     ref single = tal_enlist_fn(&atom, 1);
     if (single.failed()) return single;

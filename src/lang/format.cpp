@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include "lang/function.h"
+#include "ops/depth.h"
 #include "runtime/calendar.h"
 #include "vec/dict.h"
 #include "vec/str.h"
@@ -45,7 +46,9 @@ void put_date(text& out, int64_t day) {
 void put_time(text& out, uint64_t ns, int digits, bool seconds = true) {
     fmt::format_to(std::back_inserter(out), "{:02}:{:02}", ns / ns_per_hour, ns / ns_per_minute % 60);
     if (seconds) fmt::format_to(std::back_inserter(out), ":{:02}", ns / ns_per_second % 60);
-    if (digits) fmt::format_to(std::back_inserter(out), ".{:0{}}", digits == 3 ? ns / 1'000'000 % 1000 : ns % ns_per_second, digits);
+    if (digits)
+        fmt::format_to(std::back_inserter(out), ".{:0{}}", digits == 3 ? ns / 1'000'000 % 1000 : ns % ns_per_second,
+                       digits);
 }
 
 template <class T>
@@ -54,7 +57,8 @@ void put_item(text& out, const typename T::item& x) {
     if constexpr (T::code == TAL_B8) out += x ? "true" : "false";
     else if constexpr (T::code == TAL_U8) fmt::format_to(to, "0x{:02x}", x);
     else if constexpr (T::code == TAL_CHARV) out += char(x);
-    else if constexpr (T::cls == type_class::symbol) out += tal_sym_text(int64_t(x)).empty() ? "'" : tal_sym_text(int64_t(x));
+    else if constexpr (T::cls == type_class::symbol)
+        out += tal_sym_text(int64_t(x)).empty() ? "'" : tal_sym_text(int64_t(x));
     else if constexpr (T::cls == type_class::real) put_real(out, double(x));
     else if constexpr (T::cls == type_class::integer) fmt::format_to(to, "{}", x);
     else if constexpr (T::cls == type_class::guid) {
@@ -78,7 +82,11 @@ void put_item(text& out, const typename T::item& x) {
         if (x < 0) out += '-';
         uint64_t count = x < 0 ? -uint64_t(x) : uint64_t(x);
         if constexpr (T::code == TAL_TIMESPAN) fmt::format_to(to, "{}D", count / ns_per_day), count %= ns_per_day;
-        put_time(out, count * uint64_t(T::unit_ns), T::code == TAL_TIMESPAN ? 9 : T::code == TAL_TIME ? 3 : 0, T::code != TAL_MINUTE);
+        put_time(out, count * uint64_t(T::unit_ns),
+                 T::code == TAL_TIMESPAN ? 9
+                 : T::code == TAL_TIME   ? 3
+                                         : 0,
+                 T::code != TAL_MINUTE);
     }
 }
 
@@ -168,7 +176,8 @@ void put_dict(text& out, const tal_t* dict, fmt_mode mode) {
 
 void put_table_source(text& out, const tal_t* table) {
     out += "(table [";
-    for (int64_t c = 0; c < tal_table_ncols(table); ++c) (out += c ? " " : "") += tal_sym_text(tal_table_col_name(table, c));
+    for (int64_t c = 0; c < tal_table_ncols(table); ++c)
+        (out += c ? " " : "") += tal_sym_text(tal_table_col_name(table, c));
     out += "] (list ";
     for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
         if (c) out += ' ';
@@ -237,7 +246,8 @@ void put_table(text& out, const tal_t* table) {
     }
     auto rule = [&](const char* left, const char* between, const char* right) {
         out += left;
-        for (int64_t c = 0; c < wide; ++c) (out += line(all[c].width)) += c + 1 < wide || more_columns ? between : right;
+        for (int64_t c = 0; c < wide; ++c)
+            (out += line(all[c].width)) += c + 1 < wide || more_columns ? between : right;
         if (more_columns) (out += line(3)) += right;
     };
     auto row = [&](const char* bar, auto cell) {
@@ -254,7 +264,9 @@ void put_table(text& out, const tal_t* table) {
     out += '\n';
     for (int64_t r = 0; r < high; ++r) {
         if (more_rows && r == high / 2) {
-            row("┆", [](auto& s) { return text((s.width - 1) / 2, ' ') + "…" + text(s.width - (s.width - 1) / 2 - 1, ' '); });
+            row("┆", [](auto& s) {
+                return text((s.width - 1) / 2, ' ') + "…" + text(s.width - (s.width - 1) / 2 - 1, ' ');
+            });
         }
         row("│", [&](auto& s) { return " " + s.cells[r] + text(s.width - 1 - characters(s.cells[r]), ' '); });
     }
@@ -264,6 +276,11 @@ void put_table(text& out, const tal_t* table) {
 }
 
 void put_value(text& out, const tal_t* x, fmt_mode mode) {
+    nesting level;
+    if (level.too_deep()) {
+        out += "..";
+        return;
+    }
     if (!x || tal_is_null(x)) out += "null";
     else if (tal_is_error(x)) (out += "error: ") += tal_err_code(x);
     else if (tal_is_atom(x)) put_atom(out, x);
@@ -304,7 +321,7 @@ void put_pretty(text& out, const tal_t* x, size_t indent) {
     (out += text(indent, ' ')) += list ? ')' : '}';
 }
 
-}
+} // namespace
 
 std::string format_value(const tal_t* x, fmt_mode mode) {
     text out;

@@ -19,7 +19,8 @@ ref vector_of(int8_t type, tal_t* const* atoms, int64_t n) {
     for (int64_t i = 0; i < n && !out.failed(); ++i) {
         tal_t* x = atoms[i];
         if (type == TAL_STR) {
-            out = tal_str_vec_append(std::move(out), tal_is_null(x) ? "" : tal_str_ptr(x), tal_is_null(x) ? 0 : tal_str_len(x));
+            out = tal_str_vec_append(std::move(out), tal_is_null(x) ? "" : tal_str_ptr(x),
+                                     tal_is_null(x) ? 0 : tal_str_len(x));
             continue;
         }
         out->len = i + 1;
@@ -36,7 +37,7 @@ ref list_of(tal_t* const* values, int64_t n) {
     return out;
 }
 
-}
+} // namespace
 
 ref tal_type_fn(tal_t* x) { return tal_sym(tal_sym_intern(tal_is_null(x) ? "null" : tal_type_name(x->type))); }
 
@@ -52,7 +53,8 @@ ref tal_enlist_fn(tal_t** args, int64_t n) {
 
 ref to_boxed_list(tal_t* x) {
     if (!x || tal_is_error(x) || x->type == TAL_LIST) return share(x);
-    if (!tal_is_vector(x)) return tal_error("type", "to_boxed_list: expected a vector or list, got %s", tal_type_name(x->type));
+    if (!tal_is_vector(x))
+        return tal_error("type", "to_boxed_list: expected a vector or list, got %s", tal_type_name(x->type));
     ref out = tal_list_new(x->len);
     for (int64_t i = 0; i < x->len && !out.failed(); ++i) {
         ref item = collection_elem(x, i);
@@ -64,7 +66,8 @@ ref to_boxed_list(tal_t* x) {
 
 // One value that is no vector stands for every key; a key without a value has the long null.
 ref tal_dict_fn(tal_t* keys, tal_t* values) {
-    if (!tal_is_vector(keys)) return tal_error("type", "dict: keys must be a vector, got %s", tal_type_name(keys->type));
+    if (!tal_is_vector(keys))
+        return tal_error("type", "dict: keys must be a vector, got %s", tal_type_name(keys->type));
     bool many = values->type == TAL_LIST || tal_is_vector(values);
     ref list = tal_list_new(keys->len);
     for (int64_t i = 0; i < keys->len && !list.failed(); ++i) {
@@ -102,35 +105,41 @@ ref column_of(tal_t* x) {
     if (tal_is_vector(x)) return share(x);
     if (x->type == TAL_LIST) return column_of_list(x);
     int type = -x->type;
-    bool stands_alone = type == TAL_I64 || type == TAL_F64 || (type >= TAL_TIMESTAMP && type <= TAL_TIME && type != TAL_TIMESPAN);
+    bool stands_alone =
+        type == TAL_I64 || type == TAL_F64 || (type >= TAL_TIMESTAMP && type <= TAL_TIME && type != TAL_TIMESPAN);
     if (stands_alone) return vector_of(int8_t(type), &x, 1);
     return tal_error("type", "table: column must be a vector or list, got %s", tal_type_name(x->type));
 }
 
-}
+} // namespace
 
 ref tal_table_fn(tal_t* names, tal_t* columns) {
     for (tal_t* x : {names, columns}) {
         if (tal_is_error(x)) return share(x);
         if (x->type != TAL_LIST && !tal_is_vector(x)) {
-            return tal_error("type", "table: names and columns must be lists, got %s and %s", tal_type_name(names->type), tal_type_name(columns->type));
+            return tal_error("type", "table: names and columns must be lists, got %s and %s",
+                             tal_type_name(names->type), tal_type_name(columns->type));
         }
     }
     ref name_list = to_boxed_list(names), column_list = to_boxed_list(columns);
     if (name_list.failed()) return name_list;
     if (column_list.failed()) return column_list;
     if (name_list->len != column_list->len) {
-        return tal_error("domain", "table: column count must match name count %lld, got %lld", (long long)name_list->len, (long long)column_list->len);
+        return tal_error("domain", "table: column count must match name count %lld, got %lld",
+                         (long long)name_list->len, (long long)column_list->len);
     }
     ref table = tal_table_new(name_list->len);
     int64_t rows = -1;
     for (int64_t i = 0; i < name_list->len && !table.failed(); ++i) {
         tal_t* name = tal_items(name_list)[i];
-        if (name->type != -TAL_SYM) return tal_error("type", "table: column name must be a symbol, got %s", tal_type_name(name->type));
+        if (name->type != -TAL_SYM)
+            return tal_error("type", "table: column name must be a symbol, got %s", tal_type_name(name->type));
         ref column = column_of(tal_items(column_list)[i]);
         if (column.failed()) return column;
         if (rows < 0) rows = column->len;
-        if (column->len != rows) return tal_error("domain", "table: all columns must have %lld rows, got %lld", (long long)rows, (long long)column->len);
+        if (column->len != rows)
+            return tal_error("domain", "table: all columns must have %lld rows, got %lld", (long long)rows,
+                             (long long)column->len);
         table = tal_table_add_col(std::move(table), name->i64, column);
     }
     return table;
@@ -138,7 +147,8 @@ ref tal_table_fn(tal_t* names, tal_t* columns) {
 
 ref tal_ungroup_fn(tal_t* table) {
     if (!table || table->type != TAL_TABLE) {
-        return tal_error("type", "ungroup: argument must be a table, got %s", table ? tal_type_name(table->type) : "null");
+        return tal_error("type", "ungroup: argument must be a table, got %s",
+                         table ? tal_type_name(table->type) : "null");
     }
     int64_t columns = tal_table_ncols(table), rows = tal_table_nrows(table), total = 0;
     buffer<int64_t> counts(rows);
@@ -156,7 +166,8 @@ ref tal_ungroup_fn(tal_t* table) {
             }
             int64_t count = tal_is_vector(cell) ? cell->len : 1;
             if (counts[r] >= 0 && counts[r] != count) {
-                return tal_error("length", "ungroup: nested columns disagree on row length, got %lld and %lld", (long long)counts[r], (long long)count);
+                return tal_error("length", "ungroup: nested columns disagree on row length, got %lld and %lld",
+                                 (long long)counts[r], (long long)count);
             }
             if (counts[r] < 0) total += count;
             counts[r] = count;
@@ -172,7 +183,8 @@ ref tal_ungroup_fn(tal_t* table) {
         ref column = whole->type == TAL_LIST ? tal_raze_fn(whole) : gather(whole, source.get(), total);
         if (column.failed()) return column;
         if (column->len != total) {
-            return tal_error("length", "ungroup: razed column length mismatch, got %lld, expected %lld", (long long)column->len, (long long)total);
+            return tal_error("length", "ungroup: razed column length mismatch, got %lld, expected %lld",
+                             (long long)column->len, (long long)total);
         }
         out = tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
     }
@@ -182,15 +194,18 @@ ref tal_ungroup_fn(tal_t* table) {
 // ---- choosing ---------------------------------------------------------------------------------------------
 
 ref tal_where_fn(tal_t* flags) {
-    if (flags->type != TAL_B8) return tal_error("type", "where: argument must be a b8 vector, got %s", tal_type_name(flags->type));
+    if (flags->type != TAL_B8)
+        return tal_error("type", "where: argument must be a b8 vector, got %s", tal_type_name(flags->type));
     return row_set::all(flags->len).keep(tal_data<uint8_t>(flags)).numbers();
 }
 
 ref tal_within_fn(tal_t* x, tal_t* range) {
     if (!tal_is_vector(x) || !tal_is_vector(range)) {
-        return tal_error("type", "within: vals and range must be vectors, got %s and %s", tal_type_name(x->type), tal_type_name(range->type));
+        return tal_error("type", "within: vals and range must be vectors, got %s and %s", tal_type_name(x->type),
+                         tal_type_name(range->type));
     }
-    if (range->len != 2) return tal_error("length", "within: range must have 2 elements, got %lld", (long long)range->len);
+    if (range->len != 2)
+        return tal_error("length", "within: range must have 2 elements, got %lld", (long long)range->len);
     ref low = collection_elem(range, 0), high = collection_elem(range, 1);
     if (low.failed()) return low;
     if (high.failed()) return high;

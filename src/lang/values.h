@@ -3,7 +3,7 @@
 
 #include "vec/dict.h"
 
-ref tal_type_fn(tal_t* x);                 // the type's name
+ref tal_type_fn(tal_t* x);                  // the type's name
 ref tal_enlist_fn(tal_t** args, int64_t n); // a vector where the items allow it
 ref tal_dict_fn(tal_t* keys, tal_t* values);
 ref tal_table_fn(tal_t* names, tal_t* columns);

@@ -11,9 +11,12 @@ namespace {
 using namespace result_type_detail;
 
 ref refuse(tal_op op, const tal_t* x, const tal_t* y, tal_type_t why) {
-    auto name = [](const tal_t* v) { return tal_type_name(v->type > 0 && v->type <= TAL_STR ? int8_t(-v->type) : v->type); };
+    auto name = [](const tal_t* v) {
+        return tal_type_name(v->type > 0 && v->type <= TAL_STR ? int8_t(-v->type) : v->type);
+    };
     const char *a = name(x), *b = name(y);
-    if (why == type_needs_whole) return tal_error("type", "add: temporal arithmetic requires integer offsets, got %s and %s", a, b);
+    if (why == type_needs_whole)
+        return tal_error("type", "add: temporal arithmetic requires integer offsets, got %s and %s", a, b);
     if (why == type_from_finer) return tal_error("type", "subtract: cannot subtract %s from %s", b, a);
     switch (op) {
     case tal_op::add: return tal_error("type", "cannot add %s and %s", a, b);
@@ -33,7 +36,9 @@ ref refuse(tal_op op, const tal_t* x, const tal_t* y, tal_type_t why) {
 ref empty_result(tal_type_t type) { return tal_vec_of_len(type > 0 ? type : TAL_I64, 0); }
 
 ref run_vector(const binary_kernel& kernel, ref out, const tal_t* x, const tal_t* y) {
-    auto at = [](const tal_t* v, int64_t i) -> const void* { return tal_is_atom(v) ? nullptr : tal_data<char>(v) + i * tal_width(v); };
+    auto at = [](const tal_t* v, int64_t i) -> const void* {
+        return tal_is_atom(v) ? nullptr : tal_data<char>(v) + i * tal_width(v);
+    };
     char* r = tal_data<char>(out);
     uint32_t width = tal_width(out);
     return fill_items(std::move(out), [&](int64_t start, int64_t end) {
@@ -89,7 +94,8 @@ struct loop_table {
             for (int pair = 0; pair < type_count * type_count; ++pair) {
                 int8_t lane = find_ready(tal_op(op), pair / type_count, pair % type_count).lane;
                 if (!lane || loops[op][lane][0][0]) continue;
-                for (int way = 0; way < 6; ++way) loops[op][lane][way / 2][way % 2] = find_loop(tal_op(op), lane, sides(way / 2), way % 2);
+                for (int way = 0; way < 6; ++way)
+                    loops[op][lane][way / 2][way % 2] = find_loop(tal_op(op), lane, sides(way / 2), way % 2);
             }
         }
     }
@@ -121,9 +127,11 @@ ref run_ready(tal_op op, ready_pair pair, tal_t* x, tal_t* y, ref out = {}) {
     if (out.failed()) return out;
     uint32_t in_width = tal_type_sizes[pair.lane], out_width = tal_type_sizes[pair.type];
     char* r = tal_data<char>(out);
-    const char *a = left ? reinterpret_cast<char*>(&x->i64) : tal_data<char>(x), *b = right ? reinterpret_cast<char*>(&y->i64) : tal_data<char>(y);
+    const char *a = left ? reinterpret_cast<char*>(&x->i64) : tal_data<char>(x),
+               *b = right ? reinterpret_cast<char*>(&y->i64) : tal_data<char>(y);
     return fill_items(std::move(out), [&](int64_t start, int64_t end) {
-        return loop(r + start * out_width, a + (left ? 0 : start * in_width), b + (right ? 0 : start * in_width), end - start);
+        return loop(r + start * out_width, a + (left ? 0 : start * in_width), b + (right ? 0 : start * in_width),
+                    end - start);
     });
 }
 
@@ -149,7 +157,8 @@ ref binary(tal_op op, tal_t* x, tal_t* y) {
     if (!(left || tal_is_vector(x)) || !(right || tal_is_vector(y))) return refuse(op, x, y, type_refused);
     int a = std::abs(x->type), b = std::abs(y->type);
     if (!left && !right && x->len != y->len) {
-        return tal_error("length", "operand lengths must match, got %lld and %lld", (long long)x->len, (long long)y->len);
+        return tal_error("length", "operand lengths must match, got %lld and %lld", (long long)x->len,
+                         (long long)y->len);
     }
     if (a < type_count && b < type_count) {
         ready_pair pair = find_ready(op, a, b);
@@ -177,13 +186,14 @@ ref binary(tal_op op, tal_t* x, tal_t* y) {
     return run_vector(kernel, std::move(out), x, y);
 }
 
-}
+} // namespace
 
 ref atom_of_item(int8_t type, const void* item) {
     if (type == TAL_I64) return tal_i64(*static_cast<const int64_t*>(item));
     if (type == TAL_F64) return tal_f64(*static_cast<const double*>(item));
     if (type == TAL_B8) return tal_bool(*static_cast<const uint8_t*>(item));
-    return with_type(type, [&]<class T>(type_tag<T>) { return make_atom<T>(*static_cast<const typename T::item*>(item)); });
+    return with_type(type,
+                     [&]<class T>(type_tag<T>) { return make_atom<T>(*static_cast<const typename T::item*>(item)); });
 }
 
 ref tal_binary(tal_op op, tal_t* x, tal_t* y) { return binary(op, x, y); }
@@ -198,7 +208,9 @@ ref tal_binary_in_place(tal_op op, ref& x, ref& y) {
     ready_pair pair = find_ready(op, a, b);
     if (!pair.lane || (pair.lane == TAL_F32 && (tal_is_atom(x) || tal_is_atom(y)))) return {};
     if (!tal_is_atom(x) && !tal_is_atom(y) && x->len != y->len) return {};
-    auto takes = [&](const tal_t* v) { return v->type == pair.type && v->len > 0 && !tal_is_shared(v) && !tal_is_slice(v); };
+    auto takes = [&](const tal_t* v) {
+        return v->type == pair.type && v->len > 0 && !tal_is_shared(v) && !tal_is_slice(v);
+    };
     ref& room = takes(x) ? x : y;
     if (!takes(room)) return {};
     tal_vec_touch(room);

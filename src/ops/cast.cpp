@@ -21,10 +21,14 @@ template <class In, class F>
 void map_longs(void* out, const void* in, int64_t n, F&& f) {
     auto* r = static_cast<int64_t*>(out);
     auto* x = static_cast<const In*>(in);
-    for (int64_t i = 0; i < n; ++i) r[i] = x[i] != x[i] || (x[i] == std::numeric_limits<In>::min() && std::is_integral_v<In>) ? longs::null() : f(x[i]);
+    for (int64_t i = 0; i < n; ++i)
+        r[i] = x[i] != x[i] || (x[i] == std::numeric_limits<In>::min() && std::is_integral_v<In>) ? longs::null()
+                                                                                                  : f(x[i]);
 }
 void days_to_months(void* out, const void* in, int64_t n) { map_longs<int64_t>(out, in, n, month_from_days); }
-void datetimes_to_timestamps(void* out, const void* in, int64_t n) { map_longs<double>(out, in, n, datetime_to_timestamp); }
+void datetimes_to_timestamps(void* out, const void* in, int64_t n) {
+    map_longs<double>(out, in, n, datetime_to_timestamp);
+}
 
 // A day is 2^16 times an odd number of nanoseconds. Without those 16 bits the rest fits a float exactly,
 // and floats are divided many at a time.
@@ -40,7 +44,8 @@ FOR_EACH_PROCESSOR void timestamps_to_dates(void* out, const void* in, int64_t n
 void timestamps_to_datetimes(void* out, const void* in, int64_t n) {
     auto* r = static_cast<double*>(out);
     auto* x = static_cast<const int64_t*>(in);
-    for (int64_t i = 0; i < n; ++i) r[i] = longs::is_null(x[i]) ? type_row<TAL_F64>::null() : double(x[i]) / double(ns_per_day);
+    for (int64_t i = 0; i < n; ++i)
+        r[i] = longs::is_null(x[i]) ? type_row<TAL_F64>::null() : double(x[i]) / double(ns_per_day);
 }
 
 // To a finer unit. What lies beyond is an infinity.
@@ -118,7 +123,7 @@ void route_times(route& r, kind from, kind to, cast_rule rule) {
     }
 }
 
-}
+} // namespace
 
 ref cast_items(int8_t type, const tal_t* x, cast_rule rule) {
     int8_t own = int8_t(std::abs(x->type));
@@ -133,7 +138,8 @@ ref cast_items(int8_t type, const tal_t* x, cast_rule rule) {
     int8_t in = byte_for_char(source.lane), out = byte_for_char(lane_of(type));
     if (from.temporal() && to.temporal()) {
         route_times(way, from, to, rule);
-        if (way.refused) return tal_error("type", "as: cannot cast %s to %s", tal_type_name(x->type), tal_type_name(-type));
+        if (way.refused)
+            return tal_error("type", "as: cannot cast %s to %s", tal_type_name(x->type), tal_type_name(-type));
     } else {
         // A date or time from a float is cut, but for timestamps.
         bool nearest = rule == cast_rule::nearest && (!to.temporal() || to.is(TAL_TIMESTAMP) || from.whole());

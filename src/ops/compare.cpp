@@ -52,7 +52,7 @@ ref same_symbols(tal_op op, const tal_t* x, int64_t id) {
     });
 }
 
-}
+} // namespace
 
 ref compare_symbols(tal_op op, const tal_t* x, const tal_t* y) {
     bool only_same = op == tal_op::eq || op == tal_op::ne;
@@ -94,7 +94,7 @@ ref equality(tal_op op, tal_t* x, tal_t* y) {
     return tal_binary(op, x, y);
 }
 
-}
+} // namespace
 
 ref tal_eq_fn(tal_t* x, tal_t* y) { return equality(tal_op::eq, x, y); }
 ref tal_neq_fn(tal_t* x, tal_t* y) { return equality(tal_op::ne, x, y); }

@@ -25,5 +25,5 @@ inline bool tolerant_less(double x, double y) { return y - x > tolerance(y > -x 
 ref compare_symbols(tal_op op, const tal_t* x, const tal_t* y);
 ref compare_guids(tal_op op, const tal_t* x, const tal_t* y);
 ref compare_strings(tal_op op, const tal_t* x, const tal_t* y); // the engine's, byte by byte
-int sym_order(int64_t a, int64_t b); // below 0, 0 or above
+int sym_order(int64_t a, int64_t b);                            // below 0, 0 or above
 int guid_order(const guid_t& a, const guid_t& b);

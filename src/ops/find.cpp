@@ -60,6 +60,25 @@ int64_t scan(const key_rows& keys, const key_rows& probe, int64_t probe_row) {
     return found < n ? found.load() : -1;
 }
 
+// The first of n items that equals `wanted`, or -1: whole blocks are compared before any is looked at.
+template <class T>
+int64_t first_equal(const typename T::item* x, int64_t n, const typename T::item& wanted) {
+    using item = typename T::item;
+    auto search = [=](auto equal) -> int64_t {
+        constexpr int64_t block = 256;
+        int64_t start = 0;
+        for (; start + block <= n; start += block) {
+            std::conditional_t<sizeof(item) == 8, uint64_t, uint32_t> any = 0;
+            for (int64_t i = start; i < start + block; ++i) any |= equal(x[i]);
+            if (any) break;
+        }
+        const item* found = std::find_if(x + start, x + n, equal);
+        return found == x + n ? -1 : found - x;
+    };
+    if (T::is_float && T::is_null(wanted)) return search([](const item& i) { return i != i; });
+    return search([wanted](const item& i) { return i == wanted; });
+}
+
 // For each probe the first equal row of the keys, or -1.
 tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
     int64_t n = keys.len(), m = probes.len();
@@ -142,6 +161,16 @@ ref checked(const char* name, tal_t* x, tal_t* y) {
 
 ref tal_find_fn(tal_t* x, tal_t* y) {
     if (!is_column(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
+    if (tal_is_atom(y) && y->type == -x->type && x->type != TAL_ENUM && x->type != TAL_STR && x->len <= 8 * tal_task_items) {
+        return with_items(x, [&]<class T>(type_tag<T>) {
+            if constexpr (T::cls == type_class::symbol) {
+                // An id that a narrow vector cannot hold is not in it.
+                if (uint64_t(y->i64) > std::numeric_limits<std::make_unsigned_t<typename T::item>>::max()) return tal_i64(INT64_MIN);
+            }
+            int64_t at = first_equal<T>(tal_data<typename T::item>(x), x->len, atom_item<T>(y));
+            return tal_i64(at < 0 ? INT64_MIN : at);
+        });
+    }
     bool single = !is_column(y);
     ref probes = single ? one_item(y) : share(y);
     if (probes.failed()) return probes;
@@ -154,6 +183,7 @@ ref tal_find_fn(tal_t* x, tal_t* y) {
 }
 
 ref tal_in_fn(tal_t* x, tal_t* y) {
+    if (x->type == y->type && tal_is_atom(x)) return tal_bool(atom_eq(x, y));
     ref found, set = is_column(y) ? share(y) : one_item(y);
     if (set.failed()) return set;
     found = tal_find_fn(set, x);

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-
 namespace {
 
 using namespace result_type_detail;
@@ -10,7 +9,9 @@ using namespace result_type_detail;
 constexpr int64_t block_items = 1024; // of both sides and the result, they fit the first cache
 
 int64_t atom_int(const operand& x) {
-    return with_lane(x.lane, [&]<class T>(type_tag<T>) { return lane_item<type_row<TAL_I64>, T>(*static_cast<const typename T::item*>(x.atom)); });
+    return with_lane(x.lane, [&]<class T>(type_tag<T>) {
+        return lane_item<type_row<TAL_I64>, T>(*static_cast<const typename T::item*>(x.atom));
+    });
 }
 
 // The narrowest lane that holds every item of a whole-numbered operand: an int column meets the long 5
@@ -83,7 +84,8 @@ meeting meet(tal_op op, const operand& a, const operand& b, tal_type_t result) {
         return {real ? int8_t(TAL_I64) : common_whole_lane(a, b, TAL_I32)};
     case tal_op::xbar:
         if (out == TAL_F64) return {TAL_F64};
-        return {real ? int8_t(TAL_I64) : common_whole_lane(a, b, out == TAL_I64 ? out : int8_t(TAL_I32)), a.type == TAL_TIMESTAMP && b.type == TAL_TIME};
+        return {real ? int8_t(TAL_I64) : common_whole_lane(a, b, out == TAL_I64 ? out : int8_t(TAL_I32)),
+                a.type == TAL_TIMESTAMP && b.type == TAL_TIME};
     case tal_op::min2:
     case tal_op::max2:
     case tal_op::fill: return {out, unit_of(result)};
@@ -93,7 +95,7 @@ meeting meet(tal_op op, const operand& a, const operand& b, tal_type_t result) {
 
 uint8_t lane_width(int8_t lane) { return tal_type_sizes[lane]; }
 
-}
+} // namespace
 
 operand operand::of(const tal_t* v) {
     if (!tal_is_atom(v)) return {.type = v->type, .nulls = tal_may_have_nulls(v) || v->type == TAL_CHARV}; // blanks
@@ -105,7 +107,8 @@ operand operand::of(const tal_t* v) {
 }
 
 binary_kernel::side binary_kernel::prepare(const operand& from, int64_t unit, bool clock) const {
-    side s{.width = int8_t(lane_width(from.lane)), .atom = from.atom != nullptr, .convert = lane_convert(lane, from.lane)};
+    side s{
+        .width = int8_t(lane_width(from.lane)), .atom = from.atom != nullptr, .convert = lane_convert(lane, from.lane)};
     int64_t own = unit_of(from.type);
     if (from.type == TAL_MONTH && unit != 0) {
         s.convert = months_to_days(lane);
@@ -142,7 +145,8 @@ const void* binary_kernel::load(const side& s, const void* items, void* block, i
 }
 
 span_fn find_loop(tal_op op, int8_t lane, sides s, bool nulls) {
-    if (is_compare(op)) return compare_loop(op == tal_op::gt ? tal_op::lt : op == tal_op::le ? tal_op::ge : op, lane, s, nulls);
+    if (is_compare(op))
+        return compare_loop(op == tal_op::gt ? tal_op::lt : op == tal_op::le ? tal_op::ge : op, lane, s, nulls);
     if (is_choice(op)) return choice_loop(op, lane, s);
     if (op >= tal_op::xexp) return power_loop(op, s);
     if (op >= tal_op::idiv) return divide_loop(op, lane, s, nulls);
@@ -176,14 +180,17 @@ bool binary_kernel::run(void* out, const void* a, const void* b, int64_t n) cons
     if (swapped) std::swap(a, b);
     if (left.atom) a = &left.value;
     if (right.atom) b = &right.value;
-    bool moves_left = !left.atom && (left.convert || left.scale), moves_right = !right.atom && (right.convert || right.scale);
+    bool moves_left = !left.atom && (left.convert || left.scale),
+         moves_right = !right.atom && (right.convert || right.scale);
     if (!moves_left && !moves_right && !finish) return loop(out, a, b, n);
 
     alignas(64) uint64_t left_block[block_items], right_block[block_items], out_block[block_items];
     bool nulls = false;
     for (int64_t i = 0; i < n; i += block_items) {
         int64_t count = n - i < block_items ? n - i : block_items;
-        auto at = [&](const void* items, const side& s) { return s.atom ? items : static_cast<const char*>(items) + i * s.width; };
+        auto at = [&](const void* items, const side& s) {
+            return s.atom ? items : static_cast<const char*>(items) + i * s.width;
+        };
         const void* x = moves_left ? load(left, at(a, left), left_block, count) : at(a, left);
         const void* y = moves_right ? load(right, at(b, right), right_block, count) : at(b, right);
         char* r = static_cast<char*>(out) + i * out_width;

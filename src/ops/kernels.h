@@ -7,7 +7,7 @@
 
 // One side: the type of its items, and for an atom the item.
 struct operand {
-    int8_t type;                // a vector's code
+    int8_t type;                 // a vector's code
     int8_t lane = lane_of(type); // how the items lie in memory
     const void* atom = nullptr;
     bool nulls = false; // there may be some
@@ -27,10 +27,10 @@ public:
 
 private:
     struct side {
-        int8_t width = 0;             // bytes of an item in memory
+        int8_t width = 0; // bytes of an item in memory
         bool atom = false;
-        convert_fn convert = nullptr; // into the lane
-        span_fn scale = nullptr;      // then into the unit
+        convert_fn convert = nullptr;   // into the lane
+        span_fn scale = nullptr;        // then into the unit
         uint64_t factor = 0, value = 0; // items of the lane
     };
     side prepare(const operand& from, int64_t unit, bool clock) const;

@@ -50,7 +50,7 @@ convert_fn choose(bool nearest) {
     return nearest ? cast_loop<T, A, true> : cast_loop<T, A, false>;
 }
 
-}
+} // namespace
 
 convert_fn lane_cast(int8_t to, int8_t from, bool nearest) {
     if (to == from) return nullptr;

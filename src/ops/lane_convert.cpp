@@ -20,7 +20,6 @@ void first_days(void* out, const void* in, int64_t n) {
     for (int64_t i = 0; i < n; ++i) r[i] = month::is_null(m[i]) ? T::null() : typename T::item(days_from_month(m[i]));
 }
 
-
 template <class A, int64_t Unit>
 void time_of_day(void* out, const void* in, int64_t n) {
     using T = type_row<Unit == 1 ? TAL_I64 : TAL_I32>;
@@ -43,7 +42,7 @@ convert_fn time_in(int64_t unit) {
     }
 }
 
-}
+} // namespace
 
 convert_fn lane_convert(int8_t to, int8_t from) {
     if (to == from) return nullptr;
@@ -70,8 +69,9 @@ FOR_EACH_PROCESSOR bool holds_null(const typename T::item* x, int64_t n) {
     return found != 0;
 }
 
-}
+} // namespace
 
 bool lane_has_null(int8_t lane, const void* items, int64_t n) {
-    return with_lane(lane, [&]<class T>(type_tag<T>) { return holds_null<T>(static_cast<const typename T::item*>(items), n); });
+    return with_lane(
+        lane, [&]<class T>(type_tag<T>) { return holds_null<T>(static_cast<const typename T::item*>(items), n); });
 }

@@ -53,9 +53,10 @@ auto with_lane(int8_t lane, F&& f) {
 
 // An integer as wide as an item, to gather "was there a null" without leaving the item's width.
 template <class T>
-using lane_mask = std::conditional_t<
-    sizeof(typename T::item) == 8, uint64_t,
-    std::conditional_t<sizeof(typename T::item) == 4, uint32_t, std::conditional_t<sizeof(typename T::item) == 2, uint16_t, uint8_t>>>;
+using lane_mask =
+    std::conditional_t<sizeof(typename T::item) == 8, uint64_t,
+                       std::conditional_t<sizeof(typename T::item) == 4, uint32_t,
+                                          std::conditional_t<sizeof(typename T::item) == 2, uint16_t, uint8_t>>>;
 
 // Toward zero; the null outside T's range and for a NaN.
 template <class T>

@@ -26,16 +26,28 @@ struct arithmetic {
 };
 
 struct plus {
-    template <class V> static V of(V x, V y) { return x + y; }
+    template <class V>
+    static V of(V x, V y) {
+        return x + y;
+    }
 };
 struct minus {
-    template <class V> static V of(V x, V y) { return x - y; }
+    template <class V>
+    static V of(V x, V y) {
+        return x - y;
+    }
 };
 struct times {
-    template <class V> static V of(V x, V y) { return x * y; }
+    template <class V>
+    static V of(V x, V y) {
+        return x * y;
+    }
 };
 struct over {
-    template <class V> static V of(V x, V y) { return x / y; }
+    template <class V>
+    static V of(V x, V y) {
+        return x / y;
+    }
 };
 
 template <class F>
@@ -49,7 +61,7 @@ span_fn choose(int8_t lane, sides s, bool nulls) {
     }
 }
 
-}
+} // namespace
 
 span_fn add_loop(tal_op op, int8_t lane, sides s, bool nulls) {
     switch (op) {

@@ -42,8 +42,10 @@ span_fn choose(int8_t lane, sides s) {
     return with_lane(lane, [&]<class T>(type_tag<T>) { return choose_sides<Op, T, true>(s); });
 }
 
-}
+} // namespace
 
 span_fn choice_loop(tal_op op, int8_t lane, sides s) {
-    return op == tal_op::min2 ? choose<lesser>(lane, s) : op == tal_op::max2 ? choose<greater>(lane, s) : choose<filled>(lane, s);
+    return op == tal_op::min2   ? choose<lesser>(lane, s)
+           : op == tal_op::max2 ? choose<greater>(lane, s)
+                                : choose<filled>(lane, s);
 }

@@ -41,7 +41,9 @@ template <class Op>
 struct opposite {
     static constexpr bool compares = true;
     template <class T, bool Nulls>
-    static uint8_t apply(typename T::item x, typename T::item y) { return Op::template apply<T, Nulls>(x, y) ^ 1; }
+    static uint8_t apply(typename T::item x, typename T::item y) {
+        return Op::template apply<T, Nulls>(x, y) ^ 1;
+    }
 };
 
 template <class Op>
@@ -52,7 +54,7 @@ span_fn choose(int8_t lane, sides s, bool nulls) {
     });
 }
 
-}
+} // namespace
 
 span_fn compare_loop(tal_op op, int8_t lane, sides s, bool nulls) {
     switch (op) {

@@ -65,18 +65,27 @@ struct division {
 };
 
 struct quotient {
-    template <class T> static typename T::item of(typename T::item, typename T::item, typename T::item q) { return q; }
+    template <class T>
+    static typename T::item of(typename T::item, typename T::item, typename T::item q) {
+        return q;
+    }
 };
 struct bucket {
-    template <class T> static typename T::item of(typename T::item, typename T::item y, typename T::item q) {
+    template <class T>
+    static typename T::item of(typename T::item, typename T::item y, typename T::item q) {
         if constexpr (T::is_float) return q * y;
-        else return typename T::item(std::make_unsigned_t<typename T::item>(q) * std::make_unsigned_t<typename T::item>(y));
+        else
+            return
+                typename T::item(std::make_unsigned_t<typename T::item>(q) * std::make_unsigned_t<typename T::item>(y));
     }
 };
 struct rest {
-    template <class T> static typename T::item of(typename T::item x, typename T::item y, typename T::item q) {
+    template <class T>
+    static typename T::item of(typename T::item x, typename T::item y, typename T::item q) {
         if constexpr (T::is_float) return x - y * q;
-        else return typename T::item(std::make_unsigned_t<typename T::item>(x) - std::make_unsigned_t<typename T::item>(bucket::of<T>(x, y, q)));
+        else
+            return typename T::item(std::make_unsigned_t<typename T::item>(x) -
+                                    std::make_unsigned_t<typename T::item>(bucket::of<T>(x, y, q)));
     }
 };
 
@@ -89,7 +98,7 @@ span_fn choose(int8_t lane, sides s, bool nulls) {
     }
 }
 
-}
+} // namespace
 
 span_fn divide_loop(tal_op op, int8_t lane, sides s, bool nulls) {
     switch (op) {

@@ -21,9 +21,10 @@ struct logarithm {
     static double of(double base, double y) { return std::log(y) / std::log(base); }
 };
 
-}
+} // namespace
 
 span_fn power_loop(tal_op op, sides s) {
     using real = type_row<TAL_F64>;
-    return op == tal_op::xexp ? choose_sides<real_function<power>, real, true>(s) : choose_sides<real_function<logarithm>, real, true>(s);
+    return op == tal_op::xexp ? choose_sides<real_function<power>, real, true>(s)
+                              : choose_sides<real_function<logarithm>, real, true>(s);
 }

@@ -4,20 +4,26 @@
 
 #include "vec/types.h"
 
-enum class tal_op : uint8_t { add, sub, mul, div, idiv, mod, xbar, xexp, xlog, eq, ne, lt, le, gt, ge, min2, max2, fill };
+// clang-format off
+enum class tal_op : uint8_t {
+    add, sub, mul, div, idiv, mod, xbar, xexp, xlog,
+    eq, ne, lt, le, gt, ge,
+    min2, max2, fill,
+};
+// clang-format on
 
 inline constexpr bool is_compare(tal_op op) { return op >= tal_op::eq && op <= tal_op::ge; }
 inline constexpr bool is_choice(tal_op op) { return op >= tal_op::min2; }
 
 inline constexpr tal_type_t type_refused = tal_type_t(0);
 inline constexpr tal_type_t type_needs_whole = tal_type_t(-1); // refused: a time moves by whole units only
-inline constexpr tal_type_t type_from_finer = tal_type_t(-2); // refused: a date cannot be taken from a timestamp
+inline constexpr tal_type_t type_from_finer = tal_type_t(-2);  // refused: a date cannot be taken from a timestamp
 
 namespace result_type_detail {
 
 constexpr type_class class_of(int8_t code) {
     switch (code) {
-#define TAL_CLASS_CASE(code_, i_, u_, l_, letter_, name_, cls_, ...) \
+#define TAL_CLASS_CASE(code_, i_, u_, l_, letter_, name_, cls_, ...)                                                   \
     case code_: return type_class::cls_;
         TAL_TYPE_TABLE(TAL_CLASS_CASE)
 #undef TAL_CLASS_CASE
@@ -26,7 +32,7 @@ constexpr type_class class_of(int8_t code) {
 }
 constexpr int64_t unit_of(int8_t code) {
     switch (code) {
-#define TAL_UNIT_CASE(code_, i_, u_, l_, letter_, name_, cls_, unit_) \
+#define TAL_UNIT_CASE(code_, i_, u_, l_, letter_, name_, cls_, unit_)                                                  \
     case code_: return unit_;
         TAL_TYPE_TABLE(TAL_UNIT_CASE)
 #undef TAL_UNIT_CASE
@@ -138,17 +144,19 @@ constexpr tal_type_t of_choice(kind a, kind b) {
     if (a.duration()) return of_choice(b, a);
     if (b.duration()) return a.is(TAL_TIMESTAMP) || a.is(TAL_DATETIME) ? b.code : type_refused;
     if (a.is(TAL_TIMESTAMP) || b.is(TAL_TIMESTAMP)) return TAL_TIMESTAMP;
-    if (a.is(TAL_DATETIME) || b.is(TAL_DATETIME)) return a.is(TAL_MONTH) || b.is(TAL_MONTH) ? type_refused : TAL_DATETIME;
+    if (a.is(TAL_DATETIME) || b.is(TAL_DATETIME))
+        return a.is(TAL_MONTH) || b.is(TAL_MONTH) ? type_refused : TAL_DATETIME;
     return TAL_DATE;
 }
 
-}
+} // namespace result_type_detail
 
 constexpr tal_type_t result_type(tal_op op, int8_t x, int8_t y) {
     using namespace result_type_detail;
     kind a{tal_type_t(x)}, b{tal_type_t(y)};
     bool alike = x == y && (x == TAL_SYM || x == TAL_GUID);
-    if (alike && (is_compare(op) || (op == tal_op::fill && x == TAL_GUID))) return is_compare(op) ? TAL_B8 : tal_type_t(x);
+    if (alike && (is_compare(op) || (op == tal_op::fill && x == TAL_GUID)))
+        return is_compare(op) ? TAL_B8 : tal_type_t(x);
     if (!a.computes() || !b.computes()) return type_refused;
     switch (op) {
     case tal_op::add: return of_add(a, b);

@@ -128,7 +128,8 @@ ref list_numbers(const tal_t* list, const char* word) {
         if (!null && (!tal_is_atom(item) || !is_number(-item->type))) {
             return tal_error("type", "%s: list elements must be numeric, got %s", word, tal_type_name(item->type));
         }
-        tal_data<double>(out)[i] = null ? type_row<TAL_F64>::null() : *real_reader(item).read(0, 1, tal_data<double>(out) + i);
+        tal_data<double>(out)[i] =
+            null ? type_row<TAL_F64>::null() : *real_reader(item).read(0, 1, tal_data<double>(out) + i);
     }
     return out;
 }
@@ -152,7 +153,7 @@ ref variance(tal_t* x, bool sample, bool root) {
     return real_atom(root ? std::sqrt(v) : v);
 }
 
-}
+} // namespace
 
 ref tal_var_fn(tal_t* x) { return variance(x, true, false); }
 ref tal_var_pop_fn(tal_t* x) { return variance(x, false, false); }
@@ -162,13 +163,16 @@ ref tal_dev_fn(tal_t* x) { return variance(x, false, true); }
 
 ref tal_pearson_corr_fn(tal_t* x, tal_t* y) {
     if (!tal_is_vector(x) || !tal_is_vector(y)) {
-        return tal_error("type", "pearson_corr expects two vectors, got %s and %s", tal_type_name(x->type), tal_type_name(y->type));
+        return tal_error("type", "pearson_corr expects two vectors, got %s and %s", tal_type_name(x->type),
+                         tal_type_name(y->type));
     }
     if (x->len != y->len) {
-        return tal_error("length", "pearson_corr: vectors must have equal length, got %lld and %lld", (long long)x->len, (long long)y->len);
+        return tal_error("length", "pearson_corr: vectors must have equal length, got %lld and %lld", (long long)x->len,
+                         (long long)y->len);
     }
     if (!is_number(x->type) || !is_number(y->type)) {
-        return tal_error("type", "pearson_corr: numeric vectors only, got %s and %s", tal_type_name(-x->type), tal_type_name(-y->type));
+        return tal_error("type", "pearson_corr: numeric vectors only, got %s and %s", tal_type_name(-x->type),
+                         tal_type_name(-y->type));
     }
     moments m;
     if (!moments_of<true>(x, y, &m)) return tal_error("oom", nullptr);
@@ -178,8 +182,10 @@ ref tal_pearson_corr_fn(tal_t* x, tal_t* y) {
 
 ref tal_wavg_fn(tal_t* weights, tal_t* x) {
     auto fits = [](const tal_t* v) { return tal_is_atom(v) || (tal_is_vector(v) && is_number(v->type)); };
-    if (!fits(weights) || !fits(x) || (tal_is_atom(weights) && !is_measurable(-weights->type)) || (tal_is_atom(x) && !is_measurable(-x->type))) {
-        return tal_error("type", "wavg expects numbers, got %s and %s", tal_type_name(weights->type), tal_type_name(x->type));
+    if (!fits(weights) || !fits(x) || (tal_is_atom(weights) && !is_measurable(-weights->type)) ||
+        (tal_is_atom(x) && !is_measurable(-x->type))) {
+        return tal_error("type", "wavg expects numbers, got %s and %s", tal_type_name(weights->type),
+                         tal_type_name(x->type));
     }
     bool one = tal_is_atom(weights), other = tal_is_atom(x);
     if (!one && !other && weights->len != x->len) return tal_error("length", nullptr);
@@ -188,18 +194,21 @@ ref tal_wavg_fn(tal_t* weights, tal_t* x) {
         void merge(const totals& t) { weighted += t.weighted, weight += t.weight; }
     } total;
     real_reader w(weights), v(x);
-    bool ran = fold_blocks(one && other ? 1 : one ? x->len : weights->len, &total, [&](int64_t start, int64_t end) {
-        double left[part_items], right[part_items];
-        totals t;
-        for (int64_t i = start; i < end; i += part_items) {
-            int64_t n = std::min(part_items, end - i);
-            const double *a = w.read(i, n, left), *b = v.read(i, n, right);
-            auto there = [&](int64_t k) { return (a[k] == a[k]) & (b[k] == b[k]); };
-            t.weighted += sum_up(n, [&](int64_t k) { return there(k) ? a[k] * b[k] : 0.0; });
-            t.weight += sum_up(n, [&](int64_t k) { return there(k) ? a[k] : 0.0; });
-        }
-        return t;
-    });
+    bool ran = fold_blocks(one && other ? 1
+                           : one        ? x->len
+                                        : weights->len,
+                           &total, [&](int64_t start, int64_t end) {
+                               double left[part_items], right[part_items];
+                               totals t;
+                               for (int64_t i = start; i < end; i += part_items) {
+                                   int64_t n = std::min(part_items, end - i);
+                                   const double *a = w.read(i, n, left), *b = v.read(i, n, right);
+                                   auto there = [&](int64_t k) { return (a[k] == a[k]) & (b[k] == b[k]); };
+                                   t.weighted += sum_up(n, [&](int64_t k) { return there(k) ? a[k] * b[k] : 0.0; });
+                                   t.weight += sum_up(n, [&](int64_t k) { return there(k) ? a[k] : 0.0; });
+                               }
+                               return t;
+                           });
     if (!ran) return tal_error("oom", nullptr);
     return total.weight == 0 ? tal_typed_null(-TAL_F64) : real_atom(total.weighted / total.weight);
 }
@@ -229,7 +238,7 @@ int64_t copy_numbers(const tal_t* x, double* values) {
     return kept;
 }
 
-}
+} // namespace
 
 ref tal_med_fn(tal_t* x) {
     if (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x))) return tal_typed_null(-TAL_F64);

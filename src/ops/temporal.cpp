@@ -81,11 +81,12 @@ int place_of(int64_t sym, const std::string_view (&names)[N]) {
     return -1;
 }
 
-}
+} // namespace
 
 ref tal_temporal_extract(tal_t* x, int field) {
     if (tal_is_error(x)) return share(x);
-    if (!moments_of(x).type) return tal_error("type", "extract: expected date/time/timestamp, got %s", tal_type_name(x->type));
+    if (!moments_of(x).type)
+        return tal_error("type", "extract: expected date/time/timestamp, got %s", tal_type_name(x->type));
     return map_moments<TAL_I64>(x, [=](day_time at) { return field_of(at, field); });
 }
 
@@ -94,23 +95,30 @@ int64_t temporal_floor(int64_t ns, int unit) {
         int64_t month = month_from_days(floor_div(ns, day_ns));
         return days_from_month(unit == unit_year ? floor_div(month, 12) * 12 : month) * day_ns;
     }
-    int64_t size = unit == unit_day ? day_ns : unit == unit_hour ? ns_per_hour : unit == unit_minute ? ns_per_minute : ns_per_second;
+    int64_t size = unit == unit_day      ? day_ns
+                   : unit == unit_hour   ? ns_per_hour
+                   : unit == unit_minute ? ns_per_minute
+                                         : ns_per_second;
     return floor_div(ns, size) * size;
 }
 
 ref tal_temporal_truncate(tal_t* x, int unit) {
     if (tal_is_error(x)) return share(x);
-    if (!moments_of(x).type) return tal_error("type", "truncate: expected date/time/timestamp, got %s", tal_type_name(x->type));
+    if (!moments_of(x).type)
+        return tal_error("type", "truncate: expected date/time/timestamp, got %s", tal_type_name(x->type));
     int64_t size = unit == unit_day ? day_ns : ns_per_second;
     return map_moments<TAL_TIMESTAMP>(x, [=](day_time at) { return at.day * day_ns + at.ns / size * size; });
 }
 
-int tal_temporal_field_from_sym(int64_t sym) { return place_of(sym, {"yyyy", "mm", "dd", "hh", "minute", "ss", "dow", "doy"}); }
+int tal_temporal_field_from_sym(int64_t sym) {
+    return place_of(sym, {"yyyy", "mm", "dd", "hh", "minute", "ss", "dow", "doy"});
+}
 int tal_temporal_trunc_from_sym(int64_t sym) { return place_of(sym, {"year", "month", "date", "hour", "", "time"}); }
 
 ref (*tal_temporal_accessor(int64_t sym))(tal_t*) {
-    static constexpr ref (*words[])(tal_t*) = {tal_extract_yyyy_fn,   tal_extract_mm_fn, tal_extract_dd_fn,  tal_extract_hh_fn,
-                                               tal_extract_minute_fn, tal_extract_ss_fn, tal_extract_dow_fn, tal_extract_doy_fn};
+    static constexpr ref (*words[])(tal_t*) = {tal_extract_yyyy_fn, tal_extract_mm_fn,     tal_extract_dd_fn,
+                                               tal_extract_hh_fn,   tal_extract_minute_fn, tal_extract_ss_fn,
+                                               tal_extract_dow_fn,  tal_extract_doy_fn};
     int field = tal_temporal_field_from_sym(sym);
     if (field >= 0) return words[field];
     std::string_view text = tal_sym_text(sym);
@@ -118,7 +126,9 @@ ref (*tal_temporal_accessor(int64_t sym))(tal_t*) {
 }
 
 ref tal_extract_yyyy_fn(tal_t* x) { return tal_temporal_extract(x, field_year); }
-ref tal_extract_mm_fn(tal_t* x) { return tal_temporal_extract(x, std::abs(x->type) == TAL_TIME ? field_minute : field_month); }
+ref tal_extract_mm_fn(tal_t* x) {
+    return tal_temporal_extract(x, std::abs(x->type) == TAL_TIME ? field_minute : field_month);
+}
 ref tal_extract_dd_fn(tal_t* x) { return tal_temporal_extract(x, field_day); }
 ref tal_extract_hh_fn(tal_t* x) { return tal_temporal_extract(x, field_hour); }
 ref tal_extract_minute_fn(tal_t* x) { return tal_temporal_extract(x, field_minute); }
@@ -141,7 +151,7 @@ day_time clock_now(tal_t* zone) {
             ((parts.tm_hour * 60 + parts.tm_min) * 60 + parts.tm_sec) * ns_per_second};
 }
 
-}
+} // namespace
 
 ref tal_date_clock_fn(tal_t* x) {
     if (x && moments_of(x).type) return map_moments<TAL_DATE>(x, [](day_time at) { return at.day; });

@@ -82,8 +82,12 @@ bool sum_items(const tal_t* x, sum_of<T>* total) {
     auto* items = tal_data<typename T::item>(x);
     bool nulls = tal_may_have_nulls(x);
     return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
-        if constexpr (T::is_float) return nulls ? sum_real<T, true>(items + start, end - start) : sum_real<T, false>(items + start, end - start);
-        else return nulls ? sum_whole<T, true>(items + start, end - start) : sum_whole<T, false>(items + start, end - start);
+        if constexpr (T::is_float)
+            return nulls ? sum_real<T, true>(items + start, end - start)
+                         : sum_real<T, false>(items + start, end - start);
+        else
+            return nulls ? sum_whole<T, true>(items + start, end - start)
+                         : sum_whole<T, false>(items + start, end - start);
     });
 }
 
@@ -134,7 +138,9 @@ ref each_number(const char* word, const tal_t* list, F&& f) {
     for (int64_t i = 0; i < list->len; ++i) {
         list_item x;
         const tal_t* item = tal_items(list)[i];
-        if (!read_number(item, &x)) return tal_error("type", "%s: list elements must be numeric, got %s", word, tal_type_name(item ? item->type : 0));
+        if (!read_number(item, &x))
+            return tal_error("type", "%s: list elements must be numeric, got %s", word,
+                             tal_type_name(item ? item->type : 0));
         f(x);
     }
     return ref();
@@ -155,7 +161,7 @@ ref list_sum(const tal_t* x) {
     return floats ? real_atom(real) : tal_i64(int64_t(whole));
 }
 
-}
+} // namespace
 
 ref tal_sum_fn(tal_t* x) {
     if (is_number_list(x)) return list_sum(x);
@@ -170,7 +176,8 @@ ref tal_sum_fn(tal_t* x) {
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
         sum_of<T> total;
         if (!sum_items<T>(x, &total)) return failed_fold();
-        if constexpr (T::is_float) return x->type == TAL_F32 ? tal_f32(float(total.total.value())) : real_atom(total.total.value());
+        if constexpr (T::is_float)
+            return x->type == TAL_F32 ? tal_f32(float(total.total.value())) : real_atom(total.total.value());
         else return sum_atom(x->type, total.wrapped());
     });
 }
@@ -232,7 +239,7 @@ ref multiply_all(const tal_t* x) {
     else return x->type == TAL_U8 || x->type == TAL_I64 ? tal_i64(int64_t(total.value)) : tal_i32(int32_t(total.value));
 }
 
-}
+} // namespace
 
 ref tal_prd_fn(tal_t* x) {
     if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
@@ -252,7 +259,8 @@ template <class T, bool Least>
 struct extreme {
     using item = typename T::item;
     static constexpr item start() {
-        if constexpr (T::is_float) return Least ? std::numeric_limits<item>::infinity() : -std::numeric_limits<item>::infinity();
+        if constexpr (T::is_float)
+            return Least ? std::numeric_limits<item>::infinity() : -std::numeric_limits<item>::infinity();
         else if constexpr (!T::has_null) return Least ? std::numeric_limits<item>::max() : 0;
         else return Least ? std::numeric_limits<item>::max() : -std::numeric_limits<item>::max();
     }
@@ -314,7 +322,7 @@ ref ordered_extreme(const tal_t* x) {
     int64_t best = -1;
     for (int64_t i = 0; i < x->len; ++i) {
         if (tal_vec_is_null(x, i)) continue;
-        int order = best < 0 ? 0
+        int order = best < 0             ? 0
                     : x->type == TAL_SYM ? sym_order(tal_sym_at(x, i), tal_sym_at(x, best))
                                          : guid_order(tal_data<guid_t>(x)[i], tal_data<guid_t>(x)[best]);
         if (best < 0 || (Least ? order < 0 : order > 0)) best = i;
@@ -352,7 +360,7 @@ ref extreme_of(tal_t* x) {
     return vector_extreme<Least>(x);
 }
 
-}
+} // namespace
 
 ref tal_min_fn(tal_t* x) { return extreme_of<true>(x); }
 ref tal_max_fn(tal_t* x) { return extreme_of<false>(x); }
@@ -363,12 +371,13 @@ namespace {
 
 ref end_item(tal_t* x, bool last, const char* word) {
     if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
-    if (x->type != TAL_LIST && !tal_is_vector(x)) return tal_error("type", "%s: unsupported type %s", word, tal_type_name(x->type));
+    if (x->type != TAL_LIST && !tal_is_vector(x))
+        return tal_error("type", "%s: unsupported type %s", word, tal_type_name(x->type));
     if (x->len > 0) return collection_elem(x, last ? x->len - 1 : 0);
     return tal_typed_null(x->type == TAL_LIST ? -TAL_I64 : -x->type);
 }
 
-}
+} // namespace
 
 ref tal_first_fn(tal_t* x) { return end_item(x, false, "first"); }
 ref tal_last_fn(tal_t* x) { return end_item(x, true, "last"); }

@@ -12,12 +12,12 @@ ref tal_max_fn(tal_t* x);
 ref tal_first_fn(tal_t* x);
 ref tal_last_fn(tal_t* x);
 ref tal_med_fn(tal_t* x);
-ref tal_middle_fn(tal_t* x);  // with nulls as the smallest items; the untyped null for what is no vector of numbers
-ref tal_var_fn(tal_t* x);     // of a sample: divided by one less than the count
+ref tal_middle_fn(tal_t* x); // with nulls as the smallest items; the untyped null for what is no vector of numbers
+ref tal_var_fn(tal_t* x);    // of a sample: divided by one less than the count
 ref tal_var_pop_fn(tal_t* x);
-ref tal_stddev_fn(tal_t* x);  // of a sample
+ref tal_stddev_fn(tal_t* x); // of a sample
 ref tal_stddev_pop_fn(tal_t* x);
-ref tal_dev_fn(tal_t* x);     // the same as stddev_pop
+ref tal_dev_fn(tal_t* x); // the same as stddev_pop
 ref tal_pearson_corr_fn(tal_t* x, tal_t* y);
 ref tal_wavg_fn(tal_t* weights, tal_t* x);
 

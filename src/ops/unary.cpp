@@ -10,9 +10,11 @@ namespace {
 
 constexpr int64_t block_items = 1024;
 
-bool is_number(int8_t vector_type) { return vector_type == TAL_B8 || (vector_type >= TAL_U8 && vector_type <= TAL_CHARV); }
-
+bool is_number(int8_t vector_type) {
+    return vector_type == TAL_B8 || (vector_type >= TAL_U8 && vector_type <= TAL_CHARV);
 }
+
+} // namespace
 
 ref map_items(const tal_t* x, int8_t lane, map_fn map, int8_t type) {
     operand from = operand::of(x);
@@ -109,11 +111,12 @@ double rounded(double x) { return std::round(x); }
 double exponential(double x) { return std::exp(x); }
 double logarithm(double x) { return std::log(x); }
 
-}
+} // namespace
 
 ref negate_items(const tal_t* x) {
     int8_t type = int8_t(std::abs(x->type));
-    return with_lane(lane_of(type), [&]<class T>(type_tag<T>) { return map_items(x, T::code, same_loop<negated, T>, type); });
+    return with_lane(lane_of(type),
+                     [&]<class T>(type_tag<T>) { return map_items(x, T::code, same_loop<negated, T>, type); });
 }
 ref tal_neg_fn(tal_t* x) { return map_signed<negated>(x, "negate"); }
 ref tal_abs_fn(tal_t* x) {
@@ -136,10 +139,11 @@ FOR_EACH_PROCESSOR void null_loop(uint8_t* r, const typename T::item* x, int64_t
     for (int64_t i = 0; i < n; ++i) r[i] = T::cls == type_class::character ? x[i] == T::null() : T::is_null(x[i]);
 }
 
-}
+} // namespace
 
 ref tal_nil_fn(tal_t* x) {
-    if (!tal_is_vector(x) || x->type > TAL_TIME) return tal_bool(tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)));
+    if (!tal_is_vector(x) || x->type > TAL_TIME)
+        return tal_bool(tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)));
     return make_items(TAL_B8, x->len, [&](char* r, int64_t start, int64_t end) {
         if (x->type != TAL_CHARV && !tal_may_have_nulls(x)) {
             memset(r + start, 0, end - start);

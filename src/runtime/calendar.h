@@ -61,7 +61,8 @@ constexpr day_time timestamp_split(int64_t ns) { return {floor_div(ns, day_ns), 
 // A datetime is a float of days, too coarse for nanoseconds: where a whole millisecond lies within
 // what the float can tell apart, that is what was meant. Not for a null.
 inline day_time datetime_split(double days) {
-    if (!(std::fabs(days) < 9e15)) return days < 0 ? day_time{-106752, 763'145'224'193} : day_time{106751, 85'636'854'775'807};
+    if (!(std::fabs(days) < 9e15))
+        return days < 0 ? day_time{-106752, 763'145'224'193} : day_time{106751, 85'636'854'775'807};
     double whole = std::floor(days);
     int64_t ns = std::llround((days - whole) * double(day_ns));
     double step = std::nextafter(std::fabs(days), INFINITY) - std::fabs(days);

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
-
 #include "../ops/notation.h"
+#include "lang/atomic.h"
 #include "lang/format.h"
+#include "ops/kernels.h"
+#include "ops/unary.h"
 #include "vec/str.h"
 
 namespace {
@@ -15,7 +17,9 @@ struct values : testing::Test {
 
 ref str(std::string_view s) { return tal_str(s.data(), s.size()); }
 ref sym(std::string_view s) { return tal_sym(tal_sym_intern(s)); }
-std::string shown(const ref& x) { return x.failed() ? std::string(tal_error_msg(x)) : format_value(x, fmt_mode::source); }
+std::string shown(const ref& x) {
+    return x.failed() ? std::string(tal_error_msg(x)) : format_value(x, fmt_mode::source);
+}
 
 template <class... Refs>
 ref list(Refs... items) {
@@ -55,7 +59,8 @@ TEST_F(values, concat) {
         {str("a"), enlist(str("b")), "concat: unsupported element type STR"},
         {table("a", value("j: 1")), table("a", value("j: 2")), "(table [a] (list [1 2]))"},
         {table("a", value("j: 1")), table("a", value("f: 2")), "concat: column type mismatch, got I64 and F64"},
-        {tal_dict_new(value("s: a b"), value("j: 1 2")), tal_dict_new(value("s: b c"), value("j: 3 4")), "{a:1 b:3 c:4}"},
+        {tal_dict_new(value("s: a b"), value("j: 1 2")), tal_dict_new(value("s: b c"), value("j: 3 4")),
+         "{a:1 b:3 c:4}"},
     };
     for (auto& c : cases) {
         ref both = tal_concat_fn(c.x, c.y);
@@ -64,7 +69,8 @@ TEST_F(values, concat) {
 }
 
 TEST_F(values, raze) {
-    ref parts = list(value("j: 1 0N"), value("j:"), value("j: 2")), mixed = list(value("j: 1"), value("j 2"), value("j 3"));
+    ref parts = list(value("j: 1 0N"), value("j:"), value("j: 2")),
+        mixed = list(value("j: 1"), value("j 2"), value("j 3"));
     ref flat = tal_raze_fn(parts), pairwise = tal_raze_fn(mixed);
     EXPECT_EQ(text_of(flat), "j: 1 0N 2");
     EXPECT_EQ(text_of(pairwise), "j: 1 2 3");
@@ -124,19 +130,33 @@ TEST_F(values, casts_from_and_to_text) {
         EXPECT_EQ(text_of(result), c.result) << c.type;
     }
     ref to_str = sym("str"), to_dict = sym("dict"), to_table = sym("table"), zero = tal_f64(-0.0);
-    ref text = tal_cast_fn(to_str, zero), t = table("a", value("j: 1")), dict = tal_cast_fn(to_dict, t), back = tal_cast_fn(to_table, dict);
+    ref text = tal_cast_fn(to_str, zero), t = table("a", value("j: 1")), dict = tal_cast_fn(to_dict, t),
+        back = tal_cast_fn(to_table, dict);
     EXPECT_EQ(shown(text), "\"0\"");
     EXPECT_EQ(shown(back), shown(t));
 }
 
 TEST_F(values, atoms_as_text) {
     const char* cases[][2] = {
-        {"f 2.5", "2.5"},       {"f 3", "3.0"},         {"f 0.05", "5.00e-02"},   {"f 1234567", "1.23e+06"},
-        {"f 0N", "0Nf"},        {"f -0W", "-inf"},      {"c 97", "a"},            {"c 32", "null"},
-        {"x 10", "0x0a"},       {"b 1", "true"},        {"m -1", "1999.12m"},     {"d 59", "2000.02.29"},
-        {"p -1", "1999.12.31D23:59:59.999999999"},      {"z 0.5", "2000.01.01T12:00:00.000"},
-        {"n -1", "-0D00:00:00.000000001"},              {"t -1", "-00:00:00.001"}, {"u 61", "01:01"},
-        {"v 3661", "01:01:01"}, {"i 0N", "0Ni"},
+        {"f 2.5", "2.5"},
+        {"f 3", "3.0"},
+        {"f 0.05", "5.00e-02"},
+        {"f 1234567", "1.23e+06"},
+        {"f 0N", "0Nf"},
+        {"f -0W", "-inf"},
+        {"c 97", "a"},
+        {"c 32", "null"},
+        {"x 10", "0x0a"},
+        {"b 1", "true"},
+        {"m -1", "1999.12m"},
+        {"d 59", "2000.02.29"},
+        {"p -1", "1999.12.31D23:59:59.999999999"},
+        {"z 0.5", "2000.01.01T12:00:00.000"},
+        {"n -1", "-0D00:00:00.000000001"},
+        {"t -1", "-00:00:00.001"},
+        {"u 61", "01:01"},
+        {"v 3661", "01:01:01"},
+        {"i 0N", "0Ni"},
     };
     for (auto& c : cases) {
         ref x = value(c[0]);
@@ -150,18 +170,45 @@ TEST_F(values, display_stays_within_a_line) {
     std::string line = format_value(many, fmt_mode::display);
     EXPECT_EQ(line, "[123456789 123456789 123456789 123456789 123456789 123456789 123456789 123456789 ..]");
     ref small = table("a", value("j: 1 2"));
-    EXPECT_EQ(format_value(small, fmt_mode::display),
-              "┌─────────────────────────────────────┐\n"
-              "│                  a                  │\n"
-              "│                 I64                 │\n"
-              "├─────────────────────────────────────┤\n"
-              "│ 1                                   │\n"
-              "│ 2                                   │\n"
-              "├─────────────────────────────────────┤\n"
-              "│ 2 rows (2 shown) 1 columns (1 shown)│\n"
-              "└─────────────────────────────────────┘");
+    EXPECT_EQ(format_value(small, fmt_mode::display), "┌─────────────────────────────────────┐\n"
+                                                      "│                  a                  │\n"
+                                                      "│                 I64                 │\n"
+                                                      "├─────────────────────────────────────┤\n"
+                                                      "│ 1                                   │\n"
+                                                      "│ 2                                   │\n"
+                                                      "├─────────────────────────────────────┤\n"
+                                                      "│ 2 rows (2 shown) 1 columns (1 shown)│\n"
+                                                      "└─────────────────────────────────────┘");
     ref dict = tal_dict_new(value("s: first second"), list(many.share(), value("j: 1")));
     EXPECT_EQ(format_pretty(dict), "{\n  first: " + line + "\n  second: [1]\n}");
 }
 
+TEST_F(values, words_of_atoms_reach_into_lists) {
+    ref x = list(value("j: 1 2"), value("j 3"), list(value("f 4"))), one = value("j 1");
+    EXPECT_EQ(shown(atomic_map_binary_op(tal_add_fn, x, one)), "(list [2 3] 4 [5.0])");
+    EXPECT_EQ(shown(atomic_map_binary_op(tal_add_fn, x, x)), "(list [2 4] 6 [8.0])");
+    EXPECT_EQ(shown(atomic_map_unary(tal_neg_fn, x)), "(list [-1 -2] -3 [-4.0])");
+    ref two = value("j: 1 2");
+    EXPECT_EQ(text_of(atomic_map_binary_op(tal_add_fn, x, two)), "'length");
 }
+
+TEST_F(values, logic) {
+    struct {
+        ref (*word)(tal_t*, tal_t*);
+        const char *x, *y, *result;
+    } cases[] = {
+        {tal_and_fn, "b: 1 0 1", "b: 1 1", "b: 1 0"},
+        {tal_and_fn, "b: 1 0", "j 0", "b: 0 0"},
+        {tal_or_fn, "i 0", "j 0", "b 1"}, // of the zeros, only the long and the float one are false
+        {tal_or_fn, "j 0N", "f 0", "b 0"},
+    };
+    for (auto& c : cases) {
+        ref x = value(c.x), y = value(c.y);
+        EXPECT_EQ(text_of(c.word(x, y)), c.result);
+    }
+    ref flags = value("b: 1 0"), zero = value("j 0");
+    EXPECT_EQ(text_of(tal_not_fn(flags)), "b: 0 1");
+    EXPECT_EQ(text_of(tal_not_fn(zero)), "b 1");
+}
+
+} // namespace

@@ -11,7 +11,8 @@ struct {
     char to;
     const char *nearest, *cut;
 } cases[] = {
-    {"f: 1.5 2.5 -1.5 0N 1e20 -1e20 0W", 'i', "i: 2 2 -2 0N 2147483647 -2147483647 2147483647", "i: 1 2 -1 0N 0N 0N 0N"},
+    {"f: 1.5 2.5 -1.5 0N 1e20 -1e20 0W", 'i', "i: 2 2 -2 0N 2147483647 -2147483647 2147483647",
+     "i: 1 2 -1 0N 0N 0N 0N"},
     {"f 1e300", 'j', "j 9223372036854775807", "j 0N"},
     {"i: 2147483647 -2147483647 0N 65537", 'h', "h: 32767 -32767 0N 1", "h: -1 1 0N 1"},
     {"i: 2147483647 0N", 'j', "j: 2147483647 0N", "j: 2147483647 0N"},
@@ -25,7 +26,8 @@ struct {
     {"j 97", 'c', "c 97", "c 97"},
     // Times
     {"p: -1 86400000000000 0N", 'd', "d: -1 1 0N", "d: -1 1 0N"},
-    {"p: 86399999999999 -86400000000000 -86400000000001 9223372036854775807", 'd', "d: 0 -1 -2 106751", "d: 0 -1 -2 106751"},
+    {"p: 86399999999999 -86400000000000 -86400000000001 9223372036854775807", 'd', "d: 0 -1 -2 106751",
+     "d: 0 -1 -2 106751"},
     {"p: -1 86400000000000 0N", 'm', "m: -1 0 0N", "m: -1 0 0N"},
     {"p: -1 86460000000000 0N", 'u', "u: 1439 1 0N", "u: 1439 1 0N"},
     {"p 43200000000000", 'z', "z 0.5", "z 0.5"},
@@ -47,10 +49,11 @@ struct {
 TEST(cast, values) {
     ASSERT_EQ(tal_sym_init(), TAL_OK);
     for (auto& c : cases) {
-        ref x = value(c.x), a = cast_items(type_of_letter(c.to), x), b = cast_items(type_of_letter(c.to), x, cast_rule::cut);
+        ref x = value(c.x), a = cast_items(type_of_letter(c.to), x),
+            b = cast_items(type_of_letter(c.to), x, cast_rule::cut);
         EXPECT_EQ(text_of(a), c.nearest) << c.x << " to " << c.to;
         EXPECT_EQ(text_of(b), c.cut) << c.x << " to " << c.to;
     }
 }
 
-}
+} // namespace

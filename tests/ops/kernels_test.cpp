@@ -13,25 +13,30 @@ struct {
     const char* rows[16];
 } tables[] = {
     {tal_op::add,
-     {"iiiijef.pmdznuvt", "ixiijef.pmdznuvt", "iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "jjjjjef.pmdznuvt", "eeeeeef.pmdznuvt",
-      "ffffffffOOzzOOOO", "......f.pmdznuvt", "ppppppOpn...pppp", "mmmmmmOm....pppp", "ddddddzd....pppp", "zzzzzzzz........",
-      "nnnnnnOnppp.nnnn", "uuuuuuOuppp.nuvt", "vvvvvvOvppp.nvvt", "ttttttOtppp.nttt"}},
+     {"iiiijef.pmdznuvt", "ixiijef.pmdznuvt", "iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "jjjjjef.pmdznuvt",
+      "eeeeeef.pmdznuvt", "ffffffffOOzzOOOO", "......f.pmdznuvt", "ppppppOpn...pppp", "mmmmmmOm....pppp",
+      "ddddddzd....pppp", "zzzzzzzz........", "nnnnnnOnppp.nnnn", "uuuuuuOuppp.nuvt", "vvvvvvOvppp.nvvt",
+      "ttttttOtppp.nttt"}},
     {tal_op::sub,
-     {"iiiijefipmdznuvt", "ixiijefipmdznuvt", "iiiijefipmdznuvt", "iiiijefipmdznuvt", "jjjjjefjpmdznuvt", "eeeeeefepmdznuvt",
-      "ffffffff....nuvt", "......f.pmdznuvt", "ppppppppn.S.pppp", "mmmmmmmm.i..pppp", "dddddddd..i.pppp", "zzzzzzzz...f....",
-      "nnnnnnnnppp.nnnn", "uuuuuuuuppp.nuvt", "vvvvvvvvppp.nvvt", "ttttttttppp.nttt"}},
+     {"iiiijefipmdznuvt", "ixiijefipmdznuvt", "iiiijefipmdznuvt", "iiiijefipmdznuvt", "jjjjjefjpmdznuvt",
+      "eeeeeefepmdznuvt", "ffffffff....nuvt", "......f.pmdznuvt", "ppppppppn.S.pppp", "mmmmmmmm.i..pppp",
+      "dddddddd..i.pppp", "zzzzzzzz...f....", "nnnnnnnnppp.nnnn", "uuuuuuuuppp.nuvt", "vvvvvvvvppp.nvvt",
+      "ttttttttppp.nttt"}},
     {tal_op::mul,
-     {"iiiijef.pmdznuvt", "ixiijef.pmdznuvt", "iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "jjjjjef.pmdznuvt", "eeeeeef.pmdznuvt",
-      "ffffffffffzzffff", "......f.pmdznuvt", "ppppppfp........", "mmmmmmfm........", "ddddddzd........", "zzzzzzzz........",
-      "nnnnnnfn........", "uuuuuufu........", "vvvvvvfv........", "ttttttft........"}},
+     {"iiiijef.pmdznuvt", "ixiijef.pmdznuvt", "iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "jjjjjef.pmdznuvt",
+      "eeeeeef.pmdznuvt", "ffffffffffzzffff", "......f.pmdznuvt", "ppppppfp........", "mmmmmmfm........",
+      "ddddddzd........", "zzzzzzzz........", "nnnnnnfn........", "uuuuuufu........", "vvvvvvfv........",
+      "ttttttft........"}},
     {tal_op::mod,
-     {"iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "jjjjjef.pmdznuvt", "ffffffffffzzffff",
-      "ffffffffffzzffff", "......f.pmdznuvt", "nnnnnnfn........", "iiiiiifi........", "iiiiii.i........", "ffffffff........",
-      "nnnnnnfn........", "uuuuuufu........", "vvvvvvfv........", "ttttttft........"}},
+     {"iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "iiiijef.pmdznuvt", "jjjjjef.pmdznuvt",
+      "ffffffffffzzffff", "ffffffffffzzffff", "......f.pmdznuvt", "nnnnnnfn........", "iiiiiifi........",
+      "iiiiii.i........", "ffffffff........", "nnnnnnfn........", "uuuuuufu........", "vvvvvvfv........",
+      "ttttttft........"}},
     {tal_op::min2,
-     {"bxhijefcpmdznuvt", "xxhijefcpmdznuvt", "hhhijefcpmdznuvt", "iiiijefcpmdznuvt", "jjjjjefcpmdznuvt", "eeeeeefcpmdznuvt",
-      "fffffffcpmdznuvt", "ccccccccpmdznuvt", "ppppppppppppnuvt", "mmmmmmmmpmd.....", "ddddddddpddz....", "zzzzzzzzp.zznuvt",
-      "nnnnnnnnn..nnnnn", "uuuuuuuuu..unuvt", "vvvvvvvvv..vnvvt", "ttttttttt..tnttt"}},
+     {"bxhijefcpmdznuvt", "xxhijefcpmdznuvt", "hhhijefcpmdznuvt", "iiiijefcpmdznuvt", "jjjjjefcpmdznuvt",
+      "eeeeeefcpmdznuvt", "fffffffcpmdznuvt", "ccccccccpmdznuvt", "ppppppppppppnuvt", "mmmmmmmmpmd.....",
+      "ddddddddpddz....", "zzzzzzzzp.zznuvt", "nnnnnnnnn..nnnnn", "uuuuuuuuu..unuvt", "vvvvvvvvv..vnvvt",
+      "ttttttttt..tnttt"}},
 };
 
 TEST(kernels, result_types) {
@@ -39,8 +44,12 @@ TEST(kernels, result_types) {
         for (int i = 0; i < 16; ++i) {
             for (int j = 0; j < 16; ++j) {
                 int8_t type = result_type(table.op, type_of_letter(order[i]), type_of_letter(order[j]));
-                char letter = type > 0 ? type_infos[type].letter : type == type_needs_whole ? 'O' : type == type_from_finer ? 'S' : '.';
-                EXPECT_EQ(letter, table.rows[i][j]) << "operation " << int(table.op) << ": " << order[i] << " and " << order[j];
+                char letter = type > 0                   ? type_infos[type].letter
+                              : type == type_needs_whole ? 'O'
+                              : type == type_from_finer  ? 'S'
+                                                         : '.';
+                EXPECT_EQ(letter, table.rows[i][j])
+                    << "operation " << int(table.op) << ": " << order[i] << " and " << order[j];
             }
         }
     }
@@ -172,7 +181,8 @@ TEST(kernels, vectors_agree_with_atoms) {
                 ref both = tal_binary(tal_op(op), x, y);
                 for (int64_t i = 0; i < x->len; ++i) {
                     ref p = collection_elem(x, i), q = collection_elem(y, i), one = tal_binary(tal_op(op), p, q);
-                    std::string expected = text_of(one), where = text_of(p) + " and " + text_of(q) + " by " + std::to_string(op);
+                    std::string expected = text_of(one),
+                                where = text_of(p) + " and " + text_of(q) + " by " + std::to_string(op);
                     if (both.failed()) {
                         ASSERT_EQ(expected, text_of(both)) << where;
                         break;
@@ -220,4 +230,4 @@ TEST(kernels, write_in_place_only_what_nobody_else_holds) {
     EXPECT_EQ(text_of(sum), "j: 0 0N -6");
 }
 
-}
+} // namespace

@@ -39,7 +39,8 @@ TEST(temporal, fields) {
 
 TEST(temporal, truncation) {
     constexpr int64_t moment = 850'225'530'123'456'789; // 2026.12.10D13:45:30.123456789
-    ref x = tal_timestamp(moment), day = tal_temporal_truncate(x, unit_day), second = tal_temporal_truncate(x, unit_hour);
+    ref x = tal_timestamp(moment), day = tal_temporal_truncate(x, unit_day),
+        second = tal_temporal_truncate(x, unit_hour);
     EXPECT_EQ(day->i64, moment - moment % 86'400'000'000'000);
     EXPECT_EQ(second->i64, moment - 123'456'789);
     ref before = value("p: -1 0N"), floor = tal_temporal_truncate(before, unit_second);
@@ -60,4 +61,4 @@ TEST(temporal, names) {
     EXPECT_EQ(tal_temporal_accessor(tal_sym_intern("hh")), tal_extract_hh_fn);
 }
 
-}
+} // namespace

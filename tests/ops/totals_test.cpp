@@ -80,7 +80,8 @@ TEST(totals, of_pairs) {
     }
     ref r = tal_pearson_corr_fn(far, near);
     EXPECT_NEAR(r->f64, -1, 1e-12);
-    ref w = value("j: 1 2"), x = value("j: 3 0N"), zero = value("j: 0 0"), wavg = tal_wavg_fn(w, x), none = tal_wavg_fn(zero, w);
+    ref w = value("j: 1 2"), x = value("j: 3 0N"), zero = value("j: 0 0"), wavg = tal_wavg_fn(w, x),
+        none = tal_wavg_fn(zero, w);
     EXPECT_EQ(text_of(wavg), "f 3");
     EXPECT_EQ(text_of(none), "f 0N");
 }
@@ -113,4 +114,4 @@ TEST(totals, are_the_same_for_any_number_of_threads) {
     tal_pool_destroy();
 }
 
-}
+} // namespace

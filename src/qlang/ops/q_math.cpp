@@ -50,7 +50,7 @@ ref rounded(tal_t* x, map_fn round) {
     return q_err(Q_ERR_TYPE);
 }
 
-}
+} // namespace
 
 ref q_signum_wrap(tal_t* x) {
     if (tal_is_null(x)) return tal_i32(-1);
@@ -115,7 +115,9 @@ ref shifted(tal_t* x, bool to_local) {
         constexpr int64_t infinity = INT64_MAX;
         return t == INT64_MIN || t == infinity || t == -infinity ? t : t + shift_seconds(t, to_local) * ns_per_second;
     };
-    auto datetime = [&](double d) { return d != d ? d : d + double(shift_seconds(datetime_to_timestamp(d), to_local)) / 86400; };
+    auto datetime = [&](double d) {
+        return d != d ? d : d + double(shift_seconds(datetime_to_timestamp(d), to_local)) / 86400;
+    };
     if (type == TAL_TIMESTAMP && atom) return tal_timestamp(timestamp(x->i64));
     if (type == TAL_DATETIME && atom) return tal_datetime(datetime(x->f64));
     if (type != TAL_TIMESTAMP && type != TAL_DATETIME) return q_err(Q_ERR_TYPE);
@@ -129,7 +131,7 @@ ref shifted(tal_t* x, bool to_local) {
     return out;
 }
 
-}
+} // namespace
 
 ref q_ltime_wrap(tal_t* x) { return shifted(x, true); }
 ref q_gtime_wrap(tal_t* x) { return shifted(x, false); }

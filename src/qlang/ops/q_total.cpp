@@ -18,7 +18,7 @@ ref fold(tal_t* list, const char* word) {
 
 bool is_full_list(const tal_t* x) { return x->type == TAL_LIST && x->len > 0; }
 
-}
+} // namespace
 
 ref q_sum_wrap(tal_t* x) { return is_full_list(x) ? fold(x, "+") : tal_sum_fn(x); }
 
@@ -36,7 +36,8 @@ ref q_avg_wrap(tal_t* x) {
         if (!tal_is_atom(item)) return q_err(Q_ERR_TYPE);
         ref value = tal_avg_fn(item);
         if (value.failed()) return value;
-        if (value->type != -TAL_F64 || !(q_type_is_num_tag(item->type) || item->type == -TAL_CHARV)) return q_err(Q_ERR_TYPE);
+        if (value->type != -TAL_F64 || !(q_type_is_num_tag(item->type) || item->type == -TAL_CHARV))
+            return q_err(Q_ERR_TYPE);
         if (!tal_atom_is_null(value)) sum += value->f64;
     }
     return tal_f64(sum / double(x->len));
