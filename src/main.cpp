@@ -16,6 +16,7 @@
 #include "qlang/q_sys.h"
 #include "qlang/repl/q_repl.h"
 #include "runtime/loop.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ void handle_signals(bool terminal) {
     sigaction(SIGPIPE, &action, nullptr);
     // At a terminal Ctrl-C ends what runs; elsewhere it ends the process, as it does with any other.
     if (!terminal) return;
-    action.sa_handler = [](int) { tal_interrupt(); };
+    action.sa_handler = [](int) { tal_interrupt(), tal_cancel(); };
     sigaction(SIGINT, &action, nullptr);
 }
 

@@ -17,29 +17,23 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
-#include <new>
 #include <pthread.h>
 #include <sched.h>
-#include <sys/sysinfo.h>
 #include <utility>
 
+#include "mem/mappings.h"
 #include "runtime/os.h"
 
 [[gnu::visibility("hidden")]] constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1] = {};
 
 namespace {
 
-constexpr int unit_order = 16, pool_order = 25, huge_page_order = 21, last_order = 46;
+constexpr int unit_order = 16;
 constexpr int pool_units = 1 << (pool_order - unit_order);
-constexpr uint64_t unit_bytes = uint64_t{1} << unit_order, pool_bytes = uint64_t{1} << pool_order;
-
-constexpr size_t huge_page = size_t{1} << huge_page_order; // giving back a part of one would split it
-
-constexpr uint64_t bytes_of(int order) { return uint64_t{1} << order; }
+constexpr uint64_t unit_bytes = bytes_of(unit_order);
 
 enum unit_kind : uint8_t { unit_inner, unit_free, unit_block, unit_run };
 
@@ -105,176 +99,12 @@ struct heap {
 std::atomic<heap*> heaps;
 thread_local heap* my_heap;
 
-// 32 MiB of address space each: the pool there, or a large value's pages << 1 | 1. Untouched parts of
-// the table take no memory.
-std::atomic<uintptr_t> map[uint64_t{1} << (48 - pool_order)];
-std::atomic<uintptr_t>& map_at(const void* p) { return map[reinterpret_cast<uintptr_t>(p) >> pool_order]; }
-
 unit* unit_at(const void* p) {
-    auto* owner = reinterpret_cast<pool*>(map_at(p).load(std::memory_order_relaxed));
+    auto* owner = static_cast<pool*>(mapped_at(p).load(std::memory_order_relaxed));
     return &owner->units[(reinterpret_cast<uintptr_t>(p) & (pool_bytes - 1)) >> unit_order];
 }
 
-// ---- what is held from the system ----------------------------------------------------------------------
-
-std::atomic<int64_t> held, held_peak; // pages taken, in free memory too
-std::atomic<int64_t> carved, carved_peak; // in runs, blocks and large values
-std::atomic<int64_t> large_bytes, large_count;
-std::atomic<int64_t> limit;
 std::atomic<uint32_t> collections;
-
-void raise(std::atomic<int64_t>& peak, int64_t now) {
-    int64_t was = peak.load(std::memory_order_relaxed);
-    while (was < now && !peak.compare_exchange_weak(was, now, std::memory_order_relaxed)) {}
-}
-void hold(int64_t bytes) { raise(held_peak, held.fetch_add(bytes, std::memory_order_relaxed) + bytes); }
-void carve(int64_t bytes) { raise(carved_peak, carved.fetch_add(bytes, std::memory_order_relaxed) + bytes); }
-
-int64_t memory_limit() {
-    int64_t bytes = limit.load(std::memory_order_relaxed);
-    if (bytes) return bytes;
-    struct sysinfo info = {};
-    sysinfo(&info);
-    bytes = int64_t(tal_physical_memory() + uint64_t(info.totalswap) * info.mem_unit);
-    limit = bytes;
-    return bytes;
-}
-
-bool huge_pages() {
-    static const bool wanted = [] {
-        const char* text = getenv("TAL_HEAP_HUGEPAGE");
-        return !text || *text != '0';
-    }();
-    return wanted;
-}
-
-// ---- large values --------------------------------------------------------------------------------------
-
-// A vector that grows gets twice the room, of which it may never touch the second half: `resident` is what
-// it is expected to take.
-struct large {
-    char* p;
-    int order;
-    int64_t resident;
-};
-
-large* large_at(const tal_t* v) { return reinterpret_cast<large*>(map_at(v).load(std::memory_order_relaxed)); }
-
-void large_unmap(large* it) {
-    held -= it->resident;
-    tal_vm_free(it->p, bytes_of(it->order));
-    delete it;
-}
-
-// Mappings of values that died. Taking pages anew costs more than most operations on them, so the
-// next value of that size gets them as they are, unless the system took them back meanwhile.
-class large_graves {
-public:
-    large* take(int order) {
-        std::lock_guard hold(lock);
-        for (int i = count; i-- > 0;) {
-            if (all[i]->order == order) return pull(i);
-        }
-        return nullptr;
-    }
-    void keep(large* it) {
-        if (huge_pages()) tal_vm_reclaimable(it->p, size_t(it->resident) & -huge_page);
-        std::lock_guard hold(lock);
-        if (count == most) large_unmap(pull(0));
-        all[count++] = it;
-        bytes += it->resident;
-        while (bytes > memory_limit() / 4) large_unmap(pull(0));
-    }
-    void empty() {
-        std::lock_guard hold(lock);
-        while (count) large_unmap(pull(count - 1));
-    }
-
-private:
-    large* pull(int i) {
-        large* it = all[i];
-        std::copy(all + i + 1, all + count--, all + i);
-        bytes -= it->resident;
-        return it;
-    }
-    static constexpr int most = 16;
-    std::mutex lock;
-    large* all[most] = {}; // the oldest first
-    int count = 0;
-    int64_t bytes = 0;
-};
-constinit large_graves graves;
-
-// Makes sure that so much more may be held.
-bool room_for(int64_t bytes) {
-    if (held + bytes <= memory_limit()) return true;
-    graves.empty();
-    return held + bytes <= memory_limit();
-}
-
-int64_t whole_pages(uint64_t data_bytes) { return int64_t((data_bytes + sizeof(tal_t) + 4095) & -uint64_t{4096}); }
-
-thread_local const tal_t* zeroed; // the large value made last, when its pages were new
-
-void enter(large* it) {
-    map_at(it->p).store(reinterpret_cast<uintptr_t>(it), std::memory_order_relaxed);
-    carve(it->resident);
-    large_bytes += it->resident;
-    ++large_count;
-}
-void leave(large* it) {
-    map_at(it->p).store(0, std::memory_order_relaxed);
-    carved -= it->resident;
-    large_bytes -= it->resident;
-    --large_count;
-}
-
-tal_t* large_new(int order, int64_t bytes) {
-    if (order > last_order) return nullptr;
-    large* it = graves.take(order);
-    int64_t had = it ? it->resident : 0;
-    if (!room_for(bytes - had)) {
-        if (it) large_unmap(it);
-        return nullptr;
-    }
-    if (it) {
-        size_t kept = (size_t(bytes) + huge_page - 1) & -huge_page;
-        if (had > 2 * bytes) tal_vm_release(it->p + kept, size_t(had) - kept);
-    } else {
-        it = new (std::nothrow) large{static_cast<char*>(tal_vm_alloc_aligned(bytes_of(order), pool_bytes)), order, 0};
-        if (!it) return nullptr;
-        if (!it->p) {
-            delete it;
-            return nullptr;
-        }
-        if (huge_pages()) tal_vm_hugepage(it->p, bytes_of(order));
-        zeroed = reinterpret_cast<tal_t*>(it->p);
-    }
-    it->resident = bytes;
-    hold(bytes - had);
-    enter(it);
-    return reinterpret_cast<tal_t*>(it->p);
-}
-
-void large_delete(tal_t* v) {
-    large* it = large_at(v);
-    leave(it);
-    graves.keep(it);
-}
-
-// Moves the pages, not the bytes.
-tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_bytes) {
-    large* it = large_at(v);
-    int64_t resident = std::max(whole_pages(used_bytes), whole_pages(data_bytes / 2));
-    if (order > last_order || !room_for(resident - it->resident)) return nullptr;
-    void* moved = tal_vm_move(it->p, bytes_of(it->order), bytes_of(order), pool_bytes);
-    if (!moved) return nullptr;
-    leave(it);
-    hold(resident - it->resident);
-    *it = {static_cast<char*>(moved), order, resident};
-    enter(it);
-    return reinterpret_cast<tal_t*>(moved);
-}
 
 // ---- units of pools ------------------------------------------------------------------------------------
 
@@ -295,7 +125,7 @@ bool add_pool(heap* h) {
     }
     if (huge_pages()) tal_vm_hugepage(p->base, pool_bytes);
     p->owner = h;
-    map_at(p->base).store(reinterpret_cast<uintptr_t>(p), std::memory_order_relaxed);
+    mapped_at(p->base).store(p, std::memory_order_relaxed);
     settle(h, p->units, pool_order, true);
     return true;
 }
@@ -347,7 +177,7 @@ bool extend_units(heap* h, unit* u, int order) {
 
 // Merges the stretch with its free other halves.
 void give_units(heap* h, unit* u, int order) {
-    carved -= int64_t(bytes_of(order));
+    memory.carved -= int64_t(bytes_of(order));
     unit* units = pool_of(u)->units;
     int64_t i = u - units;
     for (; order < pool_order; ++order) {
@@ -380,16 +210,17 @@ unit* new_run(heap* h, int order) {
 
 // Puts up to n free blocks of the run on the stack, the first in memory on top.
 uint32_t take_blocks(heap* h, unit* u, tal_block_stack& stack, uint32_t n) {
-    char* start = start_of(u);
     n = std::min(n, u->at_hand);
     u->at_hand -= n;
-    tal_t** slot = stack.blocks + stack.count + n;
-    for (int word = 0; slot > stack.blocks + stack.count; ++word) {
-        while (u->free[word] && slot > stack.blocks + stack.count) {
-            int bit = std::countr_zero(u->free[word]);
-            u->free[word] &= u->free[word] - 1;
-            *--slot = reinterpret_cast<tal_t*>(start + (uint64_t(word * 64 + bit) << u->order));
+    char* start = start_of(u);
+    int order = u->order;
+    tal_t **bottom = stack.blocks + stack.count, **slot = bottom + n;
+    for (uint64_t* word = u->free; slot > bottom; ++word, start += uint64_t{64} << order) {
+        uint64_t bits = *word;
+        for (; bits && slot > bottom; bits &= bits - 1) {
+            *--slot = reinterpret_cast<tal_t*>(start + (uint64_t(std::countr_zero(bits)) << order));
         }
+        *word = bits;
     }
     if (!u->at_hand) h->runs[u->order].remove(u);
     stack.count += n;
@@ -522,7 +353,7 @@ void collect(heap* h) {
             if (u->untouched) continue;
             tal_vm_release(start_of(u), bytes_of(order));
             u->untouched = true;
-            held -= int64_t(bytes_of(order));
+            memory.held -= int64_t(bytes_of(order));
         }
     }
 }
@@ -568,7 +399,6 @@ tal_t* tal_alloc_slow(uint64_t data_bytes) {
     int order = tal_order_for_size(data_bytes);
     heap* h = get_heap();
     if (!h) return nullptr;
-    zeroed = nullptr;
     if (order < unit_order) {
         absorb_returned(h);
         tal_block_stack& stack = tal_stacks[order - tal_stack_first];
@@ -583,7 +413,7 @@ tal_t* tal_alloc_slow(uint64_t data_bytes) {
         return tal_alloc(data_bytes);
     }
     void* p = nullptr;
-    if (order >= pool_order) p = large_new(order, whole_pages(data_bytes));
+    if (order >= pool_order) p = large_new(order, data_bytes);
     else if (unit* u = take_units(h, order, unit_block)) p = start_of(u);
     if (!p) return nullptr;
     ++h->refills;
@@ -631,7 +461,7 @@ tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
     return moved;
 }
 
-bool block_is_zeroed(const tal_t* fresh) { return fresh == zeroed; }
+bool block_is_zeroed(const tal_t* fresh) { return tal_order(fresh) >= pool_order && large_is_zeroed(fresh); }
 
 void heap_rest() {
     heap* h = my_heap;
@@ -674,7 +504,7 @@ void tal_heap_destroy() {
 }
 
 void tal_heap_gc() {
-    graves.empty();
+    large_forget();
     uint32_t now = ++collections; // threads that are busy collect for themselves before they next sleep
     each_heap([&](heap* h) {
         if (h == my_heap) {
@@ -695,18 +525,21 @@ void tal_heap_gc() {
 
 void tal_mem_stats(tal_mem_stats_t* stats) {
     totals all;
-    *stats = {.direct_bytes = large_bytes, .direct_count = large_count, .sys_bytes = held, .sys_peak = held_peak};
+    *stats = {.direct_bytes = memory.large_bytes,
+              .direct_count = memory.large_count,
+              .sys_bytes = memory.held,
+              .sys_peak = memory.held_peak};
     for (int order = 0; order <= last_order; ++order) {
         stats->allocs += all.made[order];
         stats->frees += all.gone[order];
         if (order < pool_order) stats->bytes_in_use += (all.made[order] - all.gone[order]) << order;
     }
     stats->bytes_in_use += stats->direct_bytes;
-    stats->peak_bytes = std::max<int64_t>(carved_peak, stats->bytes_in_use);
+    stats->peak_bytes = std::max<int64_t>(memory.carved_peak, stats->bytes_in_use);
     stats->slab_hits = stats->allocs - all.refills;
 }
 
-uint64_t tal_heap_pool_bytes() { return uint64_t(std::max<int64_t>(0, held)); }
+uint64_t tal_heap_pool_bytes() { return uint64_t(std::max<int64_t>(0, memory.held)); }
 
 int64_t tal_heap_alive() {
     totals all;
@@ -715,6 +548,6 @@ int64_t tal_heap_alive() {
     return alive;
 }
 
-void tal_heap_set_limit(uint64_t bytes) { limit = int64_t(bytes); }
+void tal_heap_set_limit(uint64_t bytes) { memory.limit = int64_t(bytes); }
 
 #endif

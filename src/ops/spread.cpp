@@ -63,16 +63,17 @@ struct moments {
     }
 };
 
-// f(i) for every position, summed up in sixteen places: the same order everywhere.
+// f(i) for every position, summed up in many places: the same order on every processor.
 template <class F>
 double sum_up(int64_t n, F&& f) {
-    double sums[16] = {};
+    constexpr int places = 16;
+    double sums[places] = {};
     int64_t i = 0;
-    for (; i + 16 <= n; i += 16) {
-        for (int k = 0; k < 16; ++k) sums[k] += f(i + k);
+    for (; i + places <= n; i += places) {
+        for (int k = 0; k < places; ++k) sums[k] += f(i + k);
     }
-    for (; i < n; ++i) sums[i & 15] += f(i);
-    for (int width = 8; width > 0; width /= 2) {
+    for (; i < n; ++i) sums[i % places] += f(i);
+    for (int width = places / 2; width > 0; width /= 2) {
         for (int k = 0; k < width; ++k) sums[k] += sums[k + width];
     }
     return sums[0];

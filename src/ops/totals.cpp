@@ -52,20 +52,23 @@ struct real_sum {
     }
 };
 
-// Sixteen running sums side by side.
+// Running sums side by side: so many that compilers keep them in registers.
 template <class T, bool Nulls>
 FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n) {
-    double sums[16] = {}, lost[16] = {};
+    constexpr int places = 32;
+    double sums[places] = {}, lost[places] = {};
     int64_t i = 0, nulls = 0;
-    for (; i + 16 <= n; i += 16) {
-        for (int k = 0; k < 16; ++k) {
+    for (; i + places <= n; i += places) {
+        for (int k = 0; k < places; ++k) {
             double v = Nulls && x[i + k] != x[i + k] ? 0 : double(x[i + k]), next = sums[k] + v, gone = next - sums[k];
             lost[k] += (sums[k] - (next - gone)) + (v - gone);
             sums[k] = next;
         }
     }
     real_sum all;
-    for (int k = 0; k < 16; ++k) all.total.merge({sums[k], lost[k]});
+    if (i > 0) {
+        for (int k = 0; k < places; ++k) all.total.merge({sums[k], lost[k]});
+    }
     for (; i < n; ++i) all.total.add(Nulls && x[i] != x[i] ? 0 : double(x[i]));
     if constexpr (Nulls) {
         for (int64_t k = 0; k < n; ++k) nulls += x[k] != x[k];

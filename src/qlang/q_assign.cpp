@@ -30,18 +30,28 @@ tal_t** visible_local(int64_t name) {
 class variable {
 public:
     variable(const q_node& self, tal_t** locals)
-        : name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr) {
+        : name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr), free(self.flags & Q_NODE_FREE) {
         if (!slot && !locals) slot = visible_local(name);
     }
 
-    bool refused() const { return slot ? q_registry_is_reserved(name) : locked(name); }
+    bool refused() const { return !free && refused_name(); }
+    bool refused_name() const { return slot ? q_registry_is_reserved(name) : locked(name); }
 
-    ref read() const { return slot ? share(*slot) : q_name_value(name); }
+    // Where the value lies, when that is known without a search.
+    tal_t** place() const { return slot ? slot : cell.epoch == q_env_epoch ? cell.slot : nullptr; }
+    bool is_global() const { return !slot; }
 
-    // Gives up the variable's own reference, where that is possible.
+    ref read() const {
+        tal_t** at = place();
+        return at && q_carrier(*at) != Q_VIEW ? share(*at) : q_name_value(name);
+    }
+
+    // Gives up the variable's own reference, where that is possible. Other code may know places inside
+    // a dictionary, so a global one is taken out by the tree that holds it.
     void let_go(const ref& value) {
-        if (slot) {
-            owner(*slot) = tal_null();
+        tal_t** at = place();
+        if (at && (slot || value->type != TAL_DICT) && *at == value) {
+            owner(*at) = tal_null();
             taken = true;
         } else {
             taken = q_env_take(name, value);
@@ -65,14 +75,50 @@ public:
         return q_env_err(status);
     }
 
+    // The same after a change at an index, which those who watch a global may ask for.
+    ref write_at(tal_t* value, tal_t* const* path, int64_t n) {
+        q_storing = {path, n};
+        ref problem = write(value);
+        q_storing = {};
+        return problem;
+    }
+    ref tell(tal_t* const* path, int64_t n) { // the value was changed where it lies
+        ref value = share(*place());
+        return write_at(value, path, n);
+    }
+
 private:
     int64_t name;
     q_env_cell& cell;
     tal_t** slot;
+    bool free;
     bool taken = false;
 };
 
 val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
+
+// Stores one plain number into a vector that only this variable holds, in place and without an atom.
+// Answers the new item; nothing when it has to be done properly.
+inline val store_number(const q_node& self, tal_t* v, const val& i, const val& right) {
+    bool whole = v->type == TAL_I64;
+    val::kind kind = whole ? val::i64 : val::f64;
+    if (!i.is(val::i64) || !right.is(kind) || (!whole && v->type != TAL_F64) || uint64_t(i.as_i64()) >= uint64_t(v->len) ||
+        v->rc != 1 || (v->attrs & ~TAL_ATTR_HAS_NULLS) || tal_mmod(v) != TAL_MMOD_HEAP) {
+        return {};
+    }
+    int64_t& item = reinterpret_cast<int64_t*>(v + 1)[i.as_i64()];
+    val next = whole ? val::of(right.as_i64()) : val::of(right.as_f64());
+    if (self.quick) {
+        val old = whole ? val::of(item) : val::of(std::bit_cast<double>(item));
+        next = val();
+        if (!self.quick(old, right, next) || !next.is(kind)) return {};
+    } else if (self.value) {
+        return {};
+    }
+    item = next.bits();
+    if (whole ? item == type_row<TAL_I64>::null() : next.as_f64() != next.as_f64()) v->attrs |= TAL_ATTR_HAS_NULLS;
+    return next;
+}
 
 // Answers what was stored; with a verb, the new items.
 val store_at(const q_node& self, variable& target, ref right, tal_t* const* path, int64_t n) {
@@ -85,10 +131,7 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
         target.restore(std::move(value));
         return val(std::move(changed));
     }
-    q_storing = {path, n};
-    ref problem = target.write(changed);
-    q_storing = {};
-    if (problem) return val(std::move(problem));
+    if (ref problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     return val(self.value ? q_index_at(changed, path, n) : std::move(right));
 }
@@ -167,29 +210,17 @@ q_out store(const q_node& self, tal_t** locals) {
     if (right.failed()) return right;
     int levels = self.count - 1;
 
-    // One item of a vector that only this variable holds.
-    if (levels == 1 && self.slot >= 0 && self.kids[1]->kind != Q_RUN_HOLE) {
+    if (levels == 1 && self.kids[1]->kind != Q_RUN_HOLE) {
         val i = q_run(*self.kids[1], locals);
         if (i.failed()) return i;
-        tal_t* v = locals[self.slot];
-        if (i.is(val::i64) && v->rc == 1 && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP &&
-            (v->type == TAL_I64 || v->type == TAL_F64) && uint64_t(i.as_i64()) < uint64_t(v->len)) {
-            bool whole = v->type == TAL_I64;
-            int64_t& item = tal_data<int64_t>(v)[i.as_i64()];
-            val next;
-            if (right.is(whole ? val::i64 : val::f64)) {
-                if (!self.quick) next = whole ? val::of(right.as_i64()) : val::of(right.as_f64());
-                else self.quick(whole ? val::of(item) : val::of(std::bit_cast<double>(item)), right, next);
-            }
-            if (next.is(whole ? val::i64 : val::f64)) {
-                item = next.bits();
-                if (whole ? item == type_row<TAL_I64>::null() : next.as_f64() != next.as_f64()) v->attrs |= TAL_ATTR_HAS_NULLS;
-                return next;
-            }
-        }
+        tal_t** at = target.place();
+        val next = at ? store_number(self, *at, i, right) : val();
+        if (!next.is(val::none) && !target.is_global()) return next;
         ref index = std::move(i).box();
         tal_t* path[] = {index};
-        return store_at(self, target, std::move(right).box(), path, 1);
+        if (next.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
+        if (ref problem = target.tell(path, 1)) return val(std::move(problem));
+        return next;
     }
 
     q_args path(levels);

@@ -351,6 +351,7 @@ private:
         made->name = sym;
         made->slot = slot;
         made->row = op;
+        if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
         if (const q_quick_verb* quick = q_quick(op)) made->quick = quick->fn;
         return made;

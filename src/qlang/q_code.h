@@ -53,6 +53,11 @@ public:
         if (word >= boxed) tal_release(reinterpret_cast<tal_t*>(word));
     }
 
+    val copy() const {
+        if (word >= boxed) tal_retain(get());
+        return {word, payload};
+    }
+
     bool is(kind k) const { return word == k; }
     bool is_boxed() const { return word >= boxed; }
     int64_t as_i64() const { return payload; }
@@ -102,6 +107,7 @@ struct q_node {
 };
 inline constexpr uint8_t Q_NODE_UNUSED = 0x40; // nobody looks at the answer
 inline constexpr uint8_t Q_NODE_HOLES = 0x20;  // an argument is left out
+inline constexpr uint8_t Q_NODE_FREE = 0x10;   // the name may be assigned wherever it stands
 
 [[gnu::always_inline]] inline val q_run(const q_node& n, tal_t** locals) {
     if (n.kind == Q_RUN_LOCAL) return val::from(locals[n.slot]);

@@ -7,23 +7,9 @@
 
 #include "mem/ref.h"
 
-// Where this thread's output goes from now on: a descriptor, -1 for standard output. Answers what it was.
-int q_console_door(int descriptor);
-
 bool q_console_write(std::string_view text, bool newline);     // false when the system refused it
 bool q_console_write_err(std::string_view text, bool newline); // to standard error
 void q_console_show(tal_t* value);                             // a result, with its line feed
-
-// Sets the descriptor for the scope it lives in.
-class console_door {
-public:
-    explicit console_door(int descriptor) : before(q_console_door(descriptor)) {}
-    ~console_door() { q_console_door(before); }
-    console_door(const console_door&) = delete;
-
-private:
-    int before;
-};
 
 // Tables in the grid with bars (the modern style), or in the classic one.
 void q_console_pipe_enable();
@@ -39,3 +25,4 @@ void clip_term_size(int* lines, int* columns); // of the window
 bool q_console_color(bool terminal);
 void q_console_vl_register();
 void q_console_help_register();
+void q_beep_register();

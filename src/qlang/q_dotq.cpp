@@ -1,5 +1,6 @@
 // The natives of the `.Q` namespace that need the inside of the interpreter.
 #include "qlang/ops/verbs.h"
+#include "qlang/q_builtins.h"
 #include "qlang/q_console.h"
 #include "qlang/q_env.h"
 #include "qlang/q_fmt.h"
@@ -52,16 +53,7 @@ ref show_fn(tal_t* x) {
     return tal_null();
 }
 
-ref q_dotq_ty_fn(tal_t* x) {
-    auto letter = [](int type) { return type > 0 && type <= TAL_STR ? q_type_char(type) : ' '; };
-    auto upper = [&](int type) { return char(std::toupper(letter(type))); };
-    if (!x) return tal_char(' ');
-    if (x->type == -TAL_STR) return tal_char('c');
-    if (x->type < 0) return tal_char(upper(-x->type));
-    if (x->type != TAL_LIST) return tal_char(letter(x->type));
-    const tal_t* first = x->len ? tal_items(x)[0] : nullptr;
-    return tal_char(first ? upper(first->type == -TAL_STR ? int(TAL_STR) : first->type) : ' ');
-}
+ref q_dotq_ty_fn(tal_t* x) { return tal_char(q_ty_char(x)); }
 
 ref q_dotq_qt_fn(tal_t* x) { return tal_bool(q_type_is_table(x) || q_type_is_keyed(x)); }
 

@@ -10,7 +10,6 @@
 #include <unistd.h>
 
 #include "qlang/ops/verbs.h"
-#include "qlang/q_console.h"
 #include "qlang/q_eval.h"
 #include "qlang/q_sys.h"
 #include "runtime/os.h"
@@ -91,7 +90,6 @@ ref tick(tal_t*) {
     tal_t* bound = q_sys_timer_ms() ? q_env_peek(name) : nullptr;
     if (!bound) return tal_null();
     const ref function = share(bound), now = tal_timestamp(q_dotz_now_ns(true));
-    const console_door to_standard_output(-1);
     return q_apply1(function, now);
 }
 
@@ -182,7 +180,6 @@ void q_dotz_exit_fire(int status) {
     tal_t* bound = q_env_peek(name);
     if (!bound) return;
     const ref function = share(bound), argument = tal_i64(status);
-    const console_door to_standard_output(-1);
     const ref ignored = q_apply1(function, argument);
 }
 

@@ -7,6 +7,7 @@
 
 #include "qlang/q_console.h"
 #include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_attr.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
@@ -282,12 +283,10 @@ bool put_plain(text_out& out, tal_t* x) {
 
 void put_attribute(text_out& out, tal_t* x) {
     if (!tal_is_vector(x)) return;
-    if (x->attrs & TAL_ATTR_SORTED) return out.put("`s#");
-    if (!(x->attrs & TAL_ATTR_INDEX) || !q_attr_wrap) return;
-    const ref letter = q_attr_wrap(x);
-    if (letter.failed() || tal_sym_text(letter->i64).empty()) return;
+    const char letter = q_attr_letter(x);
+    if (!letter) return;
     out.put('`');
-    out.put(tal_sym_text(letter->i64));
+    out.put(letter);
     out.put('#');
 }
 
@@ -482,6 +481,11 @@ void q_fmt_repr(text_out& out, tal_t* x) {
 }
 
 std::string q_fmt_console(tal_t* value) { return display(value, q_console_pipe_on()); }
+
+void q_fmt_vl_register() {
+    q_env_bind_native(".vl.i.facts", tal_fn_unary("facts", 0, q_fmt_facts), 1);
+    q_env_bind_native(".vl.i.render_modern", tal_fn_unary("render", 0, [](tal_t* x) { return q_fmt_display_charv(x, true); }), 1);
+}
 
 ref q_fmt_repr_charv(tal_t* value) {
     text_out out;

@@ -12,6 +12,7 @@ void q_fmt(text_out& out, tal_t* value);      // the classic display, however lo
 void q_fmt_repr(text_out& out, tal_t* value); // the source form
 ref q_fmt_repr_charv(tal_t* value);
 ref q_fmt_display_charv(tal_t* value, bool modern); // the display and a line feed, as a string
+void q_fmt_vl_register();                           // what the standard library asks of the display
 
 // An atom as an item of a vector shows it: no type letter, no backtick. What `string` gives.
 void q_fmt_item(text_out& out, const tal_t* vec, int64_t i);

@@ -1,10 +1,10 @@
 // The system's side of memory, threads and clocks.
 #include "runtime/os.h"
 
-#include <climits>
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <linux/futex.h>
 #include <new>
@@ -20,7 +20,7 @@ namespace {
 
 constexpr size_t page = 4096;
 constexpr size_t signal_stack = 64 * 1024;
-constexpr size_t thread_stack = size_t{16} << 20;
+constexpr size_t thread_stack = size_t{128} << 20; // q functions that recurse run on workers too; unused pages cost nothing
 
 void* map(void* at, size_t bytes, int protection, int flags = 0) {
     void* p = mmap(at, bytes, protection, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | flags, -1, 0);
@@ -38,15 +38,27 @@ void* map_aligned(size_t bytes, size_t alignment, int protection) {
     return p + head;
 }
 
-uint64_t number_in(const char* path) {
-    uint64_t value = UINT64_MAX;
-    if (FILE* file = fopen(path, "re")) {
-        unsigned long long read;
-        if (fscanf(file, "%llu", &read) == 1) value = read; // "max" is no number: no limit
-        fclose(file);
+// The number behind a name in a file of lines "name: number", or the first one when no name is given.
+uint64_t number_in(const char* path, const char* name, uint64_t otherwise) {
+    FILE* file = fopen(path, "re");
+    if (!file) return otherwise;
+    char line[256];
+    uint64_t value = otherwise;
+    size_t n = strlen(name);
+    while (fgets(line, sizeof line, file)) {
+        unsigned long long number;
+        if (strncmp(line, name, n) != 0) continue;
+        if (sscanf(line + n, "%llu", &number) == 1) value = number; // "max" is none
+        break;
     }
+    fclose(file);
     return value;
 }
+
+// The control group's limit, for containers.
+constexpr const char* group_limit = "/sys/fs/cgroup/memory.max";
+constexpr const char* group_use = "/sys/fs/cgroup/memory.current";
+constexpr const char* group_details = "/sys/fs/cgroup/memory.stat";
 
 int64_t clock_ns(clockid_t clock) {
     timespec t;
@@ -97,11 +109,22 @@ uint64_t tal_physical_memory() {
     static const uint64_t bytes = [] {
         long pages = sysconf(_SC_PHYS_PAGES);
         uint64_t machine = pages > 0 ? uint64_t(pages) * uint64_t(sysconf(_SC_PAGESIZE)) : uint64_t{4} << 30;
-        uint64_t group = number_in("/sys/fs/cgroup/memory.max");
-        if (group == UINT64_MAX) group = number_in("/sys/fs/cgroup/memory/memory.limit_in_bytes");
-        return group < machine ? group : machine;
+        return std::min(machine, number_in(group_limit, "", UINT64_MAX));
     }();
     return bytes;
+}
+
+uint64_t tal_swap_space() { return number_in("/proc/meminfo", "SwapTotal:", 0) * 1024; }
+
+uint64_t tal_available_memory() {
+    uint64_t machine = number_in("/proc/meminfo", "MemAvailable:", UINT64_MAX >> 11) * 1024 +
+                       number_in("/proc/meminfo", "SwapFree:", 0) * 1024;
+    uint64_t limit = number_in(group_limit, "", UINT64_MAX);
+    if (limit == UINT64_MAX) return machine;
+    // Cached files count as used, and go when room is needed.
+    uint64_t used = number_in(group_use, "", 0), cached = number_in(group_details, "inactive_file ", 0);
+    used -= std::min(used, cached);
+    return std::min(machine, limit - std::min(limit, used));
 }
 
 int64_t tal_now_ns() { return clock_ns(CLOCK_REALTIME); }

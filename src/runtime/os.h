@@ -16,6 +16,8 @@ void* tal_vm_move(void* p, size_t old_bytes, size_t bytes, size_t alignment);
 
 uint32_t tal_cpu_count(); // processors that this process may use
 uint64_t tal_physical_memory(); // what the machine has, or the control group's limit when that is less
+uint64_t tal_swap_space();
+uint64_t tal_available_memory(); // what can be had now, swap space included
 
 int64_t tal_now_ns();       // since 1970, UTC
 int64_t tal_monotonic_ns(); // for measuring

@@ -12,6 +12,7 @@
 #include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_call.h"
+#include "qlang/q_caller.h"
 
 namespace {
 
@@ -21,6 +22,7 @@ struct change {
     const q_op_row* row;
     bool appends; // f is `,`
     bool assigns; // the form x[i]:y, which turns int into long and back
+    q_quick_fn quick = nullptr; // f for plain numbers
 };
 
 bool elided(const tal_t* i) { return !i || tal_is_null(i) || q_is_hole(i); }
@@ -141,6 +143,25 @@ bool scatter(ref& x, const int64_t* rows, int64_t n, tal_t* y, bool each, ref& p
     return true;
 }
 
+// Combines plain numbers where they lie, repeated positions one after the other. Answers how far it
+// came: what is no such pair is left to the verb.
+int64_t count_numbers(tal_t* x, const int64_t* rows, int64_t n, const change& c, tal_t* y, bool each) {
+    if (each && y->type != TAL_I64 && y->type != TAL_F64) return 0;
+    tal_vec_touch(x);
+    bool whole = x->type == TAL_I64;
+    int64_t* to = tal_data<int64_t>(x);
+    val right = each ? val() : val::from(y);
+    for (int64_t k = 0; k < n; ++k) {
+        if (each) right = q_item_val(y, k);
+        int64_t& item = to[rows[k]];
+        val next, old = whole ? val::of(item) : val::of(std::bit_cast<double>(item));
+        if (!c.quick(old, right, next) || !next.is(whole ? val::i64 : val::f64)) return k;
+        item = next.bits();
+        if (whole ? item == type_row<TAL_I64>::null() : next.as_f64() != next.as_f64()) x->attrs |= TAL_ATTR_HAS_NULLS;
+    }
+    return n;
+}
+
 ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     operands values{y, y && q_iterates(y)};
     if (values.each && q_count(y) != n) return q_err(Q_ERR_LENGTH);
@@ -159,7 +180,13 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int6
     ref before = gather(x, rows, n);
     if (before.failed()) return before;
     ref out = std::move(x);
-    for (int64_t k = 0; k < n; ++k) {
+    int64_t done = 0;
+    if (m == 0 && c.quick && y && (out->type == TAL_I64 || out->type == TAL_F64)) {
+        out = tal_cow(std::move(out));
+        if (out.failed()) return out;
+        done = count_numbers(out, rows, n, c, y, values.each);
+    }
+    for (int64_t k = done; k < n; ++k) {
         ref item = values.at(k);
         ref next = item.failed() ? std::move(item) : amend_item(std::move(out), rows[k], rest, m, c, item);
         if (!next.failed()) {
@@ -369,7 +396,7 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
             cell = q_item(y, k);
         }
         if (cell.failed()) return cell;
-        ref next = amend_column(std::move(out), name, &i, 1, change{nullptr, nullptr, false, c.assigns}, cell);
+        ref next = amend_column(std::move(out), name, &i, 1, change{nullptr, nullptr, false, c.assigns, nullptr}, cell);
         if (next.failed()) return next;
         out = std::move(next);
     }
@@ -395,7 +422,8 @@ ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, y ? 2 : 1) : nullptr;
     std::string_view word = row ? row->name : "";
     bool stores = y && word == ":";
-    change c{stores ? nullptr : f, row, word == ",", y && !f};
+    const q_quick_verb* quick = stores ? nullptr : q_quick(row);
+    change c{stores ? nullptr : f, row, word == ",", y && !f, quick ? quick->fn : nullptr};
     if (n > 0 && (q_is_list(x) || x->type == TAL_TABLE || x->type == TAL_DICT)) {
         return amend(std::move(x), path[0], path + 1, n - 1, c, y);
     }

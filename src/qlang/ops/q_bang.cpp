@@ -47,7 +47,7 @@ ref reference_count(tal_t* y) { return tal_i64(y->rc); }
 ref evaluate(tal_t* y) { return q_eval(y); }
 ref time_and_space(tal_t* y) {
     if (y->type != TAL_LIST || y->len != 2) return q_err(Q_ERR_TYPE);
-    return q_sys_ts_apply ? q_sys_ts_apply(tal_items(y)[0], tal_items(y)[1]) : q_err(Q_ERR_NYI);
+    return q_sys_ts_apply(tal_items(y)[0], tal_items(y)[1]);
 }
 ref deflate(tal_t* y) { return q_dotq_gz_fn(&y, 1); }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <vector>
 
 #include "qlang/ops/q_atomic.h"
 #include "qlang/ops/q_cast.h"
@@ -10,6 +9,7 @@
 #include "qlang/ops/q_match.h"
 #include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_caller.h"
 
 namespace {
 
@@ -50,12 +50,12 @@ ref empty_like(tal_t* f) { return q_typed_empty_like(tal_list_new(0), f); }
 
 ref converge(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
     kept all(scan);
+    q_caller call(f, row, 1);
     ref first = share(x), now = share(x);
     for (;;) {
         all.keep(now);
         if (tal_interrupted()) return q_err(Q_ERR_STOP);
-        tal_t* arg = now;
-        ref next = q_apply_row(f, row, &arg, 1);
+        ref next = call(val::from(now)).box();
         if (next.failed()) return next;
         if (q_match_rec(next, now) || q_match_rec(next, first)) break;
         now = std::move(next);
@@ -71,6 +71,7 @@ ref repeat(tal_t* f, const q_op_row* row, tal_t* times, tal_t* x, bool scan) {
     bool counted = q_type_is_int_atom(times);
     int64_t left = counted ? q_type_as_i64(times) : 0;
     if (counted && left < 0) return q_err(Q_ERR_DOMAIN);
+    q_caller call(f, row, 1);
     for (;;) {
         if (counted) {
             if (left-- <= 0) break;
@@ -82,8 +83,7 @@ ref repeat(tal_t* f, const q_op_row* row, tal_t* times, tal_t* x, bool scan) {
             if (!more) break;
         }
         if (tal_interrupted()) return q_err(Q_ERR_STOP);
-        tal_t* arg = now;
-        ref next = q_apply_row(f, row, &arg, 1);
+        ref next = call(val(std::move(now))).box();
         if (next.failed()) return next;
         now = std::move(next);
         all.keep(now);
@@ -107,37 +107,33 @@ ref fold(tal_t* f, const q_op_row* row, ref seed, tal_t** lists, int64_t k, bool
         if (ref identity = row && !scan ? q_ops_identity(row->name, 0) : ref()) return identity;
         return empty_like(f);
     }
+    q_call_args args(k + 1);
+    q_caller call(f, row, k + 1);
     if (n < 0) {
         if (!seed) return share(from[0]);
-        tal_t* args[max_args] = {seed};
-        std::copy(from, from + k, args + 1);
-        return q_apply_row(f, row, args, k + 1);
+        args[0] = val(std::move(seed));
+        for (int64_t j = 0; j < k; ++j) args[j + 1] = val(share(from[j]));
+        return call(args).box();
     }
-    kept all(scan);
-    ref now = std::move(seed);
+    q_results all(n);
+    val now(std::move(seed));
     int64_t i = 0;
-    if (!now) {
-        now = q_item(from[0], i++);
-        all.keep(now);
+    if (now.is(val::none)) {
+        now = q_item_val(from[0], i++);
+        if (scan && !q_results_add(all, now.copy())) return all.done();
     }
-    for (; i < n && !now.failed(); ++i) {
-        if (tal_interrupted()) return q_err(Q_ERR_STOP);
-        std::array<ref, 8> few;
-        std::vector<ref> many(k > 8 ? k : 0);
-        ref* items = k > 8 ? many.data() : few.data();
-        tal_t* args[max_args];
-        args[0] = now;
+    for (; i < n; ++i) {
+        if ((i & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
+        args[0] = std::move(now);
         for (int64_t j = 0; j < k; ++j) {
-            items[j] = q_iterates(from[j]) ? q_item(from[j], i) : share(from[j]);
-            if (items[j].failed()) return std::move(items[j]);
-            args[j + 1] = items[j];
+            args[j + 1] = q_iterates(from[j]) ? q_item_val(from[j], i) : val(share(from[j]));
+            if (args[j + 1].failed()) return std::move(args[j + 1]).box();
         }
-        ref next = q_apply_row(f, row, args, k + 1);
-        now = std::move(next);
-        if (!now.failed()) all.keep(now);
+        now = call(args);
+        if (now.failed()) return std::move(now).box();
+        if (scan && !q_results_add(all, now.copy())) return all.done();
     }
-    ref out = all.done(std::move(now));
-    return scan ? with_keys(dict, std::move(out)) : std::move(out);
+    return scan ? with_keys(dict, all.done()) : std::move(now).box();
 }
 
 // `f/x`: built-in verbs have words that fold whole vectors.
@@ -210,18 +206,20 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     }
     if (count < 0) return with_keys(dict, q_apply_row(f, row, from, n));
     if (count == 0) return with_keys(dict, tal_list_new(0));
+    // A verb that works item by item takes vectors whole.
+    bool whole = row && n == 1 && row->monadic.atomic && from[0]->type > 0;
+    if (whole) return with_keys(dict, q_apply_row(f, row, from, n));
     q_results results(count);
-    std::vector<ref> items(n);
-    tal_t* now[max_args];
+    q_caller call(f, row, n);
+    q_call_args now(n);
     for (int64_t k = 0; k < count; ++k) {
         if ((k & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
         for (int64_t i = 0; i < n; ++i) {
             bool taken = (mask >> i & 1) && q_iterates(from[i]);
-            if (taken) items[i] = q_item(from[i], k);
-            now[i] = taken ? items[i].get() : from[i];
-            if (taken && items[i].failed()) return std::move(items[i]);
+            now[i] = taken ? q_item_val(from[i], k) : val(share(from[i]));
+            if (now[i].failed()) return std::move(now[i]).box();
         }
-        if (!results.add(q_apply_row(f, row, now, n))) break;
+        if (!q_results_add(results, call(now))) break;
     }
     return with_keys(dict, results.done());
 }
@@ -242,11 +240,15 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     if (!q_iterates(x)) return q_apply2(f, x, before);
     int64_t n = q_count(x);
     q_results results(n);
+    q_caller call(f, row, 2);
+    val previous(std::move(before));
     for (int64_t i = 0; i < n; ++i) {
-        ref item = q_item(x, i);
-        tal_t* args[] = {item, before};
-        if (!results.add(item.failed() ? std::move(item) : q_apply_row(f, row, args, 2))) break;
-        before = std::move(item);
+        if ((i & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
+        val item = q_item_val(x, i);
+        if (item.failed()) return std::move(item).box();
+        val args[] = {item.copy(), std::move(previous)};
+        if (!q_results_add(results, call(args))) break;
+        previous = std::move(item);
     }
     return results.done();
 }

@@ -70,7 +70,13 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
     }
 
     ref old = share(tal_dict_vals(x)), next = share(tal_dict_vals(y));
-    if (old->type != next->type && !q_type_is_table(old) && !(strict && old->type > 0)) {
+    if (strict && old->type > 0 && old->type <= TAL_STR && old->type != next->type && n > 0) {
+        bool converts = (old->type == TAL_I64 && next->type == TAL_I32) || (old->type == TAL_I32 && next->type == TAL_I64);
+        if (!converts) return q_err(Q_ERR_TYPE);
+        next = q_dollar_cast(old->type, next);
+        if (next.failed()) return next;
+    }
+    if (old->type != next->type && !q_type_is_table(old)) {
         old = q_list_uncollapse(old);
         next = q_list_uncollapse(next);
         if (old.failed()) return old;

@@ -87,6 +87,57 @@ ref q_collect(tal_t* const* items, int64_t n) {
     return list;
 }
 
+bool q_results::start(int8_t type) {
+    out = type == TAL_LIST ? tal_list_new(room) : tal_vec_new(type, room);
+    if (!out.failed()) return true;
+    problem = std::move(out);
+    return false;
+}
+
+bool q_results::grow() {
+    room = 2 * room + 4;
+    out = tal_vec_reserve(std::move(out), room);
+    return out.failed() ? problem = std::move(out), false : true;
+}
+
+// The atoms so far as a list, because the next item does not go with them.
+bool q_results::loosen() {
+    ref list = tal_list_new(room);
+    for (int64_t i = 0; i < out->len && !list.failed(); ++i) list = tal_list_push(std::move(list), collection_elem(out, i));
+    if (list.failed()) return problem = std::move(list), false;
+    out = std::move(list);
+    return true;
+}
+
+bool q_results::add(ref item) {
+    if (problem) return false;
+    if (!item || item.failed()) {
+        problem = item ? std::move(item) : q_err(Q_ERR_TYPE);
+        return false;
+    }
+    bool plain = item->type < 0 && item->type > -TAL_ENUM;
+    if (!out && !start(plain ? int8_t(-item->type) : int8_t(TAL_LIST))) return false;
+    if (!has_room()) return false;
+    if (out->type != TAL_LIST) {
+        if (store_typed_elem(out, out->len, item)) return ++out->len, true;
+        if (!loosen()) return false;
+    }
+    tal_items(out)[out->len++] = item.detach();
+    return true;
+}
+
+ref q_results::done() {
+    if (problem) return std::move(problem);
+    if (!out) return tal_list_new(0);
+    return out->type == TAL_LIST ? q_list_collapse(std::move(out)) : std::move(out);
+}
+
+ref q_results::done_as_list() {
+    if (!problem && !out) return tal_list_new(0);
+    if (!problem && out->type != TAL_LIST) loosen();
+    return problem ? std::move(problem) : std::move(out);
+}
+
 ref q_list_collapse(ref list) {
     if (!list || list->type != TAL_LIST || list->len == 0) return list;
     ref out = joined(tal_items(list), list->len);

@@ -15,28 +15,33 @@ ref q_list_collapse(ref list);      // the same for a list that is there already
 ref q_list_uncollapse(tal_t* x);    // a list of the items
 ref q_typed_empty_like(ref x, tal_t* prototype); // an empty list takes the prototype's item type
 
-// Collects results one at a time, n or more. `done` answers what q_collect would.
+// Collects results one at a time, n or more: into a vector as long as they are atoms of one type, without keeping
+// the atoms.
 class q_results {
 public:
-    explicit q_results(int64_t n) : list(tal_vec_of_len(TAL_LIST, n)) {
-        if (list.failed()) problem = std::move(list);
-        else list->len = 0;
-    }
+    explicit q_results(int64_t n) : room(n) {}
     // False when the item is an error, or after one; `done` answers it.
-    bool add(ref item) {
-        if (problem) return false;
-        if (!item || item.failed()) {
-            problem = item ? std::move(item) : q_err(Q_ERR_TYPE);
-            return false;
-        }
-        if (list->len == tal_vec_capacity(list)) list = tal_vec_reserve(std::move(list), 2 * list->len + 4);
-        if (list.failed()) problem = std::move(list);
-        else tal_items(list)[list->len++] = item.detach();
-        return !problem;
-    }
-    ref done() { return problem ? std::move(problem) : q_list_collapse(std::move(list)); }
-    ref done_as_list() { return problem ? std::move(problem) : std::move(list); }
+    bool add(ref item);
+    template <class T>
+    bool add_item(typename T::item x); // the same for a number that is no atom yet
+    ref done();         // what q_collect would answer
+    ref done_as_list();
 
 private:
-    ref list, problem;
+    bool start(int8_t type);
+    bool loosen();
+    bool grow();
+    bool has_room() { return out->len < room || grow(); }
+    int64_t room;
+    ref out, problem;
 };
+
+template <class T>
+bool q_results::add_item(typename T::item x) {
+    if (!out && !problem && !start(T::code)) return false;
+    if (problem || out->type != T::code) return add(make_atom<T>(x));
+    if (!has_room()) return false;
+    if (T::is_null(x)) out->attrs |= TAL_ATTR_HAS_NULLS;
+    tal_data<typename T::item>(out)[out->len++] = x;
+    return true;
+}

@@ -1,5 +1,6 @@
 // `distinct`, `union`, `inter`, `except`: of items, and of the rows of tables, which are compared
 // column by column whatever their names.
+#include "ops/buffer.h"
 #include "ops/find.h"
 #include "ops/gather.h"
 #include "ops/row_table.h"
@@ -75,4 +76,49 @@ ref q_distinct_wrap(tal_t* x) {
         ref once = distinct_rows(x);
         return once.failed() ? std::move(once) : q_list_collapse(std::move(once));
     });
+}
+
+// ---- cross -------------------------------------------------------------------------------------
+
+namespace {
+
+// Each row of x with all rows of y in turn.
+ref cross_tables(tal_t* x, tal_t* y) {
+    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
+        if (tal_table_get_col(x, tal_table_col_name(y, i))) return q_err(Q_ERR_TYPE);
+    }
+    int64_t n = tal_table_nrows(x), m = tal_table_nrows(y), all;
+    if (__builtin_mul_overflow(n, m, &all)) return q_err(Q_ERR_WSFULL);
+    buffer<int64_t> left(all), right(all);
+    if (!left || !right) return q_err(Q_ERR_WSFULL);
+    for (int64_t i = 0, k = 0; i < n; ++i) {
+        for (int64_t j = 0; j < m; ++j, ++k) left[k] = i, right[k] = j;
+    }
+    ref out = gather(x, left.get(), all), more = gather(y, right.get(), all);
+    if (more.failed()) return more;
+    for (int64_t i = 0; i < tal_table_ncols(more) && !out.failed(); ++i) {
+        out = tal_table_add_col(std::move(out), tal_table_col_name(more, i), tal_table_get_col_idx(more, i));
+    }
+    return out;
+}
+
+} // namespace
+
+ref q_cross_wrap(tal_t* x, tal_t* y) {
+    if (q_type_is_dict(x) || q_type_is_dict(y)) return q_err(Q_ERR_NYI);
+    if (q_type_is_table(x) && q_type_is_table(y)) return cross_tables(x, y);
+    if (q_type_is_table(x) || q_type_is_table(y)) return q_err(Q_ERR_TYPE);
+    int64_t n = q_count(x), m = q_count(y), all;
+    if (n < 0 || m < 0) return q_err(Q_ERR_TYPE);
+    if (__builtin_mul_overflow(n, m, &all)) return q_err(Q_ERR_WSFULL);
+    q_results pairs(all);
+    for (int64_t i = 0; i < n; ++i) {
+        ref left = q_item(x, i);
+        for (int64_t j = 0; j < m; ++j) {
+            ref right = q_item(y, j);
+            if (left.failed() || right.failed()) return left.failed() ? std::move(left) : std::move(right);
+            if (!pairs.add(q_join_wrap(left, right))) return pairs.done();
+        }
+    }
+    return pairs.done();
 }

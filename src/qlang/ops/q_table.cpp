@@ -176,8 +176,9 @@ ref null_cell_like(tal_t* column) {
 
 ref q_flip_wrap(tal_t* x) {
     if (x->type == TAL_TABLE) return q_table_to_dict(x);
-    if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_NYI) : q_table_from_dict(x);
-    if (x->type != TAL_LIST || x->len == 0) return q_err(Q_ERR_RANK);
+    if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);
+    if (x->type != TAL_LIST) return q_err(Q_ERR_RANK);
+    if (x->len == 0) return share(x);
     int64_t rows = -1;
     for (int64_t i = 0; i < x->len; ++i) {
         tal_t* item = tal_items(x)[i];

@@ -218,7 +218,7 @@ bool is_count(const tal_t* x, int64_t* n) { return x->type < 0 && q_type_count_i
 
 ref q_take_wrap(tal_t* x, tal_t* y) {
     int64_t n = 0;
-    if (x->type == -TAL_SYM) return q_attr_set_dispatch ? q_attr_set_dispatch(x, y) : q_err(Q_ERR_NYI);
+    if (x->type == -TAL_SYM) return q_attr_set_dispatch(x, y);
     if (is_count(x, &n)) return take_count(tal_atom_is_null(x) ? null_i64 : n, y);
     if ((y->type == TAL_TABLE && x->type == TAL_SYM) || (y->type == TAL_DICT && !q_type_is_int_vec(x) && (q_is_list(x) || x->type == TAL_TABLE))) {
         return take_entries(x, y);

@@ -111,7 +111,7 @@ ref q_enlist_wrap(tal_t** args, int64_t n);
 ref q_til_wrap(tal_t* x);
 ref q_where_wrap(tal_t* x);
 ref q_xprev_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_cross_wrap(tal_t* x, tal_t* y);
+ref q_cross_wrap(tal_t* x, tal_t* y);
 ref q_flip_wrap(tal_t* x);
 ref q_count_fn(tal_t* x);
 ref type_fn(tal_t* x);
@@ -134,20 +134,20 @@ ref q_dbg_sbt_fn(tal_t* x);
 // Dictionaries and tables
 ref q_funsql_bang_wrap(tal_t** args, int64_t n);
 ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
-Q_LATER ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
-Q_LATER ref q_key_wrap(tal_t* x);
-Q_LATER ref q_keys_wrap(tal_t* x);
-Q_LATER ref q_fkeys_wrap(tal_t* x);
-Q_LATER ref q_xkey_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_xgroup_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_ungroup_wrap(tal_t* x);
-Q_LATER ref q_insert_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_upsert_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_attr_wrap(tal_t* x);
-Q_LATER ref q_attr_stamp_sorted(tal_t* x);
-Q_LATER ref q_attr_stamp_parted(tal_t* x);
-Q_LATER ref q_meta_fn(tal_t* x);
-Q_LATER ref q_cols_fn(tal_t* x);
+ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
+ref q_key_wrap(tal_t* x);
+ref q_keys_wrap(tal_t* x);
+ref q_fkeys_wrap(tal_t* x);
+ref q_xkey_wrap(tal_t* x, tal_t* y);
+ref q_xgroup_wrap(tal_t* x, tal_t* y);
+ref q_ungroup_wrap(tal_t* x);
+ref q_insert_wrap(tal_t* x, tal_t* y);
+ref q_upsert_wrap(tal_t* x, tal_t* y);
+ref q_attr_wrap(tal_t* x);
+ref q_attr_stamp_sorted(tal_t* x);
+ref q_attr_stamp_parted(tal_t* x);
+ref q_meta_fn(tal_t* x);
+ref q_cols_fn(tal_t* x);
 ref id_fn(tal_t* x);
 
 // Joins
@@ -184,25 +184,25 @@ ref q_md5_fn(tal_t* x);
 ref q_dotq_sha1_fn(tal_t* x);
 ref q_dotq_btoa_fn(tal_t* x);
 ref q_dotq_atob_fn(tal_t* x);
-Q_LATER ref q_fmt_repr_charv(tal_t* x);
+ref q_fmt_repr_charv(tal_t* x);
 Q_LATER ref q_json_serialize(tal_t* x);
 Q_LATER ref q_json_deserialize(tal_t* x);
 
 // The machine: console, system, time, environment
-Q_LATER ref show_fn(tal_t* x);
-Q_LATER ref q_system_fn(tal_t* x);
-Q_LATER ref q_exit_wrap(tal_t* x);
-Q_LATER ref q_getenv_wrap(tal_t* x);
-Q_LATER ref q_setenv_wrap(tal_t* x, tal_t* y);
+ref show_fn(tal_t* x);
+ref q_system_fn(tal_t* x);
+ref q_exit_wrap(tal_t* x);
+ref q_getenv_wrap(tal_t* x);
+ref q_setenv_wrap(tal_t* x, tal_t* y);
 ref q_gtime_wrap(tal_t* x);
 ref q_ltime_wrap(tal_t* x);
-Q_LATER ref q_sys_ts_apply(tal_t* x, tal_t* y);
-Q_LATER ref q_dotq_ops_fn(tal_t** args, int64_t n);
-Q_LATER ref q_dotq_w_fn(tal_t** args, int64_t n);
-Q_LATER ref q_dotq_gc_fn(tal_t** args, int64_t n);
-Q_LATER ref q_dotq_ty_fn(tal_t* x);
-Q_LATER ref q_dotq_qt_fn(tal_t* x);
-Q_LATER ref q_dotq_s_fn(tal_t* x);
+ref q_sys_ts_apply(tal_t* x, tal_t* y);
+ref q_dotq_ops_fn(tal_t** args, int64_t n);
+ref q_dotq_w_fn(tal_t** args, int64_t n);
+ref q_dotq_gc_fn(tal_t** args, int64_t n);
+ref q_dotq_ty_fn(tal_t* x);
+ref q_dotq_qt_fn(tal_t* x);
+ref q_dotq_s_fn(tal_t* x);
 
 // Files and serialised values
 Q_LATER ref q_read0_wrap(tal_t* x);
@@ -224,7 +224,7 @@ Q_LATER ref q_wire_compress_fn(tal_t* x);
 ref q_dotq_gz_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dotq_zblocks_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dotq_en_fn(tal_t* x, tal_t* y);
-Q_LATER ref q_dotq_qp_fn(tal_t* x);
+ref q_dotq_qp_fn(tal_t* x);
 
 // Connections
 Q_LATER ref q_hopen_wrap(tal_t* x);
@@ -250,7 +250,7 @@ void q_strns_register();
 
 // What start-up, the prompt and `\` commands reach in rooms that are not built yet
 void q_builtins_register();
-Q_LATER ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
+ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
 Q_LATER ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
 Q_LATER ref q_mount_object(const std::string& file);
 Q_LATER ref q_mount_dir(const std::string& path);

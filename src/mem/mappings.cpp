@@ -1,0 +1,180 @@
+// Large values and the account of memory.
+#include "mem/mappings.h"
+
+#ifndef TAL_BLOCKS_FROM_MALLOC
+
+#include <algorithm>
+#include <cstdlib>
+#include <mutex>
+#include <new>
+
+#include "runtime/os.h"
+
+std::atomic<void*> address_map[uint64_t{1} << (48 - pool_order)];
+memory_held memory;
+
+namespace {
+
+constexpr int64_t huge_page = int64_t{1} << huge_page_order; // giving back a part of one would split it
+constexpr int64_t worth_asking = int64_t{256} << 20;
+
+void raise(std::atomic<int64_t>& peak, int64_t now) {
+    int64_t was = peak.load(std::memory_order_relaxed);
+    while (was < now && !peak.compare_exchange_weak(was, now, std::memory_order_relaxed)) {}
+}
+
+int64_t memory_limit() {
+    int64_t set = memory.limit.load(std::memory_order_relaxed);
+    if (set) return set;
+    static const auto machine = int64_t(tal_physical_memory() + tal_swap_space());
+    return machine;
+}
+
+struct large {
+    char* p;
+    int order;
+    int64_t resident; // what it is expected to take: room for growth may never be touched
+};
+
+large* large_at(const tal_t* v) { return static_cast<large*>(mapped_at(v).load(std::memory_order_relaxed)); }
+
+void unmap(large* it) {
+    memory.held -= it->resident;
+    tal_vm_free(it->p, bytes_of(it->order));
+    delete it;
+}
+
+// Mappings of values that died. Taking pages anew costs more than most operations on them, so the
+// next value of that size gets them as they are, unless the system took them back meanwhile.
+class graves {
+public:
+    large* take(int order) {
+        std::lock_guard hold(lock);
+        for (int i = count; i-- > 0;) {
+            if (all[i]->order == order) return pull(i);
+        }
+        return nullptr;
+    }
+    void keep(large* it) {
+        if (huge_pages()) tal_vm_reclaimable(it->p, size_t(it->resident & -huge_page));
+        std::lock_guard hold(lock);
+        if (count == most) unmap(pull(0));
+        all[count++] = it;
+        bytes += it->resident;
+        while (bytes > memory_limit() / 4) unmap(pull(0));
+    }
+    void empty() {
+        std::lock_guard hold(lock);
+        while (count) unmap(pull(count - 1));
+    }
+
+private:
+    large* pull(int i) {
+        large* it = all[i];
+        std::copy(all + i + 1, all + count--, all + i);
+        bytes -= it->resident;
+        return it;
+    }
+    static constexpr int most = 16;
+    std::mutex lock;
+    large* all[most] = {}; // the oldest first
+    int count = 0;
+    int64_t bytes = 0;
+};
+constinit graves dead;
+
+void enter(large* it) {
+    mapped_at(it->p).store(it, std::memory_order_relaxed);
+    carve(it->resident);
+    memory.large_bytes += it->resident;
+    ++memory.large_count;
+}
+void leave(large* it) {
+    mapped_at(it->p).store(nullptr, std::memory_order_relaxed);
+    memory.carved -= it->resident;
+    memory.large_bytes -= it->resident;
+    --memory.large_count;
+}
+
+int64_t whole_pages(uint64_t data_bytes) { return int64_t((data_bytes + sizeof(tal_t) + 4095) & -uint64_t{4096}); }
+
+thread_local const void* zeroed;
+
+}
+
+void hold(int64_t bytes) { raise(memory.held_peak, memory.held.fetch_add(bytes, std::memory_order_relaxed) + bytes); }
+void carve(int64_t bytes) { raise(memory.carved_peak, memory.carved.fetch_add(bytes, std::memory_order_relaxed) + bytes); }
+
+bool room_for(int64_t bytes) {
+    // The system gives addresses freely and kills when the pages run out, so what takes long to fill
+    // is asked for beforehand.
+    auto fits = [&] {
+        return memory.held + bytes <= memory_limit() &&
+               (bytes < worth_asking || bytes <= int64_t(tal_available_memory()));
+    };
+    if (fits()) return true;
+    dead.empty();
+    return fits();
+}
+
+bool huge_pages() {
+    static const bool wanted = [] {
+        const char* text = getenv("TAL_HEAP_HUGEPAGE");
+        return !text || *text != '0';
+    }();
+    return wanted;
+}
+
+tal_t* large_new(int order, uint64_t data_bytes) {
+    if (order > last_order) return nullptr;
+    zeroed = nullptr;
+    int64_t bytes = whole_pages(data_bytes);
+    large* it = dead.take(order);
+    int64_t had = it ? it->resident : 0;
+    if (!room_for(bytes - had)) {
+        if (it) unmap(it);
+        return nullptr;
+    }
+    if (it) {
+        int64_t kept = (bytes + huge_page - 1) & -huge_page;
+        if (had > 2 * bytes) tal_vm_release(it->p + kept, size_t(had - kept));
+    } else {
+        it = new (std::nothrow) large{static_cast<char*>(tal_vm_alloc_aligned(bytes_of(order), pool_bytes)), order, 0};
+        if (!it) return nullptr;
+        if (!it->p) {
+            delete it;
+            return nullptr;
+        }
+        if (huge_pages()) tal_vm_hugepage(it->p, bytes_of(order));
+        zeroed = it->p;
+    }
+    it->resident = bytes;
+    hold(bytes - had);
+    enter(it);
+    return reinterpret_cast<tal_t*>(it->p);
+}
+
+void large_delete(tal_t* v) {
+    large* it = large_at(v);
+    leave(it);
+    dead.keep(it);
+}
+
+// Moves the pages, not the bytes.
+tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_bytes) {
+    large* it = large_at(v);
+    int64_t resident = std::max(whole_pages(used_bytes), whole_pages(data_bytes / 2));
+    if (order > last_order || !room_for(resident - it->resident)) return nullptr;
+    void* moved = tal_vm_move(it->p, bytes_of(it->order), bytes_of(order), pool_bytes);
+    if (!moved) return nullptr;
+    leave(it);
+    hold(resident - it->resident);
+    *it = {static_cast<char*>(moved), order, resident};
+    enter(it);
+    return reinterpret_cast<tal_t*>(moved);
+}
+
+bool large_is_zeroed(const tal_t* fresh) { return fresh == zeroed; }
+void large_forget() { dead.empty(); }
+
+#endif

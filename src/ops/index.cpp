@@ -1,0 +1,441 @@
+#include "ops/index.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <numeric>
+#include <vector>
+
+#include "ops/buffer.h"
+#include "ops/equal.h"
+#include "ops/row_table.h"
+
+namespace {
+
+// The data of an index object. Its first words are the values that it owns.
+//
+// A slot of the hash table holds the upper half of a value's hash and where the value is; 0 is free:
+//
+//   63      32 31                        0
+//   | hash    | place + 1                |    place: the value's first row; grouped: its group
+//
+// Its place in the table are the hash's top bits, so the table doubles without a look at the values.
+struct index_data {
+    tal_t* slots;  // bytes
+    tal_t* groups; // grouped only: a `group` for each distinct value, as bytes
+    tal_t* pool;   // grouped only: the rows of values that occur more than once, as ints
+    int64_t length; // rows that are entered
+    int64_t values;
+    index_mark mark;
+};
+constexpr uint8_t owned_values = 3;
+
+// The rows of a value fill one chunk of the pool after another, each with room for as many as came before:
+//
+//   | chunk before, 0 for none | rows used in it | room of this one | rows ... |
+struct group {
+    uint32_t first, count;
+    uint32_t chunk, used; // the last chunk; none while there is one row
+};
+constexpr int64_t chunk_header = 3;
+constexpr int64_t most_rows = UINT32_MAX - 1;
+constexpr int64_t block = 256; // rows whose slots are fetched before they are looked at
+
+index_data& data_of(const tal_t* index) { return *reinterpret_cast<index_data*>(const_cast<tal_t*>(index) + 1); }
+
+template <class Item>
+Item* of(const tal_t* v) {
+    return reinterpret_cast<Item*>(const_cast<tal_t*>(v) + 1);
+}
+
+ref zeroed_bytes(int64_t n) {
+    void* p = tal_calloc_raw(uint64_t(n));
+    return p ? ref(static_cast<tal_t*>(p) - 1) : tal_oom();
+}
+
+// Equal items have equal words, unequal ones unequal words.
+template <class T>
+uint64_t word_of(const typename T::item& x) {
+    if constexpr (T::cls == type_class::guid) return 0; // never indexed
+    else if constexpr (T::is_float) return real_word(T::is_null(x) ? NAN : double(x));
+    else return uint64_t(T::is_null(x) ? INT64_MIN : int64_t(x));
+}
+
+uint64_t word_at(const tal_t* v, int64_t row) {
+    return with_items(v, [&]<class T>(type_tag<T>) { return word_of<T>(tal_data<typename T::item>(v)[row]); });
+}
+
+// ---- the hash table ----------------------------------------------------------------------------
+
+struct slot_table {
+    uint64_t* slots;
+    uint64_t mask;
+    int shift;
+
+    explicit slot_table(const tal_t* bytes)
+        : slots(of<uint64_t>(bytes)), mask(uint64_t(bytes->len) / 8 - 1), shift(32 - std::countr_one(mask)) {}
+
+    uint64_t home(uint64_t hash) const { return hash >> 32 >> shift; }
+    void prefetch(uint64_t hash) const { __builtin_prefetch(&slots[home(hash)], 1); }
+
+    // The slot of the value that `same` accepts, else the free one where it would be.
+    template <class Same>
+    uint64_t& find(uint64_t hash, Same&& same) const {
+        for (uint64_t at = home(hash);; at = (at + 1) & mask) {
+            uint64_t& slot = slots[at];
+            if (slot == 0 || (slot >> 32 == hash >> 32 && same(uint32_t(slot) - 1))) return slot;
+        }
+    }
+    static uint64_t filled(uint64_t hash, int64_t place) { return hash >> 32 << 32 | uint64_t(place + 1); }
+};
+
+int64_t table_bytes(int64_t values) { return int64_t(std::bit_ceil(uint64_t(std::max<int64_t>(values + values / 2, 16)))) * 8; }
+
+// Twice the room.
+bool widen(ref& bytes) {
+    ref wide = zeroed_bytes(bytes->len * 2);
+    if (wide.failed()) return false;
+    slot_table from(bytes), to(wide);
+    for (uint64_t i = 0; i <= from.mask; ++i) {
+        uint64_t slot = from.slots[i];
+        if (slot) to.find(slot, [](uint32_t) { return false; }) = slot;
+    }
+    bytes = std::move(wide);
+    return true;
+}
+
+// Enters distinct values: place k is that of words[k].
+void fill_distinct(const slot_table& table, const uint64_t* words, int64_t n) {
+    uint64_t hash[block];
+    for (int64_t at = 0; at < n; at += block) {
+        int64_t m = std::min(block, n - at);
+        for (int64_t i = 0; i < m; ++i) table.prefetch(hash[i] = hash_u64(words[at + i]));
+        for (int64_t i = 0; i < m; ++i) table.find(hash[i], [](uint32_t) { return false; }) = slot_table::filled(hash[i], at + i);
+    }
+}
+
+// ---- building ----------------------------------------------------------------------------------
+
+// Enters rows 0 ... of a vector that is unique, or the first row of each run of one that is parted. False when
+// a value comes again.
+template <class T>
+bool enter_first_rows(const tal_t* v, const slot_table& table, bool runs, int64_t* values) {
+    const auto* x = tal_data<typename T::item>(v);
+    uint64_t hash[block], word[block];
+    int64_t row[block], entered = 0;
+    uint64_t before = 0;
+    for (int64_t at = 0; at < v->len; at += block) {
+        int64_t m = 0;
+        for (int64_t i = at; i < std::min(at + block, v->len); ++i) {
+            uint64_t w = word_of<T>(x[i]);
+            if (runs && i > 0 && w == before) continue;
+            before = word[m] = w;
+            table.prefetch(hash[m] = hash_u64(w));
+            row[m++] = i;
+        }
+        for (int64_t k = 0; k < m; ++k) {
+            uint64_t& slot = table.find(hash[k], [&](uint32_t other) { return word_of<T>(x[other]) == word[k]; });
+            if (slot) return false;
+            slot = slot_table::filled(hash[k], row[k]);
+        }
+        entered += m;
+    }
+    *values = entered;
+    return true;
+}
+
+int64_t count_runs(const tal_t* v) {
+    return with_items(v, [&]<class T>(type_tag<T>) {
+        int64_t runs = v->len > 0;
+        const auto* x = tal_data<typename T::item>(v);
+        for (int64_t i = 1; i < v->len; ++i) runs += word_of<T>(x[i]) != word_of<T>(x[i - 1]);
+        return runs;
+    });
+}
+
+ref build_single(const tal_t* v, index_data& d) {
+    bool runs = d.mark == index_mark::parted;
+    ref slots = zeroed_bytes(table_bytes(runs ? count_runs(v) : v->len));
+    if (slots.failed()) return slots;
+    bool holds = with_items(v, [&]<class T>(type_tag<T>) { return enter_first_rows<T>(v, slot_table(slots), runs, &d.values); });
+    d.slots = slots.detach();
+    return holds ? ref() : tal_error("domain", nullptr);
+}
+
+ref build_grouped(tal_t* v, index_data& d) {
+    key_rows keys;
+    row_groups found;
+    tal_err_t status = keys.open(&v, 1);
+    if (!status) status = group_rows(keys, &found);
+    if (status) return tal_error(tal_err_code_str(status), nullptr);
+    int64_t n = v->len, count = found.count;
+    ref slots = zeroed_bytes(table_bytes(count)), groups = zeroed_bytes(count * int64_t(sizeof(group)));
+    buffer<uint64_t> words(count);
+    if (slots.failed() || groups.failed() || !words) return tal_oom();
+    with_items(v, [&]<class T>(type_tag<T>) {
+        const auto* x = tal_data<typename T::item>(v);
+        for (int64_t g = 0; g < count; ++g) words[g] = word_of<T>(x[found.first[g]]);
+    });
+    fill_distinct(slot_table(slots), words.get(), count);
+
+    group* all = of<group>(groups);
+    for (int64_t i = 0; i < n; ++i) ++all[found.group[i]].count;
+    int64_t end = 1; // place 0 stands for no chunk
+    for (int64_t g = 0; g < count; ++g) {
+        all[g].first = uint32_t(found.first[g]);
+        if (all[g].count < 2) continue;
+        all[g].chunk = uint32_t(end);
+        end += chunk_header + all[g].count;
+        if (end > most_rows) return tal_error("limit", nullptr);
+    }
+    ref pool = tal_vec_of_len(TAL_I32, end);
+    if (pool.failed()) return pool;
+    uint32_t* rows = of<uint32_t>(pool);
+    for (int64_t g = 0; g < count; ++g) {
+        if (!all[g].chunk) continue;
+        uint32_t* chunk = rows + all[g].chunk;
+        chunk[0] = chunk[1] = 0;
+        chunk[2] = all[g].count;
+    }
+    for (int64_t i = 0; i < n; ++i) {
+        group& g = all[found.group[i]];
+        if (g.chunk) rows[g.chunk + chunk_header + g.used++] = uint32_t(i);
+    }
+    d.values = count;
+    d.slots = slots.detach();
+    d.groups = groups.detach();
+    d.pool = pool.detach();
+    return ref();
+}
+
+// ---- extending ---------------------------------------------------------------------------------
+
+// Room for n more bytes or items behind those that are there, in a value that is not shared.
+bool have_room(tal_t*& part, int64_t n) {
+    ref& slot = owner(part);
+    if (!tal_is_shared(slot) && slot->len + n <= tal_vec_capacity(slot)) return true;
+    ref out = tal_vec_reserve(std::move(slot), slot->len + n);
+    if (out.failed()) return false;
+    slot = std::move(out);
+    return true;
+}
+
+bool add_to_group(index_data& d, group& g, uint32_t row) {
+    if (!g.chunk || g.used == of<uint32_t>(d.pool)[g.chunk + 2]) {
+        uint32_t room = std::max<uint32_t>(g.count, 4);
+        int64_t at = d.pool->len;
+        if (at + chunk_header + room > most_rows || !have_room(d.pool, chunk_header + room)) return false;
+        d.pool->len = at + chunk_header + room;
+        uint32_t* chunk = of<uint32_t>(d.pool) + at;
+        chunk[0] = g.chunk;
+        chunk[1] = g.used;
+        chunk[2] = room;
+        if (!g.chunk) chunk[chunk_header] = g.first;
+        g.used = g.chunk ? 0 : 1;
+        g.chunk = uint32_t(at);
+    }
+    of<uint32_t>(d.pool)[g.chunk + chunk_header + g.used++] = row;
+    ++g.count;
+    return true;
+}
+
+template <class T>
+bool extend(index_data& d, const tal_t* v) {
+    const auto* x = tal_data<typename T::item>(v);
+    bool grouped = d.mark == index_mark::grouped;
+    for (int64_t row = d.length; row < v->len; ++row) {
+        if ((d.values + 1) * 10 > d.slots->len / 8 * 7 && !widen(owner(d.slots))) return false;
+        const uint64_t word = word_of<T>(x[row]), hash = hash_u64(word);
+        group* groups = grouped ? of<group>(d.groups) : nullptr;
+        uint64_t& slot = slot_table(d.slots).find(hash, [&](uint32_t place) { return word_of<T>(x[groups ? groups[place].first : place]) == word; });
+        if (slot) {
+            if (!grouped || !add_to_group(d, groups[uint32_t(slot) - 1], uint32_t(row))) return false;
+            continue;
+        }
+        if (grouped) {
+            if (!have_room(d.groups, sizeof(group))) return false;
+            of<group>(d.groups)[d.values] = {uint32_t(row), 1, 0, 0};
+            d.groups->len += sizeof(group);
+        }
+        slot = slot_table::filled(hash, grouped ? d.values : row);
+        ++d.values;
+    }
+    d.length = v->len;
+    return true;
+}
+
+// ---- consulting --------------------------------------------------------------------------------
+
+// The rows of a value whose first row, or group, is known.
+struct rows_of_value {
+    int64_t first, count;
+    const group* chunks = nullptr; // null where the rows stand together
+
+    void copy(const index_data& d, int64_t* out) const {
+        if (!chunks || !chunks->chunk) return std::iota(out, out + count, first);
+        const uint32_t* pool = of<uint32_t>(d.pool);
+        int64_t end = count;
+        for (uint32_t chunk = chunks->chunk, used = chunks->used; chunk; used = pool[chunk + 1], chunk = pool[chunk]) {
+            end -= used;
+            std::copy(pool + chunk + chunk_header, pool + chunk + chunk_header + used, out + end);
+        }
+    }
+};
+
+rows_of_value rows_at(const tal_t* v, const index_data& d, uint32_t place) {
+    if (d.mark == index_mark::unique) return {place, 1};
+    if (d.mark == index_mark::grouped) {
+        const group& g = of<group>(d.groups)[place];
+        return {g.first, g.count, &g};
+    }
+    // The run's end: strides that double, then halves.
+    return with_items(v, [&]<class T>(type_tag<T>) {
+        const auto* x = tal_data<typename T::item>(v);
+        uint64_t word = word_of<T>(x[place]);
+        int64_t low = place, stride = 1;
+        while (low + stride < v->len && word_of<T>(x[low + stride]) == word) low += stride, stride *= 2;
+        int64_t high = std::min(low + stride, v->len); // the first row known to be beyond
+        while (high - low > 1) {
+            int64_t middle = low + (high - low) / 2;
+            (word_of<T>(x[middle]) == word ? low : high) = middle;
+        }
+        return rows_of_value{place, high - place};
+    });
+}
+
+// Where a value is, -1 when it does not occur.
+int64_t place_of(const tal_t* v, const index_data& d, uint64_t word) {
+    const group* groups = d.mark == index_mark::grouped ? of<group>(d.groups) : nullptr;
+    uint64_t slot = slot_table(d.slots).find(hash_u64(word), [&](uint32_t place) { return word_at(v, groups ? groups[place].first : place) == word; });
+    return int64_t(uint32_t(slot)) - 1;
+}
+
+uint64_t atom_word(const tal_t* atom) {
+    return with_type(atom->type, [&]<class T>(type_tag<T>) { return word_of<T>(atom_item<T>(atom)); });
+}
+
+} // namespace
+
+ref tal_index_build(tal_t* v, index_mark mark) {
+    if (v->type <= 0 || v->type >= TAL_ENUM || v->type == TAL_GUID || !tal_type_sizes[v->type]) return tal_error("type", nullptr);
+    if (v->len > most_rows) return tal_error("limit", nullptr);
+    if (mark == index_mark::parted && tal_may_have_nulls(v)) {
+        for (int64_t i = 0; i < v->len; ++i) {
+            if (tal_vec_is_null(v, i)) return tal_error("domain", nullptr);
+        }
+    }
+    tal_t* object = tal_alloc(sizeof(index_data));
+    if (!object) return tal_oom();
+    object->type = TAL_INDEX;
+    object->bytes[0] = owned_values;
+    object->len = sizeof(index_data);
+    index_data& d = data_of(object);
+    d = {nullptr, nullptr, nullptr, v->len, 0, mark};
+    ref index(object);
+    ref problem = mark == index_mark::grouped ? build_grouped(v, d) : build_single(v, d);
+    return problem ? std::move(problem) : std::move(index);
+}
+
+ref tal_index_attach(ref&& v, index_mark mark) {
+    ref index = tal_index_build(v, mark);
+    if (index.failed()) return index;
+    ref out = tal_cow(std::move(v));
+    if (out.failed()) return out;
+    tal_vec_detach_index(out);
+    out->index = index.detach();
+    out->attrs |= TAL_ATTR_INDEX;
+    return out;
+}
+
+bool tal_index_extend(ref& index, const tal_t* v) {
+    const index_data& known = data_of(index);
+    if (known.mark == index_mark::parted || v->len < known.length || v->len > most_rows) return false;
+    if (v->len == known.length) return true;
+    ref own = tal_cow(std::move(index));
+    if (own.failed()) return false;
+    index = std::move(own);
+    index_data& d = data_of(index);
+    // The hash table is written in any case.
+    if (tal_is_shared(d.slots)) {
+        ref slots = tal_cow(std::move(owner(d.slots)));
+        if (slots.failed()) return false;
+        owner(d.slots) = std::move(slots);
+    }
+    if (d.groups && !have_room(d.groups, 0)) return false;
+    if (d.pool && !have_room(d.pool, 0)) return false;
+    return with_items(v, [&]<class T>(type_tag<T>) { return extend<T>(d, v); });
+}
+
+index_mark tal_index_mark(const tal_t* index) { return data_of(index).mark; }
+int64_t tal_index_values(const tal_t* index) { return data_of(index).values; }
+
+int64_t tal_index_find(const tal_t* v, const tal_t* atom) {
+    const index_data& d = data_of(v->index);
+    int64_t place = place_of(v, d, atom_word(atom));
+    return place < 0 || d.mark != index_mark::grouped ? place : of<group>(d.groups)[place].first;
+}
+
+ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit) {
+    const index_data& d = data_of(v->index);
+    std::vector<uint32_t> places;
+    auto look_up = [&](uint64_t word) {
+        int64_t place = place_of(v, d, word);
+        if (place >= 0) places.push_back(uint32_t(place));
+    };
+    if (tal_is_atom(values)) look_up(atom_word(values));
+    else for (int64_t i = 0; i < values->len; ++i) look_up(word_at(values, i));
+    std::sort(places.begin(), places.end());
+    places.erase(std::unique(places.begin(), places.end()), places.end());
+
+    int64_t total = 0;
+    std::vector<rows_of_value> found;
+    for (uint32_t place : places) {
+        found.push_back(rows_at(v, d, place));
+        total += found.back().count;
+        if (total > limit) return ref();
+    }
+    ref out = tal_vec_of_len(TAL_I64, total);
+    if (out.failed()) return ref();
+    int64_t* rows = tal_data<int64_t>(out);
+    for (const rows_of_value& some : found) {
+        some.copy(d, rows);
+        rows += some.count;
+    }
+    if (found.size() > 1) std::sort(tal_data<int64_t>(out), rows);
+    return out;
+}
+
+ref tal_index_first_rows(const tal_t* v) {
+    const index_data& d = data_of(v->index);
+    ref out = tal_vec_of_len(TAL_I64, d.values);
+    if (out.failed()) return out;
+    int64_t* rows = tal_data<int64_t>(out);
+    if (d.mark == index_mark::unique) {
+        std::iota(rows, rows + d.values, 0);
+    } else if (d.mark == index_mark::grouped) {
+        for (int64_t g = 0; g < d.values; ++g) rows[g] = of<group>(d.groups)[g].first;
+    } else {
+        int64_t row = 0;
+        for (int64_t k = 0; k < d.values; ++k) {
+            rows[k] = row;
+            row += rows_at(v, d, uint32_t(row)).count;
+        }
+    }
+    return out;
+}
+
+ref tal_index_group_rows(const tal_t* v) {
+    const index_data& d = data_of(v->index);
+    ref list = tal_vec_of_len(TAL_LIST, d.values);
+    if (list.failed()) return list;
+    int64_t row = 0;
+    for (int64_t k = 0; k < d.values; ++k) {
+        rows_of_value some = rows_at(v, d, uint32_t(d.mark == index_mark::grouped ? k : row));
+        row += some.count;
+        ref rows = tal_vec_of_len(TAL_I64, some.count);
+        if (rows.failed()) return rows;
+        some.copy(d, tal_data<int64_t>(rows));
+        tal_items(list)[k] = rows.detach();
+    }
+    return list;
+}

@@ -1,0 +1,33 @@
+// The hash index of a vector: where each of its values occurs, found without a look at the others. It
+// rides on the vector (`tal_vec_index`) and carries one of three attributes. Appended items are entered;
+// whatever else changes the vector drops it, so it is never stale.
+#pragma once
+
+#include "vec/vec.h"
+
+enum class index_mark : uint8_t {
+    unique = 1,  // every value occurs once
+    parted = 4,  // the rows of a value stand together, and none is null
+    grouped = 8, // any vector
+};
+
+// For fixed-width types but GUIDs and enumerations. "domain" when the vector is not what the mark says.
+ref tal_index_build(tal_t* v, index_mark mark);
+// The vector with such an index; when it cannot be built, `v` stays with the caller.
+ref tal_index_attach(ref&& v, index_mark mark);
+// Enters the items behind those that the index knows. False when the attribute does not hold for them, or
+// memory is out: then the index is of no use any more.
+bool tal_index_extend(ref& index, const tal_t* v);
+
+index_mark tal_index_mark(const tal_t* index);
+int64_t tal_index_values(const tal_t* index); // how many distinct ones
+
+// Questions to the index of a vector that has one.
+int64_t tal_index_find(const tal_t* v, const tal_t* atom); // the first row of an atom of v's own type, or -1
+// The rows, ascending, of the items equal to any of the values: an atom or vector of v's own type. Null when
+// they are more than `limit`, or memory is out: a scan is then as good.
+ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit);
+
+// By distinct value, in the order of first appearance: its first row; all its rows, as a list of long vectors.
+ref tal_index_first_rows(const tal_t* v);
+ref tal_index_group_rows(const tal_t* v);

@@ -1,0 +1,21 @@
+// Writing into vectors and lists where they lie. What can fail is making room; after that, appending and
+// storing cannot, so that several columns change together or not at all. Attributes that still hold are kept.
+#pragma once
+
+#include "vec/vec.h"
+
+// The vector or list, to be written by the caller alone, with room for n more items.
+ref tal_make_room(ref&& v, int64_t n);
+
+// Whether items of `more`, an atom or a vector, can be stored in v as they are. A list takes the items of lists.
+bool tal_takes_items(const tal_t* v, const tal_t* more);
+
+// Both need such a vector, and the room.
+void tal_append_items(tal_t* v, tal_t* more);
+void tal_append_atom(tal_t* v, const tal_t* atom);
+
+// Items k of `from` become items rows[k] of v; an atom becomes all of them.
+void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from);
+
+// Whether the items from `start` on never descend, by the order that `<=` has.
+bool tal_ascends(const tal_t* v, int64_t start, int64_t end);

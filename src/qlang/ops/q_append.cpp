@@ -1,0 +1,380 @@
+#include "qlang/ops/q_append.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "ops/buffer.h"
+#include "ops/find.h"
+#include "ops/index.h"
+#include "ops/write.h"
+#include "qlang/ops/q_bang.h"
+#include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+
+// ---- the rows as columns -----------------------------------------------------------------------
+
+namespace {
+
+// Whether a value fills one cell of the column. Text does where the column holds texts, or anything yet.
+bool is_cell(const tal_t* column, const tal_t* x) {
+    if (!q_is_list(x) && x->type != TAL_TABLE) return true;
+    if (x->type != TAL_CHARV || column->type != TAL_LIST) return false;
+    return column->len == 0 || !tal_items(column)[0] || tal_items(column)[0]->type >= 0;
+}
+
+ref table_like(const tal_t* table, std::vector<ref>& columns) {
+    ref out = tal_table_new(int64_t(columns.size()));
+    for (size_t k = 0; k < columns.size() && !out.failed(); ++k) {
+        if (columns[k].failed()) return std::move(columns[k]);
+        out = tal_table_add_col(std::move(out), tal_table_col_name(table, int64_t(k)), columns[k]);
+    }
+    return out;
+}
+
+ref from_table(tal_t* table, tal_t* rows, bool fill) {
+    ref flat = q_table_flatten(rows);
+    if (flat.failed()) return flat;
+    for (int64_t k = 0; k < tal_table_ncols(flat); ++k) {
+        if (q_table_col_index(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
+    }
+    std::vector<ref> columns;
+    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+        tal_t* column = tal_table_get_col(flat, tal_table_col_name(table, k));
+        if (!column && !fill) return q_err(Q_ERR_MISMATCH);
+        if (column) {
+            columns.push_back(share(column));
+        } else {
+            ref null = null_cell_like(tal_table_get_col_idx(table, k));
+            columns.push_back(null.failed() ? std::move(null) : q_table_bcast_col(null, tal_table_nrows(flat)));
+        }
+    }
+    return table_like(table, columns);
+}
+
+ref from_dict(tal_t* table, tal_t* row, bool fill) {
+    tal_t* names = tal_dict_keys(row);
+    if (!names || names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
+    for (int64_t i = 0; i < names->len; ++i) {
+        if (q_table_col_index(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
+    }
+    std::vector<ref> columns;
+    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+        int64_t at = tal_dict_find_sym(row, tal_table_col_name(table, k));
+        if (at < 0 && !fill) return q_err(Q_ERR_MISMATCH);
+        ref cell = at < 0 ? null_cell_like(tal_table_get_col_idx(table, k)) : q_item(tal_dict_vals(row), at);
+        columns.push_back(cell.failed() ? std::move(cell) : q_table_bcast_col(cell, 1));
+    }
+    return table_like(table, columns);
+}
+
+// A list with an item for each column, cells repeated for all rows. Null when it is no such list.
+ref from_columns(tal_t* table, tal_t* list) {
+    int64_t rows = -1;
+    std::vector<ref> columns;
+    for (int64_t k = 0; k < list->len; ++k) {
+        ref item = q_item(list, k);
+        if (item.failed()) return item;
+        if (item->type == TAL_TABLE || item->type == TAL_DICT) return ref();
+        if (!is_cell(tal_table_get_col_idx(table, k), item)) {
+            if (rows >= 0 && item->len != rows) return q_err(Q_ERR_LENGTH);
+            rows = item->len;
+        }
+        columns.push_back(std::move(item));
+    }
+    for (int64_t k = 0; k < list->len; ++k) {
+        if (is_cell(tal_table_get_col_idx(table, k), columns[k])) columns[k] = q_table_bcast_col(columns[k], rows);
+    }
+    return table_like(table, columns);
+}
+
+ref from_rows(tal_t* table, tal_t* list, bool single) {
+    int64_t count = tal_table_ncols(table), n = single ? 1 : list->len;
+    std::vector<ref> rows;
+    for (int64_t i = 0; i < n; ++i) {
+        ref row = single ? share(list) : q_item(list, i);
+        if (row.failed()) return row;
+        if (!q_is_list(row) || row->len != count) return q_err(Q_ERR_LENGTH);
+        rows.push_back(std::move(row));
+    }
+    std::vector<ref> columns;
+    for (int64_t k = 0; k < count; ++k) {
+        q_results cells(n);
+        for (const ref& row : rows) {
+            if (!cells.add(q_item(row, k))) break;
+        }
+        columns.push_back(rows_col(cells.done_as_list()));
+    }
+    return table_like(table, columns);
+}
+
+} // namespace
+
+ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
+    int64_t count = tal_table_ncols(table);
+    if (!rows || count == 0) return q_err(Q_ERR_TYPE);
+    if (q_type_is_table(rows) || q_type_is_keyed(rows)) return from_table(table, rows, fill);
+    if (rows->type == TAL_DICT) return from_dict(table, rows, fill);
+    if (!q_is_list(rows)) {
+        if (count != 1) return q_err(Q_ERR_TYPE);
+        std::vector<ref> columns;
+        columns.push_back(q_table_bcast_col(rows, 1));
+        return table_like(table, columns);
+    }
+    if (rows->type == TAL_ENUM) return q_err(Q_ERR_TYPE);
+    ref first = rows->len ? q_item(rows, 0) : ref();
+    if (first && first.failed()) return first;
+    if (first && is_cell(tal_table_get_col_idx(table, 0), first)) return from_rows(table, rows, true);
+    if (!fill && rows->len == count) {
+        if (ref out = from_columns(table, rows)) return out;
+    }
+    return from_rows(table, rows, false);
+}
+
+ref q_table_rows_typed(tal_t* table, tal_t* rows) {
+    std::vector<ref> columns;
+    for (int64_t k = 0; k < tal_table_ncols(rows); ++k) {
+        tal_t *to = tal_table_get_col_idx(table, k), *from = tal_table_get_col_idx(rows, k);
+        if (!to || q_count(from) <= 0 || to->type == from->type || !tal_is_vector(to)) {
+            bool other_domain = to && to->type == TAL_ENUM && from->type == TAL_ENUM && tal_enum_domain(to) != tal_enum_domain(from);
+            columns.push_back(other_domain ? q_enum_coerce(to, from) : share(from));
+        } else if (to->type == TAL_ENUM) {
+            columns.push_back(q_enum_coerce(to, from));
+        } else if (to->type == TAL_SYM && from->type == TAL_ENUM) {
+            columns.push_back(q_enum_decay(from));
+        } else if ((to->type == TAL_I64 && from->type == TAL_I32) || (to->type == TAL_I32 && from->type == TAL_I64)) {
+            columns.push_back(q_dollar_cast(to->type, from));
+        } else {
+            return q_err(Q_ERR_TYPE);
+        }
+    }
+    return table_like(table, columns);
+}
+
+// ---- appending ---------------------------------------------------------------------------------
+
+namespace {
+
+// Columns that grow together: all that can fail happens in `open`, which leaves their contents alone.
+class growth {
+public:
+    // `table` is held by the caller alone from then on. Answers an error, else nothing.
+    ref open(ref& table, tal_t* rows) {
+        int64_t added = tal_table_nrows(rows);
+        for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+            tal_t* column = tal_table_get_col_idx(table, k);
+            ref items = share(tal_table_get_col_idx(rows, k));
+            bool fresh = column->type == TAL_LIST && column->len == 0;
+            if (!fresh && column->type == TAL_LIST) items = q_list_uncollapse(items);
+            if (items.failed()) return items;
+            bool whole = fresh || (items->len && !tal_takes_items(column, items));
+            if (whole && !fresh) items = q_join_wrap(column, items);
+            if (items.failed()) return items;
+            more.push_back({std::move(items), whole});
+        }
+        if (ref problem = own_columns(table)) return problem;
+        for (size_t k = 0; k < more.size(); ++k) {
+            if (more[k].whole) continue;
+            ref& column = owner(columns[k]);
+            ref roomy = tal_make_room(std::move(column), added);
+            if (roomy.failed()) return roomy;
+            column = std::move(roomy);
+        }
+        return ref();
+    }
+    void commit() {
+        grown->attrs &= ~TAL_ATTR_SORTED;
+        for (size_t k = 0; k < more.size(); ++k) {
+            if (more[k].whole) owner(columns[k]) = std::move(more[k].items);
+            else tal_append_items(columns[k], more[k].items);
+        }
+    }
+
+    // The places of a table's columns, which nobody else sees any more.
+    ref own_columns(ref& table) {
+        ref own = tal_cow(std::move(table));
+        if (own.failed()) return own;
+        table = std::move(own);
+        ref& list = owner(tal_items(table)[1]);
+        ref own_list = tal_cow(std::move(list));
+        if (own_list.failed()) return own_list;
+        list = std::move(own_list);
+        columns = tal_items(list);
+        grown = table;
+        return ref();
+    }
+    tal_t** columns = nullptr;
+
+private:
+    struct addition {
+        ref items;
+        bool whole; // they are the column from now on
+    };
+    std::vector<addition> more;
+    tal_t* grown = nullptr;
+};
+
+} // namespace
+
+ref q_table_append(ref&& table, tal_t* rows) {
+    if (tal_table_nrows(rows) == 0) return std::move(table);
+    growth both;
+    if (ref problem = both.open(table, rows)) return problem;
+    both.commit();
+    return std::move(table);
+}
+
+bool q_table_append_atoms(ref& table, tal_t* row) {
+    int64_t n = tal_table_ncols(table);
+    if (row->type != TAL_LIST || row->len != n || tal_is_shared(table) || tal_is_shared(tal_items(table)[1])) return false;
+    tal_t **columns = tal_items(tal_items(table)[1]), **cells = tal_items(row);
+    for (int64_t k = 0; k < n; ++k) {
+        const tal_t *column = columns[k], *cell = cells[k];
+        if (!cell || cell->type >= 0 || cell->type != -column->type || !tal_takes_items(column, cell)) return false;
+    }
+    for (int64_t k = 0; k < n; ++k) {
+        ref& column = owner(columns[k]);
+        ref roomy = tal_make_room(std::move(column), 1);
+        if (roomy.failed()) return false;
+        column = std::move(roomy);
+    }
+    for (int64_t k = 0; k < n; ++k) tal_append_atom(columns[k], cells[k]);
+    table->attrs &= ~TAL_ATTR_SORTED;
+    return true;
+}
+
+// ---- by key ------------------------------------------------------------------------------------
+
+namespace {
+
+std::vector<tal_t*> columns_of(const tal_t* table) {
+    std::vector<tal_t*> columns;
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
+    return columns;
+}
+
+// Where each row of `wanted` first stands in `keys`: longs, null where it does not.
+ref find_keys(tal_t* keys, tal_t* wanted) {
+    std::vector<tal_t*> have = columns_of(keys), want = columns_of(wanted);
+    int64_t n = tal_table_nrows(wanted);
+    tal_t *column = have[0], *items = want[0];
+    if (have.size() == 1 && tal_vec_index(column) && items->type == column->type && n < tal_table_nrows(keys)) {
+        ref found = tal_vec_of_len(TAL_I64, n);
+        for (int64_t i = 0; i < n && !found.failed(); ++i) {
+            ref item = q_item(items, i);
+            if (item.failed()) return item;
+            int64_t row = tal_index_find(column, item);
+            tal_data<int64_t>(found)[i] = row < 0 ? INT64_MIN : row;
+        }
+        return found;
+    }
+    return tal_find_rows_fn(have.data(), want.data(), int(have.size()), n);
+}
+
+ref rows_at(tal_t* table, const buffer<int64_t>& rows, int64_t n) { return gather(table, rows.get(), n); }
+
+} // namespace
+
+ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
+    if (!q_type_is_keyed(keyed) || !q_type_is_keyed(rows)) return q_err(Q_ERR_TYPE);
+    tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
+    if (tal_table_ncols(keys) != tal_table_ncols(tal_dict_keys(rows)) || tal_table_ncols(values) != tal_table_ncols(tal_dict_vals(rows))) {
+        return q_err(Q_ERR_TYPE);
+    }
+    int64_t known = tal_table_nrows(keys), n = tal_table_nrows(tal_dict_keys(rows));
+    if (n == 0) return std::move(keyed);
+    ref new_keys = q_table_rows_typed(keys, tal_dict_keys(rows)), new_values = q_table_rows_typed(values, tal_dict_vals(rows));
+    if (new_keys.failed()) return new_keys;
+    if (new_values.failed()) return new_values;
+    ref found = find_keys(keys, new_keys);
+    if (found.failed()) return found;
+    std::span<int64_t> at = items<int64_t>(found);
+
+    // Rows to write over, and those that come behind: of a key that comes twice the first, written over by the rest.
+    buffer<int64_t> fresh(n), target(n), source(n);
+    if (!fresh || !target || !source) return q_err(Q_ERR_WSFULL);
+    int64_t added = 0, replaced = 0;
+    if (insert) {
+        if (std::any_of(at.begin(), at.end(), [](int64_t row) { return row >= 0; })) return q_err(Q_ERR_INSERT);
+        for (int64_t i = 0; i < n; ++i) fresh[added++] = i;
+    } else {
+        ref first = n > 1 ? find_keys(new_keys, new_keys) : tal_vec_of_len(TAL_I64, 1);
+        if (first.failed()) return first;
+        if (n == 1) tal_data<int64_t>(first)[0] = 0;
+        for (int64_t i = 0; i < n; ++i) {
+            int64_t earlier = tal_data<int64_t>(first)[i];
+            if (at[i] < 0 && earlier == i) {
+                at[i] = known + added;
+                fresh[added++] = i;
+                continue;
+            }
+            if (at[i] < 0) at[i] = at[earlier];
+            target[replaced] = at[i];
+            source[replaced++] = i;
+        }
+    }
+    bool all_new = added == n;
+    ref more_keys = all_new ? new_keys.share() : rows_at(new_keys, fresh, added);
+    ref more_values = all_new ? new_values.share() : rows_at(new_values, fresh, added);
+    ref over = replaced == n ? new_values.share() : rows_at(new_values, source, replaced);
+    for (ref* part : {&more_keys, &more_values, &over}) {
+        if (part->failed()) return std::move(*part);
+    }
+
+    ref own = tal_cow(std::move(keyed));
+    if (own.failed()) return own;
+    keyed = std::move(own);
+    ref &key_table = owner(tal_items(keyed)[0]), &value_table = owner(tal_items(keyed)[1]);
+    growth longer, wider;
+    if (ref problem = longer.open(key_table, more_keys)) return problem;
+    if (ref problem = wider.open(value_table, more_values)) return problem;
+    std::vector<ref> written;
+    for (int64_t k = 0; k < tal_table_ncols(over); ++k) {
+        ref column = share(tal_table_get_col_idx(over, k));
+        const tal_t* old = tal_table_get_col_idx(value_table, k);
+        if (old->type == TAL_LIST && old->len) column = q_list_uncollapse(column);
+        if (column.failed()) return column;
+        written.push_back(std::move(column));
+    }
+    longer.commit();
+    wider.commit();
+    for (size_t k = 0; k < written.size() && replaced; ++k) {
+        if (present && !tal_data<uint8_t>(present)[k]) continue;
+        tal_store_items(wider.columns[k], target.get(), replaced, written[k]);
+    }
+    keyed->attrs &= ~TAL_ATTR_SORTED;
+    return std::move(keyed);
+}
+
+ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {
+    if (!q_type_is_keyed(table)) {
+        ref rows = q_table_rows_normalize(table, y, true);
+        if (!rows.failed() && typed) rows = q_table_rows_typed(table, rows);
+        return rows.failed() ? std::move(rows) : q_table_append(std::move(table), rows);
+    }
+    tal_t *keys = tal_dict_keys(table), *values = tal_dict_vals(table);
+    ref more = share(y), present;
+    if (q_type_is_table(y) || q_type_is_keyed(y)) {
+        more = q_table_flatten(y);
+        if (more.failed()) return more;
+        for (int64_t k = 0; k < tal_table_ncols(keys); ++k) {
+            if (!tal_table_get_col(more, tal_table_col_name(keys, k))) return q_err(Q_ERR_MISMATCH);
+        }
+        if (join && q_type_is_keyed(y)) {
+            ref mine = table_colnames(keys), other = table_colnames(tal_dict_keys(y));
+            if (mine.failed() || other.failed() || !tal_equal(mine, other)) return q_err(Q_ERR_TYPE);
+            present = tal_vec_of_len(TAL_B8, tal_table_ncols(values));
+            if (present.failed()) return present;
+            for (int64_t k = 0; k < present->len; ++k) {
+                tal_data<uint8_t>(present)[k] = tal_table_get_col(more, tal_table_col_name(values, k)) != nullptr;
+            }
+        }
+    }
+    ref flat = q_table_flatten(table);
+    ref rows = flat.failed() ? std::move(flat) : q_table_rows_normalize(flat, more, true);
+    if (!rows.failed()) rows = q_bang_enkey(tal_table_ncols(keys), rows);
+    flat = ref(); // so that the columns are held by the table alone
+    return rows.failed() ? std::move(rows) : q_table_put(std::move(table), rows, false, present);
+}

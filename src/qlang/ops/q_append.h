@@ -1,0 +1,26 @@
+// New rows for a table. They come as a row, a list of rows, a list of columns, a dictionary or a table, and
+// are first brought into the table's own columns; then the columns grow where they lie.
+//
+// What can fail happens before anything changes: a table is extended whole or stays as it was.
+#pragma once
+
+#include "qlang/q_type.h"
+
+// A table with the columns of `table`, in their order. `fill`: missing columns become nulls, and a list whose
+// first item is no atom is a list of rows; else they are 'mismatch, and it is a list of columns.
+ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill);
+// Its columns in the types of the table's: int and long go into each other, symbols into enumerations.
+ref q_table_rows_typed(tal_t* table, tal_t* rows);
+
+// Behind the rows of the table. Columns that cannot take the items become lists.
+ref q_table_append(ref&& table, tal_t* rows);
+// One row whose cells are atoms of just the columns' types. False when the row is anything else.
+bool q_table_append_atoms(ref& table, tal_t* row);
+
+// Rows by key: keyed like `keyed`. A known key's row is replaced, in the columns whose bit is set in `present`
+// (all without it); new keys come behind. `insert`: no key may be known.
+ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present = nullptr);
+
+// `upsert`, and `,` with a table on the left: `typed` keeps the columns' types; `join` is the join of two keyed
+// tables, which must have the same keys, and in which columns that the new rows lack stay as they are.
+ref q_table_upsert(ref&& table, tal_t* rows, bool typed, bool join);

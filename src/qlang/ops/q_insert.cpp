@@ -1,0 +1,111 @@
+// `insert` and `upsert`. A named table is taken out of its variable meanwhile, so that its columns grow where
+// they lie; it is put back also when something fails, and is then as it was.
+#include <numeric>
+
+#include "qlang/ops/q_append.h"
+#include "qlang/ops/q_bang.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_env.h"
+
+namespace {
+
+bool is_any_table(const tal_t* x) { return q_type_is_table(x) || q_type_is_keyed(x); }
+
+bool is_splayed(const tal_t* table) {
+    uint8_t kind = q_type_coord_kind(table);
+    return kind == Q_STORED_SPLAYED || kind == Q_STORED_FLIPPED;
+}
+
+// The value of a variable while it changes.
+class taken_value {
+public:
+    taken_value(int64_t n, tal_t* held) : value(share(held)), name(n), taken(q_env_handle_take(name, held)) {}
+
+    // What the change answered becomes the variable's value; the answer is an error, or nothing.
+    ref settle(ref changed) {
+        if (changed.failed()) {
+            if (taken) q_env_handle_bind(name, value);
+            return changed;
+        }
+        int status = q_env_handle_set(name, changed);
+        if (status == Q_ENV_OK) return ref();
+        if (taken) q_env_handle_bind(name, changed);
+        return q_env_err(status);
+    }
+
+    ref value;
+
+private:
+    int64_t name;
+    bool taken;
+};
+
+// The numbers of rows that were added behind `start`.
+ref row_numbers(int64_t start, int64_t n) {
+    ref rows = tal_vec_of_len(TAL_I64, n);
+    if (!rows.failed()) std::iota(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + n, start);
+    return rows;
+}
+
+// A name that is not bound yet gets the rows as its table.
+ref create(int64_t name, tal_t* rows) {
+    if (!is_any_table(rows)) return q_err(Q_ERR_TYPE);
+    int status = q_env_handle_set(name, rows);
+    return status == Q_ENV_OK ? ref() : q_env_err(status);
+}
+
+ref insert_rows(ref& table, tal_t* y) {
+    if (q_table_append_atoms(table, y)) return std::move(table);
+    ref rows = q_table_rows_normalize(table, y, false);
+    if (!rows.failed()) rows = q_table_rows_typed(table, rows);
+    return rows.failed() ? std::move(rows) : q_table_append(std::move(table), rows);
+}
+
+ref insert_keyed(ref& keyed, tal_t* y) {
+    ref flat = q_table_flatten(keyed);
+    ref rows = flat.failed() ? std::move(flat) : q_table_rows_normalize(flat, y, false);
+    if (!rows.failed()) rows = q_bang_enkey(tal_table_ncols(tal_dict_keys(keyed)), rows);
+    flat = ref();
+    return rows.failed() ? std::move(rows) : q_table_put(std::move(keyed), rows, true);
+}
+
+} // namespace
+
+ref q_insert_wrap(tal_t* x, tal_t* y) {
+    if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+    tal_t* held = q_env_handle_get(x->i64);
+    if (!held) {
+        ref problem = create(x->i64, y);
+        return problem ? std::move(problem) : row_numbers(0, q_count(y));
+    }
+    if (!is_any_table(held)) return q_err(Q_ERR_TYPE);
+    if (is_splayed(held)) return q_err(Q_ERR_SPLAY);
+    int64_t before = q_count(held);
+    taken_value table(x->i64, held);
+    ref changed = q_type_is_keyed(held) ? insert_keyed(table.value, y) : insert_rows(table.value, y);
+    int64_t after = q_count(changed);
+    ref problem = table.settle(std::move(changed));
+    return problem ? std::move(problem) : row_numbers(before, after - before);
+}
+
+ref q_upsert_wrap(tal_t* x, tal_t* y) {
+    if (is_any_table(x)) {
+        ref table = share(x);
+        return q_table_upsert(std::move(table), y, true, false);
+    }
+    if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+    if (tal_sym_text(x->i64).starts_with(':')) return q_err(Q_ERR_NYI);
+    tal_t* held = q_env_handle_get(x->i64);
+    if (held && !is_any_table(held)) return q_err(Q_ERR_TYPE);
+    if (held && is_splayed(held)) return q_err(Q_ERR_SPLAY);
+    ref problem;
+    if (!held) {
+        problem = create(x->i64, y);
+    } else {
+        taken_value table(x->i64, held);
+        problem = table.settle(q_table_upsert(std::move(table.value), y, true, false));
+    }
+    return problem ? std::move(problem) : share(x);
+}

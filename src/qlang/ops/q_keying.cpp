@@ -1,0 +1,114 @@
+// Tables by key: `xkey`, `xgroup`, and `ungroup`, which spreads lists in a table's cells over rows.
+#include <algorithm>
+#include <vector>
+
+#include "ops/gather.h"
+#include "ops/group.h"
+#include "qlang/ops/q_bang.h"
+#include "qlang/ops/q_index.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_env.h"
+
+namespace {
+
+constexpr int64_t most_lists = 64; // columns that `ungroup` takes
+
+// The named columns first, then the rest in their order; 'length for a name that is no column.
+ref with_columns_first(tal_t* table, const int64_t* names, int n) {
+    ref out = tal_table_new(tal_table_ncols(table));
+    for (int k = 0; k < n && !out.failed(); ++k) {
+        tal_t* column = tal_table_get_col(table, names[k]);
+        if (!column) return q_err(Q_ERR_LENGTH);
+        out = tal_table_add_col(std::move(out), names[k], column);
+    }
+    for (int64_t i = 0; i < tal_table_ncols(table) && !out.failed(); ++i) {
+        int64_t name = tal_table_col_name(table, i);
+        if (std::find(names, names + n, name) == names + n) out = tal_table_add_col(std::move(out), name, tal_table_get_col_idx(table, i));
+    }
+    return out;
+}
+
+} // namespace
+
+ref q_xkey_wrap(tal_t* x, tal_t* y) {
+    int64_t names[64], variable = -1;
+    int n = sym_ids(x, names);
+    tal_t* table = q_table_operand(y, &variable);
+    if (n < 0 || !table) return q_err(Q_ERR_TYPE);
+    ref out = q_table_flatten(table);
+    if (!out.failed() && n > 0) out = with_columns_first(out, names, n);
+    if (!out.failed() && n > 0) out = q_bang_enkey(n, out);
+    if (out.failed() || variable < 0) return out;
+    int status = q_env_handle_set(variable, out);
+    return status ? q_env_err(status) : share(y);
+}
+
+ref q_xgroup_wrap(tal_t* x, tal_t* y) {
+    int64_t names[64], variable = -1;
+    int n = sym_ids(x, names);
+    tal_t* table = q_table_operand(y, &variable);
+    if (n < 1 || !table) return q_err(Q_ERR_TYPE);
+    ref flat = q_table_flatten(table);
+    if (!flat.failed()) flat = with_columns_first(flat, names, n);
+    if (flat.failed()) return flat;
+
+    std::vector<tal_t*> by;
+    for (int k = 0; k < n; ++k) by.push_back(tal_table_get_col_idx(flat, k));
+    group_lists groups;
+    if (ref problem = group_columns(by.data(), n, &groups)) return problem;
+    ref keys = tal_table_new(n), values = tal_table_new(tal_table_ncols(flat) - n);
+    for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {
+        tal_t* column = tal_table_get_col_idx(flat, i);
+        ref& part = i < n ? keys : values;
+        ref made;
+        if (i < n) {
+            made = gather(column, tal_data<int64_t>(groups.first), groups.first->len);
+        } else {
+            q_results cells(groups.rows->len);
+            for (int64_t g = 0; g < groups.rows->len; ++g) {
+                if (!cells.add(q_index_at(column, &tal_items(groups.rows)[g], 1))) break;
+            }
+            made = cells.done_as_list();
+        }
+        if (made.failed()) return made;
+        part = tal_table_add_col(std::move(part), tal_table_col_name(flat, i), made);
+        if (part.failed()) return std::move(part);
+    }
+    return tal_dict_new(std::move(keys), std::move(values));
+}
+
+ref q_ungroup_wrap(tal_t* x) {
+    int64_t variable = -1;
+    tal_t* table = q_table_operand(x, &variable);
+    if (!table) return q_err(Q_ERR_TYPE);
+    ref flat = q_table_flatten(table);
+    if (flat.failed()) return flat;
+    int64_t columns = tal_table_ncols(flat), rows = tal_table_nrows(flat);
+    if (columns > most_lists) return q_err(Q_ERR_LIMIT);
+
+    // How often each row comes, from the cells that are lists.
+    std::vector<int64_t> source;
+    auto cell_count = [](const tal_t* cell) { return q_is_list(cell) && cell->type != TAL_ENUM ? cell->len : 1; };
+    std::vector<tal_t*> lists;
+    for (int64_t k = 0; k < columns; ++k) {
+        if (tal_table_get_col_idx(flat, k)->type == TAL_LIST) lists.push_back(tal_table_get_col_idx(flat, k));
+    }
+    for (int64_t i = 0; i < rows; ++i) {
+        int64_t n = lists.empty() ? 1 : cell_count(tal_items(lists[0])[i]);
+        for (tal_t* list : lists) {
+            if (cell_count(tal_items(list)[i]) != n) return q_err(Q_ERR_LENGTH);
+        }
+        source.insert(source.end(), size_t(n), i);
+    }
+    ref out = tal_table_new(columns);
+    for (int64_t k = 0; k < columns && !out.failed(); ++k) {
+        tal_t* column = tal_table_get_col_idx(flat, k);
+        ref spread = column->type == TAL_LIST ? q_raze_wrap(column) : gather(column, source.data(), int64_t(source.size()));
+        if (spread.failed()) return spread;
+        if (q_count(spread) != int64_t(source.size())) return q_err(Q_ERR_LENGTH);
+        out = tal_table_add_col(std::move(out), tal_table_col_name(flat, k), spread);
+    }
+    return out;
+}

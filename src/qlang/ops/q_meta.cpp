@@ -1,0 +1,114 @@
+// What a table is made of: `meta`, `cols`, `fkeys`; and what values are found by: `key`, `keys`.
+#include <vector>
+
+#include "qlang/ops/q_attr.h"
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_builtins.h"
+#include "qlang/q_env.h"
+#include "runtime/file.h"
+
+namespace {
+
+// A value, or what the variable of that name holds.
+tal_t* named(tal_t* x) { return x->type == -TAL_SYM ? q_env_handle_get(x->i64) : x; }
+
+ref symbols(const std::vector<int64_t>& ids) { return tal_vec_from_raw(TAL_SYM, ids.data(), int64_t(ids.size())); }
+
+ref one_table(std::initializer_list<std::pair<const char*, const ref*>> columns) {
+    ref out = tal_table_new(int64_t(columns.size()));
+    for (auto& [name, column] : columns) {
+        if (column->failed()) return column->share();
+        if (!out.failed()) out = tal_table_add_col(std::move(out), tal_sym_intern(name), *column);
+    }
+    return out;
+}
+
+} // namespace
+
+ref q_meta_fn(tal_t* x) {
+    int64_t name = -1;
+    tal_t* table = q_table_operand(x, &name);
+    if (!table) return q_err(Q_ERR_TYPE);
+    ref flat = q_table_flatten(table);
+    if (flat.failed()) return flat;
+    std::vector<int64_t> names, domains, attributes;
+    std::string types;
+    for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {
+        tal_t* column = tal_table_get_col_idx(flat, i);
+        int64_t domain = 0;
+        char letter = q_enum_meta_f(column, &domain), attribute = q_attr_letter(column);
+        names.push_back(tal_table_col_name(flat, i));
+        types.push_back(letter ? letter : q_ty_char(column));
+        domains.push_back(domain);
+        attributes.push_back(tal_sym_intern(std::string_view(&attribute, attribute != 0)));
+    }
+    ref c = symbols(names), t = tal_charv(types), f = symbols(domains), a = symbols(attributes);
+    ref keys = one_table({{"c", &c}}), values = one_table({{"t", &t}, {"f", &f}, {"a", &a}});
+    return tal_dict_new(std::move(keys), std::move(values));
+}
+
+ref q_cols_fn(tal_t* x) {
+    tal_t* value = named(x);
+    if (!value) return q_err(Q_ERR_TYPE);
+    return q_type_is_plain_dict(value) ? share(tal_dict_keys(value)) : table_colnames(value);
+}
+
+ref q_fkeys_wrap(tal_t* x) {
+    int64_t name = -1;
+    tal_t* table = q_table_operand(x, &name);
+    if (!table) return q_err(Q_ERR_TYPE);
+    ref flat = q_table_flatten(table);
+    if (flat.failed()) return flat;
+    std::vector<int64_t> names, tables;
+    for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {
+        int64_t domain = 0;
+        if (!q_enum_meta_f(tal_table_get_col_idx(flat, i), &domain) || !q_type_is_keyed(q_env_handle_get(domain))) continue;
+        names.push_back(tal_table_col_name(flat, i));
+        tables.push_back(domain);
+    }
+    return tal_dict_new(symbols(names), symbols(tables));
+}
+
+// ---- key ---------------------------------------------------------------------------------------
+
+namespace {
+
+// A namespace without the entry that marks it as one.
+ref names_in(tal_t* ns, bool root) {
+    tal_t* keys = tal_dict_keys(ns);
+    return root && keys->type == TAL_SYM && keys->len && tal_sym_at(keys, 0) == 0 ? tal_vec_slice(keys, 1, keys->len - 1) : share(keys);
+}
+
+ref key_of_name(int64_t name) {
+    std::string_view text = tal_sym_text(name);
+    if (text.empty()) {
+        ref all = q_env_ns_roster();
+        return all ? std::move(all) : q_err(Q_ERR_WSFULL);
+    }
+    if (text[0] == ':') return q_err(Q_ERR_NYI);
+    if (text == ".z") return tal_list_new(0);
+    ref value = q_env_handle_resolve(name);
+    if (!value || (value.failed() && q_err_is(value, Q_ERR_NAME))) return tal_list_new(0);
+    if (value.failed()) return value;
+    return value->type == TAL_DICT ? names_in(value, text == ".") : tal_sym(name);
+}
+
+} // namespace
+
+ref q_key_wrap(tal_t* x) {
+    if (q_enum_is(x)) return tal_sym(q_enum_domain(x));
+    if (x->type > 0 && x->type < TAL_ENUM) return tal_sym(tal_sym_intern(q_type_qname(x->type)));
+    if (q_type_is_int_atom(x) && !tal_atom_is_null(x) && q_type_as_i64(x) >= 0) return q_til_wrap(x);
+    if (x->type == -TAL_SYM) return key_of_name(x->i64);
+    return x->type == TAL_DICT ? share(tal_dict_keys(x)) : q_err(Q_ERR_TYPE);
+}
+
+ref q_keys_wrap(tal_t* x) {
+    int64_t name = -1;
+    tal_t* table = q_table_operand(x, &name);
+    if (!table) return q_err(Q_ERR_TYPE);
+    return q_type_is_keyed(table) ? table_colnames(tal_dict_keys(table)) : q_type_empty(TAL_SYM);
+}

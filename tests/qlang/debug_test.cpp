@@ -1,0 +1,58 @@
+// The debug prompt, as somebody who types at the console sees it.
+#include <gtest/gtest.h>
+
+#include "process.h"
+
+TEST(debug, an_error_in_a_function_can_be_looked_at_and_given_a_value) {
+    process_outcome session = run_process({VORLEN_PROGRAM}, R"(f:{[a]b:a*2;b+`s}
+g:{1+f x}
+g 1
+a,b
+`
+x
+.
+.Q.bt[]
+:41
+g 2
+:
+g 3
+\
+@[g;1;{x}]
+2+2
+)");
+    EXPECT_EQ(session.output, R"(q)f:{[a]b:a*2;b+`s}
+q)g:{1+f x}
+q)g 1
+'type
+  [2]  f:{[a]b:a*2;b+`s}
+q))a,b
+1 2
+q))`
+  [1]  g:{1+f x}
+q))x
+1
+q)).
+  [2]  f:{[a]b:a*2;b+`s}
+q)).Q.bt[]
+>>[2]  f:{[a]b:a*2;b+`s}
+  [1]  g:{1+f x}
+  [0]  g 1
+q)):41
+42
+q)g 2
+'type
+  [2]  f:{[a]b:a*2;b+`s}
+q)):
+'type
+  [1]  g:{1+f x}
+q))g 3
+'type
+  [3]  f:{[a]b:a*2;b+`s}
+q)))\
+q))@[g;1;{x}]
+"type"
+q))2+2
+4
+q))q)
+)");
+}
