@@ -22,6 +22,12 @@ row_set row_set::list(ref long_vector, int64_t of) {
     return s;
 }
 
+row_set row_set::ascending_list(ref long_vector, int64_t of) {
+    row_set s = list(std::move(long_vector), of);
+    s.in_order = true;
+    return s;
+}
+
 namespace {
 
 constexpr int64_t task_words = tal_task_items / 64;
@@ -54,6 +60,7 @@ row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
 row_set row_set::share() const {
     row_set s;
     s.how = how;
+    s.in_order = in_order;
     s.first = first, s.selected = selected, s.total = total;
     s.chosen = chosen.share();
     s.marked = marked;
@@ -65,7 +72,7 @@ row_set row_set::part(int64_t start, int64_t n) const {
     if (how == kind::span) return span(first + start, first + start + n, total);
     ref rows = numbers();
     if (!rows.failed()) rows = tal_vec_slice(rows, start, n);
-    return list(std::move(rows), total);
+    return in_order || how == kind::bits ? ascending_list(std::move(rows), total) : list(std::move(rows), total);
 }
 
 row_set row_set::others() const {
@@ -93,6 +100,18 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
 }
 
 row_set row_set::keep(const uint8_t* flags) const {
+    if (in_order) { // few rows, as a rule: no bit for each of the others
+        ref kept = tal_vec_of_len(TAL_I64, selected);
+        if (kept.failed()) return span(0, 0, total);
+        int64_t* out = tal_data<int64_t>(kept);
+        int64_t n = 0;
+        for (int64_t i = 0; i < selected; ++i) {
+            out[n] = tal_data<int64_t>(chosen)[i];
+            n += flags[i] != 0;
+        }
+        kept->len = n;
+        return ascending_list(std::move(kept), total);
+    }
     auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
     if (!words) return span(0, 0, total);
     each_block([&](int64_t place, const row_block& b) {

@@ -170,10 +170,13 @@ void row_table::slots_of(int64_t start, int64_t n, int64_t* out) const {
 }
 
 tal_err_t group_rows(const key_rows& keys, row_groups* out, bool numbers) {
-    int64_t n = keys.len();
     row_table table;
-    if (tal_err_t status = table.build(keys)) return status;
+    tal_err_t status = table.build(keys);
+    return status ? status : group_rows(table, keys, out, numbers);
+}
 
+tal_err_t group_rows(const row_table& table, const key_rows& keys, row_groups* out, bool numbers) {
+    int64_t n = keys.len();
     // A bit for each row that is the first of its group: counted word by word, the groups come out
     // in row order without sorting.
     int64_t marks = n / 64 + 1;

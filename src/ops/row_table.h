@@ -52,6 +52,8 @@ struct row_groups {
 };
 // `numbers` may be left out where only the first rows matter.
 tal_err_t group_rows(const key_rows& keys, row_groups* out, bool numbers = true);
+// The same where the keys are in a table already.
+tal_err_t group_rows(const row_table& table, const key_rows& keys, row_groups* out, bool numbers = true);
 
 // The rows of each group together, in ascending order: group g has rows[start[g]] ... rows[start[g + 1] - 1].
 struct grouped_rows {

@@ -181,6 +181,21 @@ TEST(heap, too_much_is_refused_and_the_rest_stays_usable) {
     tal_heap_set_limit(0);
 }
 
+#ifndef TAL_BLOCKS_FROM_MALLOC
+TEST(heap, free_memory_is_collected_before_more_is_refused) {
+    constexpr int64_t mib = 1 << 20;
+    tal_heap_gc();
+    tal_heap_set_limit(tal_heap_pool_bytes() + 40 * mib);
+    {
+        std::vector<ref> all;
+        for (int i = 0; i < 30; ++i) all.push_back(tal_vec_new(TAL_U8, mib - 64));
+        EXPECT_FALSE(all.back().failed());
+    }
+    EXPECT_FALSE(tal_vec_new(TAL_U8, 35 * mib).failed()); // a mapping of its own, no part of the free blocks
+    tal_heap_set_limit(0);
+}
+#endif
+
 #if !defined(TAL_BLOCKS_FROM_MALLOC) && !defined(TAL_UNDER_TSAN) // which count their own memory
 
 int64_t resident_bytes() {

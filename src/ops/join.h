@@ -1,0 +1,40 @@
+// Joins as row numbers: which rows of a right table belong to each row of a left one. Whoever joins
+// gathers the columns with them, each once.
+//
+// The answers are long vectors in the order of the left rows, and within one left row in the order of the
+// right rows, whatever the number of threads and the sizes. No right row is a negative number.
+#pragma once
+
+#include "mem/ref.h"
+
+// The columns that must agree, pair by pair, by the equality of equal.h: at most 16.
+struct join_keys {
+    tal_t* const* left;
+    tal_t* const* right;
+    int count;
+    int64_t left_rows, right_rows;
+};
+
+// The first right row with the keys of each left row.
+ref join_first(const join_keys& keys);
+
+// Every pair of rows that agree. Answers an error, else nothing.
+struct row_pairs {
+    ref left, right;
+};
+ref join_pairs(const join_keys& keys, row_pairs* out);
+
+// Times may be any numbers, dates or times; columns of different types are compared by what they mean.
+// "type" when they have nothing in common.
+
+// Among the right rows with the keys of each left row the last one whose time is not later; of equal times
+// the last row. Null keys and times have none. Without keys every right row is looked at.
+ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time);
+
+// For each left row the right rows with its keys whose times lie between `from` and `to`, both included. With
+// `prevailing` also the one that was in force at `from`, in place of other rows of that time.
+struct row_windows {
+    ref rows;        // the right rows key by key, in the order of their times
+    ref first, last; // by left row: its window is the places first ... last - 1 in there
+};
+ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing, row_windows* out);

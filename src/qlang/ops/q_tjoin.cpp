@@ -1,0 +1,252 @@
+// Joins of tables. Each verb finds which right row belongs to which left row and says what becomes of the
+// columns that both tables have; one routine then builds the result.
+#include <algorithm>
+#include <vector>
+
+#include "ops/gather.h"
+#include "ops/join.h"
+#include "qlang/ops/q_bang.h"
+#include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/q_eval.h"
+#include "runtime/pool.h"
+
+namespace {
+
+using names = std::vector<int64_t>;
+
+bool contains(const names& list, int64_t name) { return std::ranges::find(list, name) != list.end(); }
+
+names names_of(const tal_t* table) {
+    names out;
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) out.push_back(tal_table_col_name(table, i));
+    return out;
+}
+
+// The names that a user gives for key columns; false for what is none.
+bool key_names(const tal_t* x, names* out) {
+    int64_t ids[64];
+    int n = sym_ids(x, ids);
+    out->assign(ids, ids + std::max(n, 0));
+    return n >= 0;
+}
+
+const int64_t* numbers(const ref& rows) { return tal_data<int64_t>(rows); }
+
+// The key columns of both tables.
+struct table_keys {
+    std::vector<tal_t*> left, right;
+    join_keys pairs;
+
+    // False when a table lacks one.
+    bool open(tal_t* x, tal_t* y, const int64_t* name, size_t n) {
+        for (size_t k = 0; k < n; ++k) {
+            left.push_back(tal_table_get_col(x, name[k]));
+            right.push_back(tal_table_get_col(y, name[k]));
+            if (!left[k] || !right[k]) return false;
+        }
+        pairs = {left.data(), right.data(), int(n), tal_table_nrows(x), tal_table_nrows(y)};
+        return true;
+    }
+};
+
+// ---- columns -------------------------------------------------------------------------------------
+
+// A string that is not there is the untyped null, not an empty one.
+ref take(tal_t* column, const ref& rows) {
+    ref missing = column->type == TAL_LIST ? tal_i64(INT64_MIN) : ref();
+    ref out = gather(column, numbers(rows), rows->len, missing);
+    return out.failed() || out->type != TAL_LIST ? std::move(out) : q_list_collapse(std::move(out));
+}
+
+bool alike(const tal_t* a, const tal_t* b) {
+    if (a->type != b->type || tal_width(a) != tal_width(b) || a->type == TAL_STR || a->type == TAL_LIST) return false;
+    return a->type != TAL_ENUM || tal_enum_domain(a) == tal_enum_domain(b);
+}
+
+// The items of `own`, replaced by those of `other` where there is such a row.
+ref take_over(tal_t* own, tal_t* other, const ref& rows) {
+    int64_t n = rows->len, m = q_count(other);
+    ref coerced = own->type == TAL_ENUM ? q_enum_coerce(own, other) : share(other);
+    if (coerced.failed()) return coerced;
+    if (alike(own, coerced)) {
+        ref out = tal_vec_like(own, n);
+        if (out.failed()) return out;
+        out->attrs |= ((tal_is_slice(own) ? own->parent : own)->attrs | (tal_is_slice(coerced) ? coerced->parent : coerced.get())->attrs) &
+                      (own->type == TAL_SYM ? 0 : TAL_ATTR_HAS_NULLS);
+        const int64_t* row = numbers(rows);
+        bool ran = with_width(tal_width(own), [&]<class Item>(type_tag<Item>) {
+            const Item *mine = tal_data<Item>(own), *theirs = tal_data<Item>(coerced);
+            Item* to = tal_data<Item>(out);
+            return parallel_range(n, [=](uint32_t, int64_t start, int64_t end) {
+                for (int64_t i = start; i < end; ++i) to[i] = uint64_t(row[i]) < uint64_t(m) ? theirs[row[i]] : mine[i];
+            });
+        });
+        return ran ? std::move(out) : tal_error("cancel", nullptr);
+    }
+    // Unlike columns: all items one behind the other, and from there each its own.
+    ref mine = q_list_uncollapse(own), theirs = q_list_uncollapse(coerced);
+    if (mine.failed()) return mine;
+    if (theirs.failed()) return theirs;
+    ref both = tal_vec_concat(mine, theirs), place = tal_vec_of_len(TAL_I64, n);
+    if (both.failed()) return both;
+    if (place.failed()) return place;
+    for (int64_t i = 0; i < n; ++i) {
+        int64_t row = numbers(rows)[i];
+        tal_data<int64_t>(place)[i] = uint64_t(row) < uint64_t(m) ? n + row : i;
+    }
+    return take(both, place);
+}
+
+// The rows without those in which the column holds a null.
+ref rows_with_value(tal_t* column, const ref& rows) {
+    ref null = column->type == TAL_LIST ? tal_vec_of_len(TAL_B8, column->len) : q_apply_word("null", &column, 1);
+    if (null.failed()) return null;
+    auto* flag = tal_data<uint8_t>(null);
+    for (int64_t i = 0; column->type == TAL_LIST && i < column->len; ++i) {
+        tal_t* item = tal_items(column)[i];
+        flag[i] = tal_is_null(item) || (tal_is_atom(item) && (tal_atom_is_null(item) || (item->type == -TAL_SYM && item->i64 == 0)));
+    }
+    ref out = tal_vec_of_len(TAL_I64, rows->len);
+    if (out.failed()) return out;
+    for (int64_t i = 0; i < rows->len; ++i) {
+        int64_t row = numbers(rows)[i];
+        tal_data<int64_t>(out)[i] = uint64_t(row) < uint64_t(null->len) && flag[row] ? -1 : row;
+    }
+    return out;
+}
+
+// What stands in a column that both tables have.
+enum class shared {
+    right,   // the right table's value, a null where no row matches
+    matched, // the right table's value, the left one's where no row matches
+    filled,  // the same, but a null does not replace a value
+    summed,  // both added up
+};
+
+ref with_zeros(ref x) {
+    ref zero = tal_i64(0);
+    return x.failed() ? std::move(x) : q_fill_wrap(zero, x);
+}
+
+// ---- the result ----------------------------------------------------------------------------------
+
+struct joined_rows {
+    ref left; // absent: every row, in order
+    ref right;
+};
+
+// The left table's columns, then what the right one has beyond them; `keys` are the left table's own.
+ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared rule) {
+    auto own = [&](tal_t* column) { return rows.left ? take(column, rows.left) : share(column); };
+    auto both = [&](tal_t* mine, tal_t* theirs) {
+        if (rule == shared::right) return take(theirs, rows.right);
+        ref left = own(mine);
+        if (left.failed()) return left;
+        if (rule == shared::summed) {
+            ref more = with_zeros(take(theirs, rows.right));
+            tal_t* args[] = {left, more};
+            return more.failed() ? std::move(more) : q_apply_word("+", args, 2);
+        }
+        if (rule == shared::matched) return take_over(left, theirs, rows.right);
+        ref there = rows_with_value(theirs, rows.right);
+        return there.failed() ? std::move(there) : take_over(left, theirs, there);
+    };
+    int64_t n = tal_table_ncols(x), m = tal_table_ncols(y);
+    ref out = tal_table_new(n + m);
+    for (int64_t i = 0; i < n && !out.failed(); ++i) {
+        int64_t name = tal_table_col_name(x, i);
+        tal_t *mine = tal_table_get_col_idx(x, i), *theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
+        ref column = theirs ? both(mine, theirs) : own(mine);
+        if (column.failed()) return column;
+        out = tal_table_add_col(std::move(out), name, column);
+    }
+    for (int64_t i = 0; i < m && !out.failed(); ++i) {
+        int64_t name = tal_table_col_name(y, i);
+        if (contains(keys, name) || tal_table_get_col(x, name)) continue;
+        ref column = take(tal_table_get_col_idx(y, i), rows.right);
+        if (rule == shared::summed) column = with_zeros(std::move(column));
+        if (column.failed()) return column;
+        out = tal_table_add_col(std::move(out), name, column);
+    }
+    return out;
+}
+
+// Only the left rows that have a partner.
+ref keep_matches(joined_rows& rows) {
+    int64_t n = rows.right->len, kept = 0;
+    for (int64_t row : items<int64_t>(rows.right)) kept += row >= 0;
+    if (kept == n) return ref();
+    ref left = tal_vec_of_len(TAL_I64, kept), right = tal_vec_of_len(TAL_I64, kept);
+    if (left.failed()) return left;
+    if (right.failed()) return right;
+    for (int64_t i = 0, k = 0; k < kept; ++i) {
+        int64_t row = numbers(rows.right)[i];
+        if (row < 0) continue;
+        tal_data<int64_t>(left)[k] = i;
+        tal_data<int64_t>(right)[k++] = row;
+    }
+    rows = {std::move(left), std::move(right)};
+    return ref();
+}
+
+ref keyed_join(tal_t* x, tal_t* y, shared rule, bool inner) {
+    if (q_type_is_empty_list(y)) return share(x);
+    if (q_type_is_keyed(x)) {
+        ref flat = q_table_flatten(x);
+        flat = flat.failed() ? std::move(flat) : keyed_join(flat, y, rule, inner);
+        return flat.failed() ? std::move(flat) : q_bang_enkey(tal_table_ncols(tal_dict_keys(x)), flat);
+    }
+    if (!q_type_is_table(x) || !q_type_is_keyed(y)) return q_err(Q_ERR_TYPE);
+    const names keys = names_of(tal_dict_keys(y));
+    table_keys columns;
+    if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    joined_rows rows{ref(), join_first(columns.pairs)};
+    if (rows.right.failed()) return std::move(rows.right);
+    if (inner) {
+        if (ref problem = keep_matches(rows)) return problem;
+    }
+    return build(x, tal_dict_vals(y), keys, rows, rule);
+}
+
+ref asof_join(tal_t** args, int64_t n, bool right_time, shared rule) {
+    if (n != 3) return q_err(Q_ERR_RANK);
+    tal_t *x = args[1], *y = args[2];
+    names keys;
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !key_names(args[0], &keys) || keys.empty()) return q_err(Q_ERR_TYPE);
+    table_keys columns;
+    if (!columns.open(x, y, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    --columns.pairs.count;
+    joined_rows rows{ref(), join_asof(columns.pairs, columns.left.back(), columns.right.back())};
+    if (rows.right.failed()) return std::move(rows.right);
+    if (right_time) keys.pop_back(); // the time is a column like others then
+    return build(x, y, keys, rows, rule);
+}
+
+}
+
+ref q_lj_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::matched, false); }
+ref q_ljf_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::filled, false); }
+ref q_ij_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::matched, true); }
+ref q_ijf_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::filled, true); }
+ref q_pj_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::summed, false); }
+
+ref q_aj_wrap(tal_t** args, int64_t n) { return asof_join(args, n, false, shared::right); }
+ref q_aj0_wrap(tal_t** args, int64_t n) { return asof_join(args, n, true, shared::right); }
+ref q_ajf_wrap(tal_t** args, int64_t n) { return asof_join(args, n, false, shared::filled); }
+ref q_ajf0_wrap(tal_t** args, int64_t n) { return asof_join(args, n, true, shared::filled); }
+
+ref q_ej_wrap(tal_t** args, int64_t n) {
+    if (n != 3) return q_err(Q_ERR_RANK);
+    tal_t *x = args[1], *y = args[2];
+    names keys;
+    table_keys columns;
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !key_names(args[0], &keys) || !columns.open(x, y, keys.data(), keys.size())) {
+        return q_err(Q_ERR_TYPE);
+    }
+    row_pairs pairs;
+    if (ref problem = join_pairs(columns.pairs, &pairs)) return problem;
+    return build(x, y, keys, {std::move(pairs.left), std::move(pairs.right)}, shared::right);
+}
