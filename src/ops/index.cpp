@@ -9,6 +9,7 @@
 #include "ops/buffer.h"
 #include "ops/equal.h"
 #include "ops/row_table.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -369,10 +370,53 @@ bool tal_index_extend(ref& index, const tal_t* v) {
 index_mark tal_index_mark(const tal_t* index) { return data_of(index).mark; }
 int64_t tal_index_values(const tal_t* index) { return data_of(index).values; }
 
+bool tal_index_admits(const tal_t* v, const tal_t* values) {
+    int a = v->type, b = std::abs(values->type);
+    auto whole = [](int type) { return type == TAL_I16 || type == TAL_I32 || type == TAL_I64; };
+    return a == b || (whole(a) && whole(b));
+}
+
+bool tal_index_span(const tal_t* v, const tal_t* atom, int64_t* start, int64_t* end) {
+    const index_data& d = data_of(v->index);
+    if (d.mark == index_mark::grouped) return false;
+    int64_t place = place_of(v, d, atom_word(atom));
+    *start = std::max<int64_t>(place, 0);
+    *end = place < 0 ? 0 : place + rows_at(v, d, uint32_t(place)).count;
+    return true;
+}
+
 int64_t tal_index_find(const tal_t* v, const tal_t* atom) {
     const index_data& d = data_of(v->index);
     int64_t place = place_of(v, d, atom_word(atom));
     return place < 0 || d.mark != index_mark::grouped ? place : of<group>(d.groups)[place].first;
+}
+
+bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
+    const index_data& d = data_of(v->index);
+    const group* groups = d.mark == index_mark::grouped ? of<group>(d.groups) : nullptr;
+    const slot_table table(d.slots);
+    return with_items(v, [&]<class T>(type_tag<T>) {
+        const auto* x = tal_data<typename T::item>(v);
+        return with_items(values, [&]<class V>(type_tag<V>) {
+            if constexpr (T::code != V::code) {
+                return false; // the caller saw to that
+            } else {
+                const auto* wanted = tal_data<typename V::item>(values);
+                return parallel_range(values->len, [&](uint32_t, int64_t start, int64_t end) {
+                    uint64_t word[block], hash[block];
+                    for (int64_t at = start; at < end; at += block) {
+                        int64_t m = std::min(block, end - at);
+                        for (int64_t i = 0; i < m; ++i) table.prefetch(hash[i] = hash_u64(word[i] = word_of<V>(wanted[at + i])));
+                        for (int64_t i = 0; i < m; ++i) {
+                            auto first = [&](uint32_t place) { return groups ? groups[place].first : place; };
+                            uint64_t slot = table.find(hash[i], [&](uint32_t place) { return word_of<T>(x[first(place)]) == word[i]; });
+                            rows[at + i] = slot ? int64_t(first(uint32_t(slot) - 1)) : -1;
+                        }
+                    }
+                });
+            }
+        });
+    });
 }
 
 ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit) {

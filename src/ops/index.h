@@ -23,9 +23,15 @@ index_mark tal_index_mark(const tal_t* index);
 int64_t tal_index_values(const tal_t* index); // how many distinct ones
 
 // Questions to the index of a vector that has one.
-int64_t tal_index_find(const tal_t* v, const tal_t* atom); // the first row of an atom of v's own type, or -1
-// The rows, ascending, of the items equal to any of the values: an atom or vector of v's own type. Null when
-// they are more than `limit`, or memory is out: a scan is then as good.
+// Whole numbers of any type may be asked for among each other, everything else among its own type.
+bool tal_index_admits(const tal_t* v, const tal_t* values);
+int64_t tal_index_find(const tal_t* v, const tal_t* atom); // the first row, or -1
+// The same for each item of a vector of v's own type.
+bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows); // false when it was interrupted
+// Where the rows of an atom stand together: false for a grouped vector.
+bool tal_index_span(const tal_t* v, const tal_t* atom, int64_t* start, int64_t* end);
+// The rows, ascending, of the items equal to an atom or to any item of a vector. Null when they are more than
+// `limit`, or memory is out: a scan is then as good.
 ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit);
 
 // By distinct value, in the order of first appearance: its first row; all its rows, as a list of long vectors.

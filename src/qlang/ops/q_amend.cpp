@@ -4,6 +4,7 @@
 
 #include "ops/buffer.h"
 #include "ops/depth.h"
+#include "ops/write.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
@@ -56,6 +57,11 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
     if (x->type == TAL_ENUM && v->type != -TAL_ENUM) {
         v = q_enum_coerce(x, v);
         if (v.failed()) return v;
+    }
+    if (v->type < 0 && tal_takes_items(x, v)) {
+        ref out = tal_make_room(std::move(x), 0);
+        if (!out.failed()) tal_store_items(out, &p, 1, v);
+        return out;
     }
     bool null = v->type != -x->type && tal_atom_is_null(v);
     if (!null && v->type != -x->type) return q_err(Q_ERR_TYPE);
@@ -122,24 +128,11 @@ struct operands {
 
 // All positions of a typed vector at once, where nothing can fail any more.
 bool scatter(ref& x, const int64_t* rows, int64_t n, tal_t* y, bool each, ref& problem) {
-    if (x->type <= 0 || x->type == TAL_STR || x->type == TAL_ENUM || (x->type == TAL_SYM && tal_width(x) != 8)) return false;
-    if (each ? y->type != x->type || tal_width(y) != tal_width(x) : y->type != -x->type) return false;
-    x = tal_cow(std::move(x));
-    if (x.failed()) return problem = std::move(x), true;
-    tal_vec_touch(x);
-    with_items(x, [&]<class T>(type_tag<T>) {
-        using item = typename T::item;
-        item* to = tal_data<item>(x);
-        if (each) {
-            const item* from = tal_data<item>(y);
-            for (int64_t k = 0; k < n; ++k) to[rows[k]] = from[k];
-            if (tal_may_have_nulls(y)) x->attrs |= TAL_ATTR_HAS_NULLS;
-        } else {
-            const item v = atom_item<T>(y);
-            for (int64_t k = 0; k < n; ++k) to[rows[k]] = v;
-            if (T::is_null(v)) x->attrs |= TAL_ATTR_HAS_NULLS;
-        }
-    });
+    if (x->type == TAL_LIST || !tal_takes_items(x, y) || each == tal_is_atom(y)) return false;
+    ref out = tal_make_room(std::move(x), 0);
+    if (out.failed()) return problem = std::move(out), true;
+    tal_store_items(out, rows, n, y);
+    x = std::move(out);
     return true;
 }
 

@@ -350,6 +350,7 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
 
 ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {
     if (!q_type_is_keyed(table)) {
+        if (q_table_append_atoms(table, y)) return std::move(table);
         ref rows = q_table_rows_normalize(table, y, true);
         if (!rows.failed() && typed) rows = q_table_rows_typed(table, rows);
         return rows.failed() ? std::move(rows) : q_table_append(std::move(table), rows);
