@@ -111,6 +111,7 @@ TEST_F(program, talks_at_a_terminal) {
         screen.type("\x03");
         seen += screen.until("'stop", 1);
     }
+    screen.until("q)");
     screen.type("1b\n");
     EXPECT_NE(screen.until("1b\r\n1b").find("1b\r\n1b"), std::string::npos);
     screen.type("\x04");
