@@ -34,6 +34,11 @@ bool bootstrap_run(const char* path) {
     return false;
 }
 
+void call_timer(int64_t id, tal_t* function, tal_t* now) {
+    const ref answer = q_apply1(function, now);
+    if (answer.failed()) q_console_write_err("timer " + std::to_string(id) + ": " + q_dbg_trace(answer), true);
+}
+
 } // namespace
 
 std::string_view q_stored_script(std::string_view path) {
@@ -53,7 +58,7 @@ bool q_runtime_create(int argc, char** argv) {
     q_builtins_register();
     q_dotz_init(argc, argv);
     q_console_help_register();
-    tal_timers_set_call(q_apply1);
+    tal_timers_set_call(call_timer);
     for (const char* script : bootstrap_scripts)
         if (!bootstrap_run(script)) {
             q_runtime_destroy();
