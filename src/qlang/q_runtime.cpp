@@ -12,6 +12,7 @@
 #include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
 #include "qlang/q_sys.h"
+#include "qlang/q_vl.h"
 #include "runtime/embedded.h"
 #include "runtime/loop.h"
 #include "runtime/runtime.h"
@@ -66,10 +67,12 @@ bool q_runtime_create(int argc, char** argv) {
     if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
     q_registry_seal();
     q_view_start();
+    q_vl_start();
     return true;
 }
 
 void q_runtime_destroy() {
+    q_vl_reset();
     q_view_reset();
     q_dbg_reset();
     q_registry_destroy();
