@@ -17,6 +17,7 @@
 #include "qlang/q_load.h"
 #include "qlang/q_runtime.h"
 #include "qlang/q_tok.h"
+#include "qlang/q_vl.h"
 #include "runtime/pool.h"
 #include "runtime/file.h"
 #include "runtime/os.h"
@@ -152,6 +153,7 @@ ref change_namespace(const command& c) {
     else if (c.argument.size() >= 2 && c.argument.size() <= 63 && c.argument[0] == '.' && q_env_ctx_ok(c.argument.substr(1)))
         q_env_ctx_set(tal_sym_intern(c.argument));
     else return q_err_name(c.argument);
+    q_env_get(q_env_ctx()); // a library's names can be used without its namespace from here on
     return {};
 }
 
@@ -260,6 +262,7 @@ ref change_directory(std::string_view argument) {
     }
     tal_mkdir_p(std::string(argument).c_str()); // when it cannot be made, the next call says so
     std::filesystem::current_path(argument, error);
+    q_vl_path_changed();
     return error ? q_err(Q_ERR_OS) : ref();
 }
 
@@ -380,5 +383,6 @@ ref q_setenv_wrap(tal_t* name, tal_t* value) {
     std::string_view text;
     if (!name || name->type != -TAL_SYM || !q_text_of(value, &text)) return q_err(Q_ERR_TYPE);
     if (setenv(tal_sym_text(name->i64).data(), std::string(text).c_str(), 1) != 0) return q_err(Q_ERR_OS);
+    q_vl_path_changed(); // QHOME may be what was set
     return tal_null();
 }
