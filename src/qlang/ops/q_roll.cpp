@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "ops/buffer.h"
 #include "ops/fill.h"
@@ -101,10 +102,12 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
         return q_err(Q_ERR_TYPE);
     }
     int letters = digits.size() == 1 ? digits[0] - '0' : (digits[0] - '0') * 10 + digits[1] - '0';
-    if (letters < 1 || letters > 8 || (deal && n > int64_t{1} << (4 * letters))) return q_err(Q_ERR_LENGTH);
+    if (letters < 1 || letters > 8) return q_err(Q_ERR_LENGTH);
+    const int64_t names = int64_t{1} << (4 * letters);
+    if (deal && n > names) return q_err(Q_ERR_LENGTH);
     tal_rng& random = tal_rand();
     std::unordered_set<int64_t> drawn;
-    std::vector<int64_t> known(letters <= 4 ? size_t{1} << (4 * letters) : 0, -1); // few names: each is looked up once
+    std::vector<int64_t> known(n > names ? size_t(names) : 0, -1); // each name is looked up once where there are few
     bool full = false;
     ref out = draw_items<type_row<TAL_SYM>>(n, [&] {
         for (;;) {
