@@ -51,6 +51,7 @@ void handle_signals(bool terminal) {
 struct arguments {
     const char* script = nullptr;
     const char* listen = nullptr;
+    const char* password_file = nullptr;
     bool classic = false, restricted = false, help = false;
     std::vector<std::string> before, after;
     std::vector<std::pair<const char*, std::string>> replay; // an option, and its value as a command
@@ -79,6 +80,7 @@ int read_arguments(int argc, char** argv, arguments* out) {
         else if (name == "-u") out->restricted = true;
         else if (name == "-eval") out->after.push_back(*value);
         else if (name == "-eval-before") out->before.push_back(*value);
+        if (name == "-U" || (name == "-u" && strcmp(*value, "1") != 0)) out->password_file = *value;
         if (option->replay) {
             std::string command = {'\\', option->replay};
             for (int k = 0; k < n; ++k) command += " " + std::string(value[k]);
@@ -158,6 +160,8 @@ int main(int argc, char** argv) {
     make_room_for_recursion();
     arguments given;
     if (const int status = read_arguments(argc, argv, &given)) return status;
+    if (given.password_file && access(given.password_file, R_OK) != 0)
+        return complain("cannot read password file '" + std::string(given.password_file) + "': " + strerror(errno));
     if (q_dotz_has_flag(argc, argv, "-conn")) return complain("-conn is not in this version");
 
     const bool terminal = isatty(STDIN_FILENO);

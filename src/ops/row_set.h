@@ -28,6 +28,9 @@ public:
     // The words hold a bit for each row; bits from `of` on are clear.
     static row_set bits(buffer<uint64_t> words, int64_t of);
 
+    // Without memory, or interrupted: such a set has no rows, and no columns either.
+    bool failed() const { return how == kind::failed; }
+
     int64_t count() const { return selected; }
     int64_t table_rows() const { return total; }
     bool is_all() const { return how == kind::span && selected == total; }
@@ -61,11 +64,12 @@ public:
     bool each_block(F&& f) const;
 
 private:
+    static row_set failure(int64_t of);
     struct marks {
         buffer<uint64_t> words;
         buffer<int64_t> before; // selected rows before each stretch of 8,192 rows
     };
-    enum class kind : uint8_t { span, list, bits };
+    enum class kind : uint8_t { span, list, bits, failed };
     kind how = kind::span;
     bool in_order = false; // a list in ascending order
     int64_t first = 0, selected = 0, total = 0;

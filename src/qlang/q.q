@@ -31,8 +31,8 @@
 
 / Sorting. What is known of the order afterwards is marked: on a table, on its first column.
 .q.asc:{s:{$[98h>type x;.Q.c.sorted x;count c:cols x;@[x;c 0;$[1=count c;.Q.c.sorted;.Q.c.parted]];x]};
-  $[0>type x;x;99h=type x;(key[x]i)!s v i:iasc v:value x;s x iasc x]}
-.q.desc:{$[0>type x;x;99h=type x;(key[x]i)!v i:idesc v:value x;x idesc x]}
+  $[0>t:type x;x;99h=t;(key[x]i)!s v i:iasc v:value x;t within 1 19h;.Q.c.sorted .Q.c.asc x;s x iasc x]}
+.q.desc:{$[0>t:type x;x;99h=t;(key[x]i)!v i:idesc v:value x;t within 1 19h;.Q.c.desc x;x idesc x]}
 .q.rank:{iasc iasc x}
 .q.xrank:{(x*iasc iasc y)div count y}
 .q.xasc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];count x:(),x;@[y iasc x#y;x 0;.Q.c.sorted];y]}

@@ -2,10 +2,12 @@
 
 #include <utility>
 
+#include "qlang/ops/q_string.h"
 #include "qlang/q_console.h"
 #include "qlang/q_debug.h"
 #include "qlang/q_load.h"
 #include "qlang/q_sys.h"
+#include "runtime/file.h"
 #include "runtime/timer.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -216,7 +218,7 @@ tal_t* evaluator_of(std::string_view ending) {
 int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
     const int64_t context = q_env_ctx();
     const q_hidden_locals top_level;
-    const ref held = share(function), lines = q_load_lines(text);
+    const ref held = share(function), lines = q_str_split_lines(text);
     ref answer = lines.failed() ? lines.share() : q_apply1(held, lines);
     if (!answer.failed()) {
         q_env_ctx_set(context);
@@ -269,7 +271,7 @@ int q_ctx_run_console_src(std::string_view text) {
 
 int q_ctx_run_file(const std::string& path, ref* error) {
     std::string text;
-    if (!q_load_text(path, &text)) {
+    if (tal_file_read(path.c_str(), text) != TAL_OK) {
         q_console_write_err("q: cannot open script '" + path + "'", true);
         return 1;
     }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
-#include <chrono>
 #include <ctime>
 #include <iterator>
 #include <netdb.h>
@@ -12,6 +11,7 @@
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
 #include "qlang/q_sys.h"
+#include "runtime/calendar.h"
 #include "runtime/os.h"
 #include "runtime/socket.h"
 #include "vec/sym.h"
@@ -35,7 +35,7 @@ constexpr std::string_view callbacks[] = {".z.pg", ".z.ps", ".z.po", ".z.pc", ".
 
 constexpr int64_t epoch_2000 = 946'684'800; // seconds from 1970
 constexpr const char* version = "0.89";
-constexpr std::chrono::year_month_day release{std::chrono::year{2026} / 10 / 26};
+constexpr civil_date release{2026, 10, 26};
 
 struct {
     int argc = 0;
@@ -60,7 +60,7 @@ ref arguments_from(int first, bool without_options) {
 
 ref versions() {
     char date[16];
-    snprintf(date, sizeof date, "%04d%02u%02u", int(release.year()), unsigned(release.month()), unsigned(release.day()));
+    snprintf(date, sizeof date, "%04d%02d%02d", int(release.year), release.month, release.day);
     ref names = tal_vec_new(TAL_SYM, 5), texts = tal_list_new(5);
     auto add = [&](const char* name, std::string_view text) {
         const int64_t id = tal_sym_intern(name);
@@ -150,7 +150,7 @@ ref q_dotz_resolve(int64_t symbol) {
     case 'h': return host_name();
     case 'H': return tal_vec_new(TAL_I32, 0);
     case 'i': return tal_i32(getpid());
-    case 'k': return tal_date((std::chrono::sys_days{release} - std::chrono::sys_days{std::chrono::year{2000} / 1 / 1}).count());
+    case 'k': return tal_date(days_from_civil(release.year, release.month, release.day));
     case 'K': return tal_f64(5.0);
     case 'n':
     case 'N': return tal_timespan(time_of_day());

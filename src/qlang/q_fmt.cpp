@@ -2,7 +2,6 @@
 // in q_fmt_table.cpp.
 #include "qlang/q_fmt.h"
 
-#include <chrono>
 #include <cmath>
 
 #include "qlang/q_console.h"
@@ -11,6 +10,7 @@
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
+#include "runtime/calendar.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -38,31 +38,26 @@ void put_clock(text_out& out, uint64_t seconds, bool with_seconds = true) {
     put_padded_number(out, seconds % 60, 2);
 }
 
-constexpr int64_t first_day = -730119, last_day = 2921939; // 0001.01.01 and 9999.12.31, from 2000.01.01
+constexpr int64_t first_day = days_from_civil(1, 1, 1), last_day = days_from_civil(9999, 12, 31);
 
 void put_date(text_out& out, int64_t days) {
     if (days < first_day || days > last_day) return out.put("0000.00.00");
-    constexpr std::chrono::sys_days epoch = std::chrono::year{2000} / 1 / 1;
-    const std::chrono::year_month_day date{epoch + std::chrono::days{days}};
-    put_padded_number(out, int(date.year()), 4);
+    const civil_date date = civil_from_days(days);
+    put_padded_number(out, date.year, 4);
     out.put('.');
-    put_padded_number(out, unsigned(date.month()), 2);
+    put_padded_number(out, date.month, 2);
     out.put('.');
-    put_padded_number(out, unsigned(date.day()), 2);
+    put_padded_number(out, date.day, 2);
 }
 
-int64_t floor_div(int64_t a, int64_t b) { return a / b - (a % b < 0); }
-
 void put_datetime(text_out& out, double days) {
-    const double day = std::floor(days);
-    if (!(day >= first_day && day <= last_day)) return out.put("0000.00.00T00:00:00.000");
-    int64_t whole = int64_t(day), ms = std::llround((days - day) * 86'400'000);
-    if (ms == 86'400'000) ++whole, ms = 0;
-    put_date(out, whole);
+    if (!(days >= first_day && days < last_day + 1)) return out.put("0000.00.00T00:00:00.000");
+    const day_time at = datetime_split(days);
+    put_date(out, at.day);
     out.put('T');
-    put_clock(out, ms / 1000);
+    put_clock(out, at.ns / ns_per_second);
     out.put('.');
-    put_padded_number(out, ms % 1000, 3);
+    put_padded_number(out, at.ns / 1'000'000 % 1000, 3);
 }
 
 template <class T>
@@ -74,14 +69,14 @@ void put_temporal(text_out& out, typename T::item x) {
         if (year < 1 || year > 9999) return out.put("0000.00");
         put_padded_number(out, year, 4);
         out.put('.');
-        put_padded_number(out, x - floor_div(x, 12) * 12 + 1, 2);
+        put_padded_number(out, floor_mod(x, 12) + 1, 2);
     } else if constexpr (T::code == TAL_TIMESTAMP) {
-        const int64_t day = floor_div(x, ns_per_day), rest = x - day * ns_per_day;
-        put_date(out, day);
+        const day_time at = timestamp_split(x);
+        put_date(out, at.day);
         out.put('D');
-        put_clock(out, rest / ns_per_second);
+        put_clock(out, at.ns / ns_per_second);
         out.put('.');
-        put_padded_number(out, rest % ns_per_second, 9);
+        put_padded_number(out, at.ns % ns_per_second, 9);
     } else {
         if (x < 0) out.put('-');
         const uint64_t size = x < 0 ? -uint64_t(x) : uint64_t(x);

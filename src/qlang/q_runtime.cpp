@@ -12,6 +12,7 @@
 #include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
 #include "qlang/q_sys.h"
+#include "qlang/q_vl.h"
 #include "runtime/embedded.h"
 #include "runtime/loop.h"
 #include "runtime/runtime.h"
@@ -33,6 +34,11 @@ bool bootstrap_run(const char* path) {
     return false;
 }
 
+void call_timer(int64_t id, tal_t* function, tal_t* now) {
+    const ref answer = q_apply1(function, now);
+    if (answer.failed()) q_console_write_err("timer " + std::to_string(id) + ": " + q_dbg_trace(answer), true);
+}
+
 } // namespace
 
 std::string_view q_stored_script(std::string_view path) {
@@ -52,7 +58,7 @@ bool q_runtime_create(int argc, char** argv) {
     q_builtins_register();
     q_dotz_init(argc, argv);
     q_console_help_register();
-    tal_timers_set_call(q_apply1);
+    tal_timers_set_call(call_timer);
     for (const char* script : bootstrap_scripts)
         if (!bootstrap_run(script)) {
             q_runtime_destroy();
@@ -61,10 +67,12 @@ bool q_runtime_create(int argc, char** argv) {
     if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
     q_registry_seal();
     q_view_start();
+    q_vl_start();
     return true;
 }
 
 void q_runtime_destroy() {
+    q_vl_reset();
     q_view_reset();
     q_dbg_reset();
     q_registry_destroy();

@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "qlang/ops/q_string.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
 #include "qlang/q_dotz.h"
@@ -16,7 +17,9 @@
 #include "qlang/q_load.h"
 #include "qlang/q_runtime.h"
 #include "qlang/q_tok.h"
+#include "qlang/q_vl.h"
 #include "runtime/pool.h"
+#include "runtime/file.h"
 #include "runtime/os.h"
 #include "runtime/rand.h"
 #include "vec/sym.h"
@@ -150,6 +153,7 @@ ref change_namespace(const command& c) {
     else if (c.argument.size() >= 2 && c.argument.size() <= 63 && c.argument[0] == '.' && q_env_ctx_ok(c.argument.substr(1)))
         q_env_ctx_set(tal_sym_intern(c.argument));
     else return q_err_name(c.argument);
+    q_env_get(q_env_ctx()); // a library's names can be used without its namespace from here on
     return {};
 }
 
@@ -256,9 +260,9 @@ ref change_directory(std::string_view argument) {
         const std::string now = std::filesystem::current_path(error);
         return error ? q_err(Q_ERR_OS) : tal_charv(now);
     }
-    std::error_code ignored; // the directory may exist, or be made by nobody: then the next call says so
-    std::filesystem::create_directories(argument, ignored);
+    tal_mkdir_p(std::string(argument).c_str()); // when it cannot be made, the next call says so
     std::filesystem::current_path(argument, error);
+    q_vl_path_changed();
     return error ? q_err(Q_ERR_OS) : ref();
 }
 
@@ -289,7 +293,7 @@ ref shell(std::string_view text) {
     char buffer[1 << 16];
     while (const size_t n = fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, n);
     if (pclose(pipe) != 0) return q_err(Q_ERR_OS);
-    return q_load_lines(output);
+    return q_str_split_lines(output);
 }
 
 } // namespace
@@ -322,14 +326,9 @@ std::string q_sys_prompt() {
 }
 
 int q_sys_redirect(int descriptor, const std::string& path) {
-    std::error_code ignored;
-    if (const auto folder = std::filesystem::path(path).parent_path(); !folder.empty())
-        std::filesystem::create_directories(folder, ignored);
-    const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
-    if (file < 0) return -1;
-    const int moved = dup2(file, descriptor);
-    close(file);
-    return moved < 0 ? -1 : 0;
+    if (const auto folder = std::filesystem::path(path).parent_path(); !folder.empty()) tal_mkdir_p(folder.c_str());
+    const tal_file file(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666));
+    return file && dup2(file.get(), descriptor) >= 0 ? 0 : -1;
 }
 
 ref q_sys_run(std::string_view text) {
@@ -384,5 +383,6 @@ ref q_setenv_wrap(tal_t* name, tal_t* value) {
     std::string_view text;
     if (!name || name->type != -TAL_SYM || !q_text_of(value, &text)) return q_err(Q_ERR_TYPE);
     if (setenv(tal_sym_text(name->i64).data(), std::string(text).c_str(), 1) != 0) return q_err(Q_ERR_OS);
+    q_vl_path_changed(); // QHOME may be what was set
     return tal_null();
 }

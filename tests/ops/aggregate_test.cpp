@@ -95,4 +95,22 @@ INSTANTIATE_TEST_SUITE_P(ways, aggregates,
                                          shape{"a_guess_that_fails", 3'000'000, 50'000, 1, false}),
                          [](auto& info) { return info.param.name; });
 
+TEST(aggregate, takes_memory_for_groups_not_for_rows) {
+    constexpr int64_t rows = 8'000'000;
+    tal_pool_init(3);
+    {
+        ref key = tal_vec_of_len(TAL_I64, rows), value = tal_vec_of_len(TAL_I64, rows);
+        for (int64_t i = 0; i < rows; ++i) tal_data<int64_t>(key)[i] = i % 10, tal_data<int64_t>(value)[i] = i;
+        tal_mem_stats_t before, after;
+        tal_mem_stats(&before);
+        tal_t* keys[] = {key};
+        const aggregate wanted[] = {{agg::sum, value}, {agg::avg, value}, {agg::max, value}};
+        ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(rows));
+        tal_mem_stats(&after);
+        ASSERT_EQ(tal_items(got)[0]->len, 10);
+        EXPECT_LT(after.peak_bytes - before.peak_bytes, rows); // less than a byte for each
+    }
+    tal_pool_destroy();
+}
+
 }

@@ -38,6 +38,7 @@ TEST_F(program, refuses_a_wrong_command_line) {
         {{"-eval"}, "q: -eval needs 1 parameter\n"},
         {{"-e", "3"}, "q: invalid -e value '3' (expected 0|1|2)\n"},
         {{"-P", "x"}, "q: invalid -P value 'x'\n"},
+        {{"-U", "none"}, "q: cannot read password file 'none': No such file or directory\n"},
         {{"-p", "0"}, "q: invalid port '0' (expected [rp,][host:](port|0W|lo/hi|servicename), port 1..65535)\n"},
     };
     for (const auto& c : cases) {
@@ -67,6 +68,15 @@ TEST_F(program, runs_start_up_texts_in_order) {
     EXPECT_EQ(outcome.status, 0);
 }
 
+TEST_F(program, takes_settings_from_options_and_environment) {
+    EXPECT_EQ(run({"-q", "-s", "3", "-P", "3", "-z", "1", "-c", "30", "100"}, "\\s\n\\s 2\n\\s\n\\s 4\n1%3\n\\z\n\\c\n").output,
+              "3i\n2i\n'threads\n  [0]  \\s 4\n0.333\n1i\n30 100i\n");
+    EXPECT_EQ(run({"-q"}, "\\c\n", {"LINES=12", "COLUMNS=40"}).output, "12 40i\n");
+    EXPECT_EQ(run({"a.q", "-q", "-foo", "1", "-P", "3", "x"}, "", {}).status, 1);
+    file("a.q", "0N!.z.f; 0N!.z.x;");
+    EXPECT_EQ(run({"a.q", "-q", "-foo", "1", "-P", "3", "x"}).output, "`a.q\n(\"-foo\";,\"1\";,\"x\")\n");
+}
+
 TEST_F(program, stops_at_a_failing_script) {
     file("bad.q", "f:{x+`a}\nf 1\n0N!`never\n");
     const process_outcome outcome = run({"bad.q", "-eval", "0N!`never"}, "0N!`never");
@@ -76,6 +86,10 @@ TEST_F(program, stops_at_a_failing_script) {
     const process_outcome missing = run({"none.q"});
     EXPECT_EQ(missing.output, "'none.q\n  [0]  none.q\n");
     EXPECT_EQ(missing.status, 1);
+}
+
+TEST_F(program, leaves_console_lines_to_their_callback) {
+    EXPECT_EQ(run({"-q"}, ".z.pi:{\"[\",(-3!value x),\"]\\n\"}\n1+1\n\\x .z.pi\n1+1").output, "[2]\n2\n");
 }
 
 TEST_F(program, ends_with_the_status_asked_for) {
@@ -111,6 +125,7 @@ TEST_F(program, talks_at_a_terminal) {
         screen.type("\x03");
         seen += screen.until("'stop", 1);
     }
+    screen.until("q)");
     screen.type("1b\n");
     EXPECT_NE(screen.until("1b\r\n1b").find("1b\r\n1b"), std::string::npos);
     screen.type("\x04");

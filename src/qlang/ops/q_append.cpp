@@ -229,18 +229,7 @@ ref q_table_append(ref&& table, tal_t* rows) {
 bool q_table_append_atoms(ref& table, tal_t* row) {
     int64_t n = tal_table_ncols(table);
     if (row->type != TAL_LIST || row->len != n || tal_is_shared(table) || tal_is_shared(tal_items(table)[1])) return false;
-    tal_t **columns = tal_items(tal_items(table)[1]), **cells = tal_items(row);
-    for (int64_t k = 0; k < n; ++k) {
-        const tal_t *column = columns[k], *cell = cells[k];
-        if (!cell || cell->type >= 0 || cell->type != -column->type || !tal_takes_items(column, cell)) return false;
-    }
-    for (int64_t k = 0; k < n; ++k) {
-        ref& column = owner(columns[k]);
-        ref roomy = tal_make_room(std::move(column), 1);
-        if (roomy.failed()) return false;
-        column = std::move(roomy);
-    }
-    for (int64_t k = 0; k < n; ++k) tal_append_atom(columns[k], cells[k]);
+    if (!tal_append_row(tal_items(tal_items(table)[1]), tal_items(row), n)) return false;
     table->attrs &= ~TAL_ATTR_SORTED;
     return true;
 }

@@ -251,7 +251,7 @@ void q_strns_register();
 // What start-up, the prompt and `\` commands reach in rooms that are not built yet
 void q_builtins_register();
 ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
-Q_LATER ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
+ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
 Q_LATER ref q_mount_object(const std::string& file);
 Q_LATER ref q_mount_dir(const std::string& path);
 ref q_view_names(int64_t ns, bool stale);
