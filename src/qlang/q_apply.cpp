@@ -264,7 +264,12 @@ q_out q_after_failure(q_out answer, bool* ends) {
     return val(std::move(error));
 }
 
-q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) { return q_run_lambda_here(lambda, code, slots); }
+// The way in from verbs, traps and callbacks: memory that ends below is an error here.
+q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
+    val answer = q_catch_full([&] { return val(q_run_lambda_here(lambda, code, slots)); });
+    q_values.top = slots;
+    return answer;
+}
 
 bool q_is_builtin(const tal_t* f) { return f && f->type >= TAL_UNARY && f->type <= TAL_VARY; }
 
@@ -283,7 +288,7 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
 }
 
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
-    return watched(dispatch(f, row, args, n), f, args, n);
+    return watched(q_catch_full([&] { return dispatch(f, row, args, n); }), f, args, n);
 }
 
 ref q_apply(tal_t* f, tal_t** args, int64_t n) {

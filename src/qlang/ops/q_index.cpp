@@ -4,6 +4,7 @@
 
 #include "ops/buffer.h"
 #include "ops/depth.h"
+#include "ops/index.h"
 #include "qlang/ops/q_find.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_table.h"
@@ -203,6 +204,7 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
         ref rows = tal_table_add_col(tal_table_new(1), tal_table_col_name(held, 0), keys);
         return rows.failed() ? std::move(rows) : q_search_find(held, rows);
     }
+    if (q_is_list(held)) tal_index_on_search(held, q_count(keys));
     return q_search_find(held, keys);
 }
 
