@@ -1,6 +1,5 @@
-// Our side of bench/queries.mjs: makes the table `t` of so many rows, and `u` with a
-// grouped column, then runs each line as a query and
-// answers how many milliseconds it took.
+// Our side of bench/queries.mjs: makes the table `t` of so many rows, and `u`, the same with a grouped
+// column; then runs each line as a query and answers how many milliseconds it took.
 #include <cstdio>
 #include <cstdlib>
 #include <iostream>
