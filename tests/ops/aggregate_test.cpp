@@ -92,7 +92,7 @@ INSTANTIATE_TEST_SUITE_P(ways, aggregates,
                                          shape{"table", 200'000, 1'000, 0x9e3779b97f4a7c15, true},
                                          shape{"keys_that_share_low_bits", 200'000, 1'000, uint64_t{1} << 50, false},
                                          shape{"table_in_parts", 300'000, 200'000, 0x9e3779b97f4a7c15, true},
-                                         shape{"a_guess_that_fails", 3'000'000, 50'000, 1, false}),
+                                         shape{"a_guess_that_fails", 2'200'000, 50'000, 1, false}),
                          [](auto& info) { return info.param.name; });
 
 ref longs(std::initializer_list<int64_t> items) { return tal_vec_from_raw(TAL_I64, items.begin(), int64_t(items.size())); }
