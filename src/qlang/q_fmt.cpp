@@ -300,10 +300,12 @@ void put_list(text_out& out, tal_t* list) {
     }
 }
 
-// Parse trees are read whole: they begin with a function or with a name.
+// Parse trees are read whole: they begin with a function or with a name. Rows of a table may too, but no
+// application is as long as a table.
 bool is_parse_tree(const tal_t* x) {
+    constexpr int64_t longest_application = 61;
     for (int depth = 0; x && x->type == TAL_LIST && depth < 64; ++depth) {
-        if (x->len == 0) return false;
+        if (x->len == 0 || x->len > longest_application) return false;
         const tal_t* head = tal_items(x)[0];
         if (!head) return false;
         if (head->type >= TAL_UNARY && head->type <= TAL_VARY) return true;

@@ -133,6 +133,11 @@ TEST(heap, what_a_value_owns_dies_and_is_shared_with_it) {
         ASSERT_TRUE(v);
         int64_t alive = tal_heap_alive();
         {
+            // A window moves like a vector: what comes is one.
+            ref moved(tal_scratch_realloc(tal_alloc_copy(v), 5000));
+            EXPECT_EQ(tal_heap_alive(), alive + 1) << tal_type_name(v->type);
+        }
+        {
             ref copy(tal_alloc_copy(v));
             ASSERT_TRUE(copy);
             EXPECT_EQ(copy->rc, 1);
