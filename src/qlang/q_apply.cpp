@@ -301,7 +301,7 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     for (int i = code.params; i < code.slots; ++i) slots[i] = &empty_list;
     q_values.top = slots + code.slots;
     int64_t scope = q_env_scope(code.scope);
-    val answer = run_body(code, slots);
+    val answer = q_catch_full([&] { return val(run_body(code, slots)); });
     q_env_scope(scope);
     q_values.top = slots;
     if (tal_t* first = slots[0]; first->type == -TAL_I64 && first->rc == 1 && !first->attrs) {
@@ -330,7 +330,7 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
 }
 
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
-    return watched(dispatch(f, row, args, n), f, args, n);
+    return watched(q_catch_full([&] { return dispatch(f, row, args, n); }), f, args, n);
 }
 
 ref q_apply(tal_t* f, tal_t** args, int64_t n) {

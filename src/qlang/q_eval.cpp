@@ -469,6 +469,12 @@ q_out call_local(const q_node& self, tal_t** locals) {
 q_hidden_locals::q_hidden_locals() : floor(q_frame_floor(-1)) {}
 q_hidden_locals::~q_hidden_locals() { q_frame_floor(floor); }
 
+ref q_out_of_memory(int frames, int64_t scope) {
+    while (q_frame_depth() > frames) q_frame_pop();
+    q_env_scope(scope);
+    return q_err(Q_ERR_WSFULL);
+}
+
 ref q_eval(tal_t* tree) {
     if (!tree) return tal_null();
     if (tree->type == TAL_ERROR) return share(tree);
@@ -477,13 +483,14 @@ ref q_eval(tal_t* tree) {
     if (tree->type != TAL_LIST && tree->type != TAL_SYM) return share(tree);
     q_call_level level;
     if (level.exceeded()) return q_err(Q_ERR_LIMIT);
-    ref code = q_lower_tree(tree);
-    if (code.failed()) return code;
-    return q_run(*q_code_of(code)->statements[0], nullptr).box();
+    return q_catch_full([&] {
+        ref code = q_lower_tree(tree);
+        return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
+    });
 }
 
 ref q_eval_text(std::string_view text) {
-    ref tree = q_parse(text);
+    ref tree = q_catch_full([&] { return q_parse(text); });
     if (!tree) return q_err(Q_ERR_PARSE);
     return tree.failed() ? std::move(tree) : q_eval(tree);
 }
@@ -507,7 +514,7 @@ ref q_eval_statement(std::string_view text, bool* parsed) {
     int64_t scope = q_env_scope(-1);
     if (parsed) *parsed = true;
     ref answer = [&] {
-        ref tree = q_parse(text);
+        ref tree = q_catch_full([&] { return q_parse(text); });
         if (!tree || tree.failed()) {
             if (parsed) *parsed = false;
             return tree ? std::move(tree) : q_err(Q_ERR_PARSE);

@@ -125,7 +125,7 @@ token put_item(text_out& out, typename T::item x) {
         put_hex(out, &x, 1);
     } else if constexpr (cls == type_class::real) {
         if (T::code == TAL_F32 && x != x) return out.put("0N"), token::special;
-        return q_fmt_float(out, x, false) ? token::digits : token::plain;
+        return q_fmt_float(out, x) ? token::digits : token::plain;
     } else {
         if (T::is_null(x)) return out.put("0N"), token::special;
         if constexpr (T::code == TAL_I16) out.put_int(x);
@@ -337,25 +337,19 @@ ref as_string(const std::string& text) { return text.size() > text_out::limit ? 
 void q_fmt_set_prec(int digits) { precision = digits; }
 int q_fmt_prec() { return precision; }
 
-bool q_fmt_float(text_out& out, double x, bool real) {
+bool q_fmt_float(text_out& out, double x) {
+    static constexpr double power[] = {1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
+                                       1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17};
+    if (x != x) return out.put("0n"), false;
+    if (std::isinf(x)) return out.put(x < 0 ? "-0w" : "0w"), false;
     char text[64];
-    const char* end = text;
-    bool all_digits = false;
-    if (x != x) {
-        out.put("0n");
-    } else if (std::isinf(x)) {
-        out.put(x < 0 ? "-0w" : "0w");
-    } else {
-        static constexpr double power[] = {1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
-                                           1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17};
-        const int digits = precision ? precision : 17;
-        all_digits = x == std::floor(x) && std::fabs(x) < power[digits];
-        if (all_digits) end = std::to_chars(text, text + sizeof text, int64_t(x)).ptr;
-        else end = std::to_chars(text, text + sizeof text, x, std::chars_format::general, digits).ptr;
-        out.put({text, size_t(end - text)});
-    }
-    if (real) out.put('e');
-    return all_digits;
+    const int digits = precision ? precision : 17;
+    const char* end = x == std::floor(x) && std::fabs(x) < power[digits]
+                          ? std::to_chars(text, text + sizeof text, int64_t(x)).ptr
+                          : std::to_chars(text, text + sizeof text, x, std::chars_format::general, digits).ptr;
+    out.put({text, size_t(end - text)});
+    return std::string_view(text, size_t(end - text)).find_first_of(".e") ==
+           std::string_view::npos; // 0.99999999 too is written as 1
 }
 
 void q_fmt_item(text_out& out, const tal_t* vec, int64_t i) {
