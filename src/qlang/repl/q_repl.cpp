@@ -16,7 +16,7 @@ struct {
     std::string unread; // bytes after the last line that was taken
     size_t taken = 0;   // of them
     bool ended = false;
-    bool echo = false;  // what is not typed is shown behind the prompt, as if it had been
+    bool echo = false; // what is not typed is shown behind the prompt, as if it had been
 } input;
 
 // The next line without its end; lines may be as long as they like. False when none is complete.
