@@ -18,7 +18,7 @@ constinit thread_local q_stack q_values;
 
 namespace {
 
-constexpr int64_t value_stack_slots = 1 << 20;
+constexpr int64_t value_stack_slots = 1 << 20, call_slots = q_frame_limit * 8;
 constexpr int64_t null_i64 = std::numeric_limits<int64_t>::min();
 
 // Where the thread's stack ends, with enough left for a verb and the way back.
@@ -36,7 +36,7 @@ void find_stack_end() {
 struct owned_stack {
     tal_t** base = nullptr;
     ~owned_stack() {
-        if (base) tal_vm_free(base, value_stack_slots * sizeof(tal_t*));
+        if (base) tal_vm_free(base, (value_stack_slots + call_slots) * sizeof(tal_t*));
         q_values = {};
     }
 };
@@ -268,7 +268,7 @@ bool q_stack_grow(int64_t slots) {
     if (stack.base) return false;
     if (slots > value_stack_slots) return false;
     find_stack_end();
-    stack.base = static_cast<tal_t**>(tal_vm_alloc(value_stack_slots * sizeof(tal_t*)));
+    stack.base = static_cast<tal_t**>(tal_vm_alloc((value_stack_slots + call_slots) * sizeof(tal_t*)));
     if (!stack.base) return false;
     q_values = {stack.base, stack.base + value_stack_slots};
     return true;
@@ -508,12 +508,11 @@ static inline q_out call_few(const q_node& self, tal_t** locals) {
     tal_t* f = head.cell.epoch == q_env_epoch ? *head.cell.slot : q_env_cell_fill(&head.cell, head.name);
     const tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
     tal_t** slots = q_values.top;
-    if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || q_values.end - slots < N, 0)) {
-        return call_other(self, locals, given, N);
-    }
+    if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) return call_other(self, locals, given, N);
+    const q_code& code = *q_code_of(lowered);
     for (int i = 0; i < N; ++i) slots[i] = val(given[i]).box().detach();
     ref running = share(f); // it may assign its own variable
-    q_out answer = q_run_lambda_here(f, *q_code_of(lowered), slots);
+    q_out answer = __builtin_expect(q_can_run_only(code), 1) ? q_run_only<N>(f, code, slots) : q_run_lambda_inside(f, code, slots);
     return q_is_error(answer) ? call_failed(answer, f) : answer;
 }
 q_out call_global1(const q_node& self, tal_t** locals) { return call_few<1>(self, locals); }
