@@ -1,11 +1,11 @@
 / .str: formatting, and tests and changes of a text or of each text in a list; a symbol reads as its text
 .vl.load_natives`str
 
-.str.i.text:{$[(type x)in -11 11h;string x;-10h=type x;enlist x;(type x)in 0 10h;x;'type]}
+.str.i.text:{$[(type x)in -11 11h;string x;-10h=type x;enlist x;(type x)in 0 10h;x;'`type]}
 .str.i.each:{[f;x]$[0h=type x:.str.i.text x;.z.s[f]each x;f x]}
 .str.i.all_in:{[s;alphabet]$[count s;all s in alphabet;0b]}
 .str.i.cased_in:{[s;alphabet].str.i.all_in[s where s in .Q.a,.Q.A;alphabet]}
-.str.i.msg:{[msg;engine;unescape]$[10h=type msg;unescape msg;0h<>type msg;'type;10h=type first msg;engine msg;'type]}
+.str.i.msg:{[msg;engine;unescape]$[10h=type msg;unescape msg;0h<>type msg;'`type;10h=type first msg;engine msg;'`type]}
 
 / Without blanks, tabs and line ends at both ends, the start, the end
 / @example .str.strip"  text\n"

@@ -201,7 +201,7 @@ bool condition_admits(const condition& c) {
 namespace {
 
 bool asks_for_values(const condition& c) {
-    return tal_vec_index(c.column) && (c.how == condition::in || (c.how == condition::compare && c.op == tal_op::eq)) &&
+    return tal_row_index(c.column) && (c.how == condition::in || (c.how == condition::compare && c.op == tal_op::eq)) &&
            c.column->type != TAL_F32 && c.column->type != TAL_F64 && c.column->type != TAL_DATETIME && // they compare with a tolerance
            tal_index_admits(c.column, c.value);
 }

@@ -229,6 +229,10 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
 }
 
 ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+    if (columns == 1 && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
+        tal_index_on_search(keys[0], probe_rows);
+        if (ref known = find_by_attribute(keys[0], probes[0])) return known;
+    }
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
     return positions(have, want);
@@ -286,7 +290,7 @@ ref tal_union_fn(tal_t* x, tal_t* y) {
 }
 
 ref distinct_rows(tal_t* x) {
-    if (tal_vec_index(x)) {
+    if (tal_row_index(x)) {
         if (tal_index_mark(x->index) != index_mark::unique) {
             ref first = tal_index_first_rows(x);
             return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);

@@ -117,10 +117,11 @@ void fill_distinct(const slot_table& table, const uint64_t* words, int64_t n) {
 
 // ---- building ----------------------------------------------------------------------------------
 
-// Enters rows 0 ... of a vector that is unique, or the first row of each run of one that is parted. False when
-// a value comes again.
+// Enters the rows of a vector that is unique, or the first row of each run of one that is parted. False when a
+// value comes again, unless the index is only for searching: then the first row stays.
 template <class T>
-bool enter_first_rows(const tal_t* v, const slot_table& table, bool runs, int64_t* values) {
+bool enter_first_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_t* values) {
+    const bool runs = mark != index_mark::unique;
     const auto* x = tal_data<typename T::item>(v);
     uint64_t hash[block], word[block];
     int64_t row[block], entered = 0;
@@ -136,10 +137,11 @@ bool enter_first_rows(const tal_t* v, const slot_table& table, bool runs, int64_
         }
         for (int64_t k = 0; k < m; ++k) {
             uint64_t& slot = table.find(hash[k], [&](uint32_t other) { return word_of<T>(x[other]) == word[k]; });
+            if (slot && mark == index_mark::search) continue;
             if (slot) return false;
             slot = slot_table::filled(hash[k], row[k]);
+            ++entered;
         }
-        entered += m;
     }
     *values = entered;
     return true;
@@ -155,10 +157,9 @@ int64_t count_runs(const tal_t* v) {
 }
 
 ref build_single(const tal_t* v, index_data& d) {
-    bool runs = d.mark == index_mark::parted;
-    ref slots = zeroed_bytes(table_bytes(runs ? count_runs(v) : v->len));
+    ref slots = zeroed_bytes(table_bytes(d.mark == index_mark::parted ? count_runs(v) : v->len));
     if (slots.failed()) return slots;
-    bool holds = with_items(v, [&]<class T>(type_tag<T>) { return enter_first_rows<T>(v, slot_table(slots), runs, &d.values); });
+    bool holds = with_items(v, [&]<class T>(type_tag<T>) { return enter_first_rows<T>(v, slot_table(slots), d.mark, &d.values); });
     d.slots = slots.detach();
     return holds ? ref() : tal_error("domain", nullptr);
 }
@@ -250,6 +251,7 @@ bool extend(index_data& d, const tal_t* v) {
         group* groups = grouped ? of<group>(d.groups) : nullptr;
         uint64_t& slot = slot_table(d.slots).find(hash, [&](uint32_t place) { return word_of<T>(x[groups ? groups[place].first : place]) == word; });
         if (slot) {
+            if (d.mark == index_mark::search) continue;
             if (!grouped || !add_to_group(d, groups[uint32_t(slot) - 1], uint32_t(row))) return false;
             continue;
         }
@@ -365,6 +367,20 @@ bool tal_index_extend(ref& index, const tal_t* v) {
     if (d.groups && !have_room(d.groups, 0)) return false;
     if (d.pool && !have_room(d.pool, 0)) return false;
     return with_items(v, [&]<class T>(type_tag<T>) { return extend<T>(d, v); });
+}
+
+void tal_index_on_search(tal_t* v, int64_t values) {
+    constexpr int64_t worth_it = 1000, searches = 16;
+    constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
+    if (!tal_is_vector(v) || v->len < worth_it || values > v->len / searches || (v->attrs & fixed) || tal_mmod(v) != TAL_MMOD_HEAP ||
+        tal_parallel_flag || ++v->spare < searches) {
+        return;
+    }
+    v->spare = 0;
+    ref index = tal_index_build(v, index_mark::search);
+    if (index.failed()) return;
+    v->index = index.detach();
+    v->attrs |= TAL_ATTR_INDEX;
 }
 
 index_mark tal_index_mark(const tal_t* index) { return data_of(index).mark; }

@@ -9,6 +9,13 @@
 
 namespace {
 
+// Runs the tasks on all threads where `steps`, the multiplications in all of them, are worth it.
+template <class F>
+void each_task(int64_t tasks, int64_t steps, F run) {
+    if (steps >= 100'000) parallel_each(tasks, [&](uint32_t, int64_t task) { run(task); });
+    else for (int64_t task = 0; task < tasks; ++task) run(task);
+}
+
 // The block of a product that stays in registers, and how much of the right side stays near.
 constexpr int64_t tile_rows = 4, tile_columns = 16, near_rows = 256;
 
@@ -62,15 +69,26 @@ matrix product(const matrix& a, const matrix& b) {
     matrix out(a.rows, b.columns);
     constexpr int64_t rows_of_task = 32;
     const int64_t tasks = (a.rows + rows_of_task - 1) / rows_of_task;
-    auto run = [&](uint32_t, int64_t task) {
-        add_rows(a, b, out, task * rows_of_task, std::min((task + 1) * rows_of_task, a.rows));
-    };
-    if (a.rows * a.columns * b.columns < 100'000) {
-        for (int64_t task = 0; task < tasks; ++task) run(0, task);
-    } else {
-        parallel_each(tasks, run);
-    }
+    each_task(tasks, a.rows * a.columns * b.columns,
+              [&](int64_t task) { add_rows(a, b, out, task * rows_of_task, std::min((task + 1) * rows_of_task, a.rows)); });
     return out;
+}
+
+// Solves through both triangles for some columns of x, row by row.
+static FOR_EACH_PROCESSOR void solve(const matrix& triangles, matrix& x, int64_t first, int64_t end) {
+    const int64_t n = triangles.rows;
+    auto subtract = [&](int64_t r, int64_t s) {
+        const double factor = triangles.row(r)[s], *from = x.row(s);
+        double* to = x.row(r);
+        for (int64_t c = first; c < end; ++c) to[c] -= factor * from[c];
+    };
+    for (int64_t r = 0; r < n; ++r) {
+        for (int64_t s = 0; s < r; ++s) subtract(r, s);
+    }
+    for (int64_t r = n; r-- > 0;) {
+        for (int64_t s = r + 1; s < n; ++s) subtract(r, s);
+        for (int64_t c = first; c < end; ++c) x.row(r)[c] /= triangles.row(r)[r];
+    }
 }
 
 // Triangles by elimination, the row with the greatest item first, then one solution for each column.
@@ -93,21 +111,13 @@ bool inverse(matrix a, matrix* out) {
             for (int64_t c = j + 1; c < n; ++c) a.row(r)[c] -= factor * a.row(j)[c];
         }
     }
-    *out = matrix(n, n); // all columns at once, row by row
-    for (int64_t r = 0; r < n; ++r) {
-        double* x = out->row(r);
-        x[from[size_t(r)]] = 1;
-        for (int64_t s = 0; s < r; ++s) {
-            for (int64_t c = 0; c < n; ++c) x[c] -= a.row(r)[s] * out->row(s)[c];
-        }
-    }
-    for (int64_t r = n; r-- > 0;) {
-        double* x = out->row(r);
-        for (int64_t s = r + 1; s < n; ++s) {
-            for (int64_t c = 0; c < n; ++c) x[c] -= a.row(r)[s] * out->row(s)[c];
-        }
-        for (int64_t c = 0; c < n; ++c) x[c] /= a.row(r)[r];
-    }
+    *out = matrix(n, n);
+    for (int64_t r = 0; r < n; ++r) out->row(r)[from[size_t(r)]] = 1;
+    constexpr int64_t columns_of_task = 64; // they stay near while the triangles pass
+    each_task((n + columns_of_task - 1) / columns_of_task, n * n * n, [&](int64_t task) {
+        const int64_t first = task * columns_of_task;
+        solve(a, *out, first, std::min(first + columns_of_task, n));
+    });
     return true;
 }
 

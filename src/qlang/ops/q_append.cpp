@@ -5,7 +5,6 @@
 
 #include "ops/buffer.h"
 #include "ops/find.h"
-#include "ops/index.h"
 #include "ops/write.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
@@ -247,19 +246,7 @@ std::vector<tal_t*> columns_of(const tal_t* table) {
 // Where each row of `wanted` first stands in `keys`: longs, null where it does not.
 ref find_keys(tal_t* keys, tal_t* wanted) {
     std::vector<tal_t*> have = columns_of(keys), want = columns_of(wanted);
-    int64_t n = tal_table_nrows(wanted);
-    tal_t *column = have[0], *items = want[0];
-    if (have.size() == 1 && tal_vec_index(column) && items->type == column->type && n < tal_table_nrows(keys)) {
-        ref found = tal_vec_of_len(TAL_I64, n);
-        for (int64_t i = 0; i < n && !found.failed(); ++i) {
-            ref item = q_item(items, i);
-            if (item.failed()) return item;
-            int64_t row = tal_index_find(column, item);
-            tal_data<int64_t>(found)[i] = row < 0 ? INT64_MIN : row;
-        }
-        return found;
-    }
-    return tal_find_rows_fn(have.data(), want.data(), int(have.size()), n);
+    return tal_find_rows_fn(have.data(), want.data(), int(have.size()), tal_table_nrows(wanted));
 }
 
 ref rows_at(tal_t* table, const buffer<int64_t>& rows, int64_t n) { return gather(table, rows.get(), n); }

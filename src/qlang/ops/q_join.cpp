@@ -203,6 +203,7 @@ ref q_append(ref&& x, tal_t* item) {
         return out.failed() ? std::move(out) : q_list_collapse(std::move(out));
     }
     if (item->type != -x->type) return q_err(Q_ERR_TYPE);
+    if (x->type == TAL_SYM) return tal_keys_append(std::move(x), item->i64);
     if (ref out = grown(x, item)) return out;
     ref one = enlisted(item);
     ref out = one.failed() ? std::move(one) : tal_vec_concat(x, one);

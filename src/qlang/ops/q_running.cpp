@@ -53,6 +53,7 @@ ref q_ema_wrap(tal_t* x, tal_t* y) {
     if (is_single(y)) return share(y);
     double weight = 0;
     if (x->type == -TAL_B8) weight = x->u8 != 0;
+    else if (tal_atom_is_null(x)) weight = type_row<TAL_F64>::null();
     else if (!q_type_strict_f64(x, &weight)) return q_err(Q_ERR_TYPE);
     return tal_decaying(weight, y);
 }
