@@ -394,13 +394,11 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
             return {};
         });
     }
-    if (q_is_list(i) && q_type_is_keyed(x) && tal_table_ncols(tal_dict_keys(x)) > 1) {
-        ref at = q_dict_positions(x, i);
-        if (at.failed()) return at;
-        if (at->type < 0) return amend_keyed(std::move(x), i, std::move(at), rest, m, c, y);
-    }
-    // A list is a list of keys, unless the keys are lists themselves.
-    if (!q_is_list(i) || (tal_dict_keys(x)->type == TAL_LIST && q_index_rank(i) < q_index_rank(tal_dict_keys(x)))) {
+    // A list is a list of keys, unless a key is a list itself.
+    const tal_t* held = tal_dict_keys(x);
+    bool one_key = !q_is_list(i) || (held->type == TAL_LIST && q_index_rank(i) < q_index_rank(held)) ||
+                   (held->type == TAL_TABLE && tal_table_ncols(held) > 1 && q_index_rank(i) == 1);
+    if (one_key) {
         return amend_key(std::move(x), i, rest, m, c, y);
     }
     operands values{y, y && q_iterates(y)};
@@ -460,7 +458,8 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
         std::copy(rest + 1, rest + m, path.get() + 1);
         return amend_column(std::move(x), rest[0]->i64, path.get(), m, c, y);
     }
-    if (m > 0) return q_err(Q_ERR_TYPE);
+    bool truth = !elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
+    if (m > 0 || truth) return q_err(Q_ERR_TYPE);
     // Rows, column by column.
     const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
     if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
