@@ -264,21 +264,6 @@ ref q_eval_text(std::string_view text) {
     return tree.failed() ? std::move(tree) : q_eval(tree);
 }
 
-bool q_is_assignment(const tal_t* tree) {
-    if (!tree || tree->type != TAL_LIST || tree->len == 0) return false;
-    tal_t** items = tal_items(tree);
-    if (q_parse_is_seq_head(items[0]) && tree->len > 1) return q_is_assignment(items[tree->len - 1]);
-    if (tree->len != 3 || !items[0]) return false;
-    if (!tal_is_null(items[0])) {
-        if (items[0]->type != -TAL_SYM) return false;
-        std::string_view head = tal_sym_text(items[0]->i64);
-        if (head != ":" && (head.size() < 2 || head.back() != ':' || head.front() == ':')) return false;
-    }
-    const tal_t* target = items[1];
-    if (target && target->type == TAL_LIST && target->len > 1) target = tal_items(target)[0];
-    return target && target->type == -TAL_SYM;
-}
-
 ref q_eval_statement(std::string_view text, bool* parsed) {
     int64_t scope = q_env_scope(-1);
     if (parsed) *parsed = true;
@@ -290,7 +275,7 @@ ref q_eval_statement(std::string_view text, bool* parsed) {
         }
         if (ref defined = q_view_define(tree, text)) return defined;
         ref value = q_eval(tree);
-        return value.failed() || !q_is_assignment(tree) ? std::move(value) : tal_null();
+        return value.failed() || !q_parse_is_assign(tree) ? std::move(value) : tal_null();
     }();
     q_env_scope(scope);
     return answer;
