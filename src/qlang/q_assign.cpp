@@ -2,6 +2,7 @@
 // changes is taken out of its variable first, so that what nobody else holds changes in place; when
 // that fails it is put back.
 #include <algorithm>
+#include <utility>
 
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
@@ -58,7 +59,7 @@ public:
         }
     }
     void restore(ref value) {
-        if (!taken) return;
+        if (!std::exchange(taken, false)) return;
         if (slot) owner(*slot) = std::move(value);
         else q_env_bind(name, value);
     }
@@ -197,14 +198,37 @@ q_out extend(const q_node& self, tal_t** locals) {
     return nothing_or(self, std::move(joined));
 }
 
-// The current value of a name that is changed by a verb; one that is not bound yet starts from what
-// the verb leaves as it is.
-q_out start(const q_node& self, tal_t** locals) {
-    ref value = variable(self, locals).read();
-    if (value.failed() && q_err_is(value, Q_ERR_NAME)) {
-        if (ref identity = q_ops_identity(self.row->name, 0)) return val(std::move(identity));
+// `x+:y` with any other verb
+q_out change(const q_node& self, tal_t** locals) {
+    if (variable(self, locals).refused()) return val(q_err(Q_ERR_ASSIGN));
+    val y = q_run(*self.kids[0], locals);
+    if (y.failed()) return y;
+    return change_by(self, locals, std::move(y));
+}
+
+q_out change_by(const q_node& self, tal_t** locals, val y) {
+    variable target(self, locals);
+    ref value = target.read();
+    if (value.failed()) {
+        if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
+        // A name that is not bound yet starts from what the verb leaves as it is.
+        ref identity = q_ops_identity(self.row->name, 0);
+        if (!identity) return val(std::move(value));
+        value = std::move(identity);
     }
-    return val(std::move(value));
+    ref right = std::move(y).box(), changed;
+    if (self.quick && tal_is_vector(value)) {
+        target.let_go(value);
+        changed = q_quick_in_place(self.row, value, right);
+        if (!changed) target.restore(share(value));
+    }
+    if (!changed) {
+        tal_t* args[] = {value, right};
+        changed = q_apply_row(self.value, self.row, args, 2);
+    }
+    if (changed.failed()) return val(std::move(changed));
+    if (ref problem = target.write(changed)) return val(std::move(problem));
+    return nothing_or(self, std::move(changed));
 }
 
 q_out store(const q_node& self, tal_t** locals) {
