@@ -98,16 +98,23 @@ private:
 
 val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
 
+// Whether a plain number can be written into a vector of its type where that lies.
+inline bool takes_number(const tal_t* v, const val& x) {
+    return x.is(v->type == TAL_I64 ? val::i64 : val::f64) && (v->type == TAL_I64 || v->type == TAL_F64) && v->rc == 1 &&
+           !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP;
+}
+inline void write_number(tal_t* v, int64_t i, const val& x) {
+    reinterpret_cast<int64_t*>(v + 1)[i] = x.bits();
+    if (x.is(val::i64) ? x.as_i64() == type_row<TAL_I64>::null() : x.as_f64() != x.as_f64()) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
 // Stores one plain number into a vector that only this variable holds, in place and without an atom.
 // Answers the new item; nothing when it has to be done properly.
 inline val store_number(const q_node& self, tal_t* v, const val& i, const val& right) {
     bool whole = v->type == TAL_I64;
     val::kind kind = whole ? val::i64 : val::f64;
-    if (!i.is(val::i64) || !right.is(kind) || (!whole && v->type != TAL_F64) || uint64_t(i.as_i64()) >= uint64_t(v->len) ||
-        v->rc != 1 || (v->attrs & ~TAL_ATTR_HAS_NULLS) || tal_mmod(v) != TAL_MMOD_HEAP) {
-        return {};
-    }
-    int64_t& item = reinterpret_cast<int64_t*>(v + 1)[i.as_i64()];
+    if (!i.is(val::i64) || uint64_t(i.as_i64()) >= uint64_t(v->len) || !takes_number(v, right)) return {};
+    int64_t item = reinterpret_cast<int64_t*>(v + 1)[i.as_i64()];
     val next = whole ? val::of(right.as_i64()) : val::of(right.as_f64());
     if (self.quick) {
         val old = whole ? val::of(item) : val::of(std::bit_cast<double>(item));
@@ -116,9 +123,15 @@ inline val store_number(const q_node& self, tal_t* v, const val& i, const val& r
     } else if (self.value) {
         return {};
     }
-    item = next.bits();
-    if (whole ? item == type_row<TAL_I64>::null() : next.as_f64() != next.as_f64()) v->attrs |= TAL_ATTR_HAS_NULLS;
+    write_number(v, i.as_i64(), next);
     return next;
+}
+
+// The same behind the last item.
+inline bool append_number(tal_t* v, const val& right) {
+    if (!takes_number(v, right) || v->len >= tal_vec_capacity(v)) return false;
+    write_number(v, v->len++, right);
+    return true;
 }
 
 // Answers what was stored; with a verb, the new items.
@@ -173,9 +186,13 @@ q_out set_name(const q_node& self, tal_t** locals) {
 q_out extend(const q_node& self, tal_t** locals) {
     variable target(self, locals);
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
-    ref more = q_run(*self.kids[0], locals).box();
-    if (more.failed()) return val(std::move(more));
-    ref value = target.read();
+    val right = q_run(*self.kids[0], locals);
+    if (right.failed()) return right;
+    if (tal_t** at = target.place(); at && append_number(*at, right)) {
+        ref value = share(*at), problem = target.is_global() ? target.write(value) : ref();
+        return problem ? val(std::move(problem)) : nothing_or(self, std::move(value));
+    }
+    ref more = std::move(right).box(), value = target.read();
     if (value.failed()) {
         if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
         value = tal_list_new(0);
