@@ -140,15 +140,14 @@ TEST_F(program, talks_at_a_terminal) {
     EXPECT_EQ(screen.status(), 0);
 }
 
-} // namespace
-
-#ifndef __SANITIZE_ADDRESS__ // which needs more room than this
 TEST_F(program, goes_on_when_memory_ends) {
     process_outcome session = shell(R"(ulimit -v 200000; echo 't:raze 2000000#enlist"a+"
 parse t
 @[parse;t;{"caught ",x}]
 til 1000000000
 1+1' | $V -q)");
+    if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
     EXPECT_EQ(session.output, "'wsfull\n  [0]  parse t\n\"caught wsfull\"\n'oom\n  [0]  til 1000000000\n2\n");
 }
-#endif
+
+} // namespace
