@@ -1,5 +1,5 @@
-// Our side of bench/queries.mjs: makes the table `t` of so many rows, then runs each line as a query and
-// answers how many milliseconds it took.
+// Our side of bench/queries.mjs: makes the table `t` of so many rows, and `u`, the same with a grouped
+// column; then runs each line as a query and answers how many milliseconds it took.
 #include <cstdio>
 #include <cstdlib>
 #include <iostream>
@@ -47,7 +47,7 @@ int main(int argc, char** argv) {
     ref time = column<int64_t>(TAL_TIMESTAMP, rows, [](uint64_t i) { return i * 1'000'000; });
     time->attrs |= TAL_ATTR_SORTED;
     define("tm", std::move(time));
-    ref made = q_eval_text("t:([]k100;k10k;k10m;s100;s10k;v;w;tm);delete k100,k10k,k10m,s100,s10k,v,w,tm from `.");
+    ref made = q_eval_text("t:([]k100;k10k;k10m;s100;s10k;v;w;tm);u:update`g#s10k from t;delete k100,k10k,k10m,s100,s10k,v,w,tm from `.");
     if (made.failed()) return fprintf(stderr, "no table\n"), 1;
 
     puts("ready");

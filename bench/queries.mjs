@@ -35,6 +35,7 @@ const queries = {
     'distinct values by int, 10k': ['select count distinct v by k10k from t', 'select k10k, count(distinct v) from t group by k10k'],
     'time range on a sorted column': ['select from t where tm within 2000.01.01D00:10 2000.01.01D00:20',
         "select * from t where tm between '2000-01-01 00:10' and '2000-01-01 00:20'"],
+    'rows of one symbol, grouped': ['select from u where s10k=`s77', "select * from t where s10k='s77'"],
     'rows of one symbol': ['select from t where s10k=`s77', "select * from t where s10k='s77'"],
 };
 

@@ -36,6 +36,8 @@ ref arrange(const tal_t* column, const group_numbers& numbers);
 // A float for each group of an arranged column.
 ref median_by_group(const tal_t* arranged, const group_numbers& numbers); // without nulls
 ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers);
+// The k largest values of each group, from the largest on, or the smallest: a list of vectors. Nulls are left out.
+ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest);
 
 // How many different values of the column each group has: a long vector. Nothing when there is no such count.
 ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows);

@@ -98,9 +98,9 @@ struct known_aggregate {
     agg op;
 };
 constexpr known_aggregate known_aggregates[] = {
-    {"count", agg::count}, {"sum", agg::sum},     {"avg", agg::avg},   {"min", agg::min},
-    {"max", agg::max},     {"first", agg::first}, {"last", agg::last}, {"med", agg::med}, {"dev", agg::dev},
-    {"var", agg::var},     {"sdev", agg::sdev},   {"svar", agg::svar},
+    {"count", agg::count}, {"sum", agg::sum}, {"prd", agg::prd},     {"avg", agg::avg},   {"min", agg::min},
+    {"max", agg::max},     {"med", agg::med}, {"first", agg::first}, {"last", agg::last}, {"dev", agg::dev},
+    {"var", agg::var},     {"sdev", agg::sdev}, {"svar", agg::svar},
 };
 
 std::string_view word_of(const tal_t* f) {
