@@ -1,4 +1,5 @@
 / .vl: this process, its terminal and display, and the standard library
+
 .vl.load_natives`vl
 
 / The version of the program
@@ -8,22 +9,22 @@
 .vl.hl:`kw`str`esc`cmt`sym`num`tmp`op`sys`cmd`match!(33;114;168;244;37;166;136;141;127;160;"1;31")
 
 / Lines and columns of the terminal
-/ @example .vl.termsize[]
+/ @eg .vl.termsize[]
 .vl.termsize:{[].vl.i.termsize[]}
 
 / Whether standard output shows colours
 .vl.cancolor:{[].vl.i.cancolor[]}
 
 / A value as the modern display shows it, in the size of \c
-/ @example .vl.render_modern([]a:1 2)
+/ @eg .vl.render_modern([]a:1 2)
 .vl.render_modern:{.vl.i.render_modern x}
 
 / One line of facts about the columns of a table
-/ @example .vl.summary([]a:1 2;b:`x`y)
+/ @eg .vl.summary([]a:1 2;b:`x`y)
 .vl.summary:{"  "sv .vl.i.facts x}
 
 / Loads the libraries that are not loaded yet: one, a list, or :: for all. Answers those it loaded
-/ @example .vl.load`str`hash
+/ @eg .vl.load`str`hash
 .vl.load:{.vl.i.run x:((),$[x~(::);.vl.i.files;x])except .vl.i.loaded[];x}
 
 .vl.i.files:`hash`vl`regexp`str

@@ -68,11 +68,13 @@ int read_arguments(int argc, char** argv, arguments* out) {
             continue;
         }
         const int n = option->parameters;
-        if (i + n >= argc) return complain(argv[i] + (" needs " + std::to_string(n)) + " parameter" + (n == 1 ? "" : "s"));
+        if (i + n >= argc)
+            return complain(argv[i] + (" needs " + std::to_string(n)) + " parameter" + (n == 1 ? "" : "s"));
         char** value = argv + i + 1;
         if (option->allowed && (strlen(*value) != 1 || !strchr(option->allowed, **value))) {
             std::string expected;
-            for (const char* c = option->allowed; *c; ++c) expected += (expected.empty() ? "" : "|") + std::string(1, *c);
+            for (const char* c = option->allowed; *c; ++c)
+                expected += (expected.empty() ? "" : "|") + std::string(1, *c);
             return complain("invalid " + std::string(name) + " value '" + *value + "' (expected " + expected + ")");
         }
         if (name == "-p" || name == "--port") out->listen = *value;
@@ -107,7 +109,8 @@ void set_up_console(bool classic) {
         q_console_pipe_enable();
         q_console_clip_set(25, follow_window);
     }
-    if (environment_number("LINES", &lines) && environment_number("COLUMNS", &columns)) q_console_clip_set(lines, columns);
+    if (environment_number("LINES", &lines) && environment_number("COLUMNS", &columns))
+        q_console_clip_set(lines, columns);
 }
 
 int replay_options(const arguments& given) {
@@ -135,9 +138,10 @@ void show_banner(bool classic) {
     std::string text = "vorlen 0.89 2026-10-26 " + std::string(web_address) + "\n";
     if (!classic) {
         const bool color = q_console_color(isatty(STDOUT_FILENO));
-        const std::string grey = color ? "\033[90m" : "", orange = color ? "\033[38;5;215m" : "", plain = color ? "\033[0m" : "";
-        text += grey + "type " + plain + orange + "\\?" + plain + grey + " for help, " + plain + orange + "\\l vl" + plain + grey +
-                " loads the standard library" + plain + "\n";
+        const std::string grey = color ? "\033[90m" : "", orange = color ? "\033[38;5;215m" : "",
+                          plain = color ? "\033[0m" : "";
+        text += grey + "type " + plain + orange + "\\?" + plain + grey + " for help, " + plain + orange + "\\l vl" +
+                plain + grey + " loads the standard library" + plain + "\n";
     }
     q_console_write(text, false);
 }

@@ -174,7 +174,8 @@ void run_console_line(std::string_view text, bool debugging) {
 
 // 0, or the status of the error that stops the script.
 int run_script_statement(std::string_view text, bool show, ref* error) {
-    const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1, q_parse_origin.line);
+    const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1,
+                                      q_parse_origin.line);
     bool parsed = true;
     ref answer = q_eval_statement(text, &parsed);
     if (tal_interrupted()) answer = stopped_by_interrupt();
@@ -247,7 +248,9 @@ void q_ctx_show_err(tal_t* error) {
     if (!q_dbg_reported(error)) q_console_write_err(q_dbg_trace(error), true);
 }
 
-int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) { return ctx_walk_script(text, 0, false, run); }
+int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {
+    return ctx_walk_script(text, 0, false, run);
+}
 
 ref q_ctx_eval_src(std::string_view text) {
     ref answer = tal_null();
@@ -336,6 +339,6 @@ ref console_fn(tal_t* x) {
     pending_line = outer;
     return tal_null();
 }
-}
+} // namespace
 
 void q_ctx_vl_register() { q_env_bind_native(".vl.i.console", tal_fn_unary("console", 0, console_fn), 1); }

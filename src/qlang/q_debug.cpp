@@ -4,6 +4,7 @@
 
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_code.h"
 #include "qlang/q_console.h"
 #include "qlang/q_call.h"
 #include "qlang/q_ctx.h"
@@ -221,6 +222,7 @@ void q_dbg_reset() {
     statements.clear();
     reader = nullptr;
     prompts = cursor = prompt_frames = 0;
+    q_free_spares();
 }
 
 std::string q_dbg_trace(const tal_t* error) {

@@ -10,6 +10,7 @@
 #include "qlang/q_code.h"
 #include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
+#include "qlang/q_lambda.h"
 #include "runtime/os.h"
 #include "vec/sym.h"
 
@@ -52,11 +53,23 @@ val error(q_err_kind kind) { return val(q_err(kind)); }
 }
 inline bool truth(val& v) { return v.is(val::b8) || v.is(val::i64) ? v.as_i64() != 0 : truth_of_value(v); }
 
+// Runs a condition; `v` as above.
+inline bool holds(const q_node& condition, tal_t** locals, val& v) {
+    if (condition.test) {
+        if (int quick = condition.test(condition, locals); quick >= 0) return quick;
+    }
+    v = q_run(condition, locals);
+    return truth(v);
+}
+
 // Statements for what they do; false when one failed, with `v` its error.
 inline bool run_all(const q_node* const* statements, int n, tal_t** locals, val& v) {
-    for (int i = 0; i < n; ++i) {
-        v = q_run(*statements[i], locals);
-        if (v.failed()) return false;
+    for (const q_node* const* end = statements + n; statements != end; ++statements) {
+        q_out out = q_run(**statements, locals);
+        if (__builtin_expect(out.word >= val::boxed, 0)) {
+            val answer(out);
+            if (answer.failed()) return v = std::move(answer), false;
+        }
     }
     return true;
 }
@@ -162,8 +175,54 @@ q_out local_local(const q_node& self, tal_t** locals) {
 }
 
 template <arith_op Op>
+int test_constant(const q_node& self, tal_t** locals) {
+    const tal_t* x = locals[self.kids[1]->slot];
+    val out;
+    return is_plain_long(x) && on_longs<Op>(x->i64, self.number, out) ? int(out.as_i64()) : -1;
+}
+template <arith_op Op>
+int test_local(const q_node& self, tal_t** locals) {
+    const tal_t *x = locals[self.kids[1]->slot], *y = locals[self.kids[2]->slot];
+    val out;
+    return is_plain_long(x) && is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out) ? int(out.as_i64()) : -1;
+}
+
+// `x+:y` on a local: a counter keeps its atom.
+template <arith_op Op>
+[[gnu::noinline]] q_out change_value(const q_node& self, tal_t** locals) {
+    const q_node& sum = *self.kids[0];
+    val y = q_run(*sum.kids[2], locals);
+    if (y.failed()) return y;
+    val old = val::from(locals[self.slot]), out;
+    if (!quick<Op>(old, y, out)) out = properly(sum, Op, std::move(old), std::move(y));
+    return out.failed() ? std::move(out) : val(q_set_slot(locals[self.slot], std::move(out)));
+}
+template <arith_op Op>
+q_out change_local(const q_node& self, tal_t** locals) {
+    const q_node& right = *self.kids[0]->kids[2];
+    tal_t* x = locals[self.slot];
+    if (x->type == -TAL_I64 && x->rc == 1 && !x->attrs && (right.kind == Q_RUN_LOCAL || right.kind == Q_RUN_CONST)) {
+        const tal_t* y = right.kind == Q_RUN_LOCAL ? locals[right.slot] : right.value;
+        val out;
+        if (is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out) && out.is(val::i64)) {
+            x->i64 = out.as_i64();
+            return out;
+        }
+    }
+    return change_value<Op>(self, locals);
+}
+
+template <arith_op Op>
 constexpr q_quick_verb verb(std::string_view word) {
-    return {word, quick<Op>, arithmetic<Op>, local_constant<Op>, local_local<Op>};
+    constexpr bool compares = Op >= op_lt && Op <= op_ne;
+    return {word,
+            quick<Op>,
+            arithmetic<Op>,
+            local_constant<Op>,
+            local_local<Op>,
+            change_local<Op>,
+            compares ? test_constant<Op> : nullptr,
+            compares ? test_local<Op> : nullptr};
 }
 constexpr q_quick_verb quick_verbs[] = {
     verb<op_add>("+"),    verb<op_sub>("-"), verb<op_mul>("*"),  verb<op_div>("%"),  verb<op_mod>("mod"), verb<op_idiv>("div"),
@@ -278,16 +337,15 @@ q_out block(const q_node& self, tal_t** locals) {
 }
 
 q_out if_(const q_node& self, tal_t** locals) {
-    val v = q_run(*self.kids[0], locals);
-    bool yes = truth(v);
+    val v;
+    bool yes = holds(*self.kids[0], locals, v);
     if (v.failed() || (yes && !run_all(self.kids + 1, self.count - 1, locals, v))) return v;
     return val(tal_null());
 }
 
 q_out while_(const q_node& self, tal_t** locals) {
     for (val v;;) {
-        v = q_run(*self.kids[0], locals);
-        if (!truth(v)) return v.failed() ? std::move(v) : val(tal_null());
+        if (!holds(*self.kids[0], locals, v)) return v.failed() ? std::move(v) : val(tal_null());
         if (tal_interrupted()) return error(Q_ERR_STOP);
         if (!run_all(self.kids + 1, self.count - 1, locals, v)) return v;
     }
@@ -308,8 +366,8 @@ q_out do_(const q_node& self, tal_t** locals) {
 q_out cond(const q_node& self, tal_t** locals) {
     int i = 0;
     do {
-        val v = q_run(*self.kids[i], locals);
-        if (truth(v)) return q_run(*self.kids[i + 1], locals);
+        val v;
+        if (holds(*self.kids[i], locals, v)) return q_run(*self.kids[i + 1], locals);
         if (v.failed()) return v;
         i += 2;
     } while (i + 1 < self.count);
@@ -425,27 +483,38 @@ q_out call_global(const q_node& self, tal_t** locals) {
     return call_with(self, locals, [&] { return global_function(*self.kids[0], locals); });
 }
 
-// Few arguments wait in registers for their places.
+// Calls of a global that holds a lambda of so many arguments: what most programs spend their time on,
+// so everything else is kept out of the way.
+[[gnu::noinline]] static q_out call_other(const q_node& self, tal_t** locals, q_out* given, int n) {
+    q_args args(n);
+    if (!args) return error(Q_ERR_STACK);
+    for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
+    ref f = global_function(*self.kids[0], locals);
+    return finish(self, f, q_is_builtin(f) ? q_registry_row_of(f, n) : nullptr, args.data(), n);
+}
+[[gnu::noinline]] static q_out call_failed(q_out answer, tal_t* f) { return val(q_dbg_filter(val(answer).box(), f, nullptr, 0)); }
+
 template <int N>
 static inline q_out call_few(const q_node& self, tal_t** locals) {
-    val given[N];
+    q_out given[N];
     for (int i = N - 1; i >= 0; --i) {
         given[i] = q_run(*self.kids[i + 1], locals);
-        if (given[i].failed()) return std::move(given[i]);
+        if (q_is_error(given[i])) {
+            for (int k = i + 1; k < N; ++k) val unused(given[k]);
+            return given[i];
+        }
     }
-    ref f = global_function(*self.kids[0], locals);
-    tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
+    const q_node& head = *self.kids[0];
+    tal_t* f = head.cell.epoch == q_env_epoch ? *head.cell.slot : q_env_cell_fill(&head.cell, head.name);
+    const tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
     tal_t** slots = q_values.top;
-    if (__builtin_expect(lowered && q_code_of(lowered)->params == N && q_values.end - slots >= N, 1)) {
-        for (int i = 0; i < N; ++i) slots[i] = std::move(given[i]).box().detach();
-        val answer = q_run_lambda(f, *q_code_of(lowered), slots);
-        if (__builtin_expect(!answer.failed(), 1)) return answer;
-        return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
+    if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || q_values.end - slots < N, 0)) {
+        return call_other(self, locals, given, N);
     }
-    q_args args(N);
-    if (!args) return error(Q_ERR_STACK);
-    for (int i = N; i > 0; --i) args.push(std::move(given[i - 1]).box());
-    return finish(self, f, q_is_builtin(f) ? q_registry_row_of(f, N) : nullptr, args.data(), N);
+    for (int i = 0; i < N; ++i) slots[i] = val(given[i]).box().detach();
+    ref running = share(f); // it may assign its own variable
+    q_out answer = q_run_lambda_here(f, *q_code_of(lowered), slots);
+    return q_is_error(answer) ? call_failed(answer, f) : answer;
 }
 q_out call_global1(const q_node& self, tal_t** locals) { return call_few<1>(self, locals); }
 q_out call_global2(const q_node& self, tal_t** locals) { return call_few<2>(self, locals); }
@@ -483,10 +552,14 @@ ref q_eval(tal_t* tree) {
     if (tree->type != TAL_LIST && tree->type != TAL_SYM) return share(tree);
     q_call_level level;
     if (level.exceeded()) return q_err(Q_ERR_LIMIT);
-    return q_catch_full([&] {
+    tal_t** top = q_values.top;
+    ref answer = q_catch_full([&] {
         ref code = q_lower_tree(tree);
         return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
     });
+    if (top) q_values.top = top;
+    if (!q_frames.depth) q_free_spares();
+    return answer;
 }
 
 ref q_eval_text(std::string_view text) {

@@ -4,11 +4,11 @@
 
 #include <cmath>
 
-#include "qlang/q_console.h"
-#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_attr.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_console.h"
 #include "qlang/q_eval.h"
 #include "runtime/calendar.h"
 #include "vec/str.h"
@@ -168,7 +168,8 @@ void put_vector(text_out& out, const tal_t* v) {
 
 bool is_verb(std::string_view name) {
     constexpr std::string_view verbs = ":+-*%!&|<>=~,^#_$?@./\\'";
-    return !name.empty() && verbs.find(name[0]) != verbs.npos && (name.size() == 1 || (name.size() == 2 && name[1] == ':'));
+    return !name.empty() && verbs.find(name[0]) != verbs.npos &&
+           (name.size() == 1 || (name.size() == 2 && name[1] == ':'));
 }
 
 // An atom as it stands alone: with what tells its type.
@@ -181,8 +182,8 @@ void put_atom(text_out& out, const tal_t* x) {
     if (x->type == -TAL_CHARV) return q_fmt_quoted(out, {reinterpret_cast<const char*>(&x->u8), 1});
     with_type(x->type, [&]<class T>(type_tag<T>) {
         const token t = put_item<T>(out, atom_item<T>(x));
-        constexpr bool always = T::code == TAL_B8 || T::code == TAL_I16 || T::code == TAL_I32 || T::code == TAL_F32 ||
-                                T::code == TAL_MONTH;
+        constexpr bool always =
+            T::code == TAL_B8 || T::code == TAL_I16 || T::code == TAL_I32 || T::code == TAL_F32 || T::code == TAL_MONTH;
         if (always || (T::code == TAL_F64 && t == token::digits) || (T::is_temporal && t == token::special))
             out.put(T::letter);
     });
@@ -217,13 +218,12 @@ void put_carrier(text_out& out, const tal_t* f) {
         for (int64_t i = Q_PROJ_ARGS; i < f->len; ++i) {
             if (i > Q_PROJ_ARGS) out.put(';');
             tal_t* argument = q_slot(f, i);
-            if (argument && !q_is_hole(argument)) q_fmt_is_fn(argument) ? q_fmt(out, argument) : q_fmt_repr(out, argument);
+            if (argument && !q_is_hole(argument))
+                q_fmt_is_fn(argument) ? q_fmt(out, argument) : q_fmt_repr(out, argument);
         }
         return out.put(']');
     }
-    case Q_DERIVED:
-        put_function_name(out, q_slot(f, Q_DERIV_FN));
-        return out.put(iterator_glyphs[q_fn_iter(f)]);
+    case Q_DERIVED: put_function_name(out, q_slot(f, Q_DERIV_FN)); return out.put(iterator_glyphs[q_fn_iter(f)]);
     case Q_ITERATOR: return out.put(iterator_glyphs[q_fn_iter(f)]);
     case Q_COMPOSITION:
         put_function_name(out, q_slot(f, 0));
@@ -330,9 +330,7 @@ std::string display(tal_t* value, bool modern) {
     return q_fmt_pipe(value, lines, columns);
 }
 
-ref as_string(const std::string& text) {
-    return text.size() > text_out::limit ? q_err(Q_ERR_WSFULL) : tal_charv(text);
-}
+ref as_string(const std::string& text) { return text.size() > text_out::limit ? q_err(Q_ERR_WSFULL) : tal_charv(text); }
 
 } // namespace
 
@@ -340,8 +338,8 @@ void q_fmt_set_prec(int digits) { precision = digits; }
 int q_fmt_prec() { return precision; }
 
 bool q_fmt_float(text_out& out, double x) {
-    static constexpr double power[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14,
-                                       1e15, 1e16, 1e17};
+    static constexpr double power[] = {1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
+                                       1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17};
     if (x != x) return out.put("0n"), false;
     if (std::isinf(x)) return out.put(x < 0 ? "-0w" : "0w"), false;
     char text[64];
@@ -350,7 +348,8 @@ bool q_fmt_float(text_out& out, double x) {
                           ? std::to_chars(text, text + sizeof text, int64_t(x)).ptr
                           : std::to_chars(text, text + sizeof text, x, std::chars_format::general, digits).ptr;
     out.put({text, size_t(end - text)});
-    return std::string_view(text, size_t(end - text)).find_first_of(".e") == std::string_view::npos; // 0.99999999 too is written as 1
+    return std::string_view(text, size_t(end - text)).find_first_of(".e") ==
+           std::string_view::npos; // 0.99999999 too is written as 1
 }
 
 void q_fmt_item(text_out& out, const tal_t* vec, int64_t i) {
@@ -385,7 +384,9 @@ void q_fmt_quoted(text_out& out, std::string_view s) {
 
 bool q_fmt_is_fn(const tal_t* x) { return x && (tal_is_null(x) || (x->type >= TAL_LAMBDA && x->type <= TAL_QFN)); }
 
-bool q_fmt_shows_nothing(const tal_t* x) { return x && (tal_is_null(x) || q_is_hole(x) || (x->type == TAL_LIST && x->len == 0)); }
+bool q_fmt_shows_nothing(const tal_t* x) {
+    return x && (tal_is_null(x) || q_is_hole(x) || (x->type == TAL_LIST && x->len == 0));
+}
 
 void q_fmt(text_out& out, tal_t* x) {
     const q_depth nesting;
@@ -430,7 +431,8 @@ void q_fmt_repr(text_out& out, tal_t* x) {
         return;
     }
     case TAL_DICT: {
-        const ref key_side = q_list_collapse(share(tal_dict_keys(x))), value_side = q_list_collapse(share(tal_dict_vals(x)));
+        const ref key_side = q_list_collapse(share(tal_dict_keys(x))),
+                  value_side = q_list_collapse(share(tal_dict_vals(x)));
         text_out keys;
         q_fmt_repr(keys, key_side);
         const std::string text = keys.finish();
@@ -474,7 +476,8 @@ std::string q_fmt_console(tal_t* value) { return display(value, q_console_pipe_o
 
 void q_fmt_vl_register() {
     q_env_bind_native(".vl.i.facts", tal_fn_unary("facts", 0, q_fmt_facts), 1);
-    q_env_bind_native(".vl.i.render_modern", tal_fn_unary("render", 0, [](tal_t* x) { return q_fmt_display_charv(x, true); }), 1);
+    q_env_bind_native(".vl.i.render_modern",
+                      tal_fn_unary("render", 0, [](tal_t* x) { return q_fmt_display_charv(x, true); }), 1);
 }
 
 ref q_fmt_repr_charv(tal_t* value) {

@@ -46,8 +46,7 @@ ref q_sys_load(std::string_view text) {
     const std::string path(text);
     std::string file;
     const bool found = q_sys_load_find(path, &file);
-    if ((!found && path == "vl") || path.starts_with("vl/"))
-        return q_vl_load_file(path, found ? file : "");
+    if ((!found && path == "vl") || path.starts_with("vl/")) return q_vl_load_file(path, found ? file : "");
     if (found && is_data(file)) return q_mount_object ? q_mount_object(file) : q_err(Q_ERR_NYI);
     if (found) {
         ref error;

@@ -18,9 +18,9 @@
 #include "qlang/q_runtime.h"
 #include "qlang/q_tok.h"
 #include "qlang/q_vl.h"
-#include "runtime/pool.h"
 #include "runtime/file.h"
 #include "runtime/os.h"
+#include "runtime/pool.h"
 #include "runtime/rand.h"
 #include "vec/sym.h"
 
@@ -73,10 +73,9 @@ constexpr number_setting number_settings[] = {
     {'g', [] { return settings.collect; }, [](int64_t x) { settings.collect = x; }, 0, 1},
     {'o', [] { return settings.utc_offset; }, [](int64_t x) { settings.utc_offset = x; }, -INT32_MAX, INT32_MAX,
      outside::parse},
-    {'P', [] { return int64_t(q_fmt_prec()); }, [](int64_t x) { q_fmt_set_prec(int(std::min<int64_t>(x, 17))); }, 0, INT64_MAX},
-    {'S', [] { return settings.seed; },
-     seed_generator,
-     -INT32_MAX, INT32_MAX, outside::parse},
+    {'P', [] { return int64_t(q_fmt_prec()); }, [](int64_t x) { q_fmt_set_prec(int(std::min<int64_t>(x, 17))); }, 0,
+     INT64_MAX},
+    {'S', [] { return settings.seed; }, seed_generator, -INT32_MAX, INT32_MAX, outside::parse},
     {'T', [] { return settings.timeout; }, [](int64_t x) { settings.timeout = x; }, 0, INT32_MAX, outside::domain},
     {'W', [] { return settings.week_offset; }, [](int64_t x) { settings.week_offset = x; }, INT32_MIN, INT32_MAX},
     {'z', [] { return int64_t(q_tok_date_order()); }, [](int64_t x) { q_tok_date_order_set(int(x)); }, 0, 1},
@@ -93,7 +92,8 @@ ref run_number_setting(const number_setting& setting, std::string_view argument)
     }
     if (!integer(argument, &x)) return q_err(Q_ERR_PARSE);
     if (x >= setting.least && x <= setting.greatest) setting.set(x);
-    else if (setting.otherwise != outside::ignored) return q_err(setting.otherwise == outside::domain ? Q_ERR_DOMAIN : Q_ERR_PARSE);
+    else if (setting.otherwise != outside::ignored)
+        return q_err(setting.otherwise == outside::domain ? Q_ERR_DOMAIN : Q_ERR_PARSE);
     return {};
 }
 
@@ -150,7 +150,8 @@ ref change_namespace(const command& c) {
         return name;
     }
     if (c.argument == ".") q_env_ctx_set(0);
-    else if (c.argument.size() >= 2 && c.argument.size() <= 63 && c.argument[0] == '.' && q_env_ctx_ok(c.argument.substr(1)))
+    else if (c.argument.size() >= 2 && c.argument.size() <= 63 && c.argument[0] == '.' &&
+             q_env_ctx_ok(c.argument.substr(1)))
         q_env_ctx_set(tal_sym_intern(c.argument));
     else return q_err_name(c.argument);
     q_env_get(q_env_ctx()); // a library's names can be used without its namespace from here on
@@ -192,7 +193,8 @@ ref restore_callback(const command& c) {
 ref time_or_timer(const command& c, bool with_bytes) {
     int64_t ms;
     const std::string_view rest = without_blanks(c.line.substr(c.argument.size()));
-    if (!with_bytes && c.repeats < 0 && integer(c.argument, &ms) && (rest.empty() || rest[0] == '/')) return q_sys_set_timer(ms);
+    if (!with_bytes && c.repeats < 0 && integer(c.argument, &ms) && (rest.empty() || rest[0] == '/'))
+        return q_sys_set_timer(ms);
     q_timing timing;
     if (ref error = q_sys_time_expr(c.line, c.repeats < 0 ? 1 : c.repeats, &timing)) return error;
     const int64_t both[] = {timing.ms, timing.bytes};
@@ -213,7 +215,8 @@ ref listen(const command& c) {
         q_sys_listen_stop();
         return {};
     }
-    if (spec.host.empty() && !spec.any_port && spec.lowest == spec.highest && spec.lowest == q_sys_listen_port()) return {};
+    if (spec.host.empty() && !spec.any_port && spec.lowest == spec.highest && spec.lowest == q_sys_listen_port())
+        return {};
     if (!q_sys_can_listen()) return q_err(Q_ERR_NYI);
     return q_sys_listen(spec) ? ref() : q_err(Q_ERR_IO);
 }
@@ -299,8 +302,14 @@ ref shell(std::string_view text) {
 } // namespace
 
 void q_sys_cfg_init() {
-    settings = {.http_lines = 36, .http_columns = 2000, .error_trap = 0, .collect = 0, .utc_offset = none, .seed = -314159,
-                .timeout = 0, .week_offset = 2};
+    settings = {.http_lines = 36,
+                .http_columns = 2000,
+                .error_trap = 0,
+                .collect = 0,
+                .utc_offset = none,
+                .seed = -314159,
+                .timeout = 0,
+                .week_offset = 2};
     seed_generator(settings.seed);
     q_console_clip_set(25, 80);
     q_fmt_set_prec(7);

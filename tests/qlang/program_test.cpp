@@ -16,15 +16,18 @@ struct program : testing::Test {
 
     void file(const std::string& name, const std::string& text) { std::ofstream(folder + "/" + name) << text; }
 
-    process_outcome run(std::vector<std::string> arguments, const std::string& input = "", std::vector<std::string> environment = {}) {
+    process_outcome run(std::vector<std::string> arguments, const std::string& input = "",
+                        std::vector<std::string> environment = {}) {
         arguments.insert(arguments.begin(), VORLEN_PROGRAM);
         return start(arguments, input, environment);
     }
     process_outcome shell(const std::string& command) { return start({"/bin/sh", "-c", command}, "", {}); }
 
 private:
-    process_outcome start(const std::vector<std::string>& command, const std::string& input, std::vector<std::string> environment) {
-        environment.insert(environment.end(), {"QINIT", "QHOME", "LINES", "COLUMNS", "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
+    process_outcome start(const std::vector<std::string>& command, const std::string& input,
+                          std::vector<std::string> environment) {
+        environment.insert(environment.end(),
+                           {"QINIT", "QHOME", "LINES", "COLUMNS", "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
         return run_process(command, input, {.directory = folder, .environment = environment, .seconds = 30});
     }
 };
@@ -69,7 +72,8 @@ TEST_F(program, runs_start_up_texts_in_order) {
 }
 
 TEST_F(program, takes_settings_from_options_and_environment) {
-    EXPECT_EQ(run({"-q", "-s", "3", "-P", "3", "-z", "1", "-c", "30", "100"}, "\\s\n\\s 2\n\\s\n\\s 4\n1%3\n\\z\n\\c\n").output,
+    EXPECT_EQ(run({"-q", "-s", "3", "-P", "3", "-z", "1", "-c", "30", "100"}, "\\s\n\\s 2\n\\s\n\\s 4\n1%3\n\\z\n\\c\n")
+                  .output,
               "3i\n2i\n'threads\n  [0]  \\s 4\n0.333\n1i\n30 100i\n");
     EXPECT_EQ(run({"-q"}, "\\c\n", {"LINES=12", "COLUMNS=40"}).output, "12 40i\n");
     EXPECT_EQ(run({"a.q", "-q", "-foo", "1", "-P", "3", "x"}, "", {}).status, 1);

@@ -5,6 +5,7 @@
 #include "ops/buffer.h"
 #include "ops/depth.h"
 #include "ops/write.h"
+#include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
@@ -269,7 +270,48 @@ ref first_item(const change& c, tal_t* values, bool with_y) {
     return q_join_item(values, -1);
 }
 
+// The cells of a row of a keyed table: those that `given` names, or all of them in order; the others
+// stay as `row` has them.
+ref row_with(tal_t* row, tal_t* given) {
+    tal_t* names = tal_dict_keys(row);
+    if (!q_type_is_plain_dict(given)) {
+        ref cells = q_is_list(given) ? share(given) : q_collect(&given, 1);
+        if (cells.failed()) return cells;
+        return cells->len == names->len ? tal_dict_new(share(names), std::move(cells)) : q_err(Q_ERR_LENGTH);
+    }
+    ref cells = q_list_uncollapse(tal_dict_vals(row));
+    for (int64_t i = 0; i < q_count(given) && !cells.failed(); ++i) {
+        ref name = q_item(tal_dict_keys(given), i), cell = q_item(tal_dict_vals(given), i);
+        int64_t at = name->type == -TAL_SYM ? tal_dict_find_sym(row, name->i64) : -1;
+        if (at < 0) return q_err(Q_ERR_INDEX);
+        if (cell.failed()) return cell;
+        cells = tal_list_set(std::move(cells), at, cell);
+    }
+    return cells.failed() ? std::move(cells) : tal_dict_new(share(names), std::move(cells));
+}
+
+// `kt[key]:row`: a new key brings a new row.
+ref amend_keyed_row(ref&& x, tal_t* key, const change& c, tal_t* y) {
+    ref at = q_dict_positions(x, key);
+    if (at.failed()) return at;
+    if (at->type != -TAL_I64) return q_err(Q_ERR_TYPE);
+    ref row = q_table_row_at(tal_dict_vals(x), at->i64);
+    if (row.failed()) return row;
+    ref given = item_after(c, row, y);
+    if (given.failed()) return given;
+    ref values = row_with(row, given);
+    if (values.failed()) return values;
+    ref names = table_colnames(tal_dict_keys(x)), cells = q_is_list(key) ? share(key) : q_collect(&key, 1);
+    if (names.failed()) return names;
+    if (cells.failed()) return cells;
+    if (cells->len != names->len) return q_err(Q_ERR_LENGTH);
+    ref keys = tal_dict_new(std::move(names), std::move(cells));
+    ref whole = keys.failed() ? std::move(keys) : q_join_wrap(keys, values);
+    return whole.failed() ? std::move(whole) : q_table_upsert(std::move(x), whole, true, false);
+}
+
 ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    if (m == 0 && q_type_is_keyed(x)) return amend_keyed_row(std::move(x), key, c, y);
     ref at = q_dict_positions(x, key);
     if (at.failed()) return at;
     if (at->type != -TAL_I64 && !(at->type == TAL_I64 && at->len == 1)) return q_err(Q_ERR_TYPE);
@@ -315,8 +357,11 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
             return {};
         });
     }
-    // A list is a list of keys, unless the keys are lists themselves.
-    if (!q_is_list(i) || (tal_dict_keys(x)->type == TAL_LIST && q_index_rank(i) < q_index_rank(tal_dict_keys(x)))) {
+    // A list is a list of keys, unless a key is a list itself.
+    const tal_t* held = tal_dict_keys(x);
+    bool one_key = !q_is_list(i) || (held->type == TAL_LIST && q_index_rank(i) < q_index_rank(held)) ||
+                   (held->type == TAL_TABLE && tal_table_ncols(held) > 1 && q_index_rank(i) == 1);
+    if (one_key) {
         return amend_key(std::move(x), i, rest, m, c, y);
     }
     operands values{y, y && q_iterates(y)};
@@ -369,7 +414,8 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
         std::copy(rest + 1, rest + m, path.get() + 1);
         return amend_column(std::move(x), rest[0]->i64, path.get(), m, c, y);
     }
-    if (m > 0) return q_err(Q_ERR_TYPE);
+    bool truth = !elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
+    if (m > 0 || truth) return q_err(Q_ERR_TYPE);
     // Whole rows, column by column.
     ref out = x.share();
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {

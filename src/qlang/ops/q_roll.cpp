@@ -107,7 +107,7 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
     if (deal && n > names) return q_err(Q_ERR_LENGTH);
     tal_rng& random = tal_rand();
     std::unordered_set<int64_t> drawn;
-    std::vector<int64_t> known(n > names ? size_t(names) : 0, -1); // each name is looked up once where there are few
+    std::vector<int64_t> known(letters <= 4 && n > names ? size_t(names) : 0, -1); // each name is looked up once where there are few
     bool full = false;
     ref out = draw_items<type_row<TAL_SYM>>(n, [&] {
         for (;;) {
