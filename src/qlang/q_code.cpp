@@ -405,6 +405,10 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->types = types ? tal_data<int64_t>(types) : nullptr;
     }
     code->statements = l.statements(trees, count);
+    if (code->statements && lambda && count == 1 && !code->types && code->slots == params &&
+        code->statements[0]->kind == Q_RUN_OTHER) {
+        code->only = code->statements[0];
+    }
     return l.finish();
 }
 

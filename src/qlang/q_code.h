@@ -127,6 +127,8 @@ struct q_code {
     int64_t scope;         // the namespace where it was made
     const int64_t* names;  // by slot
     const int64_t* types;  // declared types of the parameters; null without any
+    // The only statement of a lambda without locals of its own and without declared types: most calls.
+    const q_node* only;
 };
 
 // Keeps what a code refers to and the tree does not: nodes, symbols taken out of their quotes.
@@ -141,7 +143,7 @@ inline const q_code* q_code_of(const tal_t* lowered) { // a list that is no slic
 // locals. What is still there is released at the end.
 struct q_stack {
     tal_t** top = nullptr;
-    tal_t** end = nullptr;
+    tal_t** end = nullptr; // behind it there is still room for the parameters of as many calls as can be
 };
 extern constinit thread_local q_stack q_values;
 bool q_stack_grow(int64_t slots); // false when there is no room

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
 
 uint64_t q_env_epoch = 1;
@@ -121,9 +122,8 @@ ref step(tal_t* v, int64_t segment) {
     if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
     if (q_type_is_table(v)) return share(tal_table_get_col(v, segment));
     if (tal_t** slot = slot_in(v, segment)) return share(*slot);
-    if (!q_type_is_dict(v) || tal_dict_find_sym(v, segment) < 0) return ref();
-    ref key = tal_sym(segment);
-    return key.failed() ? std::move(key) : tal_dict_get(v, key);
+    const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
+    return at < 0 ? ref() : q_item(tal_dict_vals(v), at);
 }
 
 ref load_library(int64_t name) {
