@@ -197,20 +197,15 @@ q_out extend(const q_node& self, tal_t** locals) {
         if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
         value = tal_list_new(0);
     }
-    ref joined;
-    if (value->type == TAL_ENUM) {
-        joined = q_enum_col_concat(value, more);
-    } else {
-        if (q_enum_is(more)) more = q_enum_decay(more);
-        if (more.failed()) return val(std::move(more));
-        target.let_go(value);
-        joined = q_join_amend(std::move(value), more);
-        if (joined.failed()) {
-            target.restore(std::move(value));
-            return val(std::move(joined));
-        }
+    if (value->type == TAL_ENUM) more = q_enum_coerce(value, more);
+    else if (q_enum_is(more)) more = q_enum_decay(more);
+    if (more.failed()) return val(std::move(more));
+    target.let_go(value);
+    ref joined = q_join_amend(std::move(value), more);
+    if (joined.failed()) {
+        target.restore(std::move(value));
+        return val(std::move(joined));
     }
-    if (joined.failed()) return val(std::move(joined));
     if (ref problem = target.write(joined)) return val(std::move(problem));
     return nothing_or(self, std::move(joined));
 }
