@@ -1,18 +1,7 @@
 // Queries against DuckDB on the same data, with the same number of threads, in one run:
 //   cmake --build --preset release --target bench_queries && node bench/queries.mjs [MILLION ROWS...]
-// DuckDB is installed below build/ when it is missing.
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync } from 'node:fs';
-import { createRequire } from 'node:module';
-import { fileURLToPath } from 'node:url';
-
-const root = fileURLToPath(new URL('..', import.meta.url));
-const home = root + 'build/duckdb/';
-if (!existsSync(home + 'node_modules')) {
-    mkdirSync(home, { recursive: true });
-    execFileSync('npm', ['install', '--prefix', home, '@duckdb/node-api@2.0.0-r.1'], { stdio: 'inherit' });
-}
-const { DuckDBInstance } = createRequire(home)('@duckdb/node-api');
+import { best, DuckDBInstance, report, root } from './duckdb.mjs';
 
 const aggregates = key => `select ${key}, sum(v), avg(v), max(v) from t group by ${key}`;
 const queries = {
@@ -54,16 +43,7 @@ for (const million of process.argv.length > 2 ? process.argv.slice(2).map(Number
         await database.run(`set threads=${threads}`);
         console.log(`\n${million} million rows, ${threads} thread${threads > 1 ? 's' : ''}`);
         for (const [name, sql] of Object.entries(queries)) {
-            let best = Infinity;
-            for (let run = 0; run < (million > 20 ? 3 : 5); ++run) {
-                const start = process.hrtime.bigint();
-                // The rows are kept, as ours are, and not sent to JavaScript.
-                await database.run(`create or replace temp table r as ${sql}`);
-                best = Math.min(best, Number(process.hrtime.bigint() - start) / 1e6);
-            }
-            const mine = Number(results[threads][name]);
-            console.log(`${name.padEnd(32)} ${mine.toFixed(1).padStart(9)} ms   DuckDB ${best.toFixed(1).padStart(9)} ms   ` +
-                `${(best / mine).toFixed(2).padStart(6)} times as fast`);
+            report(name, Number(results[threads][name]), await best(database, sql, million > 20 ? 3 : 5));
         }
     }
     database.closeSync?.();

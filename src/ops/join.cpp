@@ -112,6 +112,9 @@ struct key_runs {
     buffer<uint64_t> times; // by place
 
     tal_err_t open(const key_groups& keys, int64_t n, sort_key* time = nullptr);
+
+    // For up to `block` keys and times the last place that is not later, or -1.
+    void search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const;
 };
 
 tal_err_t key_runs::open(const key_groups& keys, int64_t n, sort_key* time) {
@@ -140,6 +143,27 @@ tal_err_t key_runs::open(const key_groups& keys, int64_t n, sort_key* time) {
     });
     start[keys.count] = n;
     return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+// All searches take a step before any takes the next: then the memory serves many of them at once.
+void key_runs::search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const {
+    int64_t left[block], longest = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        bool known = key[i] != nobody;
+        place[i] = known ? start[key[i]] : 0;
+        left[i] = known ? start[key[i] + 1] - place[i] : 0;
+        longest = std::max(longest, left[i]);
+    }
+    for (; longest > 1; longest -= longest / 2) {
+        for (int64_t i = 0; i < n; ++i) {
+            int64_t half = left[i] / 2;
+            place[i] += times[place[i] + half] <= time[i] ? half : 0;
+            left[i] -= half;
+        }
+    }
+    for (int64_t i = 0; i < n; ++i) {
+        if (left[i] == 0 || times[place[i]] > time[i]) place[i] = -1;
+    }
 }
 
 // Left rows without one of their keys have no partner.
@@ -216,17 +240,12 @@ ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time) {
     auto *out = tal_data<int64_t>(answer), *row = tal_data<int64_t>(right.rows);
     bool ran = parallel_range(keys.left_rows, [&](uint32_t, int64_t from, int64_t to) {
         uint64_t time[block];
+        int64_t place[block];
         for (int64_t at = from; at < to; at += block) {
             int64_t n = std::min(block, to - at);
             times[0].words(at, n, 0, time);
-            for (int64_t i = 0; i < n; ++i) {
-                uint32_t g = groups.left[at + i];
-                out[at + i] = -1;
-                if (g == nobody || time[i] == 0) continue;
-                const uint64_t *start = &right.times[right.start[g]], *end = &right.times[right.start[g + 1]];
-                const uint64_t* later = std::upper_bound(start, end, time[i]);
-                if (later > start && later[-1] != 0) out[at + i] = row[later - 1 - right.times.get()];
-            }
+            right.search(&groups.left[at], time, n, place);
+            for (int64_t i = 0; i < n; ++i) out[at + i] = time[i] && place[i] >= 0 && right.times[place[i]] ? row[place[i]] : -1;
         }
     });
     return ran ? std::move(answer) : failure(TAL_ERR_CANCEL);
