@@ -13,7 +13,7 @@ class duckdb {
 public:
     duckdb() {
         const char* path = getenv("DUCKDB_LIB");
-        void* library = path ? dlopen(path, RTLD_NOW | RTLD_LOCAL) : nullptr;
+        library = path ? dlopen(path, RTLD_NOW | RTLD_LOCAL) : nullptr;
         if (!library) {
             std::printf("no DuckDB beside us: set DUCKDB_LIB\n");
             return;
@@ -37,7 +37,15 @@ public:
         destroy(result);
     }
 
+    // A function of its C interface, for what a query cannot do.
+    template <class F>
+    F* function(const char* name) const {
+        return reinterpret_cast<F*>(dlsym(library, name));
+    }
+    void* session() const { return connection; }
+
 private:
+    void* library = nullptr;
     void *database = nullptr, *connection = nullptr;
     int (*query)(void*, const char*, void*) = nullptr;
     void (*destroy)(void*) = nullptr;

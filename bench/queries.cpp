@@ -1,8 +1,8 @@
-// The queries of bench/queries.mjs on our side: bench/queries ROWS THREADS prints a name and the best time
-// in milliseconds for each. The table is made of the same formulas there.
+// Our side of bench/queries.mjs: makes the table `t` of so many rows, and `u`, the same with a grouped
+// column; then runs each line as a query and answers how many milliseconds it took.
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
+#include <iostream>
 #include <string>
 
 #include "measure.h"
@@ -30,10 +30,10 @@ void define(const char* name, ref value) { q_env_set(tal_sym_intern(name), value
 }
 
 int main(int argc, char** argv) {
-    if (argc < 3) return fprintf(stderr, "queries ROWS THREADS [QUERY]\n"), 2;
+    if (argc < 2) return fprintf(stderr, "queries ROWS\n"), 2;
     int64_t rows = atoll(argv[1]);
     q_runtime_create(0, nullptr);
-    tal_pool_init(uint32_t(atoi(argv[2]) - 1));
+    tal_pool_init(7);
 
     int64_t symbols[10'000];
     for (int i = 0; i < 10'000; ++i) symbols[i] = tal_sym_intern("s" + std::to_string(i));
@@ -47,32 +47,19 @@ int main(int argc, char** argv) {
     ref time = column<int64_t>(TAL_TIMESTAMP, rows, [](uint64_t i) { return i * 1'000'000; });
     time->attrs |= TAL_ATTR_SORTED;
     define("tm", std::move(time));
-    ref made = q_eval_text("t:([]k100;k10k;k10m;s100;s10k;v;w;tm);delete k100,k10k,k10m,s100,s10k,v,w,tm from `.");
+    ref made = q_eval_text("t:([]k100;k10k;k10m;s100;s10k;v;w;tm);u:update`g#s10k from t;delete k100,k10k,k10m,s100,s10k,v,w,tm from `.");
     if (made.failed()) return fprintf(stderr, "no table\n"), 1;
 
-    const char* queries[][2] = {
-        {"filter on two columns, rows", "select from t where v<100000,w>62500"},
-        {"filter on two columns, sum", "select sum v from t where v<100000,w>62500"},
-        {"sum avg max by int, 100", "select sum v,avg v,max v by k100 from t"},
-        {"sum avg max by int, 10k", "select sum v,avg v,max v by k10k from t"},
-        {"sum avg max by int, 10m", "select sum v,avg v,max v by k10m from t"},
-        {"sum avg max by symbol, 100", "select sum v,avg v,max v by s100 from t"},
-        {"sum avg max by symbol, 10k", "select sum v,avg v,max v by s10k from t"},
-        {"sum avg max by two keys, 10k", "select sum v,avg v,max v by s100,k:k100 from t"},
-        {"sum avg max by two keys, 1m", "select sum v,avg v,max v by s10k,k:k100 from t"},
-        {"sum of floats by symbol, 100", "select sum w by s100 from t"},
-        {"median by int, 100", "select med v by k100 from t"},
-        {"median by int, 10k", "select med v by k10k from t"},
-        {"distinct values by int, 100", "select count distinct k10k by k100 from t"},
-        {"distinct values by int, 10k", "select count distinct v by k10k from t"},
-        {"time range on a sorted column", "select from t where tm within 2000.01.01D00:10 2000.01.01D00:20"},
-        {"rows of one symbol", "select from t where s10k=`s77"},
-    };
-    for (auto& [name, text] : queries) {
-        if (argc > 3 && !strstr(name, argv[3])) continue;
+    puts("ready");
+    fflush(stdout);
+    for (std::string line; std::getline(std::cin, line);) {
+        if (line.starts_with("threads ")) {
+            tal_pool_use(uint32_t(atoi(line.c_str() + 8) - 1));
+            continue;
+        }
         bool failed = false;
-        double time = best_of(rows > 20'000'000 ? 3 : 5, [&] { failed |= q_eval_text(text).failed(); });
-        printf("%s\t%.3f\n", name, failed ? -1 : time * 1e3);
+        double time = best_of(1, [&] { failed = q_eval_text(line).failed(); });
+        printf("%.3f\n", failed ? -1 : time * 1e3);
         fflush(stdout);
     }
     q_runtime_destroy();

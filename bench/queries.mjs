@@ -1,50 +1,71 @@
-// Queries against DuckDB on the same data, with the same number of threads, in one run:
+// Queries against DuckDB on the same data, with the same number of threads, in turn:
 //   cmake --build --preset release --target bench_queries && node bench/queries.mjs [MILLION ROWS...]
-import { execFileSync } from 'node:child_process';
-import { best, DuckDBInstance, report, root } from './duckdb.mjs';
+// DuckDB's results are kept in a table, as ours are kept in memory, and not sent to JavaScript.
+import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { DuckDBInstance, root } from './duckdb.mjs';
 
-const aggregates = key => `select ${key}, sum(v), avg(v), max(v) from t group by ${key}`;
+const by = (q, sql) => [`select sum v,avg v,max v by ${q} from t`, `select ${sql}, sum(v), avg(v), max(v) from t group by ${sql}`];
 const queries = {
-    'filter on two columns, rows': 'select * from t where v<100000 and w>62500',
-    'filter on two columns, sum': 'select sum(v) from t where v<100000 and w>62500',
-    'sum avg max by int, 100': aggregates('k100'),
-    'sum avg max by int, 10k': aggregates('k10k'),
-    'sum avg max by int, 10m': aggregates('k10m'),
-    'sum avg max by symbol, 100': aggregates('s100'),
-    'sum avg max by symbol, 10k': aggregates('s10k'),
-    'sum avg max by two keys, 10k': aggregates('s100, k100'),
-    'sum avg max by two keys, 1m': aggregates('s10k, k100'),
-    'sum of floats by symbol, 100': 'select s100, sum(w) from t group by s100',
-    'median by int, 100': 'select k100, median(v) from t group by k100',
-    'median by int, 10k': 'select k10k, median(v) from t group by k10k',
-    'distinct values by int, 100': 'select k100, count(distinct k10k) from t group by k100',
-    'distinct values by int, 10k': 'select k10k, count(distinct v) from t group by k10k',
-    'time range on a sorted column': "select * from t where tm between '2000-01-01 00:10' and '2000-01-01 00:20'",
-    'rows of one symbol': "select * from t where s10k='s77'",
-};
-
-const ours = (rows, threads) => {
-    const text = execFileSync(root + 'build/release/bench/queries', [String(rows), String(threads)], { encoding: 'utf8' });
-    return Object.fromEntries(text.trim().split('\n').map(line => line.split('\t')));
+    'filter on two columns, rows': ['select from t where v<100000,w>62500', 'select * from t where v<100000 and w>62500'],
+    'filter on two columns, sum': ['select sum v from t where v<100000,w>62500', 'select sum(v) from t where v<100000 and w>62500'],
+    'sum avg max by int, 100': by('k100', 'k100'),
+    'sum avg max by int, 10k': by('k10k', 'k10k'),
+    'sum avg max by int, 10m': by('k10m', 'k10m'),
+    'sum avg max by symbol, 100': by('s100', 's100'),
+    'sum avg max by symbol, 10k': by('s10k', 's10k'),
+    'sum avg max by two keys, 100': by('s100,k:k100', 's100, k100'),
+    'sum avg max by two keys, 10k': by('s10k,k:k100', 's10k, k100'),
+    'sum avg max by two keys, 10m': by('s10k,k:k10m', 's10k, k10m'),
+    'sum of floats by symbol, 100': ['select sum w by s100 from t', 'select s100, sum(w) from t group by s100'],
+    'median by int, 100': ['select med v by k100 from t', 'select k100, median(v) from t group by k100'],
+    'median by int, 10k': ['select med v by k10k from t', 'select k10k, median(v) from t group by k10k'],
+    'distinct values by int, 100': ['select count distinct k10k by k100 from t', 'select k100, count(distinct k10k) from t group by k100'],
+    'distinct values by int, 10k': ['select count distinct v by k10k from t', 'select k10k, count(distinct v) from t group by k10k'],
+    'time range on a sorted column': ['select from t where tm within 2000.01.01D00:10 2000.01.01D00:20',
+        "select * from t where tm between '2000-01-01 00:10' and '2000-01-01 00:20'"],
+    'rows of one symbol, grouped': ['select from u where s10k=`s77', "select * from t where s10k='s77'"],
+    'rows of one symbol': ['select from t where s10k=`s77', "select * from t where s10k='s77'"],
 };
 
 for (const million of process.argv.length > 2 ? process.argv.slice(2).map(Number) : [10, 100]) {
     const rows = million * 1e6;
-    const results = { 1: ours(rows, 1), 8: ours(rows, 8) };
+    const process = spawn(root + 'build/release/bench/queries', [String(rows)], { stdio: ['pipe', 'pipe', 'inherit'] });
+    const answers = createInterface({ input: process.stdout })[Symbol.asyncIterator]();
+    await answers.next();
+    const ours = async query => {
+        process.stdin.write(query + '\n');
+        return Number((await answers.next()).value);
+    };
+
     const database = await (await DuckDBInstance.create(':memory:')).connect();
+    const theirs = async sql => {
+        const start = globalThis.process.hrtime.bigint();
+        await database.run(`create or replace temp table r as ${sql}`);
+        return Number(globalThis.process.hrtime.bigint() - start) / 1e6;
+    };
+    const scatter = i => `((${i}) * 2654435761 % 4294967291)`;
     await database.run(`create type s100 as enum (select 's' || i from range(100) r(i))`);
     await database.run(`create type s10k as enum (select 's' || i from range(10000) r(i))`);
-    const scatter = i => `((${i}) * 2654435761 % 4294967291)`;
     await database.run(`create table t as select ${scatter('i')} % 100 k100, ${scatter('i')} % 10000 k10k,
         ${scatter('i')} % 10000000 k10m, ('s' || ${scatter('i')} % 100)::s100 s100, ('s' || ${scatter('i')} % 10000)::s10k s10k,
-        ${scatter('i+7')} % 1000003 v, ${scatter('i+13')} % 1000003 / 8.0::double w,
+        ${scatter('i+7')} % 1000003 v, (${scatter('i+13')} % 1000003 / 8.0)::double w,
         make_timestamp(946684800000000 + i * 1000) tm from range(${rows}) r(i)`);
+
     for (const threads of [1, 8]) {
+        process.stdin.write(`threads ${threads}\n`);
         await database.run(`set threads=${threads}`);
         console.log(`\n${million} million rows, ${threads} thread${threads > 1 ? 's' : ''}`);
-        for (const [name, sql] of Object.entries(queries)) {
-            report(name, Number(results[threads][name]), await best(database, sql, million > 20 ? 3 : 5));
+        for (const [name, [query, sql]] of Object.entries(queries)) {
+            let mine = Infinity, best = Infinity;
+            for (let run = 0; run < (million > 20 ? 3 : 5); ++run) {
+                mine = Math.min(mine, await ours(query));
+                best = Math.min(best, await theirs(sql));
+            }
+            console.log(`${name.padEnd(30)} ${mine.toFixed(1).padStart(9)} ms   DuckDB ${best.toFixed(1).padStart(9)} ms   ` +
+                `${(best / mine).toFixed(2).padStart(6)} times as fast`);
         }
     }
+    process.stdin.end();
     database.closeSync?.();
 }

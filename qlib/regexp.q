@@ -1,46 +1,48 @@
 / .regexp: regular expressions over a text, a symbol, or a list or dictionary of them.
 / Flags go into the pattern: (?i) for both cases, (?s) for a dot that matches line ends, (?m) for lines.
+
 .vl.load_natives`regexp
 
 / Whether the pattern occurs in the text
-/ @param s text or texts  @param p pattern
-/ @example .regexp.matches["order 66";"[0-9]+"]
+/ @param s a text, a symbol, or a list or dictionary of them
+/ @param p the pattern
+/ @eg .regexp.matches["order 66";"[0-9]+"]
 .regexp.matches:{[s;p].regexp.i.test[s;p;0b]}
 
 / Whether the pattern covers the whole text
-/ @example .regexp.full_match["66";"[0-9]+"]
+/ @eg .regexp.full_match["66";"[0-9]+"]
 .regexp.full_match:{[s;p].regexp.i.test[s;p;1b]}
 
 / The first match, "" without one
-/ @example .regexp.extract["order 66";"[0-9]+"]
+/ @eg .regexp.extract["order 66";"[0-9]+"]
 .regexp.extract:{[s;p].regexp.i.extract[s;p]}
 
 / What the groups of the first match hold
-/ @example .regexp.groups["key=value";"(.*)=(.*)"]
+/ @eg .regexp.groups["key=value";"(.*)=(.*)"]
 .regexp.groups:{[s;p].regexp.i.groups[s;p]}
 
 / Every match
-/ @example .regexp.extract_all["a1b22";"[0-9]+"]
+/ @eg .regexp.extract_all["a1b22";"[0-9]+"]
 .regexp.extract_all:{[s;p].regexp.i.extract_all[s;p]}
 
 / What the groups of every match hold
-/ @example .regexp.groups_all["a=1,b=2";"(.)=(.)"]
+/ @eg .regexp.groups_all["a=1,b=2";"(.)=(.)"]
 .regexp.groups_all:{[s;p].regexp.i.groups_all[s;p]}
 
 / The text with its first match replaced; \1 to \9 in the replacement stand for the groups
-/ @example .regexp.replace["2001-02";"(\\d+)-(\\d+)";"\\2/\\1"]
+/ @eg .regexp.replace["2001-02";"(\\d+)-(\\d+)";"\\2/\\1"]
 .regexp.replace:{[s;p;r].regexp.i.replace[s;p;r;0b]}
 
 / The text with every match replaced
-/ @example .regexp.replace_all["a-b-c";"-";"+"]
+/ @eg .regexp.replace_all["a-b-c";"-";"+"]
 .regexp.replace_all:{[s;p;r].regexp.i.replace[s;p;r;1b]}
 
 / The pieces between the matches
-/ @example .regexp.split["a, b;c";"[,;] *"]
+/ @eg .regexp.split["a, b;c";"[,;] *"]
 .regexp.split:{[s;p].regexp.i.split[s;p]}
 
 / The text as a pattern that matches just it
-/ @example .regexp.escape["1+1"]
+/ @eg .regexp.escape["1+1"]
 .regexp.escape:{[s].regexp.i.escape[s]}
 
 / Whether a DuckDB connection has the same regular expressions

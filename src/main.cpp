@@ -51,6 +51,7 @@ void handle_signals(bool terminal) {
 struct arguments {
     const char* script = nullptr;
     const char* listen = nullptr;
+    const char* password_file = nullptr;
     bool classic = false, restricted = false, help = false;
     std::vector<std::string> before, after;
     std::vector<std::pair<const char*, std::string>> replay; // an option, and its value as a command
@@ -67,11 +68,13 @@ int read_arguments(int argc, char** argv, arguments* out) {
             continue;
         }
         const int n = option->parameters;
-        if (i + n >= argc) return complain(argv[i] + (" needs " + std::to_string(n)) + " parameter" + (n == 1 ? "" : "s"));
+        if (i + n >= argc)
+            return complain(argv[i] + (" needs " + std::to_string(n)) + " parameter" + (n == 1 ? "" : "s"));
         char** value = argv + i + 1;
         if (option->allowed && (strlen(*value) != 1 || !strchr(option->allowed, **value))) {
             std::string expected;
-            for (const char* c = option->allowed; *c; ++c) expected += (expected.empty() ? "" : "|") + std::string(1, *c);
+            for (const char* c = option->allowed; *c; ++c)
+                expected += (expected.empty() ? "" : "|") + std::string(1, *c);
             return complain("invalid " + std::string(name) + " value '" + *value + "' (expected " + expected + ")");
         }
         if (name == "-p" || name == "--port") out->listen = *value;
@@ -79,6 +82,7 @@ int read_arguments(int argc, char** argv, arguments* out) {
         else if (name == "-u") out->restricted = true;
         else if (name == "-eval") out->after.push_back(*value);
         else if (name == "-eval-before") out->before.push_back(*value);
+        if (name == "-U" || (name == "-u" && strcmp(*value, "1") != 0)) out->password_file = *value;
         if (option->replay) {
             std::string command = {'\\', option->replay};
             for (int k = 0; k < n; ++k) command += " " + std::string(value[k]);
@@ -105,7 +109,8 @@ void set_up_console(bool classic) {
         q_console_pipe_enable();
         q_console_clip_set(25, follow_window);
     }
-    if (environment_number("LINES", &lines) && environment_number("COLUMNS", &columns)) q_console_clip_set(lines, columns);
+    if (environment_number("LINES", &lines) && environment_number("COLUMNS", &columns))
+        q_console_clip_set(lines, columns);
 }
 
 int replay_options(const arguments& given) {
@@ -133,9 +138,10 @@ void show_banner(bool classic) {
     std::string text = "vorlen 0.89 2026-10-26 " + std::string(web_address) + "\n";
     if (!classic) {
         const bool color = q_console_color(isatty(STDOUT_FILENO));
-        const std::string grey = color ? "\033[90m" : "", orange = color ? "\033[38;5;215m" : "", plain = color ? "\033[0m" : "";
-        text += grey + "type " + plain + orange + "\\?" + plain + grey + " for help, " + plain + orange + "\\l vl" + plain + grey +
-                " loads the standard library" + plain + "\n";
+        const std::string grey = color ? "\033[90m" : "", orange = color ? "\033[38;5;215m" : "",
+                          plain = color ? "\033[0m" : "";
+        text += grey + "type " + plain + orange + "\\?" + plain + grey + " for help, " + plain + orange + "\\l vl" +
+                plain + grey + " loads the standard library" + plain + "\n";
     }
     q_console_write(text, false);
 }
@@ -158,6 +164,8 @@ int main(int argc, char** argv) {
     make_room_for_recursion();
     arguments given;
     if (const int status = read_arguments(argc, argv, &given)) return status;
+    if (given.password_file && access(given.password_file, R_OK) != 0)
+        return complain("cannot read password file '" + std::string(given.password_file) + "': " + strerror(errno));
     if (q_dotz_has_flag(argc, argv, "-conn")) return complain("-conn is not in this version");
 
     const bool terminal = isatty(STDIN_FILENO);

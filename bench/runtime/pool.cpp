@@ -21,13 +21,24 @@ int64_t sum(const int64_t* items, int64_t from, int64_t to) {
 }
 
 int main() {
-    constexpr int rounds = 20'000;
+    constexpr int rounds = 2'000;
     for (uint32_t workers : {1, 3, 4, 7}) {
         tal_pool_init(workers);
         double ours = best_of(7, [&] {
             for (int i = 0; i < rounds; ++i) parallel_each(workers + 1, [](uint32_t, int64_t) {});
         });
-        printf("an empty dispatch over %u workers: %.2f us\n", workers, ours / rounds * 1e6);
+        // Each task waits until all have begun, so every worker has to come.
+        double all_come = 1;
+        for (int i = 0; i < rounds; ++i) {
+            std::atomic<uint32_t> here = 0;
+            all_come = std::min(all_come, best_of(1, [&] {
+                parallel_each(workers + 1, [&](uint32_t, int64_t) {
+                    for (++here; here <= workers;) tal_cpu_relax();
+                });
+            }));
+        }
+        printf("an empty dispatch over %u workers: %.2f us, %.2f us when all take part\n", workers,
+               ours / rounds * 1e6, all_come * 1e6);
     }
 
     // Against threads that are made for the work.

@@ -96,6 +96,11 @@ struct heap {
     heap* next;         // heaps are never freed: a later thread takes over an ownerless one
 };
 
+// Only the heap's thread counts; others read.
+void add(std::atomic<int64_t>& counter, int64_t n) {
+    counter.store(counter.load(std::memory_order_relaxed) + n, std::memory_order_relaxed);
+}
+
 std::atomic<heap*> heaps;
 thread_local heap* my_heap;
 
@@ -385,23 +390,15 @@ struct totals {
     }
 };
 
-tal_t* start_value(void* p, int order) {
-    auto* v = static_cast<tal_t*>(p);
-    std::memset(v, 0, sizeof(tal_t));
-    v->order = uint8_t(order);
-    v->rc = 1;
-    return v;
-}
-
-} // namespace
-
-tal_t* tal_alloc_slow(uint64_t data_bytes) {
-    int order = tal_order_for_size(data_bytes);
-    heap* h = get_heap();
-    if (!h) return nullptr;
-    if (order < unit_order) {
+tal_t* make_block(heap* h, int order, uint64_t data_bytes) {
+    void* p = nullptr;
+    if (order >= pool_order) {
+        p = large_new(order, data_bytes);
+    } else if (order >= unit_order) {
+        if (unit* u = take_units(h, order, unit_block)) p = start_of(u);
+    } else {
         absorb_returned(h);
-        tal_block_stack& stack = tal_stacks[order - tal_stack_first];
+        tal_block_stack& stack = tal_stack_for(uint8_t(order));
         for (uint32_t wanted = std::max(1u, stack.limit / 2); wanted;) {
             unit* u = h->runs[order].first;
             if (!u) u = new_run(h, order);
@@ -409,16 +406,33 @@ tal_t* tal_alloc_slow(uint64_t data_bytes) {
             wanted -= take_blocks(h, u, stack, wanted);
         }
         if (!stack.count) return nullptr;
-        ++h->refills;
+        add(h->refills, 1);
         return tal_alloc(data_bytes);
     }
-    void* p = nullptr;
-    if (order >= pool_order) p = large_new(order, data_bytes);
-    else if (unit* u = take_units(h, order, unit_block)) p = start_of(u);
     if (!p) return nullptr;
-    ++h->refills;
-    ++h->made[order];
-    return start_value(p, order);
+    add(h->refills, 1);
+    add(h->made[order], 1);
+    auto* v = static_cast<tal_t*>(p);
+    std::memset(static_cast<void*>(v), 0, sizeof(tal_t));
+    v->order = uint8_t(order);
+    v->rc = 1;
+    return v;
+}
+
+// What is free in other heaps or not given back yet may be enough.
+template <class F> tal_t* or_after_collecting(F&& make) {
+    if (tal_t* v = make()) return v;
+    tal_heap_gc();
+    return make();
+}
+
+} // namespace
+
+tal_t* tal_alloc_slow(uint64_t data_bytes) {
+    int order = tal_order_for_size(data_bytes);
+    heap* h = get_heap();
+    if (!h || order > last_order) return nullptr;
+    return or_after_collecting([&] { return make_block(h, order, data_bytes); });
 }
 
 void block_delete_slow(tal_t* v) {
@@ -426,11 +440,11 @@ void block_delete_slow(tal_t* v) {
     heap* h = get_heap();
     if (!h) return;
     if (order <= tal_stack_last) {
-        tal_block_stack& stack = tal_stacks[order - tal_stack_first];
+        tal_block_stack& stack = tal_stack_for(uint8_t(order));
         flush(h, stack, order, (stack.count + 1) / 2);
         return block_delete(v);
     }
-    ++h->gone[order];
+    add(h->gone[order], 1);
     if (order >= pool_order) return large_delete(v);
     unit* u = unit_at(v);
     if (pool_of(u)->owner == h) give_units(h, u, order);
@@ -441,7 +455,7 @@ tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
     int before = tal_order(v), order = tal_order_for_size(data_bytes);
     tal_t* moved;
     if (before >= pool_order && order >= pool_order) {
-        moved = large_resize(v, order, data_bytes, used_bytes);
+        moved = or_after_collecting([&] { return large_resize(v, order, data_bytes, used_bytes); });
     } else if (before >= unit_order && order > before && my_heap && extend_units(my_heap, unit_at(v), order)) {
         moved = v;
     } else {
@@ -455,8 +469,8 @@ tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
     if (!moved) return nullptr;
     heap* h = get_heap();
     if (!h) return moved;
-    ++h->gone[before];
-    ++h->made[order];
+    add(h->gone[before], 1);
+    add(h->made[order], 1);
     moved->order = uint8_t(order);
     return moved;
 }
@@ -492,8 +506,8 @@ void tal_heap_destroy() {
         std::lock_guard hold(attaching);
         for (int order = tal_stack_first; order <= tal_stack_last; ++order) {
             tal_block_stack& stack = tal_stacks[order - tal_stack_first];
-            h->made[order] += stack.allocs;
-            h->gone[order] += stack.frees;
+            add(h->made[order], stack.allocs);
+            add(h->gone[order], stack.frees);
             stack.allocs = stack.frees = stack.limit = 0;
         }
         h->stacks = nullptr;

@@ -1,6 +1,7 @@
 // What dies with a value, what a copy shares, and raw memory. The blocks themselves come from mem/blocks.h.
 #include "mem/heap.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstdlib>
@@ -119,26 +120,21 @@ struct graveyard {
     }
 };
 
-// Bytes of data that a copy of v needs.
-uint64_t data_bytes(const tal_t* v) {
-    if (v->type < 0) return v->type == -TAL_GUID ? 16 : 0;
-    if (tal_is_vector(v)) return uint64_t(v->len) * tal_width(v);
-    if (v->type == TAL_LIST || (v->type >= TAL_PARTED && v->type < TAL_MAPCOMMON)) return uint64_t(v->len) * 8;
-    if (v->type == TAL_ERROR) return 0;
-    return tal_block_bytes(v);
-}
-
-} // namespace
-
-
-
-namespace {
 [[gnu::noinline]] void free_with_references(tal_t* v) {
     graveyard dead;
     dead.add(v);
     dead.empty();
 }
+
+// Bytes of data that a copy of v needs.
+uint64_t data_bytes(const tal_t* v) {
+    if (v->type < 0) return v->type == -TAL_GUID ? 16 : 0;
+    if (tal_is_vector(v)) return uint64_t(v->len) * tal_width(v);
+    if (v->type == TAL_LIST || (v->type >= TAL_PARTED && v->type < TAL_MAPCOMMON)) return uint64_t(v->len) * 8;
+    return tal_order(v) ? tal_block_bytes(v) : 0; // static objects have no block
 }
+
+} // namespace
 
 void tal_free_counted(tal_t* v) {
     if (refers_to_nothing(v)) return give_back(v);
@@ -177,21 +173,13 @@ tal_t* tal_scratch_realloc(tal_t* v, uint64_t bytes) {
     if (!v) return tal_alloc(bytes);
     uint64_t used = data_bytes(v);
     if (tal_is_slice(v) || tal_mmod(v) != TAL_MMOD_HEAP) {
-        tal_t* moved = tal_alloc(bytes > used ? bytes : used);
-        if (!moved) return nullptr;
         tal_t* copy = tal_alloc_copy(v);
-        if (!copy) {
-            block_delete(moved);
-            return nullptr;
-        }
-        uint8_t order = moved->order;
-        std::memcpy(moved, copy, sizeof(tal_t) + used);
-        moved->order = order;
-        block_delete(copy);
-        tal_free(v);
+        tal_t* moved = copy ? block_resize(copy, bytes, std::min(used, bytes)) : nullptr;
+        if (moved) tal_free(v);
+        else tal_free(copy);
         return moved;
     }
-    return block_resize(v, bytes, used < bytes ? used : bytes);
+    return block_resize(v, bytes, std::min(used, bytes));
 }
 
 // Raw memory is a byte vector's data, so whoever has it can make it a value.

@@ -2,20 +2,12 @@
 // Every thread allocates from its own heap; a block may be freed on any thread.
 #pragma once
 
-#include <bit>
+#include "mem/block_stack.h" // tal_alloc(data_bytes): zeroed header, count 1, data not cleared
 
-#include "mem/value.h"
-
-tal_t* tal_alloc(uint64_t data_bytes); // zeroed header, count 1, data not cleared; null when there is no memory
-void tal_free(tal_t* v);               // frees v and releases what it owns, whatever its count
-tal_t* tal_alloc_copy(tal_t* v);       // a private copy that shares what v refers to; null when there is no memory
+void tal_free(tal_t* v);         // frees v and releases what it owns, whatever its count
+tal_t* tal_alloc_copy(tal_t* v); // a private copy that shares what v refers to; null when there is no memory
 // Moves a value that nobody else holds into a block with room for data_bytes; null leaves it as it was.
 tal_t* tal_scratch_realloc(tal_t* v, uint64_t data_bytes);
-inline uint8_t tal_order_for_size(uint64_t data_bytes) {
-    if (data_bytes > UINT64_MAX - 32) return 63; // no block is so large
-    int order = std::bit_width((data_bytes + 31) | 1);
-    return uint8_t(order < 6 ? 6 : order);
-}
 
 void* tal_alloc_raw(uint64_t bytes);
 void* tal_calloc_raw(uint64_t bytes);
@@ -23,8 +15,8 @@ void* tal_realloc_raw(void* p, uint64_t bytes); // null leaves p valid
 void tal_free_raw(void* p);
 
 void tal_heap_init();    // the calling thread's heap; made by the first allocation otherwise
-void tal_heap_destroy(); // hands what is still alive to the main thread's heap
-void tal_heap_gc();      // gives free pages back to the system
+void tal_heap_destroy(); // the thread needs it no more; its values stay valid, and the next new thread takes it over
+void tal_heap_gc();      // gives free pages back to the system, those of sleeping threads too
 
 // Of all threads together.
 struct tal_mem_stats_t {
@@ -52,59 +44,6 @@ void tal_free_set_qfn_fin_fn(void (*fn)(tal_t*)); // q functions that hold nativ
 void tal_free_set_graph_fn(void (*fn)(tal_t*));   // lazy values
 // Vector-search indexes in long atoms; `clone` gives the copy an index of its own.
 void tal_free_set_hnsw_fn(void (*release)(tal_t*), bool (*clone)(tal_t*));
-
-#if defined(__SANITIZE_ADDRESS__)
-#define TAL_BLOCKS_FROM_MALLOC 1
-#elif defined(__has_feature)
-#if __has_feature(address_sanitizer)
-#define TAL_BLOCKS_FROM_MALLOC 1 // the sanitizer then sees where each value ends and when it died
-#endif
-#endif
-
-tal_t* tal_alloc_slow(uint64_t data_bytes);
-
-#ifndef TAL_BLOCKS_FROM_MALLOC
-
-// Free blocks of one size that a thread has at hand: allocation takes the top one, freeing puts one there.
-struct alignas(512) tal_block_stack {
-    tal_t* last; // the block freed last, or none: a value made right after one died need not wait for `count`
-    uint32_t count, limit;
-    int64_t allocs, frees;
-    tal_t* blocks[60];
-};
-static_assert(sizeof(tal_block_stack) == 512); // a shift finds the one of a size
-inline constexpr int tal_stack_first = 6, tal_stack_last = 16; // orders, 64 bytes to 64 KiB
-[[gnu::visibility("hidden")]] extern constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1];
-
-inline tal_block_stack& tal_stack_for(uint8_t order) {
-    tal_block_stack* stack = &tal_stacks[order - tal_stack_first];
-    asm("" : "+r"(stack)); // else the compiler works the address out again for each field
-    return *stack;
-}
-
-inline tal_t* tal_alloc(uint64_t data_bytes) {
-    uint8_t order = tal_order_for_size(data_bytes);
-    if (__builtin_expect(order > tal_stack_last, 0)) return tal_alloc_slow(data_bytes);
-    tal_block_stack& stack = tal_stack_for(order);
-    tal_t* v = stack.last;
-    if (v) {
-        stack.last = nullptr;
-    } else {
-        if (__builtin_expect(stack.count == 0, 0)) return tal_alloc_slow(data_bytes);
-        v = stack.blocks[--stack.count];
-    }
-    __atomic_store_n(&stack.allocs, stack.allocs + 1, __ATOMIC_RELAXED); // other threads read it for the statistics
-    v->word[0] = v->word[1] = 0;
-    v->order = order;
-    v->attrs = v->type = v->spare = 0;
-    v->rc = 1;
-    v->len = 0;
-    return v;
-}
-
-#else
-inline tal_t* tal_alloc(uint64_t data_bytes) { return tal_alloc_slow(data_bytes); }
-#endif
 
 void tal_free_counted(tal_t* v); // tal_free of a value that is there and counted
 

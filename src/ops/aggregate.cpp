@@ -25,6 +25,7 @@ void require(fold_plan& plan, const aggregate& a) {
     case agg::last_row: plan.need(fold::last, x); break;
     case agg::min: plan.need(fold::least, x); break;
     case agg::max: plan.need(fold::greatest, x); break;
+    case agg::prd: plan.need(fold::product, x); break;
     case agg::sum:
     case agg::avg: {
         bool real = x->type == TAL_F32 || x->type == TAL_F64 || x->type == TAL_DATETIME;
@@ -70,6 +71,11 @@ public:
                 else if constexpr (T::is_float) return fill<T>(T::code, s.of<double>(step), [](double v) { return v; });
                 else return fill<T>(T::code, s.of<int64_t>(step), [](int64_t v) { return v; });
             });
+        }
+        case agg::prd: {
+            const auto* product = s.of<int64_t>(plan.find(fold::product, x));
+            if (x->type == TAL_U8 || x->type == TAL_I64) return fill<type_row<TAL_I64>>(TAL_I64, product, [](int64_t v) { return v; });
+            return fill<type_row<TAL_I32>>(TAL_I32, product, [](int64_t v) { return int32_t(v); });
         }
         case agg::sum:
         case agg::avg: return total(a);
@@ -140,6 +146,8 @@ ref from_values(const aggregate& a, const row_set& rows, const group_numbers& nu
     ref arranged = arrange(column, numbers);
     if (arranged.failed()) return arranged;
     switch (a.op) {
+    case agg::top:
+    case agg::bot: return extremes_by_group(arranged, numbers, a.k, a.op == agg::top);
     case agg::med: return median_by_group(arranged, numbers);
     case agg::dev: return values_by_group(tal_dev_fn, arranged, numbers);
     case agg::var: return values_by_group(tal_var_pop_fn, arranged, numbers);
@@ -156,10 +164,12 @@ bool aggregate_admits(const aggregate& a) {
     if (a.op == agg::first || a.op == agg::last) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
     if (a.op == agg::distinct) return a.column->type != TAL_GUID;
-    // The median of a vector with nulls counts them.
-    if (a.op == agg::med && tal_may_have_nulls(a.column)) return false;
+    // The median of a vector with nulls counts them; a char vector may hold nulls that no mark tells of.
+    if (a.op == agg::med && (tal_may_have_nulls(a.column) || a.column->type == TAL_CHARV)) return false;
     type_class cls = type_infos[a.column->type].cls;
     if (cls == type_class::guid || cls == type_class::symbol) return false;
+    // The product of floats depends on their order.
+    if (a.op == agg::prd) return cls == type_class::integer || cls == type_class::byte || cls == type_class::boolean;
     return a.op != agg::sum || cls != type_class::instant;
 }
 

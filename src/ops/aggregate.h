@@ -5,16 +5,17 @@
 
 inline constexpr int aggregate_limit = 16;
 
-enum class agg : uint8_t { count, sum, avg, min, max, first, last, last_row, med, dev, var, sdev, svar, distinct };
+enum class agg : uint8_t { count, sum, prd, avg, min, max, first, last, last_row, med, dev, var, sdev, svar, distinct, top, bot };
 
 struct aggregate {
     agg op;
     tal_t* column; // borrowed; none for `count` and `last_row`, the number of the last row
+    int64_t k = 1; // how many values `top` and `bot` keep; they answer a vector for each group
 };
 
 // Whether `aggregate_by` computes it: with the same bits as the word of that name over each group's rows.
 bool aggregate_admits(const aggregate& wanted);
 
 // A list of columns, the keys' first, then one for each aggregate; groups in ascending order of their keys.
-// Nothing (an absent value) when a key or an aggregate is not admitted.
+// Without keys all rows are one group. Nothing (an absent value) when a key or an aggregate is not admitted.
 ref aggregate_by(tal_t* const* keys, int key_count, const aggregate* wanted, int count, const row_set& rows);

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
+#include <functional>
 
 #include "ops/code_table.h"
 #include "ops/real_total.h"
@@ -171,6 +172,25 @@ double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t star
 
 ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers) {
     return floats(numbers.count, [&](int64_t g) { return value_of_stretch(word, arranged, numbers.start[g], numbers.start[g + 1]); });
+}
+
+ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest) {
+    ref out = tal_list_new(numbers.count);
+    with_type(arranged->type, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        if constexpr (T::cls != type_class::guid) {
+            auto* items = tal_data<item>(arranged);
+            for (int64_t g = 0; g < numbers.count && !out.failed(); ++g) {
+                item *start = items + numbers.start[g], *end = items + numbers.start[g + 1];
+                end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
+                item* last = start + std::min<int64_t>(k, end - start);
+                if (largest) std::partial_sort(start, last, end, std::greater<item>());
+                else std::partial_sort(start, last, end);
+                out = tal_list_push(std::move(out), tal_vec_from_raw(T::code, start, last - start));
+            }
+        }
+    });
+    return out;
 }
 
 // As many values as there are groups by the value too.

@@ -36,6 +36,8 @@ ref arrange(const tal_t* column, const group_numbers& numbers);
 // A float for each group of an arranged column.
 ref median_by_group(const tal_t* arranged, const group_numbers& numbers); // without nulls
 ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers);
+// The k largest values of each group, from the largest on, or the smallest: a list of vectors. Nulls are left out.
+ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest);
 
 // The float that a word answers for items start ... end - 1 of a column that is no window itself.
 double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t start, int64_t end);

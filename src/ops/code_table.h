@@ -21,9 +21,9 @@ public:
     int64_t count() const { return used; }
     const uint64_t* codes() const { return code.get(); } // by number
 
-    // With a limit that is not too large the words are places. 0 stands for none.
-    bool open(uint64_t limit) {
-        if (limit == 0 || limit > uint64_t{1} << 21) return true;
+    // For so many words below a limit. Where there are enough of them, they are places in an array.
+    bool open(uint64_t limit, int64_t words) {
+        if (limit == 0 || limit > std::min<uint64_t>(uint64_t{1} << 21, uint64_t(words))) return true;
         slot = buffer<uint32_t>::zeroed(int64_t(limit));
         direct = true;
         return bool(slot);
@@ -82,7 +82,7 @@ private:
         return true;
     }
     bool grow(int64_t wanted) {
-        int64_t larger = 4096;
+        int64_t larger = 64;
         while (larger < 2 * wanted) larger *= 2;
         auto new_slot = buffer<uint32_t>::zeroed(larger);
         if (!new_slot || !grow_codes(larger / 4)) return false;

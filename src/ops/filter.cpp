@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "ops/code_table.h"
+#include "ops/index.h"
 #include "ops/kernels.h"
 #include "runtime/pool.h"
 
@@ -169,6 +170,9 @@ void narrow(const condition& c, int64_t* start, int64_t* end) {
     *end = std::max(a, b);
 }
 
+// With more than one row in so many a scan is as quick as following an index.
+constexpr int64_t few_of = 16;
+
 // Whether the column's order answers the condition without a test of each row.
 bool is_sorted_range(const condition& c) {
     const tal_t* x = c.column;
@@ -194,20 +198,82 @@ bool condition_admits(const condition& c) {
     }
 }
 
+namespace {
+
+bool asks_for_values(const condition& c) {
+    return tal_row_index(c.column) && (c.how == condition::in || (c.how == condition::compare && c.op == tal_op::eq)) &&
+           c.column->type != TAL_F32 && c.column->type != TAL_F64 && c.column->type != TAL_DATETIME && // they compare with a tolerance
+           tal_index_admits(c.column, c.value);
+}
+
+// Those of a few rows, in ascending order, that meet the conditions.
+ref filter_list(const std::vector<const condition*>& conditions, ref list, row_set* rows) {
+    int64_t total = rows->table_rows(), n = 0;
+    std::vector<row_test> tests(conditions.size());
+    for (size_t k = 0; k < conditions.size(); ++k) {
+        if (!tests[k].open(*conditions[k])) return tal_oom();
+    }
+    list = tal_cow(std::move(list));
+    if (list.failed()) return list;
+    int64_t* row = tal_data<int64_t>(list);
+    alignas(64) uint8_t meets[block_rows + 64];
+    alignas(64) uint64_t scratch[block_rows];
+    for (int64_t at = 0; at < list->len; at += block_rows) {
+        int64_t m = std::min(block_rows, list->len - at);
+        std::copy(row + at, row + at + m, row + n);
+        for (const row_test& test : tests) {
+            test.run(block_items(test.column, {0, m, row + n}, scratch), m, meets);
+            int64_t left = 0;
+            for (int64_t i = 0; i < m; ++i) {
+                row[n + left] = row[n + i];
+                left += meets[i] != 0;
+            }
+            m = left;
+        }
+        n += m;
+    }
+    list->len = n;
+    *rows = row_set::ascending_list(std::move(list), total);
+    return ref();
+}
+
+}
+
 ref filter(const condition* conditions, int count, row_set* rows) {
     int64_t first = 0, total = rows->table_rows(), start = 0, end = total;
     const uint64_t* before = rows->bitmap();
     if (rows->is_span(&first)) start = first, end = first + rows->count();
+    if (rows->listed()) {
+        std::vector<const condition*> all;
+        for (int k = 0; k < count; ++k) all.push_back(&conditions[k]);
+        return filter_list(all, rows->numbers(), rows);
+    }
 
-    // Conditions that a sorted column answers come first; what is left has to be tested.
+    // Conditions that a sorted column or an index answers come first; what is left has to be tested.
     std::vector<const condition*> left;
+    ref found; // the fewest rows that a grouped column has for its values
+    const condition* answered = nullptr;
     for (int k = 0; k < count; ++k) {
         const condition& c = conditions[k];
-        if (!is_sorted_range(c)) {
-            left.push_back(&c);
-        } else {
+        int64_t a, b;
+        if (is_sorted_range(c)) {
             with_whole_items(c.column, [&]<class T>(type_tag<T>) { narrow<T>(c, &start, &end); });
+        } else if (asks_for_values(c) && c.how == condition::compare && tal_index_span(c.column, c.value, &a, &b)) {
+            start = std::max(start, a);
+            end = std::max(start, std::min(end, b));
+        } else {
+            left.push_back(&c);
+            if (!asks_for_values(c)) continue;
+            ref some = tal_index_rows(c.column, c.value, found ? found->len : total / few_of);
+            if (some) found = std::move(some), answered = &c;
         }
+    }
+    if (found && !before) {
+        std::erase(left, answered);
+        std::span<int64_t> row = items<int64_t>(found);
+        auto from = std::lower_bound(row.begin(), row.end(), start), to = std::lower_bound(from, row.end(), end);
+        found = tal_vec_slice(found, from - row.begin(), to - from);
+        return filter_list(left, std::move(found), rows);
     }
     if (!before && left.empty()) {
         *rows = row_set::span(start, end, total);

@@ -6,6 +6,7 @@
 
 #include "lang/function.h"
 #include "ops/gather.h"
+#include "ops/index.h"
 #include "ops/row_table.h"
 #include "ops/sort.h"
 #include "runtime/pool.h"
@@ -124,17 +125,20 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
     return done ? TAL_OK : TAL_ERR_CANCEL;
 }
 
+ref misses_as_null(ref rows) {
+    bool missing = false;
+    for (int64_t& row : items<int64_t>(rows)) {
+        if (row < 0) row = INT64_MIN, missing = true;
+    }
+    if (missing) rows->attrs |= TAL_ATTR_HAS_NULLS;
+    return rows;
+}
+
 ref positions(const key_rows& keys, const key_rows& probes) {
     ref answer = tal_vec_of_len(TAL_I64, probes.len());
     if (answer.failed()) return answer;
-    int64_t* out = tal_data<int64_t>(answer);
-    if (tal_err_t status = find_all(keys, probes, out)) return failure(status);
-    bool missing = false;
-    for (int64_t& row : items<int64_t>(answer)) {
-        if (row < 0) row = INT64_MIN, missing = true;
-    }
-    if (missing) answer->attrs |= TAL_ATTR_HAS_NULLS;
-    return answer;
+    if (tal_err_t status = find_all(keys, probes, tal_data<int64_t>(answer))) return failure(status);
+    return misses_as_null(std::move(answer));
 }
 
 // Rows of x that do, or do not, occur in y.
@@ -157,10 +161,39 @@ ref checked(const char* name, tal_t* x, tal_t* y) {
     return tal_error("type", "%s: both args must be lists, got %s and %s", name, tal_type_name(x->type), tal_type_name(y->type));
 }
 
+// What x's attribute answers about an atom or vector of its own type, without a look at the items; else null.
+ref find_by_attribute(const tal_t* x, tal_t* y) {
+    if (y->type != x->type && y->type != -x->type) return ref();
+    if (tal_vec_index(x)) {
+        if (tal_is_atom(y)) {
+            int64_t row = tal_index_find(x, y);
+            return tal_i64(row < 0 ? INT64_MIN : row);
+        }
+        ref rows = tal_vec_of_len(TAL_I64, y->len);
+        if (rows.failed()) return rows;
+        if (!tal_index_find_all(x, y, tal_data<int64_t>(rows))) return failure(TAL_ERR_CANCEL);
+        return misses_as_null(std::move(rows));
+    }
+    if (!(x->attrs & TAL_ATTR_SORTED) || !tal_is_atom(y) || x->type >= TAL_ENUM || x->type == TAL_SYM) return ref();
+    return with_items(x, [&]<class T>(type_tag<T>) {
+        if constexpr (T::is_float || T::cls == type_class::guid || T::cls == type_class::symbol) {
+            return ref();
+        } else {
+            const auto* items = tal_data<typename T::item>(x);
+            auto wanted = atom_item<T>(y);
+            const auto* at = std::lower_bound(items, items + x->len, wanted);
+            return tal_i64(at != items + x->len && *at == wanted ? at - items : INT64_MIN);
+        }
+    });
+}
+
 } // namespace
 
 ref tal_find_fn(tal_t* x, tal_t* y) {
     if (!is_column(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
+    if (x->attrs & (TAL_ATTR_INDEX | TAL_ATTR_SORTED)) {
+        if (ref known = find_by_attribute(x, y)) return known;
+    }
     if (tal_is_atom(y) && y->type == -x->type && x->type != TAL_ENUM && x->type != TAL_STR && x->len <= 8 * tal_task_items) {
         return with_items(x, [&]<class T>(type_tag<T>) {
             if constexpr (T::cls == type_class::symbol) {
@@ -196,6 +229,10 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
 }
 
 ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+    if (columns == 1 && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
+        tal_index_on_search(keys[0], probe_rows);
+        if (ref known = find_by_attribute(keys[0], probes[0])) return known;
+    }
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
     return positions(have, want);
@@ -253,6 +290,15 @@ ref tal_union_fn(tal_t* x, tal_t* y) {
 }
 
 ref distinct_rows(tal_t* x) {
+    if (tal_row_index(x)) {
+        if (tal_index_mark(x->index) != index_mark::unique) {
+            ref first = tal_index_first_rows(x);
+            return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);
+        }
+        ref plain = tal_cow(share(x));
+        if (!plain.failed()) tal_vec_detach_index(plain);
+        return plain;
+    }
     key_rows keys;
     row_groups groups;
     tal_err_t status = keys.open(&x, 1);

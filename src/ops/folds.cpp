@@ -28,6 +28,14 @@ struct add_whole {
 };
 
 template <class T>
+struct multiply_whole {
+    using state = uint64_t;
+    static constexpr state none() { return 1; }
+    static void add(state& s, typename T::item x) { s *= T::is_null(x) ? 1 : state(int64_t(x)); }
+    static void merge(state& s, const state& other) { s *= other; }
+};
+
+template <class T>
 struct add_real {
     using state = real_total;
     static constexpr state none() { return {}; }
@@ -95,6 +103,9 @@ fold_plan::step choose_step(fold what, int input, const tal_t* column) {
                 break;
             case fold::whole:
                 if constexpr (!T::is_float) return make_step<add_whole<T, uint64_t>, item>(what, input);
+                break;
+            case fold::product:
+                if constexpr (!T::is_float) return make_step<multiply_whole<T>, item>(what, input);
                 break;
             case fold::wide:
                 if constexpr (!T::is_float) return make_step<add_whole<T, wide_total>, item>(what, input);

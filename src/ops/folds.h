@@ -10,6 +10,7 @@ enum class fold : uint8_t {
     whole,    // sum, modulo 2^64
     wide,     // sum of 64-bit items, exact
     real,     // sum of floats and what it lost
+    product,  // of whole numbers, modulo 2^64
     least,    // as an int64_t or a double
     greatest,
     first, // the smallest and the largest row number

@@ -1,6 +1,5 @@
 #include "ops/glob.h"
 
-#include <cctype>
 #include <cstring>
 
 namespace {
@@ -17,11 +16,10 @@ bool is_range(uint8_t low, uint8_t high, glob_dialect dialect) {
 
 using byte_set = std::bitset<256>;
 
-void add_both_cases(byte_set& set) {
-    for (int c = 'a'; c <= 'z'; ++c) {
-        const bool either = set[size_t(c)] || set[size_t(c - 32)];
-        set[size_t(c)] = set[size_t(c - 32)] = either;
-    }
+// Without regard to case, members are read in lower case and stand for both.
+uint8_t lower(uint8_t c) { return is_upper(c) ? uint8_t(c + 32) : c; }
+void add_upper_case(byte_set& set) {
+    for (size_t c = 'a'; c <= 'z'; ++c) set[c - 32] = set[c];
 }
 
 // Reads a set from behind its bracket and leaves `i` behind its end. The first member is always one,
@@ -29,12 +27,14 @@ void add_both_cases(byte_set& set) {
 byte_set read_set(std::string_view pattern, size_t& i, glob_dialect dialect) {
     byte_set set;
     if (i == pattern.size()) return set;
+    const bool nocase = dialect == glob_dialect::engine_nocase;
+    auto member = [&](size_t at) { return nocase ? lower(uint8_t(pattern[at])) : uint8_t(pattern[at]); };
     const bool negated = pattern[i] == (dialect == glob_dialect::q ? '^' : '!');
     if (negated) ++i;
     while (i < pattern.size()) {
-        const uint8_t low = uint8_t(pattern[i]);
-        if (i + 2 < pattern.size() && pattern[i + 1] == '-' && is_range(low, uint8_t(pattern[i + 2]), dialect)) {
-            for (int c = int8_t(low); c <= int8_t(pattern[i + 2]); ++c) set.set(uint8_t(c));
+        const uint8_t low = member(i);
+        if (i + 2 < pattern.size() && pattern[i + 1] == '-' && is_range(low, member(i + 2), dialect)) {
+            for (int c = int8_t(low); c <= int8_t(member(i + 2)); ++c) set.set(uint8_t(c));
             i += 3;
         } else {
             set.set(low);
@@ -45,7 +45,7 @@ byte_set read_set(std::string_view pattern, size_t& i, glob_dialect dialect) {
             break;
         }
     }
-    if (dialect == glob_dialect::engine_nocase) add_both_cases(set);
+    if (nocase) add_upper_case(set);
     return negated ? ~set : set;
 }
 
@@ -63,7 +63,7 @@ glob::glob(std::string_view pattern, glob_dialect dialect) : pieces(1) {
         bool is_set = true;
         if (c == '?') set.set();
         else if (c == '[') set = read_set(pattern, i, dialect);
-        else if (dialect == glob_dialect::engine_nocase && std::isalpha(c)) set.set(c), add_both_cases(set);
+        else if (dialect == glob_dialect::engine_nocase && is_lower(lower(c))) set.set(lower(c)), add_upper_case(set);
         else is_set = false;
         if (is_set) {
             piece.set_of.resize(piece.size() + 1);

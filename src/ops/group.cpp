@@ -3,10 +3,17 @@
 #include <cstring>
 
 #include "ops/gather.h"
+#include "ops/index.h"
 #include "ops/row_table.h"
 #include "vec/dict.h"
 
 ref group_columns(tal_t* const* columns, int count, group_lists* out) {
+    if (count == 1 && tal_row_index(columns[0])) {
+        out->first = tal_index_first_rows(columns[0]);
+        out->rows = tal_index_group_rows(columns[0]);
+        if (out->first.failed()) return std::move(out->first);
+        return out->rows.failed() ? std::move(out->rows) : ref();
+    }
     key_rows keys;
     row_groups groups;
     grouped_rows together;

@@ -40,7 +40,7 @@ public:
         uint64_t range = keys.range();
         int64_t n = rows.extent();
         if (n >= int64_t(UINT32_MAX)) return outcome::limit;
-        if (range && range <= std::min<uint64_t>(few_groups, 1024 + 2 * uint64_t(n))) return by_code(out);
+        if (range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n))) return by_code(out);
         if (has_few_codes()) return by_table(out);
         return range && range <= 4 * uint64_t(n) ? by_code_in_parts(out) : by_table_in_parts(out);
     }
@@ -92,7 +92,7 @@ private:
 
     outcome by_code(found_groups* out) {
         int64_t range = int64_t(keys.range());
-        uint32_t places = uint64_t(range) <= spread_groups ? spread : 1;
+        uint32_t places = uint64_t(range) <= spread_groups && rows.extent() > tal_task_items ? spread : 1;
         uint32_t workers = tal_pool_threads();
         std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
         if (!own) return outcome::oom;
@@ -170,7 +170,7 @@ private:
         if (!own) return outcome::oom;
         outcome o = each_block([&](uint32_t worker, const input_block& b) {
             own_groups& g = own[worker];
-            if (!g.states.capacity() && !g.table.open(keys.range())) return outcome::oom;
+            if (!g.states.capacity() && !g.table.open(keys.range(), rows.extent())) return outcome::oom;
             uint64_t code[block_rows];
             uint32_t group[block_rows];
             if (!keys.codes(b.rows, code)) return outcome::outside;

@@ -1,6 +1,7 @@
 #include "ops/index.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
 #include <numeric>
@@ -9,6 +10,7 @@
 #include "ops/buffer.h"
 #include "ops/equal.h"
 #include "ops/row_table.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -116,32 +118,63 @@ void fill_distinct(const slot_table& table, const uint64_t* words, int64_t n) {
 
 // ---- building ----------------------------------------------------------------------------------
 
-// Enters rows 0 ... of a vector that is unique, or the first row of each run of one that is parted. False when
-// a value comes again.
-template <class T>
-bool enter_first_rows(const tal_t* v, const slot_table& table, bool runs, int64_t* values) {
+// Enters rows start ... end - 1 of a vector that is unique, or of each run in it the first one. False when a value
+// comes again, unless the index is only for searching: then the first row stays. `Shared`: other threads enter theirs.
+template <class T, bool Shared>
+bool enter_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_t start, int64_t end, int64_t* entered) {
     const auto* x = tal_data<typename T::item>(v);
+    const bool runs = mark != index_mark::unique;
+    auto put = [](uint64_t& slot, uint64_t& seen, uint64_t mine) { // false when another thread was faster
+        if constexpr (Shared) return __atomic_compare_exchange_n(&slot, &seen, mine, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+        slot = mine;
+        return true;
+    };
     uint64_t hash[block], word[block];
-    int64_t row[block], entered = 0;
-    uint64_t before = 0;
-    for (int64_t at = 0; at < v->len; at += block) {
+    int64_t row[block];
+    for (int64_t at = start; at < end; at += block) {
         int64_t m = 0;
-        for (int64_t i = at; i < std::min(at + block, v->len); ++i) {
+        for (int64_t i = at; i < std::min(at + block, end); ++i) {
             uint64_t w = word_of<T>(x[i]);
-            if (runs && i > 0 && w == before) continue;
-            before = word[m] = w;
+            if (runs && i > 0 && w == word_of<T>(x[i - 1])) continue;
+            word[m] = w;
             table.prefetch(hash[m] = hash_u64(w));
             row[m++] = i;
         }
         for (int64_t k = 0; k < m; ++k) {
-            uint64_t& slot = table.find(hash[k], [&](uint32_t other) { return word_of<T>(x[other]) == word[k]; });
-            if (slot) return false;
-            slot = slot_table::filled(hash[k], row[k]);
+            uint64_t mine = slot_table::filled(hash[k], row[k]);
+            for (uint64_t place = table.home(hash[k]);; place = (place + 1) & table.mask) {
+                uint64_t& slot = table.slots[place];
+                uint64_t seen = Shared ? __atomic_load_n(&slot, __ATOMIC_RELAXED) : slot;
+                bool fresh = false;
+                while (seen == 0 && !(fresh = put(slot, seen, mine))) {}
+                if (fresh) {
+                    ++*entered;
+                    break;
+                }
+                if (seen >> 32 != mine >> 32 || word_of<T>(x[uint32_t(seen) - 1]) != word[k]) continue;
+                if (mark != index_mark::search) return false;
+                while (mine < seen && !put(slot, seen, mine)) {}
+                break;
+            }
         }
-        entered += m;
     }
-    *values = entered;
     return true;
+}
+
+template <class T>
+ref enter_all(const tal_t* v, const slot_table& table, index_data& d) {
+    std::atomic<int64_t> values = 0;
+    std::atomic<bool> holds = true;
+    auto part = [&]<bool Shared>(int64_t start, int64_t end) {
+        int64_t entered = 0;
+        if (holds && !enter_rows<T, Shared>(v, table, d.mark, start, end, &entered)) holds = false;
+        values += entered;
+    };
+    bool done = true;
+    if (v->len <= 2 * tal_task_items || tal_pool_threads() == 1) part.template operator()<false>(0, v->len);
+    else done = parallel_range(v->len, [&](uint32_t, int64_t start, int64_t end) { part.template operator()<true>(start, end); });
+    d.values = values;
+    return !done ? tal_error("cancel", nullptr) : holds ? ref() : tal_error("domain", nullptr);
 }
 
 int64_t count_runs(const tal_t* v) {
@@ -154,12 +187,10 @@ int64_t count_runs(const tal_t* v) {
 }
 
 ref build_single(const tal_t* v, index_data& d) {
-    bool runs = d.mark == index_mark::parted;
-    ref slots = zeroed_bytes(table_bytes(runs ? count_runs(v) : v->len));
+    ref slots = zeroed_bytes(table_bytes(d.mark == index_mark::parted ? count_runs(v) : v->len));
     if (slots.failed()) return slots;
-    bool holds = with_items(v, [&]<class T>(type_tag<T>) { return enter_first_rows<T>(v, slot_table(slots), runs, &d.values); });
     d.slots = slots.detach();
-    return holds ? ref() : tal_error("domain", nullptr);
+    return with_items(v, [&]<class T>(type_tag<T>) { return enter_all<T>(v, slot_table(d.slots), d); });
 }
 
 ref build_grouped(tal_t* v, index_data& d) {
@@ -249,6 +280,7 @@ bool extend(index_data& d, const tal_t* v) {
         group* groups = grouped ? of<group>(d.groups) : nullptr;
         uint64_t& slot = slot_table(d.slots).find(hash, [&](uint32_t place) { return word_of<T>(x[groups ? groups[place].first : place]) == word; });
         if (slot) {
+            if (d.mark == index_mark::search) continue;
             if (!grouped || !add_to_group(d, groups[uint32_t(slot) - 1], uint32_t(row))) return false;
             continue;
         }
@@ -366,13 +398,70 @@ bool tal_index_extend(ref& index, const tal_t* v) {
     return with_items(v, [&]<class T>(type_tag<T>) { return extend<T>(d, v); });
 }
 
+void tal_index_on_search(tal_t* v, int64_t values) {
+    constexpr int64_t worth_it = 1000, searches = 16;
+    constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
+    if (!tal_is_vector(v) || v->len < worth_it || values > v->len / searches || (v->attrs & fixed) || tal_mmod(v) != TAL_MMOD_HEAP ||
+        tal_parallel_flag || ++v->spare < searches) {
+        return;
+    }
+    v->spare = 0;
+    ref index = tal_index_build(v, index_mark::search);
+    if (index.failed()) return;
+    v->index = index.detach();
+    v->attrs |= TAL_ATTR_INDEX;
+}
+
 index_mark tal_index_mark(const tal_t* index) { return data_of(index).mark; }
 int64_t tal_index_values(const tal_t* index) { return data_of(index).values; }
+
+bool tal_index_admits(const tal_t* v, const tal_t* values) {
+    int a = v->type, b = std::abs(values->type);
+    auto whole = [](int type) { return type == TAL_I16 || type == TAL_I32 || type == TAL_I64; };
+    return a == b || (whole(a) && whole(b));
+}
+
+bool tal_index_span(const tal_t* v, const tal_t* atom, int64_t* start, int64_t* end) {
+    const index_data& d = data_of(v->index);
+    if (d.mark == index_mark::grouped) return false;
+    int64_t place = place_of(v, d, atom_word(atom));
+    *start = std::max<int64_t>(place, 0);
+    *end = place < 0 ? 0 : place + rows_at(v, d, uint32_t(place)).count;
+    return true;
+}
 
 int64_t tal_index_find(const tal_t* v, const tal_t* atom) {
     const index_data& d = data_of(v->index);
     int64_t place = place_of(v, d, atom_word(atom));
     return place < 0 || d.mark != index_mark::grouped ? place : of<group>(d.groups)[place].first;
+}
+
+bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
+    const index_data& d = data_of(v->index);
+    const group* groups = d.mark == index_mark::grouped ? of<group>(d.groups) : nullptr;
+    const slot_table table(d.slots);
+    return with_items(v, [&]<class T>(type_tag<T>) {
+        const auto* x = tal_data<typename T::item>(v);
+        return with_items(values, [&]<class V>(type_tag<V>) {
+            if constexpr (T::code != V::code) {
+                return false; // the caller saw to that
+            } else {
+                const auto* wanted = tal_data<typename V::item>(values);
+                return parallel_range(values->len, [&](uint32_t, int64_t start, int64_t end) {
+                    uint64_t word[block], hash[block];
+                    for (int64_t at = start; at < end; at += block) {
+                        int64_t m = std::min(block, end - at);
+                        for (int64_t i = 0; i < m; ++i) table.prefetch(hash[i] = hash_u64(word[i] = word_of<V>(wanted[at + i])));
+                        for (int64_t i = 0; i < m; ++i) {
+                            auto first = [&](uint32_t place) { return groups ? groups[place].first : place; };
+                            uint64_t slot = table.find(hash[i], [&](uint32_t place) { return word_of<T>(x[first(place)]) == word[i]; });
+                            rows[at + i] = slot ? int64_t(first(uint32_t(slot) - 1)) : -1;
+                        }
+                    }
+                });
+            }
+        });
+    });
 }
 
 ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit) {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <bit>
 
+#include "ops/lanes.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -44,7 +45,7 @@ struct word_range {
 };
 
 template <class T, bool Nulls>
-word_range range_of(const typename T::item* x, int64_t n) {
+FOR_EACH_PROCESSOR word_range range_of(const typename T::item* x, int64_t n) {
     word_range r;
     if constexpr (T::is_float) {
         for (int64_t i = 0; i < n; ++i) {
@@ -66,7 +67,7 @@ word_range range_of(const typename T::item* x, int64_t n) {
 
 // Answers the bits that were set outside of what the range allows.
 template <class T, bool Nulls, bool Only, class Code>
-uint64_t add_digit(const typename T::item* x, int64_t n, uint64_t base, uint64_t stride, Code* out) {
+FOR_EACH_PROCESSOR uint64_t add_digit(const typename T::item* x, int64_t n, uint64_t base, uint64_t stride, Code* out) {
     uint64_t seen = 0;
     for (int64_t i = 0; i < n; ++i) {
         uint64_t digit = word_of<T>(x[i]) - base;

@@ -5,6 +5,13 @@
 #include <numeric>
 
 
+row_set row_set::failure(int64_t of) {
+    row_set s;
+    s.how = kind::failed;
+    s.total = of;
+    return s;
+}
+
 row_set row_set::span(int64_t start, int64_t end, int64_t of) {
     row_set s;
     s.first = start;
@@ -14,11 +21,18 @@ row_set row_set::span(int64_t start, int64_t end, int64_t of) {
 }
 
 row_set row_set::list(ref long_vector, int64_t of) {
+    if (long_vector.failed()) return failure(of);
     row_set s;
     s.how = kind::list;
     s.selected = long_vector->len;
     s.total = of;
     s.chosen = std::move(long_vector);
+    return s;
+}
+
+row_set row_set::ascending_list(ref long_vector, int64_t of) {
+    row_set s = list(std::move(long_vector), of);
+    s.in_order = true;
     return s;
 }
 
@@ -43,8 +57,9 @@ row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
     s.total = of;
     int64_t all_words = (of + 63) / 64;
     buffer<int64_t> before(all_words / task_words + 1);
+    if (!words || !before) return failure(of);
     for (int64_t w = 0; w < all_words; ++w) {
-        if (w % task_words == 0 && before) before[w / task_words] = s.selected;
+        if (w % task_words == 0) before[w / task_words] = s.selected;
         s.selected += std::popcount(words[w]);
     }
     s.marked = std::make_shared<const marks>(marks{std::move(words), std::move(before)});
@@ -54,6 +69,7 @@ row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
 row_set row_set::share() const {
     row_set s;
     s.how = how;
+    s.in_order = in_order;
     s.first = first, s.selected = selected, s.total = total;
     s.chosen = chosen.share();
     s.marked = marked;
@@ -65,12 +81,12 @@ row_set row_set::part(int64_t start, int64_t n) const {
     if (how == kind::span) return span(first + start, first + start + n, total);
     ref rows = numbers();
     if (!rows.failed()) rows = tal_vec_slice(rows, start, n);
-    return list(std::move(rows), total);
+    return in_order || how == kind::bits ? ascending_list(std::move(rows), total) : list(std::move(rows), total);
 }
 
 row_set row_set::others() const {
     auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
-    if (!words) return span(0, 0, total);
+    if (!words) return failure(total);
     if (how == kind::span) {
         if (first == 0) return span(selected, total, total);
         if (first + selected == total) return span(0, first, total);
@@ -93,21 +109,33 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
 }
 
 row_set row_set::keep(const uint8_t* flags) const {
+    if (in_order) { // few rows, as a rule: no bit for each of the others
+        ref kept = tal_vec_of_len(TAL_I64, selected);
+        if (kept.failed()) return failure(total);
+        int64_t* out = tal_data<int64_t>(kept);
+        int64_t n = 0;
+        for (int64_t i = 0; i < selected; ++i) {
+            out[n] = tal_data<int64_t>(chosen)[i];
+            n += flags[i] != 0;
+        }
+        kept->len = n;
+        return ascending_list(std::move(kept), total);
+    }
     auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
-    if (!words) return span(0, 0, total);
-    each_block([&](int64_t place, const row_block& b) {
+    if (!words) return failure(total);
+    bool done = each_block([&](int64_t place, const row_block& b) {
         for (int64_t i = 0; i < b.n; ++i) {
             int64_t row = b.rows ? b.rows[i] : b.start + i;
             // A stretch may begin within a word, which then belongs to two tasks.
             if (flags[place + i]) __atomic_fetch_or(&words[row / 64], uint64_t{1} << (row % 64), __ATOMIC_RELAXED);
         }
     });
-    return bits(std::move(words), total);
+    return done ? bits(std::move(words), total) : failure(total);
 }
 
 ref row_set::numbers() const {
+    if (how == kind::failed) return tal_oom();
     if (how == kind::list) return chosen.share();
-    if (how == kind::bits && !marked->before) return tal_oom();
     ref out = tal_vec_of_len(TAL_I64, selected);
     if (out.failed()) return out;
     bool done = each_block([rows = tal_data<int64_t>(out)](int64_t place, const row_block& b) {
@@ -121,7 +149,7 @@ ref row_set::column(tal_t* source) const {
     if (is_all()) return ::share(source);
     bool vector = tal_is_vector(source) && source->type != TAL_STR;
     if (how == kind::span && (source->type == TAL_LIST || tal_is_vector(source))) return tal_vec_slice(source, first, selected);
-    if (how == kind::bits && vector && marked->before) {
+    if (how == kind::bits && vector) {
         ref out = tal_vec_like(source, selected);
         if (out.failed()) return out;
         if (tal_may_have_nulls(source) && source->type != TAL_SYM) out->attrs |= TAL_ATTR_HAS_NULLS;

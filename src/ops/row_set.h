@@ -24,13 +24,18 @@ public:
     static row_set all(int64_t rows) { return span(0, rows, rows); }
     static row_set span(int64_t start, int64_t end, int64_t of);
     static row_set list(ref long_vector, int64_t of); // rows in the order of the list
+    static row_set ascending_list(ref long_vector, int64_t of);
     // The words hold a bit for each row; bits from `of` on are clear.
     static row_set bits(buffer<uint64_t> words, int64_t of);
+
+    // Without memory, or interrupted: such a set has no rows, and no columns either.
+    bool failed() const { return how == kind::failed; }
 
     int64_t count() const { return selected; }
     int64_t table_rows() const { return total; }
     bool is_all() const { return how == kind::span && selected == total; }
-    bool ascending() const { return how != kind::list; }
+    bool ascending() const { return how != kind::list || in_order; }
+    const tal_t* listed() const { return chosen; } // the rows where they are a list
     bool is_span(int64_t* start) const {
         *start = first;
         return how == kind::span;
@@ -59,12 +64,14 @@ public:
     bool each_block(F&& f) const;
 
 private:
+    static row_set failure(int64_t of);
     struct marks {
         buffer<uint64_t> words;
         buffer<int64_t> before; // selected rows before each stretch of 8,192 rows
     };
-    enum class kind : uint8_t { span, list, bits };
+    enum class kind : uint8_t { span, list, bits, failed };
     kind how = kind::span;
+    bool in_order = false; // a list in ascending order
     int64_t first = 0, selected = 0, total = 0;
     ref chosen;
     std::shared_ptr<const marks> marked;

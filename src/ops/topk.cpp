@@ -55,10 +55,11 @@ ref tal_topk_indices(tal_t* const* columns, const uint8_t* descending, const uin
                 if (word[i] <= most) own.push_back({word[i], at + i});
             }
         }
-        cut(own, size_t(k), decided);
+        uint64_t mine = cut(own, size_t(k), decided);
+        for (uint64_t seen = limit; mine < seen && !limit.compare_exchange_weak(seen, mine);) {}
         std::lock_guard lock(guard);
         best.insert(best.end(), own.begin(), own.end());
-        if (best.size() > size_t(2 * k + 4096)) limit = cut(best, size_t(k), decided);
+        if (best.size() > size_t(2 * k + 4096)) cut(best, size_t(k), decided);
     });
     if (!done) return tal_error("cancel", nullptr);
     cut(best, size_t(k), decided);

@@ -1,6 +1,7 @@
 #include "ops/write.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "ops/index.h"
@@ -15,7 +16,6 @@ void with_slots(const tal_t* v, F&& f) {
     with_width(tal_width(v), std::forward<F>(f));
 }
 
-bool wide_symbols(const tal_t* v) { return v->type != TAL_SYM || tal_width(v) == 8; }
 
 // The index of a vector that is about to change, taken from it.
 ref take_index(tal_t* v) {
@@ -93,12 +93,6 @@ ref tal_make_room(ref&& v, int64_t n) {
     return out;
 }
 
-bool tal_takes_items(const tal_t* v, const tal_t* more) {
-    if (v->type == TAL_LIST) return more->type == TAL_LIST;
-    if (v->type <= 0 || v->type >= TAL_STR || !wide_symbols(v)) return false;
-    if (more->type != v->type && more->type != -v->type) return false;
-    return v->type != TAL_ENUM || tal_enum_domain(v) == tal_enum_domain(more);
-}
 
 void tal_append_items(tal_t* v, tal_t* more) {
     if (tal_is_atom(more)) return tal_append_atom(v, more);
@@ -133,6 +127,85 @@ void tal_append_atom(tal_t* v, const tal_t* atom) {
         });
     }
     if (index || (v->attrs & TAL_ATTR_SORTED)) settle_attributes(v, n, std::move(index));
+}
+
+namespace {
+
+// Widths of the items that an atom holds as they are.
+constexpr auto plain_widths = [] {
+    std::array<uint8_t, 128> widths{};
+    for (int type = TAL_B8; type <= TAL_TIME; ++type) widths[type] = type_infos[type].width;
+    widths[TAL_GUID] = widths[TAL_F32] = 0;
+    return widths;
+}();
+
+// Whether the atom can be put behind the items at once: nobody else holds the vector, it has room, and no
+// attribute to look after. One look at the header's middle, as in tal_vec_push.
+bool takes_at_once(const tal_t* v, const tal_t* atom) {
+    constexpr uint64_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    constexpr uint64_t looked_at = 0xffffffff00000000 | marks << 8 | 0xc0, plain = uint64_t(1) << 32;
+    uint64_t middle;
+    std::memcpy(&middle, &v->order, sizeof middle);
+    uint64_t width = plain_widths[uint8_t(v->type) & 127];
+    return (middle & looked_at) == plain && atom && atom->type == -v->type && width &&
+           uint64_t(v->len + 1) * width <= tal_block_bytes(v) && (v->type != TAL_SYM || tal_width(v) == 8);
+}
+
+template <class Item>
+void push_payload(tal_t* v, const tal_t* atom) {
+    Item x = Item(atom->i64);
+    reinterpret_cast<Item*>(v + 1)[v->len++] = x;
+    if (std::is_signed_v<Item> && __builtin_expect(x == std::numeric_limits<Item>::min(), 0)) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
+void push_at_once(tal_t* v, const tal_t* atom) {
+    switch (plain_widths[v->type]) {
+    case 1: return push_payload<uint8_t>(v, atom);
+    case 2: return push_payload<int16_t>(v, atom);
+    case 4: return push_payload<int32_t>(v, atom);
+    }
+    push_payload<int64_t>(v, atom);
+    if (v->type == TAL_F64 || v->type == TAL_DATETIME) {
+        if (atom->f64 != atom->f64) v->attrs |= TAL_ATTR_HAS_NULLS;
+    }
+}
+
+} // namespace
+
+namespace {
+
+// Vectors to be written by the caller alone, with room for `more`, that take the atoms.
+bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) {
+    for (int64_t k = 0; k < n; ++k) {
+        if (!atoms[k] || atoms[k]->type >= 0 || !tal_takes_items(columns[k], atoms[k])) return false;
+    }
+    for (int64_t k = 0; k < n; ++k) {
+        ref& column = owner(columns[k]);
+        ref roomy = tal_make_room(std::move(column), more);
+        if (roomy.failed()) return false;
+        column = std::move(roomy);
+    }
+    return true;
+}
+
+} // namespace
+
+bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
+    int64_t k = 0;
+    while (k < n && takes_at_once(columns[k], atoms[k])) ++k;
+    if (k == n) {
+        for (k = 0; k < n; ++k) push_at_once(columns[k], atoms[k]);
+        return true;
+    }
+    if (!prepare_row(columns, atoms, n, 1)) return false;
+    for (k = 0; k < n; ++k) tal_append_atom(columns[k], atoms[k]);
+    return true;
+}
+
+bool tal_replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row) {
+    if (!prepare_row(columns, atoms, n, 0)) return false;
+    for (int64_t k = 0; k < n; ++k) tal_store_items(columns[k], &row, 1, atoms[k]);
+    return true;
 }
 
 void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {

@@ -8,11 +8,20 @@
 ref tal_make_room(ref&& v, int64_t n);
 
 // Whether items of `more`, an atom or a vector, can be stored in v as they are. A list takes the items of lists.
-bool tal_takes_items(const tal_t* v, const tal_t* more);
+inline bool tal_takes_items(const tal_t* v, const tal_t* more) {
+    if (v->type == TAL_LIST) return more->type == TAL_LIST;
+    if (v->type <= 0 || v->type >= TAL_STR || (more->type != v->type && more->type != -v->type)) return false;
+    if (v->type == TAL_SYM) return tal_width(v) == 8;
+    return v->type != TAL_ENUM || tal_enum_domain(v) == tal_enum_domain(more);
+}
 
 // Both need such a vector, and the room.
 void tal_append_items(tal_t* v, tal_t* more);
 void tal_append_atom(tal_t* v, const tal_t* atom);
+
+// An atom behind each of n columns, where every one takes its own; else none changes. False as well without memory.
+bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n);
+bool tal_replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row); // the same in place of a row
 
 // Items k of `from` become items rows[k] of v; an atom becomes all of them.
 void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from);

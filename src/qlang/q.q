@@ -27,19 +27,17 @@
 .q.scov:{(.q.cov[x;y])*n%-1+n:count x}
 .q.mavg:{(x msum y)%x mcount y}
 
-/ x: (aggregate;data), y: the groups. Aggregates that answer lists put their items back in the rows they came from.
-
 / Sorting. What is known of the order afterwards is marked: on a table, on its first column.
 .q.asc:{s:{$[98h>type x;.Q.c.sorted x;count c:cols x;@[x;c 0;$[1=count c;.Q.c.sorted;.Q.c.parted]];x]};
-  $[0>type x;x;99h=type x;(key[x]i)!s v i:iasc v:value x;s x iasc x]}
-.q.desc:{$[0>type x;x;99h=type x;(key[x]i)!v i:idesc v:value x;x idesc x]}
+  $[0>t:type x;x;99h=t;(key[x]i)!s v i:iasc v:value x;t within 1 19h;.Q.c.sorted .Q.c.asc x;s x iasc x]}
+.q.desc:{$[0>t:type x;x;99h=t;(key[x]i)!v i:idesc v:value x;t within 1 19h;.Q.c.desc x;x idesc x]}
 .q.rank:{iasc iasc x}
 .q.xrank:{(x*iasc iasc y)div count y}
 .q.xasc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];count x:(),x;@[y iasc x#y;x 0;.Q.c.sorted];y]}
 .q.xdesc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];count x:(),x;y idesc x#y;y]}
 
 / Columns: new names for the first ones, or a dictionary from old names to new; and their order
-.q.xcol:{$[99h=type y;.Q.ft[.z.s x;y];flip($[99h=type x;c^x c;(x,count[x]_c)]!value .Q.V y)c:cols y]}
+.q.xcol:{if[99h=type y;:.Q.ft[.z.s x;y]];c:cols y;flip$[99h=type x;c^x c;x,count[x:(),x]_c]!value .Q.V y}
 .q.xcols:{((x where x in c),(c:cols y)except x:(),x)#y}
 
 .q.all:{$[98h=type x;.z.s each flip x;0>type x:"b"$x;x;count x;&/[x];1b]}
@@ -49,6 +47,6 @@
 .q.views:{system"b ",$[x~(::);".";string x]}
 
 / The file's ending chooses its format; without one the value is stored as it is.
-.q.save:{$[11h=type x;.z.s each x;-11h<>type x;'`type;.q.savefile[hsym x;"."vs last"/"vs string x]]}
-.q.savefile:{v:get`$y 0;if[1=count y;:x set v];if[not(e:`$last y)in key .h.tx;'e];$[4h=type r:.h.tx[e]v;x 1:r;x 0:r]}
+.q.save:{if[11h=type x;:.z.s each x];if[-11h<>type x;'`type];f:hsym x;v:get`$first n:"."vs last"/"vs string x;
+  if[1=count n;:f set v];if[not(e:`$last n)in key .h.tx;'e];$[4h=type r:.h.tx[e]v;f 1:r;f 0:r]}
 .q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last"/"vs string x)set get hsym x]}

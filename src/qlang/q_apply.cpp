@@ -11,21 +11,12 @@
 #include "qlang/q_call.h"
 #include "qlang/q_code.h"
 #include "qlang/q_debug.h"
+#include "qlang/q_lambda.h"
 #include "vec/sym.h"
 
 namespace {
 
 constexpr int max_args = 60;
-
-// What unassigned locals hold.
-constinit tal_t empty_list = [] {
-    tal_t v{};
-    v.order = 5;
-    v.attrs = TAL_ATTR_NOREF;
-    v.type = TAL_LIST;
-    v.rc = 1;
-    return v;
-}();
 
 // ---- built-in words ----
 
@@ -90,44 +81,6 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 }
 
 // ---- lambdas ----
-
-// The value that an early return carries.
-ref returned(ref error) {
-    tal_t* value = q_err_payload(error);
-    return value ? share(value) : tal_null();
-}
-
-// A statement failed: an early return, an error, or the value that the debug prompt put in its place.
-[[gnu::noinline]] bool ends_body(val& answer) {
-    ref error = std::move(answer).box();
-    bool returns = q_err_is(error, Q_ERR_RETURN);
-    answer = val(returns ? returned(std::move(error)) : q_dbg_lambda_filter(std::move(error)));
-    return returns || answer.failed();
-}
-
-inline q_out run_body(const q_code& code, tal_t** slots) {
-    if (code.count == 1 && code.statements[0]->kind != Q_RUN_RETURN) {
-        val answer = q_run(*code.statements[0], slots);
-        if (__builtin_expect(answer.failed(), 0)) ends_body(answer);
-        return answer;
-    }
-    val answer;
-    for (int i = 0; i < code.count; ++i) {
-        const q_node& statement = *code.statements[i];
-        bool leaves = statement.kind == Q_RUN_RETURN;
-        answer = q_run(leaves ? *statement.kids[0] : statement, slots);
-        if (__builtin_expect(answer.failed(), 0) && ends_body(answer)) break;
-        if (leaves) break;
-    }
-    return answer;
-}
-
-bool types_match(const q_code& code, tal_t** args) {
-    for (int i = 0; i < code.params; ++i) {
-        if (code.types[i] && int8_t(code.types[i]) != args[i]->type) return false;
-    }
-    return true;
-}
 
 ref call_lambda(tal_t* lambda, tal_t** args, int64_t n) {
     ref problem;
@@ -278,7 +231,10 @@ const q_code* q_lambda_lower(tal_t* lambda, ref* problem) {
     return q_code_of(slot);
 }
 
-[[gnu::noinline]] static void free_spares() {
+// What unassigned locals hold.
+constinit tal_t q_empty_list = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_LIST, .rc = 1};
+
+void q_free_spares() {
     while (q_spare_longs) {
         tal_t* atom = q_spare_longs;
         q_spare_longs = reinterpret_cast<tal_t*>(atom->i64);
@@ -287,29 +243,33 @@ const q_code* q_lambda_lower(tal_t* lambda, ref* problem) {
     }
 }
 
-// Why a call cannot begin.
-[[gnu::noinline]] static val refused(tal_t** slots, int64_t n, q_err_kind kind) {
-    for (int64_t i = 0; i < n; ++i) owner(slots[i]) = ref();
-    return val(q_err(kind));
+q_out q_refused_call(const q_code& code, tal_t** slots) {
+    q_err_kind why = !q_types_match(code, slots) ? Q_ERR_TYPE
+                     : tal_interrupted()         ? Q_ERR_STOP
+                     : q_frames.depth == q_frame_limit ? Q_ERR_LIMIT
+                                                       : Q_ERR_STACK;
+    for (int i = 0; i < code.params; ++i) owner(slots[i]) = ref();
+    return val(q_err(why));
 }
 
-q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
-    if (code.types && !types_match(code, slots)) return refused(slots, code.params, Q_ERR_TYPE);
-    if (tal_interrupted()) return refused(slots, code.params, Q_ERR_STOP);
-    if (q_stack_is_short() || q_values.end - slots < code.slots) return refused(slots, code.params, Q_ERR_STACK);
-    if (!q_frame_enter(code.names, slots, code.slots, lambda)) return refused(slots, code.params, Q_ERR_LIMIT);
-    for (int i = code.params; i < code.slots; ++i) slots[i] = &empty_list;
-    q_values.top = slots + code.slots;
-    int64_t scope = q_env_scope(code.scope);
-    val answer = run_body(code, slots);
-    q_env_scope(scope);
-    q_values.top = slots;
-    if (tal_t* first = slots[0]; first->type == -TAL_I64 && first->rc == 1 && !first->attrs) {
-        first->i64 = reinterpret_cast<int64_t>(std::exchange(q_spare_longs, first));
-        slots[0] = nullptr;
+q_out q_after_failure(q_out answer, bool* ends) {
+    ref error = val(answer).box();
+    if (q_err_is(error, Q_ERR_RETURN)) {
+        tal_t* value = q_err_payload(error);
+        *ends = true;
+        return val(value ? share(value) : tal_null());
     }
-    q_frame_pop();
-    if (!q_frames.depth && q_spare_longs) free_spares();
+    error = q_dbg_lambda_filter(std::move(error));
+    *ends = error.failed();
+    return val(std::move(error));
+}
+
+q_out q_run_lambda_inside(tal_t* lambda, const q_code& code, tal_t** slots) { return q_run_lambda_here(lambda, code, slots); }
+
+// The way in from verbs, traps and callbacks: memory that ends below is an error here.
+q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
+    val answer = q_catch_full([&] { return val(q_run_lambda_here(lambda, code, slots)); });
+    q_values.top = slots;
     return answer;
 }
 
@@ -330,7 +290,7 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
 }
 
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
-    return watched(dispatch(f, row, args, n), f, args, n);
+    return watched(q_catch_full([&] { return dispatch(f, row, args, n); }), f, args, n);
 }
 
 ref q_apply(tal_t* f, tal_t** args, int64_t n) {

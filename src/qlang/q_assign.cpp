@@ -125,6 +125,7 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     if (right.failed()) return val(std::move(right));
     ref value = target.read();
     if (value.failed()) return val(std::move(value));
+    bool has_items = q_is_list(value) || value->type == TAL_TABLE || value->type == TAL_DICT; // an atom is its own item
     target.let_go(value);
     ref changed = q_index_amend(std::move(value), path, n, self.value, right);
     if (changed.failed()) {
@@ -133,17 +134,13 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     }
     if (ref problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
-    return val(self.value ? q_index_at(changed, path, n) : std::move(right));
+    if (!self.value) return val(std::move(right));
+    return val(has_items ? q_index_at(changed, path, n) : std::move(changed));
 }
 
 }
 
-namespace run {
-
-q_out set_local(const q_node& self, tal_t** locals) {
-    val v = q_run(*self.kids[0], locals);
-    if (v.failed()) return v;
-    tal_t*& slot = locals[self.slot];
+q_out q_set_slot(tal_t*& slot, val v) {
     // A counter keeps its atom.
     if (v.is(val::i64) && slot->type == -TAL_I64 && slot->rc == 1 && !slot->attrs) {
         slot->i64 = v.as_i64();
@@ -152,7 +149,14 @@ q_out set_local(const q_node& self, tal_t** locals) {
     ref value = std::move(v).box();
     if (value.failed()) return val(std::move(value));
     owner(slot) = std::move(value);
-    return self.flags & Q_NODE_UNUSED ? val() : val::from(slot);
+    return val::from(slot);
+}
+
+namespace run {
+
+q_out set_local(const q_node& self, tal_t** locals) {
+    val v = q_run(*self.kids[0], locals);
+    return v.failed() ? std::move(v) : val(q_set_slot(locals[self.slot], std::move(v)));
 }
 
 q_out set_name(const q_node& self, tal_t** locals) {
@@ -175,20 +179,15 @@ q_out extend(const q_node& self, tal_t** locals) {
         if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
         value = tal_list_new(0);
     }
-    ref joined;
-    if (value->type == TAL_ENUM) {
-        joined = q_enum_col_concat(value, more);
-    } else {
-        if (q_enum_is(more)) more = q_enum_decay(more);
-        if (more.failed()) return val(std::move(more));
-        target.let_go(value);
-        joined = q_join_amend(std::move(value), more);
-        if (joined.failed()) {
-            target.restore(std::move(value));
-            return val(std::move(joined));
-        }
+    if (value->type == TAL_ENUM) more = q_enum_coerce(value, more);
+    else if (q_enum_is(more)) more = q_enum_decay(more);
+    if (more.failed()) return val(std::move(more));
+    target.let_go(value);
+    ref joined = q_join_amend(std::move(value), more);
+    if (joined.failed()) {
+        target.restore(std::move(value));
+        return val(std::move(joined));
     }
-    if (joined.failed()) return val(std::move(joined));
     if (ref problem = target.write(joined)) return val(std::move(problem));
     return nothing_or(self, std::move(joined));
 }

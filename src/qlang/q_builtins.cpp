@@ -3,6 +3,7 @@
 #include "ops/totals.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_table.h"
+#include "ops/sort.h"
 #include "qlang/ops/verbs.h"
 #include "vec/sym.h"
 
@@ -63,6 +64,8 @@ void bind_dotq() {
     bind(".Q.c.hg", q_dotq_hg_fn);
     bind(".Q.c.sorted", q_attr_stamp_sorted);
     bind(".Q.c.middle", tal_middle_fn);
+    bind(".Q.c.asc", tal_asc_fn);
+    bind(".Q.c.desc", tal_desc_fn);
     bind(".Q.c.parted", q_attr_stamp_parted);
     bind(".Q.c.ops", q_dotq_ops_fn, 1);
     bind(".Q.c.w", q_dotq_w_fn, 1);

@@ -277,9 +277,10 @@ private:
         const q_node *x = n->kids[1], *y = n->kids[2];
         n->run = quick->run;
         if (x->kind != Q_RUN_LOCAL) return;
-        if (y->kind == Q_RUN_LOCAL) n->run = quick->local_local;
+        if (y->kind == Q_RUN_LOCAL) n->run = quick->local_local, n->test = quick->test_local;
         if (y->kind == Q_RUN_CONST && y->value->type == -TAL_I64) {
             n->run = quick->local_constant;
+            n->test = quick->test_constant;
             n->number = y->value->i64;
         }
     }
@@ -353,7 +354,10 @@ private:
         made->row = op;
         if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
-        if (const q_quick_verb* quick = q_quick(op)) made->quick = quick->fn;
+        if (const q_quick_verb* quick = q_quick(op)) {
+            made->quick = quick->fn;
+            if (made->run == run::set_local) made->run = quick->change_local;
+        }
         return made;
     }
 
@@ -401,6 +405,10 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->types = types ? tal_data<int64_t>(types) : nullptr;
     }
     code->statements = l.statements(trees, count);
+    if (code->statements && lambda && count == 1 && !code->types && code->slots == params &&
+        code->statements[0]->kind == Q_RUN_OTHER) {
+        code->only = code->statements[0];
+    }
     return l.finish();
 }
 

@@ -9,8 +9,9 @@
 
 
 // Long atoms that calls have left behind, each pointing to the next: most calls need one for their
-// argument. The last call of a thread frees them.
+// argument. The end of a statement frees them.
 inline constinit thread_local tal_t* q_spare_longs = nullptr;
+void q_free_spares();
 
 // How a node hands its answer over: two registers. Only `val` looks inside.
 struct q_out {
@@ -30,7 +31,7 @@ public:
     static val of(double x) { return {f64, std::bit_cast<int64_t>(x)}; }
     static val of(bool x) { return {b8, x}; }
     // A borrowed value: plain number atoms are copied out, anything else is shared.
-    static val from(tal_t* v) {
+    [[gnu::always_inline]] static val from(tal_t* v) {
         if (v->type < 0 && !(v->attrs & ~TAL_ATTR_NOREF)) {
             if (v->type == -TAL_I64) return {i64, v->i64};
             if (v->type == -TAL_F64) return {f64, v->i64};
@@ -88,6 +89,8 @@ using q_quick_fn = bool (*)(const val& x, const val& y, val& out);
 
 struct q_node;
 using q_run_fn = q_out (*)(const q_node& self, tal_t** locals);
+// A comparison as a condition: 1 or 0, -1 when it has to be run properly.
+using q_test_fn = int (*)(const q_node& self, tal_t** locals);
 
 enum q_node_kind : uint8_t { Q_RUN_OTHER, Q_RUN_CONST, Q_RUN_LOCAL, Q_RUN_HOLE, Q_RUN_RETURN };
 
@@ -96,6 +99,7 @@ struct q_node {
     tal_t* value = nullptr; // constant, function, name; borrowed from the tree or kept by the code
     const q_op_row* row = nullptr;
     q_quick_fn quick = nullptr;
+    q_test_fn test = nullptr;
     int64_t name = 0;
     int64_t number = 0; // the right operand, where it is a constant long
     mutable q_env_cell cell; // where the global of that name lies
@@ -123,6 +127,8 @@ struct q_code {
     int64_t scope;         // the namespace where it was made
     const int64_t* names;  // by slot
     const int64_t* types;  // declared types of the parameters; null without any
+    // The only statement of a lambda without locals of its own and without declared types: most calls.
+    const q_node* only;
 };
 
 // Keeps what a code refers to and the tree does not: nodes, symbols taken out of their quotes.
@@ -137,7 +143,7 @@ inline const q_code* q_code_of(const tal_t* lowered) { // a list that is no slic
 // locals. What is still there is released at the end.
 struct q_stack {
     tal_t** top = nullptr;
-    tal_t** end = nullptr;
+    tal_t** end = nullptr; // behind it there is still room for the parameters of as many calls as can be
 };
 extern constinit thread_local q_stack q_values;
 bool q_stack_grow(int64_t slots); // false when there is no room
@@ -206,12 +212,16 @@ q_out extend(const q_node&, tal_t**);    // name or slot ,: kids[0]
 q_out store(const q_node&, tal_t**); // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
 }
 
+q_out q_set_slot(tal_t*& slot, val v); // stores into a local and answers the value
+
 // Verbs that are quick with plain numbers, and the runner of `x+y`; null for most words.
 struct q_quick_verb {
     std::string_view word;
     q_quick_fn fn;
     q_run_fn run;
     q_run_fn local_constant, local_local; // the same for operands of these kinds
+    q_run_fn change_local;                // x+:y
+    q_test_fn test_constant, test_local;  // of comparisons
 };
 const q_quick_verb* q_quick(const q_op_row* row);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <mutex>
 #include <poll.h>
@@ -11,6 +12,7 @@
 
 #include "qlang/q_env.h"
 #include "qlang/q_fmt.h"
+#include "qlang/q_sys.h"
 #include "runtime/timer.h"
 #include "vec/vec.h"
 
@@ -20,6 +22,13 @@ std::mutex writing;
 bool pipe_style = false;
 constexpr int64_t follow = INT64_MIN;
 int64_t set_lines = 25, set_columns = 80;
+
+// Nobody reads our output any more, as behind `| head`: then there is nothing left to do, unless we serve others.
+void reader_left() {
+    if (q_sys_listen_port()) return;
+    signal(SIGPIPE, SIG_DFL);
+    raise(SIGPIPE);
+}
 
 // One system call for a text and its line feed, unless the reader is slow.
 bool write_all(int descriptor, std::string_view text, bool newline) {
@@ -34,7 +43,10 @@ bool write_all(int descriptor, std::string_view text, bool newline) {
             poll(&ready, 1, -1);
             continue;
         }
-        if (n < 0) return false;
+        if (n < 0) {
+            if (errno == EPIPE && descriptor == STDOUT_FILENO) reader_left();
+            return false;
+        }
         const size_t first = std::min(size_t(n), parts[0].iov_len);
         parts[0].iov_base = static_cast<char*>(parts[0].iov_base) + first;
         parts[0].iov_len -= first;

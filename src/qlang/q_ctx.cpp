@@ -2,10 +2,12 @@
 
 #include <utility>
 
+#include "qlang/ops/q_string.h"
 #include "qlang/q_console.h"
 #include "qlang/q_debug.h"
 #include "qlang/q_load.h"
 #include "qlang/q_sys.h"
+#include "runtime/file.h"
 #include "runtime/timer.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -172,7 +174,8 @@ void run_console_line(std::string_view text, bool debugging) {
 
 // 0, or the status of the error that stops the script.
 int run_script_statement(std::string_view text, bool show, ref* error) {
-    const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1, q_parse_origin.line);
+    const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1,
+                                      q_parse_origin.line);
     bool parsed = true;
     ref answer = q_eval_statement(text, &parsed);
     if (tal_interrupted()) answer = stopped_by_interrupt();
@@ -180,6 +183,7 @@ int run_script_statement(std::string_view text, bool show, ref* error) {
         if (ref instead = q_dbg_load_filter(answer)) answer = std::move(instead);
     int status = 0;
     if (answer.failed()) {
+        q_dbg_locate(answer);
         status = status_of(answer);
         if (error) *error = std::move(answer);
         else q_ctx_show_err(answer);
@@ -216,7 +220,7 @@ tal_t* evaluator_of(std::string_view ending) {
 int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
     const int64_t context = q_env_ctx();
     const q_hidden_locals top_level;
-    const ref held = share(function), lines = q_load_lines(text);
+    const ref held = share(function), lines = q_str_split_lines(text);
     ref answer = lines.failed() ? lines.share() : q_apply1(held, lines);
     if (!answer.failed()) {
         q_env_ctx_set(context);
@@ -245,7 +249,9 @@ void q_ctx_show_err(tal_t* error) {
     if (!q_dbg_reported(error)) q_console_write_err(q_dbg_trace(error), true);
 }
 
-int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) { return ctx_walk_script(text, 0, false, run); }
+int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {
+    return ctx_walk_script(text, 0, false, run);
+}
 
 ref q_ctx_eval_src(std::string_view text) {
     ref answer = tal_null();
@@ -269,7 +275,7 @@ int q_ctx_run_console_src(std::string_view text) {
 
 int q_ctx_run_file(const std::string& path, ref* error) {
     std::string text;
-    if (!q_load_text(path, &text)) {
+    if (tal_file_read(path.c_str(), text) != TAL_OK) {
         q_console_write_err("q: cannot open script '" + path + "'", true);
         return 1;
     }
@@ -334,6 +340,6 @@ ref console_fn(tal_t* x) {
     pending_line = outer;
     return tal_null();
 }
-}
+} // namespace
 
 void q_ctx_vl_register() { q_env_bind_native(".vl.i.console", tal_fn_unary("console", 0, console_fn), 1); }

@@ -8,8 +8,9 @@
 
 // How a run ended. 0 is success, 1 a file that cannot be opened; above that the error's kind plus 2.
 // The error itself comes along when it was asked for.
-int q_ctx_run_src(std::string_view text, ref* error = nullptr);                         // a script; results are not shown
-int q_ctx_run_named_src(std::string_view name, std::string_view text, ref* error = nullptr); // shown, under a file's name
+int q_ctx_run_src(std::string_view text, ref* error = nullptr); // a script; results are not shown
+int q_ctx_run_named_src(std::string_view name, std::string_view text,
+                        ref* error = nullptr); // shown, under a file's name
 int q_ctx_run_file(const std::string& path, ref* error = nullptr);
 int q_ctx_run_load(const std::string& path); // as \l does, showing the error; 0 or 1
 int q_ctx_run_console_src(std::string_view text);
@@ -29,7 +30,7 @@ ref q_ctx_remote_value(tal_t* request); // what a connection asked for
 
 // A console line has ended: its text, "ok", "exit" or the error behind a quote, and how long it took.
 void q_ctx_set_line_done(void (*done)(std::string_view text, std::string_view status, int64_t ms));
-void q_ctx_set_tty_restore(void (*restore)());  // before an error is printed over a full-screen display
+void q_ctx_set_tty_restore(void (*restore)()); // before an error is printed over a full-screen display
 void q_ctx_set_console_close(void (*close)());
 void q_ctx_console_close(); // the process ends
 

@@ -1,12 +1,15 @@
 #include "qlang/q_debug.h"
 
+#include <utility>
 #include <vector>
 
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_code.h"
 #include "qlang/q_console.h"
 #include "qlang/q_call.h"
 #include "qlang/q_ctx.h"
+#include "qlang/q_parse.h"
 #include "qlang/q_sys.h"
 #include "vec/sym.h"
 
@@ -109,6 +112,7 @@ void print_banner(const tal_t* error) {
 // The value that takes the failed expression's place; null when the user gave up.
 ref ask(const tal_t* error) {
     int outer_cursor = cursor, outer_frames = prompt_frames;
+    const q_parse_place outer_place = std::exchange(q_parse_origin, {}); // what is typed here is in no script
     ++prompts;
     prompt_frames = q_frame_depth();
     cursor = int(live_frames().size());
@@ -146,12 +150,13 @@ ref ask(const tal_t* error) {
     --prompts;
     cursor = outer_cursor;
     prompt_frames = outer_frames;
+    q_parse_origin = outer_place;
     return answer;
 }
 
 // Where calls are nested too deeply, there is no room for a prompt to do anything.
 bool suspends(const tal_t* error) {
-    if (q_call_level::leaves_no_room() || q_depth::leaves_no_room()) return false;
+    if (q_call_level::leaves_no_room() || q_depth::leaves_no_room() || q_frame_depth() > q_frame_limit - 100) return false;
     return reader && current().mode != Q_DBG_OFF && !q_dbg_trapped() && !q_err_is(error, Q_ERR_STOP);
 }
 
@@ -177,12 +182,16 @@ ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
 ref q_dbg_filter(ref error, tal_t* fn, tal_t** args, int64_t n) { return observe(std::move(error), fn, args, n); }
 ref q_dbg_lambda_filter(ref error) { return observe(std::move(error), nullptr, nullptr, 0); }
 
+void q_dbg_locate(const tal_t* error) {
+    if (const uint64_t serial = q_err_serial(error); !serial || serial != last.error) take_snapshot(error, nullptr, nullptr, 0);
+}
+
 ref q_dbg_load_filter(const tal_t* error) {
     if (current().mode != Q_DBG_STATEMENTS || !suspends(error) || q_err_is(error, Q_ERR_RETURN)) return {};
     if (last.reported && last.error == q_err_serial(error)) return {};
     ref instead = ask(error);
     if (!instead) {
-        if (last.error != q_err_serial(error)) take_snapshot(error, nullptr, nullptr, 0);
+        q_dbg_locate(error);
         last.reported = true;
     }
     return instead;
@@ -221,6 +230,7 @@ void q_dbg_reset() {
     statements.clear();
     reader = nullptr;
     prompts = cursor = prompt_frames = 0;
+    q_free_spares();
 }
 
 std::string q_dbg_trace(const tal_t* error) {

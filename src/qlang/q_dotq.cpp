@@ -10,15 +10,16 @@ namespace {
 
 // Fills the columns of `.Q.ops`, one row for each word.
 struct ops_table {
-    static constexpr const char* names[] = {"name", "lexclass", "monadic", "dyadic", "deterministic", "sideeffect", "family", "impl"};
+    static constexpr const char* names[] = {"name",          "lexclass",   "monadic", "dyadic",
+                                            "deterministic", "sideeffect", "family",  "impl"};
     static constexpr bool symbols[] = {true, true, false, false, false, false, true, true};
     ref columns[8];
 
     explicit ops_table(int64_t rows) {
         for (int i = 0; i < 8; ++i) columns[i] = tal_vec_new(symbols[i] ? TAL_SYM : TAL_B8, rows);
     }
-    void add(std::string_view name, std::string_view lexclass, bool monadic, bool dyadic, bool deterministic, bool side_effect,
-             std::string_view family, std::string_view impl) {
+    void add(std::string_view name, std::string_view lexclass, bool monadic, bool dyadic, bool deterministic,
+             bool side_effect, std::string_view family, std::string_view impl) {
         int at = 0;
         auto put_name = [&](std::string_view text) {
             const int64_t id = tal_sym_intern(text);
@@ -62,7 +63,9 @@ ref q_dotq_qp_fn(tal_t* x) {
     return q_type_is_table(x) && q_type_coord_kind(x) == Q_STORED_SPLAYED ? tal_bool(false) : tal_i64(0);
 }
 
-ref q_dotq_s_fn(tal_t* x) { return q_fmt_shows_nothing(x) ? tal_charv("") : q_fmt_display_charv(x, q_console_pipe_on()); }
+ref q_dotq_s_fn(tal_t* x) {
+    return q_fmt_shows_nothing(x) ? tal_charv("") : q_fmt_display_charv(x, q_console_pipe_on());
+}
 
 ref q_dotq_ops_fn(tal_t**, int64_t) {
     int count;
@@ -74,14 +77,18 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
         const q_op_row& row = rows[i];
         const q_op_row* facts = &row;
         if (const q_op_row* target = q_ops_alias_target(&row)) facts = target;
-        const std::string_view cls = row.cls == Q_OP_GLYPH ? "glyph" : row.cls == Q_OP_ITERATOR ? "adverb" : keyword_class(row.name);
-        const auto written_in_q = [](const q_op_spec& form) { return form.kind == Q_FORM_NONE || form.kind == Q_FORM_QSRC; };
+        const std::string_view cls = row.cls == Q_OP_GLYPH      ? "glyph"
+                                     : row.cls == Q_OP_ITERATOR ? "adverb"
+                                                                : keyword_class(row.name);
+        const auto written_in_q = [](const q_op_spec& form) {
+            return form.kind == Q_FORM_NONE || form.kind == Q_FORM_QSRC;
+        };
         tal_t* word = words ? tal_dict_probe_sym_borrowed(dot_q, tal_sym_intern(row.name)) : nullptr;
         const bool q_source = word && written_in_q(row.monadic) && written_in_q(row.dyadic);
         const int rank = q_source ? q_fn_rank(word) : 0;
         table.add(row.name, cls, q_source ? rank == 1 : row.monadic.kind != Q_FORM_NONE,
-                  q_source ? rank == 2 : row.dyadic.kind != Q_FORM_NONE, facts->deterministic, facts->side_effect, facts->shape ? facts->shape : "",
-                  q_source ? "q" : "c");
+                  q_source ? rank == 2 : row.dyadic.kind != Q_FORM_NONE, facts->deterministic, facts->side_effect,
+                  facts->shape ? facts->shape : "", q_source ? "q" : "c");
     }
     for (int64_t i = 0; words && i < words->len; ++i) {
         const std::string_view name = tal_sym_text(tal_sym_at(words, i));
@@ -96,9 +103,14 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
 ref q_dotq_w_fn(tal_t**, int64_t) {
     tal_mem_stats_t stats;
     tal_mem_stats(&stats);
-    const std::pair<const char*, int64_t> figures[] = {
-        {"used", stats.bytes_in_use}, {"heap", stats.sys_bytes}, {"peak", stats.peak_bytes},         {"wmax", 0},
-        {"mmap", 0},                  {"mphy", 0},               {"syms", int64_t(tal_sym_count())}, {"symw", 0}};
+    const std::pair<const char*, int64_t> figures[] = {{"used", stats.bytes_in_use},
+                                                       {"heap", stats.sys_bytes},
+                                                       {"peak", stats.peak_bytes},
+                                                       {"wmax", 0},
+                                                       {"mmap", 0},
+                                                       {"mphy", 0},
+                                                       {"syms", int64_t(tal_sym_count())},
+                                                       {"symw", 0}};
     ref names = tal_vec_new(TAL_SYM, 8), values = tal_vec_new(TAL_I64, 8);
     for (const auto& [name, value] : figures) {
         const int64_t id = tal_sym_intern(name);

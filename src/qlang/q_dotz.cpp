@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
-#include <chrono>
 #include <ctime>
 #include <iterator>
 #include <netdb.h>
@@ -12,30 +11,35 @@
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
 #include "qlang/q_sys.h"
+#include "runtime/calendar.h"
 #include "runtime/os.h"
 #include "runtime/socket.h"
 #include "vec/sym.h"
 
 namespace {
 
+// name, parameters, the command it stands for, what the parameter may be
 constexpr q_option options[] = {
-    {"-b", 0, 0, nullptr},           {"-c", 2, 'c', nullptr},   {"-C", 2, 'C', nullptr},   {"-e", 1, 'e', "012"},
-    {"-E", 1, 0, "012"},             {"-g", 1, 'g', "01"},      {"-l", 0, 0, nullptr},     {"-L", 0, 0, nullptr},
-    {"-m", 1, 0, nullptr},           {"-o", 1, 'o', nullptr},   {"-p", 1, 0, nullptr},     {"-P", 1, 'P', nullptr},
-    {"-q", 0, 0, nullptr},           {"-r", 1, 0, nullptr},     {"-s", 1, 's', nullptr},   {"-S", 1, 'S', nullptr},
-    {"-t", 1, 't', nullptr},         {"-T", 1, 'T', nullptr},   {"-u", 1, 0, nullptr},     {"-U", 1, 0, nullptr},
-    {"-w", 1, 0, nullptr},           {"-W", 1, 'W', nullptr},   {"-z", 1, 'z', "01"},      {"--port", 1, 0, nullptr},
-    {"-classic", 0, 0, nullptr},     {"-eval", 1, 0, nullptr},  {"-eval-before", 1, 0, nullptr}, {"-duckdb", 1, 0, nullptr},
-    {"-conn", 1, 0, nullptr},        {"-save", 1, 0, nullptr},  {"-ls", 0, 0, nullptr},
+    {"-b", 0, 0, nullptr},       {"-c", 2, 'c', nullptr},  {"-C", 2, 'C', nullptr},
+    {"-e", 1, 'e', "012"},       {"-E", 1, 0, "012"},      {"-g", 1, 'g', "01"},
+    {"-l", 0, 0, nullptr},       {"-L", 0, 0, nullptr},    {"-m", 1, 0, nullptr},
+    {"-o", 1, 'o', nullptr},     {"-p", 1, 0, nullptr},    {"-P", 1, 'P', nullptr},
+    {"-q", 0, 0, nullptr},       {"-r", 1, 0, nullptr},    {"-s", 1, 's', nullptr},
+    {"-S", 1, 'S', nullptr},     {"-t", 1, 't', nullptr},  {"-T", 1, 'T', nullptr},
+    {"-u", 1, 0, nullptr},       {"-U", 1, 0, nullptr},    {"-w", 1, 0, nullptr},
+    {"-W", 1, 'W', nullptr},     {"-z", 1, 'z', "01"},     {"--port", 1, 0, nullptr},
+    {"-classic", 0, 0, nullptr}, {"-eval", 1, 0, nullptr}, {"-eval-before", 1, 0, nullptr},
+    {"-duckdb", 1, 0, nullptr},  {"-conn", 1, 0, nullptr}, {"-save", 1, 0, nullptr},
+    {"-ls", 0, 0, nullptr},
 };
 
-constexpr std::string_view callbacks[] = {".z.pg", ".z.ps", ".z.po", ".z.pc", ".z.pw", ".z.bm", ".z.pq",
-                                          ".z.ph", ".z.pp", ".z.pm", ".z.ac", ".z.wo", ".z.wc", ".z.ws",
+constexpr std::string_view callbacks[] = {".z.pg", ".z.ps", ".z.po", ".z.pc",   ".z.pw", ".z.bm", ".z.pq",
+                                          ".z.ph", ".z.pp", ".z.pm", ".z.ac",   ".z.wo", ".z.wc", ".z.ws",
                                           ".z.pi", ".z.pd", ".z.ts", ".z.exit", ".z.vs", ".z.zd"};
 
 constexpr int64_t epoch_2000 = 946'684'800; // seconds from 1970
 constexpr const char* version = "0.89";
-constexpr std::chrono::year_month_day release{std::chrono::year{2026} / 10 / 26};
+constexpr civil_date release{2026, 10, 26};
 
 struct {
     int argc = 0;
@@ -60,7 +64,7 @@ ref arguments_from(int first, bool without_options) {
 
 ref versions() {
     char date[16];
-    snprintf(date, sizeof date, "%04d%02u%02u", int(release.year()), unsigned(release.month()), unsigned(release.day()));
+    snprintf(date, sizeof date, "%04d%02d%02d", int(release.year), release.month, release.day);
     ref names = tal_vec_new(TAL_SYM, 5), texts = tal_list_new(5);
     auto add = [&](const char* name, std::string_view text) {
         const int64_t id = tal_sym_intern(name);
@@ -96,7 +100,8 @@ ref tick(tal_t*) {
 } // namespace
 
 const q_option* q_dotz_opt(std::string_view name) {
-    const q_option* found = std::find_if(std::begin(options), std::end(options), [&](const q_option& o) { return name == o.name; });
+    const q_option* found =
+        std::find_if(std::begin(options), std::end(options), [&](const q_option& o) { return name == o.name; });
     return found == std::end(options) ? nullptr : found;
 }
 
@@ -150,7 +155,7 @@ ref q_dotz_resolve(int64_t symbol) {
     case 'h': return host_name();
     case 'H': return tal_vec_new(TAL_I32, 0);
     case 'i': return tal_i32(getpid());
-    case 'k': return tal_date((std::chrono::sys_days{release} - std::chrono::sys_days{std::chrono::year{2000} / 1 / 1}).count());
+    case 'k': return tal_date(days_from_civil(release.year, release.month, release.day));
     case 'K': return tal_f64(5.0);
     case 'n':
     case 'N': return tal_timespan(time_of_day());
@@ -183,4 +188,6 @@ void q_dotz_exit_fire(int status) {
     const ref ignored = q_apply1(function, argument);
 }
 
-bool q_dotz_expungeable(std::string_view name) { return std::find(std::begin(callbacks), std::end(callbacks), name) != std::end(callbacks); }
+bool q_dotz_expungeable(std::string_view name) {
+    return std::find(std::begin(callbacks), std::end(callbacks), name) != std::end(callbacks);
+}

@@ -22,7 +22,7 @@ bool q_dotz_quiet();
 
 ref q_dotz_resolve(int64_t name); // null when `.z` has no such fact
 
-int64_t q_dotz_now_ns(bool local); // since 2000
+int64_t q_dotz_now_ns(bool local);             // since 2000
 int64_t q_dotz_utc_offset_at(int64_t seconds); // of a moment in UTC, from 2000; in seconds
 
 ref q_dotz_timer_thunk(); // the function that calls `.z.ts`

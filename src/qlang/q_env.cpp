@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
 
 uint64_t q_env_epoch = 1;
@@ -121,9 +122,8 @@ ref step(tal_t* v, int64_t segment) {
     if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
     if (q_type_is_table(v)) return share(tal_table_get_col(v, segment));
     if (tal_t** slot = slot_in(v, segment)) return share(*slot);
-    if (!q_type_is_dict(v) || tal_dict_find_sym(v, segment) < 0) return ref();
-    ref key = tal_sym(segment);
-    return key.failed() ? std::move(key) : tal_dict_get(v, key);
+    const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
+    return at < 0 ? ref() : q_item(tal_dict_vals(v), at);
 }
 
 ref load_library(int64_t name) {
@@ -518,7 +518,21 @@ tal_t* q_env_dotq(int64_t name) {
     return slot ? *slot : nullptr;
 }
 
+namespace {
+
+// Where the variable is that a verb was last given by name: inserts come in long runs.
+struct last_handle {
+    int64_t name = -1;
+    q_env_cell cell;
+
+    bool is(int64_t n) const { return name == n && cell.epoch == q_env_epoch; }
+};
+thread_local constinit last_handle last;
+
+}
+
 tal_t* q_env_handle_get(int64_t name) {
+    if (last.is(name) && !is_namespace(*last.cell.slot)) return *last.cell.slot;
     handle_scope scope;
     if (is_reached_by_scope(name)) return q_env_get(name);
     const name_path ctx = context_path(env->ctx);
@@ -528,6 +542,10 @@ tal_t* q_env_handle_get(int64_t name) {
 }
 
 bool q_env_handle_take(int64_t name, const tal_t* value) {
+    if (last.is(name) && *last.cell.slot == value) {
+        ref taken = replace(last.cell.slot, &__tal_null);
+        return true;
+    }
     handle_scope scope;
     return q_env_take(q_env_fullname(name, nullptr), value);
 }
@@ -537,7 +555,9 @@ int q_env_handle_bind(int64_t name, tal_t* value) {
 }
 int q_env_handle_set(int64_t name, tal_t* value) {
     handle_scope scope;
-    return q_env_set(name, value);
+    if (!value) return q_env_set(name, value);
+    if (last.name != name) last = {name, {}};
+    return q_env_cell_set(&last.cell, name, value);
 }
 ref q_env_handle_resolve(int64_t name) {
     handle_scope scope;

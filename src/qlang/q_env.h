@@ -110,33 +110,35 @@ extern thread_local constinit q_frame_stack q_frames;
 extern thread_local constinit q_frame q_frame_slots[q_frame_limit];
 
 // A frame that is not in use is as a new one, apart from what every call sets: so a call sets
-// nothing else.
-inline bool q_frame_enter(const int64_t* names, tal_t** values, int32_t count, tal_t* lambda) { // false beyond the limit
+// nothing else. It keeps the frame's address, which would otherwise be worked out again and again.
+inline q_frame* q_frame_enter(const int64_t* names, tal_t** values, int32_t count, tal_t* lambda) { // null beyond the limit
     q_frame_stack& s = q_frames;
-    if (__builtin_expect(s.depth == q_frame_limit, 0)) return false;
-    q_frame& top = q_frame_slots[s.depth++];
-    top.names = names;
-    top.values = values;
-    top.lambda = lambda;
-    top.count = count;
-    if (__builtin_expect(s.view != -1, 0)) top.view = std::exchange(s.view, -1);
-    return true;
+    if (__builtin_expect(s.depth == q_frame_limit, 0)) return nullptr;
+    q_frame* top = &q_frame_slots[s.depth++];
+    asm("" : "+r"(top));
+    top->names = names;
+    top->values = values;
+    top->lambda = lambda;
+    top->count = count;
+    if (__builtin_expect(s.view != -1, 0)) top->view = std::exchange(s.view, -1);
+    return top;
+}
+inline void q_frame_leave(q_frame* top, int taken = 0) { // releases what the frame owns, but the first ones taken
+    q_frame_stack& s = q_frames;
+    --s.depth;
+    for (tal_t **v = top->values + taken, **end = top->values + top->count; v != end; ++v) tal_release(*v);
+    if (__builtin_expect(top->view != -1, 0)) s.view = std::exchange(top->view, -1);
+    if (__builtin_expect(top->extra != nullptr, 0)) tal_release(std::exchange(top->extra, nullptr));
+    top->table = nullptr;
 }
 inline bool q_frame_push(const q_frame& frame) {
-    if (!q_frame_enter(frame.names, frame.values, frame.count, frame.lambda)) return false;
-    q_frame& top = q_frame_slots[q_frames.depth - 1];
-    top.table = frame.table;
-    top.extra = frame.extra;
+    q_frame* top = q_frame_enter(frame.names, frame.values, frame.count, frame.lambda);
+    if (!top) return false;
+    top->table = frame.table;
+    top->extra = frame.extra;
     return true;
 }
-inline void q_frame_pop() { // releases what the frame owns
-    q_frame_stack& s = q_frames;
-    q_frame& top = q_frame_slots[--s.depth];
-    for (tal_t **v = top.values, **end = v + top.count; v != end; ++v) tal_release(*v);
-    if (__builtin_expect(top.view != -1, 0)) s.view = std::exchange(top.view, -1);
-    if (__builtin_expect(top.extra != nullptr, 0)) tal_release(std::exchange(top.extra, nullptr));
-    top.table = nullptr;
-}
+inline void q_frame_pop() { q_frame_leave(&q_frame_slots[q_frames.depth - 1]); }
 inline int q_frame_depth() { return q_frames.depth; }
 inline q_frame* q_frame_at(int depth) { return depth >= 0 && depth < q_frames.depth ? &q_frame_slots[depth] : nullptr; }
 inline q_frame* q_frame_top() { return q_frame_at(q_frames.depth - 1); }

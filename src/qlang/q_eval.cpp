@@ -1,14 +1,12 @@
-// Running lowered trees: names, blocks, lists, control, arithmetic on atoms, application.
-// Assignment stands in q_assign.cpp, calls in q_apply.cpp.
+// Running lowered trees: names, blocks, lists, control, signals. Calls stand in q_call.cpp, numbers in
+// q_quick.cpp, assignment in q_assign.cpp.
 #include <pthread.h>
 
 #include <algorithm>
 
-#include "ops/kernels.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/q_call.h"
 #include "qlang/q_code.h"
-#include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
 #include "runtime/os.h"
 #include "vec/sym.h"
@@ -17,8 +15,7 @@ constinit thread_local q_stack q_values;
 
 namespace {
 
-constexpr int64_t value_stack_slots = 1 << 20;
-constexpr int64_t null_i64 = std::numeric_limits<int64_t>::min();
+constexpr int64_t value_stack_slots = 1 << 20, call_slots = q_frame_limit * 8;
 
 // Where the thread's stack ends, with enough left for a verb and the way back.
 void find_stack_end() {
@@ -35,7 +32,7 @@ void find_stack_end() {
 struct owned_stack {
     tal_t** base = nullptr;
     ~owned_stack() {
-        if (base) tal_vm_free(base, value_stack_slots * sizeof(tal_t*));
+        if (base) tal_vm_free(base, (value_stack_slots + call_slots) * sizeof(tal_t*));
         q_values = {};
     }
 };
@@ -52,124 +49,26 @@ val error(q_err_kind kind) { return val(q_err(kind)); }
 }
 inline bool truth(val& v) { return v.is(val::b8) || v.is(val::i64) ? v.as_i64() != 0 : truth_of_value(v); }
 
+// Runs a condition; `v` as above.
+inline bool holds(const q_node& condition, tal_t** locals, val& v) {
+    if (condition.test) {
+        if (int quick = condition.test(condition, locals); quick >= 0) return quick;
+    }
+    v = q_run(condition, locals);
+    return truth(v);
+}
+
 // Statements for what they do; false when one failed, with `v` its error.
 inline bool run_all(const q_node* const* statements, int n, tal_t** locals, val& v) {
-    for (int i = 0; i < n; ++i) {
-        v = q_run(*statements[i], locals);
-        if (v.failed()) return false;
+    for (const q_node* const* end = statements + n; statements != end; ++statements) {
+        q_out out = q_run(**statements, locals);
+        if (__builtin_expect(out.word >= val::boxed, 0)) {
+            val answer(out);
+            if (answer.failed()) return v = std::move(answer), false;
+        }
     }
     return true;
 }
-
-// ---- arithmetic on plain atoms, the rest by the verb itself ----
-
-enum arith_op { op_add, op_sub, op_mul, op_div, op_mod, op_idiv, op_lt, op_gt, op_le, op_ge, op_eq, op_ne, op_min, op_max };
-
-// The floats are further apart than any tolerance, so that comparing them needs none.
-bool far_apart(double a, double b) { return std::fabs(a - b) > 1e-6 * std::max(std::fabs(a), std::fabs(b)); }
-
-template <arith_op Op>
-bool on_longs(int64_t a, int64_t b, val& out) {
-    if constexpr (Op == op_lt) return out = val::of(a < b), true;
-    if constexpr (Op == op_gt) return out = val::of(a > b), true;
-    if constexpr (Op == op_le) return out = val::of(a <= b), true;
-    if constexpr (Op == op_ge) return out = val::of(a >= b), true;
-    if constexpr (Op == op_eq) return out = val::of(a == b), true;
-    if constexpr (Op == op_ne) return out = val::of(a != b), true;
-    if constexpr (Op == op_min) return out = val::of(std::min(a, b)), true;
-    if constexpr (Op == op_max) return out = val::of(std::max(a, b)), true;
-    if (a == null_i64 || b == null_i64) {
-        if constexpr (Op == op_div) return false;
-        return out = val::of(null_i64), true;
-    }
-    if constexpr (Op == op_add) return out = val::of(int64_t(uint64_t(a) + uint64_t(b))), true;
-    if constexpr (Op == op_sub) return out = val::of(int64_t(uint64_t(a) - uint64_t(b))), true;
-    if constexpr (Op == op_mul) return out = val::of(int64_t(uint64_t(a) * uint64_t(b))), true;
-    if (b == 0 || b == -1) return false;
-    if constexpr (Op == op_div) return out = val::of(double(a) / double(b)), true;
-    int64_t quotient = a / b, rest = a % b;
-    bool down = rest != 0 && (rest < 0) != (b < 0);
-    if constexpr (Op == op_idiv) return out = val::of(quotient - down), true;
-    if constexpr (Op == op_mod) return out = val::of(down ? rest + b : rest), true;
-    return false;
-}
-
-template <arith_op Op>
-bool on_floats(double a, double b, val& out) {
-    if (a != a || b != b) return false;
-    if constexpr (Op == op_add || Op == op_sub || Op == op_mul || Op == op_div) {
-        double r = Op == op_add ? a + b : Op == op_sub ? a - b : Op == op_mul ? a * b : a / b;
-        if (r != r) return false;
-        return out = val::of(r), true;
-    }
-    if constexpr (Op >= op_lt && Op <= op_ne) {
-        if (!far_apart(a, b)) return false;
-        return out = val::of(Op == op_lt || Op == op_le ? a < b : Op == op_gt || Op == op_ge ? a > b : Op == op_ne), true;
-    }
-    return false;
-}
-
-constexpr tal_op kernel_of[] = {tal_op::add, tal_op::sub, tal_op::mul, tal_op::div, tal_op::mod, tal_op::idiv, tal_op::lt,
-                                tal_op::gt,  tal_op::le,  tal_op::ge,  tal_op::eq,  tal_op::ne,  tal_op::min2, tal_op::max2};
-
-// What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
-[[gnu::noinline]] val properly(const q_node& self, arith_op op, val x, val y) {
-    ref left = std::move(x).box(), right = std::move(y).box();
-    if (tal_is_vector(left) || tal_is_vector(right)) {
-        if (ref answer = tal_binary_in_place(kernel_of[op], left, right)) return val(std::move(answer));
-    }
-    tal_t* args[] = {left, right};
-    return val(q_apply_row(self.value, self.row, args, 2));
-}
-
-template <arith_op Op>
-inline bool quick(const val& x, const val& y, val& out) {
-    if (x.is(val::i64)) {
-        if (y.is(val::i64)) return on_longs<Op>(x.as_i64(), y.as_i64(), out);
-        return y.is(val::f64) && x.as_i64() != null_i64 && on_floats<Op>(double(x.as_i64()), y.as_f64(), out);
-    }
-    if (!x.is(val::f64)) return false;
-    if (y.is(val::f64)) return on_floats<Op>(x.as_f64(), y.as_f64(), out);
-    return y.is(val::i64) && y.as_i64() != null_i64 && on_floats<Op>(x.as_f64(), double(y.as_i64()), out);
-}
-
-template <arith_op Op>
-q_out arithmetic(const q_node& self, tal_t** locals) {
-    val y = q_run(*self.kids[2], locals);
-    if (y.failed()) return y;
-    val x = q_run(*self.kids[1], locals);
-    if (x.failed()) return x;
-    val out;
-    if (quick<Op>(x, y, out)) return out;
-    return properly(self, Op, std::move(x), std::move(y));
-}
-
-bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
-
-template <arith_op Op>
-q_out local_constant(const q_node& self, tal_t** locals) {
-    const tal_t* x = locals[self.kids[1]->slot];
-    val out;
-    if (is_plain_long(x) && on_longs<Op>(x->i64, self.number, out)) return out;
-    return arithmetic<Op>(self, locals);
-}
-template <arith_op Op>
-q_out local_local(const q_node& self, tal_t** locals) {
-    const tal_t *x = locals[self.kids[1]->slot], *y = locals[self.kids[2]->slot];
-    val out;
-    if (is_plain_long(x) && is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out)) return out;
-    return arithmetic<Op>(self, locals);
-}
-
-template <arith_op Op>
-constexpr q_quick_verb verb(std::string_view word) {
-    return {word, quick<Op>, arithmetic<Op>, local_constant<Op>, local_local<Op>};
-}
-constexpr q_quick_verb quick_verbs[] = {
-    verb<op_add>("+"),    verb<op_sub>("-"), verb<op_mul>("*"),  verb<op_div>("%"),  verb<op_mod>("mod"), verb<op_idiv>("div"),
-    verb<op_lt>("<"),     verb<op_gt>(">"),  verb<op_le>("<="),  verb<op_ge>(">="),  verb<op_eq>("="),    verb<op_ne>("<>"),
-    verb<op_min>("&"),    verb<op_max>("|"), verb<op_min>("and"), verb<op_max>("or"),
-};
 
 // ---- names ----
 
@@ -209,7 +108,7 @@ bool q_stack_grow(int64_t slots) {
     if (stack.base) return false;
     if (slots > value_stack_slots) return false;
     find_stack_end();
-    stack.base = static_cast<tal_t**>(tal_vm_alloc(value_stack_slots * sizeof(tal_t*)));
+    stack.base = static_cast<tal_t**>(tal_vm_alloc((value_stack_slots + call_slots) * sizeof(tal_t*)));
     if (!stack.base) return false;
     q_values = {stack.base, stack.base + value_stack_slots};
     return true;
@@ -226,13 +125,6 @@ ref q_name_value(int64_t name, const q_op_row** row) {
         *row = target ? target : found;
     }
     return share(word);
-}
-
-const q_quick_verb* q_quick(const q_op_row* row) {
-    for (const q_quick_verb& v : quick_verbs) {
-        if (row && v.word == row->name) return &v;
-    }
-    return nullptr;
 }
 
 namespace run {
@@ -278,16 +170,15 @@ q_out block(const q_node& self, tal_t** locals) {
 }
 
 q_out if_(const q_node& self, tal_t** locals) {
-    val v = q_run(*self.kids[0], locals);
-    bool yes = truth(v);
+    val v;
+    bool yes = holds(*self.kids[0], locals, v);
     if (v.failed() || (yes && !run_all(self.kids + 1, self.count - 1, locals, v))) return v;
     return val(tal_null());
 }
 
 q_out while_(const q_node& self, tal_t** locals) {
     for (val v;;) {
-        v = q_run(*self.kids[0], locals);
-        if (!truth(v)) return v.failed() ? std::move(v) : val(tal_null());
+        if (!holds(*self.kids[0], locals, v)) return v.failed() ? std::move(v) : val(tal_null());
         if (tal_interrupted()) return error(Q_ERR_STOP);
         if (!run_all(self.kids + 1, self.count - 1, locals, v)) return v;
     }
@@ -308,8 +199,8 @@ q_out do_(const q_node& self, tal_t** locals) {
 q_out cond(const q_node& self, tal_t** locals) {
     int i = 0;
     do {
-        val v = q_run(*self.kids[i], locals);
-        if (truth(v)) return q_run(*self.kids[i + 1], locals);
+        val v;
+        if (holds(*self.kids[i], locals, v)) return q_run(*self.kids[i + 1], locals);
         if (v.failed()) return v;
         i += 2;
     } while (i + 1 < self.count);
@@ -338,136 +229,16 @@ q_out derive(const q_node& self, tal_t** locals) {
     return val(q_derived_new(q_iter_id(self.slot), operand, row));
 }
 
-// An item of a typed vector at a plain position, without an atom for either.
-static bool quick_item(const tal_t* v, int64_t i, val& out) {
-    if (uint64_t(i) >= uint64_t(v->len)) return false;
-    switch (v->type) {
-    case TAL_I64: return out = val::of(tal_data<int64_t>(v)[i]), true;
-    case TAL_F64: return out = val::of(tal_data<double>(v)[i]), true;
-    case TAL_B8: return out = val::of(bool(tal_data<uint8_t>(v)[i])), true;
-    case TAL_LIST: return out = val::from(tal_items(v)[i]), true;
-    default: return false;
-    }
-}
-
-namespace {
-
-// The function that a call's head gives, and the variable's own reference to it: what it calls may
-// assign the variable.
-ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
-    const q_node& head = *self.kids[0];
-    *row = self.row;
-    if (self.value) return share(self.value);
-    ref f = head.kind == Q_RUN_LOCAL ? share(locals[head.slot]) : q_run(head, locals).box();
-    if (!*row && q_is_builtin(f)) *row = q_registry_row_of(f, self.count == 2 ? 1 : 2);
-    return f;
-}
-
-[[gnu::noinline]] val finish(const q_node& self, const ref& f, const q_op_row* row, tal_t** args, int64_t n) {
-    if (f.failed()) return val(f.share());
-    if ((self.flags & Q_NODE_NO_RIGHT) && !args[n - 1]) return val(q_apply_row(f, row, args, n - 1));
-    if ((self.flags & Q_NODE_OPEN) && args[n - 1]) return val(q_apply_train(f, row, args, n));
-    return val(q_apply_row(f, row, args, n));
-}
-
-}
-
-q_out apply(const q_node& self, tal_t** locals) {
-    int n = self.count - 1;
-    q_args args(n);
-    if (!args) return error(Q_ERR_STACK);
-    for (int i = n; i > 0; --i) {
-        const q_node& kid = *self.kids[i];
-        if (kid.kind == Q_RUN_HOLE) {
-            args.push(n == 1 ? share(&q_hole_obj) : ref());
-            continue;
-        }
-        val v = q_run(kid, locals);
-        if (v.failed()) return v;
-        args.push(std::move(v).box());
-    }
-    const q_op_row* row;
-    ref f = head_of(self, locals, &row);
-    return finish(self, f, row, args.data(), n);
-}
-
-template <class Head>
-inline q_out call_with(const q_node& self, tal_t** locals, Head&& head) {
-    int n = self.count - 1;
-    q_args args(n);
-    if (__builtin_expect(!args, 0)) return error(Q_ERR_STACK);
-    for (int i = n; i > 0; --i) {
-        val v = q_run(*self.kids[i], locals);
-        if (v.failed()) return v;
-        args.push(std::move(v).box());
-    }
-    ref f = head();
-    if (__builtin_expect(q_carrier(f) == Q_LAMBDA, 1)) {
-        ref problem;
-        const q_code* code = q_lambda_code(f, &problem);
-        if (code && code->params == n) {
-            val answer = q_run_lambda(f, *code, args.data());
-            args.taken();
-            if (__builtin_expect(!answer.failed(), 1)) return answer;
-            return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
-        }
-    }
-    const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, n == 1 ? 1 : 2) : nullptr;
-    return finish(self, f, row, args.data(), n);
-}
-
-static inline ref global_function(const q_node& head, tal_t** locals) {
-    tal_t* f = q_env_cell_get(&head.cell, head.name);
-    return __builtin_expect(f && q_carrier(f) != Q_VIEW, 1) ? share(f) : val(global(head, locals)).box();
-}
-
-q_out call_global(const q_node& self, tal_t** locals) {
-    return call_with(self, locals, [&] { return global_function(*self.kids[0], locals); });
-}
-
-// Few arguments wait in registers for their places.
-template <int N>
-static inline q_out call_few(const q_node& self, tal_t** locals) {
-    val given[N];
-    for (int i = N - 1; i >= 0; --i) {
-        given[i] = q_run(*self.kids[i + 1], locals);
-        if (given[i].failed()) return std::move(given[i]);
-    }
-    ref f = global_function(*self.kids[0], locals);
-    tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
-    tal_t** slots = q_values.top;
-    if (__builtin_expect(lowered && q_code_of(lowered)->params == N && q_values.end - slots >= N, 1)) {
-        for (int i = 0; i < N; ++i) slots[i] = std::move(given[i]).box().detach();
-        val answer = q_run_lambda(f, *q_code_of(lowered), slots);
-        if (__builtin_expect(!answer.failed(), 1)) return answer;
-        return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
-    }
-    q_args args(N);
-    if (!args) return error(Q_ERR_STACK);
-    for (int i = N; i > 0; --i) args.push(std::move(given[i - 1]).box());
-    return finish(self, f, q_is_builtin(f) ? q_registry_row_of(f, N) : nullptr, args.data(), N);
-}
-q_out call_global1(const q_node& self, tal_t** locals) { return call_few<1>(self, locals); }
-q_out call_global2(const q_node& self, tal_t** locals) { return call_few<2>(self, locals); }
-
-q_out call_local(const q_node& self, tal_t** locals) {
-    tal_t* f = locals[self.kids[0]->slot];
-    if (self.count == 2 && q_is_list(f)) {
-        val i = q_run(*self.kids[1], locals);
-        if (i.failed()) return i;
-        val item;
-        if (i.is(val::i64) && quick_item(locals[self.kids[0]->slot], i.as_i64(), item)) return item;
-        ref index = std::move(i).box();
-        tal_t* path = index;
-        return val(q_apply_row(locals[self.kids[0]->slot], nullptr, &path, 1));
-    }
-    return call_with(self, locals, [&] { return share(locals[self.kids[0]->slot]); });
-}
-
 }
 
 q_hidden_locals::q_hidden_locals() : floor(q_frame_floor(-1)) {}
 q_hidden_locals::~q_hidden_locals() { q_frame_floor(floor); }
+
+ref q_out_of_memory(int frames, int64_t scope) {
+    while (q_frame_depth() > frames) q_frame_pop();
+    q_env_scope(scope);
+    return q_err(Q_ERR_WSFULL);
+}
 
 ref q_eval(tal_t* tree) {
     if (!tree) return tal_null();
@@ -477,44 +248,34 @@ ref q_eval(tal_t* tree) {
     if (tree->type != TAL_LIST && tree->type != TAL_SYM) return share(tree);
     q_call_level level;
     if (level.exceeded()) return q_err(Q_ERR_LIMIT);
-    ref code = q_lower_tree(tree);
-    if (code.failed()) return code;
-    return q_run(*q_code_of(code)->statements[0], nullptr).box();
+    tal_t** top = q_values.top;
+    ref answer = q_catch_full([&] {
+        ref code = q_lower_tree(tree);
+        return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
+    });
+    if (top) q_values.top = top;
+    if (!q_frames.depth) q_free_spares();
+    return answer;
 }
 
 ref q_eval_text(std::string_view text) {
-    ref tree = q_parse(text);
+    ref tree = q_catch_full([&] { return q_parse(text); });
     if (!tree) return q_err(Q_ERR_PARSE);
     return tree.failed() ? std::move(tree) : q_eval(tree);
-}
-
-bool q_is_assignment(const tal_t* tree) {
-    if (!tree || tree->type != TAL_LIST || tree->len == 0) return false;
-    tal_t** items = tal_items(tree);
-    if (q_parse_is_seq_head(items[0]) && tree->len > 1) return q_is_assignment(items[tree->len - 1]);
-    if (tree->len != 3 || !items[0]) return false;
-    if (!tal_is_null(items[0])) {
-        if (items[0]->type != -TAL_SYM) return false;
-        std::string_view head = tal_sym_text(items[0]->i64);
-        if (head != ":" && (head.size() < 2 || head.back() != ':' || head.front() == ':')) return false;
-    }
-    const tal_t* target = items[1];
-    if (target && target->type == TAL_LIST && target->len > 1) target = tal_items(target)[0];
-    return target && target->type == -TAL_SYM;
 }
 
 ref q_eval_statement(std::string_view text, bool* parsed) {
     int64_t scope = q_env_scope(-1);
     if (parsed) *parsed = true;
     ref answer = [&] {
-        ref tree = q_parse(text);
+        ref tree = q_catch_full([&] { return q_parse(text); });
         if (!tree || tree.failed()) {
             if (parsed) *parsed = false;
             return tree ? std::move(tree) : q_err(Q_ERR_PARSE);
         }
         if (ref defined = q_view_define(tree, text)) return defined;
         ref value = q_eval(tree);
-        return value.failed() || !q_is_assignment(tree) ? std::move(value) : tal_null();
+        return value.failed() || !q_parse_is_assign(tree) ? std::move(value) : tal_null();
     }();
     q_env_scope(scope);
     return answer;

@@ -1,6 +1,9 @@
 // Evaluation and application. Arguments are borrowed; every answer is a new reference or an error.
 #pragma once
 
+#include <new>
+#include <stdexcept>
+
 #include "qlang/q_parse.h"
 
 ref q_eval(tal_t* tree);
@@ -28,7 +31,21 @@ bool q_truth(tal_t* x, bool* out);   // false when x is no condition
 ref q_truth_err(tal_t* x, bool* out); // the same, answering why; null when there is a truth
 
 ref q_name_value(int64_t name, const q_op_row** row = nullptr); // what a name means where evaluation stands
-bool q_is_assignment(const tal_t* tree); // the console does not show what such a statement answers
+
+// Standard containers throw when memory ends. Here that becomes 'wsfull, before it can leave a call's
+// frame: `frames` and `scope` are what was in force when the work began.
+ref q_out_of_memory(int frames, int64_t scope);
+template <class F>
+auto q_catch_full(F&& work) -> decltype(work()) {
+    const int frames = q_frame_depth();
+    const int64_t scope = q_env_scope_now;
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+    } catch (const std::length_error&) {
+    }
+    return decltype(work())(q_out_of_memory(frames, scope));
+}
 
 // Runs code in a place where no local of the running lambda can be seen.
 class q_hidden_locals {

@@ -2,15 +2,15 @@
 // in q_fmt_table.cpp.
 #include "qlang/q_fmt.h"
 
-#include <chrono>
 #include <cmath>
 
-#include "qlang/q_console.h"
-#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_attr.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_console.h"
 #include "qlang/q_eval.h"
+#include "runtime/calendar.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -38,31 +38,26 @@ void put_clock(text_out& out, uint64_t seconds, bool with_seconds = true) {
     put_padded_number(out, seconds % 60, 2);
 }
 
-constexpr int64_t first_day = -730119, last_day = 2921939; // 0001.01.01 and 9999.12.31, from 2000.01.01
+constexpr int64_t first_day = days_from_civil(1, 1, 1), last_day = days_from_civil(9999, 12, 31);
 
 void put_date(text_out& out, int64_t days) {
     if (days < first_day || days > last_day) return out.put("0000.00.00");
-    constexpr std::chrono::sys_days epoch = std::chrono::year{2000} / 1 / 1;
-    const std::chrono::year_month_day date{epoch + std::chrono::days{days}};
-    put_padded_number(out, int(date.year()), 4);
+    const civil_date date = civil_from_days(days);
+    put_padded_number(out, date.year, 4);
     out.put('.');
-    put_padded_number(out, unsigned(date.month()), 2);
+    put_padded_number(out, date.month, 2);
     out.put('.');
-    put_padded_number(out, unsigned(date.day()), 2);
+    put_padded_number(out, date.day, 2);
 }
 
-int64_t floor_div(int64_t a, int64_t b) { return a / b - (a % b < 0); }
-
 void put_datetime(text_out& out, double days) {
-    const double day = std::floor(days);
-    if (!(day >= first_day && day <= last_day)) return out.put("0000.00.00T00:00:00.000");
-    int64_t whole = int64_t(day), ms = std::llround((days - day) * 86'400'000);
-    if (ms == 86'400'000) ++whole, ms = 0;
-    put_date(out, whole);
+    if (!(days >= first_day && days < last_day + 1)) return out.put("0000.00.00T00:00:00.000");
+    const day_time at = datetime_split(days);
+    put_date(out, at.day);
     out.put('T');
-    put_clock(out, ms / 1000);
+    put_clock(out, at.ns / ns_per_second);
     out.put('.');
-    put_padded_number(out, ms % 1000, 3);
+    put_padded_number(out, at.ns / 1'000'000 % 1000, 3);
 }
 
 template <class T>
@@ -74,14 +69,14 @@ void put_temporal(text_out& out, typename T::item x) {
         if (year < 1 || year > 9999) return out.put("0000.00");
         put_padded_number(out, year, 4);
         out.put('.');
-        put_padded_number(out, x - floor_div(x, 12) * 12 + 1, 2);
+        put_padded_number(out, floor_mod(x, 12) + 1, 2);
     } else if constexpr (T::code == TAL_TIMESTAMP) {
-        const int64_t day = floor_div(x, ns_per_day), rest = x - day * ns_per_day;
-        put_date(out, day);
+        const day_time at = timestamp_split(x);
+        put_date(out, at.day);
         out.put('D');
-        put_clock(out, rest / ns_per_second);
+        put_clock(out, at.ns / ns_per_second);
         out.put('.');
-        put_padded_number(out, rest % ns_per_second, 9);
+        put_padded_number(out, at.ns % ns_per_second, 9);
     } else {
         if (x < 0) out.put('-');
         const uint64_t size = x < 0 ? -uint64_t(x) : uint64_t(x);
@@ -130,7 +125,7 @@ token put_item(text_out& out, typename T::item x) {
         put_hex(out, &x, 1);
     } else if constexpr (cls == type_class::real) {
         if (T::code == TAL_F32 && x != x) return out.put("0N"), token::special;
-        return q_fmt_float(out, x, false) ? token::digits : token::plain;
+        return q_fmt_float(out, x) ? token::digits : token::plain;
     } else {
         if (T::is_null(x)) return out.put("0N"), token::special;
         if constexpr (T::code == TAL_I16) out.put_int(x);
@@ -173,7 +168,8 @@ void put_vector(text_out& out, const tal_t* v) {
 
 bool is_verb(std::string_view name) {
     constexpr std::string_view verbs = ":+-*%!&|<>=~,^#_$?@./\\'";
-    return !name.empty() && verbs.find(name[0]) != verbs.npos && (name.size() == 1 || (name.size() == 2 && name[1] == ':'));
+    return !name.empty() && verbs.find(name[0]) != verbs.npos &&
+           (name.size() == 1 || (name.size() == 2 && name[1] == ':'));
 }
 
 // An atom as it stands alone: with what tells its type.
@@ -186,8 +182,8 @@ void put_atom(text_out& out, const tal_t* x) {
     if (x->type == -TAL_CHARV) return q_fmt_quoted(out, {reinterpret_cast<const char*>(&x->u8), 1});
     with_type(x->type, [&]<class T>(type_tag<T>) {
         const token t = put_item<T>(out, atom_item<T>(x));
-        constexpr bool always = T::code == TAL_B8 || T::code == TAL_I16 || T::code == TAL_I32 || T::code == TAL_F32 ||
-                                T::code == TAL_MONTH;
+        constexpr bool always =
+            T::code == TAL_B8 || T::code == TAL_I16 || T::code == TAL_I32 || T::code == TAL_F32 || T::code == TAL_MONTH;
         if (always || (T::code == TAL_F64 && t == token::digits) || (T::is_temporal && t == token::special))
             out.put(T::letter);
     });
@@ -222,13 +218,12 @@ void put_carrier(text_out& out, const tal_t* f) {
         for (int64_t i = Q_PROJ_ARGS; i < f->len; ++i) {
             if (i > Q_PROJ_ARGS) out.put(';');
             tal_t* argument = q_slot(f, i);
-            if (argument && !q_is_hole(argument)) q_fmt_is_fn(argument) ? q_fmt(out, argument) : q_fmt_repr(out, argument);
+            if (argument && !q_is_hole(argument))
+                q_fmt_is_fn(argument) ? q_fmt(out, argument) : q_fmt_repr(out, argument);
         }
         return out.put(']');
     }
-    case Q_DERIVED:
-        put_function_name(out, q_slot(f, Q_DERIV_FN));
-        return out.put(iterator_glyphs[q_fn_iter(f)]);
+    case Q_DERIVED: put_function_name(out, q_slot(f, Q_DERIV_FN)); return out.put(iterator_glyphs[q_fn_iter(f)]);
     case Q_ITERATOR: return out.put(iterator_glyphs[q_fn_iter(f)]);
     case Q_COMPOSITION:
         put_function_name(out, q_slot(f, 0));
@@ -305,10 +300,12 @@ void put_list(text_out& out, tal_t* list) {
     }
 }
 
-// Parse trees are read whole: they begin with a function or with a name.
+// Parse trees are read whole: they begin with a function or with a name. Rows of a table may too, but no
+// application is as long as a table.
 bool is_parse_tree(const tal_t* x) {
+    constexpr int64_t longest_application = 61;
     for (int depth = 0; x && x->type == TAL_LIST && depth < 64; ++depth) {
-        if (x->len == 0) return false;
+        if (x->len == 0 || x->len > longest_application) return false;
         const tal_t* head = tal_items(x)[0];
         if (!head) return false;
         if (head->type >= TAL_UNARY && head->type <= TAL_VARY) return true;
@@ -333,34 +330,26 @@ std::string display(tal_t* value, bool modern) {
     return q_fmt_pipe(value, lines, columns);
 }
 
-ref as_string(const std::string& text) {
-    return text.size() > text_out::limit ? q_err(Q_ERR_WSFULL) : tal_charv(text);
-}
+ref as_string(const std::string& text) { return text.size() > text_out::limit ? q_err(Q_ERR_WSFULL) : tal_charv(text); }
 
 } // namespace
 
 void q_fmt_set_prec(int digits) { precision = digits; }
 int q_fmt_prec() { return precision; }
 
-bool q_fmt_float(text_out& out, double x, bool real) {
+bool q_fmt_float(text_out& out, double x) {
+    static constexpr double power[] = {1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
+                                       1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17};
+    if (x != x) return out.put("0n"), false;
+    if (std::isinf(x)) return out.put(x < 0 ? "-0w" : "0w"), false;
     char text[64];
-    const char* end = text;
-    bool all_digits = false;
-    if (x != x) {
-        out.put("0n");
-    } else if (std::isinf(x)) {
-        out.put(x < 0 ? "-0w" : "0w");
-    } else {
-        static constexpr double power[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14,
-                                           1e15, 1e16, 1e17};
-        const int digits = precision ? precision : 17;
-        all_digits = x == std::floor(x) && std::fabs(x) < power[digits];
-        if (all_digits) end = std::to_chars(text, text + sizeof text, int64_t(x)).ptr;
-        else end = std::to_chars(text, text + sizeof text, x, std::chars_format::general, digits).ptr;
-        out.put({text, size_t(end - text)});
-    }
-    if (real) out.put('e');
-    return all_digits;
+    const int digits = precision ? precision : 17;
+    const char* end = x == std::floor(x) && std::fabs(x) < power[digits]
+                          ? std::to_chars(text, text + sizeof text, int64_t(x)).ptr
+                          : std::to_chars(text, text + sizeof text, x, std::chars_format::general, digits).ptr;
+    out.put({text, size_t(end - text)});
+    return std::string_view(text, size_t(end - text)).find_first_of(".e") ==
+           std::string_view::npos; // 0.99999999 too is written as 1
 }
 
 void q_fmt_item(text_out& out, const tal_t* vec, int64_t i) {
@@ -395,7 +384,9 @@ void q_fmt_quoted(text_out& out, std::string_view s) {
 
 bool q_fmt_is_fn(const tal_t* x) { return x && (tal_is_null(x) || (x->type >= TAL_LAMBDA && x->type <= TAL_QFN)); }
 
-bool q_fmt_shows_nothing(const tal_t* x) { return x && (tal_is_null(x) || q_is_hole(x) || (x->type == TAL_LIST && x->len == 0)); }
+bool q_fmt_shows_nothing(const tal_t* x) {
+    return x && (tal_is_null(x) || q_is_hole(x) || (x->type == TAL_LIST && x->len == 0));
+}
 
 void q_fmt(text_out& out, tal_t* x) {
     const q_depth nesting;
@@ -440,7 +431,8 @@ void q_fmt_repr(text_out& out, tal_t* x) {
         return;
     }
     case TAL_DICT: {
-        const ref key_side = q_list_collapse(share(tal_dict_keys(x))), value_side = q_list_collapse(share(tal_dict_vals(x)));
+        const ref key_side = q_list_collapse(share(tal_dict_keys(x))),
+                  value_side = q_list_collapse(share(tal_dict_vals(x)));
         text_out keys;
         q_fmt_repr(keys, key_side);
         const std::string text = keys.finish();
@@ -484,7 +476,8 @@ std::string q_fmt_console(tal_t* value) { return display(value, q_console_pipe_o
 
 void q_fmt_vl_register() {
     q_env_bind_native(".vl.i.facts", tal_fn_unary("facts", 0, q_fmt_facts), 1);
-    q_env_bind_native(".vl.i.render_modern", tal_fn_unary("render", 0, [](tal_t* x) { return q_fmt_display_charv(x, true); }), 1);
+    q_env_bind_native(".vl.i.render_modern",
+                      tal_fn_unary("render", 0, [](tal_t* x) { return q_fmt_display_charv(x, true); }), 1);
 }
 
 ref q_fmt_repr_charv(tal_t* value) {

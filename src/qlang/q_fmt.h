@@ -19,7 +19,7 @@ void q_fmt_item(text_out& out, const tal_t* vec, int64_t i);
 void q_fmt_atom(text_out& out, const tal_t* atom);
 
 // True when the text is all digits, and so needs a letter to be read as a float again.
-bool q_fmt_float(text_out& out, double x, bool real);
+bool q_fmt_float(text_out& out, double x);
 void q_fmt_set_prec(int digits); // \P: 0 stands for 17
 int q_fmt_prec();
 

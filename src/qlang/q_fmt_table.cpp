@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "qlang/q_fmt.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_fmt.h"
 #include "qlang/q_parse.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -161,7 +161,8 @@ void gather(tal_t* side, bool key, std::vector<column>& columns, int64_t most) {
     const int64_t n = tal_table_ncols(side);
     for (int64_t i = 0; i < n && int64_t(columns.size()) < most; ++i) {
         const std::string_view name = tal_sym_text(tal_table_col_name(side, i));
-        columns.push_back({tal_table_get_col_idx(side, i), first_characters(printable(std::string(name)), grid_cell), key});
+        columns.push_back(
+            {tal_table_get_col_idx(side, i), first_characters(printable(std::string(name)), grid_cell), key});
     }
 }
 
@@ -181,7 +182,8 @@ table_view view_of(tal_t* value, int64_t most_each_side, int64_t most) {
         gather(keys, true, view.columns, most_each_side);
         gather(values, false, view.columns, std::min<int64_t>(most, view.columns.size() + most_each_side));
         view.rows = std::min(rows_of(keys), rows_of(values));
-        for (const tal_t* side : {keys, values}) view.all_columns += side->type == TAL_TABLE ? tal_table_ncols(side) : 1;
+        for (const tal_t* side : {keys, values})
+            view.all_columns += side->type == TAL_TABLE ? tal_table_ncols(side) : 1;
     }
     return view;
 }
@@ -260,7 +262,8 @@ std::string range_text(tal_t* v) {
 }
 
 int64_t count_nulls(const tal_t* v) {
-    if (!tal_is_vector(v) || !tal_may_have_nulls(v) || v->type == TAL_STR || v->type == TAL_SYM || v->type == TAL_ENUM) return 0;
+    if (!tal_is_vector(v) || !tal_may_have_nulls(v) || v->type == TAL_STR || v->type == TAL_SYM || v->type == TAL_ENUM)
+        return 0;
     int64_t nulls = 0;
     with_type(v->type, [&]<class T>(type_tag<T>) {
         for (const auto& x : std::span(tal_data<typename T::item>(v), size_t(v->len))) nulls += T::is_null(x);
@@ -366,7 +369,8 @@ void q_fmt_table(text_out& out, tal_t* value) {
 void q_fmt_dict(text_out& out, tal_t* dict) {
     tal_t *keys = tal_dict_keys(dict), *values = tal_dict_vals(dict);
     const int64_t n = rows_of(keys), measured = out.rows_seen(n);
-    const column_shape key_shape = shape_of(keys, measured), value_shape = shape_of(values, std::min(measured, rows_of(values)));
+    const column_shape key_shape = shape_of(keys, measured),
+                       value_shape = shape_of(values, std::min(measured, rows_of(values)));
     auto text_of = [](tal_t* side, int64_t i, column_shape shape, int64_t most) {
         if (side->type >= 0 && side->type <= TAL_STR) {
             if (side->type != TAL_LIST || shape.uniform) return cell_text(side, i, shape, false, most);
@@ -394,7 +398,9 @@ bool q_fmt_is_tabular(const tal_t* x) {
     if (!x) return false;
     if (x->type == TAL_TABLE) return true;
     if (x->type != TAL_DICT) return false;
-    auto listed = [](const tal_t* side) { return side->type == TAL_TABLE || (side->type >= 0 && side->type <= TAL_STR); };
+    auto listed = [](const tal_t* side) {
+        return side->type == TAL_TABLE || (side->type >= 0 && side->type <= TAL_STR);
+    };
     const tal_t *keys = tal_dict_keys(x), *values = tal_dict_vals(x);
     return (keys->type == TAL_TABLE || values->type == TAL_TABLE) && listed(keys) && listed(values);
 }

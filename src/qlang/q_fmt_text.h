@@ -45,7 +45,7 @@ public:
         fill(' ', width - text_width(s));
     }
 
-    bool done() const { return ended || text.size() > most; }            // nothing more would be seen
+    bool done() const { return ended || text.size() > most; }                  // nothing more would be seen
     bool line_done() const { return done() || (lines && offered >= columns); } // ... of this line
     bool clipped() const { return lines != 0; }
     int width() const { return columns; } // 0: as wide as it takes
@@ -62,10 +62,10 @@ private:
     size_t most = limit;
     int lines = 0, columns = 0;
     bool ended = false;
-    int complete = 0;       // lines ended so far
-    int offered = 0;        // characters of the line, also those that were not kept
-    size_t line_start = 0;  // in text
-    size_t cut = 0;         // where ".." would stand if the line proves too long
+    int complete = 0;      // lines ended so far
+    int offered = 0;       // characters of the line, also those that were not kept
+    size_t line_start = 0; // in text
+    size_t cut = 0;        // where ".." would stand if the line proves too long
 
     void put_clipped(char c) {
         if (ended) return;

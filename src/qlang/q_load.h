@@ -10,6 +10,4 @@ bool q_sys_load_find(const std::string& path, std::string* found);
 // Loads a script, a data file or a directory. Null, or the error.
 ref q_sys_load(std::string_view path);
 
-bool q_load_text(const std::string& path, std::string* text); // false when it cannot be read
 std::string q_load_absolute(const std::string& path);
-ref q_load_lines(std::string_view text); // its lines as strings, without their ends

@@ -12,6 +12,7 @@
 #include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
 #include "qlang/q_sys.h"
+#include "qlang/q_vl.h"
 #include "runtime/embedded.h"
 #include "runtime/loop.h"
 #include "runtime/runtime.h"
@@ -24,13 +25,19 @@ bool own_process = false, exiting = false;
 int first_status = 0;
 
 // q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
-constexpr const char* bootstrap_scripts[] = {"src/qlang/q.q", "src/qlang/dotq.q", "src/qlang/h.q", "src/qlang/j.q", "src/qlang/help.q"};
+constexpr const char* bootstrap_scripts[] = {"src/qlang/q.q", "src/qlang/dotq.q", "src/qlang/h.q", "src/qlang/j.q",
+                                             "src/qlang/help.q"};
 
 bool bootstrap_run(const char* path) {
     const std::string_view text = q_stored_script(path);
     if (text.empty() || q_ctx_run_src(text) == 0) return true;
     q_console_write_err("q bootstrap: " + std::string(path) + " ABORTED at an erroring statement - no runtime", true);
     return false;
+}
+
+void call_timer(int64_t id, tal_t* function, tal_t* now) {
+    const ref answer = q_apply1(function, now);
+    if (answer.failed()) q_console_write_err("timer " + std::to_string(id) + ": " + q_dbg_trace(answer), true);
 }
 
 } // namespace
@@ -52,7 +59,7 @@ bool q_runtime_create(int argc, char** argv) {
     q_builtins_register();
     q_dotz_init(argc, argv);
     q_console_help_register();
-    tal_timers_set_call(q_apply1);
+    tal_timers_set_call(call_timer);
     for (const char* script : bootstrap_scripts)
         if (!bootstrap_run(script)) {
             q_runtime_destroy();
@@ -61,10 +68,12 @@ bool q_runtime_create(int argc, char** argv) {
     if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
     q_registry_seal();
     q_view_start();
+    q_vl_start();
     return true;
 }
 
 void q_runtime_destroy() {
+    q_vl_reset();
     q_view_reset();
     q_dbg_reset();
     q_registry_destroy();

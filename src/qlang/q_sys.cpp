@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "qlang/ops/q_string.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
 #include "qlang/q_dotz.h"
@@ -16,8 +17,10 @@
 #include "qlang/q_load.h"
 #include "qlang/q_runtime.h"
 #include "qlang/q_tok.h"
-#include "runtime/pool.h"
+#include "qlang/q_vl.h"
+#include "runtime/file.h"
 #include "runtime/os.h"
+#include "runtime/pool.h"
 #include "runtime/rand.h"
 #include "vec/sym.h"
 
@@ -70,10 +73,9 @@ constexpr number_setting number_settings[] = {
     {'g', [] { return settings.collect; }, [](int64_t x) { settings.collect = x; }, 0, 1},
     {'o', [] { return settings.utc_offset; }, [](int64_t x) { settings.utc_offset = x; }, -INT32_MAX, INT32_MAX,
      outside::parse},
-    {'P', [] { return int64_t(q_fmt_prec()); }, [](int64_t x) { q_fmt_set_prec(int(std::min<int64_t>(x, 17))); }, 0, INT64_MAX},
-    {'S', [] { return settings.seed; },
-     seed_generator,
-     -INT32_MAX, INT32_MAX, outside::parse},
+    {'P', [] { return int64_t(q_fmt_prec()); }, [](int64_t x) { q_fmt_set_prec(int(std::min<int64_t>(x, 17))); }, 0,
+     INT64_MAX},
+    {'S', [] { return settings.seed; }, seed_generator, -INT32_MAX, INT32_MAX, outside::parse},
     {'T', [] { return settings.timeout; }, [](int64_t x) { settings.timeout = x; }, 0, INT32_MAX, outside::domain},
     {'W', [] { return settings.week_offset; }, [](int64_t x) { settings.week_offset = x; }, INT32_MIN, INT32_MAX},
     {'z', [] { return int64_t(q_tok_date_order()); }, [](int64_t x) { q_tok_date_order_set(int(x)); }, 0, 1},
@@ -90,7 +92,8 @@ ref run_number_setting(const number_setting& setting, std::string_view argument)
     }
     if (!integer(argument, &x)) return q_err(Q_ERR_PARSE);
     if (x >= setting.least && x <= setting.greatest) setting.set(x);
-    else if (setting.otherwise != outside::ignored) return q_err(setting.otherwise == outside::domain ? Q_ERR_DOMAIN : Q_ERR_PARSE);
+    else if (setting.otherwise != outside::ignored)
+        return q_err(setting.otherwise == outside::domain ? Q_ERR_DOMAIN : Q_ERR_PARSE);
     return {};
 }
 
@@ -147,9 +150,11 @@ ref change_namespace(const command& c) {
         return name;
     }
     if (c.argument == ".") q_env_ctx_set(0);
-    else if (c.argument.size() >= 2 && c.argument.size() <= 63 && c.argument[0] == '.' && q_env_ctx_ok(c.argument.substr(1)))
+    else if (c.argument.size() >= 2 && c.argument.size() <= 63 && c.argument[0] == '.' &&
+             q_env_ctx_ok(c.argument.substr(1)))
         q_env_ctx_set(tal_sym_intern(c.argument));
     else return q_err_name(c.argument);
+    q_env_get(q_env_ctx()); // a library's names can be used without its namespace from here on
     return {};
 }
 
@@ -188,7 +193,8 @@ ref restore_callback(const command& c) {
 ref time_or_timer(const command& c, bool with_bytes) {
     int64_t ms;
     const std::string_view rest = without_blanks(c.line.substr(c.argument.size()));
-    if (!with_bytes && c.repeats < 0 && integer(c.argument, &ms) && (rest.empty() || rest[0] == '/')) return q_sys_set_timer(ms);
+    if (!with_bytes && c.repeats < 0 && integer(c.argument, &ms) && (rest.empty() || rest[0] == '/'))
+        return q_sys_set_timer(ms);
     q_timing timing;
     if (ref error = q_sys_time_expr(c.line, c.repeats < 0 ? 1 : c.repeats, &timing)) return error;
     const int64_t both[] = {timing.ms, timing.bytes};
@@ -209,7 +215,8 @@ ref listen(const command& c) {
         q_sys_listen_stop();
         return {};
     }
-    if (spec.host.empty() && !spec.any_port && spec.lowest == spec.highest && spec.lowest == q_sys_listen_port()) return {};
+    if (spec.host.empty() && !spec.any_port && spec.lowest == spec.highest && spec.lowest == q_sys_listen_port())
+        return {};
     if (!q_sys_can_listen()) return q_err(Q_ERR_NYI);
     return q_sys_listen(spec) ? ref() : q_err(Q_ERR_IO);
 }
@@ -256,9 +263,9 @@ ref change_directory(std::string_view argument) {
         const std::string now = std::filesystem::current_path(error);
         return error ? q_err(Q_ERR_OS) : tal_charv(now);
     }
-    std::error_code ignored; // the directory may exist, or be made by nobody: then the next call says so
-    std::filesystem::create_directories(argument, ignored);
+    tal_mkdir_p(std::string(argument).c_str()); // when it cannot be made, the next call says so
     std::filesystem::current_path(argument, error);
+    q_vl_path_changed();
     return error ? q_err(Q_ERR_OS) : ref();
 }
 
@@ -289,14 +296,20 @@ ref shell(std::string_view text) {
     char buffer[1 << 16];
     while (const size_t n = fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, n);
     if (pclose(pipe) != 0) return q_err(Q_ERR_OS);
-    return q_load_lines(output);
+    return q_str_split_lines(output);
 }
 
 } // namespace
 
 void q_sys_cfg_init() {
-    settings = {.http_lines = 36, .http_columns = 2000, .error_trap = 0, .collect = 0, .utc_offset = none, .seed = -314159,
-                .timeout = 0, .week_offset = 2};
+    settings = {.http_lines = 36,
+                .http_columns = 2000,
+                .error_trap = 0,
+                .collect = 0,
+                .utc_offset = none,
+                .seed = -314159,
+                .timeout = 0,
+                .week_offset = 2};
     seed_generator(settings.seed);
     q_console_clip_set(25, 80);
     q_fmt_set_prec(7);
@@ -322,14 +335,9 @@ std::string q_sys_prompt() {
 }
 
 int q_sys_redirect(int descriptor, const std::string& path) {
-    std::error_code ignored;
-    if (const auto folder = std::filesystem::path(path).parent_path(); !folder.empty())
-        std::filesystem::create_directories(folder, ignored);
-    const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
-    if (file < 0) return -1;
-    const int moved = dup2(file, descriptor);
-    close(file);
-    return moved < 0 ? -1 : 0;
+    if (const auto folder = std::filesystem::path(path).parent_path(); !folder.empty()) tal_mkdir_p(folder.c_str());
+    const tal_file file(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666));
+    return file && dup2(file.get(), descriptor) >= 0 ? 0 : -1;
 }
 
 ref q_sys_run(std::string_view text) {
@@ -384,5 +392,6 @@ ref q_setenv_wrap(tal_t* name, tal_t* value) {
     std::string_view text;
     if (!name || name->type != -TAL_SYM || !q_text_of(value, &text)) return q_err(Q_ERR_TYPE);
     if (setenv(tal_sym_text(name->i64).data(), std::string(text).c_str(), 1) != 0) return q_err(Q_ERR_OS);
+    q_vl_path_changed(); // QHOME may be what was set
     return tal_null();
 }

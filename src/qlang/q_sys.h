@@ -8,8 +8,8 @@
 // Runs a command, its backslash included. Null when it has nothing to answer.
 ref q_sys_run(std::string_view command);
 
-void q_sys_cfg_init();       // every setting to its default
-std::string q_sys_prompt();  // "q)", with the namespace of \d; empty in quiet mode
+void q_sys_cfg_init();      // every setting to its default
+std::string q_sys_prompt(); // "q)", with the namespace of \d; empty in quiet mode
 
 int q_sys_gc_mode();
 int q_sys_err_trap_mode();
@@ -20,7 +20,7 @@ void q_sys_launching(bool launching);         // the command line is being repla
 int q_sys_redirect(int descriptor, const std::string& path);
 
 // Timer (\t n) and timings (\t expression, \ts).
-int64_t q_sys_timer_ms(); // 0 when it is off
+int64_t q_sys_timer_ms();        // 0 when it is off
 ref q_sys_set_timer(int64_t ms); // null, or the error
 struct q_timing {
     int64_t ms = 0, bytes = 0;
@@ -39,4 +39,3 @@ int q_sys_listen(const q_listen_spec& spec); // the port; 0 with errno
 void q_sys_listen_stop();
 int q_sys_listen_port();
 uint32_t q_sys_listen_ip();
-

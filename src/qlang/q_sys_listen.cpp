@@ -66,7 +66,8 @@ int q_sys_listen(const q_listen_spec& spec) {
     std::iota(ports.begin(), ports.end(), spec.lowest);
     std::shuffle(ports.begin(), ports.end(), std::random_device());
     int fresh = -1;
-    for (size_t i = 0; i < ports.size() && fresh < 0; ++i) fresh = tal_ipc_listen_at(*loop, address, ports[i], spec.shared);
+    for (size_t i = 0; i < ports.size() && fresh < 0; ++i)
+        fresh = tal_ipc_listen_at(*loop, address, ports[i], spec.shared);
     if (fresh < 0) return 0;
     const int port = tal_sock_port(loop->get(fresh)->descriptor);
     if (!port) return loop->remove(fresh), 0;

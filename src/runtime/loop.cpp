@@ -87,7 +87,8 @@ void tal_poll_t::serve(int id, uint32_t serial) {
             return;
         }
         while (self.rx.filled < self.rx.wanted) {
-            const int64_t n = self.recv(self.descriptor, self.rx.bytes.get() + self.rx.filled, self.rx.wanted - self.rx.filled);
+            const int64_t n =
+                self.recv(self.descriptor, self.rx.bytes.get() + self.rx.filled, self.rx.wanted - self.rx.filled);
             if (n < 0 && errno == EINTR) continue;
             if (n < 0 && errno == EAGAIN) return;
             if (n <= 0) return fail(self);
@@ -114,7 +115,8 @@ int64_t tal_poll_t::run() {
         const int n = epoll_wait(epoll, events, 64, ready ? 0 : int(wait));
         if (n < 0 && errno != EINTR) return -1;
         if (n < 0 && on_interrupt) on_interrupt();
-        for (int i = 0; i < n && exit_code < 0; ++i) serve(int(uint32_t(events[i].data.u64)), uint32_t(events[i].data.u64 >> 32));
+        for (int i = 0; i < n && exit_code < 0; ++i)
+            serve(int(uint32_t(events[i].data.u64)), uint32_t(events[i].data.u64 >> 32));
         for (size_t i = 0; i < slots.size() && exit_code < 0; ++i)
             if (slots[i].selector && (std::exchange(slots[i].unfinished, false) || slots[i].always_ready))
                 serve(int(i), slots[i].serial);

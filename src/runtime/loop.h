@@ -47,7 +47,7 @@ public:
     void exit(int64_t code) { exit_code = code; }
 
     tal_timers_t timers;
-    bool restricted = false;        // connections evaluate in restricted mode
+    bool restricted = false;          // connections evaluate in restricted mode
     void (*on_interrupt)() = nullptr; // a signal arrived while the loop was waiting
 
 private:

@@ -19,7 +19,9 @@ constexpr int stalled_ms = 30'000;
 
 std::unordered_map<int, tal_sock_io_t> overlays;
 
-int set_option(int socket, int level, int name, int value) { return setsockopt(socket, level, name, &value, sizeof value); }
+int set_option(int socket, int level, int name, int value) {
+    return setsockopt(socket, level, name, &value, sizeof value);
+}
 
 // Closes and keeps the errno of what went wrong.
 int give_up(int socket) {
@@ -136,7 +138,8 @@ int tal_sock_pair(int sockets[2]) { return socketpair(AF_UNIX, SOCK_STREAM | SOC
 int64_t tal_sock_send(int socket, const void* buffer, size_t n) {
     if (tal_sock_io_t* io = tal_sock_io(socket)) return io->send(io->ctx, buffer, n);
     for (size_t sent = 0; sent < n;) {
-        const ssize_t now = send(socket, static_cast<const char*>(buffer) + sent, n - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
+        const ssize_t now =
+            send(socket, static_cast<const char*>(buffer) + sent, n - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (now >= 0) {
             sent += size_t(now);
         } else if (errno == EAGAIN) {

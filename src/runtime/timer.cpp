@@ -1,18 +1,17 @@
 #include "runtime/timer.h"
 
-#include <cstdio>
 #include <vector>
 
 #include "runtime/os.h"
 #include "vec/atom.h"
 
 namespace {
-ref (*call_function)(tal_t* function, tal_t* now) = nullptr;
+void (*call_function)(int64_t id, tal_t* function, tal_t* now) = nullptr;
 }
 
 int64_t tal_time_now_ms() { return tal_monotonic_ns() / 1'000'000; }
 
-void tal_timers_set_call(ref (*call)(tal_t* function, tal_t* now)) { call_function = call; }
+void tal_timers_set_call(void (*call)(int64_t id, tal_t* function, tal_t* now)) { call_function = call; }
 
 int64_t tal_timers_t::add(int64_t interval_ms, int64_t repeats, ref function) {
     const int64_t id = next_id++;
@@ -43,9 +42,7 @@ void tal_timers_t::fire_expired() {
         timer& t = node.mapped();
         firing = k.id;
         const ref time = tal_i64(tal_time_now_ms());
-        const ref answer = call_function(t.function, time);
-        if (answer.failed())
-            fprintf(stderr, "timer %lld: error: %s\n", static_cast<long long>(k.id), tal_err_code(answer));
+        call_function(k.id, t.function, time);
         const bool removed = std::exchange(firing, -1) != k.id;
         if (removed || t.repeats == 1) continue;
         if (t.repeats > 1) --t.repeats;

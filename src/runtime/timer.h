@@ -34,5 +34,6 @@ private:
     int64_t firing = -1; // taken out of the map while its function runs; -1 again when it removed itself
 };
 
-// How a timer's function is called with the time in milliseconds; whoever knows how to apply functions sets it.
-void tal_timers_set_call(ref (*call)(tal_t* function, tal_t* now));
+// Calls a timer's function with the time in milliseconds, and says so when it fails; whoever knows how
+// to apply functions sets it.
+void tal_timers_set_call(void (*call)(int64_t id, tal_t* function, tal_t* now));

@@ -69,8 +69,9 @@ tal_t* table_for_search(tal_t* keys) {
     return keys->index;
 }
 
-// Appends a symbol to keys, and to their table when they have one.
-ref append_sym(ref&& keys, int64_t sym) {
+} // namespace
+
+ref tal_keys_append(ref&& keys, int64_t sym) {
     ref table = share(attached_table(keys)), wide;
     if (tal_width(keys) < sizeof sym && sym >> 8 * tal_width(keys)) {
         wide = tal_sym_vec_new(TAL_SYM_W64, 0);
@@ -88,8 +89,6 @@ ref append_sym(ref&& keys, int64_t sym) {
     if (table && !table.failed()) attach_table(out, std::move(table));
     return out;
 }
-
-} // namespace
 
 // ---- reading -----------------------------------------------------------------------------------
 
@@ -199,7 +198,7 @@ ref append_key(ref&& keys, const tal_t* key) {
                          tal_type_name(key->type), tal_type_name(keys->type));
     }
     switch (keys->type) {
-    case TAL_SYM: return append_sym(std::move(keys), key->i64);
+    case TAL_SYM: return tal_keys_append(std::move(keys), key->i64);
     case TAL_STR: return tal_str_vec_append(std::move(keys), tal_str_ptr(key), tal_str_len(key));
     case TAL_ENUM:
         if (tal_enum_domain(keys) != tal_enum_domain(key)) return tal_error("type", "dict upsert: another enumeration");

@@ -21,6 +21,7 @@ ref tal_dict_get(const tal_t* dict, const tal_t* key); // null when absent
 // In place where nobody else holds the dictionary. Typed values become a list.
 ref tal_dict_upsert(ref&& dict, const tal_t* key, tal_t* value);
 ref tal_dict_upsert_sym(ref&& dict, int64_t sym, tal_t* value);
+ref tal_keys_append(ref&& keys, int64_t sym); // symbols that may have a hash table, which is extended
 ref tal_dict_remove(ref&& dict, const tal_t* key);
 
 ref tal_table_new(int64_t columns);

@@ -133,6 +133,11 @@ TEST(heap, what_a_value_owns_dies_and_is_shared_with_it) {
         ASSERT_TRUE(v);
         int64_t alive = tal_heap_alive();
         {
+            // A window moves like a vector: what comes is one.
+            ref moved(tal_scratch_realloc(tal_alloc_copy(v), 5000));
+            EXPECT_EQ(tal_heap_alive(), alive + 1) << tal_type_name(v->type);
+        }
+        {
             ref copy(tal_alloc_copy(v));
             ASSERT_TRUE(copy);
             EXPECT_EQ(copy->rc, 1);
@@ -180,6 +185,21 @@ TEST(heap, too_much_is_refused_and_the_rest_stays_usable) {
     EXPECT_FALSE(tal_vec_new(TAL_U8, 3 << 20).failed());
     tal_heap_set_limit(0);
 }
+
+#ifndef TAL_BLOCKS_FROM_MALLOC
+TEST(heap, free_memory_is_collected_before_more_is_refused) {
+    constexpr int64_t mib = 1 << 20;
+    tal_heap_gc();
+    tal_heap_set_limit(tal_heap_pool_bytes() + 40 * mib);
+    {
+        std::vector<ref> all;
+        for (int i = 0; i < 30; ++i) all.push_back(tal_vec_new(TAL_U8, mib - 64));
+        EXPECT_FALSE(all.back().failed());
+    }
+    EXPECT_FALSE(tal_vec_new(TAL_U8, 35 * mib).failed()); // a mapping of its own, no part of the free blocks
+    tal_heap_set_limit(0);
+}
+#endif
 
 #if !defined(TAL_BLOCKS_FROM_MALLOC) && !defined(TAL_UNDER_TSAN) // which count their own memory
 

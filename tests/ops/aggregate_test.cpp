@@ -92,7 +92,52 @@ INSTANTIATE_TEST_SUITE_P(ways, aggregates,
                                          shape{"table", 200'000, 1'000, 0x9e3779b97f4a7c15, true},
                                          shape{"keys_that_share_low_bits", 200'000, 1'000, uint64_t{1} << 50, false},
                                          shape{"table_in_parts", 300'000, 200'000, 0x9e3779b97f4a7c15, true},
-                                         shape{"a_guess_that_fails", 3'000'000, 50'000, 1, false}),
+                                         shape{"a_guess_that_fails", 2'200'000, 50'000, 1, false}),
                          [](auto& info) { return info.param.name; });
+
+ref longs(std::initializer_list<int64_t> items) { return tal_vec_from_raw(TAL_I64, items.begin(), int64_t(items.size())); }
+
+TEST(aggregate, keeps_the_largest_and_smallest_of_a_group) {
+    ref key = longs({1, 2, 1, 1, 2, 1}), value = longs({5, 4, 9, INT64_MIN, 2, 9});
+    tal_t* keys[] = {key};
+    const aggregate wanted[] = {{agg::top, value, 2}, {agg::bot, value, 3}, {agg::distinct, value}};
+    ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(6));
+    auto cell = [&](int column, int64_t group) {
+        const tal_t* v = tal_items(tal_items(got)[column])[group];
+        return std::vector<int64_t>(tal_data<int64_t>(v), tal_data<int64_t>(v) + v->len);
+    };
+    EXPECT_EQ(cell(1, 0), (std::vector<int64_t>{9, 9}));
+    EXPECT_EQ(cell(1, 1), (std::vector<int64_t>{4, 2}));
+    EXPECT_EQ(cell(2, 0), (std::vector<int64_t>{5, 9, 9}));
+    EXPECT_EQ(cell(2, 1), (std::vector<int64_t>{2, 4}));
+    EXPECT_EQ(tal_data<int64_t>(tal_items(got)[3])[0], 3); // a null is a value of its own
+}
+
+TEST(aggregate, without_keys_is_of_all_rows) {
+    ref value = longs({5, 4, 9});
+    const aggregate wanted[] = {{agg::sum, value}, {agg::med, value}};
+    ref got = aggregate_by(nullptr, 0, wanted, 2, row_set::span(1, 3, 3));
+    ASSERT_EQ(got->len, 2);
+    EXPECT_EQ(tal_data<int64_t>(tal_items(got)[0])[0], 13);
+    EXPECT_EQ(tal_data<double>(tal_items(got)[1])[0], 6.5);
+}
+
+TEST(aggregate, takes_memory_for_groups_not_for_rows) {
+    constexpr int64_t rows = 8'000'000;
+    tal_pool_init(3);
+    {
+        ref key = tal_vec_of_len(TAL_I64, rows), value = tal_vec_of_len(TAL_I64, rows);
+        for (int64_t i = 0; i < rows; ++i) tal_data<int64_t>(key)[i] = i % 10, tal_data<int64_t>(value)[i] = i;
+        tal_mem_stats_t before, after;
+        tal_mem_stats(&before);
+        tal_t* keys[] = {key};
+        const aggregate wanted[] = {{agg::sum, value}, {agg::avg, value}, {agg::max, value}};
+        ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(rows));
+        tal_mem_stats(&after);
+        ASSERT_EQ(tal_items(got)[0]->len, 10);
+        EXPECT_LT(after.peak_bytes - before.peak_bytes, rows); // less than a byte for each
+    }
+    tal_pool_destroy();
+}
 
 }

@@ -56,3 +56,9 @@ q))2+2
 q))q)
 )");
 }
+
+TEST(debug, no_prompt_opens_where_calls_are_nested_too_deeply_for_it) {
+    process_outcome session = run_process({VORLEN_PROGRAM, "-q"}, "f:{1+f x}\nf 1\n{x}2\n");
+    EXPECT_EQ(session.output.substr(0, 10), "'limit\n  [");
+    EXPECT_EQ(session.output.substr(session.output.size() - 2), "2\n");
+}

@@ -16,15 +16,18 @@ struct program : testing::Test {
 
     void file(const std::string& name, const std::string& text) { std::ofstream(folder + "/" + name) << text; }
 
-    process_outcome run(std::vector<std::string> arguments, const std::string& input = "", std::vector<std::string> environment = {}) {
+    process_outcome run(std::vector<std::string> arguments, const std::string& input = "",
+                        std::vector<std::string> environment = {}) {
         arguments.insert(arguments.begin(), VORLEN_PROGRAM);
         return start(arguments, input, environment);
     }
     process_outcome shell(const std::string& command) { return start({"/bin/sh", "-c", command}, "", {}); }
 
 private:
-    process_outcome start(const std::vector<std::string>& command, const std::string& input, std::vector<std::string> environment) {
-        environment.insert(environment.end(), {"QINIT", "QHOME", "LINES", "COLUMNS", "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
+    process_outcome start(const std::vector<std::string>& command, const std::string& input,
+                          std::vector<std::string> environment) {
+        environment.insert(environment.end(),
+                           {"QINIT", "QHOME", "LINES", "COLUMNS", "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
         return run_process(command, input, {.directory = folder, .environment = environment, .seconds = 30});
     }
 };
@@ -38,6 +41,7 @@ TEST_F(program, refuses_a_wrong_command_line) {
         {{"-eval"}, "q: -eval needs 1 parameter\n"},
         {{"-e", "3"}, "q: invalid -e value '3' (expected 0|1|2)\n"},
         {{"-P", "x"}, "q: invalid -P value 'x'\n"},
+        {{"-U", "none"}, "q: cannot read password file 'none': No such file or directory\n"},
         {{"-p", "0"}, "q: invalid port '0' (expected [rp,][host:](port|0W|lo/hi|servicename), port 1..65535)\n"},
     };
     for (const auto& c : cases) {
@@ -67,15 +71,33 @@ TEST_F(program, runs_start_up_texts_in_order) {
     EXPECT_EQ(outcome.status, 0);
 }
 
+TEST_F(program, takes_settings_from_options_and_environment) {
+    EXPECT_EQ(run({"-q", "-s", "3", "-P", "3", "-z", "1", "-c", "30", "100"}, "\\s\n\\s 2\n\\s\n\\s 4\n1%3\n\\z\n\\c\n")
+                  .output,
+              "3i\n2i\n'threads\n  [0]  \\s 4\n0.333\n1i\n30 100i\n");
+    EXPECT_EQ(run({"-q"}, "\\c\n", {"LINES=12", "COLUMNS=40"}).output, "12 40i\n");
+    EXPECT_EQ(run({"a.q", "-q", "-foo", "1", "-P", "3", "x"}, "", {}).status, 1);
+    file("a.q", "0N!.z.f; 0N!.z.x;");
+    EXPECT_EQ(run({"a.q", "-q", "-foo", "1", "-P", "3", "x"}).output, "`a.q\n(\"-foo\";,\"1\";,\"x\")\n");
+}
+
 TEST_F(program, stops_at_a_failing_script) {
     file("bad.q", "f:{x+`a}\nf 1\n0N!`never\n");
     const process_outcome outcome = run({"bad.q", "-eval", "0N!`never"}, "0N!`never");
     EXPECT_EQ(outcome.output, "'type\n  [1]  " + folder + "/bad.q:1: f:{x+`a}\n  [0]  " + folder + "/bad.q:2: f 1\n");
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(run({"-eval", "1+`a"}).status, 2); // the kind of the error, 'type being the first
+    file("open.q", "x:1\ny:(1;2\n");
+    EXPECT_EQ(run({"open.q"}).output, "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n");
+    EXPECT_EQ(run({"-q"}, "\\l open.q\nf:{1+`a}\nf 1").output, // the debug prompt stands open, but f is in no script
+              "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n'type\n  [1]  f:{1+`a}\n");
     const process_outcome missing = run({"none.q"});
     EXPECT_EQ(missing.output, "'none.q\n  [0]  none.q\n");
     EXPECT_EQ(missing.status, 1);
+}
+
+TEST_F(program, leaves_console_lines_to_their_callback) {
+    EXPECT_EQ(run({"-q"}, ".z.pi:{\"[\",(-3!value x),\"]\\n\"}\n1+1\n\\x .z.pi\n1+1").output, "[2]\n2\n");
 }
 
 TEST_F(program, ends_with_the_status_asked_for) {
@@ -111,10 +133,21 @@ TEST_F(program, talks_at_a_terminal) {
         screen.type("\x03");
         seen += screen.until("'stop", 1);
     }
+    screen.until("q)");
     screen.type("1b\n");
     EXPECT_NE(screen.until("1b\r\n1b").find("1b\r\n1b"), std::string::npos);
     screen.type("\x04");
     EXPECT_EQ(screen.status(), 0);
+}
+
+TEST_F(program, goes_on_when_memory_ends) {
+    process_outcome session = shell(R"(ulimit -v 200000; echo 't:raze 2000000#enlist"a+"
+parse t
+@[parse;t;{"caught ",x}]
+til 1000000000
+1+1' | $V -q)");
+    if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
+    EXPECT_EQ(session.output, "'wsfull\n  [0]  parse t\n\"caught wsfull\"\n'oom\n  [0]  til 1000000000\n2\n");
 }
 
 } // namespace

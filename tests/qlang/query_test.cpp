@@ -58,7 +58,7 @@ void compare_queries(int rows) {
     ref made = q_eval_text("x:(7919*til " + n + ")mod 10007;"
         "t:([]b:0=x mod 3;h:`short$x mod 11;k:(0N 1 2 3 4)x mod 5;j:x*1000000007;g:`a`b`c`d x mod 4;"
         "f:0.1*x;e:`real$x%7;fn:(0n 0.1 0.2 0.3 1e300)(x div 5)mod 5;d:2000.01.01+x mod 3;p:2000.01.01D+x*1000000000;"
-        "m:`minute$x mod 60;c:\"abc\"x mod 3;s:(x mod 2),'x mod 3)");
+        "m:`minute$x mod 60;c:\"abc\"x mod 3;s:(x mod 2),'x mod 3);u:update`g#h,`g#g,n:`s#til count t from t");
     ASSERT_FALSE(made.failed()) << q_err_text(made);
     for (const char* query : {
              "select count i by g from t", "select sum b,sum h,sum k,sum j,sum f,sum e,sum fn by k from t",
@@ -77,7 +77,11 @@ void compare_queries(int rows) {
              "select sum f,n:count i by g from t where h>3,f<500", "select from t where d>2000.01.01,m<00:30",
              "update z:sum f by g from t", "update z:max j by k from t where h>2", "update f:avg f by g from t where b",
              "select from t where j=(max;j)fby g","select g,a:(avg;f)fby k,m:(med;h)fby g from t where b",
-                 "select from t where s~\\:0 1", "select sum c by g from t", "select sum d by g from t"}) {
+                 "select from u where h=3h","select from u where k>1,g=`c,h in 3 4h,f<500","select from u where n within 100 300,g=`a",
+                 "select from u where n>=29000,h=5h,j=max j","select from u where g in`a`zz,n<40","delete from u where h=3h",
+                 "select sum f by k from u where g=`a,h>3","select[3;>f] from t where h>2","select[2 4;<g] from t",
+                 "select sum0:sum f,sum1:sum j,sum2:sum h,sum3:sum k,sum4:sum e,sum5:sum b,max6:max f,max7:max j,max8:max h,max9:max k,max10:max e,max11:max b,avg12:avg f,avg13:avg j,avg14:avg h,avg15:avg k,avg16:avg e,avg17:avg b by g from t",
+                 "select from t where s~\\:0 1", "select sum c by g from t","select prd h,prd k,prd b,prd f by g from t where h<9", "select sum d by g from t"}) {
         q_query_plain = false;
         ref engine = q_eval_text(query);
         q_query_plain = true;
@@ -97,7 +101,7 @@ struct queries : testing::Test {
         clean();
     }
     static void TearDownTestSuite() { q_runtime_destroy(); }
-    static void clean() { EXPECT_FALSE(q_eval_text("delete x,t from `.").failed()); }
+    static void clean() { EXPECT_FALSE(q_eval_text("delete x,t,u from `.").failed()); }
     void TearDown() override { clean(); }
 };
 

@@ -3,6 +3,10 @@
 
 #include "qlang/q_eval.h"
 #include "qlang/q_runtime.h"
+#include "vec/vec.h"
+
+#include <filesystem>
+#include <fstream>
 
 TEST(restricted, refuses_what_reaches_the_process) {
     char name[] = "vorlen";
@@ -20,4 +24,24 @@ TEST(restricted, refuses_what_reaches_the_process) {
     EXPECT_FALSE(q_eval_text(".z.ts:{x}").failed());
     q_runtime_destroy();
     EXPECT_EQ(tal_heap_alive(), 0);
+}
+
+// A library's name may load what is stored in the program, and nothing that lies on a disk.
+TEST(restricted, loads_only_stored_libraries) {
+    std::string folder = testing::TempDir() + "restrictedXXXXXX";
+    ASSERT_TRUE(mkdtemp(folder.data()));
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(folder);
+    std::filesystem::create_directory("vl");
+    std::ofstream("vl/str.q") << ".str.strip:{`disk}";
+    std::ofstream("vl/own.q") << ".own.x:1";
+    ASSERT_TRUE(q_runtime_create(0, nullptr));
+    tal_eval_set_restricted(true);
+    EXPECT_EQ(q_eval_text(".str.strip\" a \"")->type, TAL_CHARV);
+    EXPECT_TRUE(q_eval_text(".own.x").failed());
+    tal_eval_set_restricted(false);
+    EXPECT_FALSE(q_eval_text(".own.x").failed());
+    q_runtime_destroy();
+    std::filesystem::current_path(before);
+    std::filesystem::remove_all(folder);
 }

@@ -81,10 +81,9 @@ TEST(timers, fire_once_a_turn_and_catch_up) {
         tal_timers_t own;
         timers = &own;
         log.clear();
-        tal_timers_set_call([](tal_t* function, tal_t*) {
+        tal_timers_set_call([](int64_t, tal_t* function, tal_t*) {
             log += char('a' + function->i64);
             if (function->i64 == 2) timers->remove(slow_id); // itself
-            return tal_null();
         });
         EXPECT_EQ(own.next_deadline_ms(), INT64_MAX);
         own.add(1, 0, tal_i64(0));

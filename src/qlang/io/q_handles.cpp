@@ -26,7 +26,8 @@ ref q_handles_apply(tal_t* handle, tal_t* x) {
     const int64_t h = handle->type == -TAL_I32 ? int32_t(handle->i64) : handle->i64;
     if (h == 1 || h == -1) return write_texts(x, h < 0, q_console_write);
     if (h == 2 || h == -2) {
-        if (x && x->type == TAL_U8) return q_console_write_err({tal_data<char>(x), size_t(x->len)}, h < 0) ? share(x) : q_err(Q_ERR_IO);
+        if (x && x->type == TAL_U8)
+            return q_console_write_err({tal_data<char>(x), size_t(x->len)}, h < 0) ? share(x) : q_err(Q_ERR_IO);
         return write_texts(x, h < 0, q_console_write_err);
     }
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);

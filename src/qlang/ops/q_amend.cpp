@@ -4,6 +4,8 @@
 
 #include "ops/buffer.h"
 #include "ops/depth.h"
+#include "ops/write.h"
+#include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
@@ -56,6 +58,11 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
     if (x->type == TAL_ENUM && v->type != -TAL_ENUM) {
         v = q_enum_coerce(x, v);
         if (v.failed()) return v;
+    }
+    if (v->type < 0 && tal_takes_items(x, v)) {
+        ref out = tal_make_room(std::move(x), 0);
+        if (!out.failed()) tal_store_items(out, &p, 1, v);
+        return out;
     }
     bool null = v->type != -x->type && tal_atom_is_null(v);
     if (!null && v->type != -x->type) return q_err(Q_ERR_TYPE);
@@ -122,24 +129,11 @@ struct operands {
 
 // All positions of a typed vector at once, where nothing can fail any more.
 bool scatter(ref& x, const int64_t* rows, int64_t n, tal_t* y, bool each, ref& problem) {
-    if (x->type <= 0 || x->type == TAL_STR || x->type == TAL_ENUM || (x->type == TAL_SYM && tal_width(x) != 8)) return false;
-    if (each ? y->type != x->type || tal_width(y) != tal_width(x) : y->type != -x->type) return false;
-    x = tal_cow(std::move(x));
-    if (x.failed()) return problem = std::move(x), true;
-    tal_vec_touch(x);
-    with_items(x, [&]<class T>(type_tag<T>) {
-        using item = typename T::item;
-        item* to = tal_data<item>(x);
-        if (each) {
-            const item* from = tal_data<item>(y);
-            for (int64_t k = 0; k < n; ++k) to[rows[k]] = from[k];
-            if (tal_may_have_nulls(y)) x->attrs |= TAL_ATTR_HAS_NULLS;
-        } else {
-            const item v = atom_item<T>(y);
-            for (int64_t k = 0; k < n; ++k) to[rows[k]] = v;
-            if (T::is_null(v)) x->attrs |= TAL_ATTR_HAS_NULLS;
-        }
-    });
+    if (x->type == TAL_LIST || !tal_takes_items(x, y) || each == tal_is_atom(y)) return false;
+    ref out = tal_make_room(std::move(x), 0);
+    if (out.failed()) return problem = std::move(out), true;
+    tal_store_items(out, rows, n, y);
+    x = std::move(out);
     return true;
 }
 
@@ -276,13 +270,83 @@ ref first_item(const change& c, tal_t* values, bool with_y) {
     return q_join_item(values, -1);
 }
 
+// Whether a row, or a table of rows, has no other columns than these.
+bool fits(const tal_t* table, tal_t* rows) {
+    const bool many = rows->type == TAL_TABLE;
+    const tal_t* names = tal_dict_keys(rows);
+    if (!many && names->type != TAL_SYM) return false;
+    for (int64_t i = 0, n = many ? tal_table_ncols(rows) : names->len; i < n; ++i) {
+        if (q_table_col_index(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
+    }
+    return true;
+}
+
+// Rows of a keyed table: whole ones are put there whatever their keys, others must have theirs already.
+ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    tal_t *keys = tal_dict_keys(x), *values = tal_dict_vals(x);
+    const int64_t count = tal_table_nrows(keys);
+    if (m > 0) {
+        const std::span<const int64_t> rows(at->type < 0 ? &at->i64 : tal_data<int64_t>(at), size_t(at->type < 0 ? 1 : at->len));
+        if (std::any_of(rows.begin(), rows.end(), [&](int64_t p) { return p >= count; })) return q_err(Q_ERR_INDEX);
+        return open_dict(std::move(x), [&](ref&, ref& held) -> ref {
+            ref changed = amend(std::move(held), at, rest, m, c, y);
+            if (changed.failed()) return changed;
+            held = std::move(changed);
+            return {};
+        });
+    }
+    ref row = share(y);
+    if (c.f) {
+        tal_t* path = at;
+        ref old = at->type < 0 && at->i64 >= count && !c.appends ? first_item(c, values, y != nullptr) : q_index_at(values, &path, 1);
+        row = old.failed() ? std::move(old) : item_after(c, old, y);
+        if (row.failed()) return row;
+        if (row->type < 0) row = q_table_bcast_col(row, tal_table_ncols(values)); // the same for each column
+    }
+    if (row.failed()) return row;
+    if (q_type_is_plain_dict(row)) {
+        if (!fits(values, row)) return q_err(Q_ERR_INDEX);
+        tal_t* only = row; // it may have some of the columns only
+        row = q_enlist_wrap(&only, 1);
+    } else {
+        row = q_table_rows_normalize(values, row, true);
+    }
+    ref where = q_table_rows_normalize(keys, key, true);
+    if (where.failed()) return where;
+    if (row.failed()) return row;
+    ref rows = tal_dict_new(std::move(where), std::move(row));
+    return rows.failed() ? std::move(rows) : q_table_upsert(std::move(x), rows, true, true);
+}
+
+// Dictionaries under keys lie together as the rows of a table for as long as their names are the same.
+// Answers whether this one could be put there.
+bool put_row(ref& keys, tal_t* key, ref& values, tal_t* at, bool known, tal_t* y) {
+    if (!q_type_is_plain_dict(y)) return false;
+    ref row = q_table_rows_normalize(values, y, false);
+    if (row.failed()) return false;
+    if (known) {
+        ref changed = amend(std::move(values), at, nullptr, 0, {}, y);
+        if (changed.failed()) return false;
+        values = std::move(changed);
+        return true;
+    }
+    ref longer = q_append(std::move(keys), key);
+    if (longer.failed()) return false;
+    keys = std::move(longer);
+    ref grown = q_table_append(std::move(values), row);
+    if (grown.failed()) return keys = q_drop_last(std::move(keys)), false;
+    values = std::move(grown);
+    return true;
+}
+
 ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     ref at = q_dict_positions(x, key);
     if (at.failed()) return at;
+    if (q_type_is_keyed(x)) return amend_keyed(std::move(x), key, std::move(at), rest, m, c, y);
     if (at->type != -TAL_I64 && !(at->type == TAL_I64 && at->len == 1)) return q_err(Q_ERR_TYPE);
     int64_t p = at->type < 0 ? at->i64 : tal_data<int64_t>(at)[0];
     int64_t count = q_count(tal_dict_keys(x));
-    return open_dict(std::move(x), [&](ref& keys, ref& values) -> ref {
+    auto put = [&](ref& keys, ref& values) -> ref {
         if (p < count) {
             ref changed = q_type_is_table(values) ? amend(std::move(values), at, rest, m, c, y)
                                                   : settled(amend_item(std::move(values), p, rest, m, c, y), p);
@@ -298,7 +362,6 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
             item = item_after(c, old, y);
         }
         if (item.failed()) return item;
-        if (q_type_is_table(values)) return q_err(Q_ERR_TYPE);
         if (c.assigns && values->type > 0 && item->type < 0 && converts(values, item)) item = q_dollar_cast(values->type, item);
         ref grown = q_append(std::move(values), item);
         if (grown.failed()) return grown;
@@ -309,6 +372,15 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
             return longer;
         }
         keys = std::move(longer);
+        return {};
+    };
+    return open_dict(std::move(x), [&](ref& keys, ref& values) -> ref {
+        if (m > 0 || !q_type_is_table(values)) return put(keys, values);
+        if (!c.f && put_row(keys, key, values, at, p < count, y)) return {};
+        ref rows = q_list_uncollapse(values);
+        if (rows.failed()) return rows;
+        if (ref problem = put(keys, rows)) return problem;
+        values = std::move(rows);
         return {};
     });
 }
@@ -322,8 +394,11 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
             return {};
         });
     }
-    // A list is a list of keys, unless the keys are lists themselves.
-    if (!q_is_list(i) || (tal_dict_keys(x)->type == TAL_LIST && q_index_rank(i) < q_index_rank(tal_dict_keys(x)))) {
+    // A list is a list of keys, unless a key is a list itself.
+    const tal_t* held = tal_dict_keys(x);
+    bool one_key = !q_is_list(i) || (held->type == TAL_LIST && q_index_rank(i) < q_index_rank(held)) ||
+                   (held->type == TAL_TABLE && tal_table_ncols(held) > 1 && q_index_rank(i) == 1);
+    if (one_key) {
         return amend_key(std::move(x), i, rest, m, c, y);
     }
     operands values{y, y && q_iterates(y)};
@@ -366,6 +441,13 @@ ref amend_column(ref&& table, int64_t name, tal_t* const* path, int64_t n, const
     return out;
 }
 
+// What a row, or a table of rows, has for a column; null when that is nothing.
+ref part_for(tal_t* rows, int64_t column) {
+    if (rows->type == TAL_TABLE) return share(tal_table_get_col(rows, column));
+    const int64_t at = tal_dict_find_sym(rows, column);
+    return at < 0 ? ref() : q_item(tal_dict_vals(rows), at);
+}
+
 ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (!elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
     if (m > 0 && rest[0] && rest[0]->type == -TAL_SYM) {
@@ -376,8 +458,11 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
         std::copy(rest + 1, rest + m, path.get() + 1);
         return amend_column(std::move(x), rest[0]->i64, path.get(), m, c, y);
     }
-    if (m > 0) return q_err(Q_ERR_TYPE);
-    // Whole rows, column by column.
+    bool truth = !elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
+    if (m > 0 || truth) return q_err(Q_ERR_TYPE);
+    // Rows, column by column.
+    const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
+    if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
     ref out = x.share();
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
         int64_t name = tal_table_col_name(x, k);
@@ -385,12 +470,11 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
         if (c.f) {
             ref column_part = q_index_at(tal_table_get_col_idx(x, k), &i, 1);
             if (column_part.failed()) return column_part;
-            ref part = y && (y->type == TAL_DICT || y->type == TAL_TABLE) ? share(tal_container_probe_sym(y, name)) : share(y);
+            ref part = named ? part_for(y, name) : share(y);
             cell = item_after(c, column_part, part);
-        } else if (y->type == TAL_DICT || y->type == TAL_TABLE) {
-            tal_t* found = tal_container_probe_sym(y, name);
-            if (!found) return q_err(Q_ERR_MISMATCH);
-            cell = share(found);
+        } else if (named) {
+            cell = part_for(y, name);
+            if (!cell) continue;
         } else {
             if (!q_is_list(y) || y->len != tal_table_ncols(x)) return q_err(Q_ERR_LENGTH);
             cell = q_item(y, k);

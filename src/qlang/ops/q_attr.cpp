@@ -109,6 +109,7 @@ char q_attr_letter(const tal_t* x) {
         case index_mark::unique: return 'u';
         case index_mark::parted: return 'p';
         case index_mark::grouped: return 'g';
+        case index_mark::search: break;
         }
     }
     return may_be_marked(x) && (x->attrs & TAL_ATTR_SORTED) ? 's' : 0;

@@ -98,9 +98,9 @@ struct known_aggregate {
     agg op;
 };
 constexpr known_aggregate known_aggregates[] = {
-    {"count", agg::count}, {"sum", agg::sum},     {"avg", agg::avg},   {"min", agg::min},
-    {"max", agg::max},     {"first", agg::first}, {"last", agg::last}, {"med", agg::med}, {"dev", agg::dev},
-    {"var", agg::var},     {"sdev", agg::sdev},   {"svar", agg::svar},
+    {"count", agg::count}, {"sum", agg::sum}, {"prd", agg::prd},     {"avg", agg::avg},   {"min", agg::min},
+    {"max", agg::max},     {"med", agg::med}, {"first", agg::first}, {"last", agg::last}, {"dev", agg::dev},
+    {"var", agg::var},     {"sdev", agg::sdev}, {"svar", agg::svar},
 };
 
 std::string_view word_of(const tal_t* f) {
@@ -163,38 +163,64 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     return values.done();
 }
 
-struct recognised {
-    std::vector<aggregate> aggregates; // by phrase; a column is only set where `admitted`
-    std::vector<ref> columns;
-    std::vector<bool> admitted;
-    bool whole = true; // the columns are those of the source, not what the rows in force leave of them
-};
-
-// Finds the phrases that are a known aggregate, and evaluates what they aggregate once for all groups.
-ref recognise(const q_phrases& phrases, q_scope& scope, bool whole, recognised* out) {
-    out->whole = whole;
-    for (const ref& phrase : phrases) {
-        out->aggregates.push_back({agg::count, nullptr});
-        out->columns.emplace_back();
-        out->admitted.push_back(false);
-        agg op;
-        tal_t* argument;
-        bool reads = false;
-        if (!known_phrase(phrase, &op, &argument) || !is_itemwise(argument, scope.source, &reads) || !reads) continue;
-        aggregate a{op, nullptr};
-        if (op != agg::count) {
-            ref column = whole ? scope.source.column(argument->i64) : scope.eval(argument);
-            if (!column) continue;
-            if (column.failed()) return column;
-            if (!q_is_list(column) || (!whole && column->len != scope.count())) continue;
-            a.column = column;
-            out->columns.back() = std::move(column);
+// Those of a query's phrases that the engine computes for all groups in one pass over the rows.
+class engine_phrases {
+public:
+    // `whole`: they read the source's own columns, else what the rows in force leave of them. What an
+    // expression aggregates is evaluated here, once. Answers an error, else nothing.
+    ref open(const q_phrases& phrases, q_scope& scope, bool whole) {
+        taken.assign(phrases.size(), false);
+        for (size_t k = 0; k < phrases.size(); ++k) {
+            agg op;
+            tal_t* argument;
+            bool reads = false;
+            if (!known_phrase(phrases[k], &op, &argument) || !is_itemwise(argument, scope.source, &reads) || !reads) continue;
+            ref column;
+            if (op != agg::count) {
+                column = whole ? scope.source.column(argument->i64) : scope.eval(argument);
+                if (column.failed()) return column;
+                if (!q_is_list(column) || (!whole && column->len != scope.count())) continue;
+            }
+            aggregate a{op, column};
+            if (!aggregate_admits(a)) continue;
+            taken[k] = true;
+            aggregates.push_back(a);
+            columns.push_back(std::move(column));
         }
-        out->admitted.back() = aggregate_admits(a);
-        out->aggregates.back() = a;
+        return ref();
     }
-    return ref();
-}
+
+    bool has(size_t phrase) const { return taken[phrase]; }
+    bool has_all() const { return aggregates.size() == taken.size(); }
+
+    // Puts their values, one for each group, where the phrases stand. Nothing is put when the engine does
+    // not know such keys.
+    ref run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values) const {
+        int total = int(aggregates.size()), done = 0;
+        if (total == 0 && !keys) return ref();
+        do {
+            int n = std::min(total - done, aggregate_limit);
+            ref got = aggregate_by(by, by_count, aggregates.data() + done, n, rows);
+            if (!got || got.failed()) return got;
+            for (int k = 0; k < by_count && keys && done == 0; ++k) keys->push_back(share(tal_items(got)[k]));
+            for (size_t k = 0, at = 0; k < taken.size(); ++k) {
+                if (!taken[k]) continue;
+                int place = int(at++) - done;
+                if (place < 0 || place >= n) continue;
+                // A list comes out as its items, collected one by one, would have.
+                ref column = share(tal_items(got)[by_count + place]);
+                (*values)[k] = column->type == TAL_LIST ? q_list_collapse(std::move(column)) : std::move(column);
+            }
+            done += n;
+        } while (done < total);
+        return ref();
+    }
+
+private:
+    std::vector<bool> taken; // by phrase
+    std::vector<aggregate> aggregates;
+    std::vector<ref> columns;
+};
 
 bool is_column(const tal_t* phrase, const q_source& source) { return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64); }
 
@@ -203,11 +229,28 @@ bool aggregates_column(const tal_t* phrase, const q_source& source) {
     agg op;
     tal_t* argument;
     if (!known_phrase(phrase, &op, &argument)) return false;
-    return is_column(argument, source) || (argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
+    return is_column(argument, source) || (op == agg::count && argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
 }
 
-// An engine's column as the items, collected one by one, would have come out.
-ref as_collected(ref column) { return column->type == TAL_LIST ? q_list_collapse(std::move(column)) : std::move(column); }
+// All of it by the engine; `values` stays as it was where that cannot be.
+ref answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values) {
+    // Where only columns are named, they are read where they lie.
+    bool whole = std::ranges::all_of(by, [&](const ref& p) { return is_column(p, scope.source); }) &&
+                 std::ranges::all_of(phrases, [&](const ref& p) { return aggregates_column(p, scope.source); });
+    engine_phrases known;
+    if (ref problem = known.open(phrases, scope, whole)) return problem;
+    if (!known.has_all() || scope.count() == 0) return ref();
+    std::vector<ref> columns;
+    std::vector<tal_t*> key;
+    for (const ref& phrase : by) {
+        columns.push_back(whole ? scope.source.column(phrase->i64) : scope.eval_column(phrase));
+        if (columns.back().failed()) return std::move(columns.back());
+        if (!whole && q_count(columns.back()) != scope.count()) return ref();
+        key.push_back(columns.back());
+    }
+    row_set everything = row_set::all(scope.count());
+    return known.run(key.data(), int(key.size()), whole ? scope.rows() : everything, keys, values);
+}
 
 }
 
@@ -223,64 +266,34 @@ bool q_known_aggregate(const tal_t* f, agg* op) {
 
 ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
     if (q_query_plain || groups.count() == 0) return ref();
-    recognised known;
-    if (ref problem = recognise(q_phrase_alone(phrase), scope, false, &known)) return problem;
-    if (!known.admitted[0]) return ref();
+    engine_phrases known;
+    if (ref problem = known.open(q_phrase_alone(phrase), scope, false)) return problem;
+    if (!known.has_all()) return ref();
+    std::vector<ref> value(1);
     tal_t* number = groups.numbers.group;
-    ref got = aggregate_by(&number, 1, known.aggregates.data(), 1, row_set::all(scope.count()));
-    if (!got || got.failed()) return got;
-    return gather(tal_items(got)[1], tal_data<uint32_t>(groups.numbers.group), scope.count());
+    if (ref problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value)) return problem;
+    return value[0] ? gather(value[0], tal_data<uint32_t>(number), scope.count()) : ref();
 }
 
 ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values) {
-    recognised known;
+    values->resize(phrases.size());
     bool engine = !q_query_plain && !scope.source.is_dict();
     if (engine) {
-        // Where only columns are named, the engine reads them where they lie; else what the rows leave of them.
-        bool whole = std::ranges::all_of(by, [&](const ref& p) { return is_column(p, scope.source); }) &&
-                     std::ranges::all_of(phrases, [&](const ref& p) { return aggregates_column(p, scope.source); });
-        if (ref problem = recognise(phrases, scope, whole, &known)) return problem;
-        if (std::ranges::all_of(known.admitted, [](bool a) { return a; }) && scope.count() > 0) {
-            std::vector<ref> columns;
-            std::vector<tal_t*> key;
-            bool fit = true;
-            for (const ref& phrase : by) {
-                columns.push_back(whole ? scope.source.column(phrase->i64) : scope.eval_column(phrase));
-                if (columns.back().failed()) return std::move(columns.back());
-                fit &= whole || q_count(columns.back()) == scope.count();
-                key.push_back(columns.back());
-            }
-            row_set everything = row_set::all(scope.count());
-            ref got;
-            if (fit) got = aggregate_by(key.data(), int(key.size()), known.aggregates.data(), int(phrases.size()), whole ? scope.rows() : everything);
-            if (got.failed()) return got;
-            if (got) {
-                for (int64_t k = 0; k < got->len; ++k) {
-                    ref column = as_collected(share(tal_items(got)[k]));
-                    if (column.failed()) return column;
-                    (k < int64_t(by.size()) ? keys : values)->push_back(std::move(column));
-                }
-                return ref();
-            }
-        }
+        if (ref problem = answer_by_engine(phrases, by, scope, keys, values)) return problem;
+        if (!keys->empty()) return ref();
     }
     q_groups groups;
     if (ref problem = groups.open(by, scope)) return problem;
-    if (engine && known.whole) {
-        known = {};
-        if (ref problem = recognise(phrases, scope, false, &known)) return problem;
+    if (engine && groups.count() > 0) {
+        engine_phrases known;
+        if (ref problem = known.open(phrases, scope, false)) return problem;
+        tal_t* number = groups.numbers.group;
+        if (ref problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, values)) return problem;
     }
     for (size_t k = 0; k < phrases.size(); ++k) {
-        ref column;
-        if (engine && known.admitted[k] && groups.count() > 0) {
-            tal_t* number = groups.numbers.group;
-            ref got = aggregate_by(&number, 1, &known.aggregates[k], 1, row_set::all(scope.count()));
-            if (got.failed()) return got;
-            if (got) column = as_collected(share(tal_items(got)[1]));
-        }
+        ref& column = (*values)[k];
         if (!column) column = by_group(phrases[k], scope, groups);
-        if (column.failed()) return column;
-        values->push_back(std::move(column));
+        if (column.failed()) return std::move(column);
     }
     *keys = std::move(groups.keys);
     return ref();

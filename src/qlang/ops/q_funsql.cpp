@@ -6,6 +6,7 @@
 //   ?[t;i;p]             the phrase p over the rows i of t
 #include <algorithm>
 
+#include "ops/sort.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_find.h"
@@ -20,20 +21,45 @@ namespace {
 
 // ---- the rows ----------------------------------------------------------------------------------
 
-// `(idesc;`price)`: the rows in the order that the function grades the column into.
-ref ordered(q_scope& scope, tal_t* order, row_set* out) {
+// How many rows of an order a limit can ask for.
+int64_t rows_wanted(const tal_t* limit) {
+    int64_t most = std::numeric_limits<int64_t>::max();
+    if (q_type_is_int_atom(limit) && !tal_atom_is_null(limit) && q_type_as_i64(limit) >= 0) return q_type_as_i64(limit);
+    if (!q_type_is_int_vec(limit) || limit->len != 2) return most;
+    int64_t start = q_type_ivec_get(limit, 0), n = q_type_ivec_get(limit, 1), sum;
+    return start < 0 || n < 0 || __builtin_add_overflow(start, n, &sum) ? most : sum;
+}
+
+// `(idesc;`price)`: the rows in the order that the function grades the column into, or the first of them.
+ref ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     if (order->type != TAL_LIST || order->len != 2) return q_err(Q_ERR_TYPE);
     tal_t *grade = tal_items(order)[0], *name = tal_items(order)[1];
     if (!grade || !name || name->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     ref column = scope.eval(name);
     if (column.failed()) return column;
-    ref places = q_apply1(grade, column);
+    ref places;
+    const q_op_row* row = q_registry_row_of(grade, 1);
+    std::string_view word = row ? row->name : "";
+    bool descending = word == "idesc" || word == ">", ascending = word == "iasc" || word == "<";
+    int64_t wanted = rows_wanted(limit);
+    if ((descending || ascending) && tal_is_vector(column) && wanted < column->len) {
+        tal_t* by = column;
+        uint8_t down = descending, nulls_first = !descending;
+        places = tal_topk_indices(&by, &down, &nulls_first, 1, column->len, wanted);
+    } else {
+        places = q_apply1(grade, column);
+    }
     if (!places) return q_err(Q_ERR_TYPE);
     if (places.failed()) return places;
-    ref numbers = scope.rows().numbers();
-    if (numbers.failed()) return numbers;
-    tal_t* path = places;
-    ref rows = q_index_at(numbers, &path, 1);
+    ref rows;
+    if (scope.rows().is_all() && places->type == TAL_I64) {
+        rows = std::move(places);
+    } else {
+        ref numbers = scope.rows().numbers();
+        if (numbers.failed()) return numbers;
+        tal_t* path = places;
+        rows = q_index_at(numbers, &path, 1);
+    }
     if (rows.failed()) return rows;
     if (rows->type != TAL_I64) return q_err(Q_ERR_TYPE);
     *out = row_set::list(std::move(rows), scope.source.rows);
@@ -62,7 +88,7 @@ ref limited(const row_set& rows, tal_t* limit, row_set* out) {
 ref whole_rows(q_scope& scope) {
     const q_source& source = scope.source;
     if (scope.rows().is_all()) return source.value.share();
-    if (!source.is_dict()) return q_table_map_cols(source.value, [&](tal_t* column) { return scope.rows().column(column); });
+    if (!source.is_dict()) return q_table_map_cols(source.value, [&](tal_t* column) { return q_own_column(scope.rows().column(column)); });
     q_results entries(q_count(source.value));
     for (int64_t i = 0; i < q_count(source.value); ++i) {
         ref entry = q_item(tal_dict_vals(source.value), i);
@@ -210,7 +236,7 @@ ref query(tal_t** args, int64_t n) {
     if (n > 4) {
         row_set rows = scope.rows().share();
         if (n == 6) {
-            if (ref problem = args[5] ? ordered(scope, args[5], &rows) : q_err(Q_ERR_TYPE)) return problem;
+            if (ref problem = args[4] && args[5] ? ordered(scope, args[5], args[4], &rows) : q_err(Q_ERR_TYPE)) return problem;
         }
         if (ref problem = args[4] ? limited(rows, args[4], &rows) : q_err(Q_ERR_TYPE)) return problem;
         scope.set_rows(std::move(rows));

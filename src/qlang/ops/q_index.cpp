@@ -4,6 +4,7 @@
 
 #include "ops/buffer.h"
 #include "ops/depth.h"
+#include "ops/index.h"
 #include "qlang/ops/q_find.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_table.h"
@@ -198,6 +199,12 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
         int64_t at = tal_dict_find_sym(dict, keys->i64);
         return tal_i64(at < 0 ? held->len : at);
     }
+    if (held->type == TAL_TABLE && tal_table_ncols(held) == 1 && keys->type > 0 && keys->type <= TAL_STR) {
+        // Keys of one column may be given as that column.
+        ref rows = tal_table_add_col(tal_table_new(1), tal_table_col_name(held, 0), keys);
+        return rows.failed() ? std::move(rows) : q_search_find(held, rows);
+    }
+    if (q_is_list(held)) tal_index_on_search(held, q_count(keys));
     return q_search_find(held, keys);
 }
 

@@ -1,9 +1,10 @@
 #include "qlang/ops/q_join.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "ops/buffer.h"
+#include "ops/write.h"
+#include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_find.h"
@@ -13,8 +14,6 @@
 #include "qlang/ops/verbs.h"
 
 namespace {
-
-bool is_typed(const tal_t* x) { return x->type > 0 && x->type <= TAL_ENUM; }
 
 // A vector of one item, or a list of one value.
 ref enlisted(tal_t* x) { return q_collect(&x, 1); }
@@ -27,12 +26,14 @@ ref concat(tal_t* x, tal_t* y) {
     if (right.failed()) return right;
     if (left->type == TAL_LIST && left->len == 0) return right;
     if (right->type == TAL_LIST && right->len == 0) return left;
-    bool alike = left->type == right->type &&
-                 (left->type != TAL_ENUM || tal_enum_domain(left) == tal_enum_domain(right));
-    if (alike) {
-        ref out = tal_vec_concat(left, right);
-        return left->type == TAL_LIST ? q_list_collapse(std::move(out)) : std::move(out);
+    if (left->type == TAL_LIST && right->type == TAL_LIST) return q_list_collapse(tal_vec_concat(left, right));
+    if (tal_takes_items(left, right)) {
+        // A copy of the first with room for both, which keeps what still holds of its attributes.
+        ref out = tal_make_room(std::move(left), right->len);
+        if (!out.failed()) tal_append_items(out, right);
+        return out;
     }
+    if (left->type == right->type && left->type != TAL_ENUM) return tal_vec_concat(left, right);
     // An enumeration joined with symbols gives symbols.
     if (left->type == TAL_ENUM || right->type == TAL_ENUM) {
         ref a = q_enum_decay(left), b = q_enum_decay(right);
@@ -94,40 +95,38 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
     return out.failed() ? std::move(out) : tal_dict_new(std::move(all_keys), std::move(out));
 }
 
-// Columns by name, one behind the other.
-ref append_rows(tal_t* x, tal_t* y) {
-    if (tal_table_ncols(x) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
-    ref out = tal_table_new(tal_table_ncols(x));
-    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
-        int64_t name = tal_table_col_name(x, i);
-        tal_t* more = tal_table_get_col(y, name);
-        if (!more) return q_err(Q_ERR_MISMATCH);
-        ref column = concat(tal_table_get_col_idx(x, i), more);
-        if (column.failed()) return column;
-        out = tal_table_add_col(std::move(out), name, column);
-    }
-    return out;
+bool is_any_table(const tal_t* x) { return q_type_is_table(x) || q_type_is_keyed(x); }
+
+// What a table cannot take as rows makes a list of its rows and the rest.
+bool is_no_row(const ref& error) {
+    std::string_view kind = q_err_class(error);
+    return kind == "type" || kind == "length" || kind == "mismatch";
 }
 
-ref row_table(tal_t* dict) { return q_collect(&dict, 1); }
-
-ref join(tal_t* x, tal_t* y, bool strict) {
-    if (x->type == TAL_LIST && x->len == 0 && (y->type >= 0 && y->type <= TAL_DICT)) return share(y);
-    if (y->type == TAL_LIST && y->len == 0 && (x->type >= 0 && x->type <= TAL_DICT)) return share(x);
-    if (x->type == TAL_TABLE) {
-        if (y->type == TAL_TABLE) return append_rows(x, y);
-        if (q_type_is_plain_dict(y)) {
-            ref rows = row_table(y);
-            return rows.failed() ? std::move(rows) : rows->type == TAL_TABLE ? append_rows(x, rows) : q_err(Q_ERR_TYPE);
+// `x,y`, and `x,:y` with `strict`, which keeps types.
+ref join(ref x, tal_t* y, bool strict) {
+    if (x->type == TAL_LIST && x->len == 0 && (is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0))) return share(y);
+    if (y->type == TAL_LIST && y->len == 0 && (is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0))) return x;
+    if (q_type_is_table(x) && !strict && !is_any_table(y) && y->type != TAL_DICT) {
+        if (q_is_list(y)) {
+            ref rows = q_table_upsert(x.share(), y, true, false);
+            if (!rows.failed() || !is_no_row(rows)) return rows;
         }
         ref rows = q_list_uncollapse(x);
         return rows.failed() ? std::move(rows) : concat(rows, y);
     }
-    if (x->type == TAL_DICT && y->type == TAL_DICT) return merge(x, y, strict);
-    if (x->type == TAL_DICT && y->type == TAL_TABLE && !q_type_is_keyed(x)) {
-        ref rows = row_table(x);
-        return rows.failed() ? std::move(rows) : rows->type == TAL_TABLE ? append_rows(rows, y) : q_err(Q_ERR_TYPE);
+    if (is_any_table(x)) {
+        bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
+        return q_table_upsert(std::move(x), y, keys || strict, keys);
     }
+    if (x->type == TAL_DICT && q_type_is_table(y)) {
+        tal_t* row = x;
+        ref rows = q_collect(&row, 1);
+        if (rows.failed()) return rows;
+        if (rows->type != TAL_TABLE || tal_table_ncols(rows) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
+        return q_table_upsert(std::move(rows), y, false, false);
+    }
+    if (x->type == TAL_DICT && y->type == TAL_DICT) return merge(x, y, strict);
     if (x->type == TAL_DICT || y->type == TAL_DICT) return q_err(Q_ERR_TYPE);
     if (y->type == TAL_TABLE) {
         ref rows = q_list_uncollapse(y);
@@ -136,51 +135,32 @@ ref join(tal_t* x, tal_t* y, bool strict) {
     return concat(x, y);
 }
 
-// Behind the items of an unshared vector or list, without looking at those that are there. False
-// when it cannot be done in place.
-bool grow(ref& x, tal_t* y) {
-    if (tal_is_shared(x) || tal_is_slice(x)) return false;
-    if (x->type == TAL_LIST) {
-        if (x->len == 0) return false;
-        if (y->type < 0 || y->type > TAL_DICT) {
-            x = tal_list_append(std::move(x), y);
-            return true;
-        }
-        if (!q_is_list(y)) return false;
-        ref more = q_list_uncollapse(y);
-        if (more.failed()) return false;
-        for (int64_t i = 0; i < more->len; ++i) x = tal_list_append(std::move(x), tal_items(more)[i]);
-        return true;
-    }
-    if (!is_typed(x) || (y->type != -x->type && y->type != x->type)) return false;
-    if (x->type == TAL_ENUM && tal_enum_domain(x) != tal_enum_domain(y)) return false;
-    if (y->type < 0) {
-        if (x->type == TAL_SYM && tal_width(x) != 8) return false;
-        const void* item = x->type == TAL_GUID ? tal_raw_data(y) : static_cast<const void*>(&y->i64);
-        float narrow = float(y->f64);
-        if (x->type == TAL_F32) item = &narrow;
-        x = tal_vec_append(std::move(x), item);
-        return true;
-    }
-    if (tal_width(x) != tal_width(y)) return false;
-    int64_t n = x->len, more = y->len;
-    tal_vec_touch(x);
-    if (x.get() == y) return false;
-    x = tal_vec_reserve(std::move(x), n + more);
-    if (x.failed()) return true;
-    std::memcpy(tal_data<uint8_t>(x) + n * tal_width(x), tal_raw_data(y), more * tal_width(x));
-    x->len = n + more;
-    x->attrs |= y->attrs & TAL_ATTR_HAS_NULLS;
-    return true;
+// Behind the items of a vector or list that nobody else holds, without looking at those that are there.
+// Null when it cannot be done in place.
+ref grown(ref& x, tal_t* y) {
+    if (tal_is_shared(x) || tal_is_slice(x) || (x->type == TAL_LIST && x->len == 0)) return ref();
+    if (x->type == TAL_LIST && (y->type < 0 || y->type > TAL_DICT)) return tal_list_append(std::move(x), y);
+    ref more = x->type == TAL_LIST && q_is_list(y) ? q_list_uncollapse(y) : share(y);
+    if (more.failed()) return more;
+    if (!tal_takes_items(x, more)) return ref();
+    ref out = tal_make_room(std::move(x), q_count(more));
+    if (!out.failed()) tal_append_items(out, more);
+    return out;
 }
 
-}
+} // namespace
 
-ref q_join_wrap(tal_t* x, tal_t* y) { return join(x, y, false); }
+ref q_join_wrap(tal_t* x, tal_t* y) {
+    if (is_any_table(x) && is_any_table(y)) {
+        if (q_count(x) == 0) return share(y);
+        if (q_count(y) == 0) return share(x);
+    }
+    return join(share(x), y, false);
+}
 
 ref q_join_grow(ref&& x, tal_t* y) {
-    if (grow(x, y)) return std::move(x);
-    ref out = join(x, y, false);
+    if (ref out = grown(x, y)) return out;
+    ref out = q_join_wrap(x, y);
     if (!out.failed()) x = ref();
     return out;
 }
@@ -202,8 +182,12 @@ ref q_join_amend(ref&& x, tal_t* y) {
         made = tal_list_of(share(y));
         y = made;
     }
-    if (grow(x, y)) return std::move(x);
-    ref out = join(x, y, true);
+    if (is_any_table(x)) {
+        bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
+        return q_type_is_empty_list(y) ? std::move(x) : q_table_upsert(std::move(x), y, true, keys);
+    }
+    if (ref out = grown(x, y)) return out;
+    ref out = join(x.share(), y, true);
     if (!out.failed()) x = ref();
     return out;
 }
@@ -219,7 +203,8 @@ ref q_append(ref&& x, tal_t* item) {
         return out.failed() ? std::move(out) : q_list_collapse(std::move(out));
     }
     if (item->type != -x->type) return q_err(Q_ERR_TYPE);
-    if (grow(x, item)) return std::move(x);
+    if (x->type == TAL_SYM) return tal_keys_append(std::move(x), item->i64);
+    if (ref out = grown(x, item)) return out;
     ref one = enlisted(item);
     ref out = one.failed() ? std::move(one) : tal_vec_concat(x, one);
     if (!out.failed()) x = ref();

@@ -94,6 +94,12 @@ bool q_results::start(int8_t type) {
     return false;
 }
 
+bool q_results::grow() {
+    room = 2 * room + 4;
+    out = tal_vec_reserve(std::move(out), room);
+    return out.failed() ? problem = std::move(out), false : true;
+}
+
 // The atoms so far as a list, because the next item does not go with them.
 bool q_results::loosen() {
     ref list = tal_list_new(room);
@@ -111,6 +117,7 @@ bool q_results::add(ref item) {
     }
     bool plain = item->type < 0 && item->type > -TAL_ENUM;
     if (!out && !start(plain ? int8_t(-item->type) : int8_t(TAL_LIST))) return false;
+    if (!has_room()) return false;
     if (out->type != TAL_LIST) {
         if (store_typed_elem(out, out->len, item)) return ++out->len, true;
         if (!loosen()) return false;

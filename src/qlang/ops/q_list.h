@@ -15,7 +15,7 @@ ref q_list_collapse(ref list);      // the same for a list that is there already
 ref q_list_uncollapse(tal_t* x);    // a list of the items
 ref q_typed_empty_like(ref x, tal_t* prototype); // an empty list takes the prototype's item type
 
-// Collects results one at a time: into a vector as long as they are atoms of one type, without keeping
+// Collects results one at a time, n or more: into a vector as long as they are atoms of one type, without keeping
 // the atoms.
 class q_results {
 public:
@@ -30,6 +30,8 @@ public:
 private:
     bool start(int8_t type);
     bool loosen();
+    bool grow();
+    bool has_room() { return out->len < room || grow(); }
     int64_t room;
     ref out, problem;
 };
@@ -38,6 +40,7 @@ template <class T>
 bool q_results::add_item(typename T::item x) {
     if (!out && !problem && !start(T::code)) return false;
     if (problem || out->type != T::code) return add(make_atom<T>(x));
+    if (!has_room()) return false;
     if (T::is_null(x)) out->attrs |= TAL_ATTR_HAS_NULLS;
     tal_data<typename T::item>(out)[out->len++] = x;
     return true;

@@ -22,6 +22,8 @@ int64_t sym_i() {
 
 bool names_file(const tal_t* x) { return x->type == -TAL_SYM && tal_sym_text(x->i64).starts_with(':'); }
 
+ref no_rows() { return q_err(tal_interrupted() ? Q_ERR_STOP : Q_ERR_WSFULL); }
+
 // Rows of a dictionary: its longest entry, 1 when all are atoms.
 int64_t dict_rows(tal_t* dict) {
     int64_t n = q_count(dict), most = -1;
@@ -101,6 +103,7 @@ ref q_scope::settle() {
     if (all.empty()) return ref();
     row_set rows = std::move(in_force);
     ref problem = filter(all.data(), int(all.size()), &rows);
+    if (!problem && rows.failed()) problem = no_rows();
     set_rows(std::move(rows));
     return problem;
 }
@@ -116,6 +119,7 @@ ref q_scope::column(int64_t name) {
     }
     const row_set& now = rows();
     if (failed) return std::move(failed);
+    if (now.failed()) return no_rows();
     if (!column) {
         column = now.numbers();
     } else if (column.failed() || now.is_all()) {
@@ -225,7 +229,7 @@ ref q_scope::keep(ref flags) {
     if (failed) return std::move(failed);
     if (flags->type == TAL_B8 && flags->len == now.count() && now.ascending()) {
         set_rows(now.keep(tal_data<uint8_t>(flags)));
-        return ref();
+        return in_force.failed() ? no_rows() : ref();
     }
     ref places = q_where_wrap(flags);
     if (!places) return q_err(Q_ERR_TYPE);
@@ -283,6 +287,11 @@ bool q_names_collide(const tal_t* names) {
     return false;
 }
 
+ref q_own_column(ref column) {
+    if (column.failed() || !tal_is_slice(column) || 4 * column->len > column->parent->len) return column;
+    return tal_cow(std::move(column));
+}
+
 ref q_named_table(tal_t* names, std::vector<ref> columns) {
     if (names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     if (q_names_collide(names)) return q_err(Q_ERR_DUP);
@@ -294,7 +303,7 @@ ref q_named_table(tal_t* names, std::vector<ref> columns) {
     }
     ref table = tal_table_new(int64_t(columns.size()));
     for (size_t k = 0; k < columns.size() && !table.failed(); ++k) {
-        ref column = q_iterates(columns[k]) ? std::move(columns[k]) : q_table_bcast_col(columns[k], std::max<int64_t>(rows, 1));
+        ref column = q_iterates(columns[k]) ? q_own_column(std::move(columns[k])) : q_table_bcast_col(columns[k], std::max<int64_t>(rows, 1));
         if (column.failed()) return column;
         table = tal_table_add_col(std::move(table), tal_sym_at(names, int64_t(k)), column);
     }

@@ -100,6 +100,8 @@ bool q_known_aggregate(const tal_t* f, agg* op);
 // An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others.
 ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups);
 
+// A column for a result: a window into a far longer one would keep all of that in memory.
+ref q_own_column(ref column);
 // names!columns as a table; 'dup and 'length.
 ref q_named_table(tal_t* names, std::vector<ref> columns);
 bool q_names_collide(const tal_t* names);

@@ -46,12 +46,6 @@ using span = re2::StringPiece;
 span piece_of(std::string_view text) { return {text.data(), text.size()}; }
 ref text_of(const span& s) { return tal_charv(s.data(), s.size()); }
 
-// False after a failure, which the list then is.
-bool push(ref& list, ref item) {
-    list = item.failed() ? std::move(item) : tal_list_push(std::move(list), std::move(item));
-    return !list.failed();
-}
-
 // Behind the character that begins at `at`.
 size_t next_character(std::string_view text, size_t at) {
     do ++at;
@@ -91,30 +85,30 @@ ref groups(const re2::RE2& program, std::string_view text) {
 }
 
 ref groups_all(const re2::RE2& program, std::string_view text) {
-    ref out = tal_list_new(4);
-    each_match(program, text, program.NumberOfCapturingGroups(), [&](auto& spans) { return push(out, groups_of(spans)); });
-    return out;
+    q_results out(4);
+    each_match(program, text, program.NumberOfCapturingGroups(), [&](auto& spans) { return out.add(groups_of(spans)); });
+    return out.done_as_list();
 }
 
 ref extract_all(const re2::RE2& program, std::string_view text) {
-    ref out = tal_list_new(4);
-    each_match(program, text, 0, [&](auto& spans) { return push(out, text_of(spans[0])); });
-    return out;
+    q_results out(4);
+    each_match(program, text, 0, [&](auto& spans) { return out.add(text_of(spans[0])); });
+    return out.done_as_list();
 }
 
 // Every search sees what is left as a text of its own. An empty match splits off one character.
 ref split(const re2::RE2& program, std::string_view text) {
-    ref out = tal_list_new(4);
+    q_results out(4);
     while (!text.empty()) {
         span match;
         if (!program.Match(piece_of(text), 0, text.size(), re2::RE2::UNANCHORED, &match, 1)) break;
         size_t piece = size_t(match.data() - text.data());
         if (piece == 0 && match.empty() && (piece = next_character(text, 0)) == text.size()) break;
-        if (!push(out, tal_charv(text.substr(0, piece)))) return out;
+        if (!out.add(tal_charv(text.substr(0, piece)))) break;
         text.remove_prefix(piece + match.size());
     }
-    push(out, tal_charv(text));
-    return out;
+    out.add(tal_charv(text));
+    return out.done_as_list();
 }
 
 // A native over texts: the pattern is compiled once, before any text is touched.

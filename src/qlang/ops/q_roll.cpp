@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "ops/buffer.h"
 #include "ops/fill.h"
@@ -101,16 +102,25 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
         return q_err(Q_ERR_TYPE);
     }
     int letters = digits.size() == 1 ? digits[0] - '0' : (digits[0] - '0') * 10 + digits[1] - '0';
-    if (letters < 1 || letters > 8 || (deal && n > int64_t{1} << (4 * letters))) return q_err(Q_ERR_LENGTH);
+    if (letters < 1 || letters > 8) return q_err(Q_ERR_LENGTH);
+    const int64_t names = int64_t{1} << (4 * letters);
+    if (deal && n > names) return q_err(Q_ERR_LENGTH);
     tal_rng& random = tal_rand();
     std::unordered_set<int64_t> drawn;
+    std::vector<int64_t> known(letters <= 4 && n > names ? size_t(names) : 0, -1); // each name is looked up once where there are few
     bool full = false;
     ref out = draw_items<type_row<TAL_SYM>>(n, [&] {
         for (;;) {
             char text[8];
-            uint64_t bits = random.next();
-            for (int i = 0; i < letters; ++i, bits >>= 4) text[i] = char('a' + (bits & 15));
-            int64_t id = tal_sym_intern(text, size_t(letters));
+            uint64_t name = 0;
+            for (int i = 0; i < letters; ++i) {
+                const uint64_t letter = random.next() & 15;
+                text[i] = char('a' + letter);
+                name = name << 4 | letter;
+            }
+            int64_t id = known.empty() ? -1 : known[name];
+            if (id < 0) id = tal_sym_intern(text, size_t(letters));
+            if (!known.empty()) known[name] = id;
             full |= id < 0;
             if (full || !deal || drawn.insert(id).second) return id;
         }
@@ -142,7 +152,7 @@ ref draw_from_atom(int64_t n, tal_t* y, bool deal) {
     return with_type(type, [&]<class T>(type_tag<T>) -> ref {
         if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol) return q_err(Q_ERR_NYI);
         else if constexpr (T::cls == type_class::character) return draw_items<T>(n, [&] { return 'a' + random.below(26); });
-        else if constexpr (T::cls == type_class::boolean) return draw_items<T>(n, [&] { return y->i64 ? 0 : random.next() & 1; });
+        else if constexpr (T::cls == type_class::boolean) return draw_items<T>(n, [&] { return y->i64 ? random.below(1) : random.next() & 1; });
         else if constexpr (T::is_float) return draw_reals<T>(n, atom_item<T>(y));
         else if constexpr (T::is_temporal) {
             if (y->i64 < 0) return q_err(Q_ERR_DOMAIN);

@@ -104,6 +104,12 @@ struct walk {
     }
 };
 
+// A {} field on its own, with a separator between thousands unless that is 0.
+void put_field(walk& w, const std::string& spec, char separator, tal_t* x, char letter) {
+    const std::locale grouping = separator ? std::locale(std::locale::classic(), new thousands(separator)) : std::locale::classic();
+    with_argument(x, letter, [&](const auto& value) { w.out += fmt::vformat(grouping, spec, fmt::make_format_args(value)); });
+}
+
 // ---- % conversions ----
 
 // `*` or `*2$`: the number that an argument gives.
@@ -126,7 +132,13 @@ bool printf_conversion(walk& w) {
     } else {
         w.at = start;
     }
-    std::string spec = w.take_any("-+ 0#,'_");
+    std::string spec;
+    char separator = 0;
+    for (char flag; w.more() && strchr("-+ 0#,'_", flag = w.peek()); ++w.at) {
+        if (!flag) return false;
+        if (strchr(",'_", flag)) separator = flag == '\'' ? ',' : flag;
+        else if (spec.find(flag) == spec.npos) spec += flag;
+    }
     bool left = spec.find('-') != std::string::npos;
 
     std::string width;
@@ -157,6 +169,14 @@ bool printf_conversion(walk& w) {
     if (!x) return false;
 
     const bool odd_number = !plain_number(x) && (q_type_is_num_tag(x->type) && x->type < 0 && x->type != -TAL_U8);
+    if (separator && !odd_number) { // the library groups digits in fields only
+        const auto flag = [&](char c) { return spec.find(c) == spec.npos ? "" : std::string(1, c); };
+        const std::string sign = flag('+').empty() ? flag(' ') : "+", zeros = left ? "" : flag('0');
+        const char kind = strchr("iu", letter) ? 'd' : letter;
+        put_field(w, "{:" + std::string(left ? "<" : zeros.empty() ? ">" : "") + sign + flag('#') + zeros + width + precision + 'L' + kind + '}',
+                  separator, x, letter);
+        return true;
+    }
     if (odd_number) spec = (left ? "%-" : "%") + width + "s";
     else spec = "%" + spec + width + precision + (letter == 'r' ? 's' : letter);
     with_argument(x, odd_number ? 's' : letter, [&](const auto& value) { w.out += fmt::sprintf(fmt::string_view(spec), value); });
@@ -229,9 +249,7 @@ bool format_field(walk& w) {
         if (letter && letter != 'r') spec += letter;
     }
     spec += '}';
-    const std::locale grouping = separator ? std::locale(std::locale::classic(), new thousands(separator)) : std::locale::classic();
-    with_argument(x, odd_number ? 's' : letter,
-                  [&](const auto& value) { w.out += fmt::vformat(grouping, spec, fmt::make_format_args(value)); });
+    put_field(w, spec, separator, x, odd_number ? 's' : letter);
     return true;
 }
 

@@ -44,5 +44,7 @@ ref q_avg_wrap(tal_t* x) {
 }
 
 ref q_wavg_wrap(tal_t* x, tal_t* y) { return tal_wavg_fn(x, y); }
-ref q_first_wrap(tal_t* x) { return tal_first_fn(x); }
-ref q_last_wrap(tal_t* x) { return tal_last_fn(x); }
+// What an empty list lacks is shown by an empty list, as when it is indexed.
+static bool lacks_items(const tal_t* x) { return x->type == TAL_LIST && x->len == 0; }
+ref q_first_wrap(tal_t* x) { return lacks_items(x) ? share(x) : tal_first_fn(x); }
+ref q_last_wrap(tal_t* x) { return lacks_items(x) ? share(x) : tal_last_fn(x); }

@@ -191,7 +191,12 @@ ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
         if (ref problem = scope.where(where)) return problem;
         if (q_is_empty_clause(columns) || (columns->type == TAL_SYM && columns->len == 0)) {
             row_set kept = scope.rows().others();
-            out = q_table_map_cols(source.value, [&](tal_t* column) { return kept.column(column); });
+            if (kept.failed()) return q_err(Q_ERR_WSFULL);
+            // Plain vectors: what was deleted shall not stay in memory.
+            out = q_table_map_cols(source.value, [&](tal_t* column) {
+                ref rows = kept.column(column);
+                return rows.failed() || !tal_is_slice(rows) ? std::move(rows) : tal_cow(std::move(rows));
+            });
         } else if (columns->type == TAL_DICT) {
             out = update_table(scope, by, columns);
         } else {

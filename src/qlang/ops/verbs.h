@@ -63,21 +63,21 @@ ref q_avg_wrap(tal_t* x);
 ref q_wavg_wrap(tal_t* x, tal_t* y);
 ref q_first_wrap(tal_t* x);
 ref q_last_wrap(tal_t* x);
-Q_LATER ref q_sums_wrap(tal_t* x);
-Q_LATER ref q_prds_wrap(tal_t* x);
-Q_LATER ref q_maxs_wrap(tal_t* x);
-Q_LATER ref q_mins_wrap(tal_t* x);
-Q_LATER ref q_avgs_wrap(tal_t* x);
-Q_LATER ref q_ratios_wrap(tal_t* x);
-Q_LATER ref q_msum_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_mmax_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_mmin_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_mcount_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_mdev_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_ema_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_mmu_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_inv_wrap(tal_t* x);
-Q_LATER ref q_lsq_wrap(tal_t* x, tal_t* y);
+ref q_sums_wrap(tal_t* x);
+ref q_prds_wrap(tal_t* x);
+ref q_maxs_wrap(tal_t* x);
+ref q_mins_wrap(tal_t* x);
+ref q_avgs_wrap(tal_t* x);
+ref q_ratios_wrap(tal_t* x);
+ref q_msum_wrap(tal_t* x, tal_t* y);
+ref q_mmax_wrap(tal_t* x, tal_t* y);
+ref q_mmin_wrap(tal_t* x, tal_t* y);
+ref q_mcount_wrap(tal_t* x, tal_t* y);
+ref q_mdev_wrap(tal_t* x, tal_t* y);
+ref q_ema_wrap(tal_t* x, tal_t* y);
+ref q_mmu_wrap(tal_t* x, tal_t* y);
+ref q_inv_wrap(tal_t* x);
+ref q_lsq_wrap(tal_t* x, tal_t* y);
 
 // Sorting, searching, grouping, casting
 ref q_iasc_wrap(tal_t* x);
@@ -178,8 +178,8 @@ ref q_ssr_wrap(tal_t** args, int64_t n);
 ref q_ss_wrap(tal_t* x, tal_t* y);
 ref q_like_wrap(tal_t* x, tal_t* y);
 ref q_rlike_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_vs_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_sv_wrap(tal_t* x, tal_t* y);
+ref q_vs_wrap(tal_t* x, tal_t* y);
+ref q_sv_wrap(tal_t* x, tal_t* y);
 ref q_md5_fn(tal_t* x);
 ref q_dotq_sha1_fn(tal_t* x);
 ref q_dotq_btoa_fn(tal_t* x);
@@ -251,7 +251,7 @@ void q_strns_register();
 // What start-up, the prompt and `\` commands reach in rooms that are not built yet
 void q_builtins_register();
 ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
-Q_LATER ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
+ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
 Q_LATER ref q_mount_object(const std::string& file);
 Q_LATER ref q_mount_dir(const std::string& path);
 ref q_view_names(int64_t ns, bool stale);

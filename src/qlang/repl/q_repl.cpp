@@ -13,24 +13,27 @@
 namespace {
 
 struct {
-    std::string unread; // bytes after the last line that was taken
-    size_t taken = 0;   // of them
+    std::string unread;  // bytes after the last line that was taken
+    size_t taken = 0;    // of them
+    size_t searched = 0; // no line ends before here
     bool ended = false;
-    bool echo = false;  // what is not typed is shown behind the prompt, as if it had been
+    bool echo = false; // what is not typed is shown behind the prompt, as if it had been
 } input;
 
 // The next line without its end; lines may be as long as they like. False when none is complete.
 bool take_line(std::string* line) {
-    size_t end = input.unread.find('\n', input.taken);
+    size_t end = input.unread.find('\n', std::max(input.taken, input.searched));
     const bool last = end == std::string::npos;
     if (last && (!input.ended || input.taken == input.unread.size())) {
         input.unread.erase(0, input.taken);
         input.taken = 0;
+        input.searched = input.unread.size();
         return false;
     }
     if (last) end = input.unread.size();
     *line = input.unread.substr(input.taken, end - input.taken);
     input.taken = std::min(end + 1, input.unread.size());
+    input.searched = 0;
     line->resize(line->find_last_not_of('\r') + 1);
     return true;
 }

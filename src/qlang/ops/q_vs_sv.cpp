@@ -1,0 +1,305 @@
+// `vs` takes a value apart (text at a separator, names, bytes, bits, digits) and `sv` puts it together.
+#include <algorithm>
+#include <string>
+
+#include "qlang/ops/q_list.h"
+#include "qlang/ops/q_string.h"
+#include "qlang/ops/verbs.h"
+#include "vec/sym.h"
+
+namespace {
+
+// Whether the left operand asks for text or for bytes; pieces are of that type too.
+int8_t text_type(const tal_t* x) {
+    if (x->type == TAL_CHARV || x->type == -TAL_CHARV || x->type == -TAL_STR) return TAL_CHARV;
+    return x->type == TAL_U8 || x->type == -TAL_U8 ? TAL_U8 : 0;
+}
+ref piece(int8_t type, std::string_view bytes) { return tal_vec_from_raw(type, bytes.data(), int64_t(bytes.size())); }
+
+ref split(int8_t type, std::string_view text, std::string_view separator) {
+    q_results pieces(4);
+    size_t end;
+    while (!separator.empty() && (end = text.find(separator)) != std::string_view::npos) {
+        if (!pieces.add(piece(type, text.substr(0, end)))) break;
+        text.remove_prefix(end + separator.size());
+    }
+    pieces.add(piece(type, text));
+    return pieces.done_as_list();
+}
+
+// `:dir/file at its last slash, other names at each dot.
+ref split_name(std::string_view name) {
+    ref parts = tal_vec_new(TAL_SYM, 2);
+    auto add = [&](std::string_view part) {
+        const int64_t id = tal_sym_intern(part);
+        if (!parts.failed()) parts = tal_vec_append(std::move(parts), &id);
+    };
+    if (name.starts_with(':')) {
+        const size_t slash = name.rfind('/');
+        add(slash == std::string_view::npos ? ":." : name.substr(0, slash));
+        add(name.substr(slash == std::string_view::npos ? 1 : slash + 1));
+        return parts;
+    }
+    for (size_t dot; (dot = name.find('.')) != std::string_view::npos; name.remove_prefix(dot + 1)) add(name.substr(0, dot));
+    add(name);
+    return parts;
+}
+
+bool is_null_symbol(const tal_t* x) { return x->type == -TAL_SYM && tal_sym_text(x->i64).empty(); }
+
+// The bytes of an atom, the greatest first; 0 for a type without them.
+int bytes_of(const tal_t* x, uint8_t out[16]) {
+    if (x->type == -TAL_GUID) return std::copy_n(tal_data<uint8_t>(x), 16, out), 16;
+    const int width = x->type > 0 || x->type == -TAL_SYM || x->type < -TAL_CHARV ? 0 : tal_type_sizes[-x->type];
+    const uint64_t word = x->type == -TAL_F32 ? std::bit_cast<uint32_t>(float(x->f64)) : uint64_t(x->i64);
+    for (int i = 0; i < width; ++i) out[i] = uint8_t(word >> 8 * (width - 1 - i));
+    return width;
+}
+
+ref bytes_from(const tal_t* y) {
+    const int8_t type = y->type;
+    if (type > 0) return q_err(Q_ERR_NYI);
+    if (!q_type_is_int_atom(y) && type != -TAL_F32 && type != -TAL_F64) return q_err(Q_ERR_TYPE);
+    uint8_t bytes[16];
+    return tal_vec_from_raw(TAL_U8, bytes, bytes_of(y, bytes));
+}
+
+ref bits_from(const tal_t* y) {
+    const bool whole = q_type_is_int_atom(y) || y->type == -TAL_GUID || y->type == -TAL_U8 || y->type == -TAL_CHARV;
+    if (!whole && y->type != -TAL_B8) return q_err(Q_ERR_TYPE);
+    uint8_t bytes[16], bits[128];
+    const int width = bytes_of(y, bytes);
+    for (int i = 0; i < 8 * width; ++i) bits[i] = bytes[i / 8] >> (7 - i % 8) & 1;
+    return y->type == -TAL_B8 ? tal_vec_from_raw(TAL_B8, &y->u8, 1) : tal_vec_from_raw(TAL_B8, bits, 8 * width);
+}
+
+// The other way. A byte alone is a short from bytes and a byte from bits.
+ref atom_from(const uint8_t* bytes, int64_t width, bool from_bits) {
+    if (width == 16) return tal_guid(bytes);
+    uint64_t word = 0;
+    for (int64_t i = 0; i < width && i < 8; ++i) word = word << 8 | bytes[i];
+    switch (width) {
+    case 1: return from_bits ? tal_u8(uint8_t(word)) : tal_i16(int16_t(word));
+    case 2: return tal_i16(int16_t(word));
+    case 4: return tal_i32(int32_t(word));
+    case 8: return tal_i64(int64_t(word));
+    default: return q_err(Q_ERR_NYI);
+    }
+}
+
+ref atom_from_bits(const tal_t* y) {
+    uint8_t bytes[16] = {};
+    if (y->len % 8 || y->len > 128) return q_err(Q_ERR_NYI);
+    for (int64_t i = 0; i < y->len; ++i) bytes[i / 8] |= uint8_t((tal_data<uint8_t>(y)[i] != 0) << (7 - i % 8));
+    return atom_from(bytes, y->len / 8, true);
+}
+
+// ---- digits ----
+
+// A base for every digit, or one for each (a mixed radix).
+struct radix {
+    explicit radix(const tal_t* x) : of(x), each(x->type > 0) {}
+    int64_t at(int64_t i) const { return each ? q_type_ivec_get(of, i) : q_type_as_i64(of); }
+    const tal_t* of;
+    bool each;
+};
+
+// Integers, bytes, chars and booleans; an int counts with its 32 bits.
+bool whole_number(const tal_t* x, uint64_t* out) {
+    switch (x->type) {
+    case -TAL_B8: *out = x->u8 != 0; return true;
+    case -TAL_U8: case -TAL_CHARV: *out = x->u8; return true;
+    case -TAL_I16: *out = uint64_t(int64_t{x->i16}); return true;
+    case -TAL_I32: *out = uint32_t(x->i32); return true;
+    case -TAL_I64: *out = uint64_t(x->i64); return true;
+    default: return false;
+    }
+}
+
+bool holds_digits(int8_t type) {
+    return type == TAL_LIST || type == TAL_B8 || type == TAL_U8 || type == TAL_CHARV || (type >= TAL_I16 && type <= TAL_I64);
+}
+
+// Digits that the widest number in y takes; -1 when y cannot be written in digits.
+int64_t digits_needed(const radix& base, tal_t* y) {
+    uint64_t n;
+    if (whole_number(y, &n)) {
+        if (base.each) return base.of->len;
+        const uint64_t b = uint64_t(base.at(0));
+        int64_t digits = 1;
+        for (; n >= b; n /= b) ++digits;
+        return digits;
+    }
+    if (!holds_digits(y->type)) return -1;
+    int64_t most = 0;
+    for (int64_t i = 0; i < y->len; ++i) {
+        ref item = collection_elem(y, i);
+        const int64_t digits = item.failed() ? -1 : digits_needed(base, item);
+        if (digits < 0) return -1;
+        most = std::max(most, digits);
+    }
+    return most;
+}
+
+ref digits_of(const radix& base, uint64_t n, int64_t width) {
+    ref out = tal_vec_of_len(TAL_I64, width);
+    if (out.failed()) return out;
+    for (int64_t i = width; i-- > 0;) {
+        const int64_t b = base.at(i);
+        tal_data<int64_t>(out)[i] = int64_t(b > 0 ? n % uint64_t(b) : n);
+        n = b > 0 ? n / uint64_t(b) : 0;
+    }
+    return out;
+}
+
+// A list gives one row for each digit, with an item for each number.
+ref encode(const radix& base, tal_t* y, int64_t width) {
+    uint64_t n;
+    if (whole_number(y, &n)) return digits_of(base, n, width);
+    if (y->len == 0) return tal_list_new(0);
+    q_results encoded(y->len);
+    for (int64_t i = 0; i < y->len; ++i) {
+        ref item = collection_elem(y, i);
+        if (!encoded.add(item.failed() ? std::move(item) : encode(base, item, width))) break;
+    }
+    ref numbers = encoded.done_as_list();
+    if (numbers.failed()) return numbers;
+    q_results rows(width);
+    for (int64_t digit = 0; digit < width; ++digit) {
+        q_results row(y->len);
+        for (int64_t i = 0; i < y->len && row.add(q_item(tal_items(numbers)[i], digit)); ++i) {}
+        if (!rows.add(y->type == TAL_LIST ? row.done_as_list() : row.done())) break;
+    }
+    return rows.done_as_list();
+}
+
+bool is_real(int8_t type) { return type == TAL_F32 || type == TAL_F64 || type == -TAL_F32 || type == -TAL_F64; }
+
+template <class Number>
+Number item_as(const tal_t* x, int64_t i) {
+    if (x->type < 0) return is_real(x->type) ? Number(x->f64) : Number(q_type_as_i64(x));
+    switch (x->type) {
+    case TAL_F64: return Number(tal_data<double>(x)[i]);
+    case TAL_F32: return Number(tal_data<float>(x)[i]);
+    case TAL_B8: case TAL_U8: case TAL_CHARV: return Number(tal_data<uint8_t>(x)[i]);
+    default: return Number(q_type_ivec_get(x, i));
+    }
+}
+
+// ((d0 * b1 + d1) * b2 + d2) ..., integers wrapping at 64 bits. `digit(i)` is null for a null.
+template <class Number, class Digit>
+ref horner(const tal_t* base, int64_t n, Digit digit) {
+    Number total = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        const auto [items, at] = digit(i);
+        if (tal_vec_is_null(items, at)) return tal_typed_null(std::is_same_v<Number, double> ? -TAL_F64 : -TAL_I64);
+        total = total * item_as<Number>(base, i) + item_as<Number>(items, at);
+    }
+    if constexpr (std::is_same_v<Number, double>) return tal_f64(total);
+    else return tal_i64(int64_t(total));
+}
+
+template <class Digit>
+ref decode_one(const tal_t* base, bool real, int64_t n, Digit digit) {
+    return real ? horner<double>(base, n, digit) : horner<uint64_t>(base, n, digit);
+}
+
+ref decode(tal_t* base, tal_t* y, bool real) {
+    if (base->type > 0 && base->len != y->len) return q_err(Q_ERR_LENGTH);
+    using digit = std::pair<const tal_t*, int64_t>;
+    if (y->type != TAL_LIST) {
+        if (!holds_digits(y->type) && !is_real(y->type)) return q_err(Q_ERR_TYPE);
+        return decode_one(base, real || is_real(y->type), y->len, [&](int64_t i) { return digit(y, i); });
+    }
+    if (y->len == 0) return real ? tal_f64(0) : tal_i64(0);
+    tal_t** rows = tal_items(y);
+    const bool nested = rows[0]->type == TAL_LIST;
+    bool even = true;
+    for (int64_t i = 0; i < y->len; ++i) {
+        const int8_t type = rows[i]->type;
+        if ((type == TAL_LIST) != nested || (!holds_digits(type) && !(is_real(type) && type > 0))) return q_err(Q_ERR_TYPE);
+        even &= rows[i]->len == rows[0]->len;
+        real |= is_real(type);
+    }
+    if (!even) return q_err(Q_ERR_LENGTH);
+    q_results out(rows[0]->len);
+    for (int64_t c = 0; c < rows[0]->len; ++c) {
+        ref number;
+        if (nested) {
+            q_results column(y->len);
+            for (int64_t i = 0; i < y->len && column.add(q_item(rows[i], c)); ++i) {}
+            ref digits = column.done_as_list();
+            number = digits.failed() ? std::move(digits) : decode(base, digits, real);
+        } else {
+            number = decode_one(base, real, y->len, [&](int64_t i) { return digit(rows[i], c); });
+        }
+        if (!out.add(std::move(number))) break;
+    }
+    if (nested) return out.done_as_list();
+    return rows[0]->len ? out.done() : q_type_empty(real ? TAL_F64 : TAL_I64);
+}
+
+// ---- joining ----
+
+ref join(int8_t type, tal_t* list, std::string_view separator, bool behind_last) {
+    std::string out;
+    for (int64_t i = 0; i < list->len; ++i) {
+        tal_t* item = tal_items(list)[i];
+        std::string_view text;
+        const bool single = item->type == -TAL_CHARV || item->type == -TAL_U8;
+        if (single || !q_str_view(item, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
+        out += text;
+        if (behind_last || i + 1 < list->len) out += separator;
+    }
+    return piece(type, out);
+}
+
+ref join_names(const tal_t* names) {
+    std::string out;
+    const char between = names->len && tal_sym_text(tal_sym_at(names, 0)).starts_with(':') ? '/' : '.';
+    for (int64_t i = 0; i < names->len; ++i) {
+        if (i) out += between;
+        out += tal_sym_text(tal_sym_at(names, i));
+    }
+    return tal_sym(tal_sym_intern(out));
+}
+
+}
+
+ref q_vs_wrap(tal_t* x, tal_t* y) {
+    std::string_view separator, text;
+    if (const int8_t type = text_type(x)) {
+        const bool single = y->type == -TAL_CHARV || y->type == -TAL_U8;
+        if (q_str_view(y, &text, Q_TEXT_BYTES) && !(type == TAL_U8 && single)) {
+            q_str_view(x, &separator, Q_TEXT_BYTES);
+            return split(type, text, separator);
+        }
+    }
+    if (is_null_symbol(x)) {
+        if (y->type == -TAL_SYM) return split_name(tal_sym_text(y->i64));
+        return q_str_view(y, &text, Q_TEXT_BYTES) ? q_str_split_lines(text) : q_err(Q_ERR_TYPE);
+    }
+    if (x->type == -TAL_U8) return bytes_from(y);
+    if (x->type == -TAL_B8) return bits_from(y);
+    if (!q_type_is_int_atom(x) && !q_type_is_int_vec(x)) return q_err(Q_ERR_TYPE);
+    const radix base(x);
+    if (!base.each && base.at(0) <= 1) return q_err(Q_ERR_DOMAIN);
+    const bool below_zero = y->type == -TAL_I64 && y->i64 < 0 && !tal_atom_is_null(y);
+    if (!base.each && base.at(0) == 2 && below_zero) return digits_of(base, uint64_t(y->i64) & INT64_MAX, 63);
+    const int64_t width = digits_needed(base, y);
+    return width < 0 ? q_err(Q_ERR_TYPE) : encode(base, y, width);
+}
+
+ref q_sv_wrap(tal_t* x, tal_t* y) {
+    std::string_view separator;
+    const int8_t type = text_type(x);
+    if (type && y->type == TAL_LIST && q_str_view(x, &separator, Q_TEXT_BYTES)) return join(type, y, separator, false);
+    if (is_null_symbol(x)) {
+        if (y->type == TAL_SYM) return join_names(y);
+        return y->type == TAL_LIST ? join(TAL_CHARV, y, "\n", true) : q_err(Q_ERR_TYPE);
+    }
+    if (x->type == -TAL_U8) return y->type == TAL_U8 ? atom_from(tal_data<uint8_t>(y), y->len, false) : q_err(Q_ERR_TYPE);
+    if (x->type == -TAL_B8) return y->type == TAL_B8 ? atom_from_bits(y) : q_err(Q_ERR_TYPE);
+    const bool base = q_type_is_int_atom(x) || q_type_is_int_vec(x) || is_real(x->type);
+    return base && y->type >= 0 && y->type <= TAL_SYM ? decode(x, y, is_real(x->type)) : q_err(Q_ERR_TYPE);
+}
