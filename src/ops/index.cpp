@@ -1,6 +1,7 @@
 #include "ops/index.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
 #include <numeric>
@@ -117,34 +118,63 @@ void fill_distinct(const slot_table& table, const uint64_t* words, int64_t n) {
 
 // ---- building ----------------------------------------------------------------------------------
 
-// Enters the rows of a vector that is unique, or the first row of each run of one that is parted. False when a
-// value comes again, unless the index is only for searching: then the first row stays.
-template <class T>
-bool enter_first_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_t* values) {
-    const bool runs = mark != index_mark::unique;
+// Enters rows start ... end - 1 of a vector that is unique, or of each run in it the first one. False when a value
+// comes again, unless the index is only for searching: then the first row stays. `Shared`: other threads enter theirs.
+template <class T, bool Shared>
+bool enter_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_t start, int64_t end, int64_t* entered) {
     const auto* x = tal_data<typename T::item>(v);
+    const bool runs = mark != index_mark::unique;
+    auto put = [](uint64_t& slot, uint64_t& seen, uint64_t mine) { // false when another thread was faster
+        if constexpr (Shared) return __atomic_compare_exchange_n(&slot, &seen, mine, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+        slot = mine;
+        return true;
+    };
     uint64_t hash[block], word[block];
-    int64_t row[block], entered = 0;
-    uint64_t before = 0;
-    for (int64_t at = 0; at < v->len; at += block) {
+    int64_t row[block];
+    for (int64_t at = start; at < end; at += block) {
         int64_t m = 0;
-        for (int64_t i = at; i < std::min(at + block, v->len); ++i) {
+        for (int64_t i = at; i < std::min(at + block, end); ++i) {
             uint64_t w = word_of<T>(x[i]);
-            if (runs && i > 0 && w == before) continue;
-            before = word[m] = w;
+            if (runs && i > 0 && w == word_of<T>(x[i - 1])) continue;
+            word[m] = w;
             table.prefetch(hash[m] = hash_u64(w));
             row[m++] = i;
         }
         for (int64_t k = 0; k < m; ++k) {
-            uint64_t& slot = table.find(hash[k], [&](uint32_t other) { return word_of<T>(x[other]) == word[k]; });
-            if (slot && mark == index_mark::search) continue;
-            if (slot) return false;
-            slot = slot_table::filled(hash[k], row[k]);
-            ++entered;
+            uint64_t mine = slot_table::filled(hash[k], row[k]);
+            for (uint64_t place = table.home(hash[k]);; place = (place + 1) & table.mask) {
+                uint64_t& slot = table.slots[place];
+                uint64_t seen = Shared ? __atomic_load_n(&slot, __ATOMIC_RELAXED) : slot;
+                bool fresh = false;
+                while (seen == 0 && !(fresh = put(slot, seen, mine))) {}
+                if (fresh) {
+                    ++*entered;
+                    break;
+                }
+                if (seen >> 32 != mine >> 32 || word_of<T>(x[uint32_t(seen) - 1]) != word[k]) continue;
+                if (mark != index_mark::search) return false;
+                while (mine < seen && !put(slot, seen, mine)) {}
+                break;
+            }
         }
     }
-    *values = entered;
     return true;
+}
+
+template <class T>
+ref enter_all(const tal_t* v, const slot_table& table, index_data& d) {
+    std::atomic<int64_t> values = 0;
+    std::atomic<bool> holds = true;
+    auto part = [&]<bool Shared>(int64_t start, int64_t end) {
+        int64_t entered = 0;
+        if (holds && !enter_rows<T, Shared>(v, table, d.mark, start, end, &entered)) holds = false;
+        values += entered;
+    };
+    bool done = true;
+    if (v->len <= 2 * tal_task_items || tal_pool_threads() == 1) part.template operator()<false>(0, v->len);
+    else done = parallel_range(v->len, [&](uint32_t, int64_t start, int64_t end) { part.template operator()<true>(start, end); });
+    d.values = values;
+    return !done ? tal_error("cancel", nullptr) : holds ? ref() : tal_error("domain", nullptr);
 }
 
 int64_t count_runs(const tal_t* v) {
@@ -159,9 +189,8 @@ int64_t count_runs(const tal_t* v) {
 ref build_single(const tal_t* v, index_data& d) {
     ref slots = zeroed_bytes(table_bytes(d.mark == index_mark::parted ? count_runs(v) : v->len));
     if (slots.failed()) return slots;
-    bool holds = with_items(v, [&]<class T>(type_tag<T>) { return enter_first_rows<T>(v, slot_table(slots), d.mark, &d.values); });
     d.slots = slots.detach();
-    return holds ? ref() : tal_error("domain", nullptr);
+    return with_items(v, [&]<class T>(type_tag<T>) { return enter_all<T>(v, slot_table(d.slots), d); });
 }
 
 ref build_grouped(tal_t* v, index_data& d) {

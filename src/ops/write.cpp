@@ -172,6 +172,24 @@ void push_at_once(tal_t* v, const tal_t* atom) {
 
 } // namespace
 
+namespace {
+
+// Vectors to be written by the caller alone, with room for `more`, that take the atoms.
+bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) {
+    for (int64_t k = 0; k < n; ++k) {
+        if (!atoms[k] || atoms[k]->type >= 0 || !tal_takes_items(columns[k], atoms[k])) return false;
+    }
+    for (int64_t k = 0; k < n; ++k) {
+        ref& column = owner(columns[k]);
+        ref roomy = tal_make_room(std::move(column), more);
+        if (roomy.failed()) return false;
+        column = std::move(roomy);
+    }
+    return true;
+}
+
+} // namespace
+
 bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
     int64_t k = 0;
     while (k < n && takes_at_once(columns[k], atoms[k])) ++k;
@@ -179,16 +197,14 @@ bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
         for (k = 0; k < n; ++k) push_at_once(columns[k], atoms[k]);
         return true;
     }
-    for (; k < n; ++k) {
-        if (!atoms[k] || atoms[k]->type >= 0 || !tal_takes_items(columns[k], atoms[k])) return false;
-    }
-    for (k = 0; k < n; ++k) {
-        ref& column = owner(columns[k]);
-        ref roomy = tal_make_room(std::move(column), 1);
-        if (roomy.failed()) return false;
-        column = std::move(roomy);
-    }
+    if (!prepare_row(columns, atoms, n, 1)) return false;
     for (k = 0; k < n; ++k) tal_append_atom(columns[k], atoms[k]);
+    return true;
+}
+
+bool tal_replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row) {
+    if (!prepare_row(columns, atoms, n, 0)) return false;
+    for (int64_t k = 0; k < n; ++k) tal_store_items(columns[k], &row, 1, atoms[k]);
     return true;
 }
 

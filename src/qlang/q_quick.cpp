@@ -123,16 +123,15 @@ int test_local(const q_node& self, tal_t** locals) {
 // `x+:y` on a local: a counter keeps its atom.
 template <arith_op Op>
 [[gnu::noinline]] q_out change_value(const q_node& self, tal_t** locals) {
-    const q_node& sum = *self.kids[0];
-    val y = q_run(*sum.kids[2], locals);
+    val y = q_run(*self.kids[0], locals);
     if (y.failed()) return y;
-    val old = val::from(locals[self.slot]), out;
-    if (!quick<Op>(old, y, out)) out = properly(sum, Op, std::move(old), std::move(y));
-    return out.failed() ? std::move(out) : val(q_set_slot(locals[self.slot], std::move(out)));
+    val out;
+    if (quick<Op>(val::from(locals[self.slot]), y, out)) return q_set_slot(locals[self.slot], std::move(out));
+    return run::change_by(self, locals, std::move(y));
 }
 template <arith_op Op>
 q_out change_local(const q_node& self, tal_t** locals) {
-    const q_node& right = *self.kids[0]->kids[2];
+    const q_node& right = *self.kids[0];
     tal_t* x = locals[self.slot];
     if (x->type == -TAL_I64 && x->rc == 1 && !x->attrs && (right.kind == Q_RUN_LOCAL || right.kind == Q_RUN_CONST)) {
         const tal_t* y = right.kind == Q_RUN_LOCAL ? locals[right.slot] : right.value;
@@ -149,6 +148,7 @@ template <arith_op Op>
 constexpr q_quick_verb verb(std::string_view word) {
     constexpr bool compares = Op >= op_lt && Op <= op_ne;
     return {word,
+            kernel_of[Op],
             quick<Op>,
             arithmetic<Op>,
             local_constant<Op>,
@@ -170,4 +170,9 @@ const q_quick_verb* q_quick(const q_op_row* row) {
         if (row && v.word == row->name) return &v;
     }
     return nullptr;
+}
+
+ref q_quick_in_place(const q_op_row* row, ref& x, ref& y) {
+    const q_quick_verb* verb = q_quick(row);
+    return verb ? tal_binary_in_place(verb->kernel, x, y) : ref();
 }

@@ -5,6 +5,7 @@
 
 #include "ops/buffer.h"
 #include "ops/find.h"
+#include "ops/index.h"
 #include "ops/write.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
@@ -225,10 +226,25 @@ ref q_table_append(ref&& table, tal_t* rows) {
     return std::move(table);
 }
 
+namespace {
+
+// Whether the columns can be changed one by one: nobody else holds the table. They may still be shared themselves.
+bool is_open(const tal_t* table) { return !tal_is_shared(table) && !tal_is_shared(tal_items(table)[1]); }
+tal_t** column_slots(const tal_t* table) { return tal_items(tal_items(table)[1]); }
+
+// The cells of a row, which comes as a vector when all are of one type. Null when there are not n.
+ref cells_of(tal_t* row, int64_t n) {
+    if (row->type < 0 || row->type >= TAL_ENUM || row->len != n) return ref();
+    ref cells = q_list_uncollapse(row);
+    return cells.failed() ? ref() : std::move(cells);
+}
+
+} // namespace
+
 bool q_table_append_atoms(ref& table, tal_t* row) {
     int64_t n = tal_table_ncols(table);
-    if (row->type != TAL_LIST || row->len != n || tal_is_shared(table) || tal_is_shared(tal_items(table)[1])) return false;
-    if (!tal_append_row(tal_items(tal_items(table)[1]), tal_items(row), n)) return false;
+    ref cells = is_open(table) ? cells_of(row, n) : ref();
+    if (!cells || !tal_append_row(column_slots(table), tal_items(cells), n)) return false;
     table->attrs &= ~TAL_ATTR_SORTED;
     return true;
 }
@@ -324,6 +340,29 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     return std::move(keyed);
 }
 
+ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
+    tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
+    int64_t n = 1 + tal_table_ncols(values);
+    if (tal_table_ncols(keys) != 1 || tal_is_shared(keyed) || !is_open(keys) || !is_open(values)) return ref();
+    tal_t* key = column_slots(keys)[0];
+    ref list = tal_vec_index(key) ? cells_of(row, n) : ref();
+    tal_t** cells = list ? tal_items(list) : nullptr;
+    if (!cells || !cells[0] || cells[0]->type != -key->type) return ref();
+    int64_t at = tal_index_find(key, cells[0]);
+    if (at >= 0 && insert) return q_err(Q_ERR_INSERT);
+    // All columns in a line, so that they change together or not at all.
+    buffer<tal_t*> slots(n);
+    if (!slots) return ref();
+    slots[0] = key;
+    std::copy(column_slots(values), column_slots(values) + n - 1, &slots[1]);
+    bool done = at < 0 ? tal_append_row(slots.get(), cells, n) : tal_replace_row(&slots[1], cells + 1, n - 1, at);
+    column_slots(keys)[0] = slots[0]; // they may have moved
+    std::copy(&slots[1], &slots[n], column_slots(values));
+    if (!done) return ref();
+    for (tal_t* changed : {keyed.get(), keys, values}) changed->attrs &= ~TAL_ATTR_SORTED;
+    return std::move(keyed);
+}
+
 ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {
     if (!q_type_is_keyed(table)) {
         if (q_table_append_atoms(table, y)) return std::move(table);
@@ -331,6 +370,7 @@ ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {
         if (!rows.failed() && typed) rows = q_table_rows_typed(table, rows);
         return rows.failed() ? std::move(rows) : q_table_append(std::move(table), rows);
     }
+    if (ref done = q_table_put_atoms(table, y, false)) return done;
     tal_t *keys = tal_dict_keys(table), *values = tal_dict_vals(table);
     ref more = share(y), present;
     if (q_type_is_table(y) || q_type_is_keyed(y)) {

@@ -213,17 +213,6 @@ ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int wi
     return longs.failed() ? std::move(longs) : q_enum_stamp(q_dollar_cast(TAL_I64, longs), domain);
 }
 
-ref q_enum_col_concat(tal_t* x, tal_t* values) {
-    ref more = q_enum_coerce(x, values);
-    if (more.failed()) return more;
-    ref a = q_enum_positions(x), b = q_enum_positions(more);
-    for (ref* part : {&a, &b}) {
-        if (!part->failed() && tal_is_atom(*part)) *part = tal_vec_from_raw(TAL_I64, &(*part)->i64, 1);
-        if (part->failed()) return std::move(*part);
-    }
-    return q_enum_stamp(tal_vec_concat(a, b), q_enum_domain(x));
-}
-
 ref q_enum_cmp(tal_t* a, tal_t* b, int op) {
     bool first = q_enum_is(a);
     tal_t *x = first ? a : b, *symbols = first ? b : a, *values = nullptr;
