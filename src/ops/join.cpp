@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <vector>
 
 #include "ops/buffer.h"
 #include "ops/cast.h"
@@ -89,19 +90,20 @@ tal_err_t open_times(tal_t* const (&columns)[N], sort_key (&times)[N]) {
     return TAL_OK;
 }
 
-tal_err_t is_ascending(const sort_key& times, int64_t n, bool* out) {
-    std::atomic<bool> falls = false;
+// How often a time is earlier than the one before it.
+tal_err_t count_falls(const sort_key& times, int64_t n, int64_t* out) {
+    std::atomic<int64_t> falls = 0;
     bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
         uint64_t word[block + 1];
-        for (int64_t at = start; at < end && !falls.load(std::memory_order_relaxed); at += block) {
+        int64_t down = 0;
+        for (int64_t at = start; at < end; at += block) {
             int64_t before = at ? 1 : 0, m = std::min(block, end - at) + before;
             times.words(at - before, m, 0, word);
-            bool down = false;
-            for (int64_t i = 1; i < m; ++i) down |= word[i] < word[i - 1];
-            if (down) falls.store(true, std::memory_order_relaxed);
+            for (int64_t i = 1; i < m; ++i) down += word[i] < word[i - 1];
         }
+        falls += down;
     });
-    *out = !falls;
+    *out = falls;
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
@@ -111,19 +113,20 @@ struct key_runs {
     ref rows;               // by place
     buffer<uint64_t> times; // by place
 
-    tal_err_t open(const key_groups& keys, int64_t n, sort_key* time = nullptr);
+    // Rows in the order of time need only be dealt to their keys.
+    tal_err_t open(const key_groups& keys, int64_t n, sort_key* time = nullptr, bool in_order = true);
+
+    // For up to `block` keys and times the last place that is not later, or -1.
+    void search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const;
 };
 
-tal_err_t key_runs::open(const key_groups& keys, int64_t n, sort_key* time) {
+tal_err_t key_runs::open(const key_groups& keys, int64_t n, sort_key* time, bool in_order) {
     start = buffer<int64_t>::zeroed(keys.count + 1);
     rows = tal_vec_of_len(TAL_I64, n);
     if (time) times = buffer<uint64_t>(n);
     if (!start || rows.failed() || (time && !times)) return TAL_ERR_OOM;
     if (n == 0) return TAL_OK;
 
-    // Rows in the order of time need only be dealt to their keys.
-    bool in_order = true;
-    if (tal_err_t status = time ? is_ascending(*time, n, &in_order) : TAL_OK) return status;
     sort_key by[2];
     if (tal_err_t status = by[0].open(keys.right, false, true)) return status;
     if (time) by[1] = std::move(*time);
@@ -139,6 +142,156 @@ tal_err_t key_runs::open(const key_groups& keys, int64_t n, sort_key* time) {
         }
     });
     start[keys.count] = n;
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+// All searches take a step before any takes the next: then the memory serves many of them at once.
+void key_runs::search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const {
+    int64_t left[block], longest = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        bool known = key[i] != nobody;
+        place[i] = known ? start[key[i]] : 0;
+        left[i] = known ? start[key[i] + 1] - place[i] : 0;
+        longest = std::max(longest, left[i]);
+    }
+    for (; longest > 1; longest -= longest / 2) {
+        for (int64_t i = 0; i < n; ++i) {
+            int64_t half = left[i] / 2;
+            place[i] += times[place[i] + half] <= time[i] ? half : 0;
+            left[i] -= half;
+        }
+    }
+    for (int64_t i = 0; i < n; ++i) {
+        if (left[i] == 0 || times[place[i]] > time[i]) place[i] = -1;
+    }
+}
+
+// Times in the order in which they are asked for, a block at a time.
+class time_reader {
+public:
+    time_reader(const sort_key& times, const int64_t* rows, int64_t start, int64_t end) : times(times), rows(rows), at(start), end(end) {}
+
+    uint64_t operator[](int64_t i) {
+        if (i >= at + have) {
+            at = i;
+            have = std::min(block, end - i);
+            if (rows) times.words(rows + i, have, 0, word);
+            else times.words(i, have, 0, word);
+        }
+        return word[i - at];
+    }
+
+private:
+    const sort_key& times;
+    const int64_t* rows;
+    int64_t at, end, have = 0;
+    uint64_t word[block];
+};
+
+// As-of matches in the order of time: both sides are walked through once, and for each key the last right row
+// is remembered. Several threads take a stretch of time each; what a stretch
+// does not know about its past is settled when all are through.
+class time_walk {
+public:
+    time_walk(const key_groups& keys, const sort_key& left, const sort_key& right, int64_t n, int64_t m)
+        : keys(keys), left(left), right(right), n(n), m(m) {
+        // The remembered rows are a table for each stretch.
+        int64_t threads = n + m > 16 * tal_task_items ? tal_pool_threads() : 1, wanted = threads > 1 ? 4 * threads : 1;
+        count = std::min(wanted, std::max<int64_t>(1, (n + m) / keys.count));
+        worthwhile = m < nobody && count >= threads;
+    }
+    bool is_worthwhile() const { return worthwhile; }
+    tal_err_t run(int64_t* out);
+
+private:
+    struct stretch {
+        int64_t left = 0, right = 0;    // where it starts
+        std::vector<int64_t> unsettled; // left places before their key's first row
+    };
+    void walk(const stretch& s, const stretch& next, uint32_t* last, std::vector<int64_t>* unsettled, int64_t* out) const;
+
+    const key_groups& keys;
+    const sort_key &left, &right;
+    int64_t n, m, count; // rows and stretches
+    bool worthwhile;
+    buffer<int64_t> left_order, right_order; // none where the rows are in order already
+};
+
+uint64_t time_at(const sort_key& times, const int64_t* rows, int64_t i) {
+    uint64_t word;
+    times.words(rows ? rows[i] : i, 1, 0, &word);
+    return word;
+}
+
+// The first place whose time is not before this one; with `after` the first that is later.
+int64_t place_of(const sort_key& times, const int64_t* rows, int64_t n, uint64_t time, bool after) {
+    int64_t low = 0;
+    while (low < n) {
+        int64_t middle = low + (n - low) / 2;
+        uint64_t word = time_at(times, rows, middle);
+        if (word < time || (after && word == time)) low = middle + 1;
+        else n = middle;
+    }
+    return low;
+}
+
+void time_walk::walk(const stretch& s, const stretch& next, uint32_t* last, std::vector<int64_t>* unsettled, int64_t* out) const {
+    const int64_t *left_row = left_order.get(), *right_row = right_order.get();
+    const auto* right_key = tal_data<uint32_t>(keys.right);
+    time_reader left_time(left, left_row, s.left, next.left), right_time(right, right_row, s.right, next.right);
+    int64_t r = s.right;
+    auto pass = [&](uint64_t now) {
+        for (uint64_t time; r < next.right && (time = right_time[r]) <= now; ++r) {
+            int64_t row = right_row ? right_row[r] : r;
+            if (time) last[right_key[row]] = uint32_t(row);
+        }
+    };
+    for (int64_t i = s.left; i < next.left; ++i) {
+        pass(left_time[i]);
+        int64_t row = left_row ? left_row[i] : i;
+        uint32_t key = keys.left[row], found = key == nobody ? nobody : last[key];
+        out[row] = found == nobody ? -1 : int64_t(found);
+        if (found == nobody && key != nobody && s.right) unsettled->push_back(row);
+    }
+    pass(~uint64_t{0});
+}
+
+// The rows in the order of their times; nothing when they are in order.
+tal_err_t sort_times(const sort_key& times, int64_t n, buffer<int64_t>* order) {
+    int64_t falls;
+    if (tal_err_t status = count_falls(times, n, &falls)) return status;
+    if (!falls) return TAL_OK;
+    *order = buffer<int64_t>(n);
+    return *order ? sort_rows(&times, 1, n, order->get()) : TAL_ERR_OOM;
+}
+
+tal_err_t time_walk::run(int64_t* out) {
+    if (tal_err_t status = sort_times(left, n, &left_order)) return status;
+    if (tal_err_t status = sort_times(right, m, &right_order)) return status;
+    const int64_t *left_row = left_order.get(), *right_row = right_order.get();
+    std::vector<stretch> all(count + 1);
+    all[count] = {n, m, {}};
+    for (int64_t s = 1; s < count; ++s) { // the longer side is cut evenly, the other at the same time
+        auto& [l, r, unsettled] = all[s];
+        if (n > m) {
+            l = n / count * s;
+            r = place_of(right, right_row, m, time_at(left, left_row, l), true);
+        } else {
+            r = m / count * s;
+            l = place_of(left, left_row, n, time_at(right, right_row, r), false);
+        }
+    }
+    buffer<uint32_t> last(count * keys.count);
+    if (!last) return TAL_ERR_OOM;
+    bool ran = parallel_each(count, [&](uint32_t, int64_t s) {
+        std::fill_n(&last[s * keys.count], keys.count, nobody);
+        walk(all[s], all[s + 1], &last[s * keys.count], &all[s].unsettled, out);
+    });
+    for (int64_t s = 1; s < count && ran; ++s) {
+        uint32_t *before = &last[(s - 1) * keys.count], *here = before + keys.count;
+        for (int64_t row : all[s].unsettled) out[row] = before[keys.left[row]] == nobody ? -1 : int64_t(before[keys.left[row]]);
+        for (int64_t k = 0; k < keys.count; ++k) here[k] = here[k] == nobody ? before[k] : here[k];
+    }
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
@@ -205,28 +358,35 @@ ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time) {
     key_groups groups;
     key_runs right;
     tal_t* columns[] = {left_time, right_time};
+    int64_t falls = 0;
     tal_err_t status = open_times(columns, times);
     if (!status) status = number_keys(keys, &groups);
-    if (!status) status = right.open(groups, keys.right_rows, &times[1]);
+    if (!status) status = count_falls(times[1], keys.right_rows, &falls);
     if (status) return failure(status);
     for (int k = 0; k < keys.count; ++k) leave_out_nulls(keys.left[k], groups.left);
-
     ref answer = tal_vec_of_len(TAL_I64, keys.left_rows);
     if (answer.failed()) return answer;
-    auto *out = tal_data<int64_t>(answer), *row = tal_data<int64_t>(right.rows);
+    auto* out = tal_data<int64_t>(answer);
+    // As few falls as there are keys: the table is in the order of its keys, and of time within them.
+    if (falls == 0 || falls > 2 * groups.count) {
+        time_walk walk(groups, times[0], times[1], keys.left_rows, keys.right_rows);
+        if (walk.is_worthwhile()) {
+            status = walk.run(out);
+            return status ? failure(status) : std::move(answer);
+        }
+    }
+
+    status = right.open(groups, keys.right_rows, &times[1], falls == 0);
+    if (status) return failure(status);
+    const auto* row = tal_data<int64_t>(right.rows);
     bool ran = parallel_range(keys.left_rows, [&](uint32_t, int64_t from, int64_t to) {
         uint64_t time[block];
+        int64_t place[block];
         for (int64_t at = from; at < to; at += block) {
             int64_t n = std::min(block, to - at);
             times[0].words(at, n, 0, time);
-            for (int64_t i = 0; i < n; ++i) {
-                uint32_t g = groups.left[at + i];
-                out[at + i] = -1;
-                if (g == nobody || time[i] == 0) continue;
-                const uint64_t *start = &right.times[right.start[g]], *end = &right.times[right.start[g + 1]];
-                const uint64_t* later = std::upper_bound(start, end, time[i]);
-                if (later > start && later[-1] != 0) out[at + i] = row[later - 1 - right.times.get()];
-            }
+            right.search(&groups.left[at], time, n, place);
+            for (int64_t i = 0; i < n; ++i) out[at + i] = time[i] && place[i] >= 0 && right.times[place[i]] ? row[place[i]] : -1;
         }
     });
     return ran ? std::move(answer) : failure(TAL_ERR_CANCEL);
@@ -237,9 +397,11 @@ ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* t
     key_groups groups;
     key_runs right;
     tal_t* columns[] = {right_time, from, to};
+    int64_t falls = 0;
     tal_err_t status = open_times(columns, times);
     if (!status) status = number_keys(keys, &groups);
-    if (!status) status = right.open(groups, keys.right_rows, &times[0]);
+    if (!status) status = count_falls(times[0], keys.right_rows, &falls);
+    if (!status) status = right.open(groups, keys.right_rows, &times[0], falls == 0);
     if (status) return failure(status);
     out->first = tal_vec_of_len(TAL_I64, keys.left_rows);
     out->last = tal_vec_of_len(TAL_I64, keys.left_rows);

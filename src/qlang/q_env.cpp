@@ -265,7 +265,7 @@ ref put(ref& dict, const int64_t* segments, size_t n, tal_t* value) {
 // Where a dictionary goes away, so do the slots in it.
 ref replace(tal_t** slot, tal_t* value) {
     ref old = std::exchange(owner(*slot), share(value));
-    if (!old || old->type == TAL_DICT) ++q_env_epoch;
+    if (!old || (old->type == TAL_DICT && old != value)) ++q_env_epoch;
     return old;
 }
 
