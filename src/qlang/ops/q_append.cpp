@@ -233,6 +233,19 @@ namespace {
 bool is_open(const tal_t* table) { return !tal_is_shared(table) && !tal_is_shared(tal_items(table)[1]); }
 tal_t** column_slots(const tal_t* table) { return tal_items(tal_items(table)[1]); }
 
+// The values of a record with the names of the tables' columns in their order; anything else is its own answer.
+tal_t* values_in_order(std::initializer_list<const tal_t*> tables, tal_t* row) {
+    const tal_t* names = q_type_is_plain_dict(row) ? tal_dict_keys(row) : nullptr;
+    if (!names || names->type != TAL_SYM) return row;
+    int64_t at = 0;
+    for (const tal_t* table : tables) {
+        for (int64_t i = 0; i < tal_table_ncols(table); ++i, ++at) {
+            if (at >= names->len || tal_sym_at(names, at) != tal_table_col_name(table, i)) return row;
+        }
+    }
+    return at == names->len ? tal_dict_vals(row) : row;
+}
+
 // The cells of a row, which comes as a vector when all are of one type. Null when there are not n.
 ref cells_of(tal_t* row, int64_t n) {
     if (row->type < 0 || row->type >= TAL_ENUM || row->len != n) return ref();
@@ -244,7 +257,7 @@ ref cells_of(tal_t* row, int64_t n) {
 
 bool q_table_append_atoms(ref& table, tal_t* row) {
     int64_t n = tal_table_ncols(table);
-    ref cells = is_open(table) ? cells_of(row, n) : ref();
+    ref cells = is_open(table) ? cells_of(values_in_order({table}, row), n) : ref();
     if (!cells || !tal_append_row(column_slots(table), tal_items(cells), n)) return false;
     table->attrs &= ~TAL_ATTR_SORTED;
     return true;
@@ -254,15 +267,9 @@ bool q_table_append_atoms(ref& table, tal_t* row) {
 
 namespace {
 
-std::vector<tal_t*> columns_of(const tal_t* table) {
-    std::vector<tal_t*> columns;
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
-    return columns;
-}
-
 // Where each row of `wanted` first stands in `keys`: longs, null where it does not.
 ref find_keys(tal_t* keys, tal_t* wanted) {
-    std::vector<tal_t*> have = columns_of(keys), want = columns_of(wanted);
+    std::vector<tal_t*> have = q_table_columns(keys), want = q_table_columns(wanted);
     return tal_find_rows_fn(have.data(), want.data(), int(have.size()), tal_table_nrows(wanted));
 }
 
@@ -348,7 +355,7 @@ ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     int64_t n = 1 + tal_table_ncols(values);
     if (tal_table_ncols(keys) != 1 || tal_is_shared(keyed) || !is_open(keys) || !is_open(values)) return ref();
     tal_t* key = column_slots(keys)[0];
-    ref list = tal_vec_index(key) ? cells_of(row, n) : ref();
+    ref list = tal_vec_index(key) ? cells_of(values_in_order({keys, values}, row), n) : ref();
     tal_t** cells = list ? tal_items(list) : nullptr;
     if (!cells || !cells[0] || cells[0]->type != -key->type) return ref();
     int64_t at = tal_index_find(key, cells[0]);
