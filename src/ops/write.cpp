@@ -10,12 +10,6 @@
 
 namespace {
 
-// Items that are moved whatever they mean: enumerations too.
-template <class F>
-void with_slots(const tal_t* v, F&& f) {
-    with_width(tal_width(v), std::forward<F>(f));
-}
-
 // The index of a vector that is about to change, taken from it.
 ref take_index(tal_t* v) {
     if (!tal_vec_index(v)) {
@@ -232,7 +226,7 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
             for (int64_t k = 0; k < n; ++k) tal_data<Id>(v)[rows[k]] = Id(tal_sym_at(from, k));
         });
     } else {
-        with_slots(v, [&]<class Item>(type_tag<Item>) {
+        with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
             const Item* items = tal_data<Item>(from);
             for (int64_t k = 0; k < n; ++k) tal_data<Item>(v)[rows[k]] = items[k];
         });
