@@ -127,6 +127,14 @@ inline val store_number(const q_node& self, tal_t* v, const val& i, const val& r
     return next;
 }
 
+// The same under a key that a dictionary has.
+val store_under(const q_node& self, tal_t* d, tal_t* key, const val& right) {
+    if (d->type != TAL_DICT || d->rc != 1 || d->attrs & ~TAL_ATTR_NOREF) return {};
+    if (key->type >= 0 || tal_dict_keys(d)->type != -key->type || !takes_number(tal_dict_vals(d), right)) return {};
+    ref at = q_dict_positions(d, key);
+    return at->type == -TAL_I64 ? store_number(self, tal_dict_vals(d), val::of(at->i64), right) : val();
+}
+
 // The same behind the last item.
 inline bool append_number(tal_t* v, const val& right) {
     if (!takes_number(v, right) || v->len >= tal_vec_capacity(v)) return false;
@@ -258,8 +266,9 @@ q_out store(const q_node& self, tal_t** locals) {
         if (!next.is(val::none) && !target.is_global()) return next;
         ref index = std::move(i).box();
         tal_t* path[] = {index};
+        if (at && next.is(val::none)) next = store_under(self, *at, index, right);
         if (next.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
-        if (ref problem = target.tell(path, 1)) return val(std::move(problem));
+        if (ref problem = target.is_global() ? target.tell(path, 1) : ref()) return val(std::move(problem));
         return next;
     }
 

@@ -78,7 +78,7 @@ ref dot_cast(int64_t name) {
     size_t dot = text.rfind('.');
     if (dot == std::string_view::npos || dot == 0 || dot + 1 == text.size()) return {};
     ref value = q_env_resolve(tal_sym_intern(text.substr(0, dot)));
-    if (!value || value.failed() || q_carrier(value) == Q_VIEW) return {};
+    if (!value || value.failed() || value->type == TAL_DICT || q_carrier(value) == Q_VIEW) return {};
     ref field = tal_sym(tal_sym_intern(text.substr(dot + 1)));
     tal_t* args[] = {field, value};
     ref answer = q_apply_word("$", args, 2);
