@@ -23,9 +23,9 @@ namespace {
 //
 // Its place in the table are the hash's top bits, so the table doubles without a look at the values.
 struct index_data {
-    tal_t* slots;  // bytes
-    tal_t* groups; // grouped only: a `group` for each distinct value, as bytes
-    tal_t* pool;   // grouped only: the rows of values that occur more than once, as ints
+    tal_t* slots;   // bytes
+    tal_t* groups;  // grouped only: a `group` for each distinct value, as bytes
+    tal_t* pool;    // grouped only: the rows of values that occur more than once, as ints
     int64_t length; // rows that are entered
     int64_t values;
     index_mark mark;
@@ -91,7 +91,9 @@ struct slot_table {
     static uint64_t filled(uint64_t hash, int64_t place) { return hash >> 32 << 32 | uint64_t(place + 1); }
 };
 
-int64_t table_bytes(int64_t values) { return int64_t(std::bit_ceil(uint64_t(std::max<int64_t>(values + values / 2, 16)))) * 8; }
+int64_t table_bytes(int64_t values) {
+    return int64_t(std::bit_ceil(uint64_t(std::max<int64_t>(values + values / 2, 16)))) * 8;
+}
 
 // Twice the room.
 bool widen(ref& bytes) {
@@ -112,7 +114,8 @@ void fill_distinct(const slot_table& table, const uint64_t* words, int64_t n) {
     for (int64_t at = 0; at < n; at += block) {
         int64_t m = std::min(block, n - at);
         for (int64_t i = 0; i < m; ++i) table.prefetch(hash[i] = hash_u64(words[at + i]));
-        for (int64_t i = 0; i < m; ++i) table.find(hash[i], [](uint32_t) { return false; }) = slot_table::filled(hash[i], at + i);
+        for (int64_t i = 0; i < m; ++i)
+            table.find(hash[i], [](uint32_t) { return false; }) = slot_table::filled(hash[i], at + i);
     }
 }
 
@@ -121,11 +124,13 @@ void fill_distinct(const slot_table& table, const uint64_t* words, int64_t n) {
 // Enters rows start ... end - 1 of a vector that is unique, or of each run in it the first one. False when a value
 // comes again, unless the index is only for searching: then the first row stays. `Shared`: other threads enter theirs.
 template <class T, bool Shared>
-bool enter_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_t start, int64_t end, int64_t* entered) {
+bool enter_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_t start, int64_t end,
+                int64_t* entered) {
     const auto* x = tal_data<typename T::item>(v);
     const bool runs = mark != index_mark::unique;
     auto put = [](uint64_t& slot, uint64_t& seen, uint64_t mine) { // false when another thread was faster
-        if constexpr (Shared) return __atomic_compare_exchange_n(&slot, &seen, mine, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+        if constexpr (Shared)
+            return __atomic_compare_exchange_n(&slot, &seen, mine, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
         slot = mine;
         return true;
     };
@@ -146,14 +151,16 @@ bool enter_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_
                 uint64_t& slot = table.slots[place];
                 uint64_t seen = Shared ? __atomic_load_n(&slot, __ATOMIC_RELAXED) : slot;
                 bool fresh = false;
-                while (seen == 0 && !(fresh = put(slot, seen, mine))) {}
+                while (seen == 0 && !(fresh = put(slot, seen, mine))) {
+                }
                 if (fresh) {
                     ++*entered;
                     break;
                 }
                 if (seen >> 32 != mine >> 32 || word_of<T>(x[uint32_t(seen) - 1]) != word[k]) continue;
                 if (mark != index_mark::search) return false;
-                while (mine < seen && !put(slot, seen, mine)) {}
+                while (mine < seen && !put(slot, seen, mine)) {
+                }
                 break;
             }
         }
@@ -172,7 +179,9 @@ ref enter_all(const tal_t* v, const slot_table& table, index_data& d) {
     };
     bool done = true;
     if (v->len <= 2 * tal_task_items || tal_pool_threads() == 1) part.template operator()<false>(0, v->len);
-    else done = parallel_range(v->len, [&](uint32_t, int64_t start, int64_t end) { part.template operator()<true>(start, end); });
+    else
+        done = parallel_range(
+            v->len, [&](uint32_t, int64_t start, int64_t end) { part.template operator()<true>(start, end); });
     d.values = values;
     return !done ? tal_error("cancel", nullptr) : holds ? ref() : tal_error("domain", nullptr);
 }
@@ -278,7 +287,8 @@ bool extend(index_data& d, const tal_t* v) {
         if ((d.values + 1) * 10 > d.slots->len / 8 * 7 && !widen(owner(d.slots))) return false;
         const uint64_t word = word_of<T>(x[row]), hash = hash_u64(word);
         group* groups = grouped ? of<group>(d.groups) : nullptr;
-        uint64_t& slot = slot_table(d.slots).find(hash, [&](uint32_t place) { return word_of<T>(x[groups ? groups[place].first : place]) == word; });
+        uint64_t& slot = slot_table(d.slots).find(
+            hash, [&](uint32_t place) { return word_of<T>(x[groups ? groups[place].first : place]) == word; });
         if (slot) {
             if (d.mark == index_mark::search) continue;
             if (!grouped || !add_to_group(d, groups[uint32_t(slot) - 1], uint32_t(row))) return false;
@@ -338,7 +348,8 @@ rows_of_value rows_at(const tal_t* v, const index_data& d, uint32_t place) {
 // Where a value is, -1 when it does not occur.
 int64_t place_of(const tal_t* v, const index_data& d, uint64_t word) {
     const group* groups = d.mark == index_mark::grouped ? of<group>(d.groups) : nullptr;
-    uint64_t slot = slot_table(d.slots).find(hash_u64(word), [&](uint32_t place) { return word_at(v, groups ? groups[place].first : place) == word; });
+    uint64_t slot = slot_table(d.slots).find(
+        hash_u64(word), [&](uint32_t place) { return word_at(v, groups ? groups[place].first : place) == word; });
     return int64_t(uint32_t(slot)) - 1;
 }
 
@@ -349,7 +360,8 @@ uint64_t atom_word(const tal_t* atom) {
 } // namespace
 
 ref tal_index_build(tal_t* v, index_mark mark) {
-    if (v->type <= 0 || v->type >= TAL_ENUM || v->type == TAL_GUID || !tal_type_sizes[v->type]) return tal_error("type", nullptr);
+    if (v->type <= 0 || v->type >= TAL_ENUM || v->type == TAL_GUID || !tal_type_sizes[v->type])
+        return tal_error("type", nullptr);
     if (v->len > most_rows) return tal_error("limit", nullptr);
     if (mark == index_mark::parted && tal_may_have_nulls(v)) {
         for (int64_t i = 0; i < v->len; ++i) {
@@ -401,8 +413,8 @@ bool tal_index_extend(ref& index, const tal_t* v) {
 void tal_index_on_search(tal_t* v, int64_t values) {
     constexpr int64_t worth_it = 1000, searches = 16;
     constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
-    if (!tal_is_vector(v) || v->len < worth_it || values > v->len / searches || (v->attrs & fixed) || tal_mmod(v) != TAL_MMOD_HEAP ||
-        tal_parallel_flag || ++v->spare < searches) {
+    if (!tal_is_vector(v) || v->len < worth_it || values > v->len / searches || (v->attrs & fixed) ||
+        tal_mmod(v) != TAL_MMOD_HEAP || tal_parallel_flag || ++v->spare < searches) {
         return;
     }
     v->spare = 0;
@@ -414,6 +426,7 @@ void tal_index_on_search(tal_t* v, int64_t values) {
 
 index_mark tal_index_mark(const tal_t* index) { return data_of(index).mark; }
 int64_t tal_index_values(const tal_t* index) { return data_of(index).values; }
+int64_t tal_index_slots(const tal_t* index) { return data_of(index).slots->len / 8; }
 
 bool tal_index_admits(const tal_t* v, const tal_t* values) {
     int a = v->type, b = std::abs(values->type);
@@ -451,10 +464,12 @@ bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
                     uint64_t word[block], hash[block];
                     for (int64_t at = start; at < end; at += block) {
                         int64_t m = std::min(block, end - at);
-                        for (int64_t i = 0; i < m; ++i) table.prefetch(hash[i] = hash_u64(word[i] = word_of<V>(wanted[at + i])));
+                        for (int64_t i = 0; i < m; ++i)
+                            table.prefetch(hash[i] = hash_u64(word[i] = word_of<V>(wanted[at + i])));
                         for (int64_t i = 0; i < m; ++i) {
                             auto first = [&](uint32_t place) { return groups ? groups[place].first : place; };
-                            uint64_t slot = table.find(hash[i], [&](uint32_t place) { return word_of<T>(x[first(place)]) == word[i]; });
+                            uint64_t slot = table.find(
+                                hash[i], [&](uint32_t place) { return word_of<T>(x[first(place)]) == word[i]; });
                             rows[at + i] = slot ? int64_t(first(uint32_t(slot) - 1)) : -1;
                         }
                     }
@@ -472,7 +487,8 @@ ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit) {
         if (place >= 0) places.push_back(uint32_t(place));
     };
     if (tal_is_atom(values)) look_up(atom_word(values));
-    else for (int64_t i = 0; i < values->len; ++i) look_up(word_at(values, i));
+    else
+        for (int64_t i = 0; i < values->len; ++i) look_up(word_at(values, i));
     std::sort(places.begin(), places.end());
     places.erase(std::unique(places.begin(), places.end()), places.end());
 

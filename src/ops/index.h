@@ -28,6 +28,7 @@ inline const tal_t* tal_row_index(const tal_t* v);
 
 index_mark tal_index_mark(const tal_t* index);
 int64_t tal_index_values(const tal_t* index); // how many distinct ones
+int64_t tal_index_slots(const tal_t* index);  // places in the hash table
 
 // Questions to the index of a vector that has one; those about rows need one of an attribute.
 // Whole numbers of any type may be asked for among each other, everything else among its own type.

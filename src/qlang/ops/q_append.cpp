@@ -138,7 +138,8 @@ ref q_table_rows_typed(tal_t* table, tal_t* rows) {
     for (int64_t k = 0; k < tal_table_ncols(rows); ++k) {
         tal_t *to = tal_table_get_col_idx(table, k), *from = tal_table_get_col_idx(rows, k);
         if (!to || q_count(from) <= 0 || to->type == from->type || !tal_is_vector(to)) {
-            bool other_domain = to && to->type == TAL_ENUM && from->type == TAL_ENUM && tal_enum_domain(to) != tal_enum_domain(from);
+            bool other_domain =
+                to && to->type == TAL_ENUM && from->type == TAL_ENUM && tal_enum_domain(to) != tal_enum_domain(from);
             columns.push_back(other_domain ? q_enum_coerce(to, from) : share(from));
         } else if (to->type == TAL_ENUM) {
             columns.push_back(q_enum_coerce(to, from));
@@ -272,12 +273,14 @@ ref rows_at(tal_t* table, const buffer<int64_t>& rows, int64_t n) { return gathe
 ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     if (!q_type_is_keyed(keyed) || !q_type_is_keyed(rows)) return q_err(Q_ERR_TYPE);
     tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
-    if (tal_table_ncols(keys) != tal_table_ncols(tal_dict_keys(rows)) || tal_table_ncols(values) != tal_table_ncols(tal_dict_vals(rows))) {
+    if (tal_table_ncols(keys) != tal_table_ncols(tal_dict_keys(rows)) ||
+        tal_table_ncols(values) != tal_table_ncols(tal_dict_vals(rows))) {
         return q_err(Q_ERR_TYPE);
     }
     int64_t known = tal_table_nrows(keys), n = tal_table_nrows(tal_dict_keys(rows));
     if (n == 0) return std::move(keyed);
-    ref new_keys = q_table_rows_typed(keys, tal_dict_keys(rows)), new_values = q_table_rows_typed(values, tal_dict_vals(rows));
+    ref new_keys = q_table_rows_typed(keys, tal_dict_keys(rows)),
+        new_values = q_table_rows_typed(values, tal_dict_vals(rows));
     if (new_keys.failed()) return new_keys;
     if (new_values.failed()) return new_values;
     ref found = find_keys(keys, new_keys);

@@ -25,7 +25,8 @@ ref with_columns_first(tal_t* table, const int64_t* names, int n) {
     }
     for (int64_t i = 0; i < tal_table_ncols(table) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(table, i);
-        if (std::find(names, names + n, name) == names + n) out = tal_table_add_col(std::move(out), name, tal_table_get_col_idx(table, i));
+        if (std::find(names, names + n, name) == names + n)
+            out = tal_table_add_col(std::move(out), name, tal_table_get_col_idx(table, i));
     }
     return out;
 }
@@ -105,7 +106,8 @@ ref q_ungroup_wrap(tal_t* x) {
     ref out = tal_table_new(columns);
     for (int64_t k = 0; k < columns && !out.failed(); ++k) {
         tal_t* column = tal_table_get_col_idx(flat, k);
-        ref spread = column->type == TAL_LIST ? q_raze_wrap(column) : gather(column, source.data(), int64_t(source.size()));
+        ref spread =
+            column->type == TAL_LIST ? q_raze_wrap(column) : gather(column, source.data(), int64_t(source.size()));
         if (spread.failed()) return spread;
         if (q_count(spread) != int64_t(source.size())) return q_err(Q_ERR_LENGTH);
         out = tal_table_add_col(std::move(out), tal_table_col_name(flat, k), spread);
