@@ -160,10 +160,11 @@ ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {
 double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t start, int64_t end) {
     // A window into the column for this call alone; counting it would make all threads wait for one word.
     tal_t slice{};
-    slice.parent = const_cast<tal_t*>(column);
-    slice.offset = start;
+    const tal_t* whole = tal_is_slice(column) ? column->parent : column;
+    slice.parent = const_cast<tal_t*>(whole);
+    slice.offset = start + (tal_is_slice(column) ? column->offset : 0);
     slice.type = column->type;
-    slice.attrs = TAL_ATTR_SLICE | TAL_ATTR_NOREF | (column->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+    slice.attrs = TAL_ATTR_SLICE | TAL_ATTR_NOREF | (whole->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
     slice.rc = 1;
     slice.len = end - start;
     ref value = word(&slice);

@@ -39,7 +39,7 @@ ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_nu
 // The k largest values of each group, from the largest on, or the smallest: a list of vectors. Nulls are left out.
 ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest);
 
-// The float that a word answers for items start ... end - 1 of a column that is no window itself.
+// The float that a word answers for items start ... end - 1 of a column.
 double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t start, int64_t end);
 
 // How many different values of the column each group has: a long vector. Nothing when there is no such count.

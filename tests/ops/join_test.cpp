@@ -3,10 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <vector>
 
 #include "ops/columns.h"
 #include "ops/equal.h"
+#include "ops/gather.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -146,8 +148,10 @@ TEST_P(joining, windows_hold_what_two_loops_find) {
                 if (prevailing && start > 0) --start;
                 int64_t end = std::count_if(all.begin(), all.end(), [&](int64_t j) { return time(j) <= high; });
                 rows wanted = start < end ? rows(all.begin() + start, all.begin() + end) : rows();
-                const int64_t* row = tal_data<int64_t>(got.rows);
-                rows window(row + tal_data<int64_t>(got.first)[i], row + tal_data<int64_t>(got.last)[i]);
+                rows window;
+                for (int64_t k = tal_data<int64_t>(got.first)[i]; k < tal_data<int64_t>(got.last)[i]; ++k) {
+                    window.push_back(got.rows ? tal_data<int64_t>(got.rows)[k] : k);
+                }
                 ASSERT_EQ(window, wanted) << t.types << " at " << i;
             }
         }
@@ -171,18 +175,35 @@ TEST_P(joining, long_tables_with_one_frequent_key) {
     join_keys keys{&x, &y, 1, n, m};
     row_pairs pairs;
     ASSERT_FALSE(join_pairs(keys, &pairs).failed());
-    ref in_force = join_asof(keys, left_time, right_time);
     int64_t at = 0;
     for (int64_t i = 0; i < n; ++i) {
-        int64_t key = tal_data<int64_t>(left)[i], time = tal_data<int64_t>(left_time)[i];
-        int64_t wanted = key ? (2 * key + 1 <= time ? 2 * key + 1 : -1) : time == 1 ? 1 : time / 2 * 2;
-        ASSERT_EQ(tal_data<int64_t>(in_force)[i], wanted) << i;
+        int64_t key = tal_data<int64_t>(left)[i];
         for (int64_t j = key ? 2 * key + 1 : 0; j < m; j += key ? m : j < 2 ? 1 : 2, ++at) {
             ASSERT_EQ(tal_data<int64_t>(pairs.left)[at], i);
             ASSERT_EQ(tal_data<int64_t>(pairs.right)[at], j);
         }
     }
     ASSERT_EQ(pairs.left->len, at);
+
+    // The right rows in the order of time, by key and time, and in none.
+    rows layout(m);
+    std::iota(layout.begin(), layout.end(), 0);
+    for (const char* order : {"by time", "by key", "in none"}) {
+        if (!strcmp(order, "by key")) {
+            std::stable_sort(layout.begin(), layout.end(), [&](int64_t a, int64_t b) { return tal_data<int64_t>(right)[a] < tal_data<int64_t>(right)[b]; });
+        } else if (!strcmp(order, "in none")) {
+            std::shuffle(layout.begin(), layout.end(), std::mt19937_64(12));
+        }
+        ref key = gather(right, layout.data(), m), time = gather(right_time, layout.data(), m);
+        y = key;
+        ref in_force = join_asof(keys, left_time, time);
+        ASSERT_FALSE(in_force.failed());
+        for (int64_t i = 0; i < n; ++i) {
+            int64_t k = tal_data<int64_t>(left)[i], now = tal_data<int64_t>(left_time)[i], row = tal_data<int64_t>(in_force)[i];
+            int64_t wanted = k ? (2 * k + 1 <= now ? 2 * k + 1 : -1) : now == 1 ? 1 : now / 2 * 2;
+            ASSERT_EQ(row < 0 ? -1 : layout[row], wanted) << order << " at " << i;
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(threads, joining, testing::Values(0, 3));

@@ -4,6 +4,7 @@
 
 #include "ops/find.h"
 #include "ops/gather.h"
+#include "ops/link.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
@@ -14,9 +15,10 @@
 
 namespace {
 
-// The engine compares and sorts enumerations by what they stand for.
+// The engine compares and sorts enumerations by what they stand for, and finds the tables that links lead to.
 [[maybe_unused]] const bool installed = [] {
     tal_enum_image = q_enum_val_image;
+    tal_link_lookup = q_env_handle_get;
     return true;
 }();
 

@@ -65,7 +65,8 @@ ref q_fkeys_wrap(tal_t* x) {
     std::vector<int64_t> names, tables;
     for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {
         int64_t domain = 0;
-        if (!q_enum_meta_f(tal_table_get_col_idx(flat, i), &domain) || !q_type_is_keyed(q_env_handle_get(domain))) continue;
+        if (!q_enum_meta_f(tal_table_get_col_idx(flat, i), &domain) || !q_type_is_keyed(q_env_handle_get(domain)))
+            continue;
         names.push_back(tal_table_col_name(flat, i));
         tables.push_back(domain);
     }
@@ -79,7 +80,9 @@ namespace {
 // A namespace without the entry that marks it as one.
 ref names_in(tal_t* ns, bool root) {
     tal_t* keys = tal_dict_keys(ns);
-    return root && keys->type == TAL_SYM && keys->len && tal_sym_at(keys, 0) == 0 ? tal_vec_slice(keys, 1, keys->len - 1) : share(keys);
+    return root && keys->type == TAL_SYM && keys->len && tal_sym_at(keys, 0) == 0
+               ? tal_vec_slice(keys, 1, keys->len - 1)
+               : share(keys);
 }
 
 // What a file symbol stands for: the names in a directory, the symbol itself when it is a file.

@@ -62,7 +62,7 @@ ref take(tal_t* column, const ref& rows) {
     if (!rows) return share(column);
     ref missing = column->type == TAL_LIST ? tal_i64(INT64_MIN) : ref();
     ref out = gather(column, numbers(rows), rows->len, missing);
-    return out.failed() || out->type != TAL_LIST ? std::move(out) : q_list_collapse(std::move(out));
+    return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
 }
 
 bool alike(const tal_t* a, const tal_t* b) {
