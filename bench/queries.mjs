@@ -1,20 +1,9 @@
 // Queries against DuckDB on the same data, with the same number of threads, in turn:
 //   cmake --build --preset release --target bench_queries && node bench/queries.mjs [MILLION ROWS...]
-// DuckDB is installed below build/ when it is missing. Its results are kept in a table, as ours are kept in
-// memory, and not sent to JavaScript.
-import { execFileSync, spawn } from 'node:child_process';
-import { existsSync, mkdirSync } from 'node:fs';
-import { createRequire } from 'node:module';
+// DuckDB's results are kept in a table, as ours are kept in memory, and not sent to JavaScript.
+import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { fileURLToPath } from 'node:url';
-
-const root = fileURLToPath(new URL('..', import.meta.url));
-const home = root + 'build/duckdb/';
-if (!existsSync(home + 'node_modules')) {
-    mkdirSync(home, { recursive: true });
-    execFileSync('npm', ['install', '--prefix', home, '@duckdb/node-api@2.0.0-r.1'], { stdio: 'inherit' });
-}
-const { DuckDBInstance } = createRequire(home)('@duckdb/node-api');
+import { DuckDBInstance, root } from './duckdb.mjs';
 
 const by = (q, sql) => [`select sum v,avg v,max v by ${q} from t`, `select ${sql}, sum(v), avg(v), max(v) from t group by ${sql}`];
 const queries = {

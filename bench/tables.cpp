@@ -63,8 +63,10 @@ void indexes() {
     constexpr int64_t n = 10'000'000;
     for (bool distinct : {true, false}) {
         ref keys = tal_vec_of_len(TAL_I64, n);
-        for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(keys)[i] = distinct ? i * 7919 % 1'000'000'007 : i * 7919 % 100'003;
-        double ours = best_of(3, [&] { keep(tal_index_build(keys, distinct ? index_mark::unique : index_mark::grouped)); });
+        for (int64_t i = 0; i < n; ++i)
+            tal_data<int64_t>(keys)[i] = distinct ? i * 7919 % 1'000'000'007 : i * 7919 % 100'003;
+        double ours =
+            best_of(3, [&] { keep(tal_index_build(keys, distinct ? index_mark::unique : index_mark::grouped)); });
         double theirs = best_of(2, [&] {
             if (distinct) {
                 std::unordered_map<int64_t, int64_t> map;
@@ -77,7 +79,8 @@ void indexes() {
                 keep(map);
             }
         });
-        compare(distinct ? "index of 10m distinct longs" : "index of 10m longs, 100k distinct", ours, "unordered_map", theirs);
+        compare(distinct ? "index of 10m distinct longs" : "index of 10m longs, 100k distinct", ours, "unordered_map",
+                theirs);
     }
 }
 
@@ -88,12 +91,13 @@ void indexed_appends() {
         double first = best_of(1, [] { q("grow 100000"); });
         q("grow 800000");
         double last = best_of(1, [] { q("grow 100000"); });
-        compare((std::string("last 100k of a million appends, `") + attribute + "#").c_str(), last, "the first 100k", first);
+        compare((std::string("last 100k of a million appends, `") + attribute + "#").c_str(), last, "the first 100k",
+                first);
         q("if[not count[v]=1000000;'count];if[null attr v;'attr]");
     }
 }
 
-}
+} // namespace
 
 int main() {
     q_runtime_create(0, nullptr);

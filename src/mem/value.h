@@ -53,6 +53,7 @@ enum : uint8_t {
     TAL_ATTR_SLICE = 0x10,     // vectors, lists: a read-only window into the parent
     TAL_ATTR_INDEX = 0x08,     // vectors: an index is attached; ask tal_vec_index
     TAL_ATTR_HNSW = 0x04,      // long atoms: the payload is a vector-search index
+    TAL_ATTR_LINK = 0x04,      // int and long vectors: rows of the table that word[1] names
     TAL_ATTR_SYM_WIDTH = 0x03, // symbol vectors: log2 of the bytes of an id
 };
 enum : uint8_t { TAL_SYM_W8 = 0, TAL_SYM_W16 = 1, TAL_SYM_W32 = 2, TAL_SYM_W64 = 3 };

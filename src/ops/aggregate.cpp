@@ -164,8 +164,8 @@ bool aggregate_admits(const aggregate& a) {
     if (a.op == agg::first || a.op == agg::last) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
     if (a.op == agg::distinct) return a.column->type != TAL_GUID;
-    // The median of a vector with nulls counts them.
-    if (a.op == agg::med && tal_may_have_nulls(a.column)) return false;
+    // The median of a vector with nulls counts them; a char vector may hold nulls that no mark tells of.
+    if (a.op == agg::med && (tal_may_have_nulls(a.column) || a.column->type == TAL_CHARV)) return false;
     type_class cls = type_infos[a.column->type].cls;
     if (cls == type_class::guid || cls == type_class::symbol) return false;
     // The product of floats depends on their order.

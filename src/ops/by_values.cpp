@@ -157,19 +157,22 @@ ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {
     });
 }
 
+double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t start, int64_t end) {
+    // A window into the column for this call alone; counting it would make all threads wait for one word.
+    tal_t slice{};
+    const tal_t* whole = tal_is_slice(column) ? column->parent : column;
+    slice.parent = const_cast<tal_t*>(whole);
+    slice.offset = start + (tal_is_slice(column) ? column->offset : 0);
+    slice.type = column->type;
+    slice.attrs = TAL_ATTR_SLICE | TAL_ATTR_NOREF | (whole->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+    slice.rc = 1;
+    slice.len = end - start;
+    ref value = word(&slice);
+    return value && value->type == -TAL_F64 ? value->f64 : type_row<TAL_F64>::null();
+}
+
 ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers) {
-    return floats(numbers.count, [&](int64_t g) {
-        // A window into the column for this call alone; counting it would make all threads wait for one word.
-        tal_t slice{};
-        slice.parent = const_cast<tal_t*>(arranged);
-        slice.offset = numbers.start[g];
-        slice.type = arranged->type;
-        slice.attrs = TAL_ATTR_SLICE | TAL_ATTR_NOREF | (arranged->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
-        slice.rc = 1;
-        slice.len = numbers.start[g + 1] - numbers.start[g];
-        ref value = word(&slice);
-        return value && value->type == -TAL_F64 ? value->f64 : type_row<TAL_F64>::null();
-    });
+    return floats(numbers.count, [&](int64_t g) { return value_of_stretch(word, arranged, numbers.start[g], numbers.start[g + 1]); });
 }
 
 ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest) {

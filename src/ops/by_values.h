@@ -39,5 +39,8 @@ ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_nu
 // The k largest values of each group, from the largest on, or the smallest: a list of vectors. Nulls are left out.
 ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest);
 
+// The float that a word answers for items start ... end - 1 of a column.
+double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t start, int64_t end);
+
 // How many different values of the column each group has: a long vector. Nothing when there is no such count.
 ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows);

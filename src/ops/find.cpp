@@ -7,6 +7,7 @@
 #include "lang/function.h"
 #include "ops/gather.h"
 #include "ops/index.h"
+#include "ops/keyed_rows.h"
 #include "ops/row_table.h"
 #include "ops/sort.h"
 #include "runtime/pool.h"
@@ -232,6 +233,11 @@ ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int6
     if (columns == 1 && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         tal_index_on_search(keys[0], probe_rows);
         if (ref known = find_by_attribute(keys[0], probes[0])) return known;
+    }
+    if (columns > 1 && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
+        ref rows = tal_vec_of_len(TAL_I64, probe_rows);
+        if (rows.failed()) return rows;
+        if (keyed_rows_find(keys, probes, columns, probe_rows, tal_data<int64_t>(rows))) return misses_as_null(std::move(rows));
     }
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);

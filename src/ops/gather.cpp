@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <optional>
 
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -9,9 +10,9 @@
 
 namespace {
 
-// Moves the items; answers whether a row was missing.
+// Moves the items; answers whether a row was missing, and nothing when it was interrupted.
 template <class Item, class Row>
-bool pick(const Item* from, int64_t len, const Row* rows, int64_t n, Item null, Item* to) {
+std::optional<bool> pick(const Item* from, int64_t len, const Row* rows, int64_t n, Item null, Item* to) {
     std::atomic<bool> missing = false;
     auto part = [&](uint32_t, int64_t start, int64_t end) {
         uint64_t beyond = 0;
@@ -23,7 +24,7 @@ bool pick(const Item* from, int64_t len, const Row* rows, int64_t n, Item null, 
         if (beyond) missing.store(true, std::memory_order_relaxed);
     };
     if (n <= tal_task_items) part(0, 0, n);
-    else if (!parallel_range(n, part)) part(0, 0, n); // cancelled: what called us will notice
+    else if (!parallel_range(n, part)) return std::nullopt;
     return missing;
 }
 
@@ -44,7 +45,7 @@ ref gather_strings(tal_t* column, const Row* rows, int64_t n) {
     ref out = tal_vec_of_len(TAL_STR, n);
     if (out.failed()) return out;
     const tal_t* owner = tal_is_slice(column) ? column->parent : column;
-    pick(tal_data<tal_str_t>(column), column->len, rows, n, tal_str_t{}, tal_data<tal_str_t>(out));
+    if (!pick(tal_data<tal_str_t>(column), column->len, rows, n, tal_str_t{}, tal_data<tal_str_t>(out))) return tal_error("cancel", nullptr);
     if (owner->pool) out->pool = share(owner->pool).detach(); // the long texts are shared
     return out;
 }
@@ -97,13 +98,14 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     if (!tal_is_vector(column)) return tal_error("type", "no rows in a %s", tal_type_name(column->type));
     ref out = tal_vec_like(column, n);
     if (out.failed()) return out;
-    bool absent = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+    std::optional<bool> absent = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         return pick(tal_data<Item>(column), column->len, rows, n, null_item<Item>(column), tal_data<Item>(out));
     });
+    if (!absent) return tal_error("cancel", nullptr);
     if (column->type != TAL_SYM) {
         const tal_t* owner = tal_is_slice(column) ? column->parent : column;
         if (tal_may_have_nulls(owner)) out->attrs |= TAL_ATTR_HAS_NULLS;
-        if (absent && type_infos[column->type].cls != type_class::boolean && type_infos[column->type].cls != type_class::byte &&
+        if (*absent && type_infos[column->type].cls != type_class::boolean && type_infos[column->type].cls != type_class::byte &&
             type_infos[column->type].cls != type_class::character) {
             out->attrs |= TAL_ATTR_HAS_NULLS;
         }

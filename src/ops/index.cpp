@@ -1,6 +1,7 @@
 #include "ops/index.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
 #include <numeric>
@@ -9,22 +10,17 @@
 #include "ops/buffer.h"
 #include "ops/equal.h"
 #include "ops/row_table.h"
+#include "ops/slot_table.h"
 #include "runtime/pool.h"
 
 namespace {
 
-// The data of an index object. Its first words are the values that it owns.
-//
-// A slot of the hash table holds the upper half of a value's hash and where the value is; 0 is free:
-//
-//   63      32 31                        0
-//   | hash    | place + 1                |    place: the value's first row; grouped: its group
-//
-// Its place in the table are the hash's top bits, so the table doubles without a look at the values.
+// The data of an index object. Its first words are the values that it owns. A place in the hash table is the first
+// row of a value; grouped: the number of its group.
 struct index_data {
-    tal_t* slots;  // bytes
-    tal_t* groups; // grouped only: a `group` for each distinct value, as bytes
-    tal_t* pool;   // grouped only: the rows of values that occur more than once, as ints
+    tal_t* slots;   // of a slot_table
+    tal_t* groups;  // grouped only: a `group` for each distinct value, as bytes
+    tal_t* pool;    // grouped only: the rows of values that occur more than once, as ints
     int64_t length; // rows that are entered
     int64_t values;
     index_mark mark;
@@ -39,7 +35,7 @@ struct group {
     uint32_t chunk, used; // the last chunk; none while there is one row
 };
 constexpr int64_t chunk_header = 3;
-constexpr int64_t most_rows = UINT32_MAX - 1;
+constexpr int64_t most_rows = slot_table::most_places;
 constexpr int64_t block = 256; // rows whose slots are fetched before they are looked at
 
 index_data& data_of(const tal_t* index) { return *reinterpret_cast<index_data*>(const_cast<tal_t*>(index) + 1); }
@@ -47,11 +43,6 @@ index_data& data_of(const tal_t* index) { return *reinterpret_cast<index_data*>(
 template <class Item>
 Item* of(const tal_t* v) {
     return reinterpret_cast<Item*>(const_cast<tal_t*>(v) + 1);
-}
-
-ref zeroed_bytes(int64_t n) {
-    void* p = tal_calloc_raw(uint64_t(n));
-    return p ? ref(static_cast<tal_t*>(p) - 1) : tal_oom();
 }
 
 // Equal items have equal words, unequal ones unequal words.
@@ -66,85 +57,82 @@ uint64_t word_at(const tal_t* v, int64_t row) {
     return with_items(v, [&]<class T>(type_tag<T>) { return word_of<T>(tal_data<typename T::item>(v)[row]); });
 }
 
-// ---- the hash table ----------------------------------------------------------------------------
-
-struct slot_table {
-    uint64_t* slots;
-    uint64_t mask;
-    int shift;
-
-    explicit slot_table(const tal_t* bytes)
-        : slots(of<uint64_t>(bytes)), mask(uint64_t(bytes->len) / 8 - 1), shift(32 - std::countr_one(mask)) {}
-
-    uint64_t home(uint64_t hash) const { return hash >> 32 >> shift; }
-    void prefetch(uint64_t hash) const { __builtin_prefetch(&slots[home(hash)], 1); }
-
-    // The slot of the value that `same` accepts, else the free one where it would be.
-    template <class Same>
-    uint64_t& find(uint64_t hash, Same&& same) const {
-        for (uint64_t at = home(hash);; at = (at + 1) & mask) {
-            uint64_t& slot = slots[at];
-            if (slot == 0 || (slot >> 32 == hash >> 32 && same(uint32_t(slot) - 1))) return slot;
-        }
-    }
-    static uint64_t filled(uint64_t hash, int64_t place) { return hash >> 32 << 32 | uint64_t(place + 1); }
-};
-
-int64_t table_bytes(int64_t values) { return int64_t(std::bit_ceil(uint64_t(std::max<int64_t>(values + values / 2, 16)))) * 8; }
-
-// Twice the room.
-bool widen(ref& bytes) {
-    ref wide = zeroed_bytes(bytes->len * 2);
-    if (wide.failed()) return false;
-    slot_table from(bytes), to(wide);
-    for (uint64_t i = 0; i <= from.mask; ++i) {
-        uint64_t slot = from.slots[i];
-        if (slot) to.find(slot, [](uint32_t) { return false; }) = slot;
-    }
-    bytes = std::move(wide);
-    return true;
-}
-
 // Enters distinct values: place k is that of words[k].
 void fill_distinct(const slot_table& table, const uint64_t* words, int64_t n) {
     uint64_t hash[block];
     for (int64_t at = 0; at < n; at += block) {
         int64_t m = std::min(block, n - at);
         for (int64_t i = 0; i < m; ++i) table.prefetch(hash[i] = hash_u64(words[at + i]));
-        for (int64_t i = 0; i < m; ++i) table.find(hash[i], [](uint32_t) { return false; }) = slot_table::filled(hash[i], at + i);
+        for (int64_t i = 0; i < m; ++i)
+            table.find(hash[i], [](uint32_t) { return false; }) = slot_table::filled(hash[i], at + i);
     }
 }
 
 // ---- building ----------------------------------------------------------------------------------
 
-// Enters the rows of a vector that is unique, or the first row of each run of one that is parted. False when a
-// value comes again, unless the index is only for searching: then the first row stays.
-template <class T>
-bool enter_first_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_t* values) {
-    const bool runs = mark != index_mark::unique;
+// Enters rows start ... end - 1 of a vector that is unique, or of each run in it the first one. False when a value
+// comes again, unless the index is only for searching: then the first row stays. `Shared`: other threads enter theirs.
+template <class T, bool Shared>
+bool enter_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_t start, int64_t end,
+                int64_t* entered) {
     const auto* x = tal_data<typename T::item>(v);
+    const bool runs = mark != index_mark::unique;
+    auto put = [](uint64_t& slot, uint64_t& seen, uint64_t mine) { // false when another thread was faster
+        if constexpr (Shared)
+            return __atomic_compare_exchange_n(&slot, &seen, mine, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+        slot = mine;
+        return true;
+    };
     uint64_t hash[block], word[block];
-    int64_t row[block], entered = 0;
-    uint64_t before = 0;
-    for (int64_t at = 0; at < v->len; at += block) {
+    int64_t row[block];
+    for (int64_t at = start; at < end; at += block) {
         int64_t m = 0;
-        for (int64_t i = at; i < std::min(at + block, v->len); ++i) {
+        for (int64_t i = at; i < std::min(at + block, end); ++i) {
             uint64_t w = word_of<T>(x[i]);
-            if (runs && i > 0 && w == before) continue;
-            before = word[m] = w;
+            if (runs && i > 0 && w == word_of<T>(x[i - 1])) continue;
+            word[m] = w;
             table.prefetch(hash[m] = hash_u64(w));
             row[m++] = i;
         }
         for (int64_t k = 0; k < m; ++k) {
-            uint64_t& slot = table.find(hash[k], [&](uint32_t other) { return word_of<T>(x[other]) == word[k]; });
-            if (slot && mark == index_mark::search) continue;
-            if (slot) return false;
-            slot = slot_table::filled(hash[k], row[k]);
-            ++entered;
+            uint64_t mine = slot_table::filled(hash[k], row[k]);
+            for (uint64_t place = table.home(hash[k]);; place = (place + 1) & table.mask) {
+                uint64_t& slot = table.slots[place];
+                uint64_t seen = Shared ? __atomic_load_n(&slot, __ATOMIC_RELAXED) : slot;
+                bool fresh = false;
+                while (seen == 0 && !(fresh = put(slot, seen, mine))) {
+                }
+                if (fresh) {
+                    ++*entered;
+                    break;
+                }
+                if (seen >> 32 != mine >> 32 || word_of<T>(x[uint32_t(seen) - 1]) != word[k]) continue;
+                if (mark != index_mark::search) return false;
+                while (mine < seen && !put(slot, seen, mine)) {
+                }
+                break;
+            }
         }
     }
-    *values = entered;
     return true;
+}
+
+template <class T>
+ref enter_all(const tal_t* v, const slot_table& table, index_data& d) {
+    std::atomic<int64_t> values = 0;
+    std::atomic<bool> holds = true;
+    auto part = [&]<bool Shared>(int64_t start, int64_t end) {
+        int64_t entered = 0;
+        if (holds && !enter_rows<T, Shared>(v, table, d.mark, start, end, &entered)) holds = false;
+        values += entered;
+    };
+    bool done = true;
+    if (v->len <= 2 * tal_task_items || tal_pool_threads() == 1) part.template operator()<false>(0, v->len);
+    else
+        done = parallel_range(
+            v->len, [&](uint32_t, int64_t start, int64_t end) { part.template operator()<true>(start, end); });
+    d.values = values;
+    return !done ? tal_error("cancel", nullptr) : holds ? ref() : tal_error("domain", nullptr);
 }
 
 int64_t count_runs(const tal_t* v) {
@@ -157,11 +145,10 @@ int64_t count_runs(const tal_t* v) {
 }
 
 ref build_single(const tal_t* v, index_data& d) {
-    ref slots = zeroed_bytes(table_bytes(d.mark == index_mark::parted ? count_runs(v) : v->len));
+    ref slots = new_slots(d.mark == index_mark::parted ? count_runs(v) : v->len);
     if (slots.failed()) return slots;
-    bool holds = with_items(v, [&]<class T>(type_tag<T>) { return enter_first_rows<T>(v, slot_table(slots), d.mark, &d.values); });
     d.slots = slots.detach();
-    return holds ? ref() : tal_error("domain", nullptr);
+    return with_items(v, [&]<class T>(type_tag<T>) { return enter_all<T>(v, slot_table(d.slots), d); });
 }
 
 ref build_grouped(tal_t* v, index_data& d) {
@@ -171,7 +158,7 @@ ref build_grouped(tal_t* v, index_data& d) {
     if (!status) status = group_rows(keys, &found);
     if (status) return tal_error(tal_err_code_str(status), nullptr);
     int64_t n = v->len, count = found.count;
-    ref slots = zeroed_bytes(table_bytes(count)), groups = zeroed_bytes(count * int64_t(sizeof(group)));
+    ref slots = new_slots(count), groups = zeroed_bytes(count * int64_t(sizeof(group)));
     buffer<uint64_t> words(count);
     if (slots.failed() || groups.failed() || !words) return tal_oom();
     with_items(v, [&]<class T>(type_tag<T>) {
@@ -246,10 +233,11 @@ bool extend(index_data& d, const tal_t* v) {
     const auto* x = tal_data<typename T::item>(v);
     bool grouped = d.mark == index_mark::grouped;
     for (int64_t row = d.length; row < v->len; ++row) {
-        if ((d.values + 1) * 10 > d.slots->len / 8 * 7 && !widen(owner(d.slots))) return false;
+        if (!slots_have_room(owner(d.slots), d.values)) return false;
         const uint64_t word = word_of<T>(x[row]), hash = hash_u64(word);
         group* groups = grouped ? of<group>(d.groups) : nullptr;
-        uint64_t& slot = slot_table(d.slots).find(hash, [&](uint32_t place) { return word_of<T>(x[groups ? groups[place].first : place]) == word; });
+        uint64_t& slot = slot_table(d.slots).find(
+            hash, [&](uint32_t place) { return word_of<T>(x[groups ? groups[place].first : place]) == word; });
         if (slot) {
             if (d.mark == index_mark::search) continue;
             if (!grouped || !add_to_group(d, groups[uint32_t(slot) - 1], uint32_t(row))) return false;
@@ -309,7 +297,8 @@ rows_of_value rows_at(const tal_t* v, const index_data& d, uint32_t place) {
 // Where a value is, -1 when it does not occur.
 int64_t place_of(const tal_t* v, const index_data& d, uint64_t word) {
     const group* groups = d.mark == index_mark::grouped ? of<group>(d.groups) : nullptr;
-    uint64_t slot = slot_table(d.slots).find(hash_u64(word), [&](uint32_t place) { return word_at(v, groups ? groups[place].first : place) == word; });
+    uint64_t slot = slot_table(d.slots).find(
+        hash_u64(word), [&](uint32_t place) { return word_at(v, groups ? groups[place].first : place) == word; });
     return int64_t(uint32_t(slot)) - 1;
 }
 
@@ -320,7 +309,8 @@ uint64_t atom_word(const tal_t* atom) {
 } // namespace
 
 ref tal_index_build(tal_t* v, index_mark mark) {
-    if (v->type <= 0 || v->type >= TAL_ENUM || v->type == TAL_GUID || !tal_type_sizes[v->type]) return tal_error("type", nullptr);
+    if (v->type <= 0 || v->type >= TAL_ENUM || v->type == TAL_GUID || !tal_type_sizes[v->type])
+        return tal_error("type", nullptr);
     if (v->len > most_rows) return tal_error("limit", nullptr);
     if (mark == index_mark::parted && tal_may_have_nulls(v)) {
         for (int64_t i = 0; i < v->len; ++i) {
@@ -372,8 +362,8 @@ bool tal_index_extend(ref& index, const tal_t* v) {
 void tal_index_on_search(tal_t* v, int64_t values) {
     constexpr int64_t worth_it = 1000, searches = 16;
     constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
-    if (!tal_is_vector(v) || v->len < worth_it || values > v->len / searches || (v->attrs & fixed) || tal_mmod(v) != TAL_MMOD_HEAP ||
-        tal_parallel_flag || ++v->spare < searches) {
+    if (!tal_is_vector(v) || v->len < worth_it || values > v->len / searches || (v->attrs & fixed) ||
+        tal_mmod(v) != TAL_MMOD_HEAP || tal_parallel_flag || ++v->spare < searches) {
         return;
     }
     v->spare = 0;
@@ -385,6 +375,7 @@ void tal_index_on_search(tal_t* v, int64_t values) {
 
 index_mark tal_index_mark(const tal_t* index) { return data_of(index).mark; }
 int64_t tal_index_values(const tal_t* index) { return data_of(index).values; }
+int64_t tal_index_slots(const tal_t* index) { return data_of(index).slots->len / 8; }
 
 bool tal_index_admits(const tal_t* v, const tal_t* values) {
     int a = v->type, b = std::abs(values->type);
@@ -422,10 +413,12 @@ bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
                     uint64_t word[block], hash[block];
                     for (int64_t at = start; at < end; at += block) {
                         int64_t m = std::min(block, end - at);
-                        for (int64_t i = 0; i < m; ++i) table.prefetch(hash[i] = hash_u64(word[i] = word_of<V>(wanted[at + i])));
+                        for (int64_t i = 0; i < m; ++i)
+                            table.prefetch(hash[i] = hash_u64(word[i] = word_of<V>(wanted[at + i])));
                         for (int64_t i = 0; i < m; ++i) {
                             auto first = [&](uint32_t place) { return groups ? groups[place].first : place; };
-                            uint64_t slot = table.find(hash[i], [&](uint32_t place) { return word_of<T>(x[first(place)]) == word[i]; });
+                            uint64_t slot = table.find(
+                                hash[i], [&](uint32_t place) { return word_of<T>(x[first(place)]) == word[i]; });
                             rows[at + i] = slot ? int64_t(first(uint32_t(slot) - 1)) : -1;
                         }
                     }
@@ -443,7 +436,8 @@ ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit) {
         if (place >= 0) places.push_back(uint32_t(place));
     };
     if (tal_is_atom(values)) look_up(atom_word(values));
-    else for (int64_t i = 0; i < values->len; ++i) look_up(word_at(values, i));
+    else
+        for (int64_t i = 0; i < values->len; ++i) look_up(word_at(values, i));
     std::sort(places.begin(), places.end());
     places.erase(std::unique(places.begin(), places.end()), places.end());
 

@@ -34,7 +34,7 @@ ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time);
 // For each left row the right rows with its keys whose times lie between `from` and `to`, both included. With
 // `prevailing` also the one that was in force at `from`, in place of other rows of that time.
 struct row_windows {
-    ref rows;        // the right rows key by key, in the order of their times
+    ref rows;        // the right rows key by key, in the order of their times; absent where they lie so
     ref first, last; // by left row: its window is the places first ... last - 1 in there
 };
 ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing, row_windows* out);

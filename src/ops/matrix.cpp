@@ -55,6 +55,36 @@ void add_rows(const matrix& a, const matrix& b, matrix& out, int64_t start, int6
     }
 }
 
+// Puts the solution of lower * upper * y = x in the place of x. Both triangles stand in one matrix: the diagonal is
+// the upper one's, and the lower one's too unless that has ones there.
+FOR_EACH_PROCESSOR void solve_columns(const matrix& triangles, bool lower_has_ones, matrix& x, int64_t first, int64_t end) {
+    const int64_t n = triangles.rows;
+    auto subtract = [&](int64_t r, int64_t s) {
+        const double factor = triangles.row(r)[s], *from = x.row(s);
+        double* to = x.row(r);
+        for (int64_t c = first; c < end; ++c) to[c] -= factor * from[c];
+    };
+    auto divide = [&](int64_t r) {
+        for (int64_t c = first; c < end; ++c) x.row(r)[c] /= triangles.row(r)[r];
+    };
+    for (int64_t r = 0; r < n; ++r) {
+        for (int64_t s = 0; s < r; ++s) subtract(r, s);
+        if (!lower_has_ones) divide(r);
+    }
+    for (int64_t r = n; r-- > 0;) {
+        for (int64_t s = r + 1; s < n; ++s) subtract(r, s);
+        divide(r);
+    }
+}
+
+void solve(const matrix& triangles, bool lower_has_ones, matrix& x) {
+    constexpr int64_t columns_of_task = 64; // they stay near while the triangles pass
+    each_task((x.columns + columns_of_task - 1) / columns_of_task, x.rows * x.rows * x.columns, [&](int64_t task) {
+        const int64_t first = task * columns_of_task;
+        solve_columns(triangles, lower_has_ones, x, first, std::min(first + columns_of_task, x.columns));
+    });
+}
+
 }
 
 matrix transposed(const matrix& a) {
@@ -72,23 +102,6 @@ matrix product(const matrix& a, const matrix& b) {
     each_task(tasks, a.rows * a.columns * b.columns,
               [&](int64_t task) { add_rows(a, b, out, task * rows_of_task, std::min((task + 1) * rows_of_task, a.rows)); });
     return out;
-}
-
-// Solves through both triangles for some columns of x, row by row.
-static FOR_EACH_PROCESSOR void solve(const matrix& triangles, matrix& x, int64_t first, int64_t end) {
-    const int64_t n = triangles.rows;
-    auto subtract = [&](int64_t r, int64_t s) {
-        const double factor = triangles.row(r)[s], *from = x.row(s);
-        double* to = x.row(r);
-        for (int64_t c = first; c < end; ++c) to[c] -= factor * from[c];
-    };
-    for (int64_t r = 0; r < n; ++r) {
-        for (int64_t s = 0; s < r; ++s) subtract(r, s);
-    }
-    for (int64_t r = n; r-- > 0;) {
-        for (int64_t s = r + 1; s < n; ++s) subtract(r, s);
-        for (int64_t c = first; c < end; ++c) x.row(r)[c] /= triangles.row(r)[r];
-    }
 }
 
 // Triangles by elimination, the row with the greatest item first, then one solution for each column.
@@ -113,11 +126,7 @@ bool inverse(matrix a, matrix* out) {
     }
     *out = matrix(n, n);
     for (int64_t r = 0; r < n; ++r) out->row(r)[from[size_t(r)]] = 1;
-    constexpr int64_t columns_of_task = 64; // they stay near while the triangles pass
-    each_task((n + columns_of_task - 1) / columns_of_task, n * n * n, [&](int64_t task) {
-        const int64_t first = task * columns_of_task;
-        solve(a, *out, first, std::min(first + columns_of_task, n));
-    });
+    solve(a, true, *out);
     return true;
 }
 
@@ -136,16 +145,11 @@ bool least_squares(const matrix& x, const matrix& y, matrix* out) {
             else l.row(r)[r] = std::sqrt(left);
         }
     }
-    for (int64_t i = 0; i < out->rows; ++i) {
-        double* w = out->row(i);
-        for (int64_t r = 0; r < n; ++r) {
-            for (int64_t s = 0; s < r; ++s) w[r] -= l.row(r)[s] * w[s];
-            w[r] /= l.row(r)[r];
-        }
-        for (int64_t r = n; r-- > 0;) {
-            for (int64_t s = r + 1; s < n; ++s) w[r] -= l.row(s)[r] * w[s];
-            w[r] /= l.row(r)[r];
-        }
+    for (int64_t r = 0; r < n; ++r) {
+        for (int64_t c = 0; c < r; ++c) l.row(c)[r] = l.row(r)[c];
     }
+    matrix columns = transposed(*out);
+    solve(l, false, columns);
+    *out = transposed(columns);
     return true;
 }

@@ -10,13 +10,6 @@
 
 namespace {
 
-// Items that are moved whatever they mean: enumerations too.
-template <class F>
-void with_slots(const tal_t* v, F&& f) {
-    with_width(tal_width(v), std::forward<F>(f));
-}
-
-
 // The index of a vector that is about to change, taken from it.
 ref take_index(tal_t* v) {
     if (!tal_vec_index(v)) {
@@ -36,7 +29,8 @@ void give_index(tal_t* v, ref index) {
 // After items were appended behind the first n.
 void settle_attributes(tal_t* v, int64_t n, ref index) {
     if (index && tal_index_extend(index, v)) give_index(v, std::move(index));
-    if ((v->attrs & TAL_ATTR_SORTED) && !tal_ascends(v, std::max<int64_t>(n - 1, 0), v->len)) v->attrs &= ~TAL_ATTR_SORTED;
+    if ((v->attrs & TAL_ATTR_SORTED) && !tal_ascends(v, std::max<int64_t>(n - 1, 0), v->len))
+        v->attrs &= ~TAL_ATTR_SORTED;
 }
 
 void retain_all(const tal_t* list, int64_t from) {
@@ -73,7 +67,8 @@ bool tal_ascends(const tal_t* v, int64_t start, int64_t end) {
             constexpr int64_t block = 1024;
             for (int64_t i = start + 1; i < end; i += block) {
                 bool descends = false;
-                for (int64_t k = i, stop = std::min(end, i + block); k < stop; ++k) descends |= !ascends_at<T>(x[k - 1], x[k]);
+                for (int64_t k = i, stop = std::min(end, i + block); k < stop; ++k)
+                    descends |= !ascends_at<T>(x[k - 1], x[k]);
                 if (descends) return false;
             }
             return true;
@@ -92,7 +87,6 @@ ref tal_make_room(ref&& v, int64_t n) {
     if (letter) out->word[1] = (out->word[1] & ~tal_enum_attr_mask) | uint64_t(uint8_t(letter)) << 56;
     return out;
 }
-
 
 void tal_append_items(tal_t* v, tal_t* more) {
     if (tal_is_atom(more)) return tal_append_atom(v, more);
@@ -158,7 +152,8 @@ template <class Item>
 void push_payload(tal_t* v, const tal_t* atom) {
     Item x = Item(atom->i64);
     reinterpret_cast<Item*>(v + 1)[v->len++] = x;
-    if (std::is_signed_v<Item> && __builtin_expect(x == std::numeric_limits<Item>::min(), 0)) v->attrs |= TAL_ATTR_HAS_NULLS;
+    if (std::is_signed_v<Item> && __builtin_expect(x == std::numeric_limits<Item>::min(), 0))
+        v->attrs |= TAL_ATTR_HAS_NULLS;
 }
 
 void push_at_once(tal_t* v, const tal_t* atom) {
@@ -175,6 +170,24 @@ void push_at_once(tal_t* v, const tal_t* atom) {
 
 } // namespace
 
+namespace {
+
+// Vectors to be written by the caller alone, with room for `more`, that take the atoms.
+bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) {
+    for (int64_t k = 0; k < n; ++k) {
+        if (!atoms[k] || atoms[k]->type >= 0 || !tal_takes_items(columns[k], atoms[k])) return false;
+    }
+    for (int64_t k = 0; k < n; ++k) {
+        ref& column = owner(columns[k]);
+        ref roomy = tal_make_room(std::move(column), more);
+        if (roomy.failed()) return false;
+        column = std::move(roomy);
+    }
+    return true;
+}
+
+} // namespace
+
 bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
     int64_t k = 0;
     while (k < n && takes_at_once(columns[k], atoms[k])) ++k;
@@ -182,16 +195,14 @@ bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
         for (k = 0; k < n; ++k) push_at_once(columns[k], atoms[k]);
         return true;
     }
-    for (; k < n; ++k) {
-        if (!atoms[k] || atoms[k]->type >= 0 || !tal_takes_items(columns[k], atoms[k])) return false;
-    }
-    for (k = 0; k < n; ++k) {
-        ref& column = owner(columns[k]);
-        ref roomy = tal_make_room(std::move(column), 1);
-        if (roomy.failed()) return false;
-        column = std::move(roomy);
-    }
+    if (!prepare_row(columns, atoms, n, 1)) return false;
     for (k = 0; k < n; ++k) tal_append_atom(columns[k], atoms[k]);
+    return true;
+}
+
+bool tal_replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row) {
+    if (!prepare_row(columns, atoms, n, 0)) return false;
+    for (int64_t k = 0; k < n; ++k) tal_store_items(columns[k], &row, 1, atoms[k]);
     return true;
 }
 
@@ -218,7 +229,7 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
             for (int64_t k = 0; k < n; ++k) tal_data<Id>(v)[rows[k]] = Id(tal_sym_at(from, k));
         });
     } else {
-        with_slots(v, [&]<class Item>(type_tag<Item>) {
+        with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
             const Item* items = tal_data<Item>(from);
             for (int64_t k = 0; k < n; ++k) tal_data<Item>(v)[rows[k]] = items[k];
         });
@@ -226,7 +237,7 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
     }
     // Order can only have broken beside a row that was written.
     sorted = sorted && std::all_of(rows, rows + n, [&](int64_t row) {
-        return tal_ascends(v, std::max<int64_t>(row - 1, 0), std::min(v->len, row + 2));
-    });
+                 return tal_ascends(v, std::max<int64_t>(row - 1, 0), std::min(v->len, row + 2));
+             });
     if (sorted) v->attrs |= TAL_ATTR_SORTED;
 }

@@ -21,6 +21,7 @@ void tal_append_atom(tal_t* v, const tal_t* atom);
 
 // An atom behind each of n columns, where every one takes its own; else none changes. False as well without memory.
 bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n);
+bool tal_replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row); // the same in place of a row
 
 // Items k of `from` become items rows[k] of v; an atom becomes all of them.
 void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from);

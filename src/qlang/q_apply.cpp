@@ -264,6 +264,8 @@ q_out q_after_failure(q_out answer, bool* ends) {
     return val(std::move(error));
 }
 
+q_out q_run_lambda_inside(tal_t* lambda, const q_code& code, tal_t** slots) { return q_run_lambda_here(lambda, code, slots); }
+
 // The way in from verbs, traps and callbacks: memory that ends below is an error here.
 q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     val answer = q_catch_full([&] { return val(q_run_lambda_here(lambda, code, slots)); });

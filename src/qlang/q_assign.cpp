@@ -2,6 +2,7 @@
 // changes is taken out of its variable first, so that what nobody else holds changes in place; when
 // that fails it is put back.
 #include <algorithm>
+#include <utility>
 
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
@@ -58,7 +59,7 @@ public:
         }
     }
     void restore(ref value) {
-        if (!taken) return;
+        if (!std::exchange(taken, false)) return;
         if (slot) owner(*slot) = std::move(value);
         else q_env_bind(name, value);
     }
@@ -97,16 +98,23 @@ private:
 
 val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
 
+// Whether a plain number can be written into a vector of its type where that lies.
+inline bool takes_number(const tal_t* v, const val& x) {
+    return x.is(v->type == TAL_I64 ? val::i64 : val::f64) && (v->type == TAL_I64 || v->type == TAL_F64) && v->rc == 1 &&
+           !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP;
+}
+inline void write_number(tal_t* v, int64_t i, const val& x) {
+    reinterpret_cast<int64_t*>(v + 1)[i] = x.bits();
+    if (x.is(val::i64) ? x.as_i64() == type_row<TAL_I64>::null() : x.as_f64() != x.as_f64()) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
 // Stores one plain number into a vector that only this variable holds, in place and without an atom.
 // Answers the new item; nothing when it has to be done properly.
 inline val store_number(const q_node& self, tal_t* v, const val& i, const val& right) {
     bool whole = v->type == TAL_I64;
     val::kind kind = whole ? val::i64 : val::f64;
-    if (!i.is(val::i64) || !right.is(kind) || (!whole && v->type != TAL_F64) || uint64_t(i.as_i64()) >= uint64_t(v->len) ||
-        v->rc != 1 || (v->attrs & ~TAL_ATTR_HAS_NULLS) || tal_mmod(v) != TAL_MMOD_HEAP) {
-        return {};
-    }
-    int64_t& item = reinterpret_cast<int64_t*>(v + 1)[i.as_i64()];
+    if (!i.is(val::i64) || uint64_t(i.as_i64()) >= uint64_t(v->len) || !takes_number(v, right)) return {};
+    int64_t item = reinterpret_cast<int64_t*>(v + 1)[i.as_i64()];
     val next = whole ? val::of(right.as_i64()) : val::of(right.as_f64());
     if (self.quick) {
         val old = whole ? val::of(item) : val::of(std::bit_cast<double>(item));
@@ -115,9 +123,23 @@ inline val store_number(const q_node& self, tal_t* v, const val& i, const val& r
     } else if (self.value) {
         return {};
     }
-    item = next.bits();
-    if (whole ? item == type_row<TAL_I64>::null() : next.as_f64() != next.as_f64()) v->attrs |= TAL_ATTR_HAS_NULLS;
+    write_number(v, i.as_i64(), next);
     return next;
+}
+
+// The same under a key that a dictionary has.
+val store_under(const q_node& self, tal_t* d, tal_t* key, const val& right) {
+    if (d->type != TAL_DICT || d->rc != 1 || d->attrs & ~TAL_ATTR_NOREF) return {};
+    if (key->type >= 0 || tal_dict_keys(d)->type != -key->type || !takes_number(tal_dict_vals(d), right)) return {};
+    ref at = q_dict_positions(d, key);
+    return at->type == -TAL_I64 ? store_number(self, tal_dict_vals(d), val::of(at->i64), right) : val();
+}
+
+// The same behind the last item.
+inline bool append_number(tal_t* v, const val& right) {
+    if (!takes_number(v, right) || v->len >= tal_vec_capacity(v)) return false;
+    write_number(v, v->len++, right);
+    return true;
 }
 
 // Answers what was stored; with a verb, the new items.
@@ -172,39 +194,61 @@ q_out set_name(const q_node& self, tal_t** locals) {
 q_out extend(const q_node& self, tal_t** locals) {
     variable target(self, locals);
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
-    ref more = q_run(*self.kids[0], locals).box();
-    if (more.failed()) return val(std::move(more));
-    ref value = target.read();
+    val right = q_run(*self.kids[0], locals);
+    if (right.failed()) return right;
+    if (tal_t** at = target.place(); at && append_number(*at, right)) {
+        ref value = share(*at), problem = target.is_global() ? target.write(value) : ref();
+        return problem ? val(std::move(problem)) : nothing_or(self, std::move(value));
+    }
+    ref more = std::move(right).box(), value = target.read();
     if (value.failed()) {
         if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
         value = tal_list_new(0);
     }
-    ref joined;
-    if (value->type == TAL_ENUM) {
-        joined = q_enum_col_concat(value, more);
-    } else {
-        if (q_enum_is(more)) more = q_enum_decay(more);
-        if (more.failed()) return val(std::move(more));
-        target.let_go(value);
-        joined = q_join_amend(std::move(value), more);
-        if (joined.failed()) {
-            target.restore(std::move(value));
-            return val(std::move(joined));
-        }
+    if (value->type == TAL_ENUM) more = q_enum_coerce(value, more);
+    else if (q_enum_is(more)) more = q_enum_decay(more);
+    if (more.failed()) return val(std::move(more));
+    target.let_go(value);
+    ref joined = q_join_amend(std::move(value), more);
+    if (joined.failed()) {
+        target.restore(std::move(value));
+        return val(std::move(joined));
     }
-    if (joined.failed()) return val(std::move(joined));
     if (ref problem = target.write(joined)) return val(std::move(problem));
     return nothing_or(self, std::move(joined));
 }
 
-// The current value of a name that is changed by a verb; one that is not bound yet starts from what
-// the verb leaves as it is.
-q_out start(const q_node& self, tal_t** locals) {
-    ref value = variable(self, locals).read();
-    if (value.failed() && q_err_is(value, Q_ERR_NAME)) {
-        if (ref identity = q_ops_identity(self.row->name, 0)) return val(std::move(identity));
+// `x+:y` with any other verb
+q_out change(const q_node& self, tal_t** locals) {
+    if (variable(self, locals).refused()) return val(q_err(Q_ERR_ASSIGN));
+    val y = q_run(*self.kids[0], locals);
+    if (y.failed()) return y;
+    return change_by(self, locals, std::move(y));
+}
+
+q_out change_by(const q_node& self, tal_t** locals, val y) {
+    variable target(self, locals);
+    ref value = target.read();
+    if (value.failed()) {
+        if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
+        // A name that is not bound yet starts from what the verb leaves as it is.
+        ref identity = q_ops_identity(self.row->name, 0);
+        if (!identity) return val(std::move(value));
+        value = std::move(identity);
     }
-    return val(std::move(value));
+    ref right = std::move(y).box(), changed;
+    if (self.quick && tal_is_vector(value)) {
+        target.let_go(value);
+        changed = q_quick_in_place(self.row, value, right);
+        if (!changed) target.restore(share(value));
+    }
+    if (!changed) {
+        tal_t* args[] = {value, right};
+        changed = q_apply_row(self.value, self.row, args, 2);
+    }
+    if (changed.failed()) return val(std::move(changed));
+    if (ref problem = target.write(changed)) return val(std::move(problem));
+    return nothing_or(self, std::move(changed));
 }
 
 q_out store(const q_node& self, tal_t** locals) {
@@ -222,8 +266,9 @@ q_out store(const q_node& self, tal_t** locals) {
         if (!next.is(val::none) && !target.is_global()) return next;
         ref index = std::move(i).box();
         tal_t* path[] = {index};
+        if (at && next.is(val::none)) next = store_under(self, *at, index, right);
         if (next.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
-        if (ref problem = target.tell(path, 1)) return val(std::move(problem));
+        if (ref problem = target.is_global() ? target.tell(path, 1) : ref()) return val(std::move(problem));
         return next;
     }
 

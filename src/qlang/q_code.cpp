@@ -339,11 +339,10 @@ private:
         if (levels > max_args) return error(Q_ERR_NYI);
 
         bool joins = op && std::string_view(op->name) == ",";
-        q_node* made = node(indexed ? run::store : joins ? run::extend : slot >= 0 ? run::set_local : run::set_name);
+        q_node* made = node(indexed ? run::store : joins ? run::extend : op ? run::change : slot >= 0 ? run::set_local : run::set_name);
         const q_node** kids = make<const q_node*>(1 + levels);
         if (!made || !kids) return nullptr;
-        kids[0] = op && !joins && !indexed ? combined(sym, slot, op, expression) : lower(expression);
-        if (!kids[0]) return nullptr;
+        if (!(kids[0] = lower(expression))) return nullptr;
         for (int64_t i = 0; i < levels; ++i) {
             if (!(kids[1 + i] = lower(tal_items(target)[1 + i]))) return nullptr;
         }
@@ -356,29 +355,8 @@ private:
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
         if (const q_quick_verb* quick = q_quick(op)) {
             made->quick = quick->fn;
-            if (made->run == run::set_local) made->run = quick->change_local;
+            if (made->run == run::change && slot >= 0) made->run = quick->change_local;
         }
-        return made;
-    }
-
-    // `x+:y` assigns x+y.
-    q_node* combined(int64_t sym, int slot, const q_op_row* op, tal_t* expression) {
-        q_node* made = node(run::apply);
-        const q_node** kids = make<const q_node*>(3);
-        q_node *verb = constant(q_registry_row_value(op, 2)), *old = node(slot >= 0 ? run::local : run::start);
-        if (!made || !kids || !verb || !old) return nullptr;
-        old->kind = slot >= 0 ? Q_RUN_LOCAL : Q_RUN_OTHER;
-        old->slot = slot;
-        old->name = sym;
-        old->row = op;
-        kids[0] = verb;
-        kids[1] = old;
-        if (!(kids[2] = lower(expression))) return nullptr;
-        made->kids = kids;
-        made->count = 3;
-        made->value = verb->value;
-        made->row = op;
-        quicken(made);
         return made;
     }
 };
@@ -405,6 +383,10 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->types = types ? tal_data<int64_t>(types) : nullptr;
     }
     code->statements = l.statements(trees, count);
+    if (code->statements && lambda && count == 1 && !code->types && code->slots == params &&
+        code->statements[0]->kind == Q_RUN_OTHER) {
+        code->only = code->statements[0];
+    }
     return l.finish();
 }
 

@@ -5,6 +5,7 @@
 // yet, so that `i<n` and `x+1` in a loop allocate nothing.
 #pragma once
 
+#include "ops/result_type.h"
 #include "qlang/q_eval.h"
 
 
@@ -127,6 +128,8 @@ struct q_code {
     int64_t scope;         // the namespace where it was made
     const int64_t* names;  // by slot
     const int64_t* types;  // declared types of the parameters; null without any
+    // The only statement of a lambda without locals of its own and without declared types: most calls.
+    const q_node* only;
 };
 
 // Keeps what a code refers to and the tree does not: nodes, symbols taken out of their quotes.
@@ -141,7 +144,7 @@ inline const q_code* q_code_of(const tal_t* lowered) { // a list that is no slic
 // locals. What is still there is released at the end.
 struct q_stack {
     tal_t** top = nullptr;
-    tal_t** end = nullptr;
+    tal_t** end = nullptr; // behind it there is still room for the parameters of as many calls as can be
 };
 extern constinit thread_local q_stack q_values;
 bool q_stack_grow(int64_t slots); // false when there is no room
@@ -205,7 +208,8 @@ q_out global(const q_node&, tal_t**); // a name in a lambda that is none of its 
 
 q_out set_local(const q_node&, tal_t**); // slot: kids[0]
 q_out set_name(const q_node&, tal_t**);  // name: kids[0]
-q_out start(const q_node&, tal_t**);     // what `x+:y` begins with
+q_out change(const q_node&, tal_t**);    // name or slot +: kids[0]
+q_out change_by(const q_node&, tal_t**, val y); // the same, its right side computed
 q_out extend(const q_node&, tal_t**);    // name or slot ,: kids[0]
 q_out store(const q_node&, tal_t**); // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
 }
@@ -215,6 +219,7 @@ q_out q_set_slot(tal_t*& slot, val v); // stores into a local and answers the va
 // Verbs that are quick with plain numbers, and the runner of `x+y`; null for most words.
 struct q_quick_verb {
     std::string_view word;
+    tal_op kernel;
     q_quick_fn fn;
     q_run_fn run;
     q_run_fn local_constant, local_local; // the same for operands of these kinds
@@ -222,4 +227,6 @@ struct q_quick_verb {
     q_test_fn test_constant, test_local;  // of comparisons
 };
 const q_quick_verb* q_quick(const q_op_row* row);
+// The answer of such a verb written over a vector that nobody else holds; nothing when that cannot be.
+ref q_quick_in_place(const q_op_row* row, ref& x, ref& y);
 

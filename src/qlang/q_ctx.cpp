@@ -183,6 +183,7 @@ int run_script_statement(std::string_view text, bool show, ref* error) {
         if (ref instead = q_dbg_load_filter(answer)) answer = std::move(instead);
     int status = 0;
     if (answer.failed()) {
+        q_dbg_locate(answer);
         status = status_of(answer);
         if (error) *error = std::move(answer);
         else q_ctx_show_err(answer);

@@ -1,5 +1,6 @@
 #include "qlang/q_debug.h"
 
+#include <utility>
 #include <vector>
 
 #include "qlang/ops/q_list.h"
@@ -8,6 +9,7 @@
 #include "qlang/q_console.h"
 #include "qlang/q_call.h"
 #include "qlang/q_ctx.h"
+#include "qlang/q_parse.h"
 #include "qlang/q_sys.h"
 #include "vec/sym.h"
 
@@ -110,6 +112,7 @@ void print_banner(const tal_t* error) {
 // The value that takes the failed expression's place; null when the user gave up.
 ref ask(const tal_t* error) {
     int outer_cursor = cursor, outer_frames = prompt_frames;
+    const q_parse_place outer_place = std::exchange(q_parse_origin, {}); // what is typed here is in no script
     ++prompts;
     prompt_frames = q_frame_depth();
     cursor = int(live_frames().size());
@@ -147,6 +150,7 @@ ref ask(const tal_t* error) {
     --prompts;
     cursor = outer_cursor;
     prompt_frames = outer_frames;
+    q_parse_origin = outer_place;
     return answer;
 }
 
@@ -160,6 +164,10 @@ bool suspends(const tal_t* error) {
 ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
     if (!error.failed() || q_err_is(error, Q_ERR_RETURN)) return error;
     uint64_t serial = q_err_serial(error);
+    if (!serial) { // the one "oom" that all share: from here on it is told apart, as small things mostly still fit
+        error = tal_error("oom", nullptr);
+        serial = q_err_serial(error);
+    }
     if (serial && serial == last.error) return error;
     take_snapshot(error, fn, args, n);
     if (last.frames.empty() || !suspends(error)) return error;
@@ -178,12 +186,16 @@ ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
 ref q_dbg_filter(ref error, tal_t* fn, tal_t** args, int64_t n) { return observe(std::move(error), fn, args, n); }
 ref q_dbg_lambda_filter(ref error) { return observe(std::move(error), nullptr, nullptr, 0); }
 
+void q_dbg_locate(const tal_t* error) {
+    if (const uint64_t serial = q_err_serial(error); !serial || serial != last.error) take_snapshot(error, nullptr, nullptr, 0);
+}
+
 ref q_dbg_load_filter(const tal_t* error) {
     if (current().mode != Q_DBG_STATEMENTS || !suspends(error) || q_err_is(error, Q_ERR_RETURN)) return {};
     if (last.reported && last.error == q_err_serial(error)) return {};
     ref instead = ask(error);
     if (!instead) {
-        if (last.error != q_err_serial(error)) take_snapshot(error, nullptr, nullptr, 0);
+        q_dbg_locate(error);
         last.reported = true;
     }
     return instead;

@@ -11,6 +11,7 @@
 ref q_dbg_filter(ref error, tal_t* fn, tal_t** args, int64_t n);
 ref q_dbg_lambda_filter(ref error);
 ref q_dbg_load_filter(const tal_t* error); // of a script's statement; null when the error stands
+void q_dbg_locate(const tal_t* error); // keeps the statement that runs now for the trace, unless the error has its place
 
 // The statement that runs while this lives. The mode says when the debug prompt opens.
 enum q_dbg_mode { Q_DBG_INHERIT = -1, Q_DBG_OFF = 0, Q_DBG_CALLS = 1, Q_DBG_STATEMENTS = 2 };

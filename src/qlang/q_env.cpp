@@ -7,7 +7,9 @@
 #include <string>
 #include <vector>
 
+#include "ops/link.h"
 #include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
 
 uint64_t q_env_epoch = 1;
@@ -119,11 +121,11 @@ ref step(tal_t* v, int64_t segment) {
     if (!v) return ref();
     if (q_carrier(v) == Q_VIEW) return q_err(Q_ERR_NYI);
     if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
+    if (tal_is_link(v)) return tal_link_deref(v, segment);
     if (q_type_is_table(v)) return share(tal_table_get_col(v, segment));
     if (tal_t** slot = slot_in(v, segment)) return share(*slot);
-    if (!q_type_is_dict(v) || tal_dict_find_sym(v, segment) < 0) return ref();
-    ref key = tal_sym(segment);
-    return key.failed() ? std::move(key) : tal_dict_get(v, key);
+    const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
+    return at < 0 ? ref() : q_item(tal_dict_vals(v), at);
 }
 
 ref load_library(int64_t name) {
@@ -263,7 +265,7 @@ ref put(ref& dict, const int64_t* segments, size_t n, tal_t* value) {
 // Where a dictionary goes away, so do the slots in it.
 ref replace(tal_t** slot, tal_t* value) {
     ref old = std::exchange(owner(*slot), share(value));
-    if (!old || old->type == TAL_DICT) ++q_env_epoch;
+    if (!old || (old->type == TAL_DICT && old != value)) ++q_env_epoch;
     return old;
 }
 

@@ -31,7 +31,6 @@ bool q_truth(tal_t* x, bool* out);   // false when x is no condition
 ref q_truth_err(tal_t* x, bool* out); // the same, answering why; null when there is a truth
 
 ref q_name_value(int64_t name, const q_op_row** row = nullptr); // what a name means where evaluation stands
-bool q_is_assignment(const tal_t* tree); // the console does not show what such a statement answers
 
 // Standard containers throw when memory ends. Here that becomes 'wsfull, before it can leave a call's
 // frame: `frames` and `scope` are what was in force when the work began.

@@ -36,7 +36,7 @@ inline q_out q_run_body(const q_code& code, tal_t** slots) {
     return val(tal_null());
 }
 
-[[gnu::always_inline]] inline q_out q_run_lambda_here(tal_t* lambda, const q_code& code, tal_t** slots) {
+inline q_out q_run_lambda_here(tal_t* lambda, const q_code& code, tal_t** slots) {
     q_frame* frame = nullptr;
     if (__builtin_expect(!q_types_match(code, slots) || tal_interrupted() || q_stack_is_short() ||
                              q_values.end - slots < code.slots ||
@@ -56,5 +56,40 @@ inline q_out q_run_body(const q_code& code, tal_t** slots) {
         kept = 1;
     }
     q_frame_leave(frame, kept);
+    return answer;
+}
+
+q_out q_run_lambda_inside(tal_t* lambda, const q_code& code, tal_t** slots); // the same, not inlined
+
+// A lambda with one statement, called from one of the same namespace while nothing is out of the ordinary.
+inline bool q_can_run_only(const q_code& code) {
+    return code.only && q_env_scope_now == code.scope && !tal_interrupted() && !q_stack_is_short() && q_frames.view == -1 &&
+           q_frames.depth < q_frame_limit;
+}
+template <int N>
+[[gnu::always_inline]] inline q_out q_run_only(tal_t* lambda, const q_code& code, tal_t** slots) {
+    q_frame* frame = &q_frame_slots[q_frames.depth++];
+    asm("" : "+r"(frame));
+    frame->names = code.names;
+    frame->values = slots;
+    frame->lambda = lambda;
+    frame->count = N;
+    q_values.top = slots + N;
+    q_out answer = code.only->run(*code.only, slots);
+    if (q_is_error(answer)) {
+        bool ends;
+        answer = q_after_failure(answer, &ends);
+    }
+    q_values.top = slots;
+    --q_frames.depth;
+    for (int i = 0; i < N; ++i) {
+        tal_t* v = slots[i];
+        if (v->type == -TAL_I64 && v->rc == 1 && !v->attrs) {
+            v->i64 = reinterpret_cast<int64_t>(std::exchange(q_spare_longs, v));
+        } else {
+            tal_release(v);
+        }
+    }
+    if (__builtin_expect(frame->extra != nullptr, 0)) tal_release(std::exchange(frame->extra, nullptr));
     return answer;
 }

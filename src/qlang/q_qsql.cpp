@@ -270,6 +270,7 @@ q_expr q_parser::query() {
         if (!by->len) return q_expr::error(Q_ERR_PARSE);
     }
     if (!is_name("from")) return q_expr::error(Q_ERR_PARSE);
+    if (kind == UPDATE && !columns->len) return q_expr::error(Q_ERR_PARSE); // its form would delete the rows
     ++at;
     q_expr table;
     {

@@ -1,10 +1,13 @@
 // Files over the system's own calls.
 #include "runtime/file.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
+#include <dirent.h>
 #include <fcntl.h>
+#include <memory>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -122,4 +125,23 @@ tal_err_t tal_mkdir_p(const char* path) {
         if (tal_err_t status = tal_mkdir(whole.substr(0, slash).c_str())) return status;
     }
     return tal_mkdir(whole.c_str());
+}
+
+tal_path_kind tal_path_is(const char* path) {
+    struct stat about;
+    if (stat(path, &about) == 0) return S_ISDIR(about.st_mode) ? TAL_PATH_DIR : TAL_PATH_FILE;
+    return errno == ENOENT || errno == ENOTDIR ? TAL_PATH_NONE : TAL_PATH_FAULT;
+}
+
+tal_err_t tal_dir_list(const char* path, std::vector<std::string>& names) {
+    std::unique_ptr<DIR, int (*)(DIR*)> dir(opendir(path), closedir);
+    if (!dir) return TAL_ERR_IO;
+    names.clear();
+    errno = 0;
+    while (const dirent* entry = readdir(dir.get())) {
+        std::string_view name = entry->d_name;
+        if (name != "." && name != "..") names.emplace_back(name);
+    }
+    std::sort(names.begin(), names.end());
+    return answer(errno == 0);
 }

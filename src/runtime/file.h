@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "mem/error.h"
 
@@ -48,3 +49,7 @@ tal_err_t tal_file_replace(const char* path, std::string_view content);
 
 tal_err_t tal_mkdir(const char* path);   // also when the directory is there already; a file is none
 tal_err_t tal_mkdir_p(const char* path); // with its missing parents
+
+enum tal_path_kind : int { TAL_PATH_FAULT = -1, TAL_PATH_NONE, TAL_PATH_FILE, TAL_PATH_DIR };
+tal_path_kind tal_path_is(const char* path);                            // what stands there, through links
+tal_err_t tal_dir_list(const char* path, std::vector<std::string>& names); // sorted by bytes, without . and ..

@@ -62,7 +62,9 @@ TEST(index, grows_with_its_vector) {
 }
 
 TEST(index, refuses_what_does_not_hold) {
-    auto longs = [](std::initializer_list<int64_t> x) { return tal_vec_from_raw(TAL_I64, x.begin(), int64_t(x.size())); };
+    auto longs = [](std::initializer_list<int64_t> x) {
+        return tal_vec_from_raw(TAL_I64, x.begin(), int64_t(x.size()));
+    };
     struct {
         ref v;
         bool unique, parted;

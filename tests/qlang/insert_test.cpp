@@ -19,8 +19,9 @@ TEST(insert, a_table_without_memory_stays_whole) {
     q_runtime_create(0, nullptr);
     // So many longs fill a block of 8 MiB: one more, and each column needs another.
     shown("n:1048572;make:{t::([]a:`s#til n;b:n#1.5;s:`g#n#`a`b;c:n#7);k::([k:til n]v:til n;w:til n)}");
-    for (const char* rows : {"`t insert (n+til 10;10#1f;10#`c;til 10)", "`t upsert ([]a:n+til 10)", "t,:([]a:n+til 10;b:1f;s:`c;c:1)",
-                             "`k insert (n+til 10;til 10;til 10)", "`k upsert ([k:5,n+til 9]v:til 10)"}) {
+    for (const char* rows :
+         {"`t insert (n+til 10;10#1f;10#`c;til 10)", "`t upsert ([]a:n+til 10)", "t,:([]a:n+til 10;b:1f;s:`c;c:1)",
+          "`k insert (n+til 10;til 10;til 10)", "`k upsert ([k:5,n+til 9]v:til 10)"}) {
         SCOPED_TRACE(rows);
         int refused = 0;
         for (uint64_t mib = 0;; mib += 16) {
@@ -42,4 +43,4 @@ TEST(insert, a_table_without_memory_stays_whole) {
     q_runtime_destroy();
 }
 
-}
+} // namespace

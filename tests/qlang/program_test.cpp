@@ -87,6 +87,10 @@ TEST_F(program, stops_at_a_failing_script) {
     EXPECT_EQ(outcome.output, "'type\n  [1]  " + folder + "/bad.q:1: f:{x+`a}\n  [0]  " + folder + "/bad.q:2: f 1\n");
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(run({"-eval", "1+`a"}).status, 2); // the kind of the error, 'type being the first
+    file("open.q", "x:1\ny:(1;2\n");
+    EXPECT_EQ(run({"open.q"}).output, "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n");
+    EXPECT_EQ(run({"-q"}, "\\l open.q\nf:{1+`a}\nf 1").output, // the debug prompt stands open, but f is in no script
+              "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n'type\n  [1]  f:{1+`a}\n");
     const process_outcome missing = run({"none.q"});
     EXPECT_EQ(missing.output, "'none.q\n  [0]  none.q\n");
     EXPECT_EQ(missing.status, 1);
@@ -136,15 +140,18 @@ TEST_F(program, talks_at_a_terminal) {
     EXPECT_EQ(screen.status(), 0);
 }
 
-} // namespace
-
-#ifndef __SANITIZE_ADDRESS__ // which needs more room than this
 TEST_F(program, goes_on_when_memory_ends) {
     process_outcome session = shell(R"(ulimit -v 200000; echo 't:raze 2000000#enlist"a+"
 parse t
 @[parse;t;{"caught ",x}]
 til 1000000000
+{til x}1000000000
+\
+x
 1+1' | $V -q)");
-    EXPECT_EQ(session.output, "'wsfull\n  [0]  parse t\n\"caught wsfull\"\n'oom\n  [0]  til 1000000000\n2\n");
+    if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
+    EXPECT_EQ(session.output, "'wsfull\n  [0]  parse t\n\"caught wsfull\"\n'oom\n  [0]  til 1000000000\n"
+                              "'oom\n  [1]  {til x}\n'x\n  [0]  x\n2\n"); // one debug prompt, left by the backslash
 }
-#endif
+
+} // namespace

@@ -270,54 +270,83 @@ ref first_item(const change& c, tal_t* values, bool with_y) {
     return q_join_item(values, -1);
 }
 
-// The cells of a row of a keyed table: those that `given` names, or all of them in order; the others
-// stay as `row` has them.
-ref row_with(tal_t* row, tal_t* given) {
-    tal_t* names = tal_dict_keys(row);
-    if (!q_type_is_plain_dict(given)) {
-        ref cells = q_is_list(given) ? share(given) : q_collect(&given, 1);
-        if (cells.failed()) return cells;
-        return cells->len == names->len ? tal_dict_new(share(names), std::move(cells)) : q_err(Q_ERR_LENGTH);
+// Whether a row, or a table of rows, has no other columns than these.
+bool fits(const tal_t* table, tal_t* rows) {
+    const bool many = rows->type == TAL_TABLE;
+    const tal_t* names = tal_dict_keys(rows);
+    if (!many && names->type != TAL_SYM) return false;
+    for (int64_t i = 0, n = many ? tal_table_ncols(rows) : names->len; i < n; ++i) {
+        if (q_table_col_index(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
     }
-    ref cells = q_list_uncollapse(tal_dict_vals(row));
-    for (int64_t i = 0; i < q_count(given) && !cells.failed(); ++i) {
-        ref name = q_item(tal_dict_keys(given), i), cell = q_item(tal_dict_vals(given), i);
-        int64_t at = name->type == -TAL_SYM ? tal_dict_find_sym(row, name->i64) : -1;
-        if (at < 0) return q_err(Q_ERR_INDEX);
-        if (cell.failed()) return cell;
-        cells = tal_list_set(std::move(cells), at, cell);
-    }
-    return cells.failed() ? std::move(cells) : tal_dict_new(share(names), std::move(cells));
+    return true;
 }
 
-// `kt[key]:row`: a new key brings a new row.
-ref amend_keyed_row(ref&& x, tal_t* key, const change& c, tal_t* y) {
-    ref at = q_dict_positions(x, key);
-    if (at.failed()) return at;
-    if (at->type != -TAL_I64) return q_err(Q_ERR_TYPE);
-    ref row = q_table_row_at(tal_dict_vals(x), at->i64);
+// Rows of a keyed table: whole ones are put there whatever their keys, others must have theirs already.
+ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    tal_t *keys = tal_dict_keys(x), *values = tal_dict_vals(x);
+    const int64_t count = tal_table_nrows(keys);
+    if (m > 0) {
+        const std::span<const int64_t> rows(at->type < 0 ? &at->i64 : tal_data<int64_t>(at), size_t(at->type < 0 ? 1 : at->len));
+        if (std::any_of(rows.begin(), rows.end(), [&](int64_t p) { return p >= count; })) return q_err(Q_ERR_INDEX);
+        return open_dict(std::move(x), [&](ref&, ref& held) -> ref {
+            ref changed = amend(std::move(held), at, rest, m, c, y);
+            if (changed.failed()) return changed;
+            held = std::move(changed);
+            return {};
+        });
+    }
+    ref row = share(y);
+    if (c.f) {
+        tal_t* path = at;
+        ref old = at->type < 0 && at->i64 >= count && !c.appends ? first_item(c, values, y != nullptr) : q_index_at(values, &path, 1);
+        row = old.failed() ? std::move(old) : item_after(c, old, y);
+        if (row.failed()) return row;
+        if (row->type < 0) row = q_table_bcast_col(row, tal_table_ncols(values)); // the same for each column
+    }
     if (row.failed()) return row;
-    ref given = item_after(c, row, y);
-    if (given.failed()) return given;
-    ref values = row_with(row, given);
-    if (values.failed()) return values;
-    ref names = table_colnames(tal_dict_keys(x)), cells = q_is_list(key) ? share(key) : q_collect(&key, 1);
-    if (names.failed()) return names;
-    if (cells.failed()) return cells;
-    if (cells->len != names->len) return q_err(Q_ERR_LENGTH);
-    ref keys = tal_dict_new(std::move(names), std::move(cells));
-    ref whole = keys.failed() ? std::move(keys) : q_join_wrap(keys, values);
-    return whole.failed() ? std::move(whole) : q_table_upsert(std::move(x), whole, true, false);
+    if (q_type_is_plain_dict(row)) {
+        if (!fits(values, row)) return q_err(Q_ERR_INDEX);
+        tal_t* only = row; // it may have some of the columns only
+        row = q_enlist_wrap(&only, 1);
+    } else {
+        row = q_table_rows_normalize(values, row, true);
+    }
+    ref where = q_table_rows_normalize(keys, key, true);
+    if (where.failed()) return where;
+    if (row.failed()) return row;
+    ref rows = tal_dict_new(std::move(where), std::move(row));
+    return rows.failed() ? std::move(rows) : q_table_upsert(std::move(x), rows, true, true);
+}
+
+// Dictionaries under keys lie together as the rows of a table for as long as their names are the same.
+// Answers whether this one could be put there.
+bool put_row(ref& keys, tal_t* key, ref& values, tal_t* at, bool known, tal_t* y) {
+    if (!q_type_is_plain_dict(y)) return false;
+    ref row = q_table_rows_normalize(values, y, false);
+    if (row.failed()) return false;
+    if (known) {
+        ref changed = amend(std::move(values), at, nullptr, 0, {}, y);
+        if (changed.failed()) return false;
+        values = std::move(changed);
+        return true;
+    }
+    ref longer = q_append(std::move(keys), key);
+    if (longer.failed()) return false;
+    keys = std::move(longer);
+    ref grown = q_table_append(std::move(values), row);
+    if (grown.failed()) return keys = q_drop_last(std::move(keys)), false;
+    values = std::move(grown);
+    return true;
 }
 
 ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
-    if (m == 0 && q_type_is_keyed(x)) return amend_keyed_row(std::move(x), key, c, y);
     ref at = q_dict_positions(x, key);
     if (at.failed()) return at;
+    if (q_type_is_keyed(x)) return amend_keyed(std::move(x), key, std::move(at), rest, m, c, y);
     if (at->type != -TAL_I64 && !(at->type == TAL_I64 && at->len == 1)) return q_err(Q_ERR_TYPE);
     int64_t p = at->type < 0 ? at->i64 : tal_data<int64_t>(at)[0];
     int64_t count = q_count(tal_dict_keys(x));
-    return open_dict(std::move(x), [&](ref& keys, ref& values) -> ref {
+    auto put = [&](ref& keys, ref& values) -> ref {
         if (p < count) {
             ref changed = q_type_is_table(values) ? amend(std::move(values), at, rest, m, c, y)
                                                   : settled(amend_item(std::move(values), p, rest, m, c, y), p);
@@ -333,7 +362,6 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
             item = item_after(c, old, y);
         }
         if (item.failed()) return item;
-        if (q_type_is_table(values)) return q_err(Q_ERR_TYPE);
         if (c.assigns && values->type > 0 && item->type < 0 && converts(values, item)) item = q_dollar_cast(values->type, item);
         ref grown = q_append(std::move(values), item);
         if (grown.failed()) return grown;
@@ -344,6 +372,15 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
             return longer;
         }
         keys = std::move(longer);
+        return {};
+    };
+    return open_dict(std::move(x), [&](ref& keys, ref& values) -> ref {
+        if (m > 0 || !q_type_is_table(values)) return put(keys, values);
+        if (!c.f && put_row(keys, key, values, at, p < count, y)) return {};
+        ref rows = q_list_uncollapse(values);
+        if (rows.failed()) return rows;
+        if (ref problem = put(keys, rows)) return problem;
+        values = std::move(rows);
         return {};
     });
 }
@@ -404,6 +441,13 @@ ref amend_column(ref&& table, int64_t name, tal_t* const* path, int64_t n, const
     return out;
 }
 
+// What a row, or a table of rows, has for a column; null when that is nothing.
+ref part_for(tal_t* rows, int64_t column) {
+    if (rows->type == TAL_TABLE) return share(tal_table_get_col(rows, column));
+    const int64_t at = tal_dict_find_sym(rows, column);
+    return at < 0 ? ref() : q_item(tal_dict_vals(rows), at);
+}
+
 ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (!elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
     if (m > 0 && rest[0] && rest[0]->type == -TAL_SYM) {
@@ -416,7 +460,9 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     }
     bool truth = !elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
     if (m > 0 || truth) return q_err(Q_ERR_TYPE);
-    // Whole rows, column by column.
+    // Rows, column by column.
+    const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
+    if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
     ref out = x.share();
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
         int64_t name = tal_table_col_name(x, k);
@@ -424,12 +470,11 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
         if (c.f) {
             ref column_part = q_index_at(tal_table_get_col_idx(x, k), &i, 1);
             if (column_part.failed()) return column_part;
-            ref part = y && (y->type == TAL_DICT || y->type == TAL_TABLE) ? share(tal_container_probe_sym(y, name)) : share(y);
+            ref part = named ? part_for(y, name) : share(y);
             cell = item_after(c, column_part, part);
-        } else if (y->type == TAL_DICT || y->type == TAL_TABLE) {
-            tal_t* found = tal_container_probe_sym(y, name);
-            if (!found) return q_err(Q_ERR_MISMATCH);
-            cell = share(found);
+        } else if (named) {
+            cell = part_for(y, name);
+            if (!cell) continue;
         } else {
             if (!q_is_list(y) || y->len != tal_table_ncols(x)) return q_err(Q_ERR_LENGTH);
             cell = q_item(y, k);

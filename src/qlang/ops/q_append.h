@@ -21,6 +21,10 @@ bool q_table_append_atoms(ref& table, tal_t* row);
 // (all without it); new keys come behind. `insert`: no key may be known.
 ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present = nullptr);
 
+// One row as a list of atoms of just the columns' types, where the keys have an index. Null when the row or the
+// table is anything else.
+ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert);
+
 // `upsert`, and `,` with a table on the left: `typed` keeps the columns' types; `join` is the join of two keyed
 // tables, which must have the same keys, and in which columns that the new rows lack stay as they are.
 ref q_table_upsert(ref&& table, tal_t* rows, bool typed, bool join);

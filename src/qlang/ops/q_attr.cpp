@@ -1,5 +1,6 @@
 #include "qlang/ops/q_attr.h"
 
+#include "lang/attributes.h"
 #include "ops/index.h"
 #include "ops/write.h"
 #include "qlang/ops/q_enum.h"
@@ -12,23 +13,17 @@ namespace {
 constexpr std::string_view letters = "supg";
 
 bool is_plain_vector(const tal_t* x) { return x->type > 0 && x->type != TAL_ENUM && x->type <= TAL_STR; }
-bool may_be_marked(const tal_t* x) { return is_plain_vector(x) || x->type == TAL_LIST || x->type == TAL_TABLE || x->type == TAL_DICT; }
+bool may_be_marked(const tal_t* x) {
+    return is_plain_vector(x) || x->type == TAL_LIST || x->type == TAL_TABLE || x->type == TAL_DICT;
+}
 
-index_mark mark_of(char letter) { return letter == 'u' ? index_mark::unique : letter == 'p' ? index_mark::parted : index_mark::grouped; }
+index_mark mark_of(char letter) {
+    return letter == 'u' ? index_mark::unique : letter == 'p' ? index_mark::parted : index_mark::grouped;
+}
 
 ref marked_sorted(ref x) {
     ref out = tal_cow(std::move(x));
     if (!out.failed()) out->attrs |= TAL_ATTR_SORTED;
-    return out;
-}
-
-// The same value without its own attribute.
-ref bare(tal_t* x) {
-    if (!q_attr_letter(x) && !tal_has_index(x) && !(may_be_marked(x) && (x->attrs & TAL_ATTR_SORTED))) return share(x);
-    ref out = tal_cow(share(x));
-    if (out.failed()) return out;
-    if (tal_is_vector(out)) tal_vec_touch(out);
-    else out->attrs &= ~TAL_ATTR_SORTED;
     return out;
 }
 
@@ -40,15 +35,15 @@ ref index_problem(ref error, char letter) {
 
 ref set_on_vector(char letter, tal_t* x) {
     if (x->type == TAL_ENUM) return q_err(letter == 's' ? Q_ERR_TYPE : Q_ERR_NYI);
-    if (x->type == TAL_LIST && x->len == 0) return letter == 's' ? marked_sorted(share(x)) : bare(x);
+    if (x->type == TAL_LIST && x->len == 0) return letter == 's' ? marked_sorted(share(x)) : tal_attr_drop_fn(x);
     if (letter == 's') {
         if (!is_plain_vector(x) || x->type == TAL_GUID || x->type == TAL_STR) return q_err(Q_ERR_TYPE);
         if (!(x->attrs & TAL_ATTR_SORTED) && !tal_ascends(x, 0, x->len)) return q_err(Q_ERR_S_FAIL);
-        ref out = bare(x);
+        ref out = tal_attr_drop_fn(x);
         return out.failed() ? std::move(out) : marked_sorted(std::move(out));
     }
     if (!is_plain_vector(x)) return q_err(Q_ERR_TYPE);
-    ref out = tal_index_attach(bare(x), mark_of(letter));
+    ref out = tal_index_attach(tal_attr_drop_fn(x), mark_of(letter));
     return out.failed() ? index_problem(std::move(out), letter) : std::move(out);
 }
 
@@ -65,7 +60,7 @@ ref sorted_table(tal_t* table) {
         ref column = share(tal_table_get_col_idx(table, i));
         if (i == 0) {
             if (!ascends(column)) return q_err(Q_ERR_S_FAIL);
-            column = q_attr_rebuild(bare(column), 'p');
+            column = q_attr_rebuild(tal_attr_drop_fn(column), 'p');
             if (column.failed()) return column;
         }
         out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
@@ -83,7 +78,7 @@ ref sorted_dict(tal_t* dict) {
     } else {
         if (!keys || !is_plain_vector(keys)) return q_err(Q_ERR_TYPE);
         if (!ascends(keys)) return q_err(Q_ERR_S_FAIL);
-        marked = marked_sorted(bare(keys));
+        marked = marked_sorted(tal_attr_drop_fn(keys));
     }
     ref out = tal_dict_new(std::move(marked), share(tal_dict_vals(dict)));
     return out.failed() ? std::move(out) : marked_sorted(std::move(out));
@@ -91,9 +86,10 @@ ref sorted_dict(tal_t* dict) {
 
 ref cleared(tal_t* x) {
     if (x->type == TAL_TABLE) {
-        return q_table_map_cols(x, [](tal_t* column) { return column->type == TAL_ENUM ? share(column) : bare(column); });
+        return q_table_map_cols(
+            x, [](tal_t* column) { return column->type == TAL_ENUM ? share(column) : tal_attr_drop_fn(column); });
     }
-    if (x->type != TAL_DICT) return bare(x);
+    if (x->type != TAL_DICT) return tal_attr_drop_fn(x);
     tal_t* keys = tal_dict_keys(x);
     if (!keys || (keys->type != TAL_TABLE && !is_plain_vector(keys))) return q_err(Q_ERR_TYPE);
     return tal_dict_new(cleared(keys), share(tal_dict_vals(x)));
@@ -134,7 +130,8 @@ ref q_attr_set_letter(char letter, tal_t* x) {
 }
 
 ref q_attr_set_dispatch(tal_t* letter, tal_t* x) {
-    if (letter->type != -TAL_SYM || (!tal_is_vector(x) && x->type != TAL_LIST && x->type != TAL_TABLE && x->type != TAL_DICT)) {
+    if (letter->type != -TAL_SYM ||
+        (!tal_is_vector(x) && x->type != TAL_LIST && x->type != TAL_TABLE && x->type != TAL_DICT)) {
         return q_err(Q_ERR_TYPE);
     }
     std::string_view text = tal_sym_text(letter->i64);

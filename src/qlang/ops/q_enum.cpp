@@ -4,6 +4,7 @@
 
 #include "ops/find.h"
 #include "ops/gather.h"
+#include "ops/link.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
@@ -14,9 +15,10 @@
 
 namespace {
 
-// The engine compares and sorts enumerations by what they stand for.
+// The engine compares and sorts enumerations by what they stand for, and finds the tables that links lead to.
 [[maybe_unused]] const bool installed = [] {
     tal_enum_image = q_enum_val_image;
+    tal_link_lookup = q_env_handle_get;
     return true;
 }();
 
@@ -211,17 +213,6 @@ ref q_enum_null_col(int64_t domain, int64_t n) {
 ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width) {
     ref longs = tal_vec_from_raw(width == 4 ? TAL_I32 : TAL_I64, positions, n);
     return longs.failed() ? std::move(longs) : q_enum_stamp(q_dollar_cast(TAL_I64, longs), domain);
-}
-
-ref q_enum_col_concat(tal_t* x, tal_t* values) {
-    ref more = q_enum_coerce(x, values);
-    if (more.failed()) return more;
-    ref a = q_enum_positions(x), b = q_enum_positions(more);
-    for (ref* part : {&a, &b}) {
-        if (!part->failed() && tal_is_atom(*part)) *part = tal_vec_from_raw(TAL_I64, &(*part)->i64, 1);
-        if (part->failed()) return std::move(*part);
-    }
-    return q_enum_stamp(tal_vec_concat(a, b), q_enum_domain(x));
 }
 
 ref q_enum_cmp(tal_t* a, tal_t* b, int op) {

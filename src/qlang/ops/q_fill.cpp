@@ -7,6 +7,7 @@
 #include "ops/fill.h"
 #include "ops/gather.h"
 #include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
@@ -179,6 +180,12 @@ ref q_fill_wrap(tal_t* x, tal_t* y) {
     bool one_x = tal_is_atom(x), one_y = tal_is_atom(y);
     if (!one_x && !one_y && q_is_list(x) && q_is_list(y) && x->len != y->len) return q_err(Q_ERR_LENGTH);
     int64_t n = !one_y ? y->len : one_x ? 1 : x->len;
+    if (q_enum_is(x) || q_enum_is(y)) {
+        ref a = q_enum_plain(x), b = q_enum_plain(y);
+        if (a.failed()) return a;
+        if (b.failed()) return b;
+        return is_symbol(a) || is_symbol(b) ? fill_symbols(a, b, n) : q_err(Q_ERR_TYPE);
+    }
     if (is_symbol(x) || is_symbol(y)) return fill_symbols(x, y, n);
     int8_t a = q_type_elem_tag(x), b = q_type_elem_tag(y);
     int8_t type = a < 0 && b < 0 ? a == b ? int8_t(-a) : q_type_common(-a, -b) : int8_t{0};

@@ -64,6 +64,7 @@ ref insert_rows(ref& table, tal_t* y) {
 }
 
 ref insert_keyed(ref& keyed, tal_t* y) {
+    if (ref done = q_table_put_atoms(keyed, y, true)) return done;
     ref flat = q_table_flatten(keyed);
     ref rows = flat.failed() ? std::move(flat) : q_table_rows_normalize(flat, y, false);
     if (!rows.failed()) rows = q_bang_enkey(tal_table_ncols(tal_dict_keys(keyed)), rows);

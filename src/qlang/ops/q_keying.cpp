@@ -25,7 +25,8 @@ ref with_columns_first(tal_t* table, const int64_t* names, int n) {
     }
     for (int64_t i = 0; i < tal_table_ncols(table) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(table, i);
-        if (std::find(names, names + n, name) == names + n) out = tal_table_add_col(std::move(out), name, tal_table_get_col_idx(table, i));
+        if (std::find(names, names + n, name) == names + n)
+            out = tal_table_add_col(std::move(out), name, tal_table_get_col_idx(table, i));
     }
     return out;
 }
@@ -54,8 +55,7 @@ ref q_xgroup_wrap(tal_t* x, tal_t* y) {
     if (!flat.failed()) flat = with_columns_first(flat, names, n);
     if (flat.failed()) return flat;
 
-    std::vector<tal_t*> by;
-    for (int k = 0; k < n; ++k) by.push_back(tal_table_get_col_idx(flat, k));
+    std::vector<tal_t*> by = q_table_columns(flat);
     group_lists groups;
     if (ref problem = group_columns(by.data(), n, &groups)) return problem;
     ref keys = tal_table_new(n), values = tal_table_new(tal_table_ncols(flat) - n);
@@ -90,7 +90,7 @@ ref q_ungroup_wrap(tal_t* x) {
 
     // How often each row comes, from the cells that are lists.
     std::vector<int64_t> source;
-    auto cell_count = [](const tal_t* cell) { return q_is_list(cell) && cell->type != TAL_ENUM ? cell->len : 1; };
+    auto cell_count = [](const tal_t* cell) { return q_is_list(cell) ? cell->len : 1; };
     std::vector<tal_t*> lists;
     for (int64_t k = 0; k < columns; ++k) {
         if (tal_table_get_col_idx(flat, k)->type == TAL_LIST) lists.push_back(tal_table_get_col_idx(flat, k));
@@ -105,7 +105,8 @@ ref q_ungroup_wrap(tal_t* x) {
     ref out = tal_table_new(columns);
     for (int64_t k = 0; k < columns && !out.failed(); ++k) {
         tal_t* column = tal_table_get_col_idx(flat, k);
-        ref spread = column->type == TAL_LIST ? q_raze_wrap(column) : gather(column, source.data(), int64_t(source.size()));
+        ref spread =
+            column->type == TAL_LIST ? q_raze_wrap(column) : gather(column, source.data(), int64_t(source.size()));
         if (spread.failed()) return spread;
         if (q_count(spread) != int64_t(source.size())) return q_err(Q_ERR_LENGTH);
         out = tal_table_add_col(std::move(out), tal_table_col_name(flat, k), spread);

@@ -65,7 +65,8 @@ ref q_fkeys_wrap(tal_t* x) {
     std::vector<int64_t> names, tables;
     for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {
         int64_t domain = 0;
-        if (!q_enum_meta_f(tal_table_get_col_idx(flat, i), &domain) || !q_type_is_keyed(q_env_handle_get(domain))) continue;
+        if (!q_enum_meta_f(tal_table_get_col_idx(flat, i), &domain) || !q_type_is_keyed(q_env_handle_get(domain)))
+            continue;
         names.push_back(tal_table_col_name(flat, i));
         tables.push_back(domain);
     }
@@ -79,7 +80,26 @@ namespace {
 // A namespace without the entry that marks it as one.
 ref names_in(tal_t* ns, bool root) {
     tal_t* keys = tal_dict_keys(ns);
-    return root && keys->type == TAL_SYM && keys->len && tal_sym_at(keys, 0) == 0 ? tal_vec_slice(keys, 1, keys->len - 1) : share(keys);
+    return root && keys->type == TAL_SYM && keys->len && tal_sym_at(keys, 0) == 0
+               ? tal_vec_slice(keys, 1, keys->len - 1)
+               : share(keys);
+}
+
+// What a file symbol stands for: the names in a directory, the symbol itself when it is a file.
+ref key_of_path(int64_t name) {
+    std::string path(tal_sym_text(name).substr(1));
+    if (path.size() >= 1024) return q_err(Q_ERR_DOMAIN);
+    switch (tal_path_is(path.c_str())) {
+    case TAL_PATH_FAULT: return q_err(Q_ERR_IO);
+    case TAL_PATH_NONE: return tal_list_new(0);
+    case TAL_PATH_FILE: return tal_sym(name);
+    case TAL_PATH_DIR: break;
+    }
+    std::vector<std::string> names;
+    if (tal_dir_list(path.c_str(), names)) return q_err(Q_ERR_IO);
+    std::vector<int64_t> ids;
+    for (const std::string& entry : names) ids.push_back(tal_sym_intern(entry));
+    return symbols(ids);
 }
 
 ref key_of_name(int64_t name) {
@@ -88,7 +108,7 @@ ref key_of_name(int64_t name) {
         ref all = q_env_ns_roster();
         return all ? std::move(all) : q_err(Q_ERR_WSFULL);
     }
-    if (text[0] == ':') return q_err(Q_ERR_NYI);
+    if (text[0] == ':') return key_of_path(name);
     if (text == ".z") return tal_list_new(0);
     ref value = q_env_handle_resolve(name);
     if (!value || (value.failed() && q_err_is(value, Q_ERR_NAME))) return tal_list_new(0);

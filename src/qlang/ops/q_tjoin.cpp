@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <vector>
 
+#include "ops/aggregate.h"
 #include "ops/gather.h"
-#include "ops/join.h"
+#include "ops/window.h"
+#include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
+#include "qlang/q_registry.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -56,9 +59,10 @@ struct table_keys {
 
 // A string that is not there is the untyped null, not an empty one.
 ref take(tal_t* column, const ref& rows) {
+    if (!rows) return share(column);
     ref missing = column->type == TAL_LIST ? tal_i64(INT64_MIN) : ref();
     ref out = gather(column, numbers(rows), rows->len, missing);
-    return out.failed() || out->type != TAL_LIST ? std::move(out) : q_list_collapse(std::move(out));
+    return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
 }
 
 bool alike(const tal_t* a, const tal_t* b) {
@@ -133,17 +137,15 @@ ref with_zeros(ref x) {
 
 // ---- the result ----------------------------------------------------------------------------------
 
-struct joined_rows {
-    ref left; // absent: every row, in order
-    ref right;
+struct joined_rows { // absent: every row, in order
+    ref left, right;
 };
 
 // The left table's columns, then what the right one has beyond them; `keys` are the left table's own.
 ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared rule) {
-    auto own = [&](tal_t* column) { return rows.left ? take(column, rows.left) : share(column); };
     auto both = [&](tal_t* mine, tal_t* theirs) {
         if (rule == shared::right) return take(theirs, rows.right);
-        ref left = own(mine);
+        ref left = take(mine, rows.left);
         if (left.failed()) return left;
         if (rule == shared::summed) {
             ref more = with_zeros(take(theirs, rows.right));
@@ -159,7 +161,7 @@ ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared
     for (int64_t i = 0; i < n && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(x, i);
         tal_t *mine = tal_table_get_col_idx(x, i), *theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
-        ref column = theirs ? both(mine, theirs) : own(mine);
+        ref column = theirs ? both(mine, theirs) : take(mine, rows.left);
         if (column.failed()) return column;
         out = tal_table_add_col(std::move(out), name, column);
     }
@@ -225,6 +227,157 @@ ref asof_join(tal_t** args, int64_t n, bool right_time, shared rule) {
     return build(x, y, keys, rows, rule);
 }
 
+
+// ---- union ---------------------------------------------------------------------------------------
+
+// Rows start ... start + n - 1 of a column that has `there` rows.
+ref row_range(int64_t start, int64_t n, int64_t there) {
+    ref rows = tal_vec_of_len(TAL_I64, n);
+    for (int64_t i = 0; i < n && !rows.failed(); ++i) {
+        int64_t row = start + i;
+        tal_data<int64_t>(rows)[i] = row >= 0 && row < there ? row : -1;
+    }
+    return rows;
+}
+
+ref unite_tables(tal_t* x, tal_t* y) {
+    int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
+    ref first = row_range(0, n + m, n), second = row_range(-n, n + m, m);
+    if (first.failed()) return first;
+    if (second.failed()) return second;
+    ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
+    auto add = [&](int64_t name, ref column) {
+        if (column.failed()) out = std::move(column);
+        else out = tal_table_add_col(std::move(out), name, column);
+    };
+    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
+        int64_t name = tal_table_col_name(x, i);
+        tal_t *mine = tal_table_get_col_idx(x, i), *theirs = tal_table_get_col(y, name);
+        add(name, theirs ? q_join_wrap(mine, theirs) : take(mine, first));
+    }
+    for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
+        int64_t name = tal_table_col_name(y, i);
+        if (!tal_table_get_col(x, name)) add(name, take(tal_table_get_col_idx(y, i), second));
+    }
+    return out;
+}
+
+// The left rows, brought up to date, and behind them the right rows with new keys.
+ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
+    const names keys = names_of(tal_dict_keys(x));
+    if (keys != names_of(tal_dict_keys(y))) return q_err(Q_ERR_TYPE);
+    ref flat = q_table_flatten(x), other = q_table_flatten(y);
+    if (flat.failed()) return flat;
+    if (other.failed()) return other;
+    ref out = keyed_join(flat, y, rule, false);
+    if (out.failed()) return out;
+
+    table_keys columns;
+    if (!columns.open(other, flat, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    ref rows = join_first(columns.pairs);
+    if (rows.failed()) return rows;
+    rows = tal_cow(std::move(rows));
+    if (rows.failed()) return rows;
+    int64_t count = 0;
+    for (int64_t i = 0; i < rows->len; ++i) {
+        if (numbers(rows)[i] < 0) tal_data<int64_t>(rows)[count++] = i;
+    }
+    rows->len = count;
+    ref nowhere = row_range(0, count, 0);
+    if (nowhere.failed()) return nowhere;
+    ref added = tal_table_new(tal_table_ncols(out));
+    for (int64_t i = 0; i < tal_table_ncols(out) && !added.failed(); ++i) {
+        int64_t name = tal_table_col_name(out, i);
+        tal_t* theirs = tal_table_get_col(other, name);
+        ref column = theirs ? take(theirs, rows) : take(tal_table_get_col_idx(out, i), nowhere);
+        if (column.failed()) return column;
+        added = tal_table_add_col(std::move(added), name, column);
+    }
+    ref typed = added.failed() ? std::move(added) : q_table_rows_typed(out, added);
+    if (typed.failed()) return typed;
+    ref whole = q_table_append(std::move(out), typed);
+    return whole.failed() ? std::move(whole) : q_bang_enkey(int64_t(keys.size()), whole);
+}
+
+ref unite(tal_t* x, tal_t* y, shared rule) {
+    if (q_type_is_keyed(x) && q_type_is_keyed(y)) return unite_keyed(x, y, rule);
+    return q_type_is_table(x) && q_type_is_table(y) ? unite_tables(x, y) : q_err(Q_ERR_TYPE);
+}
+
+// ---- windows -------------------------------------------------------------------------------------
+
+constexpr std::pair<std::string_view, window_total> window_words[] = {
+    {"count", window_total::count}, {"sum", window_total::sum},     {"prd", window_total::prd}, {"min", window_total::min},
+    {"max", window_total::max},     {"first", window_total::first}, {"last", window_total::last}, {"avg", window_total::avg},
+    {"var", window_total::var},     {"dev", window_total::dev},     {"svar", window_total::svar}, {"sdev", window_total::sdev},
+};
+
+// Two-item lists of a function and a column's name.
+struct window_column {
+    window_total what;
+    int64_t name;
+    tal_t* source;
+
+    ref open(tal_t* x, tal_t* table) {
+        if (x->type != TAL_LIST || x->len != 2 || tal_items(x)[1]->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+        tal_t* f = tal_items(x)[0];
+        auto known = std::ranges::find_if(window_words, [f](auto& word) { return f == q_registry_lookup_name(word.first, 1); });
+        if (known == std::end(window_words)) {
+            return q_registry_row_of(f, 1) ? tal_error("domain", "window-join: unsupported aggregation op") : q_err(Q_ERR_NYI);
+        }
+        what = known->second;
+        name = tal_items(x)[1]->i64;
+        source = tal_table_get_col(table, name);
+        return source ? ref() : tal_error("domain", "window-join: aggregation source column not found");
+    }
+};
+
+ref window_join(tal_t** args, int64_t n, bool prevailing) {
+    if (n != 4) return q_err(Q_ERR_RANK);
+    tal_t *bounds = args[0], *x = args[2], *list = args[3];
+    names keys;
+    if (bounds->type != TAL_LIST || bounds->len != 2 || !q_type_is_table(x) || list->type != TAL_LIST || list->len < 2 ||
+        !q_type_is_table(tal_items(list)[0]) || !key_names(args[1], &keys) || keys.size() < 2) {
+        return q_err(Q_ERR_TYPE);
+    }
+    tal_t *y = tal_items(list)[0], *from = tal_items(bounds)[0], *to = tal_items(bounds)[1];
+    if (list->len - 1 > aggregate_limit) return q_err(Q_ERR_LIMIT);
+    table_keys columns;
+    if (!columns.open(x, y, keys.data(), keys.size())) {
+        return tal_error("domain", "window-join: key column not found in both tables");
+    }
+    int64_t rows = columns.pairs.left_rows;
+    if (!tal_is_vector(from) || !tal_is_vector(to) || from->len != rows || to->len != rows) {
+        return tal_error("domain", "window-join: intervals must be [lo hi] vectors matching left row count");
+    }
+    std::vector<window_column> wanted(list->len - 1);
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        if (ref problem = wanted[i].open(tal_items(list)[i + 1], y)) return problem;
+    }
+    --columns.pairs.count;
+    row_windows windows;
+    if (ref problem = join_windows(columns.pairs, columns.right.back(), from, to, prevailing, &windows)) return problem;
+
+    ref totals = tal_table_new(int64_t(wanted.size()));
+    names used; // two aggregates of one column get two names
+    std::vector<std::pair<tal_t*, ref>> arranged;
+    for (const window_column& w : wanted) {
+        tal_t* source = w.source;
+        if (w.what != window_total::count) {
+            auto known = std::ranges::find(arranged, source, &std::pair<tal_t*, ref>::first);
+            if (known == arranged.end()) known = arranged.insert(known, {source, take(source, windows.rows)});
+            if (known->second.failed()) return std::move(known->second);
+            source = known->second;
+        }
+        ref column = total_windows(w.what, source, windows);
+        if (column.failed()) return column;
+        used.push_back(q_name_dedup(w.name, used.data(), int64_t(used.size()), false));
+        totals = tal_table_add_col(std::move(totals), used.back(), column);
+        if (totals.failed()) return totals;
+    }
+    return build(x, totals, names(), {}, shared::right);
+}
+
 }
 
 ref q_lj_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::matched, false); }
@@ -249,4 +402,29 @@ ref q_ej_wrap(tal_t** args, int64_t n) {
     row_pairs pairs;
     if (ref problem = join_pairs(columns.pairs, &pairs)) return problem;
     return build(x, y, keys, {std::move(pairs.left), std::move(pairs.right)}, shared::right);
+}
+
+ref q_uj_wrap(tal_t* x, tal_t* y) { return unite(x, y, shared::matched); }
+ref q_ujf_wrap(tal_t* x, tal_t* y) { return unite(x, y, shared::filled); }
+
+ref q_wj_wrap(tal_t** args, int64_t n) { return window_join(args, n, true); }
+ref q_wj1_wrap(tal_t** args, int64_t n) { return window_join(args, n, false); }
+
+// What the table held at each row of y, a table or one row as a dictionary, whose last column is the time.
+ref q_asof_wrap(tal_t* t, tal_t* y) {
+    if (!q_type_is_table(t)) return q_err(Q_ERR_TYPE);
+    if (q_type_is_plain_dict(y)) {
+        ref row = q_collect(&y, 1);
+        if (row.failed()) return row;
+        ref found = q_type_is_table(row) ? q_asof_wrap(t, row) : q_err(Q_ERR_TYPE);
+        return found.failed() ? std::move(found) : q_table_row_at(found, 0);
+    }
+    const names keys = q_type_is_table(y) ? names_of(y) : names();
+    table_keys columns;
+    if (keys.empty() || !columns.open(y, t, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    --columns.pairs.count;
+    ref rows = join_asof(columns.pairs, columns.left.back(), columns.right.back());
+    if (rows.failed()) return rows;
+    ref nothing = tal_table_new(0);
+    return nothing.failed() ? std::move(nothing) : build(nothing, t, keys, {ref(), std::move(rows)}, shared::right);
 }

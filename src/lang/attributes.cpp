@@ -1,0 +1,131 @@
+#include "lang/attributes.h"
+
+#include <string_view>
+
+#include "ops/index.h"
+#include "ops/link.h"
+#include "ops/write.h"
+#include "vec/dict.h"
+#include "vec/sym.h"
+
+namespace {
+
+bool is_absent(const tal_t* x) { return !x || tal_is_error(x); }
+
+ref named(std::initializer_list<const char*> names) {
+    ref out = tal_vec_new(TAL_SYM, int64_t(names.size()));
+    for (const char* name : names) {
+        int64_t id = tal_sym_intern(name);
+        out = tal_vec_append(std::move(out), &id);
+    }
+    return out;
+}
+
+ref not_for(const char* attribute, const tal_t* x) {
+    if (!tal_is_vector(x)) return tal_error("type", "%s: attribute applies to vectors only", attribute);
+    return tal_error("nyi", "%s: only numeric vectors supported in v1 (type %d)", attribute, x->type);
+}
+
+bool is_numeric(const tal_t* x) {
+    return x->type > 0 && x->type <= TAL_TIME && x->type != TAL_GUID && x->type != TAL_SYM && tal_type_sizes[x->type];
+}
+
+ref with_index(const char* attribute, tal_t* x, index_mark mark, const char* refusal) {
+    if (tal_is_vector(x) && tal_is_slice(x))
+        return tal_error("type", "%s: cannot attribute a slice; materialize first", attribute);
+    if (!is_numeric(x) && x->type != TAL_SYM) return not_for(attribute, x);
+    ref out = tal_index_attach(share(x), mark);
+    return out.failed() && std::string_view(tal_err_code(out)) == "domain" ? tal_error("domain", "%s", refusal)
+                                                                           : std::move(out);
+}
+
+} // namespace
+
+// ---- attributes --------------------------------------------------------------------------------
+
+ref tal_attr_set_fn(tal_t* name, tal_t* x) {
+    if (tal_is_error(name)) return share(name);
+    if (!name || name->type != -TAL_SYM) return tal_error("type", "attr.set: first arg must be a symbol");
+    if (!x) return tal_error("type", "attr: null");
+    if (tal_is_error(x)) return share(x);
+    std::string_view attribute = tal_sym_text(name->i64);
+    if (attribute == "sorted") {
+        if (!is_numeric(x)) return not_for("sorted", x);
+        if (!tal_ascends(x, 0, x->len)) return tal_error("domain", "sorted: column is not in non-descending order");
+        ref out = tal_cow(share(x));
+        if (!out.failed()) out->attrs |= TAL_ATTR_SORTED;
+        return out;
+    }
+    if (attribute == "unique")
+        return with_index("unique", x, index_mark::unique, "unique: column contains duplicate values");
+    if (attribute == "grouped") return with_index("grouped", x, index_mark::grouped, "");
+    if (attribute == "parted")
+        return with_index("parted", x, index_mark::parted, "parted: column is not laid out as value-blocks");
+    return tal_error("domain", "attr.set: unknown attribute (want sorted/unique/grouped/parted)");
+}
+
+ref tal_attr_get_fn(tal_t* x) {
+    if (is_absent(x)) return share(x);
+    const char* by_index = nullptr;
+    if (const tal_t* index = tal_row_index(x)) {
+        index_mark mark = tal_index_mark(index);
+        by_index = mark == index_mark::unique ? "unique" : mark == index_mark::parted ? "parted" : "grouped";
+    }
+    bool sorted = tal_is_vector(x) && (x->attrs & TAL_ATTR_SORTED);
+    if (sorted && by_index) return named({"sorted", by_index});
+    return sorted ? named({"sorted"}) : by_index ? named({by_index}) : named({});
+}
+
+ref tal_attr_drop_fn(tal_t* x) {
+    constexpr uint8_t said = TAL_ATTR_SORTED | TAL_ATTR_INDEX;
+    bool marked =
+        !is_absent(x) && (tal_is_vector(x) ? x->attrs & said
+                                           : (x->type == TAL_LIST || x->type == TAL_TABLE || x->type == TAL_DICT) &&
+                                                 (x->attrs & TAL_ATTR_SORTED));
+    if (!marked) return share(x);
+    ref out = tal_cow(share(x));
+    if (out.failed()) return out;
+    if (tal_is_vector(out)) tal_vec_detach_index(out);
+    out->attrs &= ~TAL_ATTR_SORTED;
+    return out;
+}
+
+// ---- indexes -----------------------------------------------------------------------------------
+
+ref tal_idx_hash_fn(tal_t* x) {
+    if (is_absent(x)) return share(x);
+    if (!tal_is_vector(x)) return tal_error("type", "hash: index can only attach to a vector");
+    if (tal_is_slice(x)) return tal_error("type", "hash: cannot index a slice; materialize first");
+    if (!is_numeric(x) && x->type != TAL_SYM)
+        return tal_error("nyi", "hash: only numeric vectors supported (got type %d)", x->type);
+    return tal_index_attach(share(x), index_mark::grouped);
+}
+
+ref tal_idx_drop_fn(tal_t* x) {
+    if (is_absent(x) || !tal_has_index(x)) return share(x);
+    ref out = tal_cow(share(x));
+    if (!out.failed()) tal_vec_detach_index(out);
+    return out;
+}
+
+ref tal_idx_has_fn(tal_t* x) { return tal_bool(!is_absent(x) && tal_vec_index(x)); }
+
+ref tal_idx_info_fn(tal_t* x) {
+    const tal_t* index = is_absent(x) ? nullptr : tal_vec_index(x);
+    if (!index) return tal_null();
+    return tal_dict_new(named({"kind", "length", "parent_type", "saved_attrs", "capacity", "n_keys"}),
+                        tal_list_of(tal_sym(tal_sym_intern("hash")), tal_i64(x->len), tal_i64(x->type),
+                                    tal_i64(x->attrs & TAL_ATTR_HAS_NULLS), tal_i64(tal_index_slots(index)),
+                                    tal_i64(tal_index_values(index))));
+}
+
+// ---- links -------------------------------------------------------------------------------------
+
+ref tal_link_fn(tal_t* target, tal_t* x) {
+    if (!target || target->type != -TAL_SYM) return tal_error("type", "(.col.link target v): target must be a sym");
+    if (!x) return tal_error("type", "(.col.link target v): null v");
+    return tal_is_error(x) ? share(x) : tal_link_attach(share(x), target->i64);
+}
+ref tal_unlink_fn(tal_t* x) { return tal_link_detach(share(x)); }
+ref tal_link_p_fn(tal_t* x) { return tal_bool(tal_is_link(x)); }
+ref tal_link_target_fn(tal_t* x) { return tal_is_link(x) ? tal_sym(tal_link_target(x)) : tal_null(); }

@@ -1,0 +1,8 @@
+// The engine language's words for what is known of a vector: attributes, the index behind them, links.
+#pragma once
+
+#include "mem/error.h"
+
+ref tal_attr_set_fn(tal_t* name, tal_t* x); // sorted, unique, grouped, parted; "domain" when it does not hold
+ref tal_attr_get_fn(tal_t* x);              // the names
+ref tal_attr_drop_fn(tal_t* x);             // the same value without any

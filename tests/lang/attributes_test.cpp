@@ -1,0 +1,69 @@
+#include "lang/attributes.h"
+
+#include <gtest/gtest.h>
+
+#include "../ops/notation.h"
+#include "ops/link.h"
+#include "vec/dict.h"
+
+namespace {
+
+std::string attributes_of(const ref& x) {
+    ref names = tal_attr_get_fn(x);
+    return text_of(names);
+}
+std::string linked(const ref& link, const char* column) {
+    ref items = tal_link_deref(link, tal_sym_intern(column));
+    return items ? text_of(items) : "";
+}
+
+struct attributes : testing::Test {
+    static void SetUpTestSuite() { ASSERT_EQ(tal_sym_init(), TAL_OK); }
+};
+
+TEST_F(attributes, hold_or_are_refused) {
+    struct {
+        const char *name, *vector, *answer; // the attributes, or the error
+    } cases[] = {
+        {"sorted", "j: 0N 1 2", "s: sorted"},  {"sorted", "j: 3 1 2", "'domain"},
+        {"sorted", "s: a b", "'nyi"},          {"sorted", "j 1", "'type"},
+        {"unique", "j: 1 2 1", "'domain"},     {"unique", "s: a b", "s: unique"},
+        {"grouped", "j: 1 2 1", "s: grouped"}, {"grouped", "g: 1 2", "'nyi"},
+        {"parted", "j: 1 1 2", "s: parted"},   {"parted", "j: 1 2 1", "'domain"},
+        {"quick", "j: 1 2", "'domain"},
+    };
+    for (auto& c : cases) {
+        ref x = value(c.vector), name = tal_sym(tal_sym_intern(c.name)), marked = tal_attr_set_fn(name, x);
+        EXPECT_EQ(marked.failed() ? text_of(marked) : attributes_of(marked), c.answer) << c.name << ' ' << c.vector;
+        if (marked.failed()) continue;
+        EXPECT_EQ(attributes_of(x), "s:"); // the value given is not changed
+        EXPECT_EQ(attributes_of(tal_attr_drop_fn(marked)), "s:");
+    }
+}
+
+TEST_F(attributes, links_follow_the_table_that_a_name_has) {
+    static ref table;
+    auto before = std::exchange(tal_link_lookup, [](int64_t) -> tal_t* { return table; });
+    auto define = [](const char* column) {
+        ref items = value(column);
+        table = tal_table_add_col(tal_table_new(1), tal_sym_intern("city"), items);
+    };
+    define("j: 10 20 30");
+    for (const char* rows : {"j: 2 0 0N -1 3", "i: 2 0 0N -1 3"}) {
+        ref link = tal_link_attach(value(rows), 1);
+        EXPECT_EQ(linked(link, "city"), "j: 30 10 0N 0N 0N");
+        EXPECT_EQ(linked(tal_vec_slice(link, 0, 2), "city"), "j: 30 10");
+        EXPECT_EQ(linked(link, "street"), "");
+        EXPECT_EQ(linked(tal_link_detach(std::move(link)), "city"), "");
+    }
+    ref link = tal_link_attach(value("j: 1"), 1);
+    define("s: a b");
+    EXPECT_EQ(linked(link, "city"), "s: b");
+    EXPECT_EQ(text_of(tal_link_attach(value("h: 1"), 1)), "'type");
+    table = ref();
+    EXPECT_EQ(text_of(tal_link_attach(value("j: 1"), 1)), "'name");
+    EXPECT_EQ(linked(link, "city"), "");
+    tal_link_lookup = before;
+}
+
+} // namespace
