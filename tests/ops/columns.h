@@ -19,6 +19,7 @@ inline ref random_column(int8_t type, int64_t n, uint64_t distinct, std::mt19937
         return std::string(v % 23, char('a' + v % 3)) + std::to_string(v % 97);
     };
     if (type == TAL_STR || type == TAL_LIST || type == TAL_SYM) {
+        (void)tal_sym_init();
         ref out = type == TAL_LIST  ? tal_list_new(n)
                   : type == TAL_SYM ? tal_sym_vec_new(random() % 2 ? TAL_SYM_W32 : TAL_SYM_W64, n)
                                     : tal_vec_new(type, n);
