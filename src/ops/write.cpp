@@ -94,8 +94,9 @@ void tal_append_items(tal_t* v, tal_t* more) {
     if (m == 0) return;
     ref index = take_index(v);
     if (v->type == TAL_SYM && tal_width(more) != tal_width(v)) {
-        int64_t* to = tal_data<int64_t>(v) + n;
-        for (int64_t i = 0; i < m; ++i) to[i] = tal_sym_at(more, i);
+        with_ids(v, [&]<class Id>(type_tag<Id>) {
+            for (int64_t i = 0; i < m; ++i) tal_data<Id>(v)[n + i] = Id(tal_sym_at(more, i));
+        });
     } else {
         uint32_t width = tal_width(v);
         std::memcpy(tal_data<char>(v) + n * width, tal_raw_data(more), m * width);
@@ -114,7 +115,7 @@ void tal_append_atom(tal_t* v, const tal_t* atom) {
         tal_data<int64_t>(v)[n] = atom->i64;
         if (atom->i64 == INT64_MIN) v->attrs |= TAL_ATTR_HAS_NULLS;
     } else {
-        with_type(v->type, [&]<class T>(type_tag<T>) {
+        with_items(v, [&]<class T>(type_tag<T>) {
             auto item = atom_item<T>(atom);
             tal_data<typename T::item>(v)[n] = item;
             if (T::is_null(item)) v->attrs |= TAL_ATTR_HAS_NULLS;
@@ -133,6 +134,8 @@ constexpr auto plain_widths = [] {
     return widths;
 }();
 
+uint32_t plain_width(const tal_t* v) { return v->type == TAL_SYM ? tal_width(v) : plain_widths[uint8_t(v->type) & 127]; }
+
 // Whether the atom can be put behind the items at once: nobody else holds the vector, it has room, and no
 // attribute to look after. One look at the header's middle, as in tal_vec_push.
 bool takes_at_once(const tal_t* v, const tal_t* atom) {
@@ -140,9 +143,9 @@ bool takes_at_once(const tal_t* v, const tal_t* atom) {
     constexpr uint64_t looked_at = 0xffffffff00000000 | marks << 8 | 0xc0, plain = uint64_t(1) << 32;
     uint64_t middle;
     std::memcpy(&middle, &v->order, sizeof middle);
-    uint64_t width = plain_widths[uint8_t(v->type) & 127];
+    uint64_t width = plain_width(v);
     return (middle & looked_at) == plain && atom && atom->type == -v->type && width &&
-           uint64_t(v->len + 1) * width <= tal_block_bytes(v) && (v->type != TAL_SYM || tal_width(v) == 8);
+           uint64_t(v->len + 1) * width <= tal_block_bytes(v) && (v->type != TAL_SYM || width >= 4);
 }
 
 template <class Item>
@@ -154,7 +157,7 @@ void push_payload(tal_t* v, const tal_t* atom) {
 }
 
 void push_at_once(tal_t* v, const tal_t* atom) {
-    switch (plain_widths[v->type]) {
+    switch (plain_width(v)) {
     case 1: return push_payload<uint8_t>(v, atom);
     case 2: return push_payload<int16_t>(v, atom);
     case 4: return push_payload<int32_t>(v, atom);
@@ -213,7 +216,7 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
         return;
     }
     if (one && v->type != TAL_ENUM) {
-        with_type(v->type, [&]<class T>(type_tag<T>) {
+        with_items(v, [&]<class T>(type_tag<T>) {
             auto item = atom_item<T>(from);
             for (int64_t k = 0; k < n; ++k) tal_data<typename T::item>(v)[rows[k]] = item;
             if (T::is_null(item)) v->attrs |= TAL_ATTR_HAS_NULLS;
