@@ -94,8 +94,9 @@ void tal_append_items(tal_t* v, tal_t* more) {
     if (m == 0) return;
     ref index = take_index(v);
     if (v->type == TAL_SYM && tal_width(more) != tal_width(v)) {
-        int64_t* to = tal_data<int64_t>(v) + n;
-        for (int64_t i = 0; i < m; ++i) to[i] = tal_sym_at(more, i);
+        with_ids(v, [&]<class Id>(type_tag<Id>) {
+            for (int64_t i = 0; i < m; ++i) tal_data<Id>(v)[n + i] = Id(tal_sym_at(more, i));
+        });
     } else {
         uint32_t width = tal_width(v);
         std::memcpy(tal_data<char>(v) + n * width, tal_raw_data(more), m * width);
@@ -114,7 +115,7 @@ void tal_append_atom(tal_t* v, const tal_t* atom) {
         tal_data<int64_t>(v)[n] = atom->i64;
         if (atom->i64 == INT64_MIN) v->attrs |= TAL_ATTR_HAS_NULLS;
     } else {
-        with_type(v->type, [&]<class T>(type_tag<T>) {
+        with_items(v, [&]<class T>(type_tag<T>) {
             auto item = atom_item<T>(atom);
             tal_data<typename T::item>(v)[n] = item;
             if (T::is_null(item)) v->attrs |= TAL_ATTR_HAS_NULLS;
@@ -148,16 +149,17 @@ void write_payload(tal_t* v, const tal_t* atom) {
 // Writes the atom into the free space behind the items, where it counts for nothing until the length says so.
 // False when the vector is shared or full, has an attribute to look after, or is of another type.
 bool write_behind(tal_t* v, const tal_t* atom) {
-    // One look at the header's middle, as in tal_vec_push; the symbols' width is part of it.
-    constexpr uint64_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH;
+    // One look at the header's middle, as in tal_vec_push.
+    constexpr uint64_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
     constexpr uint64_t looked_at = 0xffffffff00000000 | marks << 8 | 0xc0, plain = uint64_t(1) << 32;
     uint64_t middle;
     std::memcpy(&middle, &v->order, sizeof middle);
     uint8_t type = uint8_t(middle >> 16);
-    uint64_t wide = type == TAL_SYM ? uint64_t(TAL_SYM_W64) << 8 : 0;
-    if ((middle & looked_at) != (plain | wide) || !atom || uint8_t(-atom->type) != type) return false;
+    if ((middle & looked_at) != plain || !atom || uint8_t(-atom->type) != type) return false;
+    payload how = payloads[type];
+    if (type == TAL_SYM && tal_width(v) != 8) how = tal_width(v) == 4 ? payload::small_int : payload::none;
     uint64_t room = (uint64_t(1) << (middle & 63)) - sizeof(tal_t), n = uint64_t(v->len) + 1;
-    switch (payloads[type]) {
+    switch (how) {
     case payload::none: return false;
     case payload::byte: return n <= room && (write_payload<uint8_t>(v, atom), true);
     case payload::short_int: return n * 2 <= room && (write_payload<int16_t>(v, atom), true);
@@ -216,7 +218,7 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
         return;
     }
     if (one && v->type != TAL_ENUM) {
-        with_type(v->type, [&]<class T>(type_tag<T>) {
+        with_items(v, [&]<class T>(type_tag<T>) {
             auto item = atom_item<T>(from);
             for (int64_t k = 0; k < n; ++k) tal_data<typename T::item>(v)[rows[k]] = item;
             if (T::is_null(item)) v->attrs |= TAL_ATTR_HAS_NULLS;

@@ -68,15 +68,16 @@ public:
     tal_t* get() const { return reinterpret_cast<tal_t*>(word); } // of a boxed one
     bool failed() const { return word >= boxed && get()->type == TAL_ERROR; }
 
-    [[gnu::always_inline]] ref box() && {
+    ref box() && { return ref(std::move(*this).detach()); }
+    [[gnu::always_inline]] tal_t* detach() && { // the same, owned by the caller
         if (word == i64 && q_spare_longs) {
             tal_t* atom = q_spare_longs;
             q_spare_longs = reinterpret_cast<tal_t*>(atom->i64);
             atom->i64 = payload;
-            return ref(atom);
+            return atom;
         }
-        if (word >= boxed || !word) return ref(reinterpret_cast<tal_t*>(std::exchange(word, 0)));
-        return word == i64 ? tal_i64(payload) : word == f64 ? tal_f64(as_f64()) : tal_bool(payload);
+        if (word >= boxed || !word) return reinterpret_cast<tal_t*>(std::exchange(word, 0));
+        return (word == i64 ? tal_i64(payload) : word == f64 ? tal_f64(as_f64()) : tal_bool(payload)).detach();
     }
 
 private:
@@ -93,7 +94,7 @@ using q_run_fn = q_out (*)(const q_node& self, tal_t** locals);
 // A comparison as a condition: 1 or 0, -1 when it has to be run properly.
 using q_test_fn = int (*)(const q_node& self, tal_t** locals);
 
-enum q_node_kind : uint8_t { Q_RUN_OTHER, Q_RUN_CONST, Q_RUN_LOCAL, Q_RUN_HOLE, Q_RUN_RETURN };
+enum q_node_kind : uint8_t { Q_RUN_OTHER, Q_RUN_HOLE, Q_RUN_RETURN, Q_RUN_CONST, Q_RUN_LOCAL }; // the last two need no call
 
 struct q_node {
     q_run_fn run = nullptr;
@@ -102,7 +103,7 @@ struct q_node {
     q_quick_fn quick = nullptr;
     q_test_fn test = nullptr;
     int64_t name = 0;
-    int64_t number = 0; // the right operand, where it is a constant long
+    int64_t number = 0; // the right operand: a constant long, or the slot of a local
     mutable q_env_cell cell; // where the global of that name lies
     const q_node* const* kids = nullptr;
     int32_t count = 0;
@@ -115,9 +116,8 @@ inline constexpr uint8_t Q_NODE_HOLES = 0x20;  // an argument is left out
 inline constexpr uint8_t Q_NODE_FREE = 0x10;   // the name may be assigned wherever it stands
 
 [[gnu::always_inline]] inline val q_run(const q_node& n, tal_t** locals) {
-    if (n.kind == Q_RUN_LOCAL) return val::from(locals[n.slot]);
-    if (n.kind == Q_RUN_CONST) return val::from(n.value);
-    return n.run(n, locals);
+    if (n.kind < Q_RUN_CONST) return n.run(n, locals);
+    return val::from(n.kind == Q_RUN_LOCAL ? locals[n.slot] : n.value);
 }
 
 // The code of a lambda or of one tree.

@@ -128,6 +128,11 @@ ref tal_vec_of_len(int8_t type, int64_t len) {
     return with_len(type == TAL_LIST ? tal_list_new(len) : tal_vec_new(type, len), len);
 }
 
+ref tal_column_new(int8_t type, int64_t len) {
+    static_assert(tal_sym_pages_max <= 1 << (32 - tal_sym_page_bits));
+    return type == TAL_SYM ? with_len(tal_sym_vec_new(TAL_SYM_W32, len), len) : tal_vec_of_len(type, len);
+}
+
 ref tal_vec_like(const tal_t* v, int64_t len) { return with_len(blank_like(v, len), len); }
 
 ref tal_vec_from_raw(int8_t type, const void* items, int64_t len) {
