@@ -10,6 +10,7 @@
 #include "ops/code_table.h"
 #include "ops/index.h"
 #include "ops/kernels.h"
+#include "ops/lanes.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -89,8 +90,9 @@ public:
         bool symbols = column->type == TAL_SYM;
         if (how == condition::in) return set.open(c.value);
         if (how == condition::compare && symbols) {
-            id = uint64_t(c.value->i64);
+            id = c.value->i64;
             negate = c.op == tal_op::ne;
+            if (is_id_of_width(id, tal_width(column))) same_id = symbol_loop(c.op, tal_width(column), atom_right);
             return true;
         }
         operand left = operand::of(column);
@@ -113,13 +115,8 @@ public:
                 for (int64_t i = 0; i < n; ++i) out[i] = set.has(uint64_t(int64_t(x[i])));
             });
         } else if (!kernels[0]) {
-            with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-                if constexpr (std::is_integral_v<Item>) {
-                    auto* x = static_cast<const Item*>(items);
-                    if (id != Item(id)) memset(out, negate, n); // no symbol of this width
-                    else for (int64_t i = 0; i < n; ++i) out[i] = (x[i] == Item(id)) != negate;
-                }
-            });
+            if (same_id) same_id(out, items, &id, n);
+            else memset(out, negate, n);
         } else {
             kernels[0]->run(out, items, nullptr, n);
             if (!kernels[1]) return;
@@ -136,7 +133,8 @@ private:
     std::optional<binary_kernel> kernels[2];
     ref bound[2];
     word_set set;
-    uint64_t id = 0;
+    int64_t id = 0;
+    span_fn same_id = nullptr; // none: a symbol that no item of this width can be
     bool negate = false;
 };
 
@@ -257,14 +255,17 @@ ref filter(const condition* conditions, int count, row_set* rows) {
         const condition& c = conditions[k];
         int64_t a, b;
         if (is_sorted_range(c)) {
+            tal_index_asked(index_route::filter_range, true);
             with_whole_items(c.column, [&]<class T>(type_tag<T>) { narrow<T>(c, &start, &end); });
         } else if (asks_for_values(c) && c.how == condition::compare && tal_index_span(c.column, c.value, &a, &b)) {
+            tal_index_asked(index_route::filter_hash, true);
             start = std::max(start, a);
             end = std::max(start, std::min(end, b));
         } else {
             left.push_back(&c);
             if (!asks_for_values(c)) continue;
             ref some = tal_index_rows(c.column, c.value, found ? found->len : total / few_of);
+            tal_index_asked(index_route::filter_hash, bool(some));
             if (some) found = std::move(some), answered = &c;
         }
     }

@@ -7,6 +7,7 @@
 #include "lang/function.h"
 #include "ops/gather.h"
 #include "ops/index.h"
+#include "ops/keyed_rows.h"
 #include "ops/row_table.h"
 #include "ops/sort.h"
 #include "runtime/pool.h"
@@ -192,7 +193,9 @@ ref find_by_attribute(const tal_t* x, tal_t* y) {
 ref tal_find_fn(tal_t* x, tal_t* y) {
     if (!is_column(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
     if (x->attrs & (TAL_ATTR_INDEX | TAL_ATTR_SORTED)) {
-        if (ref known = find_by_attribute(x, y)) return known;
+        ref known = find_by_attribute(x, y);
+        tal_index_asked(index_route::find, bool(known));
+        if (known) return known;
     }
     if (tal_is_atom(y) && y->type == -x->type && x->type != TAL_ENUM && x->type != TAL_STR && x->len <= 8 * tal_task_items) {
         return with_items(x, [&]<class T>(type_tag<T>) {
@@ -232,6 +235,11 @@ ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int6
     if (columns == 1 && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         tal_index_on_search(keys[0], probe_rows);
         if (ref known = find_by_attribute(keys[0], probes[0])) return known;
+    }
+    if (columns > 1 && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
+        ref rows = tal_vec_of_len(TAL_I64, probe_rows);
+        if (rows.failed()) return rows;
+        if (keyed_rows_find(keys, probes, columns, probe_rows, tal_data<int64_t>(rows))) return misses_as_null(std::move(rows));
     }
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
@@ -291,6 +299,7 @@ ref tal_union_fn(tal_t* x, tal_t* y) {
 
 ref distinct_rows(tal_t* x) {
     if (tal_row_index(x)) {
+        tal_index_asked(index_route::distinct, true);
         if (tal_index_mark(x->index) != index_mark::unique) {
             ref first = tal_index_first_rows(x);
             return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <numeric>
 #include <vector>
@@ -10,20 +12,15 @@
 #include "ops/buffer.h"
 #include "ops/equal.h"
 #include "ops/row_table.h"
+#include "ops/slot_table.h"
 #include "runtime/pool.h"
 
 namespace {
 
-// The data of an index object. Its first words are the values that it owns.
-//
-// A slot of the hash table holds the upper half of a value's hash and where the value is; 0 is free:
-//
-//   63      32 31                        0
-//   | hash    | place + 1                |    place: the value's first row; grouped: its group
-//
-// Its place in the table are the hash's top bits, so the table doubles without a look at the values.
+// The data of an index object. Its first words are the values that it owns. A place in the hash table is the first
+// row of a value; grouped: the number of its group.
 struct index_data {
-    tal_t* slots;   // bytes
+    tal_t* slots;   // of a slot_table
     tal_t* groups;  // grouped only: a `group` for each distinct value, as bytes
     tal_t* pool;    // grouped only: the rows of values that occur more than once, as ints
     int64_t length; // rows that are entered
@@ -40,7 +37,7 @@ struct group {
     uint32_t chunk, used; // the last chunk; none while there is one row
 };
 constexpr int64_t chunk_header = 3;
-constexpr int64_t most_rows = UINT32_MAX - 1;
+constexpr int64_t most_rows = slot_table::most_places;
 constexpr int64_t block = 256; // rows whose slots are fetched before they are looked at
 
 index_data& data_of(const tal_t* index) { return *reinterpret_cast<index_data*>(const_cast<tal_t*>(index) + 1); }
@@ -48,11 +45,6 @@ index_data& data_of(const tal_t* index) { return *reinterpret_cast<index_data*>(
 template <class Item>
 Item* of(const tal_t* v) {
     return reinterpret_cast<Item*>(const_cast<tal_t*>(v) + 1);
-}
-
-ref zeroed_bytes(int64_t n) {
-    void* p = tal_calloc_raw(uint64_t(n));
-    return p ? ref(static_cast<tal_t*>(p) - 1) : tal_oom();
 }
 
 // Equal items have equal words, unequal ones unequal words.
@@ -65,47 +57,6 @@ uint64_t word_of(const typename T::item& x) {
 
 uint64_t word_at(const tal_t* v, int64_t row) {
     return with_items(v, [&]<class T>(type_tag<T>) { return word_of<T>(tal_data<typename T::item>(v)[row]); });
-}
-
-// ---- the hash table ----------------------------------------------------------------------------
-
-struct slot_table {
-    uint64_t* slots;
-    uint64_t mask;
-    int shift;
-
-    explicit slot_table(const tal_t* bytes)
-        : slots(of<uint64_t>(bytes)), mask(uint64_t(bytes->len) / 8 - 1), shift(32 - std::countr_one(mask)) {}
-
-    uint64_t home(uint64_t hash) const { return hash >> 32 >> shift; }
-    void prefetch(uint64_t hash) const { __builtin_prefetch(&slots[home(hash)], 1); }
-
-    // The slot of the value that `same` accepts, else the free one where it would be.
-    template <class Same>
-    uint64_t& find(uint64_t hash, Same&& same) const {
-        for (uint64_t at = home(hash);; at = (at + 1) & mask) {
-            uint64_t& slot = slots[at];
-            if (slot == 0 || (slot >> 32 == hash >> 32 && same(uint32_t(slot) - 1))) return slot;
-        }
-    }
-    static uint64_t filled(uint64_t hash, int64_t place) { return hash >> 32 << 32 | uint64_t(place + 1); }
-};
-
-int64_t table_bytes(int64_t values) {
-    return int64_t(std::bit_ceil(uint64_t(std::max<int64_t>(values + values / 2, 16)))) * 8;
-}
-
-// Twice the room.
-bool widen(ref& bytes) {
-    ref wide = zeroed_bytes(bytes->len * 2);
-    if (wide.failed()) return false;
-    slot_table from(bytes), to(wide);
-    for (uint64_t i = 0; i <= from.mask; ++i) {
-        uint64_t slot = from.slots[i];
-        if (slot) to.find(slot, [](uint32_t) { return false; }) = slot;
-    }
-    bytes = std::move(wide);
-    return true;
 }
 
 // Enters distinct values: place k is that of words[k].
@@ -196,7 +147,7 @@ int64_t count_runs(const tal_t* v) {
 }
 
 ref build_single(const tal_t* v, index_data& d) {
-    ref slots = zeroed_bytes(table_bytes(d.mark == index_mark::parted ? count_runs(v) : v->len));
+    ref slots = new_slots(d.mark == index_mark::parted ? count_runs(v) : v->len);
     if (slots.failed()) return slots;
     d.slots = slots.detach();
     return with_items(v, [&]<class T>(type_tag<T>) { return enter_all<T>(v, slot_table(d.slots), d); });
@@ -209,7 +160,7 @@ ref build_grouped(tal_t* v, index_data& d) {
     if (!status) status = group_rows(keys, &found);
     if (status) return tal_error(tal_err_code_str(status), nullptr);
     int64_t n = v->len, count = found.count;
-    ref slots = zeroed_bytes(table_bytes(count)), groups = zeroed_bytes(count * int64_t(sizeof(group)));
+    ref slots = new_slots(count), groups = zeroed_bytes(count * int64_t(sizeof(group)));
     buffer<uint64_t> words(count);
     if (slots.failed() || groups.failed() || !words) return tal_oom();
     with_items(v, [&]<class T>(type_tag<T>) {
@@ -284,7 +235,7 @@ bool extend(index_data& d, const tal_t* v) {
     const auto* x = tal_data<typename T::item>(v);
     bool grouped = d.mark == index_mark::grouped;
     for (int64_t row = d.length; row < v->len; ++row) {
-        if ((d.values + 1) * 10 > d.slots->len / 8 * 7 && !widen(owner(d.slots))) return false;
+        if (!slots_have_room(owner(d.slots), d.values)) return false;
         const uint64_t word = word_of<T>(x[row]), hash = hash_u64(word);
         group* groups = grouped ? of<group>(d.groups) : nullptr;
         uint64_t& slot = slot_table(d.slots).find(
@@ -543,4 +494,33 @@ ref tal_index_group_rows(const tal_t* v) {
         tal_items(list)[k] = rows.detach();
     }
     return list;
+}
+
+// ---- statistics --------------------------------------------------------------------------------
+
+namespace {
+
+struct route_count {
+    const char* name;
+    std::atomic<uint64_t> asked = 0, answered = 0;
+};
+route_count routes[] = {{"filter-hash"}, {"filter-range"}, {"find"}, {"distinct"}};
+
+void print_routes() {
+    for (const route_count& route : routes) {
+        uint64_t asked = route.asked, answered = route.answered;
+        if (!asked && !answered) continue;
+        std::fprintf(stderr, "idx_route %-12s consults=%llu hits=%llu\n", route.name, (unsigned long long)asked,
+                     (unsigned long long)answered);
+    }
+}
+
+const bool counts_routes = std::getenv("TAL_IDX_STATS") && std::atexit(print_routes) == 0;
+
+} // namespace
+
+void tal_index_asked(index_route route, bool answered) {
+    if (!counts_routes) return;
+    routes[int(route)].asked.fetch_add(1, std::memory_order_relaxed);
+    routes[int(route)].answered.fetch_add(answered, std::memory_order_relaxed);
 }

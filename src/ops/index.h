@@ -23,12 +23,15 @@ bool tal_index_extend(ref& index, const tal_t* v);
 // For keys, which are searched for few values again and again: `v` gets an index for that once it pays.
 void tal_index_on_search(tal_t* v, int64_t values);
 
-// The index of an attribute, which knows all rows of a value; else null.
-inline const tal_t* tal_row_index(const tal_t* v);
-
 index_mark tal_index_mark(const tal_t* index);
 int64_t tal_index_values(const tal_t* index); // how many distinct ones
 int64_t tal_index_slots(const tal_t* index);  // places in the hash table
+
+// The index of an attribute, which knows all rows of a value; else null.
+inline const tal_t* tal_row_index(const tal_t* v) {
+    const tal_t* index = tal_vec_index(v);
+    return index && tal_index_mark(index) != index_mark::search ? index : nullptr;
+}
 
 // Questions to the index of a vector that has one; those about rows need one of an attribute.
 // Whole numbers of any type may be asked for among each other, everything else among its own type.
@@ -46,7 +49,7 @@ ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit);
 ref tal_index_first_rows(const tal_t* v);
 ref tal_index_group_rows(const tal_t* v);
 
-inline const tal_t* tal_row_index(const tal_t* v) {
-    const tal_t* index = tal_vec_index(v);
-    return index && tal_index_mark(index) != index_mark::search ? index : nullptr;
-}
+// How often indexes and order were asked, and how often they answered: with TAL_IDX_STATS in the environment the
+// process says so on standard error when it ends.
+enum class index_route : uint8_t { filter_hash, filter_range, find, distinct };
+void tal_index_asked(index_route route, bool answered);

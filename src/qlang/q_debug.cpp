@@ -164,6 +164,10 @@ bool suspends(const tal_t* error) {
 ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
     if (!error.failed() || q_err_is(error, Q_ERR_RETURN)) return error;
     uint64_t serial = q_err_serial(error);
+    if (!serial) { // the one "oom" that all share: from here on it is told apart, as small things mostly still fit
+        error = tal_error("oom", nullptr);
+        serial = q_err_serial(error);
+    }
     if (serial && serial == last.error) return error;
     take_snapshot(error, fn, args, n);
     if (last.frames.empty() || !suspends(error)) return error;
@@ -230,7 +234,7 @@ void q_dbg_reset() {
     statements.clear();
     reader = nullptr;
     prompts = cursor = prompt_frames = 0;
-    q_free_spares();
+    q_spares.free();
 }
 
 std::string q_dbg_trace(const tal_t* error) {

@@ -196,7 +196,7 @@ q_out do_(const q_node& self, tal_t** locals) {
     return val(tal_null());
 }
 
-q_out cond(const q_node& self, tal_t** locals) {
+[[gnu::noinline]] static q_out any_cond(const q_node& self, tal_t** locals) {
     int i = 0;
     do {
         val v;
@@ -205,6 +205,15 @@ q_out cond(const q_node& self, tal_t** locals) {
         i += 2;
     } while (i + 1 < self.count);
     return i < self.count ? q_run(*self.kids[i], locals) : val(tal_null());
+}
+
+// The usual case leaves nothing to clean up, so that the branch takes over the frame.
+q_out cond(const q_node& self, tal_t** locals) {
+    const q_node& first = *self.kids[0];
+    int quick = first.test && self.count == 3 ? first.test(first, locals) : -1;
+    if (quick < 0) return any_cond(self, locals);
+    const q_node& branch = *self.kids[2 - quick];
+    return branch.run(branch, locals);
 }
 
 q_out signal(const q_node& self, tal_t** locals) {
@@ -254,7 +263,7 @@ ref q_eval(tal_t* tree) {
         return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
     });
     if (top) q_values.top = top;
-    if (!q_frames.depth) q_free_spares();
+    if (!q_frames.depth) q_spares.free();
     return answer;
 }
 

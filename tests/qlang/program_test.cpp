@@ -145,9 +145,13 @@ TEST_F(program, goes_on_when_memory_ends) {
 parse t
 @[parse;t;{"caught ",x}]
 til 1000000000
+{til x}1000000000
+\
+x
 1+1' | $V -q)");
     if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
-    EXPECT_EQ(session.output, "'wsfull\n  [0]  parse t\n\"caught wsfull\"\n'oom\n  [0]  til 1000000000\n2\n");
+    EXPECT_EQ(session.output, "'wsfull\n  [0]  parse t\n\"caught wsfull\"\n'oom\n  [0]  til 1000000000\n"
+                              "'oom\n  [1]  {til x}\n'x\n  [0]  x\n2\n"); // one debug prompt, left by the backslash
 }
 
 } // namespace

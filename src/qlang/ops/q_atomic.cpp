@@ -203,7 +203,7 @@ ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     ref plain[2];
     tal_t* now[2];
     for (int64_t i = 0; i < n; ++i) {
-        plain[i] = q_enum_is(args[i]) ? q_enum_decay(args[i]) : share(args[i]);
+        plain[i] = q_enum_plain(args[i]);
         if (plain[i].failed()) return std::move(plain[i]);
         if (q_enum_is(plain[i])) return {}; // a domain that is not there
         now[i] = plain[i];

@@ -21,6 +21,7 @@ ref q_enum_ref(int64_t domain, tal_t* integers);   // `d!0 1 2`
 ref q_enum_positions(const tal_t* enumeration);    // a long or longs
 ref q_enum_val_image(tal_t* enumeration);          // the values it stands for, else its positions
 ref q_enum_decay(tal_t* enumeration);              // the same; 'name when the domain is not there
+inline ref q_enum_plain(tal_t* x) { return q_enum_is(x) ? q_enum_decay(x) : share(x); }
 ref q_enum_dollar(tal_t* domain, tal_t* y);        // `d$y`
 ref q_enum_extend_try(tal_t* domain, tal_t* y);    // `d?y`: adds what the domain lacks; null when it is no such call
 ref q_enum_deref(tal_t* enumeration, int64_t column); // a column of the table it refers to; null when there is none

@@ -7,6 +7,7 @@
 #include "ops/fill.h"
 #include "ops/gather.h"
 #include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
@@ -76,12 +77,12 @@ bool is_symbol(const tal_t* x) { return x->type == TAL_SYM || x->type == -TAL_SY
 ref fill_symbols(tal_t* x, tal_t* y, int64_t n) {
     if (!is_symbol(x) || !is_symbol(y)) return q_err(Q_ERR_TYPE);
     if (tal_is_atom(x) && tal_is_atom(y)) return share(y->i64 ? y : x);
-    ref out = tal_vec_of_len(TAL_SYM, n);
+    ref out = tal_column_new(TAL_SYM, n);
     if (out.failed()) return out;
-    auto id = [](tal_t* v, int64_t i) { return tal_is_atom(v) ? v->i64 : tal_sym_at(v, i); };
+    auto id = [](tal_t* v, int64_t i) { return uint32_t(tal_is_atom(v) ? v->i64 : tal_sym_at(v, i)); };
     for (int64_t i = 0; i < n; ++i) {
-        int64_t own = id(y, i);
-        tal_data<int64_t>(out)[i] = own ? own : id(x, i);
+        uint32_t own = id(y, i);
+        tal_data<uint32_t>(out)[i] = own ? own : id(x, i);
     }
     return out;
 }
@@ -154,10 +155,10 @@ ref q_xprev_wrap(tal_t* n, tal_t* y) {
 ref q_fills_wrap(tal_t* x) {
     if (tal_is_atom(x) || uint8_t(x->type) > TAL_DICT || q_type_is_empty_list(x)) return share(x);
     if (x->type == TAL_SYM) {
-        ref out = tal_vec_of_len(TAL_SYM, x->len);
+        ref out = tal_vec_like(x, x->len);
         if (out.failed()) return out;
         with_ids(x, [&]<class Id>(type_tag<Id>) {
-            fill_forward(tal_data<Id>(x), tal_data<int64_t>(out), x->len, int64_t{0}, [](Id id) { return id == 0; });
+            fill_forward(tal_data<Id>(x), tal_data<Id>(out), x->len, Id{0}, [](Id id) { return id == 0; });
             return 0;
         });
         return out;
@@ -179,6 +180,12 @@ ref q_fill_wrap(tal_t* x, tal_t* y) {
     bool one_x = tal_is_atom(x), one_y = tal_is_atom(y);
     if (!one_x && !one_y && q_is_list(x) && q_is_list(y) && x->len != y->len) return q_err(Q_ERR_LENGTH);
     int64_t n = !one_y ? y->len : one_x ? 1 : x->len;
+    if (q_enum_is(x) || q_enum_is(y)) {
+        ref a = q_enum_plain(x), b = q_enum_plain(y);
+        if (a.failed()) return a;
+        if (b.failed()) return b;
+        return is_symbol(a) || is_symbol(b) ? fill_symbols(a, b, n) : q_err(Q_ERR_TYPE);
+    }
     if (is_symbol(x) || is_symbol(y)) return fill_symbols(x, y, n);
     int8_t a = q_type_elem_tag(x), b = q_type_elem_tag(y);
     int8_t type = a < 0 && b < 0 ? a == b ? int8_t(-a) : q_type_common(-a, -b) : int8_t{0};

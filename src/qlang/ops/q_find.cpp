@@ -130,7 +130,13 @@ static ref search(tal_t* x, tal_t* y) {
         return at.failed() ? std::move(at) : q_keys_at(tal_dict_keys(x), at);
     }
     if (x->type == TAL_LIST) return find_in_list(x, y);
-    if (!tal_is_vector(x) || x->type == TAL_ENUM || !q_search_admits(x, y)) return q_err(Q_ERR_TYPE);
+    if (q_enum_is(x) || q_enum_is(y)) {
+        ref values = q_enum_plain(x), wanted = q_enum_plain(y);
+        if (values.failed()) return values;
+        if (wanted.failed()) return wanted;
+        return q_enum_is(values) || q_enum_is(wanted) ? q_err(Q_ERR_TYPE) : search(values, wanted);
+    }
+    if (!tal_is_vector(x) || !q_search_admits(x, y)) return q_err(Q_ERR_TYPE);
     return miss_is_count(tal_find_fn(x, y), x->len);
 }
 

@@ -36,7 +36,7 @@ ref concat(tal_t* x, tal_t* y) {
     if (left->type == right->type && left->type != TAL_ENUM) return tal_vec_concat(left, right);
     // An enumeration joined with symbols gives symbols.
     if (left->type == TAL_ENUM || right->type == TAL_ENUM) {
-        ref a = q_enum_decay(left), b = q_enum_decay(right);
+        ref a = q_enum_plain(left), b = q_enum_plain(right);
         if (a.failed()) return a;
         if (b.failed()) return b;
         if (a->type != TAL_ENUM && b->type != TAL_ENUM) return concat(a, b);
@@ -201,6 +201,12 @@ ref q_append(ref&& x, tal_t* item) {
     if (x->type == TAL_LIST) {
         ref out = tal_list_append(std::move(x), item);
         return out.failed() ? std::move(out) : q_list_collapse(std::move(out));
+    }
+    ref same;
+    if (x->type == TAL_ENUM || q_enum_is(item)) {
+        same = x->type == TAL_ENUM ? q_enum_coerce(x, item) : q_enum_decay(item);
+        if (same.failed()) return same;
+        item = same;
     }
     if (item->type != -x->type) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_SYM) return tal_keys_append(std::move(x), item->i64);
