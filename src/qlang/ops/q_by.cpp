@@ -110,18 +110,32 @@ std::string_view word_of(const tal_t* f) {
     return row ? row->name : std::string_view();
 }
 
-// Which aggregate a phrase is, and of what; false for those that the engine does not know.
-bool known_phrase(const tal_t* phrase, agg* op, tal_t** argument) {
-    if (!phrase || phrase->type != TAL_LIST || phrase->len != 2) return false;
-    tal_t** item = tal_items(phrase);
-    *argument = item[1];
-    if (!q_known_aggregate(item[0], op)) return false;
-    if (*op == agg::count && item[1] && item[1]->type == TAL_LIST && item[1]->len == 2 && word_of(tal_items(item[1])[0]) == "distinct") {
-        *op = agg::distinct;
-        *argument = tal_items(item[1])[1];
+struct known_phrase {
+    agg op;
+    tal_t* argument;
+    tal_t* other = nullptr; // on the left of an aggregate of two columns
+
+    // False for phrases that the engine does not know.
+    bool open(const tal_t* phrase) {
+        if (!phrase || phrase->type != TAL_LIST || phrase->len < 2 || phrase->len > 3) return false;
+        tal_t** item = tal_items(phrase);
+        argument = item[phrase->len - 1];
+        if (phrase->len == 3) {
+            const q_op_row* row = item[0] && item[0]->type >= TAL_UNARY ? q_registry_row_of(item[0], 2) : nullptr;
+            std::string_view word = row ? row->name : std::string_view();
+            op = word == "cor" ? agg::cor : agg::wavg;
+            other = item[1];
+            return word == "cor" || word == "wavg";
+        }
+        if (!q_known_aggregate(item[0], &op)) return false;
+        if (op == agg::count && argument && argument->type == TAL_LIST && argument->len == 2 &&
+            word_of(tal_items(argument)[0]) == "distinct") {
+            op = agg::distinct;
+            argument = tal_items(argument)[1];
+        }
+        return true;
     }
-    return true;
-}
+};
 
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
 // combined by words that work item by item.
@@ -171,21 +185,24 @@ public:
     ref open(const q_phrases& phrases, q_scope& scope, bool whole) {
         taken.assign(phrases.size(), false);
         for (size_t k = 0; k < phrases.size(); ++k) {
-            agg op;
-            tal_t* argument;
-            bool reads = false;
-            if (!known_phrase(phrases[k], &op, &argument) || !is_itemwise(argument, scope.source, &reads) || !reads) continue;
-            ref column;
-            if (op != agg::count) {
-                column = whole ? scope.source.column(argument->i64) : scope.eval(argument);
+            known_phrase known;
+            ref column, other;
+            if (!known.open(phrases[k])) continue;
+            if (known.op == agg::count) {
+                bool reads = false;
+                if (!is_itemwise(known.argument, scope.source, &reads) || !reads) continue;
+            } else {
+                if (known.other && !read(known.other, scope, whole, &other)) continue;
+                if (other.failed()) return other;
+                if (!read(known.argument, scope, whole, &column)) continue;
                 if (column.failed()) return column;
-                if (!q_is_list(column) || (!whole && column->len != scope.count())) continue;
             }
-            aggregate a{op, column};
+            aggregate a{known.op, column, 1, other};
             if (!aggregate_admits(a)) continue;
             taken[k] = true;
             aggregates.push_back(a);
             columns.push_back(std::move(column));
+            columns.push_back(std::move(other));
         }
         return ref();
     }
@@ -217,6 +234,14 @@ public:
     }
 
 private:
+    // What an aggregate takes, or an error; false when it has no item for each row.
+    static bool read(tal_t* argument, q_scope& scope, bool whole, ref* out) {
+        bool reads = false;
+        if (!is_itemwise(argument, scope.source, &reads) || !reads) return false;
+        *out = whole ? scope.source.column(argument->i64) : scope.eval(argument);
+        return out->failed() || (q_is_list(*out) && (whole || (*out)->len == scope.count()));
+    }
+
     std::vector<bool> taken; // by phrase
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;
@@ -226,10 +251,10 @@ bool is_column(const tal_t* phrase, const q_source& source) { return phrase && p
 
 // An aggregate of a column, not of an expression.
 bool aggregates_column(const tal_t* phrase, const q_source& source) {
-    agg op;
-    tal_t* argument;
-    if (!known_phrase(phrase, &op, &argument)) return false;
-    return is_column(argument, source) || (op == agg::count && argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
+    known_phrase known;
+    if (!known.open(phrase) || (known.other && !is_column(known.other, source))) return false;
+    const tal_t* x = known.argument;
+    return is_column(x, source) || (known.op == agg::count && x && x->type == -TAL_SYM && tal_sym_text(x->i64) == "i");
 }
 
 // All of it by the engine; `values` stays as it was where that cannot be.
