@@ -183,11 +183,10 @@ ref from_values(const aggregate& a, const row_set& rows, const group_numbers& nu
     ref arranged = in_groups(a.column);
     if (arranged.failed()) return arranged;
     switch (a.op) {
-    case agg::wavg:
     case agg::cor: {
         ref left = in_groups(a.other);
         if (left.failed()) return left;
-        return values_by_group(a.op == agg::wavg ? tal_wavg_fn : tal_pearson_corr_fn, left, arranged, numbers);
+        return values_by_group(tal_pearson_corr_fn, left, arranged, numbers);
     }
     case agg::top:
     case agg::bot: return extremes_by_group(arranged, numbers, a.k, a.op == agg::top);
@@ -219,7 +218,7 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
         return c == type_class::integer || c == type_class::byte || c == type_class::boolean || c == type_class::real;
     };
     if (a.op == agg::prd) return is_number(cls);
-    if (a.op == agg::wavg || a.op == agg::cor) {
+    if (a.op == agg::cor) {
         return is_number(cls) && a.other && tal_is_vector(a.other) && a.other->type <= TAL_TIME && is_number(class_of(a.other));
     }
     return a.op != agg::sum || cls != type_class::instant;

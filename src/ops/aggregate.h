@@ -5,13 +5,13 @@
 
 inline constexpr int aggregate_limit = 16;
 
-enum class agg : uint8_t { count, sum, prd, avg, min, max, first, last, last_row, med, dev, var, sdev, svar, wavg, cor, distinct, top, bot };
+enum class agg : uint8_t { count, sum, prd, avg, min, max, first, last, last_row, med, dev, var, sdev, svar, cor, distinct, top, bot };
 
 struct aggregate {
     agg op;
     tal_t* column; // borrowed; none for `count` and `last_row`, the number of the last row
     int64_t k = 1; // how many values `top` and `bot` keep; they answer a vector for each group
-    tal_t* other = nullptr; // borrowed: what stands left of `wavg` and `cor`
+    tal_t* other = nullptr; // borrowed: the other side of `cor`
 };
 
 // What becomes of nulls. The words count them among the distinct values, and answer an infinity or 1 where

@@ -255,14 +255,17 @@ ref filter(const condition* conditions, int count, row_set* rows) {
         const condition& c = conditions[k];
         int64_t a, b;
         if (is_sorted_range(c)) {
+            tal_index_asked(index_route::filter_range, true);
             with_whole_items(c.column, [&]<class T>(type_tag<T>) { narrow<T>(c, &start, &end); });
         } else if (asks_for_values(c) && c.how == condition::compare && tal_index_span(c.column, c.value, &a, &b)) {
+            tal_index_asked(index_route::filter_hash, true);
             start = std::max(start, a);
             end = std::max(start, std::min(end, b));
         } else {
             left.push_back(&c);
             if (!asks_for_values(c)) continue;
             ref some = tal_index_rows(c.column, c.value, found ? found->len : total / few_of);
+            tal_index_asked(index_route::filter_hash, bool(some));
             if (some) found = std::move(some), answered = &c;
         }
     }

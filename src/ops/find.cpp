@@ -193,7 +193,9 @@ ref find_by_attribute(const tal_t* x, tal_t* y) {
 ref tal_find_fn(tal_t* x, tal_t* y) {
     if (!is_column(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
     if (x->attrs & (TAL_ATTR_INDEX | TAL_ATTR_SORTED)) {
-        if (ref known = find_by_attribute(x, y)) return known;
+        ref known = find_by_attribute(x, y);
+        tal_index_asked(index_route::find, bool(known));
+        if (known) return known;
     }
     if (tal_is_atom(y) && y->type == -x->type && x->type != TAL_ENUM && x->type != TAL_STR && x->len <= 8 * tal_task_items) {
         return with_items(x, [&]<class T>(type_tag<T>) {
@@ -297,6 +299,7 @@ ref tal_union_fn(tal_t* x, tal_t* y) {
 
 ref distinct_rows(tal_t* x) {
     if (tal_row_index(x)) {
+        tal_index_asked(index_route::distinct, true);
         if (tal_index_mark(x->index) != index_mark::unique) {
             ref first = tal_index_first_rows(x);
             return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <numeric>
 #include <vector>
@@ -492,4 +494,33 @@ ref tal_index_group_rows(const tal_t* v) {
         tal_items(list)[k] = rows.detach();
     }
     return list;
+}
+
+// ---- statistics --------------------------------------------------------------------------------
+
+namespace {
+
+struct route_count {
+    const char* name;
+    std::atomic<uint64_t> asked = 0, answered = 0;
+};
+route_count routes[] = {{"filter-hash"}, {"filter-range"}, {"find"}, {"distinct"}};
+
+void print_routes() {
+    for (const route_count& route : routes) {
+        uint64_t asked = route.asked, answered = route.answered;
+        if (!asked && !answered) continue;
+        std::fprintf(stderr, "idx_route %-12s consults=%llu hits=%llu\n", route.name, (unsigned long long)asked,
+                     (unsigned long long)answered);
+    }
+}
+
+const bool counts_routes = std::getenv("TAL_IDX_STATS") && std::atexit(print_routes) == 0;
+
+} // namespace
+
+void tal_index_asked(index_route route, bool answered) {
+    if (!counts_routes) return;
+    routes[int(route)].asked.fetch_add(1, std::memory_order_relaxed);
+    routes[int(route)].answered.fetch_add(answered, std::memory_order_relaxed);
 }

@@ -48,3 +48,8 @@ ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit);
 // By distinct value, in the order of first appearance: its first row; all its rows, as a list of long vectors.
 ref tal_index_first_rows(const tal_t* v);
 ref tal_index_group_rows(const tal_t* v);
+
+// How often indexes and order were asked, and how often they answered: with TAL_IDX_STATS in the environment the
+// process says so on standard error when it ends.
+enum class index_route : uint8_t { filter_hash, filter_range, find, distinct };
+void tal_index_asked(index_route route, bool answered);

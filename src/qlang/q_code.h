@@ -9,10 +9,25 @@
 #include "qlang/q_eval.h"
 
 
-// Long atoms that calls have left behind, each pointing to the next: most calls need one for their
-// argument. The end of a statement frees them.
-inline constinit thread_local tal_t* q_spare_longs = nullptr;
-void q_free_spares();
+// Long atoms that calls have left behind: most calls need one for their argument. The end of a
+// statement frees them.
+struct q_spare_atoms {
+    int count = 0;
+    tal_t* atoms[256] = {};
+
+    tal_t* take(int64_t value) {
+        tal_t* atom = atoms[--count];
+        atom->i64 = value;
+        return atom;
+    }
+    [[gnu::always_inline]] void give_back(tal_t* v) { // releases any value
+        bool serves = v->type == -TAL_I64 && v->rc == 1 && !v->attrs && count < int(std::size(atoms));
+        if (serves) atoms[count++] = v;
+        else tal_release(v);
+    }
+    void free();
+};
+inline constinit thread_local q_spare_atoms q_spares;
 
 // How a node hands its answer over: two registers. Only `val` looks inside.
 struct q_out {
@@ -70,12 +85,7 @@ public:
 
     ref box() && { return ref(std::move(*this).detach()); }
     [[gnu::always_inline]] tal_t* detach() && { // the same, owned by the caller
-        if (word == i64 && q_spare_longs) {
-            tal_t* atom = q_spare_longs;
-            q_spare_longs = reinterpret_cast<tal_t*>(atom->i64);
-            atom->i64 = payload;
-            return atom;
-        }
+        if (word == i64 && q_spares.count) return q_spares.take(payload);
         if (word >= boxed || !word) return reinterpret_cast<tal_t*>(std::exchange(word, 0));
         return (word == i64 ? tal_i64(payload) : word == f64 ? tal_f64(as_f64()) : tal_bool(payload)).detach();
     }

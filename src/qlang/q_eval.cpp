@@ -263,7 +263,7 @@ ref q_eval(tal_t* tree) {
         return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
     });
     if (top) q_values.top = top;
-    if (!q_frames.depth) q_free_spares();
+    if (!q_frames.depth) q_spares.free();
     return answer;
 }
 

@@ -257,7 +257,7 @@ ref cells_of(tal_t* row, int64_t n) {
 
 } // namespace
 
-bool q_table_append_atoms(ref& table, tal_t* row) {
+bool q_table_append_atoms(tal_t* table, tal_t* row) {
     int64_t n = tal_table_ncols(table);
     ref cells = is_open(table) ? cells_of(values_in_order({table}, row), n) : ref();
     if (!cells || !tal_append_row(column_slots(table), tal_items(cells), n)) return false;

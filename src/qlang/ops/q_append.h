@@ -15,7 +15,7 @@ ref q_table_rows_typed(tal_t* table, tal_t* rows);
 // Behind the rows of the table. Columns that cannot take the items become lists.
 ref q_table_append(ref&& table, tal_t* rows);
 // One row whose cells are atoms of just the columns' types. False when the row is anything else.
-bool q_table_append_atoms(ref& table, tal_t* row);
+bool q_table_append_atoms(tal_t* table, tal_t* row);
 
 // Rows by key: keyed like `keyed`. A known key's row is replaced, in the columns whose bit is set in `present`
 // (all without it); new keys come behind. `insert`: no key may be known.
