@@ -78,8 +78,8 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
     if (alike(own, coerced)) {
         ref out = tal_vec_like(own, n);
         if (out.failed()) return out;
-        out->attrs |= ((tal_is_slice(own) ? own->parent : own)->attrs | (tal_is_slice(coerced) ? coerced->parent : coerced.get())->attrs) &
-                      (own->type == TAL_SYM ? 0 : TAL_ATTR_HAS_NULLS);
+        auto nulls = [](const tal_t* v) { return v->type != TAL_SYM && tal_may_have_nulls(tal_is_slice(v) ? v->parent : v); };
+        if (nulls(own) || nulls(coerced)) out->attrs |= TAL_ATTR_HAS_NULLS;
         const int64_t* row = numbers(rows);
         bool ran = with_width(tal_width(own), [&]<class Item>(type_tag<Item>) {
             const Item *mine = tal_data<Item>(own), *theirs = tal_data<Item>(coerced);
@@ -108,6 +108,7 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
 ref rows_with_value(tal_t* column, const ref& rows) {
     ref null = column->type == TAL_LIST ? tal_vec_of_len(TAL_B8, column->len) : q_apply_word("null", &column, 1);
     if (null.failed()) return null;
+    if (null->type != TAL_B8) return rows.share(); // the column is a table
     auto* flag = tal_data<uint8_t>(null);
     for (int64_t i = 0; column->type == TAL_LIST && i < column->len; ++i) {
         tal_t* item = tal_items(column)[i];
