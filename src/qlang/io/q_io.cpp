@@ -106,14 +106,31 @@ ref q_io_write_refused(const std::string& path) {
     return ref();
 }
 
-ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces) {
+ref q_io_batch::write(const std::string& path, std::initializer_list<byte_span> pieces) {
     ref refused = q_io_write_refused(path);
     if (refused) return refused;
-    tal_new_file file(path.c_str());
+    tal_new_file& file = files.emplace_back(path.c_str());
     for (byte_span piece : pieces) {
         if (file.write(piece.data(), piece.size())) return io_error();
     }
-    return file.finish() || file.take_place() ? io_error() : ref();
+    return ref();
+}
+
+ref q_io_batch::commit() {
+    for (tal_new_file& file : files) {
+        if (file.finish()) return io_error();
+    }
+    for (const std::string& path : gone) unlink(path.c_str());
+    for (tal_new_file& file : files) {
+        if (file.take_place()) return io_error();
+    }
+    return ref();
+}
+
+ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces) {
+    q_io_batch one;
+    ref problem = one.write(path, pieces);
+    return problem ? std::move(problem) : one.commit();
 }
 
 // ---- hsym hcount read0 read1 -------------------------------------------------------------------
