@@ -58,7 +58,7 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
     if (!status) status = number_rows(keys, groups, all, out);
     for (int k = 0; k < n && !status; ++k) {
         values->push_back(keys.decode(k, groups.code.get(), groups.count));
-        if (values->back().failed()) status = TAL_ERR_OOM;
+        if (values->back().failed()) status = tal_err_from_obj(values->back());
     }
     return status;
 }
