@@ -262,6 +262,8 @@ ref rows_by_index(const condition& c, int64_t limit) {
     const int64_t* row = tal_data<int64_t>(order);
     const uint32_t width = tal_width(x);
     auto [start, end] = range.between(0, x->len, [&](int64_t i) { return tal_data<char>(x) + row[i] * width; });
+    // The rows have to be sorted, which takes longer than looking up those of a value.
+    limit = std::min(limit, std::max<int64_t>(x->len / 128, 64));
     ref rows = end - start <= limit ? tal_vec_from_raw(TAL_I64, row + start, end - start) : ref();
     tal_index_asked(index_route::filter_range, bool(rows));
     if (rows && !rows.failed()) std::sort(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + rows->len);
@@ -344,6 +346,7 @@ ref filter(const condition* conditions, int count, row_set* rows) {
     std::vector<zone_verdicts> known(left.size());
     for (size_t k = 0; k < left.size(); ++k) {
         if (!tests[k].open(*left[k])) return tal_oom();
+        if (!before && value_range::describes(*left[k])) tal_index_on_range(left[k]->column);
         known[k].open(*left[k], tests[k]);
         known[k].narrow(&start, &end);
     }

@@ -32,7 +32,8 @@ ref index_refusal(const tal_t* v, index_kind kind) {
     const char* name = tal_index_name(kind);
     if (!tal_is_vector(v)) return tal_error("type", "%s: index can only attach to a vector", name);
     if (tal_is_slice(v)) return tal_error("type", "%s: cannot index a slice; materialize first", name);
-    if (kind == index_kind::dict) return v->type == TAL_STR ? ref() : tal_error("nyi", "dict: only TAL_STR vectors supported");
+    if (kind == index_kind::dict)
+        return v->type == TAL_STR ? ref() : tal_error("nyi", "dict: only TAL_STR vectors supported");
     bool symbols = kind != index_kind::zone && kind != index_kind::chunk_zone;
     if (v->type <= TAL_TIME && v->type != TAL_GUID && (v->type != TAL_SYM || symbols)) return ref();
     return tal_error("nyi", "%s: only numeric vectors supported (got type %d)", name, v->type);
@@ -81,7 +82,8 @@ struct route_count {
     const char* name;
     std::atomic<uint64_t> asked = 0, answered = 0;
 };
-route_count routes[] = {{"filter-zone"}, {"filter-bloom"}, {"filter-hash"}, {"filter-range"}, {"find"}, {"sort"}, {"distinct"}};
+route_count routes[] = {{"filter-zone"}, {"filter-bloom"}, {"filter-hash"}, {"filter-range"},
+                        {"find"},        {"sort"},         {"distinct"}};
 
 void print_routes() {
     for (const route_count& route : routes) {

@@ -102,6 +102,11 @@ struct zones {
 };
 zones tal_index_zones(const tal_t* v);
 
+// For columns whose ranges are asked for again and again: a long one in rough order gets a zone index.
+void tal_index_on_range(tal_t* v);
+// Whether the vector has an index of that origin, which is dropped where another is of more use.
+bool tal_index_gives_way(const tal_t* v);
+
 // ---- statistics --------------------------------------------------------------------------------
 
 // How often indexes and order were asked, and how often they answered: with TAL_IDX_STATS in the environment the

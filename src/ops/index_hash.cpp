@@ -13,9 +13,9 @@ namespace {
 
 // A place in the hash table is the first row of a value; grouped: the number of its group.
 struct hash_data {
-    tal_t* slots;   // of a slot_table
-    tal_t* groups;  // grouped only: a `group` for each distinct value, as bytes
-    tal_t* pool;    // grouped only: the rows of values that occur more than once, as ints
+    tal_t* slots;  // of a slot_table
+    tal_t* groups; // grouped only: a `group` for each distinct value, as bytes
+    tal_t* pool;   // grouped only: the rows of values that occur more than once, as ints
     int64_t values;
     index_mark mark;
 };
@@ -295,15 +295,17 @@ ref tal_index_build(tal_t* v, index_mark mark) {
 }
 
 void tal_index_on_search(tal_t* v, int64_t values) {
-    constexpr int64_t worth_it = 1000, searches = 16;
-    constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
+    constexpr int64_t worth_it = 1000;
+    constexpr uint8_t searches = 16, fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
     if (!tal_is_vector(v) || v->len < worth_it || values > v->len / searches || (v->attrs & fixed) ||
-        tal_mmod(v) != TAL_MMOD_HEAP || tal_parallel_flag || ++v->spare < searches) {
+        (tal_has_index(v) && !tal_index_gives_way(v)) || tal_mmod(v) != TAL_MMOD_HEAP || tal_parallel_flag ||
+        ++v->spare < searches) {
         return;
     }
     v->spare = 0;
     ref index = tal_index_build(v, index_mark::search);
     if (index.failed()) return;
+    tal_vec_detach_index(v);
     v->index = index.detach();
     v->attrs |= TAL_ATTR_INDEX;
 }

@@ -9,6 +9,7 @@ namespace {
 struct zone_data {
     tal_t *least, *greatest, *nulls;
     int log2;
+    bool gives_way = false;
 };
 
 constexpr int usual_log2 = 13; // as many rows as a task has: finer would not be read faster
@@ -23,24 +24,27 @@ struct extremes {
     item low = most, high = fewest;
     int64_t nulls = 0;
 
+    void take(item x, item& lowest, item& highest) {
+        bool null = T::is_null(x);
+        nulls += null;
+        lowest = !null && x < lowest ? x : lowest;
+        highest = x > highest ? x : highest; // no null is above anything
+    }
+
     void add(const item* x, int64_t n) {
         constexpr int64_t lanes = 64 / sizeof(item);
-        item lows[lanes], highs[lanes];
-        std::fill(lows, lows + lanes, low);
-        std::fill(highs, highs + lanes, high);
-        auto take = [&](item v, item& l, item& h) {
-            bool null = T::is_null(v);
-            nulls += null;
-            l = !null && v < l ? v : l;
-            h = v > h ? v : h; // no null is above anything
-        };
         int64_t i = 0;
-        for (; i + lanes <= n; i += lanes) {
-            for (int64_t k = 0; k < lanes; ++k) take(x[i + k], lows[k], highs[k]);
+        if (n >= 4 * lanes) {
+            item lows[lanes], highs[lanes];
+            std::fill(lows, lows + lanes, low);
+            std::fill(highs, highs + lanes, high);
+            for (; i + lanes <= n; i += lanes) {
+                for (int64_t k = 0; k < lanes; ++k) take(x[i + k], lows[k], highs[k]);
+            }
+            low = *std::min_element(lows, lows + lanes);
+            high = *std::max_element(highs, highs + lanes);
         }
-        for (; i < n; ++i) take(x[i], lows[0], highs[0]);
-        low = *std::min_element(lows, lows + lanes);
-        high = *std::max_element(highs, highs + lanes);
+        for (; i < n; ++i) take(x[i], low, high);
     }
 };
 
@@ -95,6 +99,24 @@ ref build_zones(tal_t* v, index_kind kind, int log2) {
     return cover_from(d, v, 0) ? std::move(index) : tal_error("cancel", nullptr);
 }
 
+// Whether a stretch holds, on average, less than a quarter of the range of all.
+bool tells_apart(const zone_data& d) {
+    return with_items(d.least, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls == type_class::guid) return false;
+        else {
+            double lowest = INFINITY, highest = -INFINITY, sum = 0;
+            for (int64_t z = 0; z < d.least->len; ++z) {
+                auto low = tal_data<typename T::item>(d.least)[z], high = tal_data<typename T::item>(d.greatest)[z];
+                if (T::is_null(low)) continue;
+                lowest = std::min(lowest, double(low));
+                highest = std::max(highest, double(high));
+                sum += double(high) - double(low);
+            }
+            return sum < (highest - lowest) / 4 * double(d.least->len);
+        }
+    });
+}
+
 ref build_chunks(tal_t* v, int log2) {
     if (log2 == 0) log2 = 16;
     if (log2 < 8 || log2 > 22) return tal_error("domain", "chunk_zone: chunk_log2 out of range [8, 22]");
@@ -128,12 +150,10 @@ void describe_chunks(const tal_t* v, index_facts& facts) {
 } // namespace
 
 const index_kind_row zone_kind{
-    "zone",  [](tal_t* v) { return build_zones(v, index_kind::zone, usual_log2); }, extend, nullptr, nullptr,
-    describe,
+    "zone", [](tal_t* v) { return build_zones(v, index_kind::zone, usual_log2); }, extend, nullptr, nullptr, describe,
 };
 const index_kind_row chunk_zone_kind{
-    "chunk_zone", [](tal_t* v) { return build_chunks(v, 0); }, extend, nullptr, nullptr,
-    describe_chunks,
+    "chunk_zone", [](tal_t* v) { return build_chunks(v, 0); }, extend, nullptr, nullptr, describe_chunks,
 };
 
 ref tal_index_attach_chunk_zone(ref&& v, int log2) {
@@ -141,9 +161,35 @@ ref tal_index_attach_chunk_zone(ref&& v, int log2) {
     return index_attach_built(std::move(v), build_chunks(v, log2));
 }
 
+void tal_index_on_range(tal_t* v) {
+    constexpr int64_t worth_it = 64 << usual_log2;
+    constexpr uint8_t ranges = 8, never = 255;
+    constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
+    if (v->len < worth_it || (v->attrs & fixed) || tal_mmod(v) != TAL_MMOD_HEAP || tal_parallel_flag ||
+        v->spare == never || ++v->spare < ranges) {
+        return;
+    }
+    v->spare = 0;
+    ref index = build_zones(v, index_kind::zone, usual_log2);
+    if (index.failed()) return;
+    if (!tells_apart(index_data<zone_data>(index))) {
+        v->spare = never;
+        return;
+    }
+    index_data<zone_data>(index).gives_way = true;
+    v->index = index.detach();
+    v->attrs |= TAL_ATTR_INDEX;
+}
+
+bool tal_index_gives_way(const tal_t* v) {
+    const tal_t* index = tal_index_of_kind(v, index_kind::zone);
+    return index && index_data<zone_data>(index).gives_way;
+}
+
 zones tal_index_zones(const tal_t* v) {
     const tal_t* index = tal_vec_index(v);
-    if (!index || (tal_index_kind(index) != index_kind::zone && tal_index_kind(index) != index_kind::chunk_zone)) return {};
+    if (!index || (tal_index_kind(index) != index_kind::zone && tal_index_kind(index) != index_kind::chunk_zone))
+        return {};
     const zone_data& d = index_data<zone_data>(index);
     return {d.least, d.greatest, tal_data<int64_t>(d.nulls), d.least->len, d.log2};
 }

@@ -261,4 +261,20 @@ TEST(index, of_any_kind_grows_or_goes) {
     }
 }
 
+// A column that is asked for ranges gets an index where that helps, and loses it to one that helps more.
+TEST(index, comes_by_itself) {
+    std::mt19937_64 random(5);
+    constexpr int64_t n = 600'000;
+    for (bool rough : {true, false}) {
+        ref v = tal_vec_of_len(TAL_I64, n);
+        for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(v)[i] = (rough ? i : 0) + int64_t(random() % 1000);
+        condition above{condition::compare, tal_op::ge, v, tal_i64(500)};
+        std::vector<int64_t> first = rows_that_meet(above, row_set::all(n));
+        for (int i = 0; i < 10; ++i) EXPECT_EQ(rows_that_meet(above, row_set::all(n)), first);
+        EXPECT_EQ(tal_index_gives_way(v), rough);
+        for (int i = 0; i < 20; ++i) tal_index_on_search(v, 1);
+        EXPECT_TRUE(tal_index_of_kind(v, index_kind::hash));
+    }
+}
+
 } // namespace
