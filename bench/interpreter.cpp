@@ -26,33 +26,33 @@ const struct {
     {"a fold of a million items", "{x+y}/[m]", "functools.reduce(lambda x,y:x+y,m)"},
 };
 
-std::map<std::string, double> python_times() {
+void keep_best(std::map<std::string, double>& times, const char* what, double seconds) {
+    double& best = times.emplace(what, seconds).first->second;
+    best = std::min(best, seconds);
+}
+
+void measure_python(std::map<std::string, double>& times) {
     std::string script = R"(
 import time,functools
 def f(x): return x+1
 def fib(x): return x if x<2 else fib(x-1)+fib(x-2)
 v=[0]*10000000
 m=list(range(1000000))
-def best(what,g):
- b=1e9
- for _ in range(5):
-  t=time.perf_counter();g();b=min(b,time.perf_counter()-t)
- print(what+'\t'+str(b))
+def run(what,g):
+ t=time.perf_counter();g();print(what+'\t'+str(time.perf_counter()-t))
 )";
-    for (const auto& p : programs) script += std::string("def g():\n ") + p.python + "\nbest('" + p.what + "',g)\n";
-    std::map<std::string, double> times;
+    for (const auto& p : programs) script += std::string("def g():\n ") + p.python + "\nrun('" + p.what + "',g)\n";
     const std::string path = "/tmp/interpreter_peer.py";
     FILE* file = fopen(path.c_str(), "w");
-    if (!file) return times;
+    if (!file) return;
     fputs(script.c_str(), file);
     fclose(file);
     FILE* python = popen(("python3 " + path).c_str(), "r");
     char what[128];
     double seconds;
-    while (python && fscanf(python, "%127[^\t]\t%lf\n", what, &seconds) == 2) times[what] = seconds;
+    while (python && fscanf(python, "%127[^\t]\t%lf\n", what, &seconds) == 2) keep_best(times, what, seconds);
     if (python) pclose(python);
     remove(path.c_str());
-    return times;
 }
 
 }
@@ -62,10 +62,12 @@ int main(int argc, char** argv) {
     for (const char* text : {"f:{x+1}", "fib:{$[x<2;x;fib[x-1]+fib x-2]}", "v:10000000#0", "m:til 1000000"}) {
         if (q_eval_text(text).failed()) return 1;
     }
-    std::map<std::string, double> python = python_times();
-    for (const auto& p : programs) {
-        double ours = best_of(runs, [&] { keep(q_eval_text(p.q)); });
-        compare(p.what, ours, "CPython", python[p.what]);
+    // In turns, so that both meet the same disturbances.
+    std::map<std::string, double> python, ours;
+    for (int i = 0; i < runs; ++i) {
+        measure_python(python);
+        for (const auto& p : programs) keep_best(ours, p.what, best_of(1, [&] { keep(q_eval_text(p.q)); }));
     }
+    for (const auto& p : programs) compare(p.what, ours[p.what], "CPython", python[p.what]);
     q_runtime_destroy();
 }

@@ -210,7 +210,8 @@ ref cast_atom(int8_t type, tal_t* x) {
 // ---- collections ------------------------------------------------------------------------------------------
 
 ref cast_each(int8_t type, tal_t* x) {
-    ref out = tal_vec_new(type, x->len);
+    ref out = tal_column_new(type, x->len);
+    if (!out.failed()) out->len = 0;
     for (int64_t i = 0; i < x->len && !out.failed(); ++i) {
         if ((i & 65535) == 65535 && tal_interrupted()) return tal_error("cancel", nullptr);
         ref item = collection_elem(x, i);

@@ -15,7 +15,8 @@ bool is_null_atom(const tal_t* x) { return tal_is_null(x) || (tal_is_atom(x) && 
 
 // A vector of `type` of atoms that all have it, nulls and longs for floats apart.
 ref vector_of(int8_t type, tal_t* const* atoms, int64_t n) {
-    ref out = tal_vec_new(type, n);
+    ref out = tal_column_new(type, n);
+    if (!out.failed()) out->len = 0;
     for (int64_t i = 0; i < n && !out.failed(); ++i) {
         tal_t* x = atoms[i];
         if (type == TAL_STR) {

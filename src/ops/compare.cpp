@@ -39,15 +39,22 @@ ref compare_items(tal_op op, const tal_t* x, const tal_t* y, F&& order) {
     });
 }
 
-// Ids of one width are equal as the integers that they are.
 ref same_symbols(tal_op op, const tal_t* x, int64_t id) {
     uint32_t width = tal_width(x);
-    int8_t lane = width == 1 ? TAL_U8 : width == 2 ? TAL_I16 : width == 4 ? TAL_I32 : TAL_I64;
-    bool fits = width == 8 || uint64_t(id) >> (width * 8) == 0;
-    span_fn loop = compare_loop(op, lane, atom_right, false);
+    bool fits = is_id_of_width(id, width);
+    span_fn loop = symbol_loop(op, width, atom_right);
     return make_items(TAL_B8, x->len, [&](char* r, int64_t start, int64_t end) {
         if (fits) loop(r + start, tal_data<char>(x) + start * width, &id, end - start);
         else memset(r + start, op == tal_op::ne, end - start);
+        return false;
+    });
+}
+
+ref same_symbols(tal_op op, const tal_t* x, const tal_t* y) {
+    uint32_t width = tal_width(x);
+    span_fn loop = symbol_loop(op, width, two_vectors);
+    return make_items(TAL_B8, x->len, [&](char* r, int64_t start, int64_t end) {
+        loop(r + start, tal_data<char>(x) + start * width, tal_data<char>(y) + start * width, end - start);
         return false;
     });
 }
@@ -58,6 +65,7 @@ ref compare_symbols(tal_op op, const tal_t* x, const tal_t* y) {
     bool only_same = op == tal_op::eq || op == tal_op::ne;
     if (only_same && tal_is_atom(y) && !tal_is_atom(x)) return same_symbols(op, x, y->i64);
     if (only_same && tal_is_atom(x) && !tal_is_atom(y)) return same_symbols(op, y, x->i64);
+    if (only_same && !tal_is_atom(x) && !tal_is_atom(y) && tal_width(x) == tal_width(y)) return same_symbols(op, x, y);
     auto at = [](const tal_t* v, int64_t i) { return tal_is_atom(v) ? v->i64 : tal_sym_at(v, i); };
     return compare_items(op, x, y, [&](int64_t i, int64_t j) {
         int64_t a = at(x, i), b = at(y, j);

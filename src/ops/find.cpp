@@ -7,6 +7,7 @@
 #include "lang/function.h"
 #include "ops/gather.h"
 #include "ops/index.h"
+#include "ops/keyed_rows.h"
 #include "ops/row_table.h"
 #include "ops/sort.h"
 #include "runtime/pool.h"
@@ -164,7 +165,8 @@ ref checked(const char* name, tal_t* x, tal_t* y) {
 // What x's attribute answers about an atom or vector of its own type, without a look at the items; else null.
 ref find_by_attribute(const tal_t* x, tal_t* y) {
     if (y->type != x->type && y->type != -x->type) return ref();
-    if (tal_vec_index(x)) {
+    if (tal_is_atom(y) && tal_index_lacks(x, y)) return tal_i64(INT64_MIN);
+    if (tal_index_of_kind(x, index_kind::hash)) {
         if (tal_is_atom(y)) {
             int64_t row = tal_index_find(x, y);
             return tal_i64(row < 0 ? INT64_MIN : row);
@@ -192,7 +194,9 @@ ref find_by_attribute(const tal_t* x, tal_t* y) {
 ref tal_find_fn(tal_t* x, tal_t* y) {
     if (!is_column(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
     if (x->attrs & (TAL_ATTR_INDEX | TAL_ATTR_SORTED)) {
-        if (ref known = find_by_attribute(x, y)) return known;
+        ref known = find_by_attribute(x, y);
+        tal_index_asked(index_route::find, bool(known));
+        if (known) return known;
     }
     if (tal_is_atom(y) && y->type == -x->type && x->type != TAL_ENUM && x->type != TAL_STR && x->len <= 8 * tal_task_items) {
         return with_items(x, [&]<class T>(type_tag<T>) {
@@ -232,6 +236,11 @@ ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int6
     if (columns == 1 && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         tal_index_on_search(keys[0], probe_rows);
         if (ref known = find_by_attribute(keys[0], probes[0])) return known;
+    }
+    if (columns > 1 && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
+        ref rows = tal_vec_of_len(TAL_I64, probe_rows);
+        if (rows.failed()) return rows;
+        if (keyed_rows_find(keys, probes, columns, probe_rows, tal_data<int64_t>(rows))) return misses_as_null(std::move(rows));
     }
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
@@ -290,14 +299,15 @@ ref tal_union_fn(tal_t* x, tal_t* y) {
 }
 
 ref distinct_rows(tal_t* x) {
-    if (tal_row_index(x)) {
-        if (tal_index_mark(x->index) != index_mark::unique) {
-            ref first = tal_index_first_rows(x);
-            return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);
-        }
+    if (const tal_t* index = tal_row_index(x); index && tal_index_mark(index) == index_mark::unique) {
+        tal_index_asked(index_route::distinct, true);
         ref plain = tal_cow(share(x));
         if (!plain.failed()) tal_vec_detach_index(plain);
         return plain;
+    }
+    if (ref first = tal_index_first_rows(x)) {
+        tal_index_asked(index_route::distinct, true);
+        return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);
     }
     key_rows keys;
     row_groups groups;

@@ -122,7 +122,7 @@ ref missing_item(const tal_t* list) {
     const tal_t* first = list->len ? tal_items(list)[0] : nullptr;
     if (!first) return list->len ? tal_null() : tal_list_new(0);
     if (first->type == TAL_LIST) return tal_list_new(0);
-    if (tal_is_vector(first)) return first->type == TAL_SYM ? tal_sym_vec_new(TAL_SYM_W64, 0) : tal_vec_new(first->type, 0);
+    if (tal_is_vector(first)) return tal_column_new(first->type, 0);
     if (tal_is_atom(first) && first->type > -TAL_ENUM) return tal_typed_null(first->type);
     return tal_null();
 }

@@ -1,5 +1,7 @@
 #include "ops/key_column.h"
 
+#include "ops/lanes.h"
+
 namespace {
 
 constexpr int64_t block = 1024; // rows whose words are made at a time
@@ -13,6 +15,11 @@ family family_of(int8_t type) {
         if constexpr (compares_as_number<T>) f = T::is_float ? family::real : family::whole;
     });
     return f;
+}
+
+template <class T>
+FOR_EACH_PROCESSOR void widen(const typename T::item* x, int64_t n, uint64_t* out) {
+    for (int64_t i = 0; i < n; ++i) out[i] = uint64_t(T::is_null(x[i]) ? INT64_MIN : int64_t(x[i]));
 }
 
 bool is_column(const tal_t* v) { return v && (v->type == TAL_LIST || tal_is_vector(v)); }
@@ -58,7 +65,7 @@ void key_column::words(int64_t start, int64_t n, uint64_t* out) const {
                 if (how == key_kind::real) {
                     for (int64_t i = 0; i < n; ++i) out[i] = real_word(T::is_null(x[i]) ? NAN : double(x[i]));
                 } else if constexpr (!T::is_float) {
-                    for (int64_t i = 0; i < n; ++i) out[i] = uint64_t(T::is_null(x[i]) ? INT64_MIN : int64_t(x[i]));
+                    widen<T>(x, n, out);
                 }
             }
         });

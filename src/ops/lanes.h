@@ -140,3 +140,9 @@ span_fn divide_loop(tal_op op, int8_t lane, sides s, bool nulls);  // idiv mod x
 span_fn power_loop(tal_op op, sides s);                            // xexp xlog
 span_fn compare_loop(tal_op op, int8_t lane, sides s, bool nulls); // eq ne lt ge
 span_fn choice_loop(tal_op op, int8_t lane, sides s);              // min2 max2 fill
+
+// `eq` or `ne` of symbols: ids of one width are equal as the integers that they are.
+inline span_fn symbol_loop(tal_op op, uint32_t width, sides s) {
+    return compare_loop(op, width == 1 ? TAL_U8 : width == 2 ? TAL_I16 : width == 4 ? TAL_I32 : TAL_I64, s, false);
+}
+inline bool is_id_of_width(int64_t id, uint32_t width) { return width == 8 || uint64_t(id) >> (width * 8) == 0; }

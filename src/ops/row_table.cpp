@@ -13,13 +13,21 @@ constexpr int64_t block = 512; // rows whose slots are fetched before they are l
 uint64_t hash_of(uint64_t word, bool exact) { return exact ? hash_u64(word) : word; }
 
 // The smallest and largest word, as signed numbers.
-bool word_range(const uint64_t* words, int64_t n, int64_t* low, int64_t* high) {
+bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
     std::atomic<int64_t> lowest = INT64_MAX, highest = INT64_MIN;
-    bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+    const uint64_t* in_place = rows.in_place();
+    bool done = parallel_range(rows.len(), [&](uint32_t, int64_t start, int64_t end) {
         int64_t a = INT64_MAX, b = INT64_MIN;
-        for (int64_t i = start; i < end; ++i) {
-            a = std::min(a, int64_t(words[i]));
-            b = std::max(b, int64_t(words[i]));
+        uint64_t made[block];
+        const int64_t step = in_place ? end - start : block;
+        for (int64_t at = start; at < end; at += step) {
+            int64_t m = std::min(step, end - at);
+            if (!in_place) rows.words(at, m, made);
+            const uint64_t* words = in_place ? in_place + at : made;
+            for (int64_t i = 0; i < m; ++i) {
+                a = std::min(a, int64_t(words[i]));
+                b = std::max(b, int64_t(words[i]));
+            }
         }
         for (int64_t seen = lowest; a < seen && !lowest.compare_exchange_weak(seen, a);) {}
         for (int64_t seen = highest; b > seen && !highest.compare_exchange_weak(seen, b);) {}
@@ -35,23 +43,23 @@ tal_err_t row_table::build(const key_rows& rows) {
     keys = &rows;
     int64_t n = rows.len();
     words = rows.in_place();
-    if (!words) {
-        made_words = buffer<uint64_t>(n);
-        if (!made_words) return TAL_ERR_OOM;
-        words = made_words.get();
-        if (!parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { rows.words(start, end - start, &made_words[start]); })) {
-            return TAL_ERR_CANCEL;
-        }
-    }
     uint64_t capacity = std::bit_ceil(uint64_t(std::max<int64_t>(n + n / 2, 16)));
     if (rows.exact()) {
         int64_t low, high;
-        if (!word_range(words, n, &low, &high)) return TAL_ERR_CANCEL;
+        if (!word_range(rows, &low, &high)) return TAL_ERR_CANCEL;
         uint64_t range = uint64_t(high) - uint64_t(low);
         direct = n > 0 && range < capacity * 2;
         if (direct) {
             lowest = uint64_t(low);
             capacity = range + 1;
+        }
+    }
+    if (!words && !direct) {
+        made_words = buffer<uint64_t>(n);
+        if (!made_words) return TAL_ERR_OOM;
+        words = made_words.get();
+        if (!parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { rows.words(start, end - start, &made_words[start]); })) {
+            return TAL_ERR_CANCEL;
         }
     }
     slots = buffer<uint64_t>::zeroed(int64_t(capacity));
@@ -79,10 +87,16 @@ bool row_table::insert(int64_t begin, int64_t count) {
     auto load = [](const uint64_t& slot) { return Shared ? __atomic_load_n(&slot, __ATOMIC_RELAXED) : slot; };
 
     if (direct) {
-        for (int64_t row = begin; row < begin + count; ++row) {
-            uint64_t& slot = table[words[row] - lowest];
-            uint64_t mine = uint64_t(row) + 1, seen = load(slot);
-            while ((seen == 0 || mine < seen) && !put(slot, seen, mine)) {}
+        uint64_t made[block];
+        const int64_t step = words ? count : block;
+        for (int64_t at = begin; at < begin + count; at += step) {
+            int64_t m = std::min(step, begin + count - at);
+            const uint64_t* word = words_at(at, m, made);
+            for (int64_t i = 0; i < m; ++i) {
+                uint64_t& slot = table[word[i] - lowest];
+                uint64_t mine = uint64_t(at + i) + 1, seen = load(slot);
+                while ((seen == 0 || mine < seen) && !put(slot, seen, mine)) {}
+            }
         }
         return true;
     }
@@ -166,7 +180,11 @@ void row_table::find(const key_rows& probes, int64_t start, int64_t n, int64_t* 
 }
 
 void row_table::slots_of(int64_t start, int64_t n, int64_t* out) const {
-    probe(words + start, start, n, [&](int64_t there, int64_t i) { return keys->same(there, *keys, i); }, out);
+    uint64_t made[block];
+    for (int64_t at = start; at < start + n; at += block) {
+        int64_t m = std::min(block, start + n - at);
+        probe(words_at(at, m, made), at, m, [&](int64_t there, int64_t i) { return keys->same(there, *keys, i); }, out + at - start);
+    }
 }
 
 tal_err_t group_rows(const key_rows& keys, row_groups* out, bool numbers) {

@@ -36,7 +36,13 @@ private:
     void probe(const uint64_t* words, int64_t start, int64_t n, Same&& same, int64_t* out) const;
 
     const key_rows* keys = nullptr;
-    const uint64_t* words = nullptr; // of all rows
+    const uint64_t* words_at(int64_t start, int64_t n, uint64_t* scratch) const {
+        if (words) return words + start;
+        keys->words(start, n, scratch);
+        return scratch;
+    }
+
+    const uint64_t* words = nullptr; // of all rows; a direct table makes them as it goes, where they are not there already
     buffer<uint64_t> made_words;
     buffer<uint64_t> slots;
     int64_t mask = 0;

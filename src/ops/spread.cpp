@@ -5,7 +5,9 @@
 #include <cmath>
 #include <cstring>
 
+#include "ops/fill.h"
 #include "ops/kernels.h"
+#include "ops/real_total.h"
 #include "ops/reduce.h"
 #include "ops/totals.h"
 
@@ -181,6 +183,47 @@ ref tal_pearson_corr_fn(tal_t* x, tal_t* y) {
     return real_atom(m.xy / (std::sqrt(m.xx) * std::sqrt(m.yy)));
 }
 
+namespace {
+
+// Weights that have a value, and what they weigh; 0 where either is missing, or 0 is to be weighed infinitely.
+class weighing {
+    real_reader weights, values;
+    static double product(double a, double b) {
+        const double both = a * b;
+        return both == both ? both : 0;
+    }
+
+public:
+    weighing(const tal_t* w, const tal_t* x) : weights(w), values(x) {}
+    void read(int64_t start, int64_t n, double* weight, double* weighted) const {
+        double left[part_items], right[part_items];
+        const double *a = weights.read(start, n, left), *b = values.read(start, n, right);
+        for (int64_t i = 0; i < n; ++i) {
+            const bool there = (a[i] == a[i]) & (b[i] == b[i]);
+            weight[i] = there ? a[i] : 0;
+            weighted[i] = product(a[i], b[i]);
+        }
+    }
+    // Only what they weigh. Answers whether none is missing and no weight is above the limit.
+    bool read(int64_t start, int64_t n, double* weighted, double limit) const {
+        double left[part_items], right[part_items];
+        const double *a = weights.read(start, n, left), *b = values.read(start, n, right);
+        uint64_t odd = 0;
+        for (int64_t i = 0; i < n; ++i) {
+            odd |= uint64_t(!(std::fabs(a[i]) <= limit)) | uint64_t(b[i] != b[i]);
+            weighted[i] = product(a[i], b[i]);
+        }
+        return !odd;
+    }
+};
+
+double weighted_mean(double weight, double weighted) {
+    const double mean = weight == 0 ? type_row<TAL_F64>::null() : weighted / weight;
+    return mean == mean ? mean : type_row<TAL_F64>::null();
+}
+
+} // namespace
+
 ref tal_wavg_fn(tal_t* weights, tal_t* x) {
     auto fits = [](const tal_t* v) { return tal_is_atom(v) || (tal_is_vector(v) && is_number(v->type)); };
     if (!fits(weights) || !fits(x) || (tal_is_atom(weights) && !is_measurable(-weights->type)) ||
@@ -191,27 +234,67 @@ ref tal_wavg_fn(tal_t* weights, tal_t* x) {
     bool one = tal_is_atom(weights), other = tal_is_atom(x);
     if (!one && !other && weights->len != x->len) return tal_error("length", nullptr);
     struct totals {
-        double weighted = 0, weight = 0;
-        void merge(const totals& t) { weighted += t.weighted, weight += t.weight; }
+        real_total weighted, weight;
+        void merge(const totals& t) { weighted.merge(t.weighted), weight.merge(t.weight); }
     } total;
-    real_reader w(weights), v(x);
-    bool ran = fold_blocks(one && other ? 1
-                           : one        ? x->len
-                                        : weights->len,
-                           &total, [&](int64_t start, int64_t end) {
-                               double left[part_items], right[part_items];
-                               totals t;
-                               for (int64_t i = start; i < end; i += part_items) {
-                                   int64_t n = std::min(part_items, end - i);
-                                   const double *a = w.read(i, n, left), *b = v.read(i, n, right);
-                                   auto there = [&](int64_t k) { return (a[k] == a[k]) & (b[k] == b[k]); };
-                                   t.weighted += sum_up(n, [&](int64_t k) { return there(k) ? a[k] * b[k] : 0.0; });
-                                   t.weight += sum_up(n, [&](int64_t k) { return there(k) ? a[k] : 0.0; });
-                               }
-                               return t;
-                           });
-    if (!ran) return tal_error("oom", nullptr);
-    return total.weight == 0 ? tal_typed_null(-TAL_F64) : real_atom(total.weighted / total.weight);
+    const weighing pairs(weights, x);
+    bool ran = fold_blocks(one && other ? 1 : one ? x->len : weights->len, &total, [&](int64_t start, int64_t end) {
+        double weight[part_items], weighted[part_items];
+        totals t;
+        for (int64_t i = start; i < end; i += part_items) {
+            const int64_t n = std::min(part_items, end - i);
+            pairs.read(i, n, weight, weighted);
+            t.merge({tal_total_of(weighted, n), tal_total_of(weight, n)});
+        }
+        return t;
+    });
+    return ran ? tal_f64(weighted_mean(total.weight.value(), total.weighted.value())) : tal_error("oom", nullptr);
+}
+
+ref tal_weigh(tal_t* weights, tal_t* x, ref* weighted) {
+    const bool numbers = tal_is_vector(weights) && tal_is_vector(x) && is_number(weights->type) && is_number(x->type);
+    if (!numbers || weights->len != x->len) return ref();
+    const weighing pairs(weights, x);
+    // The weights may be added up as they are while their sum is exact, or a float.
+    const int8_t type = weights->type;
+    const double most = type == TAL_F64 ? HUGE_VAL : type == TAL_I64 ? double(int64_t{1} << 53) : double(INT32_MAX);
+    std::atomic<bool> plain = type != TAL_F32;
+    *weighted = make_items(TAL_F64, x->len, [&](char* out, int64_t start, int64_t end) {
+        bool all = true;
+        for (int64_t i = start; i < end && all; i += part_items) {
+            all = pairs.read(i, std::min(part_items, end - i), reinterpret_cast<double*>(out) + i, most / double(x->len));
+        }
+        if (!all) plain.store(false, std::memory_order_relaxed);
+        return false;
+    });
+    if (weighted->failed()) return weighted->share();
+    if (plain) return share(weights);
+    double* products = tal_data<double>(*weighted);
+    return make_items(TAL_F64, x->len, [&](char* out, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; i += part_items) {
+            pairs.read(i, std::min(part_items, end - i), reinterpret_cast<double*>(out) + i, products + i);
+        }
+        return false;
+    });
+}
+
+ref tal_weighted_means(const tal_t* weights, const tal_t* weighted) {
+    const real_reader totals(weights);
+    const double* x = tal_data<double>(weighted);
+    return make_items(TAL_F64, weights->len, [&](char* out, int64_t start, int64_t end) {
+        bool nulls = false;
+        double block[part_items];
+        for (int64_t i = start; i < end; i += part_items) {
+            const int64_t n = std::min(part_items, end - i);
+            const double* w = totals.read(i, n, block);
+            for (int64_t k = 0; k < n; ++k) {
+                const double mean = weighted_mean(w[k], x[i + k]);
+                reinterpret_cast<double*>(out)[i + k] = mean;
+                nulls |= mean != mean;
+            }
+        }
+        return nulls;
+    });
 }
 
 double tal_median_dbl_inplace(double* values, int64_t n) {

@@ -77,6 +77,12 @@ FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n) {
     return all;
 }
 
+} // namespace
+
+real_total tal_total_of(const double* x, int64_t n) { return sum_real<type_row<TAL_F64>, false>(x, n).total; }
+
+namespace {
+
 template <class T>
 using sum_of = std::conditional_t<T::is_float, real_sum, whole_sum>;
 

@@ -20,5 +20,11 @@ ref tal_stddev_pop_fn(tal_t* x);
 ref tal_dev_fn(tal_t* x); // the same as stddev_pop
 ref tal_pearson_corr_fn(tal_t* x, tal_t* y);
 ref tal_wavg_fn(tal_t* weights, tal_t* x);
+// The two sums that a weighted mean is made of, before and after they are summed up: the weights that have a
+// value and what they weigh, then means out of their totals. No weights where it is not about two number vectors.
+ref tal_weigh(tal_t* weights, tal_t* x, ref* weighted);
+ref tal_weighted_means(const tal_t* weights, const tal_t* weighted);
+struct real_total;
+real_total tal_total_of(const double* x, int64_t n);
 
 double tal_median_dbl_inplace(double* values, int64_t n); // reorders them; none may be a NaN

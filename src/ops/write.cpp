@@ -10,12 +10,6 @@
 
 namespace {
 
-// Items that are moved whatever they mean: enumerations too.
-template <class F>
-void with_slots(const tal_t* v, F&& f) {
-    with_width(tal_width(v), std::forward<F>(f));
-}
-
 // The index of a vector that is about to change, taken from it.
 ref take_index(tal_t* v) {
     if (!tal_vec_index(v)) {
@@ -100,8 +94,9 @@ void tal_append_items(tal_t* v, tal_t* more) {
     if (m == 0) return;
     ref index = take_index(v);
     if (v->type == TAL_SYM && tal_width(more) != tal_width(v)) {
-        int64_t* to = tal_data<int64_t>(v) + n;
-        for (int64_t i = 0; i < m; ++i) to[i] = tal_sym_at(more, i);
+        with_ids(v, [&]<class Id>(type_tag<Id>) {
+            for (int64_t i = 0; i < m; ++i) tal_data<Id>(v)[n + i] = Id(tal_sym_at(more, i));
+        });
     } else {
         uint32_t width = tal_width(v);
         std::memcpy(tal_data<char>(v) + n * width, tal_raw_data(more), m * width);
@@ -120,7 +115,7 @@ void tal_append_atom(tal_t* v, const tal_t* atom) {
         tal_data<int64_t>(v)[n] = atom->i64;
         if (atom->i64 == INT64_MIN) v->attrs |= TAL_ATTR_HAS_NULLS;
     } else {
-        with_type(v->type, [&]<class T>(type_tag<T>) {
+        with_items(v, [&]<class T>(type_tag<T>) {
             auto item = atom_item<T>(atom);
             tal_data<typename T::item>(v)[n] = item;
             if (T::is_null(item)) v->attrs |= TAL_ATTR_HAS_NULLS;
@@ -131,49 +126,53 @@ void tal_append_atom(tal_t* v, const tal_t* atom) {
 
 namespace {
 
-// Widths of the items that an atom holds as they are.
-constexpr auto plain_widths = [] {
-    std::array<uint8_t, 128> widths{};
-    for (int type = TAL_B8; type <= TAL_TIME; ++type) widths[type] = type_infos[type].width;
-    widths[TAL_GUID] = widths[TAL_F32] = 0;
-    return widths;
+// By type, how the payload of an atom becomes an item; `none` where it takes more than a copy.
+enum class payload : uint8_t { none, byte, short_int, small_int, whole, real };
+constexpr auto payloads = [] {
+    std::array<payload, 256> all{};
+    for (int type = TAL_B8; type <= TAL_TIME; ++type) {
+        constexpr payload by_width[] = {{}, payload::byte, payload::short_int, {}, payload::small_int, {}, {},
+                                        {}, payload::whole};
+        if (type != TAL_GUID && type != TAL_F32 && type != 3) all[type] = by_width[type_infos[type].width];
+    }
+    all[TAL_F64] = all[TAL_DATETIME] = payload::real;
+    return all;
 }();
 
-// Whether the atom can be put behind the items at once: nobody else holds the vector, it has room, and no
-// attribute to look after. One look at the header's middle, as in tal_vec_push.
-bool takes_at_once(const tal_t* v, const tal_t* atom) {
+template <class Item>
+void write_payload(tal_t* v, const tal_t* atom) {
+    Item x = Item(atom->i64);
+    reinterpret_cast<Item*>(v + 1)[v->len] = x;
+    if (std::is_signed_v<Item> && x == std::numeric_limits<Item>::min()) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
+// Writes the atom into the free space behind the items, where it counts for nothing until the length says so.
+// False when the vector is shared or full, has an attribute to look after, or is of another type.
+bool write_behind(tal_t* v, const tal_t* atom) {
+    // One look at the header's middle, as in tal_vec_push.
     constexpr uint64_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
     constexpr uint64_t looked_at = 0xffffffff00000000 | marks << 8 | 0xc0, plain = uint64_t(1) << 32;
     uint64_t middle;
     std::memcpy(&middle, &v->order, sizeof middle);
-    uint64_t width = plain_widths[uint8_t(v->type) & 127];
-    return (middle & looked_at) == plain && atom && atom->type == -v->type && width &&
-           uint64_t(v->len + 1) * width <= tal_block_bytes(v) && (v->type != TAL_SYM || tal_width(v) == 8);
-}
-
-template <class Item>
-void push_payload(tal_t* v, const tal_t* atom) {
-    Item x = Item(atom->i64);
-    reinterpret_cast<Item*>(v + 1)[v->len++] = x;
-    if (std::is_signed_v<Item> && __builtin_expect(x == std::numeric_limits<Item>::min(), 0))
-        v->attrs |= TAL_ATTR_HAS_NULLS;
-}
-
-void push_at_once(tal_t* v, const tal_t* atom) {
-    switch (plain_widths[v->type]) {
-    case 1: return push_payload<uint8_t>(v, atom);
-    case 2: return push_payload<int16_t>(v, atom);
-    case 4: return push_payload<int32_t>(v, atom);
-    }
-    push_payload<int64_t>(v, atom);
-    if (v->type == TAL_F64 || v->type == TAL_DATETIME) {
+    uint8_t type = uint8_t(middle >> 16);
+    if ((middle & looked_at) != plain || !atom || uint8_t(-atom->type) != type) return false;
+    payload how = payloads[type];
+    if (type == TAL_SYM && tal_width(v) != 8) how = tal_width(v) == 4 ? payload::small_int : payload::none;
+    uint64_t room = (uint64_t(1) << (middle & 63)) - sizeof(tal_t), n = uint64_t(v->len) + 1;
+    switch (how) {
+    case payload::none: return false;
+    case payload::byte: return n <= room && (write_payload<uint8_t>(v, atom), true);
+    case payload::short_int: return n * 2 <= room && (write_payload<int16_t>(v, atom), true);
+    case payload::small_int: return n * 4 <= room && (write_payload<int32_t>(v, atom), true);
+    case payload::whole: return n * 8 <= room && (write_payload<int64_t>(v, atom), true);
+    case payload::real:
+        if (n * 8 > room) return false;
+        reinterpret_cast<double*>(v + 1)[v->len] = atom->f64;
         if (atom->f64 != atom->f64) v->attrs |= TAL_ATTR_HAS_NULLS;
+        return true;
     }
+    return false;
 }
-
-} // namespace
-
-namespace {
 
 // Vectors to be written by the caller alone, with room for `more`, that take the atoms.
 bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) {
@@ -193,13 +192,19 @@ bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) 
 
 bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
     int64_t k = 0;
-    while (k < n && takes_at_once(columns[k], atoms[k])) ++k;
+    while (k < n && write_behind(columns[k], atoms[k])) ++k;
     if (k == n) {
-        for (k = 0; k < n; ++k) push_at_once(columns[k], atoms[k]);
+        for (k = 0; k < n; ++k) ++columns[k]->len;
         return true;
     }
-    if (!prepare_row(columns, atoms, n, 1)) return false;
-    for (k = 0; k < n; ++k) tal_append_atom(columns[k], atoms[k]);
+    // Some need more than that; the others are still written quickly, once all are known to take their atom.
+    for (; k < n; ++k) {
+        if (!write_behind(columns[k], atoms[k]) && !prepare_row(columns + k, atoms + k, 1, 1)) return false;
+    }
+    for (k = 0; k < n; ++k) {
+        if (write_behind(columns[k], atoms[k])) ++columns[k]->len;
+        else tal_append_atom(columns[k], atoms[k]);
+    }
     return true;
 }
 
@@ -219,7 +224,7 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
         return;
     }
     if (one && v->type != TAL_ENUM) {
-        with_type(v->type, [&]<class T>(type_tag<T>) {
+        with_items(v, [&]<class T>(type_tag<T>) {
             auto item = atom_item<T>(from);
             for (int64_t k = 0; k < n; ++k) tal_data<typename T::item>(v)[rows[k]] = item;
             if (T::is_null(item)) v->attrs |= TAL_ATTR_HAS_NULLS;
@@ -232,7 +237,7 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
             for (int64_t k = 0; k < n; ++k) tal_data<Id>(v)[rows[k]] = Id(tal_sym_at(from, k));
         });
     } else {
-        with_slots(v, [&]<class Item>(type_tag<Item>) {
+        with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
             const Item* items = tal_data<Item>(from);
             for (int64_t k = 0; k < n; ++k) tal_data<Item>(v)[rows[k]] = items[k];
         });

@@ -11,7 +11,7 @@ ref tal_make_room(ref&& v, int64_t n);
 inline bool tal_takes_items(const tal_t* v, const tal_t* more) {
     if (v->type == TAL_LIST) return more->type == TAL_LIST;
     if (v->type <= 0 || v->type >= TAL_STR || (more->type != v->type && more->type != -v->type)) return false;
-    if (v->type == TAL_SYM) return tal_width(v) == 8;
+    if (v->type == TAL_SYM) return tal_width(v) >= 4; // any id fits
     return v->type != TAL_ENUM || tal_enum_domain(v) == tal_enum_domain(more);
 }
 

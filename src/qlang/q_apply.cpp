@@ -234,13 +234,8 @@ const q_code* q_lambda_lower(tal_t* lambda, ref* problem) {
 // What unassigned locals hold.
 constinit tal_t q_empty_list = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_LIST, .rc = 1};
 
-void q_free_spares() {
-    while (q_spare_longs) {
-        tal_t* atom = q_spare_longs;
-        q_spare_longs = reinterpret_cast<tal_t*>(atom->i64);
-        atom->i64 = 0;
-        owner(atom) = ref();
-    }
+void q_spare_atoms::free() {
+    while (count) tal_release(atoms[--count]);
 }
 
 q_out q_refused_call(const q_code& code, tal_t** slots) {

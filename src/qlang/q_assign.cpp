@@ -220,10 +220,16 @@ q_out extend(const q_node& self, tal_t** locals) {
 
 // `x+:y` with any other verb
 q_out change(const q_node& self, tal_t** locals) {
-    if (variable(self, locals).refused()) return val(q_err(Q_ERR_ASSIGN));
-    val y = q_run(*self.kids[0], locals);
+    variable target(self, locals);
+    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    val y = q_run(*self.kids[0], locals), next;
     if (y.failed()) return y;
-    return change_by(self, locals, std::move(y));
+    tal_t** at = target.place();
+    if (!at || !self.quick || !self.quick(val::from(*at), y, next)) return change_by(self, locals, std::move(y));
+    next = q_set_slot(*at, std::move(next));
+    if (next.failed() || !target.is_global()) return next;
+    ref value = share(*at), problem = target.write(value);
+    return problem ? val(std::move(problem)) : std::move(next);
 }
 
 q_out change_by(const q_node& self, tal_t** locals, val y) {

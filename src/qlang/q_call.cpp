@@ -1,6 +1,8 @@
 // Nodes that apply a function: the usual kinds of call each have their own, without a test too many.
 #include "qlang/q_call.h"
 
+#include <algorithm>
+
 #include "qlang/ops/q_list.h"
 #include "qlang/q_code.h"
 #include "qlang/q_debug.h"
@@ -122,9 +124,13 @@ static inline q_out call_few(const q_node& self, tal_t** locals) {
     tal_t* f = head.cell.epoch == q_env_epoch ? *head.cell.slot : q_env_cell_fill(&head.cell, head.name);
     const tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
     tal_t** slots = q_values.top;
-    if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) return call_other(self, locals, given, N);
+    if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) {
+        q_out kept[N]; // so that the others may stay in registers
+        std::copy(given, given + N, kept);
+        return call_other(self, locals, kept, N);
+    }
     const q_code& code = *q_code_of(lowered);
-    for (int i = 0; i < N; ++i) slots[i] = val(given[i]).box().detach();
+    for (int i = 0; i < N; ++i) slots[i] = val(given[i]).detach();
     ref running = share(f); // it may assign its own variable
     q_out answer = __builtin_expect(q_can_run_only(code), 1) ? q_run_only<N>(f, code, slots) : q_run_lambda_inside(f, code, slots);
     return q_is_error(answer) ? call_failed(answer, f) : answer;

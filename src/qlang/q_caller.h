@@ -48,7 +48,7 @@ public:
     val operator()(val* args) {
         tal_t** slots = q_values.top;
         if (code && q_values.end - slots >= n) {
-            for (int64_t i = 0; i < n; ++i) slots[i] = std::move(args[i]).box().detach();
+            for (int64_t i = 0; i < n; ++i) slots[i] = std::move(args[i]).detach();
             val answer = q_run_lambda(f, *code, slots);
             if (__builtin_expect(!answer.failed(), 1)) return answer;
             return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));

@@ -29,6 +29,7 @@ public:
     ref kept = tal_list_new(4);
     std::span<const int64_t> locals; // of a lambda, by slot
     bool in_lambda = false;
+    bool only_globals = false; // what is no local here is none of a caller's
 
     template <class T>
     T* make(int64_t n = 1) {
@@ -143,7 +144,7 @@ private:
         }
         int slot = slot_of(sym);
         bool self = in_lambda && tal_sym_text(sym) == ".z.s";
-        q_node* n = node(slot >= 0 ? run::local : self ? run::self : in_lambda ? run::global : run::name);
+        q_node* n = node(slot >= 0 ? run::local : self ? run::self : only_globals ? run::global : run::name);
         if (!n) return nullptr;
         if (slot >= 0) n->kind = Q_RUN_LOCAL;
         n->slot = slot;
@@ -277,7 +278,12 @@ private:
         const q_node *x = n->kids[1], *y = n->kids[2];
         n->run = quick->run;
         if (x->kind != Q_RUN_LOCAL) return;
-        if (y->kind == Q_RUN_LOCAL) n->run = quick->local_local, n->test = quick->test_local;
+        n->slot = x->slot;
+        if (y->kind == Q_RUN_LOCAL) {
+            n->run = quick->local_local;
+            n->test = quick->test_local;
+            n->number = y->slot;
+        }
         if (y->kind == Q_RUN_CONST && y->value->type == -TAL_I64) {
             n->run = quick->local_constant;
             n->test = quick->test_constant;
@@ -361,11 +367,12 @@ private:
     }
 };
 
-ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda) {
+ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda, bool only_globals) {
     lowering l;
     if (l.kept.failed()) return std::move(l.kept);
     l.locals = names;
     l.in_lambda = lambda != nullptr;
+    l.only_globals = only_globals;
     q_code* code = l.make<q_code>();
     if (!code) return l.finish();
     // The names are copied, so that a frame needs nothing but the code.
@@ -399,7 +406,7 @@ ref q_lower_lambda(tal_t* lambda) {
     int64_t n = locals ? locals->len : 0;
     std::vector<int64_t> names(n);
     for (int64_t i = 0; i < n; ++i) names[i] = tal_sym_at(locals, i);
-    return lower(names, params ? params->len : 0, tal_items(body), body->len, lambda);
+    return lower(names, params ? params->len : 0, tal_items(body), body->len, lambda, true);
 }
 
-ref q_lower_tree(tal_t* tree) { return lower({}, 0, &tree, 1, nullptr); }
+ref q_lower_tree(tal_t* tree, bool only_globals) { return lower({}, 0, &tree, 1, nullptr, only_globals); }

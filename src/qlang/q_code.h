@@ -9,10 +9,25 @@
 #include "qlang/q_eval.h"
 
 
-// Long atoms that calls have left behind, each pointing to the next: most calls need one for their
-// argument. The end of a statement frees them.
-inline constinit thread_local tal_t* q_spare_longs = nullptr;
-void q_free_spares();
+// Long atoms that calls have left behind: most calls need one for their argument. The end of a
+// statement frees them.
+struct q_spare_atoms {
+    int count = 0;
+    tal_t* atoms[256] = {};
+
+    tal_t* take(int64_t value) {
+        tal_t* atom = atoms[--count];
+        atom->i64 = value;
+        return atom;
+    }
+    [[gnu::always_inline]] void give_back(tal_t* v) { // releases any value
+        bool serves = v->type == -TAL_I64 && v->rc == 1 && !v->attrs && count < int(std::size(atoms));
+        if (serves) atoms[count++] = v;
+        else tal_release(v);
+    }
+    void free();
+};
+inline constinit thread_local q_spare_atoms q_spares;
 
 // How a node hands its answer over: two registers. Only `val` looks inside.
 struct q_out {
@@ -68,15 +83,11 @@ public:
     tal_t* get() const { return reinterpret_cast<tal_t*>(word); } // of a boxed one
     bool failed() const { return word >= boxed && get()->type == TAL_ERROR; }
 
-    [[gnu::always_inline]] ref box() && {
-        if (word == i64 && q_spare_longs) {
-            tal_t* atom = q_spare_longs;
-            q_spare_longs = reinterpret_cast<tal_t*>(atom->i64);
-            atom->i64 = payload;
-            return ref(atom);
-        }
-        if (word >= boxed || !word) return ref(reinterpret_cast<tal_t*>(std::exchange(word, 0)));
-        return word == i64 ? tal_i64(payload) : word == f64 ? tal_f64(as_f64()) : tal_bool(payload);
+    ref box() && { return ref(std::move(*this).detach()); }
+    [[gnu::always_inline]] tal_t* detach() && { // the same, owned by the caller
+        if (word == i64 && q_spares.count) return q_spares.take(payload);
+        if (word >= boxed || !word) return reinterpret_cast<tal_t*>(std::exchange(word, 0));
+        return (word == i64 ? tal_i64(payload) : word == f64 ? tal_f64(as_f64()) : tal_bool(payload)).detach();
     }
 
 private:
@@ -93,7 +104,7 @@ using q_run_fn = q_out (*)(const q_node& self, tal_t** locals);
 // A comparison as a condition: 1 or 0, -1 when it has to be run properly.
 using q_test_fn = int (*)(const q_node& self, tal_t** locals);
 
-enum q_node_kind : uint8_t { Q_RUN_OTHER, Q_RUN_CONST, Q_RUN_LOCAL, Q_RUN_HOLE, Q_RUN_RETURN };
+enum q_node_kind : uint8_t { Q_RUN_OTHER, Q_RUN_HOLE, Q_RUN_RETURN, Q_RUN_CONST, Q_RUN_LOCAL }; // the last two need no call
 
 struct q_node {
     q_run_fn run = nullptr;
@@ -102,7 +113,7 @@ struct q_node {
     q_quick_fn quick = nullptr;
     q_test_fn test = nullptr;
     int64_t name = 0;
-    int64_t number = 0; // the right operand, where it is a constant long
+    int64_t number = 0; // the right operand: a constant long, or the slot of a local
     mutable q_env_cell cell; // where the global of that name lies
     const q_node* const* kids = nullptr;
     int32_t count = 0;
@@ -115,9 +126,8 @@ inline constexpr uint8_t Q_NODE_HOLES = 0x20;  // an argument is left out
 inline constexpr uint8_t Q_NODE_FREE = 0x10;   // the name may be assigned wherever it stands
 
 [[gnu::always_inline]] inline val q_run(const q_node& n, tal_t** locals) {
-    if (n.kind == Q_RUN_LOCAL) return val::from(locals[n.slot]);
-    if (n.kind == Q_RUN_CONST) return val::from(n.value);
-    return n.run(n, locals);
+    if (n.kind < Q_RUN_CONST) return n.run(n, locals);
+    return val::from(n.kind == Q_RUN_LOCAL ? locals[n.slot] : n.value);
 }
 
 // The code of a lambda or of one tree.
@@ -135,7 +145,7 @@ struct q_code {
 // Keeps what a code refers to and the tree does not: nodes, symbols taken out of their quotes.
 // Answers the list that owns it all; its first item begins with the q_code.
 ref q_lower_lambda(tal_t* lambda);
-ref q_lower_tree(tal_t* tree);
+ref q_lower_tree(tal_t* tree, bool only_globals = false); // `only_globals`: no frame will be there to look names up in
 inline const q_code* q_code_of(const tal_t* lowered) { // a list that is no slice
     return reinterpret_cast<const q_code*>(*reinterpret_cast<tal_t* const*>(lowered + 1) + 1);
 }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "qlang/ops/q_string.h"
+#include "qlang/q_comment.h"
 #include "qlang/q_console.h"
 #include "qlang/q_debug.h"
 #include "qlang/q_load.h"
@@ -83,6 +84,7 @@ private:
 template <class Run>
 int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
     const q_parse_place outer = std::exchange(q_parse_origin, {file, 0});
+    q_comments comments(joined ? 0 : file);
     std::string statement;
     open_construct construct;
     bool in_comment = false;
@@ -108,16 +110,25 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
         }
         const bool inside = joined && construct.inside();
         if (!inside) {
-            if (content.empty()) continue;
             if (content == "\\") break;
-            if (content[0] == '/') {
-                in_comment = content.size() == 1;
+            if (content.size() > 1 && content[0] == '/') {
+                comments.line(content);
+                continue;
+            }
+            if (content.empty() || content == "/") {
+                comments.gap();
+                in_comment = !content.empty();
                 continue;
             }
         }
         if (!joined && line.size() == content.size() && (status = finish())) break;
-        if (statement.empty()) started = number;
-        else statement += '\n';
+        if (statement.empty()) {
+            started = number;
+            comments.statement(number);
+        } else {
+            statement += '\n';
+            comments.gap();
+        }
         const size_t fresh = statement.size();
         statement += line;
         if (joined) {
@@ -191,6 +202,7 @@ int run_script_statement(std::string_view text, bool show, ref* error) {
         q_console_show(answer);
     }
     answer = {};
+    q_comment_deliver();
     collect_when_asked();
     return status;
 }

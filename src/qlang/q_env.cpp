@@ -561,6 +561,10 @@ int q_env_handle_set(int64_t name, tal_t* value) {
     if (last.name != name) last = {name, {}};
     return q_env_cell_set(&last.cell, name, value);
 }
+bool q_env_handle_at_hand(int64_t name) { return last.is(name); }
+void q_env_handle_changed(int64_t name) {
+    if (q_env_on.changed) q_env_on.changed(name);
+}
 ref q_env_handle_resolve(int64_t name) {
     handle_scope scope;
     const int floor = q_frame_floor(-1);

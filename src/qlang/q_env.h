@@ -63,6 +63,10 @@ bool q_env_handle_take(int64_t name, const tal_t* value);
 int q_env_handle_bind(int64_t name, tal_t* value);
 int q_env_handle_set(int64_t name, tal_t* value);
 ref q_env_handle_resolve(int64_t name);
+// A verb that was given the same name before may change the value where it lies, when the variable alone holds it.
+// False when it was not; then it has to be taken and set. After the change those who depend on it are told.
+bool q_env_handle_at_hand(int64_t name);
+void q_env_handle_changed(int64_t name);
 
 ref q_env_ns_view(int64_t name);          // the dictionary of a namespace; null when there is none
 ref q_env_ns_names(int64_t ns, int kind); // sorted names: 1 functions, 2 tables, 0 the other values

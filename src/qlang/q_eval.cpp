@@ -196,7 +196,7 @@ q_out do_(const q_node& self, tal_t** locals) {
     return val(tal_null());
 }
 
-q_out cond(const q_node& self, tal_t** locals) {
+[[gnu::noinline]] static q_out any_cond(const q_node& self, tal_t** locals) {
     int i = 0;
     do {
         val v;
@@ -205,6 +205,15 @@ q_out cond(const q_node& self, tal_t** locals) {
         i += 2;
     } while (i + 1 < self.count);
     return i < self.count ? q_run(*self.kids[i], locals) : val(tal_null());
+}
+
+// The usual case leaves nothing to clean up, so that the branch takes over the frame.
+q_out cond(const q_node& self, tal_t** locals) {
+    const q_node& first = *self.kids[0];
+    int quick = first.test && self.count == 3 ? first.test(first, locals) : -1;
+    if (quick < 0) return any_cond(self, locals);
+    const q_node& branch = *self.kids[2 - quick];
+    return branch.run(branch, locals);
 }
 
 q_out signal(const q_node& self, tal_t** locals) {
@@ -250,11 +259,11 @@ ref q_eval(tal_t* tree) {
     if (level.exceeded()) return q_err(Q_ERR_LIMIT);
     tal_t** top = q_values.top;
     ref answer = q_catch_full([&] {
-        ref code = q_lower_tree(tree);
+        ref code = q_lower_tree(tree, q_frames.depth == 0);
         return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
     });
     if (top) q_values.top = top;
-    if (!q_frames.depth) q_free_spares();
+    if (!q_frames.depth) q_spares.free();
     return answer;
 }
 

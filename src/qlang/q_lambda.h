@@ -50,12 +50,8 @@ inline q_out q_run_lambda_here(tal_t* lambda, const q_code& code, tal_t** slots)
     q_out answer = q_run_body(code, slots);
     q_env_scope(scope);
     q_values.top = slots;
-    int kept = 0;
-    if (tal_t* first = slots[0]; first->type == -TAL_I64 && first->rc == 1 && !first->attrs) {
-        first->i64 = reinterpret_cast<int64_t>(std::exchange(q_spare_longs, first));
-        kept = 1;
-    }
-    q_frame_leave(frame, kept);
+    q_spares.give_back(slots[0]);
+    q_frame_leave(frame, 1);
     return answer;
 }
 
@@ -83,12 +79,7 @@ template <int N>
     q_values.top = slots;
     --q_frames.depth;
     for (int i = 0; i < N; ++i) {
-        tal_t* v = slots[i];
-        if (v->type == -TAL_I64 && v->rc == 1 && !v->attrs) {
-            v->i64 = reinterpret_cast<int64_t>(std::exchange(q_spare_longs, v));
-        } else {
-            tal_release(v);
-        }
+        q_spares.give_back(slots[i]);
     }
     if (__builtin_expect(frame->extra != nullptr, 0)) tal_release(std::exchange(frame->extra, nullptr));
     return answer;

@@ -169,7 +169,7 @@ struct scanner {
             if (!fence(ticks, &found)) return false;
             if (found) return true;
         }
-        ref vec = tal_vec_new(TAL_SYM, 1);
+        ref vec = tal_column_new(TAL_SYM, 0);
         size_t end = pos;
         while (peek(end) == '`') {
             const size_t from = end + 1;

@@ -94,14 +94,14 @@ bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & 
 
 template <arith_op Op>
 q_out local_constant(const q_node& self, tal_t** locals) {
-    const tal_t* x = locals[self.kids[1]->slot];
+    const tal_t* x = locals[self.slot];
     val out;
     if (is_plain_long(x) && on_longs<Op>(x->i64, self.number, out)) return out;
     return arithmetic<Op>(self, locals);
 }
 template <arith_op Op>
 q_out local_local(const q_node& self, tal_t** locals) {
-    const tal_t *x = locals[self.kids[1]->slot], *y = locals[self.kids[2]->slot];
+    const tal_t *x = locals[self.slot], *y = locals[self.number];
     val out;
     if (is_plain_long(x) && is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out)) return out;
     return arithmetic<Op>(self, locals);
@@ -109,13 +109,13 @@ q_out local_local(const q_node& self, tal_t** locals) {
 
 template <arith_op Op>
 int test_constant(const q_node& self, tal_t** locals) {
-    const tal_t* x = locals[self.kids[1]->slot];
+    const tal_t* x = locals[self.slot];
     val out;
     return is_plain_long(x) && on_longs<Op>(x->i64, self.number, out) ? int(out.as_i64()) : -1;
 }
 template <arith_op Op>
 int test_local(const q_node& self, tal_t** locals) {
-    const tal_t *x = locals[self.kids[1]->slot], *y = locals[self.kids[2]->slot];
+    const tal_t *x = locals[self.slot], *y = locals[self.number];
     val out;
     return is_plain_long(x) && is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out) ? int(out.as_i64()) : -1;
 }

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "qlang/ops/verbs.h"
+#include "qlang/q_comment.h"
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
 #include "qlang/q_debug.h"
@@ -59,6 +60,7 @@ bool q_runtime_create(int argc, char** argv) {
     q_builtins_register();
     q_dotz_init(argc, argv);
     q_console_help_register();
+    q_vl_help_register();
     tal_timers_set_call(call_timer);
     for (const char* script : bootstrap_scripts)
         if (!bootstrap_run(script)) {
@@ -69,10 +71,12 @@ bool q_runtime_create(int argc, char** argv) {
     q_registry_seal();
     q_view_start();
     q_vl_start();
+    q_comment_start();
     return true;
 }
 
 void q_runtime_destroy() {
+    q_comment_reset();
     q_vl_reset();
     q_view_reset();
     q_dbg_reset();

@@ -44,7 +44,7 @@ constexpr struct {
     {"csv", nullptr},
     {"duckdb", nullptr},
     {"ffi", nullptr},
-    {"fs", nullptr},
+    {"fs", q_io_fs_register},
     {"hash", q_hash_register},
     {"j", nullptr},
     {"kafka", nullptr},
@@ -118,13 +118,29 @@ ref load_namespace(int64_t ns) {
     return error ? std::move(error) : tal_null();
 }
 
+enum class help_state { absent, loading, loaded } help_texts = help_state::absent;
+
+// The texts about the program's own words, on the first question.
+ref load_help(tal_t**, int64_t) {
+    if (help_texts != help_state::absent) return tal_null();
+    help_texts = help_state::loading;
+    const root_namespace outer;
+    ref error;
+    const int status = q_ctx_run_src(q_stored_script("src/qlang/helpdb.q"), &error);
+    help_texts = status ? help_state::absent : help_state::loaded;
+    return status ? q_ctx_run_abort(status, std::move(error)) : tal_null();
 }
+
+} // namespace
+
+void q_vl_help_register() { q_env_bind_native(".help.i.loaddb", tal_fn_vary("loaddb", 0, load_help), 1); }
 
 void q_vl_start() { q_env_on.load_library = load_namespace; }
 
 void q_vl_reset() {
     q_env_on.load_library = nullptr;
     core = core_state::absent;
+    help_texts = help_state::absent;
     loaded.clear();
     missing.clear();
 }

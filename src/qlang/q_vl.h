@@ -3,5 +3,6 @@
 #pragma once
 
 void q_vl_start(); // from now on a name can load its library
+void q_vl_help_register(); // what loads the help about the program's own words
 void q_vl_reset();
 void q_vl_path_changed(); // files may be found now that were not before

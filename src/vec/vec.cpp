@@ -115,7 +115,22 @@ ref tal_sym_vec_new(uint8_t width, int64_t capacity) {
 }
 
 ref tal_vec_of_len(int8_t type, int64_t len) {
+    // What almost every operation answers with: the steps below at once.
+    constexpr uint64_t usual = uint64_t{1} << 40;
+    if (type > 0 && type < TAL_STR && tal_type_sizes[type] && uint64_t(len) < usual) {
+        tal_t* v = tal_alloc(uint64_t(len) * tal_type_sizes[type]);
+        if (!v) return tal_oom();
+        v->type = type;
+        v->attrs = type == TAL_SYM ? TAL_SYM_W64 : 0;
+        v->len = len;
+        return ref(v);
+    }
     return with_len(type == TAL_LIST ? tal_list_new(len) : tal_vec_new(type, len), len);
+}
+
+ref tal_column_new(int8_t type, int64_t len) {
+    static_assert(tal_sym_pages_max <= 1 << (32 - tal_sym_page_bits));
+    return type == TAL_SYM ? with_len(tal_sym_vec_new(TAL_SYM_W32, len), len) : tal_vec_of_len(type, len);
 }
 
 ref tal_vec_like(const tal_t* v, int64_t len) { return with_len(blank_like(v, len), len); }

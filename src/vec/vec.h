@@ -13,6 +13,9 @@ ref tal_vec_of_len(int8_t type, int64_t len); // `len` items, not yet written (a
 // The same for items taken from `v`: its type, symbol width and enumeration domain. String vectors
 // are built by their own calls.
 ref tal_vec_like(const tal_t* v, int64_t len);
+// The same for data: symbols have 4-byte ids here, which name every symbol there can be. Written through
+// `with_items`.
+ref tal_column_new(int8_t type, int64_t len);
 ref tal_vec_from_raw(int8_t type, const void* items, int64_t len);
 ref tal_charv(const char* bytes, size_t n); // a q string
 inline ref tal_charv(std::string_view s) { return tal_charv(s.data(), s.size()); }

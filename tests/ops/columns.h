@@ -11,7 +11,7 @@ inline constexpr int8_t column_types[] = {TAL_B8,  TAL_GUID, TAL_U8,        TAL_
                                           TAL_SECOND, TAL_TIME, TAL_STR, TAL_LIST};
 
 // n items of at most `distinct` values, spread over the whole type; some are nulls, some -0. A list
-// holds strings.
+// holds strings; symbols have ids of 4 or 8 bytes.
 inline ref random_column(int8_t type, int64_t n, uint64_t distinct, std::mt19937_64& random) {
     auto value = [&] { return (random() % distinct) * 0x9e3779b97f4a7c15; };
     auto text = [&] {
@@ -19,7 +19,10 @@ inline ref random_column(int8_t type, int64_t n, uint64_t distinct, std::mt19937
         return std::string(v % 23, char('a' + v % 3)) + std::to_string(v % 97);
     };
     if (type == TAL_STR || type == TAL_LIST || type == TAL_SYM) {
-        ref out = type == TAL_LIST ? tal_list_new(n) : tal_vec_new(type, n);
+        (void)tal_sym_init();
+        ref out = type == TAL_LIST  ? tal_list_new(n)
+                  : type == TAL_SYM ? tal_sym_vec_new(random() % 2 ? TAL_SYM_W32 : TAL_SYM_W64, n)
+                                    : tal_vec_new(type, n);
         for (int64_t i = 0; i < n; ++i) {
             std::string s = text();
             if (type == TAL_STR) {

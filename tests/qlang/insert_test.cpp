@@ -40,6 +40,14 @@ TEST(insert, a_table_without_memory_stays_whole) {
         }
         EXPECT_GT(refused, 0);
     }
+    // Too little memory to find out is not the answer that values repeat.
+    shown("x:til 20000000");
+    tal_heap_gc();
+    tal_heap_set_limit(tal_heap_pool_bytes() + (200 << 20));
+    std::string unique = shown("`u#x"), grouped = shown("`g#x");
+    tal_heap_set_limit(0);
+    EXPECT_EQ(unique, "'oom");
+    EXPECT_EQ(grouped, "'oom");
     q_runtime_destroy();
 }
 

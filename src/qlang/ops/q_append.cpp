@@ -6,6 +6,8 @@
 #include "ops/buffer.h"
 #include "ops/find.h"
 #include "ops/index.h"
+#include "ops/key_column.h"
+#include "ops/keyed_rows.h"
 #include "ops/write.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
@@ -233,6 +235,19 @@ namespace {
 bool is_open(const tal_t* table) { return !tal_is_shared(table) && !tal_is_shared(tal_items(table)[1]); }
 tal_t** column_slots(const tal_t* table) { return tal_items(tal_items(table)[1]); }
 
+// The values of a record with the names of the tables' columns in their order; anything else is its own answer.
+tal_t* values_in_order(std::initializer_list<const tal_t*> tables, tal_t* row) {
+    const tal_t* names = q_type_is_plain_dict(row) ? tal_dict_keys(row) : nullptr;
+    if (!names || names->type != TAL_SYM) return row;
+    int64_t at = 0;
+    for (const tal_t* table : tables) {
+        for (int64_t i = 0; i < tal_table_ncols(table); ++i, ++at) {
+            if (at >= names->len || tal_sym_at(names, at) != tal_table_col_name(table, i)) return row;
+        }
+    }
+    return at == names->len ? tal_dict_vals(row) : row;
+}
+
 // The cells of a row, which comes as a vector when all are of one type. Null when there are not n.
 ref cells_of(tal_t* row, int64_t n) {
     if (row->type < 0 || row->type >= TAL_ENUM || row->len != n) return ref();
@@ -242,9 +257,9 @@ ref cells_of(tal_t* row, int64_t n) {
 
 } // namespace
 
-bool q_table_append_atoms(ref& table, tal_t* row) {
+bool q_table_append_atoms(tal_t* table, tal_t* row) {
     int64_t n = tal_table_ncols(table);
-    ref cells = is_open(table) ? cells_of(row, n) : ref();
+    ref cells = is_open(table) ? cells_of(values_in_order({table}, row), n) : ref();
     if (!cells || !tal_append_row(column_slots(table), tal_items(cells), n)) return false;
     table->attrs &= ~TAL_ATTR_SORTED;
     return true;
@@ -254,15 +269,9 @@ bool q_table_append_atoms(ref& table, tal_t* row) {
 
 namespace {
 
-std::vector<tal_t*> columns_of(const tal_t* table) {
-    std::vector<tal_t*> columns;
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
-    return columns;
-}
-
 // Where each row of `wanted` first stands in `keys`: longs, null where it does not.
 ref find_keys(tal_t* keys, tal_t* wanted) {
-    std::vector<tal_t*> have = columns_of(keys), want = columns_of(wanted);
+    std::vector<tal_t*> have = q_table_columns(keys), want = q_table_columns(wanted);
     return tal_find_rows_fn(have.data(), want.data(), int(have.size()), tal_table_nrows(wanted));
 }
 
@@ -333,7 +342,10 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
         if (column.failed()) return column;
         written.push_back(std::move(column));
     }
+    int width = int(tal_table_ncols(key_table));
+    ref together = added && width > 1 ? keyed_rows_take(longer.columns, width) : ref();
     longer.commit();
+    keyed_rows_give(longer.columns, width, std::move(together));
     wider.commit();
     for (size_t k = 0; k < written.size() && replaced; ++k) {
         if (present && !tal_data<uint8_t>(present)[k]) continue;
@@ -343,24 +355,51 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     return std::move(keyed);
 }
 
+namespace {
+
+// The row that has this key, -1 when none has. False when only a search through all keys could tell.
+bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
+    for (int k = 0; k < columns; ++k) {
+        if (!cells[k] || cells[k]->type != -keys[k]->type) return false;
+    }
+    if (columns == 1) {
+        if (!tal_index_of_kind(keys[0], index_kind::hash)) return false;
+        *row = tal_index_find(keys[0], cells[0]);
+        return true;
+    }
+    if (columns > key_limit || !tal_has_index(keys[0])) return false;
+    ref items[key_limit];
+    tal_t* wanted[key_limit];
+    for (int k = 0; k < columns; ++k) {
+        items[k] = q_collect(&cells[k], 1);
+        if (items[k].failed()) return false;
+        wanted[k] = items[k];
+    }
+    return keyed_rows_find(keys, wanted, columns, 1, row);
+}
+
+} // namespace
+
 ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
-    int64_t n = 1 + tal_table_ncols(values);
-    if (tal_table_ncols(keys) != 1 || tal_is_shared(keyed) || !is_open(keys) || !is_open(values)) return ref();
-    tal_t* key = column_slots(keys)[0];
-    ref list = tal_vec_index(key) ? cells_of(row, n) : ref();
+    int64_t width = tal_table_ncols(keys), n = width + tal_table_ncols(values), at = 0;
+    if (tal_is_shared(keyed) || !is_open(keys) || !is_open(values) || !tal_has_index(column_slots(keys)[0]))
+        return ref();
+    ref list = cells_of(values_in_order({keys, values}, row), n);
     tal_t** cells = list ? tal_items(list) : nullptr;
-    if (!cells || !cells[0] || cells[0]->type != -key->type) return ref();
-    int64_t at = tal_index_find(key, cells[0]);
+    if (!cells || !find_key(column_slots(keys), cells, int(width), &at)) return ref();
     if (at >= 0 && insert) return q_err(Q_ERR_INSERT);
     // All columns in a line, so that they change together or not at all.
     buffer<tal_t*> slots(n);
     if (!slots) return ref();
-    slots[0] = key;
-    std::copy(column_slots(values), column_slots(values) + n - 1, &slots[1]);
-    bool done = at < 0 ? tal_append_row(slots.get(), cells, n) : tal_replace_row(&slots[1], cells + 1, n - 1, at);
-    column_slots(keys)[0] = slots[0]; // they may have moved
-    std::copy(&slots[1], &slots[n], column_slots(values));
+    ref together = at < 0 && width > 1 ? keyed_rows_take(column_slots(keys), int(width)) : ref();
+    std::copy(column_slots(keys), column_slots(keys) + width, &slots[0]);
+    std::copy(column_slots(values), column_slots(values) + n - width, &slots[width]);
+    bool done =
+        at < 0 ? tal_append_row(slots.get(), cells, n) : tal_replace_row(&slots[width], cells + width, n - width, at);
+    std::copy(&slots[0], &slots[width], column_slots(keys)); // they may have moved
+    std::copy(&slots[width], &slots[n], column_slots(values));
+    keyed_rows_give(column_slots(keys), int(width), std::move(together));
     if (!done) return ref();
     for (tal_t* changed : {keyed.get(), keys, values}) changed->attrs &= ~TAL_ATTR_SORTED;
     return std::move(keyed);

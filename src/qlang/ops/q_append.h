@@ -15,14 +15,14 @@ ref q_table_rows_typed(tal_t* table, tal_t* rows);
 // Behind the rows of the table. Columns that cannot take the items become lists.
 ref q_table_append(ref&& table, tal_t* rows);
 // One row whose cells are atoms of just the columns' types. False when the row is anything else.
-bool q_table_append_atoms(ref& table, tal_t* row);
+bool q_table_append_atoms(tal_t* table, tal_t* row);
 
 // Rows by key: keyed like `keyed`. A known key's row is replaced, in the columns whose bit is set in `present`
 // (all without it); new keys come behind. `insert`: no key may be known.
 ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present = nullptr);
 
-// One row as a list of atoms of just the columns' types, by a single key column that has an index. Null when the
-// row or the table is anything else.
+// One row as a list of atoms of just the columns' types, where the keys have an index. Null when the row or the
+// table is anything else.
 ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert);
 
 // `upsert`, and `,` with a table on the left: `typed` keeps the columns' types; `join` is the join of two keyed

@@ -3,6 +3,7 @@
 
 #include "ops/row_table.h"
 #include "ops/sort.h"
+#include "ops/totals.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_query.h"
 #include "qlang/ops/q_sort.h"
@@ -123,6 +124,14 @@ bool known_phrase(const tal_t* phrase, agg* op, tal_t** argument) {
     return true;
 }
 
+// A call of a word that works item by item.
+bool is_itemwise_call(const tal_t* x) {
+    if (x->type != TAL_LIST || x->len < 2 || x->len > 3 || !tal_items(x)[0]) return false;
+    tal_t* f = tal_items(x)[0];
+    const q_op_row* row = f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
+    return row && row->shape && std::string_view(row->shape) == "atomic" && row->deterministic;
+}
+
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
 // combined by words that work item by item.
 bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
@@ -134,14 +143,53 @@ bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     }
     if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST); // a quoted symbol
     if (x->type != TAL_LIST) return tal_is_atom(x) && x->type > -TAL_ENUM;
-    if (x->len < 2 || x->len > 3 || !tal_items(x)[0]) return false;
-    tal_t* f = tal_items(x)[0];
-    const q_op_row* row = f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
-    if (!row || !row->shape || std::string_view(row->shape) != "atomic" || !row->deterministic) return false;
+    if (!is_itemwise_call(x)) return false;
     for (int64_t i = 1; i < x->len; ++i) {
         if (!is_itemwise(tal_items(x)[i], source, reads)) return false;
     }
     return true;
+}
+
+// The aggregates of two columns: `wavg` and `cor`.
+bool calls(const tal_t* phrase, const char* word) {
+    return phrase->type == TAL_LIST && phrase->len == 3 && tal_items(phrase)[0] == q_registry_lookup_name(word, 2);
+}
+
+bool is_aggregate(const tal_t* phrase) {
+    agg op;
+    tal_t* argument;
+    return known_phrase(phrase, &op, &argument) || calls(phrase, "wavg") || calls(phrase, "cor");
+}
+
+// Calls f for each aggregate of a phrase that consists of them, of constants, and of words that work item by
+// item, such as `(max x)-min x`. With `rows` the phrase may look at columns as well. False for other phrases.
+template <class F>
+bool each_aggregate(tal_t* phrase, const q_source& source, bool rows, F&& f) {
+    if (!phrase) return false;
+    if (is_aggregate(phrase)) return f(phrase);
+    if (!is_itemwise_call(phrase)) return false;
+    bool any = false;
+    for (tal_t* item : std::span(tal_items(phrase) + 1, size_t(phrase->len) - 1)) {
+        bool reads = false;
+        if (is_itemwise(item, source, &reads) && (rows || !reads)) continue;
+        if (!each_aggregate(item, source, rows, f)) return false;
+        any = true;
+    }
+    return any;
+}
+
+// The phrase with a value in the place of each aggregate, in the same order.
+template <class F>
+ref with_values(tal_t* phrase, F&& next) {
+    if (is_aggregate(phrase)) return next(phrase);
+    if (!is_itemwise_call(phrase)) return share(phrase);
+    ref out = tal_list_append(tal_list_new(phrase->len), tal_items(phrase)[0]);
+    for (tal_t* item : std::span(tal_items(phrase) + 1, size_t(phrase->len) - 1)) {
+        ref value = with_values(item, next);
+        if (value.failed()) return value;
+        out = tal_list_push(std::move(out), std::move(value));
+    }
+    return out;
 }
 
 // The values of one phrase, group by group.
@@ -167,76 +215,126 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
 class engine_phrases {
 public:
     // `whole`: they read the source's own columns, else what the rows in force leave of them. What an
-    // expression aggregates is evaluated here, once. Answers an error, else nothing.
-    ref open(const q_phrases& phrases, q_scope& scope, bool whole) {
-        taken.assign(phrases.size(), false);
+    // expression aggregates is evaluated here, once. `rows`: the results will be spread over the rows.
+    // Answers an error, else nothing.
+    ref open(const q_phrases& phrases, q_scope& rows_in_force, bool whole, bool rows = false) {
+        scope = &rows_in_force;
+        taken.assign(phrases.size(), nullptr);
         for (size_t k = 0; k < phrases.size(); ++k) {
-            agg op;
-            tal_t* argument;
-            bool reads = false;
-            if (!known_phrase(phrases[k], &op, &argument) || !is_itemwise(argument, scope.source, &reads) || !reads) continue;
-            ref column;
-            if (op != agg::count) {
-                column = whole ? scope.source.column(argument->i64) : scope.eval(argument);
-                if (column.failed()) return column;
-                if (!q_is_list(column) || (!whole && column->len != scope.count())) continue;
+            const size_t before = aggregates.size();
+            ref problem;
+            if (each_aggregate(phrases[k], scope->source, rows, [&](tal_t* part) { return add(part, part == phrases[k], whole, &problem); })) {
+                taken[k] = phrases[k];
+            } else {
+                aggregates.erase(aggregates.begin() + before, aggregates.end());
+                columns.erase(columns.begin() + before, columns.end());
             }
-            aggregate a{op, column};
-            if (!aggregate_admits(a)) continue;
-            taken[k] = true;
-            aggregates.push_back(a);
-            columns.push_back(std::move(column));
+            if (problem) return problem;
         }
         return ref();
     }
 
-    bool has(size_t phrase) const { return taken[phrase]; }
-    bool has_all() const { return aggregates.size() == taken.size(); }
+    bool has_all() const { return std::ranges::all_of(taken, [](tal_t* phrase) { return phrase != nullptr; }); }
 
-    // Puts their values, one for each group, where the phrases stand. Nothing is put when the engine does
-    // not know such keys.
-    ref run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values) const {
-        int total = int(aggregates.size()), done = 0;
+    // Puts their values, one for each group, where the phrases stand; with `spread`, each row's group, one for
+    // each row. Nothing is put when the engine does not know such keys.
+    ref run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values, const tal_t* spread = nullptr) const {
+        const int total = int(aggregates.size());
         if (total == 0 && !keys) return ref();
+        std::vector<ref> results;
         do {
-            int n = std::min(total - done, aggregate_limit);
+            const int done = int(results.size()), n = std::min(total - done, aggregate_limit);
             ref got = aggregate_by(by, by_count, aggregates.data() + done, n, rows);
             if (!got || got.failed()) return got;
             for (int k = 0; k < by_count && keys && done == 0; ++k) keys->push_back(share(tal_items(got)[k]));
-            for (size_t k = 0, at = 0; k < taken.size(); ++k) {
-                if (!taken[k]) continue;
-                int place = int(at++) - done;
-                if (place < 0 || place >= n) continue;
-                // A list comes out as its items, collected one by one, would have.
-                ref column = share(tal_items(got)[by_count + place]);
-                (*values)[k] = column->type == TAL_LIST ? q_list_collapse(std::move(column)) : std::move(column);
-            }
-            done += n;
-        } while (done < total);
+            for (int k = 0; k < n; ++k) results.push_back(share(tal_items(got)[by_count + k]));
+        } while (int(results.size()) < total);
+
+        ref* next = results.data();
+        auto value = [&](tal_t* part) {
+            ref one = calls(part, "wavg") ? tal_weighted_means(next[0], next[1]) : std::move(next[0]);
+            next += calls(part, "wavg") ? 2 : 1;
+            return spread && !one.failed() ? gather(one, tal_data<uint32_t>(spread), spread->len) : std::move(one);
+        };
+        for (size_t k = 0; k < taken.size(); ++k) {
+            if (!taken[k]) continue;
+            ref column = with_values(taken[k], value);
+            if (!column.failed() && !is_aggregate(taken[k])) column = scope->eval(column);
+            if (column.failed()) return column;
+            // A list comes out as its items, collected one by one, would have.
+            (*values)[k] = column->type == TAL_LIST ? q_list_collapse(std::move(column)) : std::move(column);
+        }
         return ref();
     }
 
 private:
-    std::vector<bool> taken; // by phrase
+    // Whether the engine knows the aggregate; `alone`: nothing is done with its values.
+    bool add(tal_t* part, bool alone, bool whole, ref* problem) {
+        if (calls(part, "wavg") || calls(part, "cor")) return add_pair(part, problem);
+        agg op;
+        tal_t* argument;
+        bool reads = false;
+        if (!known_phrase(part, &op, &argument) || !is_itemwise(argument, scope->source, &reads) || !reads) return false;
+        ref column;
+        if (op != agg::count) {
+            column = whole ? scope->source.column(argument->i64) : scope->eval(argument);
+            if (column.failed()) return *problem = std::move(column), false;
+            if (!q_is_list(column) || (!whole && column->len != scope->count())) return false;
+            if (!alone && !is_computable(column->type)) return false;
+        }
+        return push(op, std::move(column));
+    }
+
+    bool add_pair(tal_t* part, ref* problem) {
+        ref side[2];
+        for (int i = 0; i < 2; ++i) {
+            bool reads = false;
+            if (!is_itemwise(tal_items(part)[i + 1], scope->source, &reads) || !reads) return false;
+            side[i] = scope->eval(tal_items(part)[i + 1]);
+            if (side[i].failed()) return *problem = std::move(side[i]), false;
+        }
+        if (q_count(side[0]) != scope->count()) return false;
+        if (calls(part, "cor")) return push(agg::cor, std::move(side[1]), std::move(side[0]));
+        ref weighted, weights = tal_weigh(side[0], side[1], &weighted);
+        if (!weights) return false;
+        if (weights.failed()) return *problem = std::move(weights), false;
+        return push(agg::sum, std::move(weights)) && push(agg::sum, std::move(weighted));
+    }
+
+    bool push(agg op, ref column, ref other = {}) {
+        aggregate a{op, column, 1, other};
+        if (!aggregate_admits(a)) return false;
+        aggregates.push_back(a);
+        columns.push_back(other ? tal_list_of(std::move(column), std::move(other)) : std::move(column));
+        return true;
+    }
+
+    // Vectors that stand for themselves within a phrase.
+    static bool is_computable(int8_t type) { return type > 0 && type <= TAL_TIME && type != TAL_SYM && type != TAL_CHARV; }
+
+    q_scope* scope = nullptr;
+    std::vector<tal_t*> taken; // by phrase, null for those that the engine does not know
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;
 };
 
 bool is_column(const tal_t* phrase, const q_source& source) { return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64); }
 
-// An aggregate of a column, not of an expression.
-bool aggregates_column(const tal_t* phrase, const q_source& source) {
-    agg op;
-    tal_t* argument;
-    if (!known_phrase(phrase, &op, &argument)) return false;
-    return is_column(argument, source) || (op == agg::count && argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
+// Aggregates of columns, not of expressions.
+bool aggregates_columns(tal_t* phrase, const q_source& source) {
+    return each_aggregate(phrase, source, false, [&](tal_t* part) {
+        agg op;
+        tal_t* argument;
+        if (!known_phrase(part, &op, &argument)) return false;
+        return is_column(argument, source) || (op == agg::count && argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
+    });
 }
 
 // All of it by the engine; `values` stays as it was where that cannot be.
 ref answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values) {
     // Where only columns are named, they are read where they lie.
     bool whole = std::ranges::all_of(by, [&](const ref& p) { return is_column(p, scope.source); }) &&
-                 std::ranges::all_of(phrases, [&](const ref& p) { return aggregates_column(p, scope.source); });
+                 std::ranges::all_of(phrases, [&](const ref& p) { return aggregates_columns(p, scope.source); });
     engine_phrases known;
     if (ref problem = known.open(phrases, scope, whole)) return problem;
     if (!known.has_all() || scope.count() == 0) return ref();
@@ -267,12 +365,12 @@ bool q_known_aggregate(const tal_t* f, agg* op) {
 ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
     if (q_query_plain || groups.count() == 0) return ref();
     engine_phrases known;
-    if (ref problem = known.open(q_phrase_alone(phrase), scope, false)) return problem;
+    if (ref problem = known.open(q_phrase_alone(phrase), scope, false, true)) return problem;
     if (!known.has_all()) return ref();
     std::vector<ref> value(1);
     tal_t* number = groups.numbers.group;
-    if (ref problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value)) return problem;
-    return value[0] ? gather(value[0], tal_data<uint32_t>(number), scope.count()) : ref();
+    if (ref problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value, number)) return problem;
+    return std::move(value[0]);
 }
 
 ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values) {

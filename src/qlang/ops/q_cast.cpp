@@ -143,7 +143,7 @@ ref read_part(tal_t* x, part p) {
 
 // Every string of a list as an item of one vector.
 ref parse_strings(int8_t type, tal_t* list) {
-    ref out = tal_vec_of_len(type, list->len);
+    ref out = tal_column_new(type, list->len);
     if (out.failed()) return out;
     uint32_t width = tal_width(out);
     std::atomic<tal_err_t> problem = TAL_OK;
@@ -151,8 +151,10 @@ ref parse_strings(int8_t type, tal_t* list) {
     auto part = [&](uint32_t, int64_t start, int64_t end) {
         for (int64_t i = start; i < end; ++i) {
             const tal_t* text = tal_items(list)[i];
-            tal_err_t status = q_tok_item(type, {tal_data<char>(text), size_t(text->len)}, items + i * width);
+            uint64_t item[2]; // a symbol's id has 8 bytes there
+            tal_err_t status = q_tok_item(type, {tal_data<char>(text), size_t(text->len)}, item);
             if (status) problem = status;
+            memcpy(items + i * width, item, width);
         }
     };
     if (list->len < tal_task_items) part(0, 0, list->len);

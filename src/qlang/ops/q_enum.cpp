@@ -170,9 +170,9 @@ ref q_enum_extend_try(tal_t* domain, tal_t* y) {
     if (tal_sym_text(domain->i64).starts_with(':')) return q_err(Q_ERR_NYI);
     tal_t* bound = q_env_handle_get(domain->i64);
     if (bound && bound->type != TAL_SYM) return q_err(Q_ERR_TYPE);
-    ref held = bound ? share(bound) : tal_vec_new(TAL_SYM, 0);
+    ref held = bound ? share(bound) : tal_column_new(TAL_SYM, 0);
     if (held.failed()) return held;
-    ref added = tal_is_atom(y) ? tal_vec_from_raw(TAL_SYM, &y->i64, 1) : share(y);
+    ref added = tal_is_atom(y) ? q_collect(&y, 1) : share(y);
     added = added.failed() ? std::move(added) : tal_except_fn(added, held);
     added = added.failed() ? std::move(added) : distinct_rows(added);
     if (added.failed()) return added;

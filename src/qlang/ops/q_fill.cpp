@@ -77,12 +77,12 @@ bool is_symbol(const tal_t* x) { return x->type == TAL_SYM || x->type == -TAL_SY
 ref fill_symbols(tal_t* x, tal_t* y, int64_t n) {
     if (!is_symbol(x) || !is_symbol(y)) return q_err(Q_ERR_TYPE);
     if (tal_is_atom(x) && tal_is_atom(y)) return share(y->i64 ? y : x);
-    ref out = tal_vec_of_len(TAL_SYM, n);
+    ref out = tal_column_new(TAL_SYM, n);
     if (out.failed()) return out;
-    auto id = [](tal_t* v, int64_t i) { return tal_is_atom(v) ? v->i64 : tal_sym_at(v, i); };
+    auto id = [](tal_t* v, int64_t i) { return uint32_t(tal_is_atom(v) ? v->i64 : tal_sym_at(v, i)); };
     for (int64_t i = 0; i < n; ++i) {
-        int64_t own = id(y, i);
-        tal_data<int64_t>(out)[i] = own ? own : id(x, i);
+        uint32_t own = id(y, i);
+        tal_data<uint32_t>(out)[i] = own ? own : id(x, i);
     }
     return out;
 }
@@ -155,10 +155,10 @@ ref q_xprev_wrap(tal_t* n, tal_t* y) {
 ref q_fills_wrap(tal_t* x) {
     if (tal_is_atom(x) || uint8_t(x->type) > TAL_DICT || q_type_is_empty_list(x)) return share(x);
     if (x->type == TAL_SYM) {
-        ref out = tal_vec_of_len(TAL_SYM, x->len);
+        ref out = tal_vec_like(x, x->len);
         if (out.failed()) return out;
         with_ids(x, [&]<class Id>(type_tag<Id>) {
-            fill_forward(tal_data<Id>(x), tal_data<int64_t>(out), x->len, int64_t{0}, [](Id id) { return id == 0; });
+            fill_forward(tal_data<Id>(x), tal_data<Id>(out), x->len, Id{0}, [](Id id) { return id == 0; });
             return 0;
         });
         return out;

@@ -1,18 +1,16 @@
 // `group`: the distinct items, rows or values, and where each of them occurs.
-#include <vector>
-
 #include "ops/gather.h"
 #include "ops/group.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
+#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
 
 namespace {
 
 ref group_table(tal_t* table) {
-    std::vector<tal_t*> columns;
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
+    std::vector<tal_t*> columns = q_table_columns(table);
     group_lists groups;
     if (ref problem = group_columns(columns.data(), int(columns.size()), &groups)) return problem;
     ref rows = gather(table, tal_data<int64_t>(groups.first), groups.first->len);

@@ -42,6 +42,13 @@ private:
     bool taken;
 };
 
+// One row of atoms behind a table that its variable alone holds, which needs no taking out.
+bool add_at_hand(int64_t name, tal_t* table, tal_t* row) {
+    if (!q_env_handle_at_hand(name) || !q_table_append_atoms(table, row)) return false;
+    q_env_handle_changed(name);
+    return true;
+}
+
 // The numbers of rows that were added behind `start`.
 ref row_numbers(int64_t start, int64_t n) {
     ref rows = tal_vec_of_len(TAL_I64, n);
@@ -84,6 +91,7 @@ ref q_insert_wrap(tal_t* x, tal_t* y) {
     if (!is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (is_splayed(held)) return q_err(Q_ERR_SPLAY);
     int64_t before = q_count(held);
+    if (q_type_is_table(held) && add_at_hand(x->i64, held, y)) return row_numbers(before, 1);
     taken_value table(x->i64, held);
     ref changed = q_type_is_keyed(held) ? insert_keyed(table.value, y) : insert_rows(table.value, y);
     int64_t after = q_count(changed);
@@ -101,6 +109,7 @@ ref q_upsert_wrap(tal_t* x, tal_t* y) {
     tal_t* held = q_env_handle_get(x->i64);
     if (held && !is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (held && is_splayed(held)) return q_err(Q_ERR_SPLAY);
+    if (held && q_type_is_table(held) && add_at_hand(x->i64, held, y)) return share(x);
     ref problem;
     if (!held) {
         problem = create(x->i64, y);

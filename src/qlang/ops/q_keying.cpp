@@ -55,8 +55,7 @@ ref q_xgroup_wrap(tal_t* x, tal_t* y) {
     if (!flat.failed()) flat = with_columns_first(flat, names, n);
     if (flat.failed()) return flat;
 
-    std::vector<tal_t*> by;
-    for (int k = 0; k < n; ++k) by.push_back(tal_table_get_col_idx(flat, k));
+    std::vector<tal_t*> by = q_table_columns(flat);
     group_lists groups;
     if (ref problem = group_columns(by.data(), n, &groups)) return problem;
     ref keys = tal_table_new(n), values = tal_table_new(tal_table_ncols(flat) - n);

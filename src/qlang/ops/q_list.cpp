@@ -63,9 +63,9 @@ ref joined(tal_t* const* items, int64_t n) {
         for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(out)[i] = items[i]->i64;
         return out;
     }
-    ref out = tal_vec_of_len(int8_t(-first->type), n);
+    ref out = tal_column_new(int8_t(-first->type), n);
     if (out.failed()) return out;
-    with_type(first->type, [&]<class T>(type_tag<T>) {
+    with_items(out, [&]<class T>(type_tag<T>) {
         typename T::item* to = tal_data<typename T::item>(out);
         bool nulls = false;
         for (int64_t i = 0; i < n; ++i) {
@@ -88,8 +88,8 @@ ref q_collect(tal_t* const* items, int64_t n) {
 }
 
 bool q_results::start(int8_t type) {
-    out = type == TAL_LIST ? tal_list_new(room) : tal_vec_new(type, room);
-    if (!out.failed()) return true;
+    out = type == TAL_LIST ? tal_list_new(room) : tal_column_new(type, room);
+    if (!out.failed()) return out->len = 0, true;
     problem = std::move(out);
     return false;
 }

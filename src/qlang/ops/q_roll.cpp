@@ -20,7 +20,7 @@ namespace {
 // A vector of n items that draw() answers one by one.
 template <class T, class F>
 ref draw_items(int64_t n, F&& draw) {
-    ref out = tal_vec_of_len(T::code, n);
+    ref out = tal_column_new(T::code, n);
     if (out.failed()) return out;
     for (auto& item : items<typename T::item>(out)) item = typename T::item(draw());
     return out;
@@ -109,7 +109,7 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
     std::unordered_set<int64_t> drawn;
     std::vector<int64_t> known(letters <= 4 && n > names ? size_t(names) : 0, -1); // each name is looked up once where there are few
     bool full = false;
-    ref out = draw_items<type_row<TAL_SYM>>(n, [&] {
+    ref out = draw_items<narrow_sym<uint32_t>>(n, [&] {
         for (;;) {
             char text[8];
             uint64_t name = 0;

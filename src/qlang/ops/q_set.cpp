@@ -9,22 +9,17 @@
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_match.h"
+#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
 
 namespace {
-
-std::vector<tal_t*> columns_of(tal_t* table) {
-    std::vector<tal_t*> columns;
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
-    return columns;
-}
 
 // Items or rows of x that do, or do not, occur in y.
 ref members(tal_t* x, tal_t* y, bool wanted) {
     ref found;
     if (q_type_is_table(x) && q_type_is_table(y)) {
         if (tal_table_ncols(x) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
-        found = tal_find_rows_fn(columns_of(y).data(), columns_of(x).data(), int(tal_table_ncols(x)), tal_table_nrows(x));
+        found = tal_find_rows_fn(q_table_columns(y).data(), q_table_columns(x).data(), int(tal_table_ncols(x)), tal_table_nrows(x));
         if (found.failed()) return found;
         for (int64_t& row : items<int64_t>(found)) row = (row >= 0) == wanted;
     } else if (q_type_is_dict(x) || q_type_is_dict(y) || q_type_is_table(x) || q_type_is_table(y)) {
@@ -65,7 +60,7 @@ ref q_distinct_wrap(tal_t* x) {
     if (q_type_is_table(x)) {
         key_rows keys;
         row_groups groups;
-        std::vector<tal_t*> columns = columns_of(x);
+        std::vector<tal_t*> columns = q_table_columns(x);
         tal_err_t status = keys.open(columns.data(), int(columns.size()));
         if (!status) status = group_rows(keys, &groups, false);
         if (status) return tal_error(tal_err_code_str(status), nullptr);

@@ -157,8 +157,8 @@ ref with_case(tal_t* x, char (*map)(char)) {
         return out;
     }
     if (x->type == TAL_SYM) {
-        ref out = tal_vec_of_len(TAL_SYM, x->len);
-        for (int64_t i = 0; i < x->len && !out.failed(); ++i) tal_data<int64_t>(out)[i] = mapped_symbol(tal_sym_at(x, i), map);
+        ref out = tal_column_new(TAL_SYM, x->len);
+        for (int64_t i = 0; i < x->len && !out.failed(); ++i) tal_data<uint32_t>(out)[i] = uint32_t(mapped_symbol(tal_sym_at(x, i), map));
         return out;
     }
     if (x->type == -TAL_STR || x->type == TAL_STR) {

@@ -78,6 +78,12 @@ ref q_table_from_dict(tal_t* dict) {
     return table;
 }
 
+std::vector<tal_t*> q_table_columns(const tal_t* table) {
+    std::vector<tal_t*> columns;
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
+    return columns;
+}
+
 int64_t q_table_col_index(const tal_t* table, int64_t name) {
     for (int64_t i = 0, n = tal_table_ncols(table); i < n; ++i) {
         if (tal_table_col_name(table, i) == name) return i;

@@ -2,6 +2,8 @@
 // and whole-table steps that every table verb, join and qSQL form stands on.
 #pragma once
 
+#include <vector>
+
 #include "ops/gather.h"
 #include "qlang/q_type.h"
 
@@ -13,6 +15,7 @@ ref q_table_flatten(tal_t* table);  // key columns first; a plain table as it is
 ref q_table_to_dict(tal_t* table);  // names to columns
 ref q_table_from_dict(tal_t* dict); // and back; 'length for columns of unequal length
 ref table_colnames(tal_t* table);   // of a keyed table too
+std::vector<tal_t*> q_table_columns(const tal_t* table); // borrowed
 int64_t q_table_col_index(const tal_t* table, int64_t name); // -1 when there is none
 int sym_ids(const tal_t* x, int64_t ids[64]); // up to 64 names; -1 when x is no list of names
 

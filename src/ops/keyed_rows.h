@@ -1,0 +1,13 @@
+// A hash table for the rows of several key columns together, as keyed tables have them. One value hangs on all of
+// the columns in the place of an index: a column that is written loses it, and then it counts for none.
+#pragma once
+
+#include "mem/ref.h"
+
+// The first equal row of the keys for each row of the probes, or -1. False when there is no such table, or the
+// columns do not match in their types. Keys that are searched for few rows again and again get one.
+bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, int64_t* rows);
+
+// Around an append to all of the columns: takes the table from them, and enters the rows that are new.
+ref keyed_rows_take(tal_t* const* keys, int columns); // null when they have none
+void keyed_rows_give(tal_t* const* keys, int columns, ref table);

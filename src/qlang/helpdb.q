@@ -1,0 +1,444 @@
+/ Help for what the program itself defines. The first question loads this; it is no part of the start.
+/ Every line: a name, a call, what the call answers, what it does. A line without an answer is not run.
+
+.help.i.builtin:flip`name`call`result`meaning!flip(
+  / Numbers
+  ("abs";"abs -5 3 -2";"5 3 2";"the magnitude, without the sign");
+  ("neg";"neg 3 -4";"-3 4";"the other sign");
+  ("signum";"signum -7 0 9";"-1 0 1i";"-1, 0 or 1 by the sign");
+  ("floor";"floor 2.7 -2.7";"2 -3";"down to a whole number");
+  ("ceiling";"ceiling 2.1 -2.1";"3 -2";"up to a whole number");
+  ("reciprocal";"reciprocal 4 5";"0.25 0.2";"one divided by it");
+  ("sqrt";"sqrt 16 2.25";"4 1.5";"the square root");
+  ("exp";"exp 0 1";"1 2.718282";"e to this power");
+  ("log";"log 1 10";"0 2.302585";"the natural logarithm");
+  ("xexp";"2 xexp 10";"1024f";"x to the power of y");
+  ("xlog";"2 xlog 1024";"10f";"the logarithm of y to base x");
+  ("div";"7 div 2";"3";"divides and rounds down");
+  ("mod";"-7 mod 3";"2";"what is left of a division, with the sign of y");
+  ("xbar";"5 xbar 3 7 12";"0 5 10";"down to a multiple of x: buckets");
+  ("sin";"sin 0 1.5";"0 0.997495";"the sine of radians");
+  ("cos";"cos 0 1.5";"1 0.0707372";"the cosine of radians");
+  ("tan";"tan 0 0.5";"0 0.5463025";"the tangent of radians");
+  ("asin";"asin 1";"1.570796";"the angle whose sine it is");
+  ("acos";"acos 1 0";"0 1.570796";"the angle whose cosine it is");
+  ("atan";"atan 1";"0.7853982";"the angle whose tangent it is");
+  ("rand";"type rand 10";"-7h";"a random number below x, or an item of a list");
+
+  / Truth
+  ("not";"not 1 0 5";"010b";"true for zero, false for all else");
+  ("null";"null 1 0N 3";"010b";"where the value is null");
+  ("and";"5 and 3";"3";"the smaller one; for booleans, both");
+  ("or";"5 or 3";"5";"the larger one; for booleans, either");
+  ("all";"all 1 1 0";"0b";"whether every item is true");
+  ("any";"any 0 0 1";"1b";"whether some item is true");
+  ("within";"3 within 1 5";"1b";"whether it lies between two bounds, ends included");
+  ("in";"3 in 1 2 3";"1b";"whether x is an item of y");
+
+  / Totals
+  ("count";"count \"abc\"";"3";"the number of items");
+  ("sum";"sum 1 2 3";"6";"the total");
+  ("prd";"prd 2 3 4";"24";"the product");
+  ("avg";"avg 1 2 6";"3f";"the mean");
+  ("med";"med 1 5 3 9";"4f";"the median");
+  ("max";"max 3 9 2";"9";"the largest item");
+  ("min";"min 3 9 2";"2";"the smallest item");
+  ("dev";"dev 2 4 4 6";"1.414214";"the standard deviation of a population");
+  ("sdev";"sdev 2 4 4 6";"1.632993";"the standard deviation of a sample");
+  ("var";"var 2 4 4 6";"2f";"the variance of a population");
+  ("svar";"svar 2 4 4 6";"2.666667";"the variance of a sample");
+  ("wsum";"1 2 3 wsum 10 20 30";"140f";"the total of y weighted by x");
+  ("wavg";"1 1 2 wavg 10 20 30";"22.5";"the mean of y weighted by x");
+  ("cov";"1 2 3 cov 2 4 7";"1.666667";"the covariance of populations");
+  ("scov";"1 2 3 scov 2 4 7";"2.5";"the covariance of samples");
+  ("cor";"1 2 3 cor 2 4 6";"1f";"the correlation, -1 to 1");
+
+  / Running totals and windows
+  ("sums";"sums 1 2 3";"1 3 6";"the running total");
+  ("prds";"prds 1 2 3 4";"1 2 6 24";"the running product");
+  ("maxs";"maxs 3 1 4 1 5";"3 3 4 4 5";"the largest item so far");
+  ("mins";"mins 3 1 4 1 5";"3 1 1 1 1";"the smallest item so far");
+  ("avgs";"avgs 1 2 6";"1 1.5 3";"the mean so far");
+  ("deltas";"deltas 1 4 9";"1 3 5";"each item less the one before");
+  ("ratios";"ratios 1 2 8";"1 2 4f";"each item divided by the one before");
+  ("differ";"differ 1 1 2 2";"1010b";"where an item differs from the one before");
+  ("msum";"2 msum 1 2 3 4";"1 3 5 7";"the total of the last x items");
+  ("mavg";"2 mavg 1 2 3 4";"1 1.5 2.5 3.5";"the mean of the last x items");
+  ("mcount";"2 mcount 1 0N 3";"1 1 1";"how many of the last x items are not null");
+  ("mmax";"2 mmax 1 5 2 3";"1 5 5 3";"the largest of the last x items");
+  ("mmin";"2 mmin 1 5 2 3";"1 1 2 2";"the smallest of the last x items");
+  ("mdev";"2 mdev 1 3 3";"0 1 0f";"the deviation of the last x items");
+  ("ema";"0.5 ema 1 2 3";"1 1.5 2.25";"the exponential moving average; x weighs the new");
+  ("fills";"fills 1 0N 3 0N";"1 1 3 3";"nulls take the value before them");
+  ("prev";"prev 1 2 3";"0N 1 2";"each item moves one place back");
+  ("next";"next 1 2 3";"2 3 0N";"each item moves one place forward");
+  ("xprev";"2 xprev 1 2 3 4";"0N 0N 1 2";"each item moves x places back");
+
+  / Lists
+  ("til";"til 5";"0 1 2 3 4";"the whole numbers from 0 to below x");
+  ("first";"first 7 8 9";"7";"the first item");
+  ("last";"last 7 8 9";"9";"the last item");
+  ("enlist";"enlist 5";",5";"a list of one item");
+  ("raze";"raze (1 2;3 4)";"1 2 3 4";"joins the items of a list");
+  ("reverse";"reverse 1 2 3";"3 2 1";"from last to first");
+  ("rotate";"1 rotate 1 2 3";"2 3 1";"the first x items go to the end");
+  ("cut";"2 cut 1 2 3 4";"(1 2;3 4)";"pieces of x items, or from given places");
+  ("sublist";"2 sublist 7 8 9";"7 8";"at most x items; (start;count) takes from within");
+  ("distinct";"distinct 3 1 3 2";"3 1 2";"each item once, in the order of appearance");
+  ("group";"group `a`b`a";"`a`b!(0 2;,1)";"where each distinct item stands");
+  ("where";"where 0110b";"1 2";"the places of the true items");
+  ("flip";"flip (1 2;3 4)";"(1 3;2 4)";"rows become columns");
+  ("union";"1 2 union 2 3";"1 2 3";"the distinct items of both");
+  ("inter";"1 2 3 inter 2 3 4";"2 3";"the items of x that are in y");
+  ("except";"1 2 3 except 2";"1 3";"the items of x that are not in y");
+  ("cross";"1 2 cross 3 4";"(1 3;1 4;2 3;2 4)";"every pair");
+  ("insert";"t:([]v:1 2);`t insert 3";",2";"adds rows to the table that x names");
+
+  / Order and search
+  ("asc";"asc 3 1 2";"`s#1 2 3";"sorted upwards, and marked as sorted");
+  ("desc";"desc 3 1 2";"3 2 1";"sorted downwards");
+  ("iasc";"iasc 30 10 20";"1 2 0";"the places of the items in rising order");
+  ("idesc";"idesc 30 10 20";"0 2 1";"the places of the items in falling order");
+  ("rank";"rank 30 10 20";"2 0 1";"the place of each item once sorted");
+  ("xrank";"2 xrank 30 10 20 40";"1 0 0 1";"x groups of equal size by order");
+  ("bin";"1 3 5 bin 4";"1";"the last place in sorted x not above y");
+  ("binr";"1 3 5 binr 4";"2";"the first place in sorted x not below y");
+  ("attr";"attr asc 3 1 2";"`s";"what is known of a list: s, u, p, g or nothing");
+
+  / Text
+  ("string";"string 42";"\"42\"";"the text of each atom");
+  ("lower";"lower \"AbC\"";"\"abc\"";"small letters");
+  ("upper";"upper \"AbC\"";"\"ABC\"";"capital letters");
+  ("trim";"trim \"  a b \"";"\"a b\"";"without blanks at both ends");
+  ("ltrim";"ltrim \"  a\"";",\"a\"";"without blanks at the start");
+  ("rtrim";"rtrim \"a  \"";",\"a\"";"without blanks at the end");
+  ("like";"\"quick\" like \"qu*\"";"1b";"a pattern with ? * and [...]");
+  ("rlike";"\"a12\" rlike \"[0-9]+$\"";"1b";"a regular expression");
+  ("ss";"\"banana\" ss \"an\"";"1 3";"where a text or pattern begins");
+  ("ssr";"ssr[\"a-b\";\"-\";\"+\"]";"\"a+b\"";"replaces each match; a function may make the new text");
+  ("vs";"\",\" vs \"a,b,c\"";"(,\"a\";,\"b\";,\"c\")";"splits at x; 2 and 0x0 split numbers");
+  ("sv";"\",\" sv (\"ab\";\"cd\")";"\"ab,cd\"";"joins with x; 10 joins digits");
+  ("md5";"md5 \"abc\"";"0x900150983cd24fb0d6963f7d28e17f72";"the MD5 digest");
+
+  / Types and code
+  ("type";"type 1 2 3";"7h";"the number of a type: \\?types");
+  ("value";"value \"2*3\"";"6";"runs q text; of a dictionary, its values");
+  ("parse";"parse \"1+2\"";"(+;1;2)";"the tree that a text stands for");
+  ("eval";"eval (+;1;2)";"3";"runs a tree");
+  ("get";"get `.Q.n";"\"0123456789\"";"the value of a variable");
+  ("set";"`a set 5";"`a";"assigns the variable that x names");
+  ("show";"show 5";"::";"writes a value to the console");
+  ("system";"system \"P\"";"7i";"runs a command, as a backslash does: \\?syscmds");
+  ("exit";"exit 0";"";"ends the process with a status");
+  ("getenv";"getenv `NONE";"\"\"";"a variable of the environment");
+  ("setenv";"`A setenv \"1\"";"::";"changes a variable of the environment");
+  ("tables";"tables `.";",`t";"the tables of a namespace, sorted");
+  ("view";"view `a";"";"the text of a view");
+  ("views";"views `.";"`symbol$()";"the views of a namespace");
+
+  / Iterators as words
+  ("each";"count each (\"ab\";\"c\")";"2 1";"applies x to every item");
+  ("peach";"neg peach 1 2";"-1 -2";"as each");
+  ("over";"(+) over 1 2 3";"6";"folds a list into one value");
+  ("scan";"(+) scan 1 2 3";"1 3 6";"folds a list and keeps every step");
+  ("prior";"(-) prior 1 4 9";"1 3 5";"applies x to each item and the one before");
+
+  / Time
+  ("gtime";"gtime 2020.01.01D00";"2020.01.01D00:00:00.000000000";"local time as UTC");
+  ("ltime";"ltime 2020.01.01D00";"2020.01.01D00:00:00.000000000";"UTC as local time");
+
+  / Dictionaries and tables
+  ("key";"key `a`b!1 2";"`a`b";"the keys; of an enumeration, its domain");
+  ("keys";"keys ([k:1 2]v:3 4)";",`k";"the names of the key columns");
+  ("cols";"cols ([]a:1 2;b:3 4)";"`a`b";"the names of the columns");
+  ("meta";"exec t from meta ([]a:1 2)";",\"j\"";"type, foreign key and attribute of each column");
+  ("xkey";"keys `a xkey ([]a:1 2;b:3 4)";",`a";"makes these the key columns");
+  ("xcol";"cols `x xcol ([]a:1 2;b:3 4)";"`x`b";"new names for the first columns");
+  ("xcols";"cols `b xcols ([]a:1 2;b:3 4)";"`b`a";"these columns first");
+  ("xasc";"exec a from `a xasc ([]a:3 1 2)";"`s#1 2 3";"rows sorted upwards by columns");
+  ("xdesc";"exec a from `a xdesc ([]a:3 1 2)";"3 2 1";"rows sorted downwards by columns");
+  ("xgroup";"count `a xgroup ([]a:1 1 2;b:til 3)";"2";"rows gathered by columns");
+  ("ungroup";"count ungroup ([]a:1 2;b:(3 4;5 6))";"4";"one row for each nested item");
+  ("upsert";"count ([k:1 2]v:3 4) upsert (2;9)";"2";"adds rows, or replaces those with the same key");
+  ("fkeys";"fkeys ([]a:1 2)";"(`symbol$())!`symbol$()";"the foreign keys and their tables");
+  ("fby";"(sum;1 2 3) fby `a`b`a";"4 2 4";"a total for each group, at every row");
+
+  / Joins
+  ("lj";"exec v from ([]k:1 2)lj([k:1 2]v:3 4)";"3 4";"columns of y for every row of x with the same key");
+  ("ljf";"exec v from ([]k:1 2)ljf([k:1 2]v:3 4)";"3 4";"as lj, but nulls of y leave the value of x");
+  ("ij";"exec v from ([]k:1 3)ij([k:1 2]v:3 4)";",3";"only the rows whose key is in y");
+  ("ijf";"exec v from ([]k:1 3)ijf([k:1 2]v:3 4)";",3";"as ij, but nulls of y leave the value of x");
+  ("pj";"exec v from ([]k:1 2;v:1 1)pj([k:1 2]v:3 4)";"4 5";"adds the numbers of rows with the same key");
+  ("uj";"cols ([]a:1 2)uj([]b:3 4)";"`a`b";"all rows and all columns of both");
+  ("ujf";"cols ([]a:1 2)ujf([]b:3 4)";"`a`b";"as uj, but nulls of y leave the value of x");
+  ("ej";"exec v from ej[`k;([]k:1 2);([]k:2 2;v:3 4)]";"3 4";"every pair of rows with equal columns");
+  ("aj";"exec v from aj[`t;([]t:2 5);([]t:1 4;v:7 8)]";"7 8";"the latest row of y at the time of each row of x");
+  ("aj0";"exec t from aj0[`t;([]t:2 5);([]t:1 4;v:7 8)]";"1 4";"as aj, with the times of y");
+  ("ajf";"exec v from ajf[`t;([]t:2 5);([]t:1 4;v:7 8)]";"7 8";"as aj, but nulls of y leave the value of x");
+  ("ajf0";"exec t from ajf0[`t;([]t:2 5);([]t:1 4;v:7 8)]";"1 4";"as ajf, with the times of y");
+  ("asof";"([]t:1 4;v:7 8) asof (enlist`t)!enlist 5";"(,`v)!,8";"the latest row at a time");
+  ("wj";"wj[windows;`s`time;x;(y;(max;`v))]";"";"totals of y in a window around each row, with the row that holds at its start");
+  ("wj1";"wj1[windows;`s`time;x;(y;(max;`v))]";"";"totals of only what lies in the window");
+
+  / Matrices
+  ("mmu";"(1 2f;3 4f) mmu 1 1f";"3 7f";"the matrix product");
+  ("inv";"inv (2 0f;0 4f)";"(0.5 0;0 0.25)";"the inverse of a matrix");
+  ("lsq";"(enlist 2 4f) lsq enlist 1 2f";",,2f";"the least-squares solution");
+
+  / Queries and control
+  ("select";"select a from ([]a:1 2) where a>1";"+(,`a)!,,2";"rows and columns of a table, as a table");
+  ("exec";"exec a from ([]a:1 2) where a>1";",2";"the same as a list or dictionary");
+  ("update";"exec a from update a:2*a from ([]a:1 2)";"2 4";"new or changed columns");
+  ("delete";"cols delete a from ([]a:1 2;b:3 4)";",`b";"without these rows or columns");
+  ("from";"";"";"names the table of a query: \\?select");
+  ("by";"exec sum v by s from ([]s:`a`b`a;v:1 2 3)";"`a`b!4 2";"groups the rows of a query");
+  ("if";"if[2>1;a:5];a";"5";"runs the rest when the first is true");
+  ("do";"a:0;do[3;a+:2];a";"6";"runs the rest that many times");
+  ("while";"a:1;while[a<9;a*:2];a";"16";"runs the rest as long as the first is true");
+
+  / Verbs
+  ("+";"1+2 3";"3 4";"adds");
+  ("-";"5-2 3";"3 2";"subtracts; -x beside a value is a negative number");
+  ("*";"3*2 3";"6 9";"multiplies; *x is the first item");
+  ("%";"6%4";"1.5";"divides, always to a float");
+  ("=";"1 2 3=2";"010b";"equal, item by item");
+  ("<>";"1 2 3<>2";"101b";"not equal, item by item");
+  ("<";"1 2 3<2";"100b";"less");
+  (">";"1 2 3>2";"001b";"greater");
+  ("<=";"1 2 3<=2";"110b";"at most");
+  (">=";"1 2 3>=2";"011b";"at least");
+  ("&";"5&3 9";"3 5";"the smaller one; and");
+  ("|";"5|3 9";"5 9";"the larger one; or");
+  ("^";"0^1 0N 3";"1 0 3";"x where y is null");
+  (",";"1 2,3";"1 2 3";"joins; of dictionaries, y wins");
+  ("~";"1 2~1 2";"1b";"the same in type and value");
+  ("#";"2#7 8 9";"7 8";"takes x items, from the end when negative; names columns or keys");
+  ("_";"1_7 8 9";"8 9";"drops x items, or the named columns or keys");
+  ("$";"\"i\"$2.6";"3i";"changes the type: \"i\"$, `int$, \"I\"$ reads a text");
+  ("?";"7 8 9?8";"1";"the place of y in x; 3?10 draws random items");
+  ("!";"`a`b!1 2";"`a`b!1 2";"a dictionary of keys and values");
+  ("@";"7 8 9@0 2";"7 9";"applies or indexes; @[x;i;f;y] amends items");
+  (".";"(1 2;3 4). 1 0";"3";"applies to a list of arguments; .[x;i;f;y] amends in depth");
+  (":";"a:5;a";"5";"assigns; at the start of a statement in a function, returns");
+  ("::";"b:1;c::2*b;b:4;c";"2";"at the top a view; in a function assigns a global");
+
+  / Iterators
+  ("'";"1 2+'3 4";"4 6";"each: item by item");
+  ("/";"(+/)1 2 3";"6";"over: folds a list into one value");
+  ("\\";"(+\\)1 2 3";"1 3 6";"scan: folds a list and keeps every step");
+  ("':";"(-':)1 4 9";"1 3 5";"each prior: each item and the one before");
+  ("/:";"1 2,/:3 4";"(1 2 3;1 2 4)";"each right: x with every item of y");
+  ("\\:";"1 2,\\:3 4";"(1 3 4;2 3 4)";"each left: every item of x with y");
+
+  / Errors
+  ("'type";"";"";"a value is of a type that does not fit");
+  ("'length";"";"";"lists that belong together differ in length");
+  ("'rank";"";"";"too many or too few arguments");
+  ("'domain";"";"";"a value outside what is allowed");
+  ("'parse";"";"";"the text is not q");
+  ("'assign";"";"";"this name cannot be assigned");
+  ("'mismatch";"";"";"tables or columns that do not fit together");
+  ("'insert";"";"";"a key that is there already");
+  ("'limit";"";"";"more than the system allows");
+  ("'nyi";"";"";"not in this version");
+  ("'os";"";"";"the operating system refused it");
+  ("'io";"";"";"a file or device failed");
+  ("'oom";"";"";"memory has ended");
+
+  / Commands that begin with a backslash
+  ("\\a";"\\a .ns";"";"the tables of a namespace");
+  ("\\b";"\\b .ns";"";"the views of a namespace");
+  ("\\B";"\\B .ns";"";"the views that must be computed again");
+  ("\\c";"\\c lines columns";"";"the console's size; 0N follows the window");
+  ("\\C";"\\C lines columns";"";"the size of HTTP displays");
+  ("\\cd";"\\cd folder";"";"the working folder");
+  ("\\classic";"\\classic 1";"";"tables in the classic display");
+  ("\\d";"\\d .ns";"";"the namespace of what is typed");
+  ("\\e";"\\e 0|1|2";"";"errors of requests: answered, suspended, or traced here");
+  ("\\f";"\\f .ns";"";"the functions of a namespace");
+  ("\\g";"\\g 0|1";"";"frees memory after every statement");
+  ("\\l";"\\l file";"";"runs a script");
+  ("\\o";"\\o hours";"";"the offset from UTC, or in minutes above 23");
+  ("\\p";"\\p port";"";"listens for connections; 0 stops");
+  ("\\P";"\\P digits";"";"how many digits of a float are shown, 0 for all");
+  ("\\s";"\\s threads";"";"how many threads help with large vectors");
+  ("\\S";"\\S seed";"";"the seed of random numbers");
+  ("\\t";"\\t ms";"";"calls .z.ts every so often; \\t expression times it");
+  ("\\ts";"\\ts expression";"";"milliseconds and bytes; \\ts:n runs it n times");
+  ("\\T";"\\T seconds";"";"how long a request may take");
+  ("\\v";"\\v .ns";"";"the variables of a namespace");
+  ("\\w";"\\w";"";"memory in use");
+  ("\\W";"\\W 0-6";"";"the day that weeks begin on");
+  ("\\x";"\\x .z.pg";"";"removes a callback");
+  ("\\z";"\\z 0|1";"";"reads dates as month/day or day/month");
+  ("\\1";"\\1 file";"";"sends standard output to a file");
+  ("\\2";"\\2 file";"";"sends standard error to a file");
+  ("\\\\";"\\\\";"";"ends the process");
+
+  / .Q
+  (".Q.A";".Q.A";"\"ABCDEFGHIJKLMNOPQRSTUVWXYZ\"";"the capital letters");
+  (".Q.a";".Q.a";"\"abcdefghijklmnopqrstuvwxyz\"";"the small letters");
+  (".Q.n";".Q.n";"\"0123456789\"";"the digits");
+  (".Q.nA";".Q.nA";"\"0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ\"";"digits and capital letters");
+  (".Q.an";".Q.an";"\"abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789\"";"letters, underscore and digits");
+  (".Q.b6";".Q.b6";"\"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/\"";"the 64 characters of base64");
+  (".Q.x10";".Q.x10 12345";"\"AAAAAAADA5\"";"a long in 10 characters");
+  (".Q.j10";".Q.j10 \"AAAAAAADA5\"";"12345";"what .Q.x10 wrote");
+  (".Q.x12";".Q.x12 12345";"\"0000000009IX\"";"a long in 12 capital letters and digits");
+  (".Q.j12";".Q.j12 \"0000000009IX\"";"12345";"what .Q.x12 wrote");
+  (".Q.k";".Q.k";"5f";"the version of the language");
+  (".Q.K";"type .Q.K";"-14h";"the date of this release");
+  (".Q.t";".Q.t 7";"\"j\"";"the letters of the types, by number");
+  (".Q.ty";".Q.ty 1 2";"\"j\"";"the letter of a value's type, a capital for atoms");
+  (".Q.id";".Q.id `$\"a b\"";"`ab";"a name that q can read");
+  (".Q.qt";".Q.qt ([]a:1 2)";"1b";"whether it is a table");
+  (".Q.qp";".Q.qp ([]a:1 2)";"0";"whether it is a partitioned table: 1b, 0b for splayed, else 0");
+  (".Q.s";".Q.s 1 2";"\"1 2\\n\"";"the text that the console shows");
+  (".Q.s1";".Q.s1 1 2";"\"1 2\"";"the value written as q");
+  (".Q.f";".Q.f[2;3.14159]";"\"3.14\"";"a number with x decimals");
+  (".Q.fmt";".Q.fmt[8;2;3.14159]";"\"    3.14\"";"the same, x characters wide");
+  (".Q.opt";".Q.opt (\"-a\";\"1\")";"(,`a)!,,\"1\"";"command line options as a dictionary");
+  (".Q.def";".Q.def[(enlist`a)!enlist 0] .Q.opt (\"-a\";\"1\")";"(,`a)!,1";"options with the types and defaults of x");
+  (".Q.x";".Q.x";"";"what .Q.opt found before the options");
+  (".Q.v";"count .Q.v `a`b";"2";"the value of a name, or the value itself");
+  (".Q.V";".Q.V ([]a:1 2)";"(,`a)!,1 2";"a table as a dictionary");
+  (".Q.ft";"keys .Q.ft[reverse;([k:1 2]v:3 4)]";",`k";"applies x to a keyed table without its keys");
+  (".Q.ff";"cols .Q.ff[([]a:1 2);([]b:3 4)]";"`a`b";"adds the columns of y that x lacks, with nulls");
+  (".Q.fu";".Q.fu[neg;1 1 2]";"-1 -1 -2";"applies x once to each distinct item");
+  (".Q.addmonths";".Q.addmonths[2020.01.31;1]";"2020.03.02";"a date moved by months");
+  (".Q.dd";".Q.dd[`a;`b]";"`a.b";"joins names with a point");
+  (".Q.ind";"count .Q.ind[([]a:1 2 3);0 2]";"2";"rows by their numbers");
+  (".Q.trp";".Q.trp[{x+1};`a;{[e;b]e}]";"\"type\"";"applies x to y; on an error z gets it and the calls that led to it");
+  (".Q.trpd";".Q.trpd[+;2 3;{[e;b]e}]";"5";"the same with a list of arguments");
+  (".Q.sbt";".Q.sbt";"";"the calls that led to an error, as text");
+  (".Q.bt";".Q.bt";"";"writes the calls that led here");
+  (".Q.btoa";".Q.btoa \"hello\"";"\"aGVsbG8=\"";"base64 text");
+  (".Q.atob";"\"c\"$.Q.atob \"aGVsbG8=\"";"\"hello\"";"what base64 text stands for");
+  (".Q.sha1";".Q.sha1 \"abc\"";"0xa9993e364706816aba3e25717850c26c9cd0d89d";"the SHA-1 digest");
+  (".Q.gz";".Q.gz";"";"compresses as gzip; without a level, expands");
+  (".Q.gc";".Q.gc[]";"";"gives free memory back to the system");
+  (".Q.w";".Q.w[]";"";"memory in use");
+  (".Q.ts";"last .Q.ts[+;2 3]";"5";"milliseconds and bytes of a call, and its result");
+  (".Q.cn";".Q.cn ([]a:1 2)";"2";"the number of rows");
+
+  / .help
+  (".help.text";".help.text \"til\"";"";"the answer to a question as a value");
+  (".help.find";".help.find \"running total\"";"";"what mentions all these words");
+  (".help.get";".help.get `til";"";"what is known of one name");
+  (".help.args";".help.args[]";"";"every part of every comment as a table");
+  (".help.funcs";".help.funcs";"";"where documented names are defined");
+  (".help.types";".help.types";"";"the types: number, letter, size, nulls, infinities");
+  (".help.cmdline";".help.cmdline";"";"the options of the command line");
+  (".help.url";".help.url";"\"\"";"where help is asked for on the web; nowhere when empty");
+
+  / .z
+  (".z.a";".z.a";"";"the IPv4 address of this host, or of who asks");
+  (".z.ac";"";"";"{(0;\"\")} decides whether an HTTP request is let in");
+  (".z.b";".z.b";"";"which views depend on which variables");
+  (".z.bm";"";"";"called with a message that is no valid one");
+  (".z.c";".z.c";"";"the number of processors");
+  (".z.d";".z.d";"";"today, UTC");
+  (".z.D";".z.D";"";"today, local time");
+  (".z.e";".z.e";"";"the encryption of the connection that asks");
+  (".z.ex";".z.ex";"";"the function that failed last");
+  (".z.ey";".z.ey";"";"the arguments that it was given");
+  (".z.exit";"";"";"{[status]} is called when the process ends");
+  (".z.f";".z.f";"";"the script on the command line");
+  (".z.H";".z.H";"";"the open connections");
+  (".z.h";".z.h";"";"the name of this host");
+  (".z.i";".z.i";"";"the number of this process");
+  (".z.K";".z.K";"5f";"the version of the language");
+  (".z.k";".z.k";"2026.10.26";"the date of this release");
+  (".z.N";".z.N";"";"the time of day, local, in nanoseconds");
+  (".z.n";".z.n";"";"the time of day, UTC, in nanoseconds");
+  (".z.o";".z.o";"`l64";"the operating system");
+  (".z.P";".z.P";"";"now, local time");
+  (".z.p";".z.p";"";"now, UTC");
+  (".z.pc";"";"";"{[handle]} is called when a connection has closed");
+  (".z.pd";"";"";"the connections that peach may use");
+  (".z.pg";"";"";"{[query]} answers a request");
+  (".z.ph";"";"";"{[request]} answers HTTP GET");
+  (".z.pi";"";"";"{[text]} is given each console line");
+  (".z.pm";"";"";"{[request]} answers the other HTTP methods");
+  (".z.po";"";"";"{[handle]} is called when a connection has opened");
+  (".z.pp";"";"";"{[request]} answers HTTP POST");
+  (".z.pq";"";"";"{[query]} answers remote consoles");
+  (".z.ps";"";"";"{[query]} takes a message that wants no answer");
+  (".z.pw";"";"";"{[user;password]} decides who may log in");
+  (".z.q";".z.q";"";"whether the process is quiet");
+  (".z.s";"{$[x<2;1;x*.z.s x-1]}5";"120";"the function that runs, to call itself");
+  (".z.T";".z.T";"";"the time of day, local, in milliseconds");
+  (".z.t";".z.t";"";"the time of day, UTC, in milliseconds");
+  (".z.ts";"";"";"{[now]} is called by the timer: \\t");
+  (".z.u";".z.u";"";"the user, or who asks");
+  (".z.v";"key .z.v";"`version`QCFG`QHOME`QINIT`QPATH";"versions and settings of this process");
+  (".z.vs";"";"";"{[name;index]} is called when a global is assigned");
+  (".z.W";".z.W";"";"what waits to be sent, by connection");
+  (".z.w";".z.w";"0i";"the connection that asks, 0 for none");
+  (".z.wc";"";"";"{[handle]} is called when a WebSocket has closed");
+  (".z.wo";"";"";"{[handle]} is called when a WebSocket has opened");
+  (".z.ws";"";"";"{[message]} takes a WebSocket message");
+  (".z.X";".z.X";"";"the whole command line");
+  (".z.x";".z.x";"";"the arguments behind the script");
+  (".z.Z";".z.Z";"";"now, local time, as a datetime");
+  (".z.z";".z.z";"";"now, UTC, as a datetime");
+  (".z.zd";"";"";"how files are compressed: (block size;method;level)"));
+
+/ A text of one character is read as that character.
+update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`.help.i.builtin;
+.help.i.pad:{$[x>count y;x$y;y," "]};
+.help.i.exline:{[pad;call;result;meaning].help.i.pad[pad 0;call],"/ ",.help.i.pad[pad 1;result],meaning};
+
+/ ---- Pages: a summary, lines that open the page, and the names that it lists; without names, its own namespace
+
+.help.i.aliases:`iterators`tutorial!`adverbs`started;
+.help.i.pages:1!flip`page`summary`webtopic`blurb`members!flip(
+  (`started;"first steps";`started;(
+    "q)2*3+4                         / right to left, without precedence";
+    "14";
+    "q)sum x*x:til 5                 / words and verbs take whole lists";
+    "30";
+    "q)f:{[a;b]a+b};f[2;3]           / a function; x, y and z need no names";
+    "5";
+    "q)t:([]s:`a`b`a;v:1 2 3)        / a table";
+    "q)exec sum v by s from t        / a query";
+    "a| 4";
+    "b| 2";
+    "q)\\l script.q                    / runs a file";
+    "q)\\\\                             / ends the process");`til`sum`select`count`type);
+  (`math;"numbers, totals and running totals";`math;();`abs`neg`signum`floor`ceiling`reciprocal`sqrt`exp`log`xexp`xlog`div`mod`xbar`sum`prd`avg`med`max`min`dev`sdev`var`svar`wsum`wavg`cov`scov`cor`sums`prds`maxs`mins`avgs`deltas`ratios`msum`mavg`mcount`mmax`mmin`mdev`ema`mmu`inv`lsq);
+  (`strings;"text and patterns";`strings;();`string`lower`upper`trim`ltrim`rtrim`like`rlike`ss`ssr`vs`sv`md5);
+  (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
+  (`table;"making, reading and changing tables";`table;();`select`exec`update`delete`insert`upsert`cols`meta`keys`xkey`xcol`xcols`xasc`xdesc`xgroup`ungroup`flip`fby`tables);
+  (`joins;"tables put together";`joins;();`lj`ljf`ij`ijf`pj`uj`ujf`ej`aj`aj0`ajf`ajf0`asof`wj`wj1);
+  (`adverbs;"functions applied to the items of lists";`adverbs;();(`$("'";"/";"\\";"':";"/:";"\\:")),`each`over`scan`prior`peach);
+  (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
+  (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
+  (`types;"types, their numbers, letters and nulls";`types;();0#`);
+  (`.z;"this process and its callbacks";`.z;();0#`);
+  (`.Q;"utilities";`.Q;();0#`));
+
+.help.i.typelines:{[]
+  shown:{"\n"vs -1_.Q.s x};
+  raze shown each(select n,c,`$name,`$nul,literal:`${$[30>count x;x;(27#x),".."]}each -3!'literal from .help.types where n<20;
+    select n,`$name,literal:`$-3!'literal from .help.types where n>=20)};
+.help.i.flaglines:{[]
+  f:select from .help.cmdline where supported;
+  .help.i.pairs[f`option]f[`what],'{$[null x;"";" (",string[x],")"]}each f`syscmd};
+
+/ ---- What \? alone shows
+
+.help.i.indexlines:{[]
+  page:{("\\?",string x;.help.i.pages[x;`summary])};
+  spaces:distinct exec ns from .help.namespaces[]where not ns in`.z`.Q`.h`.j;
+  rows:(page`started;("\\?til";"any word, verb or command")),(page each`.z`.Q),
+    $[count spaces;{("\\?",string x;.help.oneline x)}each spaces;enlist("\\l vl";"loads the standard library")],
+    page each`adverbs`syscmds`cmdline`types;
+  enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
+    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins};
+
+/ ---- Registration. A page never takes the place of a name.
+
+.help.i.r'[.help.i.builtin`name;.help.i.exline[36 24]'[.help.i.builtin`call;.help.i.builtin`result;.help.i.builtin`meaning]];
+{if[not x in key .help.i.argsd;.help.i.r[x;.help.i.exline[36 0;"\\?",string x;"";y," \302\267 page"]]]}'[exec page from .help.i.pages;exec summary from .help.i.pages];
+{if[not x in key .help.i.argsd;.help.i.r[x;.help.i.exline[36 0;"\\?",string x;"";"the same as \\?",string y]]]}'[key .help.i.aliases;value .help.i.aliases];
