@@ -17,9 +17,8 @@ ref failure(tal_err_t status) {
 }
 
 ref group_columns(tal_t* const* columns, int count, group_lists* out) {
-    if (count == 1 && tal_row_index(columns[0])) {
+    if (count == 1 && (out->rows = tal_index_group_rows(columns[0]))) {
         out->first = tal_index_first_rows(columns[0]);
-        out->rows = tal_index_group_rows(columns[0]);
         if (out->first.failed()) return std::move(out->first);
         return out->rows.failed() ? std::move(out->rows) : ref();
     }
