@@ -29,7 +29,8 @@ ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length 
 
 // The pieces one after the other become the file, whole or not at all; its directories are made. Null, or the error.
 ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces);
-ref q_io_write_refused(const std::string& path); // why nothing can be written there, before anything is; null
+ref q_io_write_refused(const std::string& path);  // why nothing may be written there; null
+bool q_io_mkdir_parents(const std::string& path); // makes the directories above it
 
 // Files that change together: all are written beside their places, then take them one after the other.
 class q_io_batch {

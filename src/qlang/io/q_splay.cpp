@@ -20,6 +20,9 @@ namespace {
 
 ref corrupt() { return q_err(Q_ERR_CORRUPT); }
 
+// Of the domain used last: most work goes to one database.
+q_symbol_places last_domain;
+
 std::string_view last_part(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
 bool is_file(const std::string& path) { return tal_path_is(path.c_str()) == TAL_PATH_FILE; }
@@ -57,8 +60,13 @@ std::string domain_path(std::string directory, int64_t name) {
 
 ref find_domain(const std::string& directory, int64_t name) {
     const std::string path = domain_path(directory, name);
-    const ref list = is_file(path) ? q_wirefile_read_column(path) : ref();
-    return list && list->type == TAL_SYM ? bind_domain(name, list) : ref();
+    if (!is_file(path)) return ref();
+    const auto now = q_symbol_places::stamp_of(tal_file_open(path.c_str(), TAL_FILE_READ));
+    if (now == last_domain.file && last_domain.begins(q_env_peek(name))) return ref();
+    const ref list = q_wirefile_read_column(path);
+    if (list->type != TAL_SYM) return ref();
+    last_domain.learn(now, list);
+    return bind_domain(name, list);
 }
 
 ref column_names(const std::string& directory) {
@@ -145,9 +153,9 @@ ref q_splay_read(const std::string& directory) {
 }
 
 ref q_splay_write(const std::string& directory, std::string domain_path, tal_t* table, const q_io_zip_how& how) {
+    if (!directory.ends_with('/') || !q_type_is_table(table) || tal_table_ncols(table) == 0) return q_err(Q_ERR_TYPE);
     ref problem = q_io_write_refused(directory);
     if (problem) return problem;
-    if (!directory.ends_with('/') || !q_type_is_table(table) || tal_table_ncols(table) == 0) return q_err(Q_ERR_TYPE);
     q_domain_file domain;
     if (holds_symbols(table)) {
         if (domain_path.empty()) domain_path = q_splay_domain_path(directory);
@@ -212,12 +220,19 @@ ref columns_to_add(const std::string& directory, tal_t* table, tal_t* rows, std:
 
 ref q_splay_append(const std::string& directory, tal_t* rows) {
     if (!is_file(directory + ".d")) return q_splay_write(directory, "", rows, q_wirefile_default_zip());
-    const ref table = q_splay_read(directory);
-    if (table.failed()) return table.share();
+    const ref names = column_names(directory);
+    if (names.failed()) return names.share();
+    const auto path = [&](int64_t i) { return directory + std::string(tal_sym_text(tal_sym_at(names, i))); };
+    ref table = tal_table_new(names->len);
+    for (int64_t i = 0; i < names->len; ++i) {
+        const ref column = q_wirefile_empty_column(path(i));
+        if (column.failed()) return column.share();
+        table = tal_table_add_col(std::move(table), tal_sym_at(names, i), column);
+    }
+    if (table.failed()) return table;
     std::vector<ref> columns;
     ref problem = columns_to_add(directory, table, rows, &columns);
     if (problem) return problem;
-    const auto path = [&](int64_t i) { return directory + std::string(tal_sym_text(tal_table_col_name(table, i))); };
     {
         q_file_growth growth;
         bool added = true;
@@ -234,7 +249,7 @@ ref q_splay_append(const std::string& directory, tal_t* rows) {
     // Compressed columns, and those with an attribute, are written anew, and then all are.
     ref more = tal_table_new(int64_t(columns.size()));
     for (size_t i = 0; i < columns.size(); ++i) more = tal_table_add_col(std::move(more), tal_table_col_name(table, int64_t(i)), columns[i]);
-    const ref both = more.failed() ? std::move(more) : q_join_wrap(table, more);
+    const ref old = q_splay_read(directory), both = old.failed() || more.failed() ? old.share() : q_join_wrap(old, more);
     if (both.failed()) return both.share();
     q_io_zip_how how;
     problem = q_io_zip_setting(path(0), &how);
@@ -243,9 +258,33 @@ ref q_splay_append(const std::string& directory, tal_t* rows) {
 
 // ---- the list of symbols -----------------------------------------------------------------------
 
+q_symbol_places::stamp q_symbol_places::stamp_of(const tal_file& file) {
+    struct stat now;
+    if (!file || fstat(file.get(), &now) != 0) return {};
+    const int64_t ns = now.st_mtim.tv_sec * 1'000'000'000 + now.st_mtim.tv_nsec;
+    return {int64_t(now.st_dev), int64_t(now.st_ino), now.st_size, ns};
+}
+
+void q_symbol_places::learn(const stamp& of, tal_t* list) {
+    file = of;
+    count = list->len;
+    places.assign(tal_sym_count(), 0);
+    for (int64_t i = count; i > 0; --i) places[size_t(tal_sym_at(list, i - 1))] = uint32_t(i); // the first place counts
+}
+
+bool q_symbol_places::begins(const tal_t* list) const {
+    if (!list || list->type != TAL_SYM || list->len < count) return false;
+    for (int64_t i = 0; i < count; ++i) {
+        const size_t id = size_t(tal_sym_at(list, i));
+        if (id >= places.size() || places[id] != uint32_t(i + 1)) return false;
+    }
+    return true;
+}
+
 ref q_domain_file::open(const std::string& at) {
     ref problem = q_io_write_refused(at);
     if (problem) return problem;
+    if (!q_io_mkdir_parents(at)) return q_err(Q_ERR_IO);
     path = at;
     name = tal_sym_intern(last_part(path));
     struct stat mine, now;
@@ -253,25 +292,29 @@ ref q_domain_file::open(const std::string& at) {
         file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_CREATE);
         if (tal_file_lock_ex(file) || fstat(file.get(), &mine) != 0) return q_err(Q_ERR_IO);
     } while (stat(path.c_str(), &now) != 0 || now.st_ino != mine.st_ino || now.st_dev != mine.st_dev);
-    size = mine.st_size;
-    list = size ? q_wirefile_read_column(path) : tal_column_new(TAL_SYM, 0);
+    const auto stamp = q_symbol_places::stamp_of(file);
+    if (stamp == last_domain.file) {
+        known = std::exchange(last_domain, {});
+        return ref();
+    }
+    known.file.size = stamp.size;
+    const ref list = stamp.size ? q_wirefile_read_column(path) : tal_column_new(TAL_SYM, 0);
     if (list.failed()) return list.share();
     if (list->type != TAL_SYM) return q_err(Q_ERR_TYPE);
-    places.resize(tal_sym_count());
-    for (int64_t i = list->len; i > 0; --i) places[size_t(tal_sym_at(list, i - 1))] = uint32_t(i); // the first place counts
+    known.learn(stamp, list);
     return ref();
 }
 
 ref q_domain_file::enumerate(tal_t* symbols) {
     ref positions = tal_vec_of_len(TAL_I64, symbols->len);
     if (positions.failed()) return positions;
-    places.resize(std::max<size_t>(places.size(), tal_sym_count()));
+    known.places.resize(std::max<size_t>(known.places.size(), tal_sym_count()));
     for (int64_t i = 0; i < symbols->len; ++i) {
         const int64_t id = tal_sym_at(symbols, i);
-        uint32_t& place = places[size_t(id)];
+        uint32_t& place = known.places[size_t(id)];
         if (!place) {
             added.push_back(id);
-            place = uint32_t(list->len + int64_t(added.size()));
+            place = uint32_t(known.count + int64_t(added.size()));
         }
         tal_data<int64_t>(positions)[i] = int64_t(place) - 1;
     }
@@ -279,7 +322,8 @@ ref q_domain_file::enumerate(tal_t* symbols) {
 }
 
 ref q_domain_file::commit() {
-    if (!file || (size && added.empty())) return ref();
+    if (!file || (known.file.size && added.empty())) return ref();
+    const int64_t size = known.file.size;
     std::string texts(size ? 0 : 8, '\0');
     if (!size) texts.replace(0, 3, "\xff\x01\x0b");
     for (int64_t id : added) {
@@ -301,15 +345,37 @@ ref q_domain_file::commit() {
     } else if (lseek(file.get(), size, SEEK_SET) != size || tal_file_write(file, texts.data(), texts.size()) || tal_file_sync(file)) {
         return ftruncate(file.get(), size) == 0 ? q_err(Q_ERR_IO) : corrupt();
     }
-    const ref more = tal_vec_from_raw(TAL_SYM, added.data(), int64_t(added.size()));
-    list = more.failed() ? more.share() : tal_vec_concat(list, more);
-    if (list.failed()) return list.share();
-    size += int64_t(texts.size());
+    known.count += int64_t(added.size());
     added.clear();
+    known.file = q_symbol_places::stamp_of(file);
     return ref();
 }
 
-ref q_domain_file::bind() { return bind_domain(name, list); }
+q_domain_file::~q_domain_file() {
+    if (!file) return;
+    if (known.file.size == 0) unlink(path.c_str()); // made for a list that was never written
+    else if (added.empty() && known.count) last_domain = std::move(known);
+}
+
+ref q_domain_file::bind() {
+    if (known.begins(q_env_peek(name))) return ref();
+    const ref list = q_wirefile_read_column(path);
+    return list.failed() ? list.share() : bind_domain(name, list);
+}
+
+// `:directory/sym?symbols
+ref q_enum_extend_file(tal_t* domain_symbol, tal_t* symbols) {
+    q_domain_file domain;
+    ref problem = domain.open(q_io_file_path(domain_symbol));
+    if (problem) return problem;
+    const ref list = symbols->type < 0 ? q_collect(&symbols, 1) : share(symbols);
+    ref out = list.failed() ? list.share() : domain.enumerate(list);
+    if (out.failed()) return out;
+    problem = domain.commit();
+    if (!problem) problem = domain.bind();
+    if (problem) return problem;
+    return symbols->type < 0 ? q_item(out, 0) : std::move(out);
+}
 
 // .Q.en: the table with its symbols enumerated over the list in `directory/sym`.
 ref q_dotq_en_fn(tal_t* x, tal_t* table) {

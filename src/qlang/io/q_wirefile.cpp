@@ -292,6 +292,19 @@ ref q_wirefile_read_column(const std::string& path) {
     });
 }
 
+ref q_wirefile_empty_column(const std::string& path) {
+    data_file f;
+    ref problem = f.open(path);
+    if (problem) return problem;
+    switch (f.what.kind) {
+    case layout::object: break;
+    case layout::vector: return tal_vec_new(f.what.type, 0);
+    case layout::nested_vector: return tal_list_new(0);
+    default: return q_enum_stamp(tal_vec_new(TAL_I64, 0), tal_sym_intern(f.what.domain));
+    }
+    return f.what.type == TAL_SYM ? tal_vec_new(TAL_SYM, 0) : tal_list_new(0);
+}
+
 q_io_zip_how q_wirefile_default_zip() {
     q_io_zip_how how;
     const tal_t* set = q_env_peek(tal_sym_intern(".z.zd"));

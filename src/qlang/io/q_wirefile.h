@@ -16,6 +16,7 @@
 #include "runtime/file.h"
 
 ref q_wirefile_read_column(const std::string& path); // also of a directory that ends with a slash: its table
+ref q_wirefile_empty_column(const std::string& path); // without items, but of the file's type
 ref q_wirefile_append_path(const std::string& path, tal_t* value); // null, or the error
 
 // How new files are compressed where nothing else is said.
@@ -68,20 +69,37 @@ ref q_splay_read(const std::string& directory);
 ref q_splay_write(const std::string& directory, std::string domain, tal_t* table, const q_io_zip_how& how); // null, or the error
 ref q_splay_append(const std::string& directory, tal_t* rows);
 
+// The place of each symbol in the list that a file held when it was looked at.
+struct q_symbol_places {
+    struct stamp {
+        int64_t device = 0, inode = 0, size = 0, changed_ns = 0;
+        bool operator==(const stamp&) const = default;
+    } file;
+    int64_t count = 0;
+    std::vector<uint32_t> places; // by symbol, one more than its place; 0 for none
+
+    static stamp stamp_of(const tal_file& file);
+    void learn(const stamp& of, tal_t* list); // the stamp is taken before the file is read
+    bool begins(const tal_t* list) const;     // whether a list begins with just these
+};
+
 // The list of symbols that the columns of a database share. The file is locked from `open` on.
 class q_domain_file {
 public:
-    ref open(const std::string& path);         // null, or the error
-    ref enumerate(tal_t* symbols);             // their positions, as an enumeration; new ones get a place
-    ref commit();                              // writes what is new
-    ref bind();                                // the list becomes the variable of its name
+    q_domain_file() = default;
+    q_domain_file(const q_domain_file&) = delete;
+    ~q_domain_file();
+
+    ref open(const std::string& path); // null, or the error
+    ref enumerate(tal_t* symbols);     // their positions, as an enumeration; new ones get a place
+    ref commit();                      // writes what is new
+    ref bind();                        // the list becomes the variable of its name
 
 private:
     std::string path;
     tal_file file;
-    int64_t name = 0, size = 0;
-    ref list;
-    std::vector<uint32_t> places;              // by symbol, one more than its position
+    int64_t name = 0;
+    q_symbol_places known;
     std::vector<int64_t> added;
 };
 std::string q_splay_domain_path(std::string_view directory);
