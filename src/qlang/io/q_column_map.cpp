@@ -1,8 +1,12 @@
 #include "qlang/io/q_column_map.h"
 
 #include <atomic>
+#include <csignal>
+#include <string_view>
 #include <sys/mman.h>
+#include <unistd.h>
 
+#include "lang/function.h"
 #include "mem/heap.h"
 
 namespace {
@@ -31,7 +35,28 @@ void unmap(tal_t* v) {
     munmap(e.base, e.bytes);
 }
 
-[[maybe_unused]] const bool installed = (tal_free_set_mapped_fn(unmap), true);
+struct sigaction bus_before;
+
+// Another program cut the file short: what is gone reads as zeros, and the evaluation that met it ends.
+void on_bus_error(int signal, siginfo_t* info, void* context) {
+    void* at = reinterpret_cast<void*>(uintptr_t(info->si_addr) & ~uintptr_t(page - 1));
+    if (info->si_code == BUS_ADRERR &&
+        mmap(at, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == at) {
+        constexpr std::string_view message = "a file was cut short while it was in use\n";
+        if (!tal_interrupted() && write(STDERR_FILENO, message.data(), message.size()) < 0) {} // nobody to tell
+        return tal_interrupt();
+    }
+    if (bus_before.sa_flags & SA_SIGINFO) return bus_before.sa_sigaction(signal, info, context);
+    sigaction(SIGBUS, &bus_before, nullptr); // it happens again, and ends the process
+}
+
+[[maybe_unused]] const bool installed = [] {
+    tal_free_set_mapped_fn(unmap);
+    struct sigaction action = {};
+    action.sa_sigaction = on_bus_error;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    return sigaction(SIGBUS, &action, &bus_before) == 0;
+}();
 
 } // namespace
 
