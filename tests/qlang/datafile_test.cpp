@@ -1,6 +1,7 @@
 // Data files when something goes wrong around them: a disk that is full, two programs at work in one database,
 // a file that is cut short while it is in use.
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -55,7 +56,17 @@ TEST_F(data_files, share_one_list_of_symbols_between_programs) {
 TEST_F(data_files, that_are_cut_short_end_the_evaluation) {
     run("`:v set til 100000\n");
     EXPECT_EQ(run("x:get`:v\n\\truncate -s 5000 v\nsum x\n1+1\n", "exec 2>&1; "),
-              "a file was cut short while it was in use\n'stop\n  [0]  sum x\n2\n");
+              "'corrupt\n  [0]  sum x\n2\n");
+}
+
+TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {
+    run("(`:z;12;2;6)set til 100000\n");
+    std::fstream file(folder + "/z", std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(long(std::filesystem::file_size(folder + "/z") / 2));
+    file << "damaged";
+    file.close();
+    EXPECT_EQ(run("x:get`:z\nx 5 99999\n.Q.c.zblocks[]\nsum x\nsum x\nx 5 99999\n", "exec 2>&1; "),
+              "5 99999\n2\n'corrupt\n  [0]  sum x\n'corrupt\n  [0]  sum x\n5 99999\n");
 }
 
 } // namespace
