@@ -216,6 +216,7 @@ Q_LATER ref q_hdel_wrap(tal_t* x);
 Q_LATER ref q_io_file_size(tal_t* x);
 Q_LATER ref q_io_filetext_csv_quote(tal_t* x);
 Q_LATER ref q_io_zip_stats(tal_t* x);
+Q_LATER ref q_wirefile_append_path(const std::string& path, tal_t* x); // a value, to a data file
 Q_LATER ref q_log_replay(tal_t* x);
 ref q_wire_serialize_fn(tal_t* x);
 ref q_wire_serialize_len(tal_t* x);
@@ -227,17 +228,17 @@ Q_LATER ref q_dotq_en_fn(tal_t* x, tal_t* y);
 ref q_dotq_qp_fn(tal_t* x);
 
 // Connections
-Q_LATER ref q_hopen_wrap(tal_t* x);
-Q_LATER ref q_hclose_wrap(tal_t* x);
+ref q_hopen_wrap(tal_t* x);
+ref q_hclose_wrap(tal_t* x);
 Q_LATER ref q_io_get(int64_t name); // what a file symbol stands for
-Q_LATER ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
+ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
 Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n);           // functions of loaded libraries
-Q_LATER ref q_net_host(tal_t* x);
-Q_LATER ref q_net_addr(tal_t* x);
-Q_LATER ref q_handles_broadcast_fn(tal_t* x);
-Q_LATER ref q_handles_deferred(tal_t* x);
+ref q_net_host(tal_t* x);
+ref q_net_addr(tal_t* x);
+ref q_handles_broadcast_fn(tal_t* x);
+ref q_handles_deferred(tal_t* x);
 Q_LATER ref q_tls_info_fn(tal_t* x);
-Q_LATER ref q_conn_bang38(tal_t* x);
+ref q_conn_bang38(tal_t* x);
 Q_LATER ref q_dotq_hg_fn(tal_t* x);
 Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);
 Q_LATER ref q_http_read_doc_fn(tal_t* x);
