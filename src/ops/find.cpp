@@ -165,7 +165,8 @@ ref checked(const char* name, tal_t* x, tal_t* y) {
 // What x's attribute answers about an atom or vector of its own type, without a look at the items; else null.
 ref find_by_attribute(const tal_t* x, tal_t* y) {
     if (y->type != x->type && y->type != -x->type) return ref();
-    if (tal_vec_index(x)) {
+    if (tal_is_atom(y) && tal_index_lacks(x, y)) return tal_i64(INT64_MIN);
+    if (tal_index_of_kind(x, index_kind::hash)) {
         if (tal_is_atom(y)) {
             int64_t row = tal_index_find(x, y);
             return tal_i64(row < 0 ? INT64_MIN : row);
@@ -298,15 +299,15 @@ ref tal_union_fn(tal_t* x, tal_t* y) {
 }
 
 ref distinct_rows(tal_t* x) {
-    if (tal_row_index(x)) {
+    if (const tal_t* index = tal_row_index(x); index && tal_index_mark(index) == index_mark::unique) {
         tal_index_asked(index_route::distinct, true);
-        if (tal_index_mark(x->index) != index_mark::unique) {
-            ref first = tal_index_first_rows(x);
-            return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);
-        }
         ref plain = tal_cow(share(x));
         if (!plain.failed()) tal_vec_detach_index(plain);
         return plain;
+    }
+    if (ref first = tal_index_first_rows(x)) {
+        tal_index_asked(index_route::distinct, true);
+        return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);
     }
     key_rows keys;
     row_groups groups;

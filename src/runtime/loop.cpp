@@ -62,7 +62,8 @@ void tal_poll_t::remove(int id) {
 
 void tal_poll_t::watch_writes(int id, bool on) {
     if (!get(id)) return;
-    epoll_event event{EPOLLIN | EPOLLRDHUP | (on ? EPOLLOUT : 0u), {.u64 = uint64_t(slots[id].serial) << 32 | uint32_t(id)}};
+    const uint32_t wanted = EPOLLIN | EPOLLRDHUP | (on ? EPOLLOUT : 0u);
+    epoll_event event{wanted, {.u64 = uint64_t(slots[id].serial) << 32 | uint32_t(id)}};
     epoll_ctl(epoll, EPOLL_CTL_MOD, slots[id].selector->descriptor, &event);
 }
 

@@ -20,7 +20,7 @@ int tal_sock_pair(int sockets[2]);
 
 // Sends everything, or fails: also with ETIMEDOUT when the other side took nothing for half a minute.
 int64_t tal_sock_send(int socket, const void* buffer, size_t n);
-int64_t tal_sock_send_some(int socket, const void* buffer, size_t n); // what goes without waiting; -1 with EAGAIN: nothing
+int64_t tal_sock_send_some(int socket, const void* buffer, size_t n); // without waiting; EAGAIN when nothing went
 int64_t tal_sock_recv(int socket, void* buffer, size_t n);
 int64_t tal_sock_peek(int socket, void* buffer, size_t n);
 int tal_sock_wait_readable(int socket, int timeout_ms); // 1 ready, 0 not in time, -1

@@ -39,7 +39,9 @@ struct server {
     }
     // What a second program prints that runs this with `h` connected to us.
     std::string ask(const std::string& code, const std::string& login = "") const {
-        return run_process({VORLEN_PROGRAM, "-q"}, "h:hopen`:127.0.0.1:" + port + login + "\n" + code + "\n", {.seconds = 50}).output;
+        return run_process({VORLEN_PROGRAM, "-q"}, "h:hopen`:127.0.0.1:" + port + login + "\n" + code + "\n",
+                           {.seconds = 50})
+            .output;
     }
 };
 
@@ -117,14 +119,16 @@ TEST(ipc, answers_requests) {
 }
 
 TEST(ipc, calls_its_callbacks) {
-    server s(".z.po:{-1\"po \",string .z.u;};.z.pc:{-1\"pc \",string .z.w=x;};.z.pg:{(.z.u;value x)};.z.ps:{-1\"ps \",x;value x}");
+    server s(".z.po:{-1\"po \",string .z.u;};.z.pc:{-1\"pc \",string .z.w=x;};.z.pg:{(.z.u;value x)};.z.ps:{-1\"ps "
+             "\",x;value x}");
     EXPECT_EQ(s.ask("h\"3\"\n(neg h)\"4\"\nh\"5\"", ":ann"), "`ann\n3\n`ann\n5\n");
     for (const char* expected : {"po ann", "ps 4", "pc 1"}) EXPECT_EQ(s.line(), expected);
 }
 
 TEST(ipc, answers_later) {
     server s("w:0;later:{w::.z.w;-30!(::)};.z.ts:{if[w;-30!(w;0b;5);w::0]};system\"t 10\"");
-    EXPECT_EQ(s.ask("h\"later[]\"\n@[h;\"-30!(::);-30!(.z.w;1b;`oops)\";{x}]\n@[-30!;(::);{x}]"), "5\n\"oops\"\n\"domain\"\n");
+    EXPECT_EQ(s.ask("h\"later[]\"\n@[h;\"-30!(::);-30!(.z.w;1b;`oops)\";{x}]\n@[-30!;(::);{x}]"),
+              "5\n\"oops\"\n\"domain\"\n");
 }
 
 TEST(ipc, lets_in_who_has_the_password) {
@@ -134,7 +138,8 @@ TEST(ipc, lets_in_who_has_the_password) {
     server s("", "-U " + path);
     for (const char* good : {":ann:plain", ":bob:secret", ":cy:secret", ":head"})
         EXPECT_EQ(s.ask("h\"1\"", good), "1\n") << good;
-    for (const char* bad : {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret", ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x"})
+    for (const char* bad :
+         {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret", ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x"})
         EXPECT_EQ(s.ask("h\"1\"", bad).find("1\n"), std::string::npos) << bad;
     s.stop(":ann:plain");
     std::filesystem::remove(path);
@@ -154,7 +159,10 @@ TEST(ipc, asks_the_login_callback) {
 TEST(ipc, restricts_clients) {
     server s("", "-u 1");
     for (const char* code : {"exit 1", "system\"ls\"", "hopen 1", ".z.pg:{x}", "0\"1\"", ".z.w\"1\"", "-25!(.z.w;1)"})
-        EXPECT_EQ(s.ask("@[h;" + ("\"" + std::regex_replace(std::string(code), std::regex("\""), "\\\"") + "\"") + ";{x}]"), "\"access\"\n") << code;
+        EXPECT_EQ(
+            s.ask("@[h;" + ("\"" + std::regex_replace(std::string(code), std::regex("\""), "\\\"") + "\"") + ";{x}]"),
+            "\"access\"\n")
+            << code;
     kill(std::stoi(s.ask("h\".z.i\"")), SIGTERM);
     pclose(std::exchange(s.output, nullptr));
 }
@@ -165,8 +173,8 @@ TEST(ipc, survives_strangers) {
     const std::string messages[] = {
         "GET / HTTP/1.1\r\n\r\n",
         std::string(600, 'a'),
-        login + std::string("\1\1\0\1\20\0\0\0", 8),      // a header that is none
-        login + std::string("\1\1\0\0\10\0\0\0", 8),      // nothing in it
+        login + std::string("\1\1\0\1\20\0\0\0", 8), // a header that is none
+        login + std::string("\1\1\0\0\10\0\0\0", 8), // nothing in it
         login + std::string("\1\1\0\0\377\377\377\377", 8),
     };
     for (const std::string& message : messages) {

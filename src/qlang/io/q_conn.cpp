@@ -55,7 +55,9 @@ ref connections_table(tal_t*) {
         rows.push_back({c->handle, tal_sym_intern("socket"), tal_sym_intern("q"),
                         tal_sym_intern(c->local_socket ? "unix" : "tcp"), int64_t(c->outbox.size()), c->queued_bytes,
                         tal_sym_intern(c->user), c->opened, c->outbound,
-                        c->outbound ? c->address : c->local_socket ? "" : dotted(c->peer)});
+                        c->outbound       ? c->address
+                        : c->local_socket ? ""
+                                          : dotted(c->peer)});
     for (const auto& [handle, file] : q_open_files)
         rows.push_back({handle, tal_sym_intern(file.fifo ? "fifo" : "file"), none, none, INT64_MIN, INT64_MIN, none,
                         file.opened, !file.fifo, file.path});
@@ -73,7 +75,8 @@ ref connections_table(tal_t*) {
     std::vector<std::string> addresses;
     for (const row& r : rows) addresses.push_back(r.address);
     column columns[] = {
-        {"handle", pick(TAL_I32, [](const row& r) { return r.handle; }, int32_t())},
+        {"handle", pick(
+                       TAL_I32, [](const row& r) { return r.handle; }, int32_t())},
         {"spec", symbols(no_symbol)},
         {"kind", symbols([](const row& r) { return r.kind; })},
         {"protocol", symbols([](const row& r) { return r.protocol; })},
@@ -88,7 +91,8 @@ ref connections_table(tal_t*) {
         {"alias", symbols(no_symbol)},
         {"opened", longs(TAL_TIMESTAMP, [](const row& r) { return r.opened; })},
         {"state", symbols([](const row&) { return tal_sym_intern("open"); })},
-        {"pid", pick(TAL_I32, [](const row&) { return INT32_MIN; }, int32_t())},
+        {"pid", pick(
+                    TAL_I32, [](const row&) { return INT32_MIN; }, int32_t())},
         {"owned", flags([](const row&) { return 0; })},
     };
     return table(columns);

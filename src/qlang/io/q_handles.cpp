@@ -1,6 +1,9 @@
 // Handles applied to values: `-1"text"` writes a line, `0"text"` runs it, `h"text"` asks a connection.
 #include "qlang/io/q_handles.h"
 
+#include <algorithm>
+#include <unistd.h>
+
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
@@ -82,6 +85,20 @@ ref q_handles_apply(tal_t* handle, tal_t* x) {
     if (const q_connection_ref c = q_ipc_find(number)) return h > 0 ? q_ipc_request(*c, x) : post(*c, x);
     const auto file = number == int(number) ? q_open_files.find(int(number)) : q_open_files.end();
     return file == q_open_files.end() ? q_err(Q_ERR_TYPE) : write_file(file->second, x, h < 0);
+}
+
+// One read from a pipe: it answers what is there, or waits for something.
+ref q_handles_read1(int64_t handle, int64_t count) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    const auto pipe = handle == int(handle) ? q_open_files.find(int(handle)) : q_open_files.end();
+    if (pipe == q_open_files.end() || !pipe->second.fifo) return q_err(Q_ERR_TYPE);
+    constexpr int64_t usual = 1 << 16, most = 1 << 20; // more than any pipe holds
+    ref bytes = tal_vec_of_len(TAL_U8, count > 0 ? std::min(count, most) : usual);
+    if (bytes.failed()) return bytes;
+    const ssize_t n = read(pipe->second.file.get(), tal_data<uint8_t>(bytes), size_t(bytes->len));
+    if (n < 0) return q_err(Q_ERR_IO);
+    bytes->len = n;
+    return bytes;
 }
 
 // `:host:port "text"`: one request on a connection of its own.

@@ -18,8 +18,8 @@ extern std::map<int, q_open_file> q_open_files; // by handle
 // What a target's text names: `:host:port`, `::port`, `:path`, `:fifo://path`.
 struct q_target {
     enum kind_t : uint8_t { connection, file, fifo, unknown } kind;
-    std::string path;                   // file, fifo
-    std::string host, user, password;   // connection
-    int port = 0;                       // 0: none that is valid
+    std::string path;                 // file, fifo
+    std::string host, user, password; // connection
+    int port = 0;                     // 0: none that is valid
 };
 q_target q_target_of(std::string_view text);

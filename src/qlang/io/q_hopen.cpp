@@ -79,7 +79,8 @@ ref open_connection(const q_target& target, int timeout_ms) {
     const std::string where = target.host + ":" + std::to_string(target.port);
     const int socket = tal_sock_connect(target.host.c_str(), uint16_t(target.port), timeout_ms);
     if (socket < 0)
-        return tal_error("io", errno == ETIMEDOUT ? "connection timed out: %s" : "connection refused: %s", where.c_str());
+        return tal_error("io", errno == ETIMEDOUT ? "connection timed out: %s" : "connection refused: %s",
+                         where.c_str());
 
     constexpr char capability[] = {3, 0};
     std::string login = target.user;
@@ -87,7 +88,8 @@ ref open_connection(const q_target& target, int timeout_ms) {
     login.append(capability, 2);
     char agreed = 0;
     errno = 0;
-    const bool accepted = tal_sock_send(socket, login.data(), login.size()) > 0 && tal_sock_recv(socket, &agreed, 1) == 1;
+    const bool accepted =
+        tal_sock_send(socket, login.data(), login.size()) > 0 && tal_sock_recv(socket, &agreed, 1) == 1;
     if (!accepted) {
         const bool late = errno == EAGAIN;
         tal_sock_close(socket);
@@ -112,7 +114,8 @@ q_target q_target_of(std::string_view text) {
     for (const char* later : {"fifo:", "unix://", "unixs://", "tcps://"})
         if (text.starts_with(later)) return {.kind = q_target::unknown};
     const size_t colon = std::min(text.find(':'), text.size());
-    if (is_digits(text) || (colon < text.size() && is_digits(text.substr(colon + 1, text.find(':', colon + 1) - colon - 1))))
+    if (is_digits(text) ||
+        (colon < text.size() && is_digits(text.substr(colon + 1, text.find(':', colon + 1) - colon - 1))))
         return connection_to(text);
     return {.kind = q_target::file, .path = std::string(text)};
 }

@@ -97,7 +97,8 @@ bool give_up(q_connection& c) {
 bool send_queued(q_connection& c, int wait_ms) {
     while (!c.outbox.empty()) {
         const q_connection::message& first = c.outbox.front();
-        const int64_t n = tal_sock_send_some(c.handle, tal_data<uint8_t>(first.bytes) + first.sent, size_t(first.bytes->len - first.sent));
+        const int64_t n = tal_sock_send_some(c.handle, tal_data<uint8_t>(first.bytes) + first.sent,
+                                             size_t(first.bytes->len - first.sent));
         if (n >= 0) sent(c, n);
         else if (errno != EAGAIN) return give_up(c);
         else if (!wait_ms) return true;

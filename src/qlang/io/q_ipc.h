@@ -36,15 +36,15 @@ private:
 struct q_connection : std::enable_shared_from_this<q_connection> {
     tal_poll_t* loop = nullptr;
     int handle = -1, selector = -1;
-    int64_t opened = 0;         // nanoseconds since 2000
-    std::string user, address;  // address: what hopen was given, the password hidden; empty for who came to us
-    uint32_t peer = 0;          // IPv4
+    int64_t opened = 0;        // nanoseconds since 2000
+    std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us
+    uint32_t peer = 0;         // IPv4
     bool outbound = false, local_socket = false, same_machine = false;
     bool needs_password = false, restricted = false, compresses = false;
-    bool ready = false;         // logged in
-    bool leaving = false;       // closed for us; the other side still gets what was sent before
+    bool ready = false;                   // logged in
+    bool leaving = false;                 // closed for us; the other side still gets what was sent before
     bool closed = false, quietly = false; // quietly: without .z.pc
-    int64_t deadline = INT64_MAX; // of the login, or of the next progress in sending; ms
+    int64_t deadline = INT64_MAX;         // of the login, or of the next progress in sending; ms
 
     q_inbox inbox;
     struct message {
@@ -65,11 +65,12 @@ q_connection_ref q_ipc_find(int64_t handle); // logged in; null for anything els
 q_connection* q_ipc_current();               // whose request is being served; null for none
 std::vector<q_connection_ref> q_ipc_all();   // by handle
 
-int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool shared); // the listener's id; -1 with errno
+int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port,
+                      bool shared); // the listener's id; -1 with errno
 // Makes a descriptor a connection that the loop serves; null, and the descriptor closed, when that fails.
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound);
 void q_ipc_close(q_connection& c); // without .z.pc; what is queued still goes
-void q_ipc_end();                            // the process ends: sends everything that is queued, and closes
+void q_ipc_end();                  // the process ends: sends everything that is queued, and closes
 
 bool q_ipc_send(q_connection& c, const ref& message); // false: the connection is broken
 ref q_ipc_request(q_connection& c, tal_t* value);     // waits for the answer

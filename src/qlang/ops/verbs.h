@@ -205,18 +205,19 @@ ref q_dotq_qt_fn(tal_t* x);
 ref q_dotq_s_fn(tal_t* x);
 
 // Files and serialised values
-Q_LATER ref q_read0_wrap(tal_t* x);
-Q_LATER ref q_read1_wrap(tal_t* x);
-Q_LATER ref q_io_filetext_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_io_filebinary_wrap(tal_t* x, tal_t* y);
+ref q_read0_wrap(tal_t* x);
+ref q_read1_wrap(tal_t* x);
+ref q_handles_read1(int64_t handle, int64_t count); // of a pipe that is open
+ref q_io_filetext_wrap(tal_t* x, tal_t* y);
+ref q_io_filebinary_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_dl_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_io_set(tal_t* x, tal_t* y); // `set` of a file
-Q_LATER ref q_hsym_wrap(tal_t* x);
-Q_LATER ref q_hdel_wrap(tal_t* x);
-Q_LATER ref q_io_file_size(tal_t* x);
-Q_LATER ref q_io_filetext_csv_quote(tal_t* x);
-Q_LATER ref q_io_zip_stats(tal_t* x);
 Q_LATER ref q_wirefile_append_path(const std::string& path, tal_t* x); // a value, to a data file
+ref q_hsym_wrap(tal_t* x);
+ref q_hdel_wrap(tal_t* x);
+ref q_io_file_size(tal_t* x);
+ref q_io_filetext_csv_quote(tal_t* x);
+ref q_io_zip_stats(tal_t* x);
 Q_LATER ref q_log_replay(tal_t* x);
 ref q_wire_serialize_fn(tal_t* x);
 ref q_wire_serialize_len(tal_t* x);
@@ -245,6 +246,7 @@ Q_LATER ref q_http_read_doc_fn(tal_t* x);
 
 // Sets of natives that a library script asks for
 void q_hash_register();
+void q_io_fs_register();
 void q_regex_register();
 void q_strfmt_register();
 void q_strns_register();
