@@ -330,7 +330,10 @@ void q_ctx_run_debug_line(std::string_view text) {
 
 ref q_ctx_remote_value(tal_t* request) {
     const int64_t context = q_env_ctx();
-    ref answer = q_eval_value_wrap(request);
+    std::string_view text;
+    // A list is a function and its arguments, which are taken as they are.
+    const bool call = request->type == TAL_LIST || request->type == TAL_SYM;
+    ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : call ? q_eval_value_wrap(request) : q_eval(request);
     collect_when_asked();
     if (answer.failed()) {
         if (q_sys_err_trap_mode() == 2) q_ctx_show_err(answer);

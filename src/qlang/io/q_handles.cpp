@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <unistd.h>
 
+#include "qlang/io/q_wirefile.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
@@ -57,7 +58,8 @@ ref write_file(q_open_file& to, tal_t* x, bool newline) {
             add();
         }
     } else {
-        return q_wirefile_append_path ? q_wirefile_append_path(to.path, x) : q_err(Q_ERR_NYI);
+        ref error = q_wirefile_append_path(to.path, x);
+        return error ? std::move(error) : share(x);
     }
     return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_err(Q_ERR_IO);
 }
