@@ -4,8 +4,8 @@
 
 #include "qlang/io/q_column_map.h"
 #include "qlang/ops/q_string.h"
-#include "qlang/q_comment.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_comment.h"
 #include "qlang/q_console.h"
 #include "qlang/q_debug.h"
 #include "qlang/q_load.h"
