@@ -396,6 +396,13 @@ void tal_term_t::paint(std::string_view plain, std::string_view coloured, size_t
     write_out(out);
 }
 
+void tal_term_t::hide() {
+    write_out("\r" + moved(cursor_row, 'A') + "\033[J");
+    cursor_row = 0;
+    shown.clear();
+    stale = true;
+}
+
 void tal_term_t::draw() {
     if (!stale) return;
     stale = false;

@@ -25,6 +25,7 @@ public:
     void begin(std::string_view prompt);
     void draw();
     void redraw() { stale = true, draw(); }
+    void hide(); // until the next draw, which begins where the cursor is then
     // Stands on the empty line until something is typed; Tab puts its beginning into the line.
     void set_hint(std::string_view text, size_t accepted);
 

@@ -82,6 +82,7 @@ void run_lines() {
 // The process goes on serving while it has a port. Then Ctrl-C ends it, as nobody else could.
 void end_input(tal_poll_t& loop, int console) {
     signal(SIGINT, SIG_DFL);
+    loop.on_wait = nullptr;
     if (q_sys_listen_port()) loop.remove(console);
     else loop.exit(0);
 }
@@ -105,7 +106,20 @@ void on_interrupt() {
 // ---- edited lines ------------------------------------------------------------------------------------------
 
 std::unique_ptr<tal_term_t> editor;
+bool line_shown = false;
+bool row_open = false;    // the last output has no line feed at its end
 bool typed_ahead = false; // what comes was typed while a line ran: there the terminal read Ctrl-D, and left a zero
+
+void make_room(std::string_view text, bool newline) {
+    if (std::exchange(line_shown, false)) editor->hide();
+    if (newline || !text.empty()) row_open = !newline && text.back() != '\n';
+}
+
+void show_line() {
+    if (!line_shown && row_open) q_console_write("", true);
+    tal_term_was_changed() ? editor->redraw() : editor->draw();
+    line_shown = true;
+}
 
 void begin_edit(const std::string& prompt) {
     tal_interrupt_clear();
@@ -114,7 +128,7 @@ void begin_edit(const std::string& prompt) {
     editor->begin(prompt);
 }
 
-// Reads keys for as long as they come without waiting, and then shows what they made.
+// Reads keys for as long as they come without waiting: what they make is shown once.
 tal_term_t::event read_keys() {
     tal_term_t::event event = tal_term_t::MORE;
     do {
@@ -124,16 +138,17 @@ tal_term_t::event read_keys() {
         constexpr uint8_t ctrl_d = 4;
         event = n == 1 ? editor->feed(key || !typed_ahead ? key : ctrl_d) : tal_term_t::INTERRUPT;
     } while (event == tal_term_t::MORE && (typed_ahead = tal_term_has_input()));
-    if (event == tal_term_t::MORE) tal_term_was_changed() ? editor->redraw() : editor->draw();
+    if (event != tal_term_t::MORE) line_shown = false; // it stays on the screen, and is no longer ours
     return event;
 }
 
 bool read_edited_debug_line(const std::string& prompt, std::string* line) {
     begin_edit(prompt);
-    editor->draw();
     tal_term_t::event event;
-    while ((event = read_keys()) == tal_term_t::MORE) {
-    }
+    do {
+        show_line();
+        event = read_keys();
+    } while (event == tal_term_t::MORE);
     *line = editor->take();
     tal_interrupt_clear();
     tal_term_edit_end();
@@ -159,16 +174,13 @@ void on_keys(tal_poll_t& loop, tal_selector_t& self) {
     }
     if (event == tal_term_t::LINE) run_edited(editor->take());
     begin_edit(q_sys_prompt());
-    editor->draw();
 }
 
-void on_signal() {
-    if (tal_interrupted()) { // sent by somebody else: Ctrl-C is a key here
-        q_console_write("", true);
-        begin_edit(q_sys_prompt());
-    }
-    if (tal_term_was_changed()) editor->redraw();
-    else editor->draw();
+// Sent by another process: Ctrl-C is a key here.
+void on_interrupt_while_editing() {
+    if (!tal_interrupted()) return;
+    make_room("", false);
+    begin_edit(q_sys_prompt());
 }
 
 // Terminals that say so understand no more than lines.
@@ -188,6 +200,7 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
         editor = std::make_unique<tal_term_t>(tal_term_language{q_highlight, q_complete});
         q_history_open(&editor->history);
         q_ctx_set_console_close(tal_term_close);
+        q_console_on_write = make_room;
     }
     q_dbg_set_reader(edited ? read_edited_debug_line : read_debug_line);
     for (const std::string& text : first)
@@ -196,17 +209,18 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
     console.descriptor = STDIN_FILENO;
     console.on_read = edited ? on_keys : on_input;
     if (loop->add(std::move(console)) < 0) return false;
-    loop->on_interrupt = edited ? on_signal : on_interrupt;
+    loop->on_interrupt = edited ? on_interrupt_while_editing : on_interrupt;
     if (edited) {
         if (editor->history.entries.empty() && q_console_pipe_on() && !q_dotz_quiet())
             editor->set_hint("\\? / help", 2);
+        loop->on_wait = show_line;
         begin_edit(q_sys_prompt());
-        editor->draw();
     } else {
         show_prompt();
     }
     loop->run();
     q_dbg_set_reader(nullptr);
+    q_console_on_write = nullptr;
     editor.reset();
     return true;
 }
