@@ -18,6 +18,8 @@ const queries = {
     'sum avg max by two keys, 10k': by('s10k,k:k100', 's10k, k100'),
     'sum avg max by two keys, 10m': by('s10k,k:k10m', 's10k, k10m'),
     'sum of floats by symbol, 100': ['select sum w by s100 from t', 'select s100, sum(w) from t group by s100'],
+    'weighted mean by symbol, 10k': ['select v wavg w by s10k from t', 'select s10k, sum(v * w) / sum(v) from t group by s10k'],
+    'largest less smallest by int, 10k': ['select (max v)-min v by k10k from t', 'select k10k, max(v) - min(v) from t group by k10k'],
     'median by int, 100': ['select med v by k100 from t', 'select k100, median(v) from t group by k100'],
     'median by int, 10k': ['select med v by k10k from t', 'select k10k, median(v) from t group by k10k'],
     'distinct values by int, 100': ['select count distinct k10k by k100 from t', 'select k100, count(distinct k10k) from t group by k100'],

@@ -92,14 +92,13 @@ ref tal_attr_drop_fn(tal_t* x) {
 
 // ---- indexes -----------------------------------------------------------------------------------
 
-ref tal_idx_hash_fn(tal_t* x) {
-    if (is_absent(x)) return share(x);
-    if (!tal_is_vector(x)) return tal_error("type", "hash: index can only attach to a vector");
-    if (tal_is_slice(x)) return tal_error("type", "hash: cannot index a slice; materialize first");
-    if (!is_numeric(x) && x->type != TAL_SYM)
-        return tal_error("nyi", "hash: only numeric vectors supported (got type %d)", x->type);
-    return tal_index_attach(share(x), index_mark::grouped);
+static ref with_kind(tal_t* x, index_kind kind) {
+    return is_absent(x) ? share(x) : tal_index_attach(share(x), kind);
 }
+ref tal_idx_hash_fn(tal_t* x) { return with_kind(x, index_kind::hash); }
+ref tal_idx_sort_fn(tal_t* x) { return with_kind(x, index_kind::sort); }
+ref tal_idx_zone_fn(tal_t* x) { return with_kind(x, index_kind::zone); }
+ref tal_idx_bloom_fn(tal_t* x) { return with_kind(x, index_kind::bloom); }
 
 ref tal_idx_drop_fn(tal_t* x) {
     if (is_absent(x) || !tal_has_index(x)) return share(x);
@@ -113,10 +112,19 @@ ref tal_idx_has_fn(tal_t* x) { return tal_bool(!is_absent(x) && tal_vec_index(x)
 ref tal_idx_info_fn(tal_t* x) {
     const tal_t* index = is_absent(x) ? nullptr : tal_vec_index(x);
     if (!index) return tal_null();
-    return tal_dict_new(named({"kind", "length", "parent_type", "saved_attrs", "capacity", "n_keys"}),
-                        tal_list_of(tal_sym(tal_sym_intern("hash")), tal_i64(x->len), tal_i64(x->type),
-                                    tal_i64(x->attrs & TAL_ATTR_HAS_NULLS), tal_i64(tal_index_slots(index)),
-                                    tal_i64(tal_index_values(index))));
+    index_facts facts;
+    facts.emplace_back("kind", tal_sym(tal_sym_intern(tal_index_name(tal_index_kind(index)))));
+    facts.emplace_back("length", tal_i64(x->len));
+    facts.emplace_back("parent_type", tal_i64(x->type));
+    facts.emplace_back("saved_attrs", tal_i64(x->attrs & TAL_ATTR_HAS_NULLS));
+    for (auto& own : tal_index_describe(x)) facts.push_back(std::move(own));
+    ref names = tal_vec_new(TAL_SYM, int64_t(facts.size())), values = tal_list_new(int64_t(facts.size()));
+    for (auto& [name, value] : facts) {
+        int64_t id = tal_sym_intern(name);
+        names = tal_vec_append(std::move(names), &id);
+        values = tal_list_push(std::move(values), std::move(value));
+    }
+    return tal_dict_new(std::move(names), std::move(values));
 }
 
 // ---- links -------------------------------------------------------------------------------------

@@ -13,11 +13,28 @@ int8_t sum_type(int8_t type) {
     return type == TAL_U8 ? int8_t(TAL_I64) : type;
 }
 
-// Not made of running states: these look at all values of a group.
-bool needs_values(agg op) { return op >= agg::med && op != agg::distinct; }
+type_class class_of(const tal_t* column) { return type_infos[column->type].cls; }
 
-void require(fold_plan& plan, const aggregate& a) {
+// Not made of running states: these look at all values of a group.
+bool needs_values(const aggregate& a) {
+    switch (a.op) {
+    case agg::min:
+    case agg::max: return class_of(a.column) == type_class::symbol || class_of(a.column) == type_class::guid;
+    case agg::prd: return class_of(a.column) == type_class::real; // which depends on their order
+    default: return a.op >= agg::med;
+    }
+}
+
+// Whether the plan counts the values, so that a group without any can be told.
+bool may_lack_values(const aggregate& a, null_rule nulls) {
+    bool asks = a.op == agg::min || a.op == agg::max || a.op == agg::prd;
+    return asks && nulls == null_rule::report && tal_may_have_nulls(a.column);
+}
+
+void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     tal_t* x = a.column;
+    if (needs_values(a)) return;
+    if (may_lack_values(a, nulls)) plan.need(fold::values, x);
     switch (a.op) {
     case agg::count: break;
     case agg::first: plan.need(fold::first, x); break;
@@ -42,7 +59,7 @@ void require(fold_plan& plan, const aggregate& a) {
 // The results of one aggregate, group by group.
 class result_column {
 public:
-    result_column(const fold_plan& p, const found_groups& g) : plan(p), groups(g) {}
+    result_column(const fold_plan& p, const found_groups& g, null_rule n) : plan(p), groups(g), nulls(n) {}
 
     ref make(const aggregate& a, const row_set& rows) const {
         tal_t* x = a.column;
@@ -68,14 +85,14 @@ public:
             int step = plan.find(a.op == agg::min ? fold::least : fold::greatest, x);
             return with_type(x->type, [&]<class T>(type_tag<T>) -> ref {
                 if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol) return tal_error("type", nullptr);
-                else if constexpr (T::is_float) return fill<T>(T::code, s.of<double>(step), [](double v) { return v; });
-                else return fill<T>(T::code, s.of<int64_t>(step), [](int64_t v) { return v; });
+                else if constexpr (T::is_float) return of_values<T>(a, s.of<double>(step));
+                else return of_values<T>(a, s.of<int64_t>(step));
             });
         }
         case agg::prd: {
             const auto* product = s.of<int64_t>(plan.find(fold::product, x));
-            if (x->type == TAL_U8 || x->type == TAL_I64) return fill<type_row<TAL_I64>>(TAL_I64, product, [](int64_t v) { return v; });
-            return fill<type_row<TAL_I32>>(TAL_I32, product, [](int64_t v) { return int32_t(v); });
+            if (x->type == TAL_U8 || x->type == TAL_I64) return of_values<type_row<TAL_I64>>(a, product);
+            return of_values<type_row<TAL_I32>>(a, product);
         }
         case agg::sum:
         case agg::avg: return total(a);
@@ -114,6 +131,12 @@ private:
         return mean(s.of<int64_t>(whole), [](int64_t v) { return double(v); });
     }
 
+    template <class T, class State>
+    ref of_values(const aggregate& a, const State* state) const {
+        const int64_t* count = groups.states.of<int64_t>(may_lack_values(a, nulls) ? plan.find(fold::values, a.column) : 0);
+        return fill_at<T>(T::code, [&](uint32_t g) { return count[g] ? typename T::item(state[g]) : T::null(); });
+    }
+
     static double clean(double x) { return x == x ? x : type_row<TAL_F64>::null(); }
 
     template <class T, class State, class F>
@@ -138,17 +161,39 @@ private:
 
     const fold_plan& plan;
     const found_groups& groups;
+    const null_rule nulls;
 };
 
-ref from_values(const aggregate& a, const row_set& rows, const group_numbers& numbers) {
-    ref column = rows.column(a.column);
-    if (column.failed()) return column;
-    ref arranged = arrange(column, numbers);
+ref product_or_null(tal_t* x) {
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (!tal_vec_is_null(x, i)) return tal_prd_fn(x);
+    }
+    return tal_typed_null(-TAL_F64);
+}
+
+ref from_values(const aggregate& a, const row_set& rows, const group_numbers& numbers, null_rule nulls) {
+    if (a.op == agg::distinct) {
+        ref column = rows.column(a.column);
+        return column.failed() ? std::move(column) : distinct_in_groups(column, numbers.group, numbers.count, nulls == null_rule::word);
+    }
+    auto in_groups = [&](tal_t* x) {
+        ref column = rows.column(x);
+        return column.failed() ? std::move(column) : arrange(column, numbers);
+    };
+    ref arranged = in_groups(a.column);
     if (arranged.failed()) return arranged;
     switch (a.op) {
+    case agg::cor: {
+        ref left = in_groups(a.other);
+        if (left.failed()) return left;
+        return values_by_group(tal_pearson_corr_fn, left, arranged, numbers);
+    }
     case agg::top:
     case agg::bot: return extremes_by_group(arranged, numbers, a.k, a.op == agg::top);
     case agg::med: return median_by_group(arranged, numbers);
+    case agg::min: return values_by_group(tal_min_fn, arranged, numbers);
+    case agg::max: return values_by_group(tal_max_fn, arranged, numbers);
+    case agg::prd: return values_by_group(nulls == null_rule::word ? tal_prd_fn : product_or_null, arranged, numbers);
     case agg::dev: return values_by_group(tal_dev_fn, arranged, numbers);
     case agg::var: return values_by_group(tal_var_pop_fn, arranged, numbers);
     case agg::sdev: return values_by_group(tal_stddev_fn, arranged, numbers);
@@ -158,29 +203,36 @@ ref from_values(const aggregate& a, const row_set& rows, const group_numbers& nu
 
 }
 
-bool aggregate_admits(const aggregate& a) {
+bool aggregate_admits(const aggregate& a, null_rule nulls) {
     if (a.op == agg::count || a.op == agg::last_row) return true;
     if (!a.column || !(a.column->type == TAL_LIST || tal_is_vector(a.column))) return false;
     if (a.op == agg::first || a.op == agg::last) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
-    if (a.op == agg::distinct) return a.column->type != TAL_GUID;
-    // The median of a vector with nulls counts them; a char vector may hold nulls that no mark tells of.
-    if (a.op == agg::med && (tal_may_have_nulls(a.column) || a.column->type == TAL_CHARV)) return false;
-    type_class cls = type_infos[a.column->type].cls;
+    if (a.op == agg::distinct) return true;
+    // The word for the median counts nulls; a char vector may hold nulls that no mark tells of.
+    if (a.op == agg::med && ((nulls == null_rule::word && tal_may_have_nulls(a.column)) || a.column->type == TAL_CHARV)) return false;
+    if (a.op == agg::min || a.op == agg::max) return true;
+    type_class cls = class_of(a.column);
     if (cls == type_class::guid || cls == type_class::symbol) return false;
-    // The product of floats depends on their order.
-    if (a.op == agg::prd) return cls == type_class::integer || cls == type_class::byte || cls == type_class::boolean;
+    auto is_number = [](type_class c) {
+        return c == type_class::integer || c == type_class::byte || c == type_class::boolean || c == type_class::real;
+    };
+    if (a.op == agg::prd) return is_number(cls);
+    if (a.op == agg::cor) {
+        return is_number(cls) && a.other && tal_is_vector(a.other) && a.other->type <= TAL_TIME && is_number(class_of(a.other));
+    }
     return a.op != agg::sum || cls != type_class::instant;
 }
 
-ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count, const row_set& rows) {
+ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count, const row_set& rows,
+                 null_rule nulls) {
     if (count > aggregate_limit) return ref();
     fold_plan plan;
     for (int k = 0; k < count; ++k) {
-        if (!aggregate_admits(wanted[k])) return ref();
-        if (wanted[k].op == agg::avg) require(plan, wanted[k]); // first: others share their sums
+        if (!aggregate_admits(wanted[k], nulls)) return ref();
+        if (wanted[k].op == agg::avg) require(plan, wanted[k], nulls); // first: others share their sums
     }
-    for (int k = 0; k < count; ++k) require(plan, wanted[k]);
+    for (int k = 0; k < count; ++k) require(plan, wanted[k], nulls);
     key_codes keys;
     if (keys.open(key_columns, key_count, rows) != TAL_OK) return ref();
 
@@ -197,17 +249,19 @@ ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* want
         if (column.failed()) return column;
         out = tal_list_push(std::move(out), std::move(column));
     }
-    result_column results(plan, groups);
+    result_column results(plan, groups, nulls);
     group_numbers numbers;
     for (int k = 0; k < count && !out.failed(); ++k) {
+        const aggregate& a = wanted[k];
         ref column;
-        if (wanted[k].op == agg::distinct) {
-            column = distinct_by_group(keys, groups, wanted[k].column, rows);
-        } else if (needs_values(wanted[k].op)) {
+        if (a.op == agg::distinct && (nulls == null_rule::word || !tal_may_have_nulls(a.column))) {
+            column = distinct_by_group(keys, groups, a.column, rows);
+        }
+        if (!column && needs_values(a)) {
             tal_err_t status = numbers.group ? TAL_OK : number_rows(keys, groups, rows, &numbers);
-            column = status ? tal_error(tal_err_code_str(status), nullptr) : from_values(wanted[k], rows, numbers);
-        } else {
-            column = results.make(wanted[k], rows);
+            column = status ? tal_error(tal_err_code_str(status), nullptr) : from_values(a, rows, numbers, nulls);
+        } else if (!column) {
+            column = results.make(a, rows);
         }
         if (!column) return column;
         if (column.failed()) return column;

@@ -1,5 +1,6 @@
 // As-of joins: which right row was in force at the time of each left row.
 #include <algorithm>
+#include <mutex>
 #include <vector>
 
 #include "lang/function.h"
@@ -8,31 +9,47 @@
 
 namespace {
 
-// Times in the order in which they are asked for, a block at a time.
-class time_reader {
+// The rows of one side in the order of their times, a block at a time: what lies all over the memory is fetched
+// for many rows at once.
+class timed_rows {
 public:
-    time_reader(const sort_key& times, const int64_t* rows, int64_t start, int64_t end) : times(times), rows(rows), at(start), end(end) {}
-
-    uint64_t operator[](int64_t i) {
-        if (i >= at + have) {
-            at = i;
-            have = std::min(join_block, end - i);
-            if (rows) times.words(rows + i, have, 0, word);
-            else times.words(i, have, 0, word);
-        }
-        return word[i - at];
+    timed_rows(const sort_key& times, const uint32_t* keys, const int64_t* order, int64_t start, int64_t end)
+        : times(times), keys(keys), order(order), at(start), end(end) {
+        load();
+    }
+    bool more() const { return i < have; }
+    uint64_t time() const { return word[i]; }
+    int64_t row() const { return order ? order[at + i] : at + i; }
+    uint32_t key() const { return order ? fetched[i] : keys[at + i]; }
+    void next() {
+        if (++i < have) return;
+        at += have;
+        load();
     }
 
 private:
+    void load() {
+        i = 0;
+        have = std::min(join_block, end - at);
+        if (!order) {
+            times.words(at, have, 0, word);
+            return;
+        }
+        times.words(order + at, have, 0, word);
+        for (int64_t k = 0; k < have; ++k) fetched[k] = keys[order[at + k]];
+    }
+
     const sort_key& times;
-    const int64_t* rows;
-    int64_t at, end, have = 0;
+    const uint32_t* keys;
+    const int64_t* order;
+    int64_t at, end, have = 0, i = 0;
     uint64_t word[join_block];
+    uint32_t fetched[join_block];
 };
 
 // As-of matches in the order of time: both sides are walked through once, and for each key the last right row
-// is remembered. Several threads take a stretch of time each; what a stretch
-// does not know about its past is settled when all are through.
+// is remembered. Several threads take a stretch of time each; what a stretch does not know about its past is
+// settled when all are through.
 class time_walk {
 public:
     time_walk(const key_groups& keys, const sort_key& left, const sort_key& right, int64_t n, int64_t m)
@@ -80,24 +97,19 @@ int64_t place_of(const sort_key& times, const int64_t* rows, int64_t n, uint64_t
 }
 
 void time_walk::walk(const stretch& s, const stretch& next, uint32_t* last, std::vector<int64_t>* unsettled, int64_t* out) const {
-    const int64_t *left_row = left_order.get(), *right_row = right_order.get();
-    const auto* right_key = tal_data<uint32_t>(keys.right);
-    time_reader left_time(left, left_row, s.left, next.left), right_time(right, right_row, s.right, next.right);
-    int64_t r = s.right;
-    auto pass = [&](uint64_t now) {
-        for (uint64_t time; r < next.right && (time = right_time[r]) <= now; ++r) {
-            int64_t row = right_row ? right_row[r] : r;
-            if (time) last[right_key[row]] = uint32_t(row);
+    timed_rows l(left, keys.left.get(), left_order.get(), s.left, next.left);
+    timed_rows r(right, tal_data<uint32_t>(keys.right), right_order.get(), s.right, next.right);
+    for (; l.more(); l.next()) {
+        for (; r.more() && r.time() <= l.time(); r.next()) {
+            if (r.time()) last[r.key()] = uint32_t(r.row());
         }
-    };
-    for (int64_t i = s.left; i < next.left; ++i) {
-        pass(left_time[i]);
-        int64_t row = left_row ? left_row[i] : i;
-        uint32_t key = keys.left[row], found = key == no_key ? no_key : last[key];
-        out[row] = found == no_key ? -1 : int64_t(found);
-        if (found == no_key && key != no_key && s.right) unsettled->push_back(row);
+        uint32_t key = l.key(), found = key == no_key ? no_key : last[key];
+        out[l.row()] = found == no_key ? -1 : int64_t(found);
+        if (found == no_key && key != no_key && s.right) unsettled->push_back(l.row());
     }
-    pass(~uint64_t{0});
+    for (; r.more(); r.next()) {
+        if (r.time()) last[r.key()] = uint32_t(r.row());
+    }
 }
 
 // The rows in the order of their times; nothing when they are in order.
@@ -139,31 +151,67 @@ tal_err_t time_walk::run(int64_t* out) {
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
-// A few left rows on a table in the order of time: from their times backwards to the first row with their keys.
-tal_err_t look_back(const join_keys& keys, const sort_key& left, const sort_key& right, int64_t* out) {
-    key_rows want, have;
-    if (keys.count) {
-        tal_err_t status = key_rows::open_pair(want, keys.left, have, keys.right, keys.count, keys.right_rows);
-        if (status) return status;
+// A few left rows are looked up one by one.
+class single_rows {
+public:
+    single_rows(const join_keys& keys, const sort_key& left, const sort_key& right) : keys(keys), left(left), right(right) {}
+    tal_err_t open() {
+        return keys.count ? key_rows::open_pair(want, keys.left, have, keys.right, keys.count, keys.right_rows) : TAL_OK;
     }
-    for (int64_t i = 0; i < keys.left_rows; ++i) {
-        uint64_t wanted = 0, word[join_block];
-        if (keys.count) want.words(i, 1, &wanted);
-        out[i] = -1;
-        int64_t end = place_of(right, nullptr, keys.right_rows, time_at(left, nullptr, i), true);
-        while (end > 0 && out[i] < 0) {
-            if (tal_interrupted()) return TAL_ERR_CANCEL;
-            int64_t start = std::max<int64_t>(0, end - join_block);
-            if (keys.count) have.words(start, end - start, word);
-            for (int64_t j = end; j > start && out[i] < 0;) {
-                --j;
-                if (!keys.count || (word[j - start] == wanted && have.same(j, want, i))) out[i] = j;
-            }
-            end = start;
+
+    // Where times never fall: from the left row's time backwards to the first row with its keys.
+    int64_t look_back(int64_t i) const {
+        int64_t end = place_of(right, nullptr, keys.right_rows, time_at(left, nullptr, i), true), found = -1;
+        for (int64_t start; end > 0 && found < 0 && !tal_interrupted(); end = start) {
+            start = std::max<int64_t>(0, end - join_block);
+            each_match(i, start, end, [&](int64_t row) { found = row; });
         }
-        if (out[i] >= 0 && time_at(right, nullptr, out[i]) == 0) out[i] = -1;
+        return found >= 0 && time_at(right, nullptr, found) ? found : -1;
     }
-    return TAL_OK;
+
+    // Elsewhere all rows are looked at.
+    int64_t look_everywhere(int64_t i) const {
+        const uint64_t now = time_at(left, nullptr, i);
+        std::pair<uint64_t, int64_t> best{0, -1}; // time and row
+        std::mutex guard;
+        parallel_range(keys.right_rows, [&](uint32_t, int64_t from, int64_t to) {
+            std::pair<uint64_t, int64_t> mine{0, -1};
+            for (int64_t start = from; start < to; start += join_block) {
+                each_match(i, start, std::min(to, start + join_block), [&](int64_t row) {
+                    uint64_t time = time_at(right, nullptr, row);
+                    if (time && time <= now && time >= mine.first) mine = {time, row};
+                });
+            }
+            if (mine.second < 0) return;
+            std::lock_guard lock(guard);
+            best = std::max(best, mine);
+        });
+        return best.second;
+    }
+
+private:
+    template <class F>
+    void each_match(int64_t i, int64_t start, int64_t end, F&& f) const {
+        uint64_t wanted = 0, word[join_block] = {};
+        if (keys.count) {
+            want.words(i, 1, &wanted);
+            have.words(start, end - start, word);
+        }
+        for (int64_t row = start; row < end; ++row) {
+            if (word[row - start] == wanted && (!keys.count || have.same(row, want, i))) f(row);
+        }
+    }
+
+    const join_keys& keys;
+    const sort_key &left, &right;
+    key_rows want, have;
+};
+
+tal_err_t find_singly(const join_keys& keys, const sort_key& left, const sort_key& right, bool in_order, int64_t* out) {
+    single_rows rows(keys, left, right);
+    if (tal_err_t status = rows.open()) return status;
+    for (int64_t i = 0; i < keys.left_rows; ++i) out[i] = in_order ? rows.look_back(i) : rows.look_everywhere(i);
+    return tal_interrupted() ? TAL_ERR_CANCEL : TAL_OK;
 }
 
 // Left rows without one of their keys were never in force.
@@ -179,11 +227,13 @@ void leave_out_nulls(const join_keys& keys, int64_t* out) {
     }
 }
 
-tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, int64_t* out) {
+// `sorted`: the right times are marked as such.
+tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, bool sorted, int64_t* out) {
     const int64_t n = keys.left_rows, m = keys.right_rows;
     int64_t falls;
+    if (sorted && n <= 4) return find_singly(keys, left, right, true, out);
     if (tal_err_t status = count_falls(right, m, &falls)) return status;
-    if (falls == 0 && n <= 4) return look_back(keys, left, right, out);
+    if (n <= 4) return find_singly(keys, left, right, falls == 0, out);
 
     // A table in the order of its keys, and of time within them, falls once for each key. It is searched as it lies.
     const bool by_key = falls && falls < m / 8;
@@ -220,7 +270,8 @@ ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time) {
     if (tal_err_t status = open_times(columns, 2, times)) return join_failure(status);
     ref answer = tal_vec_of_len(TAL_I64, keys.left_rows);
     if (answer.failed()) return answer;
-    if (tal_err_t status = find_in_force(keys, times[0], times[1], tal_data<int64_t>(answer))) return join_failure(status);
+    bool sorted = !tal_is_slice(right_time) && (right_time->attrs & TAL_ATTR_SORTED);
+    if (tal_err_t status = find_in_force(keys, times[0], times[1], sorted, tal_data<int64_t>(answer))) return join_failure(status);
     leave_out_nulls(keys, tal_data<int64_t>(answer));
     return answer;
 }

@@ -8,11 +8,12 @@
 
 #include "ops/code_table.h"
 #include "ops/real_total.h"
+#include "ops/row_table.h"
 #include "runtime/pool.h"
 
 namespace {
 
-constexpr int64_t most_parts = 1024;
+constexpr int64_t most_parts = 256;
 
 }
 
@@ -57,7 +58,7 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
     if (!status) status = number_rows(keys, groups, all, out);
     for (int k = 0; k < n && !status; ++k) {
         values->push_back(keys.decode(k, groups.code.get(), groups.count));
-        if (values->back().failed()) status = TAL_ERR_OOM;
+        if (values->back().failed()) status = tal_err_from_obj(values->back());
     }
     return status;
 }
@@ -105,18 +106,22 @@ tal_err_t arrange_items(const Item* from, const group_numbers& numbers, Item* to
     return ran ? TAL_OK : TAL_ERR_OOM;
 }
 
+// f(g) for each group on the pool: they may be few and large, or small and many.
+template <class F>
+bool each_group(int64_t groups, F&& f) {
+    int64_t step = std::max<int64_t>(1, groups / (64 * tal_pool_threads()));
+    return parallel_each((groups + step - 1) / step, [&](uint32_t, int64_t k) {
+        for (int64_t g = k * step; g < std::min(groups, (k + 1) * step); ++g) f(g);
+    });
+}
+
 // Fills a float vector with f(g) for each group.
 template <class F>
 ref floats(int64_t groups, F&& f) {
     ref out = tal_vec_of_len(TAL_F64, groups);
     if (out.failed()) return out;
     auto* items = tal_data<double>(out);
-    // Groups may be few and large, or small and many.
-    int64_t step = std::max<int64_t>(1, groups / (64 * tal_pool_threads()));
-    bool ran = parallel_each((groups + step - 1) / step, [&](uint32_t, int64_t k) {
-        for (int64_t g = k * step; g < std::min(groups, (k + 1) * step); ++g) items[g] = f(g);
-    });
-    if (!ran) return tal_error("cancel", nullptr);
+    if (!each_group(groups, [&](int64_t g) { items[g] = f(g); })) return tal_error("cancel", nullptr);
     tal_vec_mark_nulls(out);
     return out;
 }
@@ -140,8 +145,12 @@ ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {
             return tal_error("type", nullptr);
         } else {
             auto* items = tal_data<item>(arranged);
+            bool nulls = tal_may_have_nulls(arranged);
             return floats(numbers.count, [&](int64_t g) {
-                item *start = items + numbers.start[g], *end = items + numbers.start[g + 1], *middle = start + (end - start) / 2;
+                item *start = items + numbers.start[g], *end = items + numbers.start[g + 1];
+                if (nulls) end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
+                if (start == end) return type_row<TAL_F64>::null();
+                item* middle = start + (end - start) / 2;
                 std::nth_element(start, middle, end);
                 item high = *middle, low = (end - start) % 2 ? high : *std::max_element(start, middle);
                 if constexpr (T::is_float) {
@@ -157,8 +166,7 @@ ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {
     });
 }
 
-double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t start, int64_t end) {
-    // A window into the column for this call alone; counting it would make all threads wait for one word.
+tal_t stretch_of(const tal_t* column, int64_t start, int64_t end) {
     tal_t slice{};
     const tal_t* whole = tal_is_slice(column) ? column->parent : column;
     slice.parent = const_cast<tal_t*>(whole);
@@ -167,12 +175,51 @@ double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t star
     slice.attrs = TAL_ATTR_SLICE | TAL_ATTR_NOREF | (whole->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
     slice.rc = 1;
     slice.len = end - start;
-    ref value = word(&slice);
+    return slice;
+}
+
+double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t start, int64_t end) {
+    tal_t x = stretch_of(column, start, end);
+    ref value = word(&x);
     return value && value->type == -TAL_F64 ? value->f64 : type_row<TAL_F64>::null();
 }
 
+namespace {
+
+// A vector of the atoms that value(g) answers.
+template <class F>
+ref answers(int64_t groups, F&& value) {
+    ref first = groups ? value(0) : ref();
+    if (!first || first.failed() || !tal_is_atom(first)) return first.failed() ? std::move(first) : ref();
+    ref out = tal_column_new(int8_t(-first->type), groups);
+    if (out.failed()) return out;
+    std::atomic<bool> differs = false;
+    bool ran = each_group(groups, [&](int64_t g) {
+        ref atom = g ? value(g) : first.share();
+        if (!atom || atom->type != first->type) return differs.store(true, std::memory_order_relaxed);
+        with_items(out, [&]<class T>(type_tag<T>) { tal_data<typename T::item>(out)[g] = atom_item<T>(atom); });
+    });
+    if (!ran) return tal_error("cancel", nullptr);
+    if (differs) return ref();
+    tal_vec_mark_nulls(out);
+    return out;
+}
+
+}
+
 ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers) {
-    return floats(numbers.count, [&](int64_t g) { return value_of_stretch(word, arranged, numbers.start[g], numbers.start[g + 1]); });
+    return answers(numbers.count, [&](int64_t g) {
+        tal_t x = stretch_of(arranged, numbers.start[g], numbers.start[g + 1]);
+        return word(&x);
+    });
+}
+
+ref values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right, const group_numbers& numbers) {
+    return answers(numbers.count, [&](int64_t g) {
+        int64_t start = numbers.start[g], end = numbers.start[g + 1];
+        tal_t x = stretch_of(left, start, end), y = stretch_of(right, start, end);
+        return word(&x, &y);
+    });
 }
 
 ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest) {
@@ -183,7 +230,7 @@ ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64
             auto* items = tal_data<item>(arranged);
             for (int64_t g = 0; g < numbers.count && !out.failed(); ++g) {
                 item *start = items + numbers.start[g], *end = items + numbers.start[g + 1];
-                end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
+                if (T::is_number) end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
                 item* last = start + std::min<int64_t>(k, end - start);
                 if (largest) std::partial_sort(start, last, end, std::greater<item>());
                 else std::partial_sort(start, last, end);
@@ -218,11 +265,37 @@ ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* 
             int64_t n = std::min(block_rows, end - at);
             for (int64_t i = 0; i < n; ++i) code[i] = shift < 0 ? pairs.code[at + i] / values : pairs.code[at + i] >> shift;
             number.find(code, n, group);
-            for (int64_t i = 0, run = 0; i < n; i = run) { // pairs of one group mostly follow each other
-                for (run = i + 1; run < n && group[run] == group[i]; ++run) {}
-                __atomic_fetch_add(&count[group[i]], run - i, __ATOMIC_RELAXED);
+            // Neighbouring pairs mostly belong to neighbouring groups: counted here, they cost one shared addition each.
+            constexpr uint32_t near = 1024;
+            auto [low, high] = std::minmax_element(group, group + n);
+            uint32_t first = *low, span = *high - first + 1, here[near];
+            if (span <= near) {
+                std::fill_n(here, span, 0);
+                for (int64_t i = 0; i < n; ++i) ++here[group[i] - first];
+                for (uint32_t g = 0; g < span; ++g) __atomic_fetch_add(&count[first + g], here[g], __ATOMIC_RELAXED);
+            } else {
+                for (int64_t i = 0; i < n; ++i) __atomic_fetch_add(&count[group[i]], 1, __ATOMIC_RELAXED);
             }
         }
     });
     return ran ? std::move(out) : tal_error("cancel", nullptr);
+}
+
+ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count, bool with_nulls) {
+    ref out = tal_vec_of_len(TAL_I64, count), values = tal_vec_slice(column, 0, groups->len);
+    if (out.failed()) return out;
+    if (values.failed()) return values;
+    std::span<int64_t> counts = items<int64_t>(out);
+    std::ranges::fill(counts, 0);
+    tal_t* pair[] = {groups, values};
+    key_rows pairs;
+    row_groups found;
+    tal_err_t status = pairs.open(pair, 2);
+    if (!status) status = group_rows(pairs, &found, false);
+    if (status) return tal_error(tal_err_code_str(status), nullptr);
+    for (int64_t i = 0; i < found.count; ++i) {
+        int64_t row = found.first[i], g = groups->type == TAL_I64 ? tal_data<int64_t>(groups)[row] : tal_data<int32_t>(groups)[row];
+        if (g >= 0 && g < count && (with_nulls || !tal_vec_is_null(values, row))) ++counts[g];
+    }
+    return out;
 }

@@ -5,12 +5,15 @@
 #include <bit>
 #include <cstring>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "ops/code_table.h"
+#include "ops/column.h"
 #include "ops/index.h"
 #include "ops/kernels.h"
 #include "ops/lanes.h"
+#include "ops/value_range.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -149,33 +152,68 @@ inline uint64_t pack(const uint8_t* bytes) {
     return word;
 }
 
-// The rows of a sorted column that a condition can be met in.
-template <class T>
-void narrow(const condition& c, int64_t* start, int64_t* end) {
-    using item = typename T::item;
-    const item* x = tal_data<item>(c.column);
-    ref low = c.how == condition::within ? collection_elem(c.value, 0) : share(c.value);
-    ref high = c.how == condition::within ? collection_elem(c.value, 1) : share(c.value);
-    if (low.failed() || high.failed()) return;
-    auto from = [&](const tal_t* atom) { return std::lower_bound(x + *start, x + *end, atom_item<T>(atom)) - x; };
-    auto behind = [&](const tal_t* atom) { return std::upper_bound(x + *start, x + *end, atom_item<T>(atom)) - x; };
-    bool within = c.how == condition::within;
-    bool from_low = within || c.op == tal_op::eq || c.op == tal_op::ge || c.op == tal_op::gt;
-    bool to_high = within || c.op == tal_op::eq || c.op == tal_op::le || c.op == tal_op::lt;
-    int64_t a = !from_low ? *start : !within && c.op == tal_op::gt ? behind(low) : from(low);
-    int64_t b = !to_high ? *end : !within && c.op == tal_op::lt ? from(high) : behind(high);
-    *start = a;
-    *end = std::max(a, b);
-}
+// What a zone index says about a condition of whole stretches of rows, before any of them is tested.
+class zone_verdicts {
+public:
+    enum verdict : uint8_t { unknown, none, all };
+
+    void open(const condition& c, const row_test& test) {
+        zones known = tal_index_zones(c.column);
+        value_range range;
+        if (!known.count || !value_range::describes(c) || !range.open(c)) return;
+        buffer<uint8_t> some(known.count), every(known.count), found(known.count);
+        if (!some || !every || !found) return;
+        range.judge(tal_raw_data(known.least), tal_raw_data(known.greatest), known.count, some.get(), every.get());
+        uint8_t null_passes = 0;
+        with_items(c.column, [&]<class T>(type_tag<T>) {
+            auto null = T::null();
+            test.run(&null, 1, &null_passes);
+        });
+        bool answered = false;
+        for (int64_t z = 0; z < known.count; ++z) {
+            int64_t rows = std::min(c.column->len - (z << known.log2), int64_t{1} << known.log2), nulls = known.nulls[z];
+            bool any = (nulls < rows && some[z]) || (nulls && null_passes);
+            bool full = (nulls == rows || every[z]) && (!nulls || null_passes);
+            found[z] = !any ? none : full ? all : unknown;
+            answered |= found[z] != unknown;
+        }
+        tal_index_asked(index_route::filter_zone, answered);
+        if (!answered) return;
+        verdicts = std::move(found);
+        log2 = known.log2;
+    }
+
+    verdict of(int64_t start, int64_t end) const {
+        if (!verdicts || start >= end) return unknown;
+        int64_t z = start >> log2, last = (end - 1) >> log2;
+        uint8_t first = verdicts[z];
+        while (z < last && verdicts[z + 1] == first) ++z;
+        return z == last ? verdict(first) : unknown;
+    }
+
+    // Leaves out stretches at both ends in which no row passes.
+    void narrow(int64_t* start, int64_t* end) const {
+        if (!verdicts) return;
+        while (*start < *end && verdicts[*start >> log2] == none) *start = std::min(*end, ((*start >> log2) + 1) << log2);
+        while (*start < *end && verdicts[(*end - 1) >> log2] == none) *end = std::max(*start, ((*end - 1) >> log2) << log2);
+    }
+
+private:
+    buffer<uint8_t> verdicts;
+    int log2 = 0;
+};
 
 // With more than one row in so many a scan is as quick as following an index.
 constexpr int64_t few_of = 16;
 
-// Whether the column's order answers the condition without a test of each row.
-bool is_sorted_range(const condition& c) {
+// Where items in ascending order meet the condition, when that can be told. Such an order begins with the nulls.
+bool find_between(const condition& c, int64_t first_row, value_range* range) {
     const tal_t* x = c.column;
-    if (!(x->attrs & TAL_ATTR_SORTED) || tal_may_have_nulls(x) || x->type == TAL_SYM || !is_whole(x)) return false;
-    return c.how != condition::in && c.op != tal_op::ne && std::abs(c.value->type) == x->type;
+    if (x->len == 0 || !value_range::describes(c) || (c.how == condition::compare && c.op == tal_op::ne)) return false;
+    // A NaN in a vector that is said to have none compares as no null does.
+    bool strange = !tal_may_have_nulls(x) && (x->type == TAL_F32 || x->type == TAL_F64 || x->type == TAL_DATETIME) &&
+                   column_view(x).is_null(first_row);
+    return !strange && range->open(c);
 }
 
 }
@@ -199,9 +237,37 @@ bool condition_admits(const condition& c) {
 namespace {
 
 bool asks_for_values(const condition& c) {
-    return tal_row_index(c.column) && (c.how == condition::in || (c.how == condition::compare && c.op == tal_op::eq)) &&
+    return (c.how == condition::in || (c.how == condition::compare && c.op == tal_op::eq)) &&
            c.column->type != TAL_F32 && c.column->type != TAL_F64 && c.column->type != TAL_DATETIME && // they compare with a tolerance
            tal_index_admits(c.column, c.value);
+}
+
+// The rows that meet the condition, ascending, where an index knows them and they are no more than `limit`. Else null.
+ref rows_by_index(const condition& c, int64_t limit) {
+    const tal_t* x = c.column;
+    if (!tal_vec_index(x)) return ref();
+    if (tal_row_index(x) && asks_for_values(c)) {
+        ref rows = tal_index_rows(x, c.value, limit);
+        tal_index_asked(index_route::filter_hash, bool(rows));
+        return rows;
+    }
+    if (tal_index_of_kind(x, index_kind::bloom) && asks_for_values(c) && c.how == condition::compare) {
+        bool lacks = tal_index_lacks(x, c.value);
+        tal_index_asked(index_route::filter_bloom, lacks);
+        return lacks ? tal_vec_new(TAL_I64, 0) : ref();
+    }
+    const tal_t* order = tal_index_order(x);
+    value_range range;
+    if (!order || !order->len || !find_between(c, tal_data<int64_t>(order)[0], &range)) return ref();
+    const int64_t* row = tal_data<int64_t>(order);
+    const uint32_t width = tal_width(x);
+    auto [start, end] = range.between(0, x->len, [&](int64_t i) { return tal_data<char>(x) + row[i] * width; });
+    // The rows have to be sorted, which takes longer than looking up those of a value.
+    limit = std::min(limit, std::max<int64_t>(x->len / 128, 64));
+    ref rows = end - start <= limit ? tal_vec_from_raw(TAL_I64, row + start, end - start) : ref();
+    tal_index_asked(index_route::filter_range, bool(rows));
+    if (rows && !rows.failed()) std::sort(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + rows->len);
+    return rows.failed() ? ref() : std::move(rows);
 }
 
 // Those of a few rows, in ascending order, that meet the conditions.
@@ -253,19 +319,19 @@ ref filter(const condition* conditions, int count, row_set* rows) {
     const condition* answered = nullptr;
     for (int k = 0; k < count; ++k) {
         const condition& c = conditions[k];
+        const tal_t* x = c.column;
         int64_t a, b;
-        if (is_sorted_range(c)) {
+        value_range range;
+        if ((x->attrs & TAL_ATTR_SORTED) && find_between(c, 0, &range)) {
             tal_index_asked(index_route::filter_range, true);
-            with_whole_items(c.column, [&]<class T>(type_tag<T>) { narrow<T>(c, &start, &end); });
-        } else if (asks_for_values(c) && c.how == condition::compare && tal_index_span(c.column, c.value, &a, &b)) {
+            std::tie(start, end) = range.between(start, end, [&](int64_t i) { return tal_data<char>(x) + i * tal_width(x); });
+        } else if (tal_row_index(x) && asks_for_values(c) && c.how == condition::compare && tal_index_span(x, c.value, &a, &b)) {
             tal_index_asked(index_route::filter_hash, true);
             start = std::max(start, a);
             end = std::max(start, std::min(end, b));
         } else {
             left.push_back(&c);
-            if (!asks_for_values(c)) continue;
-            ref some = tal_index_rows(c.column, c.value, found ? found->len : total / few_of);
-            tal_index_asked(index_route::filter_hash, bool(some));
+            ref some = rows_by_index(c, found ? found->len : total / few_of);
             if (some) found = std::move(some), answered = &c;
         }
     }
@@ -276,13 +342,18 @@ ref filter(const condition* conditions, int count, row_set* rows) {
         found = tal_vec_slice(found, from - row.begin(), to - from);
         return filter_list(left, std::move(found), rows);
     }
-    if (!before && left.empty()) {
-        *rows = row_set::span(start, end, total);
-        return ref();
-    }
     std::vector<row_test> tests(left.size());
+    std::vector<zone_verdicts> known(left.size());
     for (size_t k = 0; k < left.size(); ++k) {
         if (!tests[k].open(*left[k])) return tal_oom();
+        if (!before && value_range::describes(*left[k])) tal_index_on_range(left[k]->column);
+        known[k].open(*left[k], tests[k]);
+        known[k].narrow(&start, &end);
+    }
+    auto settled = [&](const zone_verdicts& v) { return start == end || v.of(start, end) == zone_verdicts::all; };
+    if (!before && std::all_of(known.begin(), known.end(), settled)) {
+        *rows = row_set::span(start, end, total);
+        return ref();
     }
     auto bits = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
     if (!bits) return tal_oom();
@@ -303,8 +374,14 @@ ref filter(const condition* conditions, int count, row_set* rows) {
             if (n % 64) word[words - 1] &= ~(~uint64_t{0} << (n % 64));
             int64_t alive = 0;
             for (int64_t w = 0; w < words; ++w) alive += std::popcount(word[w]);
-            for (const row_test& test : tests) {
-                if (alive == 0) break;
+            for (size_t k = 0; k < tests.size() && alive; ++k) {
+                const row_test& test = tests[k];
+                auto verdict = known[k].of(std::max(at, start), at + n);
+                if (verdict == zone_verdicts::all) continue;
+                if (verdict == zone_verdicts::none) {
+                    memset(word, 0, words * 8);
+                    break;
+                }
                 uint32_t width = tal_width(test.column);
                 if (alive * 16 < n) { // only the few rows that are left
                     int64_t m = 0;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "lang/function.h"
+#include "ops/fill.h"
 #include "ops/gather.h"
 #include "ops/index.h"
 #include "ops/keyed_rows.h"
@@ -127,12 +128,16 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
 }
 
 ref misses_as_null(ref rows) {
-    bool missing = false;
-    for (int64_t& row : items<int64_t>(rows)) {
-        if (row < 0) row = INT64_MIN, missing = true;
-    }
-    if (missing) rows->attrs |= TAL_ATTR_HAS_NULLS;
-    return rows;
+    int64_t* row = tal_data<int64_t>(rows);
+    return fill_items(std::move(rows), [row](int64_t start, int64_t end) {
+        bool missing = false;
+        for (int64_t i = start; i < end; ++i) {
+            const int64_t miss = row[i] >> 63; // all bits or none
+            row[i] = (row[i] & ~miss) | (INT64_MIN & miss);
+            missing |= miss;
+        }
+        return missing;
+    });
 }
 
 ref positions(const key_rows& keys, const key_rows& probes) {
@@ -165,7 +170,8 @@ ref checked(const char* name, tal_t* x, tal_t* y) {
 // What x's attribute answers about an atom or vector of its own type, without a look at the items; else null.
 ref find_by_attribute(const tal_t* x, tal_t* y) {
     if (y->type != x->type && y->type != -x->type) return ref();
-    if (tal_vec_index(x)) {
+    if (tal_is_atom(y) && tal_index_lacks(x, y)) return tal_i64(INT64_MIN);
+    if (tal_index_of_kind(x, index_kind::hash)) {
         if (tal_is_atom(y)) {
             int64_t row = tal_index_find(x, y);
             return tal_i64(row < 0 ? INT64_MIN : row);
@@ -225,10 +231,11 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
     found = tal_find_fn(set, x);
     if (found.failed()) return found;
     if (tal_is_atom(found)) return tal_bool(found->i64 >= 0);
-    ref answer = tal_vec_of_len(TAL_B8, found->len);
-    if (answer.failed()) return answer;
-    for (int64_t i = 0; i < found->len; ++i) tal_data<uint8_t>(answer)[i] = tal_data<int64_t>(found)[i] >= 0;
-    return answer;
+    const int64_t* row = tal_data<int64_t>(found);
+    return make_items(TAL_B8, found->len, [row](char* out, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) out[i] = row[i] >= 0;
+        return false;
+    });
 }
 
 ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
@@ -298,15 +305,15 @@ ref tal_union_fn(tal_t* x, tal_t* y) {
 }
 
 ref distinct_rows(tal_t* x) {
-    if (tal_row_index(x)) {
+    if (const tal_t* index = tal_row_index(x); index && tal_index_mark(index) == index_mark::unique) {
         tal_index_asked(index_route::distinct, true);
-        if (tal_index_mark(x->index) != index_mark::unique) {
-            ref first = tal_index_first_rows(x);
-            return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);
-        }
         ref plain = tal_cow(share(x));
         if (!plain.failed()) tal_vec_detach_index(plain);
         return plain;
+    }
+    if (ref first = tal_index_first_rows(x)) {
+        tal_index_asked(index_route::distinct, true);
+        return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);
     }
     key_rows keys;
     row_groups groups;

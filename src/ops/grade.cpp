@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "ops/gather.h"
+#include "ops/index.h"
 #include "ops/key_column.h"
 #include "ops/radix.h"
 #include "ops/sort.h"
@@ -44,6 +45,11 @@ void restore_zeros(const tal_t* x, tal_t* sorted) {
 
 ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows) {
     if (count > key_limit) return tal_error("nyi", nullptr);
+    const tal_t* known = count == 1 && !nulls_first && !(descending && descending[0]) ? tal_index_order(columns[0]) : nullptr;
+    if (known && known->len == rows) {
+        tal_index_asked(index_route::sort, true);
+        return share(const_cast<tal_t*>(known));
+    }
     ref answer = tal_vec_of_len(TAL_I64, count < 1 || rows < 1 ? 0 : rows);
     if (answer.failed() || answer->len == 0) return answer;
     sort_key keys[key_limit];

@@ -1,9 +1,51 @@
-// The hash index of a vector: where each of its values occurs, found without a look at the others. It
-// rides on the vector (`tal_vec_index`) and carries one of three attributes. Appended items are entered;
-// whatever else changes the vector drops it, so it is never stale.
+// The index of a vector: what is known of its items, so that not all of them have to be looked at. It rides
+// on the vector (`tal_vec_index`), one at a time, and copies share it. Appended items are entered where the
+// kind can do that; whatever else changes the vector drops it, so it is never stale.
 #pragma once
 
+#include <utility>
+#include <vector>
+
 #include "vec/vec.h"
+
+// By memory for an item of a vector of longs:
+enum class index_kind : uint8_t {
+    hash,       // 8 to 30 bytes. Where each value occurs: equality, membership, groups. The attributes u, p and g.
+    sort,       // 8 bytes. The rows in order of their values: ranges that few rows meet, sorting, distinct values.
+                // The next append drops it.
+    zone,       // next to nothing. Least and greatest value of each stretch of rows: ranges over items in rough
+                // order, such as times of arrival. Useless where every stretch holds everything.
+    bloom,      // 1 to 2 bytes. Whether a value can occur at all: searches that mostly find nothing.
+    chunk_zone, // as zone, with a chosen length of the stretches
+    dict,       // 4 bytes. A number for each text of the engine's string vectors: distinct texts, groups.
+};
+
+// "type" for what has no items of its own, a slice included; "nyi" for items that the kind is not for. When the
+// index cannot be built, `v` stays with the caller.
+ref tal_index_attach(ref&& v, index_kind kind);
+// Stretches of 2^log2 rows, 8 to 22, and 16 for a 0; "domain" for others, and for a vector shorter than one.
+ref tal_index_attach_chunk_zone(ref&& v, int log2);
+// Enters the items behind those that the index knows. False when it cannot, when the attribute does not hold
+// for them, or memory is out: then the index is of no use any more.
+bool tal_index_extend(ref& index, const tal_t* v);
+
+inline index_kind tal_index_kind(const tal_t* index) { return index_kind(index->bytes[1]); }
+const char* tal_index_name(index_kind kind);
+// The vector's index when it is of that kind, else null.
+inline const tal_t* tal_index_of_kind(const tal_t* v, index_kind kind) {
+    const tal_t* index = tal_vec_index(v);
+    return index && tal_index_kind(index) == kind ? index : nullptr;
+}
+// What the index of a vector says of itself, for people who ask.
+using index_facts = std::vector<std::pair<const char*, ref>>;
+index_facts tal_index_describe(const tal_t* v);
+
+// By distinct value, in the order of first appearance: its first row; all its rows, as a list of long vectors.
+// Null when no index knows.
+ref tal_index_first_rows(const tal_t* v);
+ref tal_index_group_rows(const tal_t* v);
+
+// ---- hash --------------------------------------------------------------------------------------
 
 enum class index_mark : uint8_t {
     search = 0,  // no attribute: made by `tal_index_on_search`, and only good for finding first rows
@@ -16,9 +58,6 @@ enum class index_mark : uint8_t {
 ref tal_index_build(tal_t* v, index_mark mark);
 // The vector with such an index; when it cannot be built, `v` stays with the caller.
 ref tal_index_attach(ref&& v, index_mark mark);
-// Enters the items behind those that the index knows. False when the attribute does not hold for them, or
-// memory is out: then the index is of no use any more.
-bool tal_index_extend(ref& index, const tal_t* v);
 
 // For keys, which are searched for few values again and again: `v` gets an index for that once it pays.
 void tal_index_on_search(tal_t* v, int64_t values);
@@ -29,11 +68,11 @@ int64_t tal_index_slots(const tal_t* index);  // places in the hash table
 
 // The index of an attribute, which knows all rows of a value; else null.
 inline const tal_t* tal_row_index(const tal_t* v) {
-    const tal_t* index = tal_vec_index(v);
+    const tal_t* index = tal_index_of_kind(v, index_kind::hash);
     return index && tal_index_mark(index) != index_mark::search ? index : nullptr;
 }
 
-// Questions to the index of a vector that has one; those about rows need one of an attribute.
+// Questions to the hash index of a vector that has one; those about rows need one of an attribute.
 // Whole numbers of any type may be asked for among each other, everything else among its own type.
 bool tal_index_admits(const tal_t* v, const tal_t* values);
 int64_t tal_index_find(const tal_t* v, const tal_t* atom); // the first row, or -1
@@ -45,11 +84,32 @@ bool tal_index_span(const tal_t* v, const tal_t* atom, int64_t* start, int64_t* 
 // `limit`, or memory is out: a scan is then as good.
 ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit);
 
-// By distinct value, in the order of first appearance: its first row; all its rows, as a list of long vectors.
-ref tal_index_first_rows(const tal_t* v);
-ref tal_index_group_rows(const tal_t* v);
+// ---- the others --------------------------------------------------------------------------------
+
+// The rows of a vector with a sort index in ascending order of their items, nulls first, equal ones by row; else null.
+const tal_t* tal_index_order(const tal_t* v);
+
+// Whether a bloom index knows that the atom, of the vector's own type, does not occur.
+bool tal_index_lacks(const tal_t* v, const tal_t* atom);
+
+// Stretches of 2^log2 rows, the last one perhaps shorter. Least and greatest item of each are vectors of the
+// indexed one's type; nulls are left aside, and where there is nothing else both are null.
+struct zones {
+    const tal_t *least, *greatest;
+    const int64_t* nulls; // how many each stretch holds
+    int64_t count = 0;    // none: the vector has no such index
+    int log2 = 0;
+};
+zones tal_index_zones(const tal_t* v);
+
+// For columns whose ranges are asked for again and again: a long one in rough order gets a zone index.
+void tal_index_on_range(tal_t* v);
+// Whether the vector has an index of that origin, which is dropped where another is of more use.
+bool tal_index_gives_way(const tal_t* v);
+
+// ---- statistics --------------------------------------------------------------------------------
 
 // How often indexes and order were asked, and how often they answered: with TAL_IDX_STATS in the environment the
 // process says so on standard error when it ends.
-enum class index_route : uint8_t { filter_hash, filter_range, find, distinct };
+enum class index_route : uint8_t { filter_zone, filter_bloom, filter_hash, filter_range, find, sort, distinct };
 void tal_index_asked(index_route route, bool answered);

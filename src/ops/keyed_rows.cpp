@@ -1,5 +1,6 @@
 #include "ops/keyed_rows.h"
 
+#include "ops/index.h"
 #include "ops/key_column.h"
 #include "ops/slot_table.h"
 
@@ -52,15 +53,17 @@ bool enter(ref& table, tal_t* const* columns, int n, int64_t start) {
 
 void attach(tal_t* const* keys, int columns, const ref& table) {
     for (int k = 0; k < columns; ++k) {
+        if (tal_has_index(keys[k])) tal_vec_detach_index(keys[k]);
         keys[k]->index = table.share().detach();
         keys[k]->attrs |= TAL_ATTR_INDEX;
     }
 }
 
 void make_table(tal_t* const* keys, int columns) {
-    constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF;
+    constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF;
     for (int k = 0; k < columns; ++k) {
         if (!tal_is_vector(keys[k]) || (keys[k]->attrs & fixed) || tal_mmod(keys[k]) != TAL_MMOD_HEAP) return;
+        if (tal_has_index(keys[k]) && !tal_index_gives_way(keys[k])) return;
         for (int j = 0; j < k; ++j) {
             if (keys[j] == keys[k]) return; // one vector serves as two columns
         }

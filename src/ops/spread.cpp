@@ -185,9 +185,13 @@ ref tal_pearson_corr_fn(tal_t* x, tal_t* y) {
 
 namespace {
 
-// Weights that have a value, and what they weigh; 0 where either is missing.
+// Weights that have a value, and what they weigh; 0 where either is missing, or 0 is to be weighed infinitely.
 class weighing {
     real_reader weights, values;
+    static double product(double a, double b) {
+        const double both = a * b;
+        return both == both ? both : 0;
+    }
 
 public:
     weighing(const tal_t* w, const tal_t* x) : weights(w), values(x) {}
@@ -197,7 +201,7 @@ public:
         for (int64_t i = 0; i < n; ++i) {
             const bool there = (a[i] == a[i]) & (b[i] == b[i]);
             weight[i] = there ? a[i] : 0;
-            weighted[i] = there ? a[i] * b[i] : 0;
+            weighted[i] = product(a[i], b[i]);
         }
     }
     // Only what they weigh. Answers whether none is missing and no weight is above the limit.
@@ -207,7 +211,7 @@ public:
         uint64_t odd = 0;
         for (int64_t i = 0; i < n; ++i) {
             odd |= uint64_t(!(std::fabs(a[i]) <= limit)) | uint64_t(b[i] != b[i]);
-            weighted[i] = a[i] * b[i];
+            weighted[i] = product(a[i], b[i]);
         }
         return !odd;
     }

@@ -197,8 +197,14 @@ bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
         for (k = 0; k < n; ++k) ++columns[k]->len;
         return true;
     }
-    if (!prepare_row(columns, atoms, n, 1)) return false;
-    for (k = 0; k < n; ++k) tal_append_atom(columns[k], atoms[k]);
+    // Some need more than that; the others are still written quickly, once all are known to take their atom.
+    for (; k < n; ++k) {
+        if (!write_behind(columns[k], atoms[k]) && !prepare_row(columns + k, atoms + k, 1, 1)) return false;
+    }
+    for (k = 0; k < n; ++k) {
+        if (write_behind(columns[k], atoms[k])) ++columns[k]->len;
+        else tal_append_atom(columns[k], atoms[k]);
+    }
     return true;
 }
 

@@ -367,12 +367,12 @@ private:
     }
 };
 
-ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda) {
+ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda, bool only_globals) {
     lowering l;
     if (l.kept.failed()) return std::move(l.kept);
     l.locals = names;
     l.in_lambda = lambda != nullptr;
-    l.only_globals = lambda || q_frames.depth == 0;
+    l.only_globals = only_globals;
     q_code* code = l.make<q_code>();
     if (!code) return l.finish();
     // The names are copied, so that a frame needs nothing but the code.
@@ -406,7 +406,7 @@ ref q_lower_lambda(tal_t* lambda) {
     int64_t n = locals ? locals->len : 0;
     std::vector<int64_t> names(n);
     for (int64_t i = 0; i < n; ++i) names[i] = tal_sym_at(locals, i);
-    return lower(names, params ? params->len : 0, tal_items(body), body->len, lambda);
+    return lower(names, params ? params->len : 0, tal_items(body), body->len, lambda, true);
 }
 
-ref q_lower_tree(tal_t* tree) { return lower({}, 0, &tree, 1, nullptr); }
+ref q_lower_tree(tal_t* tree, bool only_globals) { return lower({}, 0, &tree, 1, nullptr, only_globals); }

@@ -145,7 +145,7 @@ struct q_code {
 // Keeps what a code refers to and the tree does not: nodes, symbols taken out of their quotes.
 // Answers the list that owns it all; its first item begins with the q_code.
 ref q_lower_lambda(tal_t* lambda);
-ref q_lower_tree(tal_t* tree);
+ref q_lower_tree(tal_t* tree, bool only_globals = false); // `only_globals`: no frame will be there to look names up in
 inline const q_code* q_code_of(const tal_t* lowered) { // a list that is no slice
     return reinterpret_cast<const q_code*>(*reinterpret_cast<tal_t* const*>(lowered + 1) + 1);
 }

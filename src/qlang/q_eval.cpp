@@ -259,7 +259,7 @@ ref q_eval(tal_t* tree) {
     if (level.exceeded()) return q_err(Q_ERR_LIMIT);
     tal_t** top = q_values.top;
     ref answer = q_catch_full([&] {
-        ref code = q_lower_tree(tree);
+        ref code = q_lower_tree(tree, q_frames.depth == 0);
         return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
     });
     if (top) q_values.top = top;

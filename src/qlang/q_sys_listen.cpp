@@ -1,4 +1,4 @@
-// Where the process listens: the specification that \p and -p take, and the listener in the event loop.
+// Where the process listens: the address that \p and -p take, and the listener in the event loop.
 #include <algorithm>
 #include <charconv>
 #include <numeric>

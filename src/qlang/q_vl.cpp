@@ -44,7 +44,7 @@ constexpr struct {
     {"csv", nullptr},
     {"duckdb", nullptr},
     {"ffi", nullptr},
-    {"fs", nullptr},
+    {"fs", q_io_fs_register},
     {"hash", q_hash_register},
     {"j", nullptr},
     {"kafka", nullptr},

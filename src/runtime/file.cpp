@@ -93,21 +93,42 @@ tal_err_t tal_file_rename(const char* from, const char* to) {
     return tal_file_sync_dir(directory_of(to).c_str());
 }
 
-tal_err_t tal_file_replace(const char* path, std::string_view content) {
-    if (!path) return TAL_ERR_IO;
+tal_new_file::tal_new_file(const char* wanted) : path(wanted) {
     // Where a link leads stays the place of the file, and so do its permissions.
     char real[PATH_MAX];
-    if (realpath(path, real)) path = real;
+    if (realpath(wanted, real)) path = real;
     struct stat about;
-    mode_t mode = stat(path, &about) == 0 ? about.st_mode & 07777 : 0666;
-    std::string beside = std::string(path) + "." + std::to_string(getpid()) + ".tmp";
-    unlink(beside.c_str());
-    tal_file file(open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-    if (!file) return TAL_ERR_IO;
-    tal_err_t status = tal_file_write(file, content.data(), content.size());
-    if (!status) status = tal_file_rename(beside.c_str(), path);
-    if (status) unlink(beside.c_str());
-    return status;
+    const bool there = stat(path.c_str(), &about) == 0;
+    if (there && !S_ISREG(about.st_mode)) {
+        file = tal_file_open(path.c_str(), TAL_FILE_WRITE);
+        return;
+    }
+    const std::string name = path + "." + std::to_string(getpid()) + ".tmp";
+    unlink(name.c_str());
+    file = tal_file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, there ? about.st_mode & 07777 : 0666));
+    if (file) beside = name;
+}
+
+tal_new_file::~tal_new_file() {
+    if (!beside.empty()) unlink(beside.c_str());
+}
+
+tal_err_t tal_new_file::write(const void* bytes, size_t n) { return tal_file_write(file, bytes, n); }
+tal_err_t tal_new_file::finish() { return tal_file_sync(file); }
+
+tal_err_t tal_new_file::take_place() {
+    if (beside.empty()) return answer(bool(file));
+    if (rename(beside.c_str(), path.c_str()) != 0) return TAL_ERR_IO;
+    beside.clear();
+    return tal_file_sync_dir(directory_of(path.c_str()).c_str());
+}
+
+tal_err_t tal_file_replace(const char* path, std::string_view content) {
+    if (!path) return TAL_ERR_IO;
+    tal_new_file file(path);
+    tal_err_t status = file.write(content.data(), content.size());
+    if (!status) status = file.finish();
+    return status ? status : file.take_place();
 }
 
 tal_err_t tal_mkdir(const char* path) {

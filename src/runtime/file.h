@@ -52,6 +52,23 @@ tal_err_t tal_file_rename(const char* from, const char* to);
 // Writes the content beside the file and renames it into place.
 tal_err_t tal_file_replace(const char* path, std::string_view content);
 
+// The same step by step, for content in pieces and for files that change together. What is no regular file,
+// such as a pipe or a terminal, is written directly.
+class tal_new_file {
+public:
+    explicit tal_new_file(const char* path);
+    tal_new_file(tal_new_file&&) = default;
+    ~tal_new_file(); // removes what has not taken its place
+
+    tal_err_t write(const void* bytes, size_t n);
+    tal_err_t finish();     // all of it is on the disk now
+    tal_err_t take_place(); // it is the file now
+
+private:
+    std::string path, beside; // `beside` is empty once there is nothing to rename
+    tal_file file;
+};
+
 tal_err_t tal_mkdir(const char* path);   // also when the directory is there already; a file is none
 tal_err_t tal_mkdir_p(const char* path); // with its missing parents
 

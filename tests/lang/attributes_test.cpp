@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "../ops/notation.h"
+#include "ops/index.h"
 #include "ops/link.h"
 #include "vec/dict.h"
 
@@ -38,6 +39,39 @@ TEST_F(attributes, hold_or_are_refused) {
         if (marked.failed()) continue;
         EXPECT_EQ(attributes_of(x), "s:"); // the value given is not changed
         EXPECT_EQ(attributes_of(tal_attr_drop_fn(marked)), "s:");
+    }
+}
+
+TEST_F(attributes, indexes_say_what_they_are) {
+    struct {
+        index_kind kind;
+        const char *vector, *answer; // "name value ..." behind those that all have; or the error
+    } cases[] = {
+        {index_kind::hash, "j: 5 0N 5", "capacity 16 n_keys 2"},
+        {index_kind::sort, "j: 3 1 2", "perm_len 3"},
+        {index_kind::zone, "h: 3 0N -7 0N", "min -7 max 3 n_nulls 2"},
+        {index_kind::zone, "f: 0N 0.5 -0W", "min -0W max 0.5 n_nulls 1"},
+        {index_kind::zone, "x: 200 3", "min 3 max 200 n_nulls 0"},
+        {index_kind::zone, "f: 0N", "min 0 max 0 n_nulls 1"},
+        {index_kind::zone, "d:", "min 0 max 0 n_nulls 0"},
+        {index_kind::bloom, "j: 1 2 3 4 5 6 7 8 9", "m_bits 128 k 3 n_keys 9"},
+        {index_kind::zone, "s: a", "'nyi"},
+        {index_kind::sort, "g: 1", "'nyi"},
+        {index_kind::dict, "j: 1", "'nyi"},
+        {index_kind::chunk_zone, "j: 1", "'domain"},
+        {index_kind::bloom, "j 1", "'type"},
+    };
+    for (auto& c : cases) {
+        ref x = value(c.vector), indexed = tal_index_attach(x.share(), c.kind);
+        std::string said = indexed.failed() ? text_of(indexed) : "";
+        if (!indexed.failed()) {
+            ref info = tal_idx_info_fn(indexed);
+            const tal_t *names = tal_dict_keys(info), *values = tal_dict_vals(info);
+            for (int64_t i = 4; i < names->len; ++i)
+                said += (i > 4 ? " " : "") + std::string(tal_sym_text(tal_sym_at(names, i))) + text_of(tal_list_get(values, i)).substr(1);
+        }
+        EXPECT_EQ(said, c.answer) << c.vector;
+        EXPECT_FALSE(tal_has_index(x));
     }
 }
 

@@ -6,6 +6,13 @@
 #include <vector>
 
 #include "ops/columns.h"
+#include "ops/equal.h"
+#include "ops/filter.h"
+#include "ops/find.h"
+#include "ops/gather.h"
+#include "ops/group.h"
+#include "ops/notation.h"
+#include "ops/sort.h"
 #include "ops/write.h"
 
 namespace {
@@ -99,6 +106,175 @@ TEST(index, goes_when_it_would_be_wrong) {
     v = tal_index_attach(std::move(v), index_mark::grouped);
     v = tal_vec_set(std::move(v), 0, &again);
     EXPECT_FALSE(tal_vec_index(v));
+}
+
+// ---- every kind --------------------------------------------------------------------------------
+
+constexpr index_kind kinds[] = {index_kind::hash,  index_kind::sort,       index_kind::zone,
+                                index_kind::bloom, index_kind::chunk_zone, index_kind::dict};
+
+ref with_kind(const ref& v, index_kind kind) {
+    return kind == index_kind::chunk_zone ? tal_index_attach_chunk_zone(v.share(), 8) : tal_index_attach(v.share(), kind);
+}
+
+// In the order of arrival: ascending but for neighbours that changed places.
+ref in_rough_order(const ref& v, std::mt19937_64& random) {
+    ref order = tal_iasc_fn(v);
+    std::vector<int64_t> rows = as_longs(order);
+    for (size_t i = 0; i + 300 < rows.size(); i += 300) std::shuffle(rows.begin() + i, rows.begin() + i + 300, random);
+    return gather(v, rows.data(), v->len);
+}
+
+std::vector<int64_t> rows_that_meet(const condition& c, row_set rows) {
+    ref problem = filter(&c, 1, &rows);
+    EXPECT_FALSE(problem);
+    ref numbers = rows.numbers();
+    return as_longs(numbers);
+}
+
+// Whatever is known of a column, a condition is met in the same rows as in a plain one.
+void expect_same_rows(const ref& plain, const ref& known, std::mt19937_64& random) {
+    auto some_item = [&](int8_t type) {
+        ref item = collection_elem(plain, int64_t(random() % uint64_t(plain->len)));
+        if (random() % 8 == 0) item = with_type(type, [&]<class T>(type_tag<T>) {
+            auto null = T::null();
+            return atom_of_item(type, &null);
+        });
+        if (type == TAL_F64 && random() % 4 == 0) item->f64 *= 1 + 0x1p-44; // equal, but for a rounding
+        return random() % 4 == 0 && type == TAL_I64 ? tal_f64(double(item->i64)) : std::move(item);
+    };
+    for (int i = 0; i < 40; ++i) {
+        auto op = tal_op(int(tal_op::eq) + i % 6);
+        condition c{i % 8 < 6 ? condition::compare : i % 8 == 6 ? condition::within : condition::in, op, plain, {}};
+        ref a = some_item(plain->type), b = some_item(plain->type);
+        if (c.how == condition::compare) {
+            c.value = std::move(a);
+        } else {
+            if (a->type != b->type) continue;
+            c.value = tal_vec_new(int8_t(-a->type), 2);
+            for (const ref& atom : {a.share(), b.share()}) {
+                with_type(atom->type, [&]<class T>(type_tag<T>) {
+                    auto item = atom_item<T>(atom);
+                    c.value = tal_vec_append(std::move(c.value), &item);
+                });
+            }
+        }
+        if (!condition_admits(c)) continue;
+        int64_t n = plain->len, start = int64_t(random() % uint64_t(n));
+        auto every_third = buffer<uint64_t>::zeroed(n / 64 + 2);
+        for (int64_t row = 0; row < n; row += 3) every_third[row / 64] |= uint64_t{1} << row % 64;
+        const row_set before[] = {row_set::all(n), row_set::span(start, n, n), row_set::bits(std::move(every_third), n)};
+        for (const row_set& rows : before) {
+            c.column = plain;
+            std::vector<int64_t> right = rows_that_meet(c, rows.share());
+            c.column = known;
+            ASSERT_EQ(rows_that_meet(c, rows.share()), right) << int(c.how) << ' ' << int(op) << ' ' << text_of(c.value);
+        }
+    }
+}
+
+TEST(index, answers_conditions_as_a_scan_does) {
+    std::mt19937_64 random(2);
+    for (int8_t type : column_types) {
+        if (type == TAL_LIST || type == TAL_GUID || type == TAL_STR) continue;
+        for (uint64_t values : {5, 1'000'000}) {
+            ref mixed = random_column(type, 9'000, values, random), rough = in_rough_order(mixed, random);
+            ref sorted = tal_cow(tal_asc_fn(mixed));
+            ref plain = sorted.share();
+            plain = tal_cow(std::move(plain));
+            plain->attrs &= ~TAL_ATTR_SORTED;
+            sorted->attrs |= TAL_ATTR_SORTED;
+            SCOPED_TRACE(std::string(tal_type_name(type)) + " " + std::to_string(values));
+            expect_same_rows(plain, sorted, random);
+            for (index_kind kind : kinds) {
+                SCOPED_TRACE(tal_index_name(kind));
+                for (const ref* column : {&mixed, &rough}) {
+                    ref known = with_kind(*column, kind);
+                    if (known.failed()) EXPECT_STREQ(tal_err_code(known), "nyi");
+                    else expect_same_rows(*column, known, random);
+                }
+            }
+        }
+    }
+}
+
+TEST(index, answers_searches_and_sorts_as_a_scan_does) {
+    std::mt19937_64 random(3);
+    for (int8_t type : column_types) {
+        ref plain = random_column(type, 3'000, 400, random);
+        for (index_kind kind : kinds) {
+            ref known = with_kind(plain, kind);
+            if (known.failed()) continue;
+            SCOPED_TRACE(std::string(tal_type_name(type)) + " " + tal_index_name(kind));
+            ref order = tal_iasc_fn(plain), same_order = tal_iasc_fn(known);
+            EXPECT_EQ(as_longs(order), as_longs(same_order));
+            group_lists groups, same_groups;
+            tal_t *a = plain, *b = known;
+            for (const ref& problem : {group_columns(&a, 1, &groups), group_columns(&b, 1, &same_groups)}) ASSERT_FALSE(problem);
+            EXPECT_EQ(as_longs(groups.first), as_longs(same_groups.first));
+            ASSERT_EQ(groups.rows->len, same_groups.rows->len);
+            for (int64_t g = 0; g < groups.rows->len; ++g)
+                EXPECT_EQ(as_longs(tal_items(groups.rows)[g]), as_longs(tal_items(same_groups.rows)[g]));
+            ref distinct = distinct_rows(plain), same_distinct = distinct_rows(known);
+            EXPECT_TRUE(atom_eq(distinct, same_distinct));
+            ref others = random_column(type, 100, 800, random);
+            for (int64_t i = 0; i < others->len; ++i) {
+                ref item = collection_elem(others, i);
+                ref row = tal_find_fn(plain, item), same_row = tal_find_fn(known, item);
+                EXPECT_EQ(row->i64, same_row->i64);
+            }
+        }
+    }
+}
+
+// Items that come later are entered, or the index is gone: never does it speak for them without knowing them.
+TEST(index, of_any_kind_grows_or_goes) {
+    std::mt19937_64 random(4);
+    for (int8_t type : {TAL_I64, TAL_F64, TAL_I16, TAL_U8, TAL_DATE}) {
+        for (index_kind kind : kinds) {
+            ref v = with_kind(random_column(type, 300, 1000, random), kind);
+            if (v.failed()) continue;
+            SCOPED_TRACE(std::string(tal_type_name(type)) + " " + tal_index_name(kind));
+            ref before = v.share();
+            for (int i = 0; i < 400; ++i) {
+                ref more = random_column(type, i % 20 == 0 ? 100 : 1, 1000, random);
+                v = tal_make_room(std::move(v), more->len);
+                tal_append_items(v, more);
+            }
+            EXPECT_EQ(tal_vec_index(v) != nullptr, kind != index_kind::sort);
+            ref plain = tal_cow(v.share());
+            tal_vec_detach_index(plain);
+            expect_same_rows(plain, v, random);
+            EXPECT_EQ(before->len, 300);
+            EXPECT_TRUE(tal_vec_index(before));
+            if (tal_index_zones(v).count) {
+                ref again = with_kind(plain, kind);
+                zones grown = tal_index_zones(v), built = tal_index_zones(again);
+                EXPECT_TRUE(atom_eq(grown.least, built.least) && atom_eq(grown.greatest, built.greatest));
+                EXPECT_TRUE(std::equal(grown.nulls, grown.nulls + grown.count, built.nulls));
+            }
+            auto row = int64_t(random() % 300);
+            ref item = collection_elem(plain, 5);
+            tal_store_items(v, &row, 1, item);
+            EXPECT_FALSE(tal_vec_index(v));
+        }
+    }
+}
+
+// A column that is asked for ranges gets an index where that helps, and loses it to one that helps more.
+TEST(index, comes_by_itself) {
+    std::mt19937_64 random(5);
+    constexpr int64_t n = 600'000;
+    for (bool rough : {true, false}) {
+        ref v = tal_vec_of_len(TAL_I64, n);
+        for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(v)[i] = (rough ? i : 0) + int64_t(random() % 1000);
+        condition above{condition::compare, tal_op::ge, v, tal_i64(500)};
+        std::vector<int64_t> first = rows_that_meet(above, row_set::all(n));
+        for (int i = 0; i < 10; ++i) EXPECT_EQ(rows_that_meet(above, row_set::all(n)), first);
+        EXPECT_EQ(tal_index_gives_way(v), rough);
+        for (int i = 0; i < 20; ++i) tal_index_on_search(v, 1);
+        EXPECT_TRUE(tal_index_of_kind(v, index_kind::hash));
+    }
 }
 
 } // namespace

@@ -81,6 +81,7 @@ void compare_queries(int rows) {
                  "select from u where n>=29000,h=5h,j=max j","select from u where g in`a`zz,n<40","delete from u where h=3h",
                  "select sum f by k from u where g=`a,h>3","select[3;>f] from t where h>2","select[2 4;<g] from t",
                  "select sum0:sum f,sum1:sum j,sum2:sum h,sum3:sum k,sum4:sum e,sum5:sum b,max6:max f,max7:max j,max8:max h,max9:max k,max10:max e,max11:max b,avg12:avg f,avg13:avg j,avg14:avg h,avg15:avg k,avg16:avg e,avg17:avg b by g from t",
+                 "select f cor j,k cor fn,r:2*f cor h by g from t", "select min g,max g,prd fn,prd e by k from t", "select count distinct fn,count distinct d by f from t",
                  "select from t where s~\\:0 1", "select sum c by g from t","select prd h,prd k,prd b,prd f by g from t where h<9", "select sum d by g from t",
                  "select (max f)-min f,100*avg h,neg count i,(last g)=first g,0^first fn by g from t",
                  "select sum[f*h]%sum h,(sum k)%count k,1+2*max[d]-min d by k,g from t where f>3",

@@ -100,7 +100,7 @@ ref cleared(tal_t* x) {
 char q_attr_letter(const tal_t* x) {
     if (!x) return 0;
     if (x->type == TAL_ENUM) return q_enum_attr(x);
-    if (const tal_t* index = tal_vec_index(x)) {
+    if (const tal_t* index = tal_row_index(x)) {
         switch (tal_index_mark(index)) {
         case index_mark::unique: return 'u';
         case index_mark::parted: return 'p';

@@ -150,14 +150,15 @@ bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     return true;
 }
 
-bool is_weighted_mean(const tal_t* phrase) {
-    return phrase->type == TAL_LIST && phrase->len == 3 && tal_items(phrase)[0] == q_registry_lookup_name("wavg", 2);
+// The aggregates of two columns: `wavg` and `cor`.
+bool calls(const tal_t* phrase, const char* word) {
+    return phrase->type == TAL_LIST && phrase->len == 3 && tal_items(phrase)[0] == q_registry_lookup_name(word, 2);
 }
 
 bool is_aggregate(const tal_t* phrase) {
     agg op;
     tal_t* argument;
-    return known_phrase(phrase, &op, &argument) || is_weighted_mean(phrase);
+    return known_phrase(phrase, &op, &argument) || calls(phrase, "wavg") || calls(phrase, "cor");
 }
 
 // Calls f for each aggregate of a phrase that consists of them, of constants, and of words that work item by
@@ -251,8 +252,8 @@ public:
 
         ref* next = results.data();
         auto value = [&](tal_t* part) {
-            ref one = is_weighted_mean(part) ? tal_weighted_means(next[0], next[1]) : std::move(next[0]);
-            next += is_weighted_mean(part) ? 2 : 1;
+            ref one = calls(part, "wavg") ? tal_weighted_means(next[0], next[1]) : std::move(next[0]);
+            next += calls(part, "wavg") ? 2 : 1;
             return spread && !one.failed() ? gather(one, tal_data<uint32_t>(spread), spread->len) : std::move(one);
         };
         for (size_t k = 0; k < taken.size(); ++k) {
@@ -269,7 +270,7 @@ public:
 private:
     // Whether the engine knows the aggregate; `alone`: nothing is done with its values.
     bool add(tal_t* part, bool alone, bool whole, ref* problem) {
-        if (is_weighted_mean(part)) return add_weighted(part, problem);
+        if (calls(part, "wavg") || calls(part, "cor")) return add_pair(part, problem);
         agg op;
         tal_t* argument;
         bool reads = false;
@@ -284,7 +285,7 @@ private:
         return push(op, std::move(column));
     }
 
-    bool add_weighted(tal_t* part, ref* problem) {
+    bool add_pair(tal_t* part, ref* problem) {
         ref side[2];
         for (int i = 0; i < 2; ++i) {
             bool reads = false;
@@ -293,17 +294,18 @@ private:
             if (side[i].failed()) return *problem = std::move(side[i]), false;
         }
         if (q_count(side[0]) != scope->count()) return false;
+        if (calls(part, "cor")) return push(agg::cor, std::move(side[1]), std::move(side[0]));
         ref weighted, weights = tal_weigh(side[0], side[1], &weighted);
         if (!weights) return false;
         if (weights.failed()) return *problem = std::move(weights), false;
         return push(agg::sum, std::move(weights)) && push(agg::sum, std::move(weighted));
     }
 
-    bool push(agg op, ref column) {
-        aggregate a{op, column};
+    bool push(agg op, ref column, ref other = {}) {
+        aggregate a{op, column, 1, other};
         if (!aggregate_admits(a)) return false;
         aggregates.push_back(a);
-        columns.push_back(std::move(column));
+        columns.push_back(other ? tal_list_of(std::move(column), std::move(other)) : std::move(column));
         return true;
     }
 

@@ -29,7 +29,7 @@ names names_of(const tal_t* table) {
 }
 
 // The names that a user gives for key columns; false for what is none.
-bool key_names(const tal_t* x, names* out) {
+bool qj_norm_keys(const tal_t* x, names* out) {
     int64_t ids[64];
     int n = sym_ids(x, ids);
     out->assign(ids, ids + std::max(n, 0));
@@ -78,8 +78,8 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
     if (alike(own, coerced)) {
         ref out = tal_vec_like(own, n);
         if (out.failed()) return out;
-        out->attrs |= ((tal_is_slice(own) ? own->parent : own)->attrs | (tal_is_slice(coerced) ? coerced->parent : coerced.get())->attrs) &
-                      (own->type == TAL_SYM ? 0 : TAL_ATTR_HAS_NULLS);
+        auto nulls = [](const tal_t* v) { return v->type != TAL_SYM && tal_may_have_nulls(tal_is_slice(v) ? v->parent : v); };
+        if (nulls(own) || nulls(coerced)) out->attrs |= TAL_ATTR_HAS_NULLS;
         const int64_t* row = numbers(rows);
         bool ran = with_width(tal_width(own), [&]<class Item>(type_tag<Item>) {
             const Item *mine = tal_data<Item>(own), *theirs = tal_data<Item>(coerced);
@@ -108,6 +108,7 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
 ref rows_with_value(tal_t* column, const ref& rows) {
     ref null = column->type == TAL_LIST ? tal_vec_of_len(TAL_B8, column->len) : q_apply_word("null", &column, 1);
     if (null.failed()) return null;
+    if (null->type != TAL_B8) return rows.share(); // the column is a table
     auto* flag = tal_data<uint8_t>(null);
     for (int64_t i = 0; column->type == TAL_LIST && i < column->len; ++i) {
         tal_t* item = tal_items(column)[i];
@@ -194,11 +195,11 @@ ref keep_matches(joined_rows& rows) {
     return ref();
 }
 
-ref keyed_join(tal_t* x, tal_t* y, shared rule, bool inner) {
+ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     if (q_type_is_empty_list(y)) return share(x);
     if (q_type_is_keyed(x)) {
         ref flat = q_table_flatten(x);
-        flat = flat.failed() ? std::move(flat) : keyed_join(flat, y, rule, inner);
+        flat = flat.failed() ? std::move(flat) : qj_lj_core(flat, y, rule, inner);
         return flat.failed() ? std::move(flat) : q_bang_enkey(tal_table_ncols(tal_dict_keys(x)), flat);
     }
     if (!q_type_is_table(x) || !q_type_is_keyed(y)) return q_err(Q_ERR_TYPE);
@@ -213,11 +214,11 @@ ref keyed_join(tal_t* x, tal_t* y, shared rule, bool inner) {
     return build(x, tal_dict_vals(y), keys, rows, rule);
 }
 
-ref asof_join(tal_t** args, int64_t n, bool right_time, shared rule) {
+ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
     if (n != 3) return q_err(Q_ERR_RANK);
     tal_t *x = args[1], *y = args[2];
     names keys;
-    if (!q_type_is_table(x) || !q_type_is_table(y) || !key_names(args[0], &keys) || keys.empty()) return q_err(Q_ERR_TYPE);
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) || keys.empty()) return q_err(Q_ERR_TYPE);
     table_keys columns;
     if (!columns.open(x, y, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
     --columns.pairs.count;
@@ -269,7 +270,7 @@ ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
     ref flat = q_table_flatten(x), other = q_table_flatten(y);
     if (flat.failed()) return flat;
     if (other.failed()) return other;
-    ref out = keyed_join(flat, y, rule, false);
+    ref out = qj_lj_core(flat, y, rule, false);
     if (out.failed()) return out;
 
     table_keys columns;
@@ -299,7 +300,7 @@ ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
     return whole.failed() ? std::move(whole) : q_bang_enkey(int64_t(keys.size()), whole);
 }
 
-ref unite(tal_t* x, tal_t* y, shared rule) {
+ref qj_uj_core(tal_t* x, tal_t* y, shared rule) {
     if (q_type_is_keyed(x) && q_type_is_keyed(y)) return unite_keyed(x, y, rule);
     return q_type_is_table(x) && q_type_is_table(y) ? unite_tables(x, y) : q_err(Q_ERR_TYPE);
 }
@@ -332,12 +333,12 @@ struct window_column {
     }
 };
 
-ref window_join(tal_t** args, int64_t n, bool prevailing) {
+ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     if (n != 4) return q_err(Q_ERR_RANK);
     tal_t *bounds = args[0], *x = args[2], *list = args[3];
     names keys;
     if (bounds->type != TAL_LIST || bounds->len != 2 || !q_type_is_table(x) || list->type != TAL_LIST || list->len < 2 ||
-        !q_type_is_table(tal_items(list)[0]) || !key_names(args[1], &keys) || keys.size() < 2) {
+        !q_type_is_table(tal_items(list)[0]) || !qj_norm_keys(args[1], &keys) || keys.size() < 2) {
         return q_err(Q_ERR_TYPE);
     }
     tal_t *y = tal_items(list)[0], *from = tal_items(bounds)[0], *to = tal_items(bounds)[1];
@@ -380,23 +381,23 @@ ref window_join(tal_t** args, int64_t n, bool prevailing) {
 
 }
 
-ref q_lj_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::matched, false); }
-ref q_ljf_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::filled, false); }
-ref q_ij_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::matched, true); }
-ref q_ijf_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::filled, true); }
-ref q_pj_wrap(tal_t* x, tal_t* y) { return keyed_join(x, y, shared::summed, false); }
+ref q_lj_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::matched, false); }
+ref q_ljf_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::filled, false); }
+ref q_ij_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::matched, true); }
+ref q_ijf_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::filled, true); }
+ref q_pj_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::summed, false); }
 
-ref q_aj_wrap(tal_t** args, int64_t n) { return asof_join(args, n, false, shared::right); }
-ref q_aj0_wrap(tal_t** args, int64_t n) { return asof_join(args, n, true, shared::right); }
-ref q_ajf_wrap(tal_t** args, int64_t n) { return asof_join(args, n, false, shared::filled); }
-ref q_ajf0_wrap(tal_t** args, int64_t n) { return asof_join(args, n, true, shared::filled); }
+ref q_aj_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, false, shared::right); }
+ref q_aj0_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, true, shared::right); }
+ref q_ajf_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, false, shared::filled); }
+ref q_ajf0_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, true, shared::filled); }
 
 ref q_ej_wrap(tal_t** args, int64_t n) {
     if (n != 3) return q_err(Q_ERR_RANK);
     tal_t *x = args[1], *y = args[2];
     names keys;
     table_keys columns;
-    if (!q_type_is_table(x) || !q_type_is_table(y) || !key_names(args[0], &keys) || !columns.open(x, y, keys.data(), keys.size())) {
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) || !columns.open(x, y, keys.data(), keys.size())) {
         return q_err(Q_ERR_TYPE);
     }
     row_pairs pairs;
@@ -404,11 +405,11 @@ ref q_ej_wrap(tal_t** args, int64_t n) {
     return build(x, y, keys, {std::move(pairs.left), std::move(pairs.right)}, shared::right);
 }
 
-ref q_uj_wrap(tal_t* x, tal_t* y) { return unite(x, y, shared::matched); }
-ref q_ujf_wrap(tal_t* x, tal_t* y) { return unite(x, y, shared::filled); }
+ref q_uj_wrap(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::matched); }
+ref q_ujf_wrap(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::filled); }
 
-ref q_wj_wrap(tal_t** args, int64_t n) { return window_join(args, n, true); }
-ref q_wj1_wrap(tal_t** args, int64_t n) { return window_join(args, n, false); }
+ref q_wj_wrap(tal_t** args, int64_t n) { return qj_wj_core(args, n, true); }
+ref q_wj1_wrap(tal_t** args, int64_t n) { return qj_wj_core(args, n, false); }
 
 // What the table held at each row of y, a table or one row as a dictionary, whose last column is the time.
 ref q_asof_wrap(tal_t* t, tal_t* y) {
