@@ -81,8 +81,7 @@ std::string q_complete_hint(std::string_view line) {
     if (name.size() > 64 || std::isdigit(uint8_t(name[0])) || name[0] == '_' ||
         !std::all_of(name.begin(), name.end(), is_name))
         return {};
-    static const int64_t one_line = tal_sym_intern(".help.oneline");
-    tal_t* function = q_env_peek(one_line);
+    tal_t* function = q_env_peek(tal_sym_intern(".help.oneline"));
     if (!function) return {};
     const ref held = share(function), text = tal_charv(name);
     q_dbg_trap quiet;

@@ -34,8 +34,7 @@ std::string chosen_colour(tal_t* choices, std::string_view name) {
 }
 
 std::array<std::string, std::size(roles)> colours() {
-    static const int64_t name = tal_sym_intern(".vl.hl");
-    tal_t* bound = q_env_peek(name);
+    tal_t* bound = q_env_peek(tal_sym_intern(".vl.hl"));
     const ref choices = q_type_is_plain_dict(bound) ? share(bound) : ref();
     std::array<std::string, std::size(roles)> out;
     for (size_t i = 0; i < out.size(); ++i) {
