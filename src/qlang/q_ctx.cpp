@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "qlang/ops/q_string.h"
-#include "qlang/q_comment.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_comment.h"
 #include "qlang/q_console.h"
 #include "qlang/q_debug.h"
 #include "qlang/q_load.h"

@@ -200,7 +200,7 @@ ref q_read1_wrap(tal_t* x) {
         const ref handle = collection_elem(x, 0), count = collection_elem(x, 1);
         int64_t n = 0;
         if (handle.failed() || count.failed() || !q_type_strict_i64(count, &n)) return q_err(Q_ERR_TYPE);
-        return q_handles_read1 ? q_handles_read1(q_type_as_i64(handle), n) : q_err(Q_ERR_NYI);
+        return q_handles_read1(q_type_as_i64(handle), n);
     }
     if (x->type != TAL_LIST || x->len < 2 || x->len > 3) return q_err(Q_ERR_TYPE);
     if (tal_items(x)[0]->type != -TAL_SYM) return q_err(x->len == 3 ? Q_ERR_NYI : Q_ERR_TYPE);

@@ -207,7 +207,7 @@ ref q_dotq_s_fn(tal_t* x);
 // Files and serialised values
 ref q_read0_wrap(tal_t* x);
 ref q_read1_wrap(tal_t* x);
-Q_LATER ref q_handles_read1(int64_t handle, int64_t count); // of a pipe that is open
+ref q_handles_read1(int64_t handle, int64_t count); // of a pipe that is open
 ref q_io_filetext_wrap(tal_t* x, tal_t* y);
 ref q_io_filebinary_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_dl_wrap(tal_t* x, tal_t* y);
@@ -228,20 +228,20 @@ ref q_dotq_en_fn(tal_t* x, tal_t* y);
 ref q_dotq_qp_fn(tal_t* x);
 
 // Connections
-Q_LATER ref q_hopen_wrap(tal_t* x);
-Q_LATER ref q_hclose_wrap(tal_t* x);
+ref q_hopen_wrap(tal_t* x);
+ref q_hclose_wrap(tal_t* x);
 ref q_io_get(int64_t name); // what a file symbol stands for
 ref q_wirefile_append(tal_t* target, tal_t* value); // `upsert` and `,` of a file
 ref q_enum_extend_file(tal_t* file, tal_t* symbols);  // `?` with a list of symbols that lies in a file
 Q_LATER ref q_io_resource_table(tal_t* source); // text, documents and the like as a table, by the name's ending
-Q_LATER ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
+ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
 Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n);           // functions of loaded libraries
-Q_LATER ref q_net_host(tal_t* x);
-Q_LATER ref q_net_addr(tal_t* x);
-Q_LATER ref q_handles_broadcast_fn(tal_t* x);
-Q_LATER ref q_handles_deferred(tal_t* x);
+ref q_net_host(tal_t* x);
+ref q_net_addr(tal_t* x);
+ref q_handles_broadcast_fn(tal_t* x);
+ref q_handles_deferred(tal_t* x);
 Q_LATER ref q_tls_info_fn(tal_t* x);
-Q_LATER ref q_conn_bang38(tal_t* x);
+ref q_conn_bang38(tal_t* x);
 Q_LATER ref q_dotq_hg_fn(tal_t* x);
 Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);
 Q_LATER ref q_http_read_doc_fn(tal_t* x);
