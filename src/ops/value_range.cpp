@@ -31,6 +31,34 @@ bool value_range::open(const condition& c) {
     return true;
 }
 
+// Many places are looked at in one step, so that their items come from memory together.
+std::pair<int64_t, int64_t> value_range::between(const tal_t* items, const int64_t* order, int64_t start,
+                                                 int64_t end) const {
+    return with_width(tal_width(items), [&]<class Item>(type_tag<Item>) {
+        const Item* x = tal_data<Item>(items);
+        // The first place from which on the answers are no longer `before`.
+        auto turn = [&](const end_test& test, uint8_t before, int64_t from) {
+            constexpr int64_t looks = 16;
+            for (int64_t to = end; from < to;) {
+                const int64_t n = std::min(looks, to - from), step = (to - from) / n;
+                Item item[looks];
+                uint8_t answer[looks];
+                for (int64_t k = 0; k < n; ++k) {
+                    int64_t place = from + (k + 1) * step - 1;
+                    item[k] = x[order ? order[place] : place];
+                }
+                test->run(answer, item, nullptr, n);
+                int64_t same = std::find(answer, answer + n, !before) - answer;
+                if (same < n) to = from + (same + 1) * step - 1;
+                from += same * step;
+            }
+            return from;
+        };
+        int64_t a = above ? turn(above, 0, start) : start;
+        return std::pair(a, below ? turn(below, 1, a) : end);
+    });
+}
+
 void value_range::judge(const void* least, const void* greatest, int64_t n, uint8_t* some, uint8_t* all) const {
     auto test = [&](const end_test& end, const void* items, uint8_t* out) {
         if (end) end->run(out, items, nullptr, n);
