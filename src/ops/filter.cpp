@@ -261,7 +261,7 @@ ref rows_by_index(const condition& c, int64_t limit) {
     value_range range;
     if (!order || !order->len || !find_between(c, tal_data<int64_t>(order)[0], &range)) return ref();
     const int64_t* row = tal_data<int64_t>(order);
-    auto [start, end] = range.between(x, row, 0, x->len);
+    auto [start, end] = range.between(row, 0, x->len);
     // The rows have to be sorted, which takes longer than looking up those of a value.
     limit = std::min(limit, std::max<int64_t>(x->len / 128, 64));
     ref rows = end - start <= limit ? tal_vec_from_raw(TAL_I64, row + start, end - start) : ref();
@@ -324,7 +324,7 @@ ref filter(const condition* conditions, int count, row_set* rows) {
         value_range range;
         if ((x->attrs & TAL_ATTR_SORTED) && find_between(c, 0, &range)) {
             tal_index_asked(index_route::filter_range, true);
-            std::tie(start, end) = range.between(x, nullptr, start, end);
+            std::tie(start, end) = range.between(nullptr, start, end);
         } else if (tal_row_index(x) && asks_for_values(c) && c.how == condition::compare && tal_index_span(x, c.value, &a, &b)) {
             tal_index_asked(index_route::filter_hash, true);
             start = std::max(start, a);
