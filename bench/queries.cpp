@@ -17,7 +17,7 @@ constexpr uint64_t scatter(uint64_t i) { return i * 2654435761 % 4294967291; }
 
 template <class Item, class F>
 ref column(int8_t type, int64_t rows, F&& f) {
-    ref out = tal_vec_of_len(type, rows);
+    ref out = tal_column_new(type, rows);
     if (out.failed()) return out;
     parallel_range(rows, [&](uint32_t, int64_t start, int64_t end) {
         for (int64_t i = start; i < end; ++i) tal_data<Item>(out)[i] = Item(f(uint64_t(i)));
@@ -40,8 +40,8 @@ int main(int argc, char** argv) {
     define("k100", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i) % 100; }));
     define("k10k", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i) % 10'000; }));
     define("k10m", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i) % 10'000'000; }));
-    define("s100", column<int64_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 100]; }));
-    define("s10k", column<int64_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 10'000]; }));
+    define("s100", column<uint32_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 100]; }));
+    define("s10k", column<uint32_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 10'000]; }));
     define("v", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i + 7) % 1'000'003; }));
     define("w", column<double>(TAL_F64, rows, [](uint64_t i) { return double(scatter(i + 13) % 1'000'003) / 8; }));
     ref time = column<int64_t>(TAL_TIMESTAMP, rows, [](uint64_t i) { return i * 1'000'000; });

@@ -58,7 +58,7 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
     if (!status) status = number_rows(keys, groups, all, out);
     for (int k = 0; k < n && !status; ++k) {
         values->push_back(keys.decode(k, groups.code.get(), groups.count));
-        if (values->back().failed()) status = TAL_ERR_OOM;
+        if (values->back().failed()) status = tal_err_from_obj(values->back());
     }
     return status;
 }
@@ -265,9 +265,16 @@ ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* 
             int64_t n = std::min(block_rows, end - at);
             for (int64_t i = 0; i < n; ++i) code[i] = shift < 0 ? pairs.code[at + i] / values : pairs.code[at + i] >> shift;
             number.find(code, n, group);
-            for (int64_t i = 0, run = 0; i < n; i = run) { // pairs of one group mostly follow each other
-                for (run = i + 1; run < n && group[run] == group[i]; ++run) {}
-                __atomic_fetch_add(&count[group[i]], run - i, __ATOMIC_RELAXED);
+            // Neighbouring pairs mostly belong to neighbouring groups: counted here, they cost one shared addition each.
+            constexpr uint32_t near = 1024;
+            auto [low, high] = std::minmax_element(group, group + n);
+            uint32_t first = *low, span = *high - first + 1, here[near];
+            if (span <= near) {
+                std::fill_n(here, span, 0);
+                for (int64_t i = 0; i < n; ++i) ++here[group[i] - first];
+                for (uint32_t g = 0; g < span; ++g) __atomic_fetch_add(&count[first + g], here[g], __ATOMIC_RELAXED);
+            } else {
+                for (int64_t i = 0; i < n; ++i) __atomic_fetch_add(&count[group[i]], 1, __ATOMIC_RELAXED);
             }
         }
     });

@@ -446,7 +446,7 @@ tal_err_t sort_groups(found_groups& groups, const key_codes& keys, int key_count
     } else {
         for (int k = 0; k < key_count; ++k) {
             columns.push_back(keys.decode(k, groups.code.get(), n));
-            if (columns[k].failed()) return TAL_ERR_OOM;
+            if (columns[k].failed()) return tal_err_from_obj(columns[k]);
         }
     }
     tal_t* by[key_limit];

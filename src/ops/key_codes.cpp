@@ -201,20 +201,24 @@ ref key_codes::decode(int k, const uint64_t* codes, int64_t n) const {
     const digit& d = digits[k];
     ref out = tal_vec_like(d.column, n);
     if (out.failed()) return out;
-    bool null = with_key_items(d.column, [&]<class T>(type_tag<T>) {
-        bool any = false;
-        if constexpr (T::cls != type_class::guid) {
-            auto* items = tal_data<typename T::item>(out);
-            for (int64_t i = 0; i < n; ++i) {
-                uint64_t value = codes[i] / d.stride;
-                if (d.range) value %= d.range;
-                bool is_null = d.nulls && value == 0;
-                any |= is_null;
-                items[i] = is_null ? T::null() : item_of<T>(value + d.base);
+    std::atomic<bool> null = false;
+    bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        with_key_items(d.column, [&]<class T>(type_tag<T>) {
+            bool any = false;
+            if constexpr (T::cls != type_class::guid) {
+                auto* items = tal_data<typename T::item>(out);
+                for (int64_t i = start; i < end; ++i) {
+                    uint64_t value = codes[i] / d.stride;
+                    if (d.range) value %= d.range;
+                    bool is_null = d.nulls && value == 0;
+                    any |= is_null;
+                    items[i] = is_null ? T::null() : item_of<T>(value + d.base);
+                }
             }
-        }
-        return any;
+            if (any) null.store(true, std::memory_order_relaxed);
+        });
     });
+    if (!ran) return tal_error("cancel", nullptr);
     if (null) out->attrs |= TAL_ATTR_HAS_NULLS;
     return out;
 }

@@ -448,6 +448,35 @@ ref part_for(tal_t* rows, int64_t column) {
     return at < 0 ? ref() : q_item(tal_dict_vals(rows), at);
 }
 
+// One row of atoms that their columns take as they are changes where it lies. False when it is another.
+bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
+    const int64_t n = tal_table_ncols(table);
+    int64_t p = 0;
+    if (i->type >= 0 || !q_type_count_i64(i, &p) || p < 0 || p >= tal_table_nrows(table)) return false;
+    if (!q_type_is_plain_dict(row) && (!q_is_list(row) || row->len != n)) return false;
+    std::vector<ref> cells;
+    for (int64_t k = 0; k < n; ++k) {
+        cells.push_back(row->type == TAL_DICT ? part_for(row, tal_table_col_name(table, k)) : q_item(row, k));
+        const ref& cell = cells.back();
+        if (cell && (cell->type >= 0 || !tal_takes_items(tal_table_get_col_idx(table, k), cell))) return false;
+    }
+    ref out = tal_cow(std::move(table));
+    if (out.failed()) return problem = std::move(out), true;
+    for (int64_t k = 0; k < n && !problem; ++k) {
+        if (!cells[size_t(k)]) continue;
+        ref column = share(tal_table_get_col_idx(out, k));
+        tal_table_set_col_idx(out, k, &__tal_null);
+        ref own = tal_make_room(std::move(column), 0);
+        if (own.failed()) problem = std::move(own);
+        tal_table_set_col_idx(out, k, problem ? column : own);
+    }
+    for (int64_t k = 0; k < n && !problem; ++k) {
+        if (cells[size_t(k)]) tal_store_items(tal_table_get_col_idx(out, k), &p, 1, cells[size_t(k)]);
+    }
+    table = std::move(out);
+    return true;
+}
+
 ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (!elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
     if (m > 0 && rest[0] && rest[0]->type == -TAL_SYM) {
@@ -463,6 +492,7 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     // Rows, column by column.
     const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
     if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
+    if (ref problem; !c.f && !elided(i) && store_row(x, i, y, problem)) return problem ? std::move(problem) : std::move(x);
     ref out = x.share();
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
         int64_t name = tal_table_col_name(x, k);

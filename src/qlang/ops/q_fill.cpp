@@ -1,6 +1,8 @@
 // Making and shifting lists, and filling their nulls: `enlist`, `til`, `where`, `xprev`, `fills`, `^`.
 #include <algorithm>
 #include <atomic>
+#include <bit>
+#include <cstring>
 #include <vector>
 
 #include "ops/buffer.h"
@@ -15,6 +17,23 @@
 
 namespace {
 
+uint64_t eight_flags(const uint8_t* flags) {
+    uint64_t word;
+    memcpy(&word, flags, 8);
+    return word;
+}
+
+int64_t count_true(const uint8_t* flags, int64_t n) {
+    int64_t count = 0, i = 0;
+    for (; i + 8 <= n; i += 8) {
+        constexpr uint64_t low = 0x7f7f7f7f7f7f7f7f;
+        uint64_t word = eight_flags(flags + i);
+        count += std::popcount((((word & low) + low) | word) & ~low); // the top bit of each byte that is not 0
+    }
+    for (; i < n; ++i) count += flags[i] != 0;
+    return count;
+}
+
 // The positions of the true items. Each task counts first, so that all know where to write.
 ref true_positions(tal_t* x) {
     const uint8_t* flags = tal_data<uint8_t>(x);
@@ -22,16 +41,16 @@ ref true_positions(tal_t* x) {
     int64_t tasks = (x->len + task - 1) / task;
     std::vector<int64_t> before(tasks + 1);
     bool done = parallel_each(tasks, [&](uint32_t, int64_t t) {
-        int64_t count = 0;
-        for (int64_t i = t * task; i < std::min(x->len, (t + 1) * task); ++i) count += flags[i] != 0;
-        before[t + 1] = count;
+        before[t + 1] = count_true(flags + t * task, std::min(task, x->len - t * task));
     });
     for (int64_t t = 0; t < tasks; ++t) before[t + 1] += before[t];
     ref out = tal_vec_of_len(TAL_I64, before[tasks]);
     if (out.failed()) return out;
     done = done && parallel_each(tasks, [&](uint32_t, int64_t t) {
         int64_t *next = tal_data<int64_t>(out) + before[t], *end = tal_data<int64_t>(out) + before[t + 1];
+        const bool few = end - next < task / 64;
         for (int64_t i = t * task; next < end; ++i) {
+            while (few && i + 8 <= x->len && !eight_flags(flags + i)) i += 8;
             *next = i; // overwritten until the item is true
             next += flags[i] != 0;
         }

@@ -5,6 +5,7 @@
 
 #include "qlang/ops/q_atomic.h"
 #include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_match.h"
 #include "qlang/ops/q_table.h"
@@ -224,8 +225,31 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     return with_keys(dict, results.done());
 }
 
+// The items before those of a vector; `first` has none.
+ref items_before(tal_t* x, tal_t* first) {
+    ref start = q_collect(&first, 1), rest = tal_vec_slice(x, 0, x->len - 1);
+    if (start.failed()) return start;
+    return rest.failed() ? std::move(rest) : tal_vec_concat(start, rest);
+}
+
+// Whether each item is like the one before it. Nothing is like the first unless a seed is.
+ref like_prior(tal_t* x) {
+    ref first = q_item(x, 0), before = first.failed() ? first.share() : items_before(x, first);
+    if (before.failed()) return before;
+    ref out = tal_cow(q_apply2(q_registry_lookup_name("=", 2), x, before));
+    if (!out.failed()) tal_data<uint8_t>(out)[0] = 0;
+    return out;
+}
+
 ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     if (x->type == TAL_DICT) return with_keys(x, prior_each(f, row, seed, tal_dict_vals(x)));
+    const bool typed = x->type > 0 && x->type <= TAL_TIME && x->len > 0;
+    const bool first_alone = !seed && row && std::string_view(row->name) == "~";
+    if (first_alone && typed) return like_prior(x);
+    if (first_alone && x->type == TAL_ENUM && x->len > 0) {
+        const ref positions = q_enum_positions(x);
+        return positions.failed() ? positions.share() : like_prior(positions);
+    }
     ref before = seed ? share(seed) : ref();
     if (!before && row) {
         before = q_ops_identity(row->name, 0);
@@ -238,6 +262,10 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     }
     if (!before) before = q_iterates(x) ? q_join_item(x, -1) : tal_null();
     if (!q_iterates(x)) return q_apply2(f, x, before);
+    if (typed && before->type == -x->type && row && row->shape && std::string_view(row->shape) == "atomic") {
+        ref all = items_before(x, before);
+        return all.failed() ? std::move(all) : q_apply2(f, x, all);
+    }
     int64_t n = q_count(x);
     q_results results(n);
     q_caller call(f, row, 2);
@@ -246,6 +274,11 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
         if ((i & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
         val item = q_item_val(x, i);
         if (item.failed()) return std::move(item).box();
+        if (first_alone && i == 0) {
+            if (!results.add(tal_bool(false))) break;
+            previous = std::move(item);
+            continue;
+        }
         val args[] = {item.copy(), std::move(previous)};
         if (!q_results_add(results, call(args))) break;
         previous = std::move(item);

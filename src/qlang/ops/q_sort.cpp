@@ -130,7 +130,7 @@ int q_sort_compare(tal_t* a, tal_t* b) {
     case TAL_BINARY:
     case TAL_VARY:
     case TAL_NULL: {
-        auto number = [](tal_t* x) { return tal_is_null(x) ? 0 : q_registry_wire_op_of(x, nullptr); };
+        auto number = [valence = 0](tal_t* x) mutable { return tal_is_null(x) ? 0 : q_registry_wire_op_of(x, &valence); };
         return sign(number(a), number(b));
     }
     case TAL_QFN:

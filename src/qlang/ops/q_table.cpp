@@ -197,7 +197,8 @@ ref q_flip_wrap(tal_t* x) {
     for (int64_t k = 0; k < rows; ++k) {
         q_results row(x->len);
         for (int64_t i = 0; i < x->len; ++i) {
-            if (!row.add(q_item(tal_items(x)[i], k))) break;
+            tal_t* item = tal_items(x)[i];
+            if (!row.add(q_iterates(item) ? q_item(item, k) : share(item))) break; // a dictionary is one value here
         }
         if (!out.add(row.done())) break;
     }

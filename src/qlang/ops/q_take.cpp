@@ -52,7 +52,7 @@ ref wrapped(tal_t* x, int64_t from, int64_t n) {
     if (count > 0) {
         from %= count;
         if (from < 0) from += count;
-        if (from + n <= count) return part(x, from, n);
+        if (n <= count - from) return part(x, from, n);
     }
     if (x->type == TAL_LIST && count == 0) {
         ref list = tal_vec_of_len(TAL_LIST, n);
@@ -93,6 +93,7 @@ ref shaped(const int64_t* shape, int64_t levels, tal_t* x, int64_t& at) {
 ref pieces(tal_t* x, int64_t size) {
     int64_t count = q_count(x);
     if (size <= 0) return q_err(Q_ERR_LENGTH);
+    size = std::min(size, std::max<int64_t>(count, 1));
     q_results out((count + size - 1) / size);
     for (int64_t i = 0; i < count; i += size) {
         if (!out.add(part(x, i, std::min(size, count - i)))) break;
