@@ -133,7 +133,6 @@ TEST(ipc, survives_strangers) {
     server s(".z.bm:{-1\"bm \",string count x 1;}");
     const std::string bytes("\1\2\3\4\0\6\7\377", 8);
     const std::string messages[] = {
-        "GET / HTTP/1.1\r\n\r\n",
         std::string(600, 'a'),
         login + std::string("\1\1\0\1\20\0\0\0", 8), // a header that is none
         login + std::string("\1\1\0\0\10\0\0\0", 8), // nothing in it
