@@ -1,13 +1,15 @@
 #include "qlang/io/q_io.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/q_io_lines.h"
 #include "qlang/io/q_io_zip.h"
-#include "qlang/ops/q_string.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
 #include "runtime/file.h"
@@ -94,6 +96,19 @@ ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length, boo
     if (!zipped) return bytes;
     if (expanded) *expanded = true;
     return part_of(q_io_unzip({tal_data<uint8_t>(bytes), size_t(got)}), offset, length);
+}
+
+bool q_mapped_file::open(const tal_file& file) {
+    struct stat about;
+    if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode) || about.st_size == 0) return false;
+    void* at = mmap(nullptr, size_t(about.st_size), PROT_READ, MAP_PRIVATE, file.get(), 0);
+    if (at == MAP_FAILED) return false;
+    bytes = {static_cast<const uint8_t*>(at), size_t(about.st_size)};
+    return true;
+}
+
+q_mapped_file::~q_mapped_file() {
+    if (!bytes.empty()) munmap(const_cast<uint8_t*>(bytes.data()), bytes.size());
 }
 
 ref q_io_write_refused(const std::string& path) {
@@ -213,7 +228,13 @@ ref q_read0_wrap(tal_t* x) {
     if (q_type_is_int_atom(x) && q_type_as_i64(x) == 0) return tal_eval_get_restricted() ? q_err(Q_ERR_ACCESS) : read_stdin();
     ref bytes = q_read1_wrap(x);
     if (bytes.failed()) return bytes;
-    if (x->type == -TAL_SYM) return q_str_split_lines(chars_in(bytes));
+    if (x->type == -TAL_SYM) {
+        return q_catch_full([&] {
+            q_lines lines;
+            lines.split(chars_in(bytes));
+            return q_strings_of_lines(lines.lines);
+        });
+    }
     ref text = as_chars(std::move(bytes));
     if (text.failed() || x->len == 3 || tal_items(x)[0]->type != -TAL_SYM) return text;
     // From an offset on: without the last line's end.
