@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/q_ipc.h"
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
 #include "qlang/q_dotz.h"
@@ -129,9 +130,8 @@ int start_listening(const char* where) {
     if (!q_sys_listen_spec_parse(where, &spec, &error) || (spec.lowest == 0 && !spec.any_port))
         return complain("invalid port '" + std::string(where) +
                         "' (expected [rp,][host:](port|0W|lo/hi|servicename), port 1..65535)");
-    const char* reason = q_sys_can_listen() ? nullptr : "not in this version";
-    if (!reason && q_sys_listen(spec)) return 0;
-    return complain("failed to listen on '" + std::string(where) + "': " + (reason ? reason : strerror(errno)));
+    if (q_sys_listen(spec)) return 0;
+    return complain("failed to listen on '" + std::string(where) + "': " + strerror(errno));
 }
 
 void show_banner(bool classic) {
@@ -164,7 +164,7 @@ int main(int argc, char** argv) {
     make_room_for_recursion();
     arguments given;
     if (const int status = read_arguments(argc, argv, &given)) return status;
-    if (given.password_file && access(given.password_file, R_OK) != 0)
+    if (given.password_file && !q_ipc_passwords_load(given.password_file))
         return complain("cannot read password file '" + std::string(given.password_file) + "': " + strerror(errno));
     if (q_dotz_has_flag(argc, argv, "-conn")) return complain("-conn is not in this version");
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "lang/function.h"
+#include "ops/fill.h"
 #include "ops/gather.h"
 #include "ops/index.h"
 #include "ops/keyed_rows.h"
@@ -127,12 +128,16 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
 }
 
 ref misses_as_null(ref rows) {
-    bool missing = false;
-    for (int64_t& row : items<int64_t>(rows)) {
-        if (row < 0) row = INT64_MIN, missing = true;
-    }
-    if (missing) rows->attrs |= TAL_ATTR_HAS_NULLS;
-    return rows;
+    int64_t* row = tal_data<int64_t>(rows);
+    return fill_items(std::move(rows), [row](int64_t start, int64_t end) {
+        bool missing = false;
+        for (int64_t i = start; i < end; ++i) {
+            const int64_t miss = row[i] >> 63; // all bits or none
+            row[i] = (row[i] & ~miss) | (INT64_MIN & miss);
+            missing |= miss;
+        }
+        return missing;
+    });
 }
 
 ref positions(const key_rows& keys, const key_rows& probes) {
@@ -226,10 +231,11 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
     found = tal_find_fn(set, x);
     if (found.failed()) return found;
     if (tal_is_atom(found)) return tal_bool(found->i64 >= 0);
-    ref answer = tal_vec_of_len(TAL_B8, found->len);
-    if (answer.failed()) return answer;
-    for (int64_t i = 0; i < found->len; ++i) tal_data<uint8_t>(answer)[i] = tal_data<int64_t>(found)[i] >= 0;
-    return answer;
+    const int64_t* row = tal_data<int64_t>(found);
+    return make_items(TAL_B8, found->len, [row](char* out, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) out[i] = row[i] >= 0;
+        return false;
+    });
 }
 
 ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {

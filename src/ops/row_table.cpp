@@ -62,7 +62,7 @@ tal_err_t row_table::build(const key_rows& rows) {
             return TAL_ERR_CANCEL;
         }
     }
-    slots = buffer<uint64_t>::zeroed(int64_t(capacity));
+    slots = buffer<uint64_t>::zeroed(int64_t(capacity) + 1); // an empty one more, for what lies outside of a direct table
     if (!slots) return TAL_ERR_OOM;
     mask = int64_t(capacity) - 1;
     if (n <= 2 * tal_task_items || tal_pool_threads() == 1) {
@@ -173,6 +173,13 @@ void row_table::find(const key_rows& probes, int64_t start, int64_t n, int64_t* 
     for (int64_t at = 0; at < n; at += block) {
         int64_t m = std::min(block, n - at);
         if (!in_place) probes.words(start + at, m, made);
+        if (direct) {
+            const uint64_t *word = in_place ? in_place + start + at : made, *table = slots.get();
+            // Hits and misses come in any order: without a branch for the processor to guess.
+            const uint64_t none = uint64_t(mask) + 1;
+            for (int64_t i = 0; i < m; ++i) out[at + i] = int64_t(table[std::min(word[i] - lowest, none)] & row_bits) - 1;
+            continue;
+        }
         probe(in_place ? in_place + start + at : made, start + at, m,
               [&](int64_t there, int64_t i) { return keys->same(there, probes, i); }, out + at);
         for (int64_t i = at; i < at + m; ++i) out[i] = out[i] < 0 ? -1 : row_at(out[i]);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "qlang/ops/q_string.h"
+#include "qlang/ops/verbs.h"
 #include "qlang/q_comment.h"
 #include "qlang/q_console.h"
 #include "qlang/q_debug.h"
@@ -330,7 +331,9 @@ void q_ctx_run_debug_line(std::string_view text) {
 ref q_ctx_remote_value(tal_t* request) {
     const int64_t context = q_env_ctx();
     std::string_view text;
-    ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : q_eval(request);
+    // A list is a function and its arguments, which are taken as they are.
+    const bool call = request->type == TAL_LIST || request->type == TAL_SYM;
+    ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : call ? q_eval_value_wrap(request) : q_eval(request);
     collect_when_asked();
     if (answer.failed()) {
         if (q_sys_err_trap_mode() == 2) q_ctx_show_err(answer);

@@ -1,4 +1,5 @@
 // The natives of the `.Q` namespace that need the inside of the interpreter.
+#include "qlang/io/q_column_map.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_builtins.h"
 #include "qlang/q_console.h"
@@ -107,7 +108,7 @@ ref q_dotq_w_fn(tal_t**, int64_t) {
                                                        {"heap", stats.sys_bytes},
                                                        {"peak", stats.peak_bytes},
                                                        {"wmax", 0},
-                                                       {"mmap", 0},
+                                                       {"mmap", q_column_mapped_bytes()},
                                                        {"mphy", 0},
                                                        {"syms", int64_t(tal_sym_count())},
                                                        {"symw", 0}};

@@ -8,6 +8,8 @@
 #include <string>
 #include <unistd.h>
 
+#include "qlang/io/q_conn.h"
+#include "qlang/io/q_ipc.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
 #include "qlang/q_sys.h"
@@ -143,17 +145,18 @@ ref q_dotz_resolve(int64_t symbol) {
     auto now = [&] { return q_dotz_now_ns(local); };
     auto time_of_day = [&] { return now() % ns_per_day; };
     switch (letter) {
-    case 'a': return host_address();
+    case 'a': return q_ipc_current() ? tal_i32(int32_t(q_ipc_current()->peer)) : host_address();
     case 'b': return q_view_dependencies();
     case 'c': return tal_i32(int32_t(tal_cpu_count()));
     case 'd':
     case 'D': return tal_date(now() / ns_per_day);
+    case 'e': return tal_dict_new(tal_vec_new(TAL_SYM, 0), tal_list_new(0)); // no connection is encrypted
     case 'f': {
         const char* file = q_dotz_file_arg(command_line.argc, command_line.argv);
         return tal_sym(tal_sym_intern(file ? file : ""));
     }
     case 'h': return host_name();
-    case 'H': return tal_vec_new(TAL_I32, 0);
+    case 'H': return q_conn_handles();
     case 'i': return tal_i32(getpid());
     case 'k': return tal_date(days_from_civil(release.year, release.month, release.day));
     case 'K': return tal_f64(5.0);
@@ -166,10 +169,12 @@ ref q_dotz_resolve(int64_t symbol) {
     case 's': return q_dbg_self();
     case 't':
     case 'T': return tal_time(time_of_day() / 1'000'000);
-    case 'u': return tal_sym(tal_sym_intern(*environment("USER") ? environment("USER") : environment("LOGNAME")));
+    case 'u':
+        if (const q_connection* c = q_ipc_current()) return tal_sym(tal_sym_intern(c->outbound ? "" : c->user));
+        return tal_sym(tal_sym_intern(*environment("USER") ? environment("USER") : environment("LOGNAME")));
     case 'v': return versions();
-    case 'w': return tal_i32(0);
-    case 'W': return tal_dict_new(tal_vec_new(TAL_I32, 0), tal_list_new(0));
+    case 'w': return tal_i32(q_ipc_current() ? q_ipc_current()->handle : 0);
+    case 'W': return q_conn_queued();
     case 'x': return arguments_from(q_dotz_file_arg(command_line.argc, command_line.argv) ? 2 : 1, true);
     case 'X': return arguments_from(0, false);
     case 'z':

@@ -687,7 +687,7 @@ int q_env_local_set(int64_t name, tal_t* value) {
 
 // `x set y`: a variable, or a file when the symbol begins with a colon.
 ref q_setg_wrap(tal_t* x, tal_t* y) {
-    if (x->type != -TAL_SYM || text_of(x->i64).starts_with(':')) return q_io_set ? q_io_set(x, y) : q_err(Q_ERR_NYI);
+    if (x->type != -TAL_SYM || text_of(x->i64).starts_with(':')) return q_io_set(x, y);
     if (text_of(x->i64).empty()) return q_err(Q_ERR_TYPE);
     const int status = q_env_handle_set(x->i64, y);
     return status ? q_env_err(status) : share(x);

@@ -47,13 +47,13 @@ ref q_sys_load(std::string_view text) {
     std::string file;
     const bool found = q_sys_load_find(path, &file);
     if ((!found && path == "vl") || path.starts_with("vl/")) return q_vl_load_file(path, found ? file : "");
-    if (found && is_data(file)) return q_mount_object ? q_mount_object(file) : q_err(Q_ERR_NYI);
+    if (found && is_data(file)) return q_mount_object(file);
     if (found) {
         ref error;
         const int status = q_ctx_run_file(file, &error);
         return q_ctx_run_abort(status, std::move(error));
     }
     std::error_code ignored;
-    if (std::filesystem::is_directory(path, ignored)) return q_mount_dir ? q_mount_dir(path) : q_err(Q_ERR_NYI);
+    if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);
     return q_err_name(path);
 }

@@ -6,6 +6,7 @@
 #include <string>
 #include <unistd.h>
 
+#include "qlang/io/q_ipc.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_comment.h"
 #include "qlang/q_console.h"
@@ -95,6 +96,7 @@ void q_sys_exit(int status, bool idle) {
         first_status = status;
         q_ctx_console_close();
         q_dotz_exit_fire(status);
+        q_ipc_end();
     }
     if (idle) {
         tal_runtime_set_poll(nullptr);

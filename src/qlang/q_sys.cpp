@@ -217,7 +217,6 @@ ref listen(const command& c) {
     }
     if (spec.host.empty() && !spec.any_port && spec.lowest == spec.highest && spec.lowest == q_sys_listen_port())
         return {};
-    if (!q_sys_can_listen()) return q_err(Q_ERR_NYI);
     return q_sys_listen(spec) ? ref() : q_err(Q_ERR_IO);
 }
 

@@ -34,7 +34,6 @@ struct q_listen_spec {
     bool shared = false, any_port = false;
 };
 bool q_sys_listen_spec_parse(std::string_view text, q_listen_spec* spec, q_err_kind* error);
-bool q_sys_can_listen();                     // the server is part of this build
 int q_sys_listen(const q_listen_spec& spec); // the port; 0 with errno
 void q_sys_listen_stop();
 int q_sys_listen_port();

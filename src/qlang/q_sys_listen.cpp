@@ -5,12 +5,10 @@
 #include <random>
 #include <vector>
 
+#include "qlang/io/q_ipc.h"
 #include "qlang/q_sys.h"
 #include "runtime/loop.h"
 #include "runtime/socket.h"
-
-// Listens for connections and serves them: the listener's id in the loop, or -1 with errno.
-[[gnu::weak]] int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool shared);
 
 namespace {
 
@@ -56,12 +54,10 @@ bool q_sys_listen_spec_parse(std::string_view text, q_listen_spec* spec, q_err_k
     return spec->lowest >= 1 && spec->highest >= spec->lowest;
 }
 
-bool q_sys_can_listen() { return tal_ipc_listen_at != nullptr; }
-
 int q_sys_listen(const q_listen_spec& spec) {
     tal_poll_t* loop = tal_runtime_get_poll();
     uint32_t address;
-    if (!loop || !q_sys_can_listen() || tal_sock_resolve4(spec.host.c_str(), &address) != 0) return 0;
+    if (!loop || tal_sock_resolve4(spec.host.c_str(), &address) != 0) return 0;
     std::vector<uint16_t> ports(spec.highest - spec.lowest + 1);
     std::iota(ports.begin(), ports.end(), spec.lowest);
     std::shuffle(ports.begin(), ports.end(), std::random_device());

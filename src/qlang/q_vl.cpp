@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "qlang/io/q_conn.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
@@ -26,6 +27,7 @@ void bind_core() {
     q_console_vl_register();
     q_fmt_vl_register();
     q_ctx_vl_register();
+    q_conn_vl_register();
     q_env_bind_native(".vl.i.loaded", tal_fn_vary("loaded", 0, loaded_fn), 1);
 }
 

@@ -60,6 +60,17 @@ void tal_poll_t::remove(int id) {
     if (removed->on_close) removed->on_close(*this, *removed);
 }
 
+void tal_poll_t::watch_writes(int id, bool on) {
+    if (!get(id)) return;
+    const uint32_t wanted = EPOLLIN | EPOLLRDHUP | (on ? EPOLLOUT : 0u);
+    epoll_event event{wanted, {.u64 = uint64_t(slots[id].serial) << 32 | uint32_t(id)}};
+    epoll_ctl(epoll, EPOLL_CTL_MOD, slots[id].selector->descriptor, &event);
+}
+
+void tal_poll_t::again(int id) {
+    if (get(id)) slots[id].unfinished = true;
+}
+
 tal_selector_t* tal_poll_t::get(int id) {
     return id >= 0 && size_t(id) < slots.size() ? slots[id].selector.get() : nullptr;
 }
@@ -115,8 +126,13 @@ int64_t tal_poll_t::run() {
         const int n = epoll_wait(epoll, events, 64, ready ? 0 : int(wait));
         if (n < 0 && errno != EINTR) return -1;
         if (n < 0 && on_interrupt) on_interrupt();
-        for (int i = 0; i < n && exit_code < 0; ++i)
-            serve(int(uint32_t(events[i].data.u64)), uint32_t(events[i].data.u64 >> 32));
+        for (int i = 0; i < n && exit_code < 0; ++i) {
+            const int id = int(uint32_t(events[i].data.u64));
+            const uint32_t serial = uint32_t(events[i].data.u64 >> 32);
+            if ((events[i].events & EPOLLOUT) && alive(id, serial) && slots[id].selector->on_write)
+                slots[id].selector->on_write(*this, *slots[id].selector);
+            if (events[i].events & ~EPOLLOUT) serve(id, serial);
+        }
         for (size_t i = 0; i < slots.size() && exit_code < 0; ++i)
             if (slots[i].selector && (std::exchange(slots[i].unfinished, false) || slots[i].always_ready))
                 serve(int(i), slots[i].serial);

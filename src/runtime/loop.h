@@ -20,6 +20,7 @@ struct tal_selector_t {
     void (*on_read)(tal_poll_t& loop, tal_selector_t& self) = nullptr;
     // The end of the stream or an error; without it the selector is removed.
     void (*on_error)(tal_poll_t& loop, tal_selector_t& self) = nullptr;
+    void (*on_write)(tal_poll_t& loop, tal_selector_t& self) = nullptr; // room to send, while `watch_writes` is on
     void (*on_close)(tal_poll_t& loop, tal_selector_t& self) = nullptr; // when it is removed; closes the descriptor
     // Reads without blocking: bytes, 0 at the end, -1 with errno.
     int64_t (*recv)(int descriptor, void* buffer, int64_t n) = nullptr;
@@ -42,6 +43,8 @@ public:
     int add(tal_selector_t selector); // its id, the lowest free one; -1 with errno
     void remove(int id);              // ignores an id that is not in use
     tal_selector_t* get(int id);
+    void watch_writes(int id, bool on);
+    void again(int id); // on_read in the next turn, although nothing new may arrive: the owner kept some back
 
     int64_t run(); // until `exit`, or until nothing is registered (-1)
     void exit(int64_t code) { exit_code = code; }

@@ -85,6 +85,15 @@ int tal_sock_resolve4(const char* host, uint32_t* address) {
     return 0;
 }
 
+std::string tal_sock_host_name(uint32_t address) {
+    sockaddr_in where{};
+    where.sin_family = AF_INET;
+    where.sin_addr.s_addr = address;
+    char name[NI_MAXHOST];
+    const int status = getnameinfo(reinterpret_cast<sockaddr*>(&where), sizeof where, name, sizeof name, nullptr, 0, 0);
+    return status == 0 ? name : inet_ntoa(where.sin_addr);
+}
+
 int tal_sock_service_port(const char* name) {
     const servent* service = getservbyname(name, "tcp");
     return service ? ntohs(uint16_t(service->s_port)) : 0;
@@ -133,24 +142,46 @@ int tal_sock_connect(const char* host, uint16_t port, int timeout_ms) {
     return -1;
 }
 
+int tal_sock_renumber(int descriptor) {
+    constexpr int first = 8, last = 1 << 16;
+    static int next = first;
+    if (descriptor < 0) return -1;
+    int moved = fcntl(descriptor, F_DUPFD_CLOEXEC, next);
+    if (moved < 0 || moved > last) { // the numbers are used up: once more from the start
+        if (moved >= 0) close(moved);
+        moved = fcntl(descriptor, F_DUPFD_CLOEXEC, first);
+    }
+    if (moved < 0) return give_up(descriptor);
+    next = moved + 1;
+    close(descriptor);
+    return moved;
+}
+
 int tal_sock_pair(int sockets[2]) { return socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets); }
 
 int64_t tal_sock_send(int socket, const void* buffer, size_t n) {
     if (tal_sock_io_t* io = tal_sock_io(socket)) return io->send(io->ctx, buffer, n);
     for (size_t sent = 0; sent < n;) {
-        const ssize_t now =
-            send(socket, static_cast<const char*>(buffer) + sent, n - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
+        const int64_t now = tal_sock_send_some(socket, static_cast<const char*>(buffer) + sent, n - sent);
         if (now >= 0) {
             sent += size_t(now);
         } else if (errno == EAGAIN) {
             const int ready = wait_for(socket, POLLOUT, stalled_ms);
             if (ready == 0) errno = ETIMEDOUT;
             if (ready < 1) return -1;
-        } else if (errno != EINTR) {
+        } else {
             return -1;
         }
     }
     return int64_t(n);
+}
+
+int64_t tal_sock_send_some(int socket, const void* buffer, size_t n) {
+    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->send(io->ctx, buffer, n);
+    ssize_t sent;
+    do sent = send(socket, buffer, n, MSG_NOSIGNAL | MSG_DONTWAIT);
+    while (sent < 0 && errno == EINTR);
+    return sent;
 }
 
 int64_t tal_sock_recv(int socket, void* buffer, size_t n) {

@@ -4,18 +4,23 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 int tal_sock_resolve4(const char* host, uint32_t* address); // network order; no host is every address
+std::string tal_sock_host_name(uint32_t address);           // network order; the numbers when it has no name
 int tal_sock_service_port(const char* name);                // 0 for an unknown one
 
 int tal_sock_listen_at(uint32_t address, uint16_t port, bool shared); // shared: other processes may listen there too
 int tal_sock_accept(int listener);
 int tal_sock_port(int socket); // what it is bound to, 0 when that cannot be told
 int tal_sock_connect(const char* host, uint16_t port, int timeout_ms); // below 1: as long as it takes
+// Moves a descriptor to a number that was not in use lately: whoever still holds a closed one must not reach a stranger.
+int tal_sock_renumber(int descriptor);
 int tal_sock_pair(int sockets[2]);
 
 // Sends everything, or fails: also with ETIMEDOUT when the other side took nothing for half a minute.
 int64_t tal_sock_send(int socket, const void* buffer, size_t n);
+int64_t tal_sock_send_some(int socket, const void* buffer, size_t n); // without waiting; EAGAIN when nothing went
 int64_t tal_sock_recv(int socket, void* buffer, size_t n);
 int64_t tal_sock_peek(int socket, void* buffer, size_t n);
 int tal_sock_wait_readable(int socket, int timeout_ms); // 1 ready, 0 not in time, -1

@@ -100,20 +100,40 @@ ref q_io_write_refused(const std::string& path) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (path.empty()) return q_err(Q_ERR_TYPE);
     // A mistyped address (`:host:50x0:user:password`) must not become a file that holds the password.
-    if (path.substr(0, path.find('/')).find(':') != path.npos) return q_err(Q_ERR_DOMAIN);
+    return path.substr(0, path.find('/')).find(':') != path.npos ? q_err(Q_ERR_DOMAIN) : ref();
+}
+
+bool q_io_mkdir_parents(const std::string& path) {
     const size_t slash = path.rfind('/');
-    if (slash != path.npos && slash > 0 && tal_mkdir_p(path.substr(0, slash).c_str())) return io_error();
+    return slash == path.npos || slash == 0 || tal_mkdir_p(path.substr(0, slash).c_str()) == TAL_OK;
+}
+
+ref q_io_batch::write(const std::string& path, std::initializer_list<byte_span> pieces) {
+    ref refused = q_io_write_refused(path);
+    if (refused) return refused;
+    if (!q_io_mkdir_parents(path)) return io_error();
+    tal_new_file& file = files.emplace_back(path.c_str());
+    for (byte_span piece : pieces) {
+        if (file.write(piece.data(), piece.size())) return io_error();
+    }
+    return ref();
+}
+
+ref q_io_batch::commit() {
+    for (tal_new_file& file : files) {
+        if (file.finish()) return io_error();
+    }
+    for (const std::string& path : gone) unlink(path.c_str());
+    for (tal_new_file& file : files) {
+        if (file.take_place()) return io_error();
+    }
     return ref();
 }
 
 ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces) {
-    ref refused = q_io_write_refused(path);
-    if (refused) return refused;
-    tal_new_file file(path.c_str());
-    for (byte_span piece : pieces) {
-        if (file.write(piece.data(), piece.size())) return io_error();
-    }
-    return file.finish() || file.take_place() ? io_error() : ref();
+    q_io_batch one;
+    ref problem = one.write(path, pieces);
+    return problem ? std::move(problem) : one.commit();
 }
 
 // ---- hsym hcount read0 read1 -------------------------------------------------------------------
@@ -180,7 +200,7 @@ ref q_read1_wrap(tal_t* x) {
         const ref handle = collection_elem(x, 0), count = collection_elem(x, 1);
         int64_t n = 0;
         if (handle.failed() || count.failed() || !q_type_strict_i64(count, &n)) return q_err(Q_ERR_TYPE);
-        return q_handles_read1 ? q_handles_read1(q_type_as_i64(handle), n) : q_err(Q_ERR_NYI);
+        return q_handles_read1(q_type_as_i64(handle), n);
     }
     if (x->type != TAL_LIST || x->len < 2 || x->len > 3) return q_err(Q_ERR_TYPE);
     if (tal_items(x)[0]->type != -TAL_SYM) return q_err(x->len == 3 ? Q_ERR_NYI : Q_ERR_TYPE);

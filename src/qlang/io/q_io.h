@@ -4,8 +4,10 @@
 
 #include <initializer_list>
 #include <string>
+#include <vector>
 
 #include "qlang/io/q_gz.h" // byte_span
+#include "runtime/file.h"
 
 inline byte_span q_bytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
 inline std::string_view q_chars(byte_span bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
@@ -27,4 +29,17 @@ ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length 
 
 // The pieces one after the other become the file, whole or not at all; its directories are made. Null, or the error.
 ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces);
-ref q_io_write_refused(const std::string& path); // why nothing can be written there, before anything is; null
+ref q_io_write_refused(const std::string& path);  // why nothing may be written there; null
+bool q_io_mkdir_parents(const std::string& path); // makes the directories above it
+
+// Files that change together: all are written beside their places, then take them one after the other.
+class q_io_batch {
+public:
+    ref write(const std::string& path, std::initializer_list<byte_span> pieces); // null, or the error
+    void remove(const std::string& path) { gone.push_back(path); }
+    ref commit();
+
+private:
+    std::vector<tal_new_file> files;
+    std::vector<std::string> gone;
+};

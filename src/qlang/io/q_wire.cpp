@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qlang/io/q_wire_bytes.h"
+#include "qlang/io/q_wirefile.h"
 #include "qlang/ops/q_attr.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_list.h"
@@ -431,7 +432,9 @@ private:
         if (!get(&attribute) || !get(&dict) || dict != TAL_DICT) return bad();
         const ref names = value();
         if (names.failed()) return names.share();
-        if (names->type != TAL_SYM || !left() || *at != TAL_LIST) return bad();
+        if (names->type != TAL_SYM || !left()) return bad();
+        if (*at == uint8_t(-TAL_SYM)) return stored_table(names);
+        if (*at != TAL_LIST) return bad();
         ++at;
         const ref columns = list(false);
         if (columns.failed()) return columns.share();
@@ -446,6 +449,23 @@ private:
         }
         if (!out.failed() && tal_table_ncols(out) != names->len) return bad();
         return marked(std::move(out), attribute);
+    }
+
+    // Columns of a table that lies in a directory here.
+    ref stored_table(tal_t* names) {
+        const ref directory = value();
+        if (directory.failed()) return directory.share();
+        const std::string path = q_io_file_path(directory);
+        if (!path.ends_with('/')) return bad();
+        const ref whole = q_splay_read(path);
+        if (whole.failed()) return made(whole.share());
+        ref out = tal_table_new(names->len);
+        for (int64_t i = 0; i < names->len && !out.failed(); ++i) {
+            tal_t* column = tal_table_get_col(whole, tal_sym_at(names, i));
+            if (!column) return bad();
+            out = tal_table_add_col(std::move(out), tal_sym_at(names, i), column);
+        }
+        return out;
     }
 
     ref dictionary(bool sorted) {

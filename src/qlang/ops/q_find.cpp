@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "ops/fill.h"
 #include "ops/find.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
@@ -30,11 +31,11 @@ bool admits(int8_t c, int8_t t) {
 ref miss_is_count(ref positions, int64_t n) {
     if (positions.failed()) return positions;
     if (tal_is_atom(positions)) return positions->i64 < 0 ? tal_i64(n) : std::move(positions);
-    for (int64_t& p : items<int64_t>(positions)) {
-        if (p < 0) p = n;
-    }
-    positions->attrs &= ~TAL_ATTR_HAS_NULLS;
-    return positions;
+    int64_t* place = tal_data<int64_t>(positions);
+    return fill_items(std::move(positions), [place, n](int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) place[i] += (place[i] >> 63) & (n - place[i]); // no branch to guess
+        return false;
+    });
 }
 
 // y as one item of the list x.

@@ -239,7 +239,7 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     }
     case -TAL_SYM: {
         std::string_view text = tal_sym_text(noun->i64);
-        if (!text.empty() && text[0] == ':') return q_handles_sym_apply ? q_handles_sym_apply(noun->i64, args, n) : q_err(Q_ERR_NYI);
+        if (!text.empty() && text[0] == ':') return q_handles_sym_apply(noun->i64, args, n);
         ref value = q_name_value(noun->i64);
         if (value.failed()) return q_err_is(value, Q_ERR_NAME) ? q_err(Q_ERR_TYPE) : std::move(value);
         return value->type == -TAL_SYM ? q_err(Q_ERR_TYPE) : q_apply(value, args, n);

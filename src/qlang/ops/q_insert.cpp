@@ -105,7 +105,7 @@ ref q_upsert_wrap(tal_t* x, tal_t* y) {
         return q_table_upsert(std::move(table), y, true, false);
     }
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
-    if (tal_sym_text(x->i64).starts_with(':')) return q_err(Q_ERR_NYI);
+    if (tal_sym_text(x->i64).starts_with(':')) return q_wirefile_append(x, y);
     tal_t* held = q_env_handle_get(x->i64);
     if (held && !is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (held && is_splayed(held)) return q_err(Q_ERR_SPLAY);

@@ -1,6 +1,7 @@
 // What a table is made of: `meta`, `cols`, `fkeys`; and what values are found by: `key`, `keys`.
 #include <vector>
 
+#include "qlang/io/q_io.h"
 #include "qlang/ops/q_attr.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_list.h"
@@ -14,6 +15,11 @@ namespace {
 
 // A value, or what the variable of that name holds.
 tal_t* named(tal_t* x) { return x->type == -TAL_SYM ? q_env_handle_get(x->i64) : x; }
+
+ref of_file(tal_t* x, tal_unary_fn f) {
+    const ref table = q_eval_value_wrap(x);
+    return table.failed() ? table.share() : f(table);
+}
 
 ref symbols(const std::vector<int64_t>& ids) { return tal_vec_from_raw(TAL_SYM, ids.data(), int64_t(ids.size())); }
 
@@ -29,6 +35,7 @@ ref one_table(std::initializer_list<std::pair<const char*, const ref*>> columns)
 } // namespace
 
 ref q_meta_fn(tal_t* x) {
+    if (q_io_is_fsym(x)) return of_file(x, q_meta_fn);
     int64_t name = -1;
     tal_t* table = q_table_operand(x, &name);
     if (!table) return q_err(Q_ERR_TYPE);
@@ -51,6 +58,7 @@ ref q_meta_fn(tal_t* x) {
 }
 
 ref q_cols_fn(tal_t* x) {
+    if (q_io_is_fsym(x)) return of_file(x, q_cols_fn);
     tal_t* value = named(x);
     if (!value) return q_err(Q_ERR_TYPE);
     return q_type_is_plain_dict(value) ? share(tal_dict_keys(value)) : table_colnames(value);

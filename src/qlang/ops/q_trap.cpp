@@ -57,14 +57,17 @@ ref amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool dot) {
 
 ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
     std::string_view text = tal_sym_text(name);
-    if (!text.empty() && text[0] == ':') return q_err(Q_ERR_NYI);
     tal_t *i = args[1], *f = args[2], *y = n == 4 ? args[3] : nullptr;
+    const bool entire = dot && y && i->type == TAL_LIST && i->len == 0;
+    if (!text.empty() && text[0] == ':') {
+        if (entire && is_word(f, ",")) return q_wirefile_append(args[0], y);
+        return entire && is_word(f, ":") ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
+    }
     ref value = share(q_env_handle_get(name));
     if (!value) value = q_env_ns_view(name);
     int status;
     if (!value) {
-        bool whole = dot && y && i->type == TAL_LIST && i->len == 0 && is_word(f, ":");
-        if (!whole) return q_err(Q_ERR_DOMAIN);
+        if (!entire || !is_word(f, ":")) return q_err(Q_ERR_DOMAIN);
         status = q_env_handle_set(name, y);
         return status ? q_env_err(status) : tal_sym(name);
     }

@@ -101,7 +101,7 @@ ref list_value(tal_t* list) {
 
 ref name_value(int64_t name) {
     std::string_view text = tal_sym_text(name);
-    if (!text.empty() && text[0] == ':') return q_io_get ? q_io_get(name) : q_err(Q_ERR_NYI);
+    if (!text.empty() && text[0] == ':') return q_io_get(name);
     q_hidden_locals none;
     int64_t scope = q_env_scope(-1);
     ref value = q_name_value(name);

@@ -207,38 +207,41 @@ ref q_dotq_s_fn(tal_t* x);
 // Files and serialised values
 ref q_read0_wrap(tal_t* x);
 ref q_read1_wrap(tal_t* x);
-Q_LATER ref q_handles_read1(int64_t handle, int64_t count); // of a pipe that is open
+ref q_handles_read1(int64_t handle, int64_t count); // of a pipe that is open
 ref q_io_filetext_wrap(tal_t* x, tal_t* y);
 ref q_io_filebinary_wrap(tal_t* x, tal_t* y);
 Q_LATER ref q_dl_wrap(tal_t* x, tal_t* y);
-Q_LATER ref q_io_set(tal_t* x, tal_t* y); // `set` of a file
+ref q_io_set(tal_t* x, tal_t* y); // `set` of a file
 ref q_hsym_wrap(tal_t* x);
 ref q_hdel_wrap(tal_t* x);
 ref q_io_file_size(tal_t* x);
 ref q_io_filetext_csv_quote(tal_t* x);
 ref q_io_zip_stats(tal_t* x);
-Q_LATER ref q_log_replay(tal_t* x);
+ref q_log_replay(tal_t* x);
 ref q_wire_serialize_fn(tal_t* x);
 ref q_wire_serialize_len(tal_t* x);
 ref q_wire_deserialize(tal_t* x);
 ref q_wire_compress_fn(tal_t* x);
 ref q_dotq_gz_fn(tal_t** args, int64_t n);
 Q_LATER ref q_dotq_zblocks_fn(tal_t** args, int64_t n);
-Q_LATER ref q_dotq_en_fn(tal_t* x, tal_t* y);
+ref q_dotq_en_fn(tal_t* x, tal_t* y);
 ref q_dotq_qp_fn(tal_t* x);
 
 // Connections
-Q_LATER ref q_hopen_wrap(tal_t* x);
-Q_LATER ref q_hclose_wrap(tal_t* x);
-Q_LATER ref q_io_get(int64_t name); // what a file symbol stands for
-Q_LATER ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
+ref q_hopen_wrap(tal_t* x);
+ref q_hclose_wrap(tal_t* x);
+ref q_io_get(int64_t name); // what a file symbol stands for
+ref q_wirefile_append(tal_t* target, tal_t* value); // `upsert` and `,` of a file
+ref q_enum_extend_file(tal_t* file, tal_t* symbols);  // `?` with a list of symbols that lies in a file
+Q_LATER ref q_io_resource_table(tal_t* source); // text, documents and the like as a table, by the name's ending
+ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
 Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n);           // functions of loaded libraries
-Q_LATER ref q_net_host(tal_t* x);
-Q_LATER ref q_net_addr(tal_t* x);
-Q_LATER ref q_handles_broadcast_fn(tal_t* x);
-Q_LATER ref q_handles_deferred(tal_t* x);
+ref q_net_host(tal_t* x);
+ref q_net_addr(tal_t* x);
+ref q_handles_broadcast_fn(tal_t* x);
+ref q_handles_deferred(tal_t* x);
 Q_LATER ref q_tls_info_fn(tal_t* x);
-Q_LATER ref q_conn_bang38(tal_t* x);
+ref q_conn_bang38(tal_t* x);
 Q_LATER ref q_dotq_hg_fn(tal_t* x);
 Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);
 Q_LATER ref q_http_read_doc_fn(tal_t* x);
@@ -254,8 +257,8 @@ void q_strns_register();
 void q_builtins_register();
 ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
 ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
-Q_LATER ref q_mount_object(const std::string& file);
-Q_LATER ref q_mount_dir(const std::string& path);
+ref q_mount_object(const std::string& file);
+ref q_mount_dir(const std::string& path);
 ref q_view_names(int64_t ns, bool stale);
 ref q_view_dependencies();
 ref q_dbg_self();

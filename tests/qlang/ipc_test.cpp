@@ -1,0 +1,204 @@
+// Two programs that talk over the loopback, and strangers who speak anything else.
+#include <arpa/inet.h>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <regex>
+#include <sys/socket.h>
+
+#include "process.h"
+
+namespace {
+
+// A program that listens on a port of the system's choice, until it is asked to exit.
+struct server {
+    FILE* output;
+    std::string port;
+
+    explicit server(const std::string& code = "", const std::string& options = "") {
+        const std::string command = "timeout 60 " VORLEN_PROGRAM " -q -p 0W " + options + " -eval '" + code +
+                                    "' -eval '-1 string system\"p\"' </dev/null 2>&1";
+        output = popen(command.c_str(), "re");
+        port = line();
+    }
+    ~server() {
+        if (output) stop();
+    }
+    server(const server&) = delete;
+
+    std::string line() {
+        char text[256] = "";
+        if (!fgets(text, sizeof text, output)) return "";
+        return std::string(text, strcspn(text, "\n"));
+    }
+    int stop(const std::string& login = "") {
+        ask("(neg h)\"exit 0\"", login);
+        while (!line().empty()) {
+        }
+        return pclose(std::exchange(output, nullptr));
+    }
+    // What a second program prints that runs this with `h` connected to us.
+    std::string ask(const std::string& code, const std::string& login = "") const {
+        return run_process({VORLEN_PROGRAM, "-q"}, "h:hopen`:127.0.0.1:" + port + login + "\n" + code + "\n",
+                           {.seconds = 50})
+            .output;
+    }
+};
+
+struct stranger {
+    int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+
+    explicit stranger(const server& to) {
+        sockaddr_in where{};
+        where.sin_family = AF_INET;
+        where.sin_port = htons(uint16_t(std::stoi(to.port)));
+        where.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        EXPECT_EQ(connect(socket, reinterpret_cast<sockaddr*>(&where), sizeof where), 0);
+        const timeval limit{20, 0};
+        setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    }
+    ~stranger() { close(socket); }
+    stranger(const stranger&) = delete;
+
+    void say(std::string_view bytes) const { (void)!send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
+    std::string hear(size_t n) const { // up to n bytes: fewer when the other side closes
+        std::string heard(n, 0);
+        const ssize_t got = recv(socket, heard.data(), n, MSG_WAITALL);
+        heard.resize(got > 0 ? size_t(got) : 0);
+        return heard;
+    }
+    bool sent_away() const {
+        char byte;
+        const ssize_t n = recv(socket, &byte, 1, 0);
+        return n == 0 || (n < 0 && errno == ECONNRESET);
+    }
+};
+
+std::string frame(int type, std::string_view body) {
+    const uint32_t length = uint32_t(8 + body.size());
+    std::string bytes = {1, char(type), 0, 0};
+    bytes.append(reinterpret_cast<const char*>(&length), 4);
+    return bytes.append(body);
+}
+
+const std::string login("user:secret\3\0", 13);
+const std::string asks_1_plus_1 = frame(1, std::string("\12\0\3\0\0\0", 6) + "1+1");
+
+} // namespace
+
+TEST(ipc, answers_requests) {
+    server s("f:{x+y};t:([]a:1 2;b:`x`y)");
+    constexpr struct {
+        const char *code, *shown;
+    } cases[] = {
+        {"h\"1+1\"", "2"},
+        {"h(`f;1;2)", "3"},
+        {"h({x*y};6;7)", "42"},
+        {"h(`til;`long$3)", "0 1 2"},
+        {"h(count;`f`t)", "2"}, // symbols are data there
+        {"t~h\"t\"", "1b"},
+        {"@[h;\"1+`a\";{x}]", "\"type\""},
+        {"@[h;\"'own\";{x}]", "\"own\""},
+        {"sum h({x};til 3000000)", "4499998500000"},
+        {"(neg h)\"a:42\";h\"a\"", "42"},
+        {"(h\".z.w\")=first h\".z.H\"", "1b"},
+        {"h\".z.u,.z.w in key .z.W\"", "`bob\n1b"},
+        {"(-38!h)`p`f", "\"qt\""},
+        {"(`$\":127.0.0.1:\",string PORT)\"2+2\"", "4"},
+        {"h\"h:.z.w;{(neg h)x}each`$string til 3;5\"", "5"}, // they wait until we listen again
+        {"x:0;h\"(.z.w)\\\"x+:1\\\"\";x", "1"},              // the server asks back while we wait
+        {"k:hopen PORT;hclose k;@[k;\"1\";{x}]", "\"type\""},
+        {"-25!(h;\"b:7\");h\"b\"", "7"},
+    };
+    for (const auto& [code, shown] : cases) {
+        std::string text = code;
+        if (const size_t at = text.find("PORT"); at != text.npos) text.replace(at, 4, s.port);
+        EXPECT_EQ(s.ask("t:([]a:1 2;b:`x`y)\n" + text, ":bob:pw"), std::string(shown) + "\n") << code;
+    }
+    EXPECT_EQ(s.stop(), 0);
+}
+
+TEST(ipc, calls_its_callbacks) {
+    server s(".z.po:{-1\"po \",string .z.u;};.z.pc:{-1\"pc \",string .z.w=x;};.z.pg:{(.z.u;value x)};.z.ps:{-1\"ps "
+             "\",x;value x}");
+    EXPECT_EQ(s.ask("h\"3\"\n(neg h)\"4\"\nh\"5\"", ":ann"), "`ann\n3\n`ann\n5\n");
+    for (const char* expected : {"po ann", "ps 4", "pc 1"}) EXPECT_EQ(s.line(), expected);
+}
+
+TEST(ipc, answers_later) {
+    server s("w:0;later:{w::.z.w;-30!(::)};.z.ts:{if[w;-30!(w;0b;5);w::0]};system\"t 10\"");
+    EXPECT_EQ(s.ask("h\"later[]\"\n@[h;\"-30!(::);-30!(.z.w;1b;`oops)\";{x}]\n@[-30!;(::);{x}]"),
+              "5\n\"oops\"\n\"domain\"\n");
+}
+
+TEST(ipc, lets_in_who_has_the_password) {
+    const std::string path = testing::TempDir() + "users" + std::to_string(getpid());
+    std::ofstream(path) << "ann:plain\r\nbob:5EBE2294ECD0E0F08EAB7690D2A6EE69\n\n"
+                           "cy:e5e9fa1ba31ecd1ae84f75caaa474f3a663f05f4\nhead:\n";
+    server s("", "-U " + path);
+    for (const char* good : {":ann:plain", ":bob:secret", ":cy:secret", ":head"})
+        EXPECT_EQ(s.ask("h\"1\"", good), "1\n") << good;
+    for (const char* bad :
+         {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret", ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x"})
+        EXPECT_EQ(s.ask("h\"1\"", bad).find("1\n"), std::string::npos) << bad;
+    s.stop(":ann:plain");
+    std::filesystem::remove(path);
+}
+
+// Only a clear yes does.
+TEST(ipc, asks_the_login_callback) {
+    server s("a:(1b;1;1i;0b;0;0i;0x00;`;();0N;0n;`a;\"yes\";(::));i:-1;.z.pw:{y;i::i+1;$[i<count a;a i;x=`end]}");
+    for (int i = 0; i < 14; ++i) {
+        const stranger one(s);
+        one.say(login);
+        EXPECT_EQ(one.hear(1).size(), size_t(i < 3)) << i;
+    }
+    s.stop(":end");
+}
+
+TEST(ipc, restricts_clients) {
+    server s("", "-u 1");
+    for (const char* code : {"exit 1", "system\"ls\"", "hopen 1", ".z.pg:{x}", "0\"1\"", ".z.w\"1\"", "-25!(.z.w;1)"})
+        EXPECT_EQ(
+            s.ask("@[h;" + ("\"" + std::regex_replace(std::string(code), std::regex("\""), "\\\"") + "\"") + ";{x}]"),
+            "\"access\"\n")
+            << code;
+    kill(std::stoi(s.ask("h\".z.i\"")), SIGTERM);
+    pclose(std::exchange(s.output, nullptr));
+}
+
+TEST(ipc, survives_strangers) {
+    server s(".z.bm:{-1\"bm \",string count x 1;}");
+    const std::string bytes("\1\2\3\4\0\6\7\377", 8);
+    const std::string messages[] = {
+        "GET / HTTP/1.1\r\n\r\n",
+        std::string(600, 'a'),
+        login + std::string("\1\1\0\1\20\0\0\0", 8), // a header that is none
+        login + std::string("\1\1\0\0\10\0\0\0", 8), // nothing in it
+        login + std::string("\1\1\0\0\377\377\377\377", 8),
+    };
+    for (const std::string& message : messages) {
+        const stranger one(s);
+        one.say(message);
+        EXPECT_EQ(one.hear(message.starts_with("user")), message.starts_with("user") ? "\3" : "");
+        EXPECT_TRUE(one.sent_away()) << message.size();
+    }
+    const stranger garbled(s); // a value that claims more than there is: told so, and sent away
+    garbled.say(login + frame(1, std::string("\7\0\377\377\377\177", 6)));
+    EXPECT_EQ(garbled.hear(1 + 8 + 8), "\3" + std::string("\1\2\0\0\20\0\0\0\200badmsg\0", 16).substr(0, 16));
+    EXPECT_TRUE(garbled.sent_away());
+    EXPECT_EQ(s.line(), "bm 6");
+
+    // Two thousand megabytes announced and none sent, a login that never ends, a reader that does not read: all
+    // of them at once keep nobody waiting.
+    const stranger huge(s), slow(s), deaf(s), half(s);
+    huge.say(login + std::string("\1\1\0\0\377\377\377\177", 8) + "a");
+    slow.say("use");
+    deaf.say(login + frame(1, std::string("\12\0\14\0\0\0", 6) + "til 50000000"));
+    half.say(login + asks_1_plus_1.substr(0, 11));
+    EXPECT_EQ(s.ask("h\"1+1\""), "2\n");
+    half.say(asks_1_plus_1.substr(11) + asks_1_plus_1); // the rest, and another one
+    EXPECT_EQ(half.hear(1 + 2 * 17).size(), 35u);
+    EXPECT_TRUE(slow.sent_away()); // after its time
+    EXPECT_EQ(s.stop(), 0);
+}
