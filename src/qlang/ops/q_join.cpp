@@ -160,6 +160,10 @@ ref q_join_wrap(tal_t* x, tal_t* y) {
 
 ref q_join_grow(ref&& x, tal_t* y) {
     if (ref out = grown(x, y)) return out;
+    if (is_any_table(x) && is_any_table(y) && q_count(x) > 0 && q_count(y) > 0) {
+        const bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
+        return q_table_upsert(std::move(x), y, keys, keys); // in place when nobody else holds it
+    }
     ref out = q_join_wrap(x, y);
     if (!out.failed()) x = ref();
     return out;
