@@ -140,7 +140,7 @@ TEST(ipc, lets_in_who_has_the_password) {
         EXPECT_EQ(s.ask("h\"1\"", good), "1\n") << good;
     for (const char* bad :
          {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret", ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x"})
-        EXPECT_EQ(s.ask("h\"1\"", bad).find("1\n"), std::string::npos) << bad;
+        EXPECT_NE(s.ask("h\"1\"", bad).substr(0, 2), "1\n") << bad; // the port may end so too
     s.stop(":ann:plain");
     std::filesystem::remove(path);
 }
