@@ -35,3 +35,109 @@
   x:$[10h=type x;"\n"vs x;x];
   x:x where{x rlike"^q(\\.[A-Za-z][A-Za-z0-9.]*)?\\)"}each x;
   .vl.i.console each{(1+x?")")_x}each x;}
+
+/ The open handles: connections, files and pipes
+/ @eg .vl.conns[]
+.vl.conns:{[].vl.i.conns[]}
+
+/ Text for another process: evaluated there, it answers whether the result is small enough to send, the result, and
+/ how that process shows it. Servers know it by its beginning.
+.vl.i.WRAPPER:"{v:$[`trp in key .Q; .Q.trp[{( (1b;`) ;value x)};x;{((0b;`);x;$[4<count y; .Q.sbt -4 _ y; \"\"])}]; "
+.vl.i.WRAPPER,:"((1b;`);value x)]; a:10485760j>@[-22!;v;{0}]; (a;$[a;v;0b];.Q.s v 1)} "
+.vl.i.escapes:"\\\t\r\n\""!("\\\\";"\\t";"\\r";"\\n";"\\\"")
+.vl.i.wrapped:{$[not 0h~type x;0b;3<>count x;0b;(-1h~type x 0)&10h~type x 2]}
+
+/ Runs text through a handle. Who does not answer in the wrapper's form answers the value itself
+.vl.i.remote_eval:{[h;text]
+  r:h .vl.i.WRAPPER,"\"",(raze{$[x in key .vl.i.escapes;.vl.i.escapes x;x]}each text),"\"";
+  $[.vl.i.wrapped r;r;(1b;((1b;`);r);"")]}
+.vl.i.unwrap:{$[not x 0;(enlist`.vl.console)!enlist x 2;x[1;0;0];x[1;1];'x[1;1]]}
+
+/ The same, remembered: whether the result came, the result or its display, and the file that holds it
+.vl.i.remote_query:{[h;text]
+  r:.vl.i.remote_eval[h;text];
+  file:.[.vl.i.record;(h;text;r);{-2"history not written: ",x;""}];
+  v:.vl.i.unwrap r;
+  (r 0;$[r 0;v;r 2];file)}
+
+.vl.i.clipped:{
+  size:system"c";
+  system"c 2000 2000";
+  whole:@[{(1b;.vl.i.render_modern x)};x;{(0b;x)}];
+  system"c "," "sv string size;
+  $[whole 0;not whole[1]~.vl.i.render_modern x;'whole 1]}
+
+/ The same, shown. Answers the file when not all of a table could be seen
+.vl.i.remote_run:{[h;text]
+  r:.vl.i.remote_query[h;text];v:r 1;
+  if[not r 0;1 v; -2"result over the 10 MB gate: console text only, nothing saved";:""];
+  if[not v~(::);1 .vl.i.render_modern v];
+  $[not .Q.qt v;"";.vl.i.clipped v;r 2;""]}
+
+.vl.i.remote_save:{[h;text;file]
+  r:.vl.i.remote_query[h;text];
+  if[not r 0; -2"result over the 10 MB gate: display text only, not saved to ",file;'"oversize"];
+  (hsym`$file)set r 1;}
+
+/ What was asked of each server: a folder for each, with an index of the last 200 texts and the last 10 results
+.vl.i.history:{[h]
+  root:@[{.vl.i.QHIST};::;{$[count d:getenv`VORLEN_QHIST;d;getenv[`HOME],"/.qhist.d"]}];
+  if[""~root;:""];
+  at:exec address from .vl.i.conns[]where handle=h;
+  name:$[count at;"_"sv 2 sublist":"vs first at;string h];
+  root,"/",@[name;where not name in .Q.an,".-";:;"_"]}
+
+.vl.i.record:{[h;text;r]
+  if[""~folder:.vl.i.history h;:""];
+  outcome:$[not r 0;"oversize";r[1;0;0];"ok";"fail"];
+  value1:$[r 0;r[1;1];()];bytes:0N;file:"";
+  if[outcome~"ok";
+    data:-8!value1;bytes:count data;
+    now:string .z.P;
+    stamp:folder,"/",now[0 1 2 3 5 6 8 9],"_",now[11 12 14 15 17 18],"_",now 20 21 22;
+    taken:{not()~key hsym`$x,".bin"};
+    n:0;file:stamp;while[taken file;n+:1;file:stamp,"_",string n];
+    file,:".bin";(hsym`$file)1:data;
+    .vl.i.forget folder];
+  clean:{200 sublist@[x;where x in"\t\r\n";:;" "]};
+  row:"\t"sv(string .z.P;outcome;$[outcome~"fail";clean value1;""];string bytes;
+    string$[.Q.qt value1;count value1;0N];clean text);
+  index:hsym`$folder,"/index.tsv";
+  rows:$[()~key index;();1_read0 index];
+  index 0:enlist["ts\tok\terror\tbytes\trows\tquery"],-200 sublist rows,enlist row;
+  file}
+
+/ The newest results stay: at most 10, and 100 MB
+.vl.i.forget:{
+  files:desc f where(f:key hsym`$x)like"*.bin";
+  files:{hsym`$x,"/",string y}[x]each files;
+  hdel each files where not(10>til count files)&104857600>=sums hcount each files;}
+
+/ What the command line's -conn runs
+.vl.i.conn_open:{[target]
+  @[hopen;($[all target in .Q.n;"J"$target;`$target];5000);{-2"q: cannot connect to ",x,": ",y;exit 2}target]}
+.vl.i.conn_call:{[h;text;file;final;quiet]
+  run:$[(0<count file)&final;{.vl.i.remote_save[x;y;z];""};quiet|0<count file;{.vl.i.remote_query[x;y];z;""};
+    {z;.vl.i.remote_run[x;y]}];
+  .[run;(h;text;file);{-2"'",x;exit 1}]}
+.vl.i.conn_notice:{if[count x; -2"Full result saved locally to q binary: ",x];}
+
+/ Every variable of a server by namespace: type, count, whether it is a table, partitioned, its columns or
+/ parameters, whether it is a view
+.vl.i.TREE_QUERY:"\r\n"sv("/ every variable, by namespace";
+  "{[]facts:{[s;n]v:@[get;$[s~`.;n;` sv s,n];::];t:.Q.qt v;p:@[{1b~.Q.qp x};v;0b];";
+  " c:$[p;@[{$[count .Q.pn x;sum .Q.pn x;-1]};n;-1];@[count;v;-2]];";
+  " (type v;c;t;p;$[t;cols v;100h~type v;(value v)1;()];n in@[{system\"b \",string x};s;()])};";
+  " s:`.,`$\".\",/:string(key`)except`;s!{[f;s]n:(key s)except`;n!f[s]each n}[facts]each s}[]")
+.vl.i.LS_HIDDEN:`.Q`.q`.h`.j`.help`.vl
+.vl.i.remote_ls:{[h]
+  t:.vl.i.LS_HIDDEN _ h .vl.i.TREE_QUERY;
+  {[s;d]
+    if[0=count d;:(::)];
+    -1 string s;
+    names:asc key d;
+    d:(names iasc not(d names)[;2])#d; / tables first
+    width:max count each string key d;
+    {[w;n;f] -1"  ",(w$string n),"  ",(5$string[f 0],"h"),(-9$string f 1)," "," "sv(string f 4),$[f 5;enlist"view";()];}[width]'[key d;value d];
+    }'[key t;value t];}
+.vl.i.conn_ls:{[h].[.vl.i.remote_ls;enlist h;{-2"'",x;exit 1}]}

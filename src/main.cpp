@@ -15,6 +15,7 @@
 #include "qlang/q_load.h"
 #include "qlang/q_runtime.h"
 #include "qlang/q_sys.h"
+#include "qlang/repl/q_client.h"
 #include "qlang/repl/q_repl.h"
 #include "runtime/loop.h"
 #include "runtime/pool.h"
@@ -162,11 +163,14 @@ int run_scripts(const arguments& given, const char* init) {
 
 int main(int argc, char** argv) {
     make_room_for_recursion();
+    const bool is_client = q_dotz_has_flag(argc, argv, "-conn");
+    q_client_task task;
+    if (const std::string wrong = is_client ? q_client_read(argc, argv, &task) : ""; !wrong.empty())
+        return complain(wrong);
     arguments given;
     if (const int status = read_arguments(argc, argv, &given)) return status;
     if (given.password_file && !q_ipc_passwords_load(given.password_file))
         return complain("cannot read password file '" + std::string(given.password_file) + "': " + strerror(errno));
-    if (q_dotz_has_flag(argc, argv, "-conn")) return complain("-conn is not in this version");
 
     const bool terminal = isatty(STDIN_FILENO);
     handle_signals(terminal);
@@ -177,6 +181,7 @@ int main(int argc, char** argv) {
     q_sys_own_process(true);
     tal_runtime_set_poll(tal_poll_t::create());
     if (tal_poll_t* loop = tal_runtime_get_poll()) loop->restricted = given.restricted;
+    if (is_client) q_sys_exit(q_client_run(task), true);
 
     set_up_console(given.classic);
     int status = replay_options(given);

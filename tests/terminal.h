@@ -6,7 +6,9 @@
 #include <poll.h>
 #include <pty.h>
 #include <string>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
+#include <termios.h>
 #include <unistd.h>
 #include <vector>
 
@@ -40,6 +42,21 @@ public:
         }
         return take(seen.size());
     }
+    // What came since the last call; waits a moment when that is nothing.
+    std::string news() {
+        if (seen.empty()) read_some();
+        return take(seen.size());
+    }
+    bool edits() const { // keys reach the program at once, and are not shown by the terminal
+        termios mode;
+        return tcgetattr(screen, &mode) == 0 && !(mode.c_lflag & (ICANON | ECHO));
+    }
+    void resize(int lines, int columns) {
+        const winsize size{uint16_t(lines), uint16_t(columns), 0, 0};
+        ioctl(screen, TIOCSWINSZ, &size);
+    }
+    void send(int signal) { kill(child, signal); }
+
     // The exit status, or -1 when it does not end in time.
     int status(int seconds = 20) {
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);

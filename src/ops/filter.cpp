@@ -4,6 +4,7 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
+#include <numeric>
 #include <optional>
 #include <tuple>
 #include <vector>
@@ -260,8 +261,7 @@ ref rows_by_index(const condition& c, int64_t limit) {
     value_range range;
     if (!order || !order->len || !find_between(c, tal_data<int64_t>(order)[0], &range)) return ref();
     const int64_t* row = tal_data<int64_t>(order);
-    const uint32_t width = tal_width(x);
-    auto [start, end] = range.between(0, x->len, [&](int64_t i) { return tal_data<char>(x) + row[i] * width; });
+    auto [start, end] = range.between(row, 0, x->len);
     // The rows have to be sorted, which takes longer than looking up those of a value.
     limit = std::min(limit, std::max<int64_t>(x->len / 128, 64));
     ref rows = end - start <= limit ? tal_vec_from_raw(TAL_I64, row + start, end - start) : ref();
@@ -324,7 +324,7 @@ ref filter(const condition* conditions, int count, row_set* rows) {
         value_range range;
         if ((x->attrs & TAL_ATTR_SORTED) && find_between(c, 0, &range)) {
             tal_index_asked(index_route::filter_range, true);
-            std::tie(start, end) = range.between(start, end, [&](int64_t i) { return tal_data<char>(x) + i * tal_width(x); });
+            std::tie(start, end) = range.between(nullptr, start, end);
         } else if (tal_row_index(x) && asks_for_values(c) && c.how == condition::compare && tal_index_span(x, c.value, &a, &b)) {
             tal_index_asked(index_route::filter_hash, true);
             start = std::max(start, a);
@@ -341,6 +341,13 @@ ref filter(const condition* conditions, int count, row_set* rows) {
         auto from = std::lower_bound(row.begin(), row.end(), start), to = std::lower_bound(from, row.end(), end);
         found = tal_vec_slice(found, from - row.begin(), to - from);
         return filter_list(left, std::move(found), rows);
+    }
+    // A few rows of a long table are not worth a bit for each of its rows.
+    if (!before && !left.empty() && end - start <= std::min(total / 64, 32 * tal_task_items)) {
+        ref list = tal_vec_of_len(TAL_I64, end - start);
+        if (list.failed()) return list;
+        std::iota(tal_data<int64_t>(list), tal_data<int64_t>(list) + list->len, start);
+        return filter_list(left, std::move(list), rows);
     }
     std::vector<row_test> tests(left.size());
     std::vector<zone_verdicts> known(left.size());

@@ -14,26 +14,53 @@ bool value_range::describes(const condition& c) {
 }
 
 bool value_range::open(const condition& c) {
-    tal_op op = c.op;
-    if (c.how == condition::within) {
-        for (int side = 0; side < 2; ++side) bound[side] = collection_elem(c.value, side);
-    } else {
-        for (ref& end : bound) end = c.value.share();
-    }
-    if (bound[0].failed() || bound[1].failed()) return false;
-    outside = c.how == condition::compare && op == tal_op::ne;
-    const bool both = c.how == condition::within || op == tal_op::eq || op == tal_op::ne;
-    const operand column = operand::of(c.column);
-    if (both || op == tal_op::ge || op == tal_op::gt)
-        above.emplace(both ? tal_op::ge : op, column, operand::of(bound[0]));
-    if (both || op == tal_op::le || op == tal_op::lt)
-        below.emplace(both ? tal_op::le : op, column, operand::of(bound[1]));
-    return true;
+    const bool within = c.how == condition::within, equal = !within && (c.op == tal_op::eq || c.op == tal_op::ne);
+    const bool both = within || equal;
+    column = c.column;
+    outside = !within && c.op == tal_op::ne;
+    if (both || c.op == tal_op::ge || c.op == tal_op::gt)
+        above = {both ? tal_op::ge : c.op, within ? collection_elem(c.value, 0) : c.value.share()};
+    if (both || c.op == tal_op::le || c.op == tal_op::lt)
+        below = {both ? tal_op::le : c.op, within ? collection_elem(c.value, 1) : c.value.share()};
+    return !above.value.failed() && !below.value.failed();
+}
+
+std::pair<int64_t, int64_t> value_range::between(const int64_t* order, int64_t start, int64_t end) const {
+    return with_items(column, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        const item* x = tal_data<item>(column);
+        auto turn = [&](int64_t from, auto&& is_before) {
+            for (int64_t to = end; from < to;) {
+                int64_t middle = from + (to - from) / 2;
+                if (is_before(x[order ? order[middle] : middle])) from = middle + 1;
+                else to = middle;
+            }
+            return from;
+        };
+        auto find = [&](const end_test& test, bool passes_before, int64_t from) {
+            if constexpr (!T::is_float && T::cls != type_class::guid) {
+                if (test.value->type == -T::code) { // the usual case
+                    const item value = atom_item<T>(test.value);
+                    if (test.op == tal_op::ge || test.op == tal_op::lt)
+                        return turn(from, [=](item i) { return i < value; });
+                    return turn(from, [=](item i) { return i <= value; });
+                }
+            }
+            const binary_kernel compare = kernel(test);
+            return turn(from, [&](item i) {
+                uint8_t passes;
+                compare.run(&passes, &i, nullptr, 1);
+                return passes == passes_before;
+            });
+        };
+        int64_t a = above.value ? find(above, false, start) : start;
+        return std::pair(a, below.value ? find(below, true, a) : end);
+    });
 }
 
 void value_range::judge(const void* least, const void* greatest, int64_t n, uint8_t* some, uint8_t* all) const {
     auto test = [&](const end_test& end, const void* items, uint8_t* out) {
-        if (end) end->run(out, items, nullptr, n);
+        if (end.value) kernel(end).run(out, items, nullptr, n);
         else std::fill(out, out + n, 1);
     };
     buffer<uint8_t> other(n);

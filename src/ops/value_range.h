@@ -1,8 +1,7 @@
 // The values that meet a condition, as the stretch between two ends. What an order or an index says of items is
-// asked through the same comparisons that test each item, so it never answers anything else than a scan.
+// asked through the comparisons that would test each item, so it never answers anything else than a scan.
 #pragma once
 
-#include <optional>
 #include <utility>
 
 #include "ops/filter.h"
@@ -16,34 +15,21 @@ public:
     bool open(const condition& c); // false without memory
 
     // Of the places start ... end - 1, where items ascend, the two between which the condition is met. Not for "not
-    // equal". item(place) says where an item lies.
-    template <class F>
-    std::pair<int64_t, int64_t> between(int64_t start, int64_t end, F&& item) const {
-        auto until = [&](int64_t from, auto&& passes) {
-            for (int64_t to = end; from < to;) {
-                int64_t middle = from + (to - from) / 2;
-                if (passes(item(middle))) from = middle + 1;
-                else to = middle;
-            }
-            return from;
-        };
-        int64_t a = until(start, [&](const void* x) { return !passes(above, x); });
-        return {a, until(a, [&](const void* x) { return passes(below, x); })};
-    }
+    // equal". The item of a place is the one at that row, or at the row that `order` has there.
+    std::pair<int64_t, int64_t> between(const int64_t* order, int64_t start, int64_t end) const;
 
     // For n stretches of items, none of them null: whether some and whether all can meet the condition, when these are
     // the least and the greatest of each.
     void judge(const void* least, const void* greatest, int64_t n, uint8_t* some, uint8_t* all) const;
 
 private:
-    using end_test = std::optional<binary_kernel>; // none: that end is open
-    static bool passes(const end_test& end, const void* item) {
-        uint8_t answer = 1;
-        if (end) end->run(&answer, item, nullptr, 1);
-        return answer;
-    }
+    struct end_test {
+        tal_op op;
+        ref value; // none: that end is open
+    };
+    binary_kernel kernel(const end_test& end) const { return {end.op, operand::of(column), operand::of(end.value)}; }
 
+    const tal_t* column = nullptr;
     end_test above, below;
-    ref bound[2];
     bool outside = false;
 };

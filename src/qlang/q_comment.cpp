@@ -24,9 +24,7 @@ struct documented {
 std::vector<documented> queue;
 
 tal_t* receiver(bool of_file) {
-    static const int64_t for_file = tal_sym_intern(".help.register_file");
-    static const int64_t for_definition = tal_sym_intern(".help.register_definition");
-    return q_env_peek(of_file ? for_file : for_definition);
+    return q_env_peek(tal_sym_intern(of_file ? ".help.register_file" : ".help.register_definition"));
 }
 
 bool is_collecting() { return started && !delivering && !tal_eval_get_restricted(); }

@@ -32,6 +32,7 @@ void reader_left() {
 
 // One system call for a text and its line feed, unless the reader is slow.
 bool write_all(int descriptor, std::string_view text, bool newline) {
+    if (q_console_on_write) q_console_on_write(text, newline);
     char end = '\n';
     iovec parts[] = {{const_cast<char*>(text.data()), text.size()}, {&end, size_t(newline)}};
     const std::lock_guard lock(writing);
@@ -81,6 +82,8 @@ ref beep_fn(tal_t** args, int64_t n) {
 ref can_color(tal_t**, int64_t) { return tal_bool(q_console_color(isatty(1))); }
 
 } // namespace
+
+void (*q_console_on_write)(std::string_view, bool) = nullptr;
 
 bool q_console_write(std::string_view text, bool newline) { return write_all(1, text, newline); }
 bool q_console_write_err(std::string_view text, bool newline) { return write_all(2, text, newline); }

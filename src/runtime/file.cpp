@@ -44,7 +44,7 @@ tal_file tal_file_open(const char* path, int flags) {
     if (!path) return tal_file();
     int mode = (flags & TAL_FILE_WRITE) ? (flags & TAL_FILE_READ) ? O_RDWR : O_WRONLY : O_RDONLY;
     if (flags & TAL_FILE_CREATE) mode |= O_CREAT;
-    return tal_file(patiently([&] { return open(path, mode | O_CLOEXEC, 0666); }));
+    return tal_file(patiently([&] { return open(path, mode | O_CLOEXEC, flags & TAL_FILE_PRIVATE ? 0600 : 0666); }));
 }
 
 tal_err_t tal_file_lock_ex(const tal_file& file) { return lock(file, LOCK_EX); }

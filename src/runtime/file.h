@@ -29,7 +29,12 @@ private:
     int fd = -1;
 };
 
-enum : int { TAL_FILE_READ = 1, TAL_FILE_WRITE = 2, TAL_FILE_CREATE = 4 };
+enum : int {
+    TAL_FILE_READ = 1,
+    TAL_FILE_WRITE = 2,
+    TAL_FILE_CREATE = 4,
+    TAL_FILE_PRIVATE = 8 // a new file is for its owner alone
+};
 tal_file tal_file_open(const char* path, int flags); // never cuts an existing file; errno says what failed
 
 // The locks hold for the whole file, and wait. These and all below answer TAL_OK or TAL_ERR_IO.

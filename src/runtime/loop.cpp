@@ -119,6 +119,7 @@ int64_t tal_poll_t::run() {
         }
         if (!any) return -1;
 
+        if (on_wait) on_wait();
         int64_t wait = -1;
         if (const int64_t deadline = timers.next_deadline_ms(); deadline != INT64_MAX)
             wait = std::clamp<int64_t>(deadline - tal_time_now_ms(), 0, INT32_MAX);

@@ -52,6 +52,7 @@ public:
     tal_timers_t timers;
     bool restricted = false;          // connections evaluate in restricted mode
     void (*on_interrupt)() = nullptr; // a signal arrived while the loop was waiting
+    void (*on_wait)() = nullptr;      // all that was due is done
 
 private:
     // Selectors stay where they are while others come and go. The serial tells a selector from an

@@ -140,7 +140,7 @@ TEST(ipc, lets_in_who_has_the_password) {
         EXPECT_EQ(s.ask("h\"1\"", good), "1\n") << good;
     for (const char* bad :
          {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret", ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x"})
-        EXPECT_NE(s.ask("h\"1\"", bad).substr(0, 2), "1\n") << bad; // the port may end so too
+        EXPECT_NE(s.ask("h\"1\"", bad), "1\n") << bad; // an error, which may end in a port's number
     s.stop(":ann:plain");
     std::filesystem::remove(path);
 }
@@ -165,6 +165,32 @@ TEST(ipc, restricts_clients) {
             << code;
     kill(std::stoi(s.ask("h\".z.i\"")), SIGTERM);
     pclose(std::exchange(s.output, nullptr));
+}
+
+// `-conn`: texts from a script, from options or from standard input, run there and shown here.
+TEST(ipc, runs_texts_as_a_client) {
+    const std::string folder = testing::TempDir() + "client" + std::to_string(getpid());
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder + "/s.q") << "f:{[a]\n  a+1}\nw:f 41\n";
+    server s("t:([]c:til 100;d:`x)");
+    const auto client = [&](std::vector<std::string> options, const std::string& input = {}) {
+        options.insert(options.begin(), VORLEN_PROGRAM);
+        const process_outcome out =
+            run_process(options, input, {.directory = folder, .environment = {"VORLEN_QHIST=hist"}, .seconds = 50});
+        return std::to_string(out.status) + " " + out.output;
+    };
+    EXPECT_EQ(client({"s.q", "-conn", s.port}), "0 ");
+    EXPECT_EQ(client({"-conn", ":localhost:" + s.port, "-eval", "w", "-eval", "\"a\\\\b\\n\""}), "0 42\n\"a\\\\b\\n\"\n");
+    EXPECT_EQ(client({"-conn", s.port}, "w\n \n1+`a\n2\n"), "1 42\n'type\n");
+    EXPECT_EQ(client({"-conn", s.port, "-eval", "2#t", "-save", "saved"}), "0 ");
+    EXPECT_EQ(run_process({VORLEN_PROGRAM, "-q"}, "count get`:saved\n", {.directory = folder}).output, "2\n");
+    EXPECT_NE(client({"-conn", s.port, "-eval", "t"}).find("Full result saved locally to q binary: hist/127.0.0.1_"),
+              std::string::npos);
+    EXPECT_EQ(client({"-conn", s.port, "-ls"}), "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n");
+    EXPECT_EQ(client({"-conn", "1", "-eval", "1"}), "2 q: cannot connect to 1: io\n");
+    EXPECT_EQ(client({"-conn", s.port, "-p", "1"}), "2 q: -p is not valid with -conn\n");
+    EXPECT_EQ(client({"-conn", s.port, "-save", "x"}), "2 q: -save needs a query to save\n");
+    std::filesystem::remove_all(folder);
 }
 
 TEST(ipc, survives_strangers) {

@@ -120,8 +120,8 @@ TEST_F(program, keeps_its_files_from_child_processes) {
     EXPECT_EQ(outcome.output.substr(0, 3), "'os"); // grep found nothing
 }
 
-TEST_F(program, talks_at_a_terminal) {
-    terminal_session screen({VORLEN_PROGRAM, "-eval", "x:6"});
+TEST_F(program, talks_at_a_terminal_that_only_knows_lines) {
+    terminal_session screen({"/usr/bin/env", "TERM=dumb", VORLEN_PROGRAM, "-eval", "x:6"});
     EXPECT_EQ(screen.until("\n").substr(0, 7), "vorlen ");
     screen.until("q)");
     screen.type("x*7\n");

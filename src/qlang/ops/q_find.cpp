@@ -33,7 +33,7 @@ ref miss_is_count(ref positions, int64_t n) {
     if (tal_is_atom(positions)) return positions->i64 < 0 ? tal_i64(n) : std::move(positions);
     int64_t* place = tal_data<int64_t>(positions);
     return fill_items(std::move(positions), [place, n](int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) place[i] += (place[i] >> 63) & (n - place[i]); // no branch to guess
+        for (int64_t i = start; i < end; ++i) place[i] ^= (place[i] >> 63) & (place[i] ^ n); // no branch to guess
         return false;
     });
 }

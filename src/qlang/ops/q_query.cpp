@@ -15,10 +15,7 @@ namespace {
 
 constexpr int name_limit = 8; // names that name names
 
-int64_t sym_i() {
-    static const int64_t id = tal_sym_intern("i");
-    return id;
-}
+int64_t sym_i() { return tal_sym_intern("i"); }
 
 bool names_file(const tal_t* x) { return x->type == -TAL_SYM && tal_sym_text(x->i64).starts_with(':'); }
 

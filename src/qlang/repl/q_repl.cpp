@@ -1,6 +1,9 @@
 #include "qlang/repl/q_repl.h"
 
 #include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <memory>
 #include <unistd.h>
 
 #include "qlang/q_console.h"
@@ -8,9 +11,16 @@
 #include "qlang/q_debug.h"
 #include "qlang/q_dotz.h"
 #include "qlang/q_sys.h"
+#include "qlang/repl/q_complete.h"
+#include "qlang/repl/q_highlight.h"
+#include "qlang/repl/q_history.h"
 #include "runtime/loop.h"
+#include "runtime/term.h"
+#include "runtime/term_mode.h"
 
 namespace {
+
+// ---- plain lines: from a pipe or file, and from terminals that cannot be edited on ---------------------------
 
 struct {
     std::string unread;  // bytes after the last line that was taken
@@ -69,13 +79,20 @@ void run_lines() {
     }
 }
 
+// The process goes on serving while it has a port. Then Ctrl-C ends it, as nobody else could.
+void end_input(tal_poll_t& loop, int console) {
+    signal(SIGINT, SIG_DFL);
+    loop.on_wait = nullptr;
+    if (q_sys_listen_port()) loop.remove(console);
+    else loop.exit(0);
+}
+
 void on_input(tal_poll_t& loop, tal_selector_t& self) {
     read_more();
     run_lines();
     if (!input.ended) return;
     if (!q_dotz_quiet()) q_console_write("", true);
-    if (q_sys_listen_port()) loop.remove(self.id); // the process goes on serving
-    else loop.exit(0);
+    end_input(loop, self.id);
 }
 
 // Ctrl-C while nothing runs: what was typed so far is gone.
@@ -86,22 +103,124 @@ void on_interrupt() {
     show_prompt();
 }
 
+// ---- edited lines ------------------------------------------------------------------------------------------
+
+std::unique_ptr<tal_term_t> editor;
+bool line_shown = false;
+bool row_open = false;    // the last output has no line feed at its end
+bool typed_ahead = false; // what comes was typed while a line ran: there the terminal read Ctrl-D, and left a zero
+
+void make_room(std::string_view text, bool newline) {
+    if (std::exchange(line_shown, false)) editor->hide();
+    if (newline || !text.empty()) row_open = !newline && text.back() != '\n';
+}
+
+void show_line() {
+    if (!line_shown && row_open) q_console_write("", true);
+    tal_term_was_changed() ? editor->redraw() : editor->draw();
+    line_shown = true;
+}
+
+void begin_edit(const std::string& prompt) {
+    tal_interrupt_clear();
+    tal_term_edit_begin();
+    typed_ahead = tal_term_has_input();
+    editor->begin(prompt);
+}
+
+// Reads keys for as long as they come without waiting: what they make is shown once.
+tal_term_t::event read_keys() {
+    tal_term_t::event event = tal_term_t::MORE;
+    do {
+        uint8_t key;
+        const ssize_t n = read(STDIN_FILENO, &key, 1);
+        if (n < 0 && (errno == EINTR || errno == EAGAIN)) break;
+        constexpr uint8_t ctrl_d = 4;
+        event = n == 1 ? editor->feed(key || !typed_ahead ? key : ctrl_d) : tal_term_t::INTERRUPT;
+    } while (event == tal_term_t::MORE && (typed_ahead = tal_term_has_input()));
+    if (event != tal_term_t::MORE) line_shown = false; // it stays on the screen, and is no longer ours
+    return event;
+}
+
+bool read_edited_debug_line(const std::string& prompt, std::string* line) {
+    begin_edit(prompt);
+    tal_term_t::event event;
+    do {
+        show_line();
+        event = read_keys();
+    } while (event == tal_term_t::MORE);
+    *line = editor->take();
+    tal_interrupt_clear();
+    tal_term_edit_end();
+    return event == tal_term_t::LINE;
+}
+
+void run_edited(const std::string& line) {
+    editor->set_hint("", 0);
+    if (line.empty()) return;
+    tal_interrupt_clear();
+    tal_term_edit_end();
+    q_ctx_run_line(line);
+    const std::string hint = q_complete_hint(line);
+    editor->set_hint(hint, hint.find(" / "));
+}
+
+void on_keys(tal_poll_t& loop, tal_selector_t& self) {
+    const tal_term_t::event event = read_keys();
+    if (event == tal_term_t::MORE) return;
+    if (event == tal_term_t::INTERRUPT || (event == tal_term_t::END && !q_sys_listen_port())) {
+        tal_term_close();
+        return end_input(loop, self.id);
+    }
+    if (event == tal_term_t::LINE) run_edited(editor->take());
+    begin_edit(q_sys_prompt());
+}
+
+// Sent by another process: Ctrl-C is a key here.
+void on_interrupt_while_editing() {
+    if (!tal_interrupted()) return;
+    make_room("", false);
+    begin_edit(q_sys_prompt());
+}
+
+// Terminals that say so understand no more than lines.
+bool can_edit() {
+    const char* kind = getenv("TERM");
+    return !(kind && std::string_view(kind) == "dumb") && tal_term_open();
+}
+
 } // namespace
 
 bool q_repl_run(bool terminal, std::vector<std::string> first) {
     tal_poll_t* loop = tal_runtime_get_poll();
     if (!loop) return false;
+    const bool edited = terminal && can_edit();
     input.echo = !terminal && !q_dotz_quiet();
+    if (edited) {
+        editor = std::make_unique<tal_term_t>(tal_term_language{q_highlight, q_complete});
+        q_history_open(&editor->history);
+        q_ctx_set_console_close(tal_term_close);
+        q_console_on_write = make_room;
+    }
+    q_dbg_set_reader(edited ? read_edited_debug_line : read_debug_line);
     for (const std::string& text : first)
         if (q_ctx_run_console_src(text) != 0) break;
     tal_selector_t console;
     console.descriptor = STDIN_FILENO;
-    console.on_read = on_input;
+    console.on_read = edited ? on_keys : on_input;
     if (loop->add(std::move(console)) < 0) return false;
-    q_dbg_set_reader(read_debug_line);
-    loop->on_interrupt = on_interrupt;
-    show_prompt();
+    loop->on_interrupt = edited ? on_interrupt_while_editing : on_interrupt;
+    if (edited) {
+        if (editor->history.entries.empty() && q_console_pipe_on() && !q_dotz_quiet())
+            editor->set_hint("\\? / help", 2);
+        loop->on_wait = show_line;
+        begin_edit(q_sys_prompt());
+    } else {
+        show_prompt();
+    }
     loop->run();
     q_dbg_set_reader(nullptr);
+    q_console_on_write = nullptr;
+    editor.reset();
     return true;
 }

@@ -1,0 +1,95 @@
+#include "qlang/repl/q_complete.h"
+
+#include <algorithm>
+
+#include "qlang/q_debug.h"
+#include "qlang/q_env.h"
+#include "vec/vec.h"
+
+namespace {
+
+using name_list = std::vector<std::string>;
+
+bool is_name(char c) { return std::isalnum(uint8_t(c)) || c == '_' || c == '.'; }
+
+void add(int64_t symbol, std::string_view before, name_list* names) {
+    if (const std::string_view name = tal_sym_text(symbol); !name.empty())
+        names->push_back(std::string(before) + std::string(name));
+}
+
+void add_all(const tal_t* symbols, std::string_view before, name_list* names) {
+    for (int64_t i = 0; symbols && symbols->type == TAL_SYM && i < symbols->len; ++i)
+        add(tal_sym_at(symbols, i), before, names);
+}
+
+// The entries of a namespace or dictionary, the columns of a table. Nothing is loaded for it.
+void add_members(const tal_t* owner, std::string_view before, name_list* names) {
+    if (q_type_is_keyed(owner)) {
+        add_members(tal_dict_keys(owner), before, names);
+        add_members(tal_dict_vals(owner), before, names);
+    } else if (q_type_is_dict(owner)) {
+        add_all(tal_dict_keys(owner), before, names);
+    } else if (q_type_is_table(owner)) {
+        for (int64_t i = 0; i < tal_table_ncols(owner); ++i) add(tal_table_col_name(owner, i), before, names);
+    }
+}
+
+tal_t* value_of(std::string_view name) {
+    const int64_t id = tal_sym_find(name);
+    return id < 0 ? nullptr : q_env_peek(id);
+}
+
+// Columns of the table that a query names behind `from`; before it is named, those of every table.
+void add_columns(std::string_view line, name_list* names) {
+    if (const size_t from = line.rfind("from "); from != line.npos) {
+        const size_t begin = std::min(line.find_first_not_of(' ', from + 5), line.size());
+        const auto end = std::find_if_not(line.begin() + int64_t(begin), line.end(), is_name);
+        return add_members(value_of({line.begin() + int64_t(begin), end}), "", names);
+    }
+    if (line.find("select ") == line.npos && line.find("exec ") == line.npos && line.find("update ") == line.npos)
+        return;
+    const ref tables = q_env_ns_names(q_env_ctx(), 2);
+    for (int64_t i = 0; tables && i < tables->len; ++i)
+        add_members(q_env_peek(q_env_fullname(tal_sym_at(tables, i), nullptr)), "", names);
+}
+
+} // namespace
+
+void q_complete(std::string_view line, std::string_view word, name_list* names) {
+    const size_t dot = word.rfind('.');
+    if (dot == 0) {
+        const ref spaces = q_env_ns_roster();
+        add_all(spaces, ".", names);
+        names->push_back(".z");
+    } else if (dot != word.npos) {
+        add_members(value_of(word.substr(0, dot)), word.substr(0, dot + 1), names);
+    } else {
+        add_members(value_of(".q"), "", names);
+        const ref syntax = q_registry_name_reserved_words();
+        add_all(syntax, "", names);
+        for (const char* more : {"from", "where"}) names->push_back(more);
+        const int64_t space = q_env_ctx();
+        add_members(space ? q_env_peek(space) : value_of("."), "", names);
+        add_columns(line, names);
+    }
+}
+
+std::string q_complete_hint(std::string_view line) {
+    const size_t begin = line.find_first_not_of(" \t");
+    if (begin == line.npos) return {};
+    const std::string_view name = line.substr(begin, line.find_last_not_of(" \t\n") + 1 - begin);
+    if (name.size() > 64 || std::isdigit(uint8_t(name[0])) || name[0] == '_' ||
+        !std::all_of(name.begin(), name.end(), is_name))
+        return {};
+    tal_t* function = q_env_peek(tal_sym_intern(".help.oneline"));
+    if (!function) return {};
+    const ref held = share(function), text = tal_charv(name);
+    q_dbg_trap quiet;
+    const ref answer = q_apply1(held, text);
+    std::string_view told;
+    if (answer.failed() || !q_text_of(answer, &told) || told.empty()) return {};
+    std::string hint = "\\?" + std::string(name) + " / ";
+    for (char c : told) // help stands in columns
+        if (c != ' ' || !hint.ends_with("  ")) hint += c;
+    return hint;
+}

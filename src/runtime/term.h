@@ -1,0 +1,82 @@
+// The line editor: turns the keys of a terminal into finished lines. It shows the line in colours, what it
+// could become, and the bracket that belongs to the one at the cursor; what it is typed in, its owner knows.
+#pragma once
+
+#include <vector>
+
+#include "runtime/term_hist.h"
+#include "runtime/term_pair.h"
+
+struct tal_term_language {
+    // The line with colour sequences; brackets at these positions stand out, -1 for none.
+    std::string (*highlight)(std::string_view line, int64_t mark, int64_t other_mark) = nullptr;
+    // Adds names that begin with the word at the end of the line.
+    void (*complete)(std::string_view line, std::string_view word, std::vector<std::string>* names) = nullptr;
+};
+
+class tal_term_t {
+public:
+    explicit tal_term_t(tal_term_language known) : language(known) {}
+
+    enum event { MORE, LINE, END, INTERRUPT }; // END: Ctrl-D on an empty line; INTERRUPT: Ctrl-C there
+    event feed(uint8_t byte);                  // changes the line; `draw` shows it, once for many keys
+    std::string take() { return std::move(line); }
+
+    void begin(std::string_view prompt);
+    void draw();
+    void redraw() { stale = true, draw(); }
+    void hide(); // until the next draw, which begins where the cursor is then
+    // Stands on the empty line until something is typed; Tab puts its beginning into the line.
+    void set_hint(std::string_view text, size_t accepted);
+
+    tal_hist_t history;
+
+private:
+    struct place {
+        int row = 0, column = 0;
+    };
+
+    event press(int key);
+    event search_key(uint8_t key);
+    event submit();
+    event cancel();
+    void edit(size_t from, size_t to, std::string_view text); // replaces, and puts the cursor behind it
+    void move(size_t to);
+    void show_entry(bool found);
+    void accept_match();
+    size_t char_before(size_t at) const, char_after(size_t at) const;
+    size_t word_before(size_t at) const, word_after(size_t at) const;
+
+    void suggest();
+    void collect(std::string_view word);
+    bool accept_ghost();
+    void tab();
+    void cycle(size_t to);
+
+    place walk(place from, std::string_view text) const;
+    size_t row_start(std::string_view text, int row) const;
+    void paint(std::string_view plain, std::string_view coloured, size_t cursor_at);
+    void draw_search();
+    void leave_line(std::string_view behind); // its last look, and the cursor on a new row
+
+    tal_term_language language;
+    std::string prompt, line;
+    size_t cursor = 0;
+    bool stale = true;  // what is on the screen is not the line
+    int cursor_row = 0; // of the screen's cursor, from the row of the prompt
+    std::string shown;  // what stands before it
+    int rows = 24, columns = 80;
+    std::string sequence; // of a key that sends more than one byte, as far as it came
+    bool pasting = false; // what comes is text, tabs included
+
+    std::string hint, ghost;
+    size_t hint_accepted = 0;
+    bool suggested = false; // ghost and names are those of the line
+    std::vector<std::string> names;
+    size_t word_start = 0;
+    int64_t cycling = -1; // the name that Tab put in last
+
+    bool searching = false;
+    std::string query;
+    int64_t match = -1;
+};

@@ -1,0 +1,15 @@
+// The terminal's modes. While a line is edited every key comes to us at once; while it runs, the terminal
+// is as we found it, so that Ctrl-C interrupts and other programs can use it. However the process ends,
+// the terminal is left as it was.
+#pragma once
+
+bool tal_term_open(); // false when standard input or output is no terminal
+void tal_term_close();
+
+void tal_term_edit_begin();
+void tal_term_edit_end();
+
+void tal_term_suspend();                      // Ctrl-Z while editing: back when the shell continues us
+bool tal_term_was_changed();                  // resized, or continued after a stop, since the last call
+bool tal_term_has_input();                    // a read would not wait
+void tal_term_size(int* lines, int* columns); // 24 by 80 when it is unknown

@@ -1,0 +1,213 @@
+// The prompt at a terminal, as its user sees it: keys in, a screen out.
+#include <filesystem>
+#include <fstream>
+
+#include <gtest/gtest.h>
+
+#include "process.h"
+#include "screen.h"
+#include "terminal.h"
+
+namespace {
+
+std::string content(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+struct prompt : testing::Test {
+    std::string home = testing::TempDir() + "promptXXXXXX";
+    void SetUp() override { ASSERT_TRUE(mkdtemp(home.data())); }
+    void TearDown() override { std::filesystem::remove_all(home); }
+    std::string log() const { return home + "/.qhist"; }
+};
+
+class typist {
+public:
+    explicit typist(const std::string& home, int lines = 24, int columns = 30,
+                    std::vector<std::string> options = {"-q"})
+        : session(command(home, options), lines, columns), view(lines, columns) {
+        becomes_editing(true);
+    }
+
+    // Whether keys reach the prompt, or else what runs; waits for it to become so.
+    bool becomes_editing(bool wanted) {
+        for (int i = 0; i < 200 && session.edits() != wanted; ++i) view.show(session.news());
+        return session.edits() == wanted;
+    }
+
+    // Types, and gives the last rows as soon as they are as expected, or when nothing more comes.
+    std::string after(const std::string& keys, const std::string& expected) {
+        session.type(keys);
+        std::string text;
+        for (int quiet = 0; quiet < 50;) {
+            const std::string news = session.news();
+            quiet = news.empty() ? quiet + 1 : 0;
+            view.show(news);
+            text = view.text();
+            if (text == expected || text.ends_with("\n" + expected)) return expected;
+        }
+        return text;
+    }
+    // Enters a number, which answers itself, and waits for the next prompt.
+    void runs(const std::string& number) {
+        after(number + "\r", number + "\n" + number + "\n|");
+        EXPECT_TRUE(becomes_editing(true));
+    }
+    terminal_session session;
+
+private:
+    screen_view view;
+
+    static std::vector<std::string> command(const std::string& home, const std::vector<std::string>& options) {
+        std::vector<std::string> words = {"/usr/bin/env", "-u", "QINIT", "TERM=xterm", "HOME=" + home, VORLEN_PROGRAM};
+        words.insert(words.end(), options.begin(), options.end());
+        return words;
+    }
+};
+
+TEST_F(prompt, edits_a_line) {
+    typist user(home);
+    EXPECT_EQ(user.after("1b\r", "1b\n|"), "1b\n|");
+    const struct {
+        std::string keys, shown;
+    } cases[] = {
+        {"zu zv\x01X", "X|zu zv"},                // Ctrl-A
+        {"zu zv\033[H\033[C\033[3~", "z| zv"},    // Home, Right, Delete
+        {"zu zv\x17", "zu |"},                    // Ctrl-W
+        {"zu zv\033[1;5D\x0b", "zu |"},           // Ctrl-Left, Ctrl-K
+        {"zu zv\033b\x15", "|zv"},                // Alt-B, Ctrl-U
+        {"zu zv\033[2;5D\033[15~\x07", "zu zv|"}, // keys that mean nothing here
+        {"zu\xf0\x9f\x98\x80\x7f\x7f", "z|"},     // Backspace takes whole characters
+        {"\xe6\x97\xa5\xe6\x9c\xac\033[D", "\xe6\x97\xa5|\xe6\x9c\xac"},
+        {"zu\x04", "zu|"}, // Ctrl-D at the end
+        {"zu\x01\x04", "|u"},
+        {"zu\033[D\x0c", "z|u"}, // Ctrl-L
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(user.after(c.keys, c.shown), c.shown) << testing::PrintToString(c.keys);
+        EXPECT_EQ(user.after("\x05\x15", "|"), "|");
+    }
+    EXPECT_EQ(user.after("zu\x01\x03", "zu^C\n|"), "zu^C\n|");
+    EXPECT_EQ(user.after("x:1\rx+1\r", "x:1\nx+1\n2\n|"), "x:1\nx+1\n2\n|");
+    user.session.type("\x04");
+    EXPECT_EQ(user.session.status(), 0);
+}
+
+TEST_F(prompt, keeps_its_place_in_long_lines) {
+    typist user(home, 5, 10, {});
+    EXPECT_EQ(user.after("\x0c", "q)|\\? / he"), "q)|\\? / he");
+    EXPECT_EQ(user.after("_1234567", "q)_1234567\n|"), "q)_1234567\n|"); // the row is full
+    EXPECT_EQ(user.after("\033[D", "q)_123456|7"), "q)_123456|7");
+    EXPECT_EQ(user.after("\x05"
+                         "8\x7f",
+                         "q)_1234567\n|"),
+              "q)_1234567\n|");
+    EXPECT_EQ(user.after("89abcdefghij\x01"
+                         "X",
+                         "q)X|_123456\n789abcdefg\nhij"),
+              "q)X|_123456\n789abcdefg\nhij");
+    user.after("\x05\x15", "q)|\\? / he");
+    // Longer than the screen: the rows around the cursor.
+    const std::string many(64, '_');
+    EXPECT_EQ(user.after(many + "Z", "__________\n__________\n__________\n__________\n______Z|"),
+              "__________\n__________\n__________\n__________\n______Z|");
+    user.session.type("\x03");
+    EXPECT_EQ(user.after("", "______Z^C\nq)|\\? / he"), "______Z^C\nq)|\\? / he");
+}
+
+TEST_F(prompt, completes_names) {
+    typist user(home);
+    user.after("trades:([]zprice:1 2;zsize:3 4);zeta1:zeta2:0\r", "|");
+    const struct {
+        std::string keys, shown;
+    } cases[] = {
+        {"reci", "reci|procal"},
+        {"reci\t", "reciprocal|"},
+        {"reci\033[C 4", "reciprocal 4|"},
+        {"x+.Q.addm", "x+.Q.addm|onths"},
+        {"sum exec zpr", "sum exec zpr|ice"},
+        {"exec 1 from trades where zs", "exec 1 from trades where zs|ize"},
+        {"zet\t", "zeta1|"},
+        {"zet\t\t", "zeta2|"},
+        {"zet\t\t\t\033[D", "zeta|1"},
+        {"x-til\t", "x-til|"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(user.after(c.keys, c.shown), c.shown) << testing::PrintToString(c.keys);
+        EXPECT_EQ(user.after("\x05\x15", "|"), "|");
+    }
+    EXPECT_EQ(user.after("\\?trim\rtrim\r", "trim\n|\\?trim / trim \"  a b \"  / \"a"),
+              "trim\n|\\?trim / trim \"  a b \"  / \"a");
+    EXPECT_EQ(user.after("\t", "\\?trim|"), "\\?trim|");
+}
+
+TEST_F(prompt, remembers_lines_of_every_session) {
+    typist first(home), second(home);
+    first.runs("111");
+    second.runs("222");
+    first.runs("333");
+    EXPECT_EQ(first.after("4\033[A\033[A", "111|"), "111|"); // its own, until the next start
+    EXPECT_EQ(first.after("\033[B\033[B", "4|"), "4|");      // what was being typed
+    first.session.send(SIGKILL);
+
+    typist third(home);
+    EXPECT_EQ(third.after("\033[A\033[A\033[A", "111|"), "111|");
+    EXPECT_EQ(third.after("\x12"
+                          "2",
+                          "(search) `2|': 222"),
+              "(search) `2|': 222");
+    EXPECT_EQ(third.after("9", "(search) `29|':"), "(search) `29|':");
+    EXPECT_EQ(third.after("\x7f\r", "222\n222\n|"), "222\n222\n|");
+    EXPECT_EQ(std::filesystem::status(log()).permissions(), std::filesystem::perms(0600));
+    EXPECT_TRUE(content(log()).starts_with("time\tstatus\tms\tquery\n2"));
+}
+
+TEST_F(prompt, keeps_its_log_short) {
+    std::string text = "time\tstatus\tms\tquery\n";
+    const std::string header = text;
+    for (int i = 1; i <= 10'001; ++i) text += "0Np\tok\t0\tline\t" + std::to_string(i) + "\nmoreNSL888\n";
+    std::ofstream(log()) << text;
+    EXPECT_EQ(typist(home).after("\033[A", "line 10001\nmore|"), "line 10001\nmore|");
+    const std::string kept = content(log());
+    EXPECT_TRUE(kept.starts_with(header + "0Np\tok\t0\tline\t5002\n")) << kept.substr(0, 100);
+    EXPECT_TRUE(kept.ends_with("\t10001\nmoreNSL888\n"));
+}
+
+TEST_F(prompt, reads_logs_of_before) {
+    const std::string old("11\0"
+                          "22\0",
+                          6);
+    std::ofstream(log()) << old;
+    for (int start = 0; start < 2; ++start) EXPECT_EQ(typist(home).after("\033[A\033[A", "11|"), "11|");
+    EXPECT_EQ(content(log()), "time\tstatus\tms\tquery\n0Np\t?\t0N\t11NSL888\n0Np\t?\t0N\t22NSL888\n");
+    EXPECT_EQ(content(log() + ".bak"), old);
+}
+
+TEST_F(prompt, leaves_the_terminal_to_what_runs) {
+    typist user(home, 24, 60);
+    user.session.type("\\head -n 1\r");
+    EXPECT_TRUE(user.becomes_editing(false));
+    EXPECT_EQ(user.after("typed\n", "\\head -n 1\ntyped\n\"typed\"\n|"), "\\head -n 1\ntyped\n\"typed\"\n|");
+    EXPECT_TRUE(user.becomes_editing(true));
+    user.session.type("while[1b;x:1]\r");
+    EXPECT_TRUE(user.becomes_editing(false));
+    EXPECT_EQ(user.after("\x03", "^C'stop\n  [0]  while[1b;x:1]\n|"), "^C'stop\n  [0]  while[1b;x:1]\n|");
+    user.after("{x+`a}1\r", "'type\n  [0]  {x+`a}1\n|");
+    EXPECT_TRUE(user.becomes_editing(true)); // the debugger's prompt is edited too
+    user.session.type("\\\rexit 3\r");
+    EXPECT_EQ(user.session.status(), 3);
+    EXPECT_FALSE(user.session.edits());
+}
+
+TEST_F(prompt, leaves_the_terminal_in_order_when_it_is_killed) {
+    for (const int number : {SIGTERM, SIGSEGV, SIGHUP}) {
+        typist user(home);
+        EXPECT_TRUE(user.becomes_editing(true));
+        user.session.send(number);
+        EXPECT_NE(user.session.status(), 0);
+        EXPECT_FALSE(user.session.edits()) << number;
+    }
+}
+
+} // namespace
