@@ -92,6 +92,12 @@ bool key_column::same(int64_t i, const key_column& other, int64_t j) const {
     return !x.failed() && !y.failed() && atom_eq(x, y);
 }
 
+void key_rows::make_room(int n) {
+    count = n;
+    column = std::vector<key_column>(n);
+    constant.assign(n, false);
+}
+
 tal_err_t key_rows::settle(int64_t wanted) {
     rows = wanted;
     int bits = 0;
@@ -109,8 +115,7 @@ tal_err_t key_rows::settle(int64_t wanted) {
 }
 
 tal_err_t key_rows::open(tal_t* const* columns, int n) {
-    if (n > key_limit) return TAL_ERR_LIMIT;
-    count = n;
+    make_room(n);
     for (int k = 0; k < n; ++k) {
         if (!is_column(columns[k])) return TAL_ERR_TYPE;
         column[k].open(share(columns[k]), columns[k]->type);
@@ -120,8 +125,8 @@ tal_err_t key_rows::open(tal_t* const* columns, int n) {
 
 tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns, int n,
                               int64_t right_rows) {
-    if (n > key_limit) return TAL_ERR_LIMIT;
-    left.count = right.count = n;
+    left.make_room(n);
+    right.make_room(n);
     for (int k = 0; k < n; ++k) {
         tal_t *x = left_columns[k], *y = right_columns[k];
         if (!is_column(x) || !is_column(y)) return TAL_ERR_TYPE;

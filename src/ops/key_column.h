@@ -1,4 +1,4 @@
-// Columns as keys: any column, or up to 16 of them together, brought to one 64-bit word a row, so
+// Columns as keys: any column, or many of them together, brought to one 64-bit word a row, so
 // that grouping, searching and joining are loops over words whatever the types are.
 //
 // Equal rows have equal words, on both sides of a search too: numbers that compare equal, 0 and -0,
@@ -6,10 +6,12 @@
 // elsewhere it is a finished hash and `same` decides.
 #pragma once
 
+#include <vector>
+
 #include "ops/column.h"
 #include "ops/equal.h"
 
-inline constexpr int key_limit = 16;
+inline constexpr int key_limit = 16; // columns that a query groups, sorts or joins by; whole rows may have more
 
 enum class key_kind : uint8_t {
     whole,  // the item as a whole number, a symbol's id, a position; null is INT64_MIN
@@ -41,7 +43,7 @@ private:
 // The rows of one or more columns. A column of one item stands for all rows.
 class key_rows {
 public:
-    // TAL_ERR_LIMIT above 16 columns, TAL_ERR_LENGTH when they differ in length, TAL_ERR_TYPE for what is no column.
+    // TAL_ERR_LENGTH when the columns differ in length, TAL_ERR_TYPE for what is no column.
     tal_err_t open(tal_t* const* columns, int n);
     // Both sides of a search or a join, column by column. `right_rows` is needed only where all
     // columns on the right may be constant.
@@ -63,10 +65,11 @@ public:
     }
 
 private:
+    void make_room(int n);
     tal_err_t settle(int64_t wanted);
 
-    key_column column[key_limit];
-    bool constant[key_limit] = {};
+    std::vector<key_column> column;
+    std::vector<uint8_t> constant;
     int count = 0;
     bool is_exact = true;
     int64_t rows = 0;

@@ -1,4 +1,4 @@
-/ Help for what the program itself defines. The first question loads this; it is no part of the start.
+/ Help for what the program itself defines. It comes with the readers of help, and is no part of the start.
 / Every line: a name, a call, what the call answers, what it does. A line without an answer is not run.
 
 .help.i.builtin:flip`name`call`result`meaning!flip(
@@ -196,6 +196,19 @@
   ("do";"a:0;do[3;a+:2];a";"6";"runs the rest that many times");
   ("while";"a:1;while[a<9;a*:2];a";"16";"runs the rest as long as the first is true");
 
+  / Files and connections
+  ("hsym";"hsym `a.txt";"`:a.txt";"the name of a file or host from a plain symbol");
+  ("0:";"`:a.txt 0: (\"ab\";\"cd\")";"`:a.txt";"writes lines; with types and a delimiter on the left, reads columns");
+  ("1:";"`:a.bin 1: 0x0102";"`:a.bin";"writes bytes; with types and widths on the left, reads columns");
+  ("read0";"read0 `:a.txt 0: (\"ab\";\"cd\")";"(\"ab\";\"cd\")";"the lines of a file");
+  ("read1";"read1 `:a.txt 0: enlist \"ab\"";"0x61620a";"the bytes of a file");
+  ("hcount";"hcount `:a.txt 0: (\"ab\";\"cd\")";"6";"the size of a file");
+  ("hdel";"hdel `:a.txt 0: enlist \"ab\"";"`:a.txt";"removes a file");
+  ("hopen";"h:hopen `::5000";"";"opens a file or a connection; h\"1+1\" asks, neg[h]\"1+1\" only sends");
+  ("hclose";"hclose h";"";"closes what hopen opened");
+  ("save";"save `:t";"";"writes the variable t to a file of its name");
+  ("load";"load `:t";"";"reads a file into the variable of its name");
+
   / Verbs
   ("+";"1+2 3";"3 4";"adds");
   ("-";"5-2 3";"3 2";"subtracts; -x beside a value is a negative number");
@@ -320,6 +333,11 @@
   (".Q.w";".Q.w[]";"";"memory in use");
   (".Q.ts";"last .Q.ts[+;2 3]";"5";"milliseconds and bytes of a call, and its result");
   (".Q.cn";".Q.cn ([]a:1 2)";"2";"the number of rows");
+  (".Q.addr";".Q.addr `localhost";"2130706433i";"the address of a host name");
+  (".Q.host";".Q.host .z.a";"";"the host name of an address");
+  (".Q.en";".Q.en[`:db;t]";"";"symbols become places in the file db/sym");
+  (".Q.fs";".Q.fs[{n::count x};`:a.txt 0: (\"ab\";\"cd\")]";"6";"applies x to the lines of a file, in lumps");
+  (".Q.fsn";".Q.fsn[f;`:a.txt;100000]";"";"the same in lumps of z bytes");
 
   / .help
   (".help.text";".help.text \"til\"";"";"the answer to a question as a value");
@@ -411,6 +429,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
   (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
   (`table;"making, reading and changing tables";`table;();`select`exec`update`delete`insert`upsert`cols`meta`keys`xkey`xcol`xcols`xasc`xdesc`xgroup`ungroup`flip`fby`tables);
   (`joins;"tables put together";`joins;();`lj`ljf`ij`ijf`pj`uj`ujf`ej`aj`aj0`ajf`ajf0`asof`wj`wj1);
+  (`handles;"files and connections";`handles;();`hsym`hopen`hclose`read0`read1`hcount`hdel`get`set`save`load`.z.w`.Q.fs,`$("0:";"1:"));
   (`adverbs;"functions applied to the items of lists";`adverbs;();(`$("'";"/";"\\";"':";"/:";"\\:")),`each`over`scan`prior`peach);
   (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
   (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
@@ -435,7 +454,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     $[count spaces;{("\\?",string x;.help.oneline x)}each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins};
+    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles};
 
 / ---- Registration. A page never takes the place of a name.
 

@@ -47,6 +47,6 @@
 .q.views:{system"b ",$[x~(::);".";string x]}
 
 / The file's ending chooses its format; without one the value is stored as it is.
-.q.save:{if[11h=type x;:.z.s each x];if[-11h<>type x;'`type];f:hsym x;v:get`$first n:"."vs last"/"vs string x;
-  if[1=count n;:f set v];if[not(e:`$last n)in key .h.tx;'e];$[4h=type r:.h.tx[e]v;f 1:r;f 0:r]}
-.q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last"/"vs string x)set get hsym x]}
+.q.save:{if[11h=type x;:.z.s each x];if[-11h<>type x;'`type];f:hsym x;v:get`$first n:"."vs last"/"vs 1_string f;
+  if[1<count n;if[not(e:`$last n)in`csv`txt,key@[value;`.h.tx;()!()];'e]];f set v}
+.q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last"/"vs 1_string f)set get f:hsym x]}

@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t longest = 4096;
 
-bool started = false, delivering = false;
+bool collecting = false, delivering = false;
 q_comments* running = nullptr;
 
 struct documented {
@@ -27,11 +27,11 @@ tal_t* receiver(bool of_file) {
     return q_env_peek(tal_sym_intern(of_file ? ".help.register_file" : ".help.register_definition"));
 }
 
-bool is_collecting() { return started && !delivering && !tal_eval_get_restricted(); }
+bool may_collect() { return collecting && !delivering && !tal_eval_get_restricted(); }
 
 // Every file is announced once without a text, and again when it has one.
 void announce_file(int64_t file, std::string_view text) {
-    if (file && is_collecting() && receiver(true))
+    if (file && may_collect() && receiver(true))
         queue.push_back({0, q_env_ctx() ? q_env_ctx() : tal_sym_intern("."), file, 0, std::string(text)});
 }
 
@@ -61,7 +61,7 @@ q_comments::~q_comments() {
 }
 
 void q_comments::line(std::string_view text) {
-    if (!is_collecting()) return;
+    if (!may_collect()) return;
     if (!comment.empty()) comment += '\n';
     comment += text.substr(0, longest - std::min(longest, comment.size()));
     comment.resize(std::min(comment.size(), longest));
@@ -97,7 +97,7 @@ void q_comments::defined(int64_t name, tal_t*) {
     q_env_on.defined = nullptr;
 }
 
-void q_comment_start() { started = true; }
+void q_comment_collect(bool on) { collecting = on; }
 
 void q_comment_deliver() {
     if (running) running->pending.clear();
@@ -108,6 +108,6 @@ void q_comment_deliver() {
 }
 
 void q_comment_reset() {
-    started = false;
+    collecting = false;
     queue.clear();
 }

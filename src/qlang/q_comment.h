@@ -30,6 +30,6 @@ private:
     friend void q_comment_deliver();
 };
 
-void q_comment_start();   // what the program defines at its own start has its help elsewhere
-void q_comment_deliver(); // a statement has ended
+void q_comment_collect(bool on); // off at first: what the program defines at its own start has its help elsewhere
+void q_comment_deliver();        // a statement has ended
 void q_comment_reset();

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "qlang/io/q_column_map.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_comment.h"
@@ -157,7 +158,7 @@ ref evaluate(std::string_view text, bool through_pi, bool* parsed, bool* answere
 
 ref stopped_by_interrupt() {
     tal_interrupt_clear();
-    return q_err(Q_ERR_STOP);
+    return q_err(q_column_was_damaged() ? Q_ERR_CORRUPT : Q_ERR_STOP);
 }
 
 void collect_when_asked() {
@@ -334,6 +335,7 @@ ref q_ctx_remote_value(tal_t* request) {
     // A list is a function and its arguments, which are taken as they are.
     const bool call = request->type == TAL_LIST || request->type == TAL_SYM;
     ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : call ? q_eval_value_wrap(request) : q_eval(request);
+    if (tal_interrupted()) answer = stopped_by_interrupt();
     collect_when_asked();
     if (answer.failed()) {
         if (q_sys_err_trap_mode() == 2) q_ctx_show_err(answer);

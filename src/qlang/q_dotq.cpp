@@ -101,6 +101,8 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
     return table.finish();
 }
 
+ref q_dotq_zblocks_fn(tal_t**, int64_t) { return tal_i64(q_column_expanded_blocks()); }
+
 ref q_dotq_w_fn(tal_t**, int64_t) {
     tal_mem_stats_t stats;
     tal_mem_stats(&stats);

@@ -72,7 +72,7 @@ bool q_runtime_create(int argc, char** argv) {
     q_registry_seal();
     q_view_start();
     q_vl_start();
-    q_comment_start();
+    q_comment_collect(true);
     return true;
 }
 

@@ -7,6 +7,7 @@
 
 #include "qlang/io/q_conn.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/q_comment.h"
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
 #include "qlang/q_fmt.h"
@@ -105,9 +106,26 @@ std::string file_of(std::string_view name) {
 
 ref load_core() { return core == core_state::absent ? load("vl", file_of("vl")) : ref(); }
 
+// Help beyond what the prompt itself asks. Its scripts have comments that are not for its readers.
+bool help_loaded = false;
+
+ref load_help(tal_t**, int64_t) {
+    if (std::exchange(help_loaded, true)) return tal_null();
+    const root_namespace outer;
+    q_comment_collect(false);
+    ref error;
+    int status = 0;
+    for (const char* script : {"src/qlang/help_read.q", "src/qlang/helpdb.q"})
+        if (!status) status = q_ctx_run_src(q_stored_script(script), &error);
+    q_comment_collect(true);
+    help_loaded = !status;
+    return status ? q_ctx_run_abort(status, std::move(error)) : tal_null();
+}
+
 // For a name that was not found. Null when its namespace has no library, or one that is loaded already.
 ref load_namespace(int64_t ns) {
     const std::string_view name = tal_sym_text(ns).substr(1);
+    if (name == "help") return help_loaded ? ref() : load_help(nullptr, 0);
     if (name == "vl" ? core != core_state::absent : missing.contains(ns) || name.size() > 64 || !q_env_ident_ok(name)) return {};
     if (std::find(loaded.begin(), loaded.end(), tal_sym_find(name)) != loaded.end()) return {};
     const std::string file = file_of(name);
@@ -120,19 +138,6 @@ ref load_namespace(int64_t ns) {
     return error ? std::move(error) : tal_null();
 }
 
-enum class help_state { absent, loading, loaded } help_texts = help_state::absent;
-
-// The texts about the program's own words, on the first question.
-ref load_help(tal_t**, int64_t) {
-    if (help_texts != help_state::absent) return tal_null();
-    help_texts = help_state::loading;
-    const root_namespace outer;
-    ref error;
-    const int status = q_ctx_run_src(q_stored_script("src/qlang/helpdb.q"), &error);
-    help_texts = status ? help_state::absent : help_state::loaded;
-    return status ? q_ctx_run_abort(status, std::move(error)) : tal_null();
-}
-
 } // namespace
 
 void q_vl_help_register() { q_env_bind_native(".help.i.loaddb", tal_fn_vary("loaddb", 0, load_help), 1); }
@@ -142,7 +147,7 @@ void q_vl_start() { q_env_on.load_library = load_namespace; }
 void q_vl_reset() {
     q_env_on.load_library = nullptr;
     core = core_state::absent;
-    help_texts = help_state::absent;
+    help_loaded = false;
     loaded.clear();
     missing.clear();
 }

@@ -3,7 +3,15 @@
 #pragma once
 
 #include "mem/error.h"
+#include "runtime/file.h"
 
 // `at`: where the items begin, 16 or 4096. Null when the file cannot be mapped.
 ref q_column_map(int descriptor, int64_t at, int8_t type, int64_t count);
+// The same of a compressed file: a block is expanded when something first touches it.
+ref q_column_map_zipped(const tal_file& file, int64_t at, int8_t type, int64_t count);
+
 int64_t q_column_mapped_bytes();
+int64_t q_column_expanded_blocks();
+// Whether a file was found damaged, or cut short, by code that read a column. That code went on with zeros, and
+// the evaluation was interrupted: its answer is 'corrupt.
+bool q_column_was_damaged();

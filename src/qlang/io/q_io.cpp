@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -94,6 +95,19 @@ ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length, boo
     if (!zipped) return bytes;
     if (expanded) *expanded = true;
     return part_of(q_io_unzip({tal_data<uint8_t>(bytes), size_t(got)}), offset, length);
+}
+
+bool q_mapped_file::open(const tal_file& file) {
+    struct stat about;
+    if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode) || about.st_size == 0) return false;
+    void* at = mmap(nullptr, size_t(about.st_size), PROT_READ, MAP_PRIVATE, file.get(), 0);
+    if (at == MAP_FAILED) return false;
+    bytes = {static_cast<const uint8_t*>(at), size_t(about.st_size)};
+    return true;
+}
+
+q_mapped_file::~q_mapped_file() {
+    if (!bytes.empty()) munmap(const_cast<uint8_t*>(bytes.data()), bytes.size());
 }
 
 ref q_io_write_refused(const std::string& path) {

@@ -27,6 +27,21 @@ ref q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out); //
 // A byte vector. `expanded` tells whether the file was compressed.
 ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
 
+// A regular file as it was when it was opened, mapped to be read.
+class q_mapped_file {
+public:
+    q_mapped_file() = default;
+    q_mapped_file(q_mapped_file&& other) noexcept : bytes(std::exchange(other.bytes, {})) {}
+    q_mapped_file& operator=(q_mapped_file&& other) noexcept {
+        std::swap(bytes, other.bytes);
+        return *this;
+    }
+    ~q_mapped_file();
+    bool open(const tal_file& file); // false for what cannot be mapped, such as an empty file
+
+    byte_span bytes;
+};
+
 // The pieces one after the other become the file, whole or not at all; its directories are made. Null, or the error.
 ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces);
 ref q_io_write_refused(const std::string& path);  // why nothing may be written there; null

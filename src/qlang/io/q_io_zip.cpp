@@ -114,19 +114,28 @@ ref q_io_zip(byte_span data, const q_io_zip_how& how) {
     return file;
 }
 
-ref q_io_unzip(byte_span file) {
+ref q_io_zip_open(byte_span file, q_io_zip_map* out) {
     trailer t;
     if (file.size() < magic_bytes + sizeof t || q_chars(file.first(magic_bytes)) != q_io_zip_magic) return corrupt();
     std::memcpy(&t, file.data() + file.size() - sizeof t, sizeof t);
     ref problem = trailer_problem(t, int64_t(file.size()));
     if (problem) return problem;
     const byte_span payload = file.subspan(magic_bytes, size_t(t.payload));
-    if (t.algorithm == 0) return t.payload == t.length ? tal_vec_from_raw(TAL_U8, payload.data(), t.length) : corrupt();
-
-    // Where each block lies is known before any is expanded. More blocks than the data needs are damage.
-    if (t.blocks != std::max<int64_t>(1, (t.length + t.block - 1) / t.block) || t.blocks > int64_t(payload.size())) return corrupt();
-    std::vector<byte_span> blocks;
-    for (size_t at = 0; int64_t(blocks.size()) < t.blocks;) {
+    out->length = t.length;
+    out->block = t.block;
+    out->stored = t.algorithm == 0;
+    if (out->stored) {
+        if (t.payload != t.length || t.length > t.block) return corrupt();
+        out->blocks = {payload};
+        return ref();
+    }
+    // More blocks than the data needs are damage. No stream grows more than 1,032 times, so a length that no data
+    // stands behind takes no memory.
+    if (t.blocks != std::max<int64_t>(1, (t.length + t.block - 1) / t.block) || t.length == 0 || t.length / 1100 > t.payload) {
+        return corrupt();
+    }
+    size_t at = 0;
+    for (int64_t i = 0; i < t.blocks; ++i) {
         int64_t n = int64_t(payload.size());
         if (t.blocks > 1) {
             if (payload.size() - at < 8) return corrupt();
@@ -134,22 +143,32 @@ ref q_io_unzip(byte_span file) {
             at += 8;
         }
         if (n <= 0 || uint64_t(n) > payload.size() - at) return corrupt();
-        blocks.push_back(payload.subspan(at, size_t(n)));
+        out->blocks.push_back(payload.subspan(at, size_t(n)));
         at += size_t(n);
-        if (int64_t(blocks.size()) == t.blocks && at != payload.size()) return corrupt();
     }
-    // No stream grows more than 1,032 times, so a length that no data stands behind takes no memory.
-    if (t.length / 1100 > int64_t(payload.size())) return corrupt();
-    ref out = tal_vec_of_len(TAL_U8, t.length);
+    return at == payload.size() ? ref() : corrupt();
+}
+
+bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
+    const byte_span from = blocks[size_t(i)];
+    const size_t n = size_t(size_of(i));
+    if (stored) {
+        std::memcpy(to, from.data(), n);
+        return true;
+    }
+    q_gz_progress progress{};
+    return q_gz_inflate_zlib(from, {to, n}, &progress) && progress.produced == n && progress.consumed == from.size();
+}
+
+ref q_io_unzip(byte_span file) {
+    q_io_zip_map map;
+    ref problem = q_io_zip_open(file, &map);
+    if (problem) return problem;
+    ref out = tal_vec_of_len(TAL_U8, map.length);
     if (out.failed()) return out;
-    std::atomic<bool> damaged = t.length == 0;
-    parallel_each(t.blocks, [&](uint32_t, int64_t i) {
-        const int64_t from = i * t.block, n = std::min(t.block, t.length - from);
-        q_gz_progress progress{};
-        if (n <= 0 || !q_gz_inflate_zlib(blocks[size_t(i)], {tal_data<uint8_t>(out) + from, size_t(n)}, &progress) ||
-            progress.produced != size_t(n) || progress.consumed != blocks[size_t(i)].size()) {
-            damaged = true;
-        }
+    std::atomic<bool> damaged = false;
+    parallel_each(int64_t(map.blocks.size()), [&](uint32_t, int64_t i) {
+        if (!map.expand(i, tal_data<uint8_t>(out) + i * map.block)) damaged = true;
     });
     return damaged ? corrupt() : std::move(out);
 }

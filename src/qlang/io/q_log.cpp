@@ -1,7 +1,4 @@
 // Replay of journals, `-11!`: a data file that holds a list, to which messages were added one by one.
-#include <sys/mman.h>
-#include <sys/stat.h>
-
 #include "lang/function.h"
 #include "qlang/io/q_io.h"
 #include "qlang/io/q_wire.h"
@@ -13,31 +10,17 @@ namespace {
 
 constexpr size_t header_bytes = 8;
 
-// A file as it was when it was opened. A journal that grows meanwhile grows behind it.
-class mapped_file {
-public:
-    ref open(const std::string& path) {
-        switch (tal_path_is(path.c_str())) {
-        case TAL_PATH_FILE: break;
-        case TAL_PATH_DIR: return q_err(Q_ERR_NYI);
-        default: return q_err(Q_ERR_IO);
-        }
-        const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
-        struct stat about;
-        if (!file || fstat(file.get(), &about) != 0) return q_err(Q_ERR_IO);
-        if (!S_ISREG(about.st_mode)) return q_err(Q_ERR_NYI);
-        if (about.st_size < off_t(header_bytes)) return q_err(Q_ERR_CORRUPT);
-        void* at = mmap(nullptr, size_t(about.st_size), PROT_READ, MAP_PRIVATE, file.get(), 0);
-        if (at == MAP_FAILED) return q_err(Q_ERR_IO);
-        madvise(at, size_t(about.st_size), MADV_SEQUENTIAL);
-        bytes = {static_cast<const uint8_t*>(at), size_t(about.st_size)};
-        return ref();
+ref open_journal(const std::string& path, q_mapped_file* journal) {
+    switch (tal_path_is(path.c_str())) {
+    case TAL_PATH_FILE: break;
+    case TAL_PATH_DIR: return q_err(Q_ERR_NYI);
+    default: return q_err(Q_ERR_IO);
     }
-    ~mapped_file() {
-        if (!bytes.empty()) munmap(const_cast<uint8_t*>(bytes.data()), bytes.size());
-    }
-    byte_span bytes;
-};
+    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
+    if (!file) return q_err(Q_ERR_IO);
+    const bool whole = journal->open(file) && journal->bytes.size() >= header_bytes;
+    return whole && journal->bytes[0] == 0xff && journal->bytes[1] == 0x01 && !journal->bytes[2] ? ref() : q_err(Q_ERR_CORRUPT);
+}
 
 // As if the message had just arrived.
 ref run(tal_t* message) {
@@ -47,11 +30,10 @@ ref run(tal_t* message) {
 }
 
 ref replay(const std::string& path, int64_t wanted) {
-    mapped_file file;
-    ref problem = file.open(path);
+    q_mapped_file journal;
+    ref problem = open_journal(path, &journal);
     if (problem) return problem;
-    const byte_span all = file.bytes;
-    if (all[0] != 0xff || all[1] != 0x01 || all[2] != 0) return q_err(Q_ERR_CORRUPT);
+    const byte_span all = journal.bytes;
     const bool only_count = wanted == -2;
     int64_t count = 0;
     for (size_t at = header_bytes; at < all.size() && count != wanted; ++count) {

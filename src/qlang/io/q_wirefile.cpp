@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "lang/function.h"
+#include "ops/buffer.h"
 #include "qlang/io/q_column_map.h"
 #include "qlang/io/q_wire.h"
 #include "qlang/io/q_wire_bytes.h"
@@ -133,12 +134,12 @@ ref layout_of(byte_span head, int64_t size, bool expanded, layout* out) {
     return problem;
 }
 
-// An open data file. What is compressed lies expanded in memory, the rest is read where it is asked for.
+// An open data file, read only where it is asked for.
 struct data_file {
     tal_file file;
-    int64_t size = 0;
-    ref bytes; // all of it, when it was compressed
+    int64_t size = 0; // of the data
     layout what;
+    bool zipped = false;
 
     ref open(const std::string& path) {
         file = tal_file_open(path.c_str(), TAL_FILE_READ);
@@ -149,25 +150,32 @@ struct data_file {
         const ssize_t got = pread(file.get(), first, sizeof first, 0);
         if (got < 0) return q_err(Q_ERR_IO);
         byte_span head(first, size_t(got));
-        const bool zipped = head.size() >= q_io_zip_magic.size() && q_chars(head.first(q_io_zip_magic.size())) == q_io_zip_magic;
-        if (zipped) {
-            bytes = q_io_read_slice(path);
-            if (bytes.failed()) return std::move(bytes);
-            size = bytes->len;
-            head = {tal_data<uint8_t>(bytes), size_t(size)};
-        }
-        return layout_of(head, size, zipped, &what);
+        zipped = head.size() >= q_io_zip_magic.size() && q_chars(head.first(q_io_zip_magic.size())) == q_io_zip_magic;
+        if (!zipped) return layout_of(head, size, false, &what);
+        q_mapped_file packed;
+        q_io_zip_map map;
+        ref problem = packed.open(file) ? q_io_zip_open(packed.bytes, &map) : corrupt();
+        if (problem) return problem;
+        size = map.length;
+        const buffer<uint8_t> block(map.size_of(0));
+        if (!block) return q_err(Q_ERR_WSFULL);
+        if (!map.expand(0, block.get())) return corrupt();
+        return layout_of({block.get(), size_t(std::min(enum_head, map.size_of(0)))}, size, true, &what);
     }
-
-    ref whole(const std::string& path) const { return bytes ? bytes.share() : q_io_read_slice(path); }
 
     // A vector of the items as they lie in the file.
     ref items(int8_t type, int64_t count) const {
         const int64_t n = count * tal_type_sizes[type];
-        if (bytes) return q_wire_fixed_vec(type, tal_data<uint8_t>(bytes) + what.at, count, false);
         const bool mappable = type != TAL_B8 && (what.at == vector_head || what.at == enum_head); // booleans are checked
         if (n >= worth_mapping && mappable) {
-            if (ref mapped = q_column_map(file.get(), what.at, type, count)) return mapped;
+            if (ref mapped = zipped ? q_column_map_zipped(file, what.at, type, count) : q_column_map(file.get(), what.at, type, count)) {
+                return mapped;
+            }
+        }
+        if (zipped) {
+            q_mapped_file packed;
+            const ref bytes = packed.open(file) ? q_io_unzip(packed.bytes) : corrupt();
+            return bytes.failed() ? bytes.share() : q_wire_fixed_vec(type, tal_data<uint8_t>(bytes) + what.at, count, false);
         }
         ref out = tal_vec_of_len(type, count);
         if (out.failed()) return out;
@@ -204,7 +212,7 @@ ref symbols_in(byte_span texts, uint8_t attribute) {
 }
 
 ref read_object(const data_file& f, const std::string& path) {
-    const ref all = f.whole(path);
+    const ref all = q_io_read_slice(path);
     if (all.failed()) return all.share();
     const byte_span bytes(tal_data<uint8_t>(all), size_t(all->len));
     if (f.what.type == TAL_SYM) return symbols_in(bytes.subspan(8), f.what.attribute);
@@ -468,7 +476,7 @@ ref q_file_growth::add(const std::string& path, tal_t* value, bool* added) {
     ref problem = f.open(path);
     if (problem) return problem;
     const layout& what = f.what;
-    if (f.bytes || what.attribute > 1) return ref();
+    if (f.zipped || what.attribute > 1) return ref();
     if (what.kind == layout::object) {
         std::string bytes, head;
         int64_t more = 0;
@@ -564,7 +572,7 @@ ref q_wirefile_append_path(const std::string& path, tal_t* value) {
         return q_err(Q_ERR_TYPE);
     }
     q_io_zip_how how;
-    if (f.bytes) problem = q_io_zip_setting(path, &how);
+    if (f.zipped) problem = q_io_zip_setting(path, &how);
     if (problem) return problem;
     const ref both = combined(path, value);
     return both.failed() ? both.share() : write_data(path, both, how);
@@ -581,7 +589,7 @@ std::string_view ending_of(std::string_view path) {
     return path.substr(at + 1);
 }
 
-// The formatter that `.h.tx` has for files with this ending.
+// The formatter that `.h.tx` has for files with this ending; delimited text needs none.
 ref formatter(std::string_view ending) {
     const tal_t* all = ending.empty() ? nullptr : q_env_get(tal_sym_intern(".h.tx"));
     if (!all || all->type != TAL_DICT || tal_dict_keys(all)->type != TAL_SYM) return ref();
@@ -613,10 +621,12 @@ ref set_target(tal_t* x, tal_t* y) {
         return done;
     }
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
-    const ref format = formatter(ending_of(tal_sym_text(x->i64)));
-    if (!format) return set_file(x, y, q_wirefile_default_zip());
+    const std::string_view ending = ending_of(tal_sym_text(x->i64));
+    const ref format = formatter(ending);
+    const char delimiter = ending == "csv" ? ',' : ending == "txt" ? '\t' : 0;
+    if (!format && !delimiter) return set_file(x, y, q_wirefile_default_zip());
     if (!q_type_is_table(y)) return q_err(Q_ERR_TYPE);
-    const ref text = q_apply1(format, y);
+    const ref between = tal_char(delimiter), text = format ? q_apply1(format, y) : q_io_filetext_wrap(between, y);
     if (text.failed()) return text.share();
     return text->type == TAL_U8 ? q_io_filebinary_wrap(x, text) : q_io_filetext_wrap(x, text);
 }

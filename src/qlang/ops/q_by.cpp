@@ -24,6 +24,7 @@ ref status_error(tal_err_t status) {
 ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     scope = &rows_in_force;
     int64_t n = scope->count();
+    if (phrases.size() > key_limit) return q_err(Q_ERR_LIMIT);
     std::vector<ref> columns;
     std::vector<tal_t*> by;
     for (const ref& phrase : phrases) {

@@ -95,6 +95,7 @@ ref names_in(tal_t* ns, bool root) {
 
 // What a file symbol stands for: the names in a directory, the symbol itself when it is a file.
 ref key_of_path(int64_t name) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     std::string path(tal_sym_text(name).substr(1));
     if (path.size() >= 1024) return q_err(Q_ERR_DOMAIN);
     switch (tal_path_is(path.c_str())) {

@@ -223,7 +223,7 @@ ref q_wire_serialize_len(tal_t* x);
 ref q_wire_deserialize(tal_t* x);
 ref q_wire_compress_fn(tal_t* x);
 ref q_dotq_gz_fn(tal_t** args, int64_t n);
-Q_LATER ref q_dotq_zblocks_fn(tal_t** args, int64_t n);
+ref q_dotq_zblocks_fn(tal_t** args, int64_t n);
 ref q_dotq_en_fn(tal_t* x, tal_t* y);
 ref q_dotq_qp_fn(tal_t* x);
 

@@ -86,13 +86,13 @@ int q_client_run(const q_client_task& task) {
     const char* history = getenv("VORLEN_QHIST");
     if (q_ctx_run_src("\\l vl") != 0) return 1;
     if (history && !*history && q_ctx_run_src(".vl.i.QHIST:\"\"") != 0) return 1;
-    if (!give(".vl.i.conn_target", task.target) ||
-        q_ctx_run_src(".vl.i.conn_h:.vl.i.conn_open .vl.i.conn_target") != 0)
+    if (!give(".vl.i.conn_target", task.target) || q_ctx_run_src(".vl.i.conn_h:.vl.i.conn_open .vl.i.conn_target") != 0)
         return 2;
 
     const sender send{task.save};
     bool good = !task.has_script || send_script(send, task.script, task.texts.empty());
-    for (size_t i = 0; good && i < task.texts.size(); ++i) good = send(task.texts[i], i + 1 == task.texts.size(), false);
+    for (size_t i = 0; good && i < task.texts.size(); ++i)
+        good = send(task.texts[i], i + 1 == task.texts.size(), false);
     if (good && task.list) good = q_ctx_run_src(".vl.i.conn_ls .vl.i.conn_h") == 0;
     q_ctx_run_src("hclose .vl.i.conn_h");
     return good ? 0 : 1;

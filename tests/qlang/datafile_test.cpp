@@ -1,0 +1,72 @@
+// Data files when something goes wrong around them: a disk that is full, two programs at work in one database,
+// a file that is cut short while it is in use.
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "process.h"
+
+namespace {
+
+struct data_files : testing::Test {
+    std::string folder = testing::TempDir() + "datafilesXXXXXX";
+    void SetUp() override { ASSERT_TRUE(mkdtemp(folder.data())); }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
+    std::string run(const std::string& input, const std::string& before = "") {
+        const process_outcome outcome =
+            run_process({"/bin/sh", "-c", before + "exec " VORLEN_PROGRAM " -q"}, input,
+                        {.directory = folder, .environment = {"QINIT", "QHOME", "TAL_HEAP_CHECK=1"}, .seconds = 60});
+        EXPECT_EQ(outcome.status, 0) << outcome.output;
+        return outcome.output;
+    }
+};
+
+TEST_F(data_files, are_what_they_were_when_the_disk_is_full) {
+    run("`:v set til 1000;`:s set`a`b;`:db/t/ set([]a:til 1000;s:1000#`x;n:1000#enlist\"ab\");`:l set()\n");
+    const std::string full = "trap '' XFSZ; ulimit -f 64; "; // blocks of 512 bytes
+    const std::string failed = run("e:{@[x;y;{`$x}]}\n"
+                                   "e[`:v upsert]til 10000\n"
+                                   "e[`:v set]til 10000\n"
+                                   "e[`:s upsert]`$string til 10000\n"
+                                   "e[`:l upsert]string til 10000\n"
+                                   "e[`:db/t/ upsert]([]a:til 5000;s:5000#`y;n:5000#enlist\"ab\")\n"
+                                   "e[`:db/t/ set]([]b:1 2;a:2#enlist til 5000)\n",
+                                   full);
+    EXPECT_EQ(failed, "`io\n`io\n`io\n`io\n`io\n`io\n");
+    EXPECT_EQ(run("(til 1000)~get`:v\n`a`b~get`:s\n()~get`:l\n"
+                  "([]a:til 1000;s:1000#`x;n:1000#enlist\"ab\")~get`:db/t/\n"
+                  "key`:.\nkey`:db/t\n"),
+              "1b\n1b\n1b\n1b\n`db`l`s`v\n`.d`a`n`n#`s\n");
+}
+
+TEST_F(data_files, share_one_list_of_symbols_between_programs) {
+    const auto work = [&](const std::string& name) {
+        run("f:{(`$\":db/" + name + "/\")upsert([]s:`$\"" + name + "\",/:string(10*x)+til 10)}\nf each til 40;\n");
+    };
+    std::thread other(work, "b");
+    work("a");
+    other.join();
+    EXPECT_EQ(run("c:{(`$x,/:string til 400)~`$string get[`$\":db/\",x,\"/\"]`s}\nc\"a\"\nc\"b\"\ncount get`:db/sym\ncount distinct sym\n"),
+              "1b\n1b\n800\n800\n");
+}
+
+TEST_F(data_files, that_are_cut_short_end_the_evaluation) {
+    run("`:v set til 100000\n");
+    EXPECT_EQ(run("x:get`:v\n\\truncate -s 5000 v\nsum x\n1+1\n", "exec 2>&1; "),
+              "'corrupt\n  [0]  sum x\n2\n");
+}
+
+TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {
+    run("(`:z;12;2;6)set til 100000\n");
+    std::fstream file(folder + "/z", std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(long(std::filesystem::file_size(folder + "/z") / 2));
+    file << "damaged";
+    file.close();
+    EXPECT_EQ(run("x:get`:z\nx 5 99999\n.Q.c.zblocks[]\nsum x\nsum x\nx 5 99999\n", "exec 2>&1; "),
+              "5 99999\n2\n'corrupt\n  [0]  sum x\n'corrupt\n  [0]  sum x\n5 99999\n");
+}
+
+} // namespace
