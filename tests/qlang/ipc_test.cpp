@@ -6,73 +6,9 @@
 #include <regex>
 #include <sys/socket.h>
 
-#include "process.h"
+#include "server.h"
 
 namespace {
-
-// A program that listens on a port of the system's choice, until it is asked to exit.
-struct server {
-    FILE* output;
-    std::string port;
-
-    explicit server(const std::string& code = "", const std::string& options = "") {
-        const std::string command = "timeout 60 " VORLEN_PROGRAM " -q -p 0W " + options + " -eval '" + code +
-                                    "' -eval '-1 string system\"p\"' </dev/null 2>&1";
-        output = popen(command.c_str(), "re");
-        port = line();
-    }
-    ~server() {
-        if (output) stop();
-    }
-    server(const server&) = delete;
-
-    std::string line() {
-        char text[256] = "";
-        if (!fgets(text, sizeof text, output)) return "";
-        return std::string(text, strcspn(text, "\n"));
-    }
-    int stop(const std::string& login = "") {
-        ask("(neg h)\"exit 0\"", login);
-        while (!line().empty()) {
-        }
-        return pclose(std::exchange(output, nullptr));
-    }
-    // What a second program prints that runs this with `h` connected to us.
-    std::string ask(const std::string& code, const std::string& login = "") const {
-        return run_process({VORLEN_PROGRAM, "-q"}, "h:hopen`:127.0.0.1:" + port + login + "\n" + code + "\n",
-                           {.seconds = 50})
-            .output;
-    }
-};
-
-struct stranger {
-    int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-
-    explicit stranger(const server& to) {
-        sockaddr_in where{};
-        where.sin_family = AF_INET;
-        where.sin_port = htons(uint16_t(std::stoi(to.port)));
-        where.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        EXPECT_EQ(connect(socket, reinterpret_cast<sockaddr*>(&where), sizeof where), 0);
-        const timeval limit{20, 0};
-        setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-    }
-    ~stranger() { close(socket); }
-    stranger(const stranger&) = delete;
-
-    void say(std::string_view bytes) const { (void)!send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
-    std::string hear(size_t n) const { // up to n bytes: fewer when the other side closes
-        std::string heard(n, 0);
-        const ssize_t got = recv(socket, heard.data(), n, MSG_WAITALL);
-        heard.resize(got > 0 ? size_t(got) : 0);
-        return heard;
-    }
-    bool sent_away() const {
-        char byte;
-        const ssize_t n = recv(socket, &byte, 1, 0);
-        return n == 0 || (n < 0 && errno == ECONNRESET);
-    }
-};
 
 std::string frame(int type, std::string_view body) {
     const uint32_t length = uint32_t(8 + body.size());
@@ -197,7 +133,6 @@ TEST(ipc, survives_strangers) {
     server s(".z.bm:{-1\"bm \",string count x 1;}");
     const std::string bytes("\1\2\3\4\0\6\7\377", 8);
     const std::string messages[] = {
-        "GET / HTTP/1.1\r\n\r\n",
         std::string(600, 'a'),
         login + std::string("\1\1\0\1\20\0\0\0", 8), // a header that is none
         login + std::string("\1\1\0\0\10\0\0\0", 8), // nothing in it

@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "qlang/io/q_http.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_console.h"
 #include "qlang/q_ctx.h"
@@ -108,6 +109,12 @@ bool send_queued(q_connection& c, int wait_ms) {
     return true;
 }
 
+// The other side closes first: if we did, with bytes of its own unread, it could lose what we sent.
+void hang_up(q_connection& c) {
+    shutdown(c.handle, SHUT_WR);
+    set_deadline(c, login_ms);
+}
+
 void on_write(tal_poll_t& loop, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     const int64_t before = c->queued_bytes;
@@ -115,7 +122,7 @@ void on_write(tal_poll_t& loop, tal_selector_t& self) {
     if (c->queued_bytes && c->queued_bytes < before) set_deadline(*c, stalled_ms);
     if (!c->outbox.empty()) return;
     loop.watch_writes(c->selector, false);
-    if (c->leaving) close_now(*c);
+    if (c->leaving) hang_up(*c);
 }
 
 void respond(q_connection& c, const ref& value) {
@@ -147,12 +154,50 @@ bool is_admitted(q_connection& c, std::string_view password) {
     return !answer.failed() && says_yes(answer);
 }
 
+bool speaks_http(const q_connection& c) {
+    const byte_span bytes = c.inbox.unread();
+    return q_http_is_request({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+}
+
+// One request, one response. Null as long as some of it is missing.
+ref answer_http(q_connection& c, std::string_view text) {
+    q_http_head request;
+    size_t body = 0;
+    int status = q_http_read_head(text, &request);
+    if (status == 200) status = q_http_body_size(request, &body);
+    if (status != 200) return status ? q_http_status(status) : ref();
+    if (!c.admitted) {
+        std::string password;
+        const bool needs_password = c.needs_password || callback(".z.pw").get() != nullptr;
+        const bool named = q_http_credentials(request, &c.user, &password);
+        bool asked;
+        const q_ipc_serving serving(&c, false);
+        ref refusal = q_http_authenticate(request, needs_password, &asked);
+        if (refusal) return refusal;
+        if (!asked && needs_password && !(named && is_admitted(c, password))) return q_http_challenge();
+        c.admitted = true;
+        set_deadline(c, stalled_ms);
+    }
+    if (text.size() - request.size < body) return {};
+    const q_ipc_serving serving(&c, c.restricted);
+    return q_http_respond(request, text.substr(request.size, body));
+}
+
+bool serve_http(q_connection& c) {
+    const byte_span bytes = c.inbox.unread();
+    const ref response = answer_http(c, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    if (!response || c.closed) return false;
+    c.leaving = true;
+    if (response.failed() || !q_ipc_send(c, response)) close_now(c);
+    else if (c.outbox.empty()) hang_up(c);
+    return false;
+}
+
 bool log_in(q_connection& c) {
     const byte_span bytes = c.inbox.unread();
     const auto end = std::find(bytes.begin(), bytes.end(), 0);
     const size_t length = size_t(end - bytes.begin());
-    // A line's end: whoever speaks in lines is at the wrong door.
-    if (length > login_limit || std::find(bytes.begin(), end, '\n') != end) return close_now(c), false;
+    if (length > login_limit) return close_now(c), false;
     if (end == bytes.end()) return false;
     std::string text(bytes.begin(), end);
     c.inbox.take(length + 1);
@@ -223,7 +268,7 @@ ref payload_of(byte_span message, const q_wire_header& header) {
 bool step(q_connection& c) {
     if (c.closed) return false;
     if (c.leaving) return c.inbox.take(c.inbox.unread().size()), false;
-    if (!c.ready) return log_in(c);
+    if (!c.ready) return speaks_http(c) ? serve_http(c) : log_in(c);
     const byte_span bytes = c.inbox.unread();
     q_wire_header header;
     if (bytes.size() < q_wire_header_bytes) return false;

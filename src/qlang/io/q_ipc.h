@@ -42,6 +42,7 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
     bool outbound = false, local_socket = false, same_machine = false;
     bool needs_password = false, restricted = false, compresses = false;
     bool ready = false;                   // logged in
+    bool admitted = false; // an HTTP request that may be answered as soon as all of it is here
     bool leaving = false;                 // closed for us; the other side still gets what was sent before
     bool closed = false, quietly = false; // quietly: without .z.pc
     int64_t deadline = INT64_MAX;         // of the login, or of the next progress in sending; ms

@@ -244,7 +244,7 @@ Q_LATER ref q_tls_info_fn(tal_t* x);
 ref q_conn_bang38(tal_t* x);
 Q_LATER ref q_dotq_hg_fn(tal_t* x);
 Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);
-Q_LATER ref q_http_read_doc_fn(tal_t* x);
+ref q_http_read_doc_fn(tal_t* x);
 
 // Sets of natives that a library script asks for
 void q_hash_register();

@@ -1,0 +1,156 @@
+/ .h: markup, the responses of the HTTP server, and the pages that it serves by itself
+
+.h.br:"<br>"
+.h.c0:`024C7E
+.h.c1:`958600
+.h.d:" "
+.h.logo:"<a href=\"https://vorlen.org\"><img alt=\"vorlen\" height=28 src=\"favicon.ico\"></a>"
+.h.HOME:"html"
+.h.ty:`htm`html`csv`txt`xml`xls`gif`css`js`mjs`png`jpg`jpeg`svg`ico`webp`json`pdf`wasm`woff`woff2!(
+  "text/html";"text/html";"text/comma-separated-values";"text/plain";"text/plain";"application/msexcel";"image/gif";
+  "text/css";"application/javascript";"application/javascript";"image/png";"image/jpeg";"image/jpeg";"image/svg+xml";
+  "image/x-icon";"image/webp";"application/json";"application/pdf";"application/wasm";"font/woff";"font/woff2")
+.h.sa:"a{text-decoration:none}a:link{color:024C7E}a:visited{color:024C7E}a:active{color:958600}"
+.h.sb:"body{font:10pt verdana;text-align:justify}"
+.h.sc:"$-.+!*'(),abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789"
+
+/ Elements
+.h.htc:{[tag;text]"<",string[tag],">",text,"</",string[tag],">"}
+.h.hta:{[tag;d]"<",string[tag]," ",(" "sv{string[x],"=\"",$[10h=type y;y;string y],"\""}'[key d;value d]),">"}
+.h.htac:{[tag;d;text].h.hta[tag;d],text,"</",string[tag],">"}
+.h.hr:{count[x]#"-"}
+.h.nbr:.h.htc`nobr
+.h.hc:ssr[;"<";"&lt;"]
+.h.xs:{.h.hc ssr[x;"&";"&amp;"]}
+.h.i.href:{$[-11h=type x;string x;"\"",x,"\""]}
+.h.ha:{[url;text]"<a href=",.h.i.href[url],">",text,"</a>"}
+.h.hb:{[url;text]"<a target=v href=",.h.i.href[url],">",text,"</a>"}
+.h.html:{.h.htc[`html].h.htc[`head;.h.htc[`style;.h.sa,.h.sb]],.h.htc[`body;x]}
+.h.fram:{[title;names;urls]
+  width:string 26+10*max 0,count each names;
+  left:.h.html raze{.h.hb[y;x],.h.br}'[names;urls];
+  .h.htc[`html].h.htc[`head;.h.htc[`title;title]],"<frameset cols=\"",width,",*\"><frame srcdoc=\"",
+    ssr[left;"\"";"&quot;"],"\"><frame name=v src=",.h.i.href[first urls],"></frameset>"}
+.h.pre:{.h.htc[`pre;"\n"sv x]}
+.h.xmp:{.h.htc[`xmp;"\n"sv x]}
+.h.text:{raze{.h.htc[`p;x],"\n"}each x}
+.h.code:{p:"\t"vs x;raze{$[y;.h.htc[`code;.h.nbr x];x]}'[p;count[p]#01b]}
+.h.http:{" "sv{$[x like"http://*";.h.ha[x;x];x]}each" "vs x}
+
+/ Responses
+.h.i.head:{[status;format;more;body]
+  "\r\n"sv("HTTP/1.1 ",status;"Content-Type: ",$[format in key .h.ty;.h.ty format;"application/octet-stream"];
+    "Connection: close"),more,("Content-Length: ",string count body;"";body)}
+.h.hn:.h.i.head[;;();]
+.h.hy:.h.hn"200 OK"
+.h.he:{.h.hn["400 Bad Request";`txt;"'",.h.hc x]}
+.h.hp:{.h.hy[`htm].h.htc[`html].h.htc[`head;.h.htc[`style;.h.sb]],.h.htc[`body;.h.pre x]}
+.h.ka:{$[x;"keep-alive";"close"]}
+.h.val:value
+
+/ Addresses
+.h.hug:{[plain;text]raze{$[y in x;y;"%",string"x"$y]}[plain]each text}
+.h.hu:.h.hug .h.sc
+.h.i.hex:"0123456789abcdef"
+.h.uh:{
+  part:{$[(1<count x)&all(n:.h.i.hex?lower 2#x)<16;("c"$16 sv n),2_x;"%",x]};
+  p:"%"vs x;first[p],raze part each 1_p}
+.h.iso8601:{$[null t:"p"$x;"";@[string t;4 7 10;:;"--T"]]}
+
+/ Tables as text. A cell that holds a list becomes one text
+.h.i.cell:{$[10h=type x;x;0h>type x;string x;.h.d sv string x]}
+.h.i.plain:{flip{$[0h=type x;.h.i.cell each x;x]}each flip 0!x}
+.h.i.texts:{$[0h=type x;x;string x]}
+.h.cd:{"," 0:.h.i.plain x}
+.h.td:{"\t"0:.h.i.plain x}
+.h.xd:{
+  cells:{[name;column].h.htc[name]each .h.xs each .h.i.texts column}'[cols t;value flip t:.h.i.plain x];
+  enlist["<R>"],(.h.htc[`r]each raze each flip cells),enlist"</R>"}
+
+/ Workbooks: a sheet for each table, its first row frozen and filtered
+.h.i.data:{[more;kind;text]"<Cell",more,"><Data ss:Type=\"",kind,"\">",text,"</Data></Cell>"}
+.h.i.cells:{
+  if[0h=t:type x;:.h.i.data["";"String"]each .h.xs each x];
+  r:$[t=1h;.h.i.data["";"Boolean"]each string`long$x;
+    t in 5 6 7h;.h.i.data["";"Number"]each string x;
+    t in 8 9h;{$[0w=abs x;.h.i.data["";"Error";"#NUM!"];.h.i.data["";"Number";string x]]}each x;
+    t in 12 14 15h;.h.i.data[$[t=14h;" ss:StyleID=\"date\"";" ss:StyleID=\"time\""];"DateTime"]each 23#'.h.iso8601 each x;
+    .h.i.data["";"String"]each .h.xs each string x];
+  @[r;where null x;:;count[where null x]#enlist"<Cell/>"]}
+.h.i.sheet:{[name;t]
+  names:string cols t:.h.i.plain t;columns:value flip t;
+  width:48|400&12+6*max each count each'names,'enlist each'.h.i.texts each columns;
+  head:raze .h.i.data[" ss:StyleID=\"head\"";"String"]each .h.xs each names;
+  filter:"R1C1:R",string[1+count t],"C",string count names;
+  ("<Worksheet ss:Name=\"",.h.xs[name],"\"><Table>";
+    raze{"<Column ss:Width=\"",string[x],"\"/>"}each width;
+    .h.htc[`Row;head]),(.h.htc[`Row]each raze each flip .h.i.cells each columns),
+  ("</Table><WorksheetOptions xmlns=\"urn:schemas-microsoft-com:office:excel\"><FreezePanes/><FrozenNoSplit/>",
+      "<SplitHorizontal>1</SplitHorizontal><TopRowBottomPane>1</TopRowBottomPane></WorksheetOptions>";
+    "<AutoFilter x:Range=\"",filter,"\" xmlns=\"urn:schemas-microsoft-com:office:excel\"/></Worksheet>")}
+.h.i.sheet_name:{
+  x:31 sublist@[x;where x in":\\/?*[]";:;"_"];
+  while["'"=first x;x:1_x];while["'"=last x;x:-1_x];
+  $[count x;x;"Sheet"]}
+.h.i.apart:{[names]{[names;x;i]$[i=names?x;x;(28 sublist x),"_",string i]}[names]'[names;til count names]}
+.h.edsn:{
+  names:.h.i.apart .h.i.sheet_name each string key x;
+  "\n"sv("<?xml version=\"1.0\"?>";"<?mso-application progid=\"Excel.Sheet\"?>";
+    "<Workbook xmlns=\"urn:schemas-microsoft-com:office:spreadsheet\" xmlns:ss=\"urn:schemas-microsoft-com:office:spreadsheet\"",
+      " xmlns:x=\"urn:schemas-microsoft-com:office:excel\"><Styles>";
+    "<Style ss:ID=\"head\"><Font ss:Bold=\"1\"/><Interior ss:Color=\"#D9D9D9\" ss:Pattern=\"Solid\"/></Style>";
+    "<Style ss:ID=\"date\"><NumberFormat ss:Format=\"yyyy-mm-dd\"/></Style>";
+    "<Style ss:ID=\"time\"><NumberFormat ss:Format=\"yyyy-mm-dd hh:mm:ss.000\"/></Style></Styles>"),
+    (raze .h.i.sheet'[names;value x]),enlist"</Workbook>"}
+.h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
+.h.tx:`raw`csv`txt`xml`xls!(enlist;.h.cd;.h.td;.h.xd;.h.ed)
+
+/ A query may end in [offset] or [offset,rows]: the text before it, and both numbers
+.h.i.window:{
+  i:last where"["=x:trim x;
+  if[null i;:(x;0;0W)];
+  if[not("]"=last x)&all(w:1_-1_i _ x)in .Q.n,",";:(x;0;0W)];
+  n:"J"$","vs w;
+  $[any null n;(x;0;0W);2<count n;(x;0;0W);(i#x;n 0;$[2=count n;n 1;0W])]}
+.h.i.part:{[v;offset;rows]$[0>type v;v;99h<type v;v;rows sublist offset _ v]}
+
+/ The display in the size of \C, in lines
+.h.i.lines:{
+  size:@[system;"c";()]; / none for a restricted client
+  if[count size;system"c "," "sv string system"C"];
+  shown:@[{(1b;.Q.s x)};x;{(0b;x)}];
+  if[count size;system"c "," "sv string size];
+  .h.hc each $[shown 0;-1_"\n"vs shown 1;enlist"'",shown 1]}
+
+/ The browser's console: a page of a value, 32 rows from an offset
+.h.jx:{[offset;text]
+  v:value text;n:$[0>type v;1;99h<type v;1;count v];
+  to:{[text;offset;name].h.ha["?",.h.hu text,"[",string[offset],"]";name]}text;
+  links:to'[0,(0|offset-32),(offset+32&0|n-1+offset),0|n-32;("home";"up";"down";"end")];
+  (" "sv links,enlist string[n],"[",string[offset],"]";""),.h.i.lines .h.i.part[v;offset;32]}
+.h.i.tables:{[]$[count t:tables[];{.h.hb["?",.h.hu string x;string x]}each t;enlist"(no tables)"]}
+.h.i.wc:{
+  if[""~x;:.h.hy[`htm].h.htc[`html].h.htc[`head;.h.htc[`title;"vorlen"]],
+    "<frameset cols=\"200,*\"><frame src=\"?.t\"><frame name=v></frameset>"];
+  if[".t"~x;:.h.hp enlist[.h.logo],.h.i.tables[]];
+  w:.h.i.window x;
+  .h.hp .[.h.jx;w 1 0;{enlist"'",.h.hc x}]}
+
+/ A query behind a name like t.csv is answered in that format
+.h.i.download:{[format;query]
+  v:value(w:.h.i.window query)0;
+  text:.h.tx[format].h.i.part[v]. 1_w;
+  .h.i.head["200 OK";format;enlist"X-Total-Count: ",string count v;$[10h=type text;text;4h=type text;"c"$text;"\n"sv text]]}
+.h.i.wg:{
+  path:.h.uh(i:x?"?")#x;query:.h.uh(i+1)_x;
+  if[any(path<" ")|path in"\\:\177";:.h.hn["404 Not Found";`txt;"not found\n"]];
+  if[any(enlist".";"..")in"/"vs path;:.h.hn["404 Not Found";`txt;"not found\n"]];
+  if[(""~path)|"/"=last path;path,:"index.html"];
+  format:`$lower last"."vs path;
+  if[not(::)~body:.Q.c.rd path;:.h.hy[format;body]];
+  $[(0=count query)|not format in key .h.tx;::;.h.i.download[format;query]]}
+.h.i.ph:{
+  / A page of another site must not run anything here in its reader's name
+  if[("?"in x 0)&"cross-site"~x[1]`$"Sec-Fetch-Site";:.h.hn["403 Forbidden";`txt;"not from another site\n"]];
+  @[$["?"=first x 0;{.h.i.wc .h.uh 1_x};.h.i.wg];x 0;.h.he]}
+.z.ph:{.h.i.ph x}

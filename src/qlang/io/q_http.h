@@ -1,0 +1,37 @@
+// The HTTP server, without sockets: a request as text in, a response as bytes out. `.z.ph`, `.z.pp` and `.z.pm`
+// answer requests; what they leave is looked for among the documents under `.h.HOME`.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "mem/ref.h"
+
+struct q_http_header {
+    std::string_view name, value;
+};
+
+struct q_http_head {
+    std::string_view method, target; // of a request
+    std::vector<q_http_header> headers;
+    size_t size = 0; // with the empty line
+
+    const q_http_header* find(std::string_view name) const; // in any case; null for none
+};
+inline constexpr size_t q_http_head_limit = 16'384, q_http_body_limit = 32 << 20;
+
+bool q_http_is_request(std::string_view start); // it begins as one: a method and a blank
+
+// 0: more has to come. 200: the head is whole. Anything else is the status that refuses it.
+int q_http_read_head(std::string_view text, q_http_head* out);
+int q_http_body_size(const q_http_head& request, size_t* size); // 200, or the status that refuses it
+
+// User and password that came with the request; false without them.
+bool q_http_credentials(const q_http_head& request, std::string* user, std::string* password);
+
+ref q_http_status(int status); // a response that says no more
+ref q_http_challenge();        // asks for user and password
+ref q_http_respond(const q_http_head& request, std::string_view body);
+// What `.z.ac` says about a request: null lets it through, else the response. `asked`: there is such a function.
+ref q_http_authenticate(const q_http_head& request, bool needs_password, bool* asked);

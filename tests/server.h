@@ -1,0 +1,72 @@
+// A program that listens, another one that asks it, and a bare socket that may say anything.
+#pragma once
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include "process.h"
+
+// A program that listens on a port of the system's choice, until it is asked to exit.
+struct server {
+    FILE* output;
+    std::string port;
+
+    explicit server(const std::string& code = "", const std::string& options = "") {
+        const std::string command = "timeout 60 " VORLEN_PROGRAM " -q -p 0W " + options + " -eval '" + code +
+                                    "' -eval '-1 string system\"p\"' </dev/null 2>&1";
+        output = popen(command.c_str(), "re");
+        port = line();
+    }
+    ~server() {
+        if (output) stop();
+    }
+    server(const server&) = delete;
+
+    std::string line() {
+        char text[256] = "";
+        if (!fgets(text, sizeof text, output)) return "";
+        return std::string(text, strcspn(text, "\n"));
+    }
+    int stop(const std::string& login = "") {
+        ask("(neg h)\"exit 0\"", login);
+        while (!line().empty()) {
+        }
+        return pclose(std::exchange(output, nullptr));
+    }
+    // What a second program prints that runs this with `h` connected to us.
+    std::string ask(const std::string& code, const std::string& login = "") const {
+        return run_process({VORLEN_PROGRAM, "-q"}, "h:hopen`:127.0.0.1:" + port + login + "\n" + code + "\n",
+                           {.seconds = 50})
+            .output;
+    }
+};
+
+struct stranger {
+    int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+
+    explicit stranger(const server& to) {
+        sockaddr_in where{};
+        where.sin_family = AF_INET;
+        where.sin_port = htons(uint16_t(std::stoi(to.port)));
+        where.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        EXPECT_EQ(connect(socket, reinterpret_cast<sockaddr*>(&where), sizeof where), 0);
+        const timeval limit{20, 0};
+        setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    }
+    ~stranger() { close(socket); }
+    stranger(const stranger&) = delete;
+
+    void say(std::string_view bytes) const { (void)!send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
+    std::string hear(size_t n) const { // up to n bytes: fewer when the other side closes
+        std::string heard(n, 0);
+        const ssize_t got = recv(socket, heard.data(), n, MSG_WAITALL);
+        heard.resize(got > 0 ? size_t(got) : 0);
+        return heard;
+    }
+    bool sent_away() const {
+        char byte;
+        const ssize_t n = recv(socket, &byte, 1, 0);
+        return n == 0 || (n < 0 && errno == ECONNRESET);
+    }
+};
