@@ -157,12 +157,14 @@ ref ask(const tal_t* error) {
 // Where calls are nested too deeply, there is no room for a prompt to do anything.
 bool suspends(const tal_t* error) {
     if (q_call_level::leaves_no_room() || q_depth::leaves_no_room() || q_frame_depth() > q_frame_limit - 100) return false;
-    return reader && current().mode != Q_DBG_OFF && !q_dbg_trapped() && !q_err_is(error, Q_ERR_STOP);
+    const bool stopped = q_err_is(error, Q_ERR_STOP) || tal_interrupted(); // whatever the engine calls it then
+    return reader && current().mode != Q_DBG_OFF && !q_dbg_trapped() && !stopped;
 }
 
 // An error is looked at once, where it first appears.
 ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
     if (!error.failed() || q_err_is(error, Q_ERR_RETURN)) return error;
+    if (q_err_class(error) == "cancel") error = q_err(Q_ERR_STOP); // what the engine calls an interrupt
     uint64_t serial = q_err_serial(error);
     if (!serial) { // the one "oom" that all share: from here on it is told apart, as small things mostly still fit
         error = tal_error("oom", nullptr);
