@@ -352,8 +352,3 @@ ref q_truth_err(tal_t* x, bool* out) {
     if (tal_is_atom(x) && q_type_strict_i64(x, &count)) return *out = count != 0, ref();
     return q_err(Q_ERR_TYPE);
 }
-
-bool q_truth(tal_t* x, bool* out) {
-    ref why = q_truth_err(x, out);
-    return !why;
-}

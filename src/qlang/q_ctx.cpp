@@ -157,8 +157,9 @@ ref evaluate(std::string_view text, bool through_pi, bool* parsed, bool* answere
 }
 
 ref stopped_by_interrupt() {
+    ref damage = q_column_damage();
     tal_interrupt_clear();
-    return q_err(q_column_was_damaged() ? Q_ERR_CORRUPT : Q_ERR_STOP);
+    return damage ? std::move(damage) : q_err(Q_ERR_STOP);
 }
 
 void collect_when_asked() {

@@ -157,7 +157,8 @@ ref ask(const tal_t* error) {
 // Where calls are nested too deeply, there is no room for a prompt to do anything.
 bool suspends(const tal_t* error) {
     if (q_call_level::leaves_no_room() || q_depth::leaves_no_room() || q_frame_depth() > q_frame_limit - 100) return false;
-    return reader && current().mode != Q_DBG_OFF && !q_dbg_trapped() && !q_err_is(error, Q_ERR_STOP);
+    const bool stopped = q_err_is(error, Q_ERR_STOP) || tal_interrupted(); // whatever the engine calls it then
+    return reader && current().mode != Q_DBG_OFF && !q_dbg_trapped() && !stopped;
 }
 
 // An error is looked at once, where it first appears.

@@ -101,10 +101,6 @@ int8_t q_type_diff(int8_t code) {
     }
 }
 
-int8_t q_type_cmp_as(int8_t left, int8_t right) {
-    return (left == TAL_TIMESTAMP || left == TAL_DATETIME) && right >= TAL_TIMESPAN && right <= TAL_TIME ? right : 0;
-}
-
 int8_t q_type_elem_tag(const tal_t* x) {
     if (!x) return 0;
     if (tal_is_vector(x)) return x->type == TAL_ENUM ? 0 : -x->type;

@@ -14,7 +14,6 @@ int8_t q_type_of_qname(std::string_view name);
 int8_t q_type_common(int8_t a, int8_t b); // of two vector codes; 0 for none
 
 int8_t q_type_diff(int8_t code);                    // type of a difference
-int8_t q_type_cmp_as(int8_t left, int8_t right);    // what a timestamp is cast to before comparing with `right`
 int8_t q_type_elem_tag(const tal_t* x);             // the atom type of an item
 ref q_type_empty(int8_t code);
 

@@ -65,8 +65,8 @@ TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {
     file.seekp(long(std::filesystem::file_size(folder + "/z") / 2));
     file << "damaged";
     file.close();
-    EXPECT_EQ(run("x:get`:z\nx 5 99999\n.Q.c.zblocks[]\nsum x\nsum x\nx 5 99999\n", "exec 2>&1; "),
-              "5 99999\n2\n'corrupt\n  [0]  sum x\n'corrupt\n  [0]  sum x\n5 99999\n");
+    EXPECT_EQ(run("x:get`:z\nx 5 99999\n.Q.c.zblocks[]\nsum x\n@[sum;x;::]\nx 5 99999\n", "exec 2>&1; "),
+              "5 99999\n2\n'corrupt\n  [0]  sum x\n\"corrupt\"\n5 99999\n");
 }
 
 } // namespace

@@ -171,8 +171,9 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 int64_t q_column_mapped_bytes() { return mapped; }
 int64_t q_column_expanded_blocks() { return expanded_blocks; }
 
-bool q_column_was_damaged() {
-    if (!damaged.exchange(false)) return false;
+ref q_column_damage() {
+    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return ref();
+    tal_interrupt_clear();
     // Whoever touches a damaged part again is to be told again.
     const std::lock_guard lock(columns_change);
     for (zipped_column* c = columns; c; c = c->next) {
@@ -183,7 +184,7 @@ bool q_column_was_damaged() {
             c->states[part] = CLOSED;
         }
     }
-    return true;
+    return q_err(Q_ERR_CORRUPT);
 }
 
 ref q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {

@@ -12,6 +12,6 @@ ref q_column_map_zipped(const tal_file& file, int64_t at, int8_t type, int64_t c
 
 int64_t q_column_mapped_bytes();
 int64_t q_column_expanded_blocks();
-// Whether a file was found damaged, or cut short, by code that read a column. That code went on with zeros, and
-// the evaluation was interrupted: its answer is 'corrupt.
-bool q_column_was_damaged();
+// 'corrupt when code that read a column found its file damaged or cut short; else null. That code went on with
+// zeros and the evaluation was interrupted: this is its answer, and ends the interrupt.
+ref q_column_damage();

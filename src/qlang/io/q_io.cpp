@@ -1,5 +1,6 @@
 #include "qlang/io/q_io.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -7,8 +8,8 @@
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/q_io_lines.h"
 #include "qlang/io/q_io_zip.h"
-#include "qlang/ops/q_string.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
 #include "runtime/file.h"
@@ -227,7 +228,13 @@ ref q_read0_wrap(tal_t* x) {
     if (q_type_is_int_atom(x) && q_type_as_i64(x) == 0) return tal_eval_get_restricted() ? q_err(Q_ERR_ACCESS) : read_stdin();
     ref bytes = q_read1_wrap(x);
     if (bytes.failed()) return bytes;
-    if (x->type == -TAL_SYM) return q_str_split_lines(chars_in(bytes));
+    if (x->type == -TAL_SYM) {
+        return q_catch_full([&] {
+            q_lines lines;
+            lines.split(chars_in(bytes));
+            return q_strings_of_lines(lines.lines);
+        });
+    }
     ref text = as_chars(std::move(bytes));
     if (text.failed() || x->len == 3 || tal_items(x)[0]->type != -TAL_SYM) return text;
     // From an offset on: without the last line's end.

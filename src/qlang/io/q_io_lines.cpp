@@ -169,6 +169,22 @@ void q_lines::join_quoted() {
     lines.resize(kept);
 }
 
+ref q_strings_of_lines(std::span<const std::string_view> lines) {
+    ref out = tal_vec_of_len(TAL_LIST, int64_t(lines.size()));
+    if (out.failed()) return out;
+    tal_t** strings = tal_items(out);
+    std::fill_n(strings, lines.size(), nullptr);
+    std::atomic<bool> full = false;
+    const bool whole = parallel_range(int64_t(lines.size()), [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            ref text = tal_charv(lines[size_t(i)]);
+            if (text.failed()) full = true;
+            strings[i] = text.detach();
+        }
+    });
+    return full ? q_err(Q_ERR_WSFULL) : whole ? std::move(out) : q_err(Q_ERR_STOP);
+}
+
 bool q_fields_of(std::string_view letters, std::vector<q_field>* out) {
     for (char letter : letters) {
         const char lower = letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter;

@@ -17,6 +17,8 @@ struct q_lines {
     void join_quoted();                // a record goes on while a quote is open
 };
 
+ref q_strings_of_lines(std::span<const std::string_view> lines);
+
 // One field of a line: the letter of a type, ' ' to leave it out, '*' to keep its text.
 struct q_field {
     int8_t type; // 0 for text, -1 left out

@@ -1,4 +1,5 @@
 // The verbs `@` and `.`: apply, trap and amend, on values and on variables named by a symbol.
+#include "qlang/io/q_column_map.h"
 #include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
@@ -35,6 +36,7 @@ ref protect(tal_t* handler, F&& call) {
         q_dbg_trap trap;
         result = trap.caught(call());
     }
+    if (ref damage = q_column_damage()) result = std::move(damage);
     return caught(std::move(result), handler);
 }
 
