@@ -164,6 +164,7 @@ bool suspends(const tal_t* error) {
 // An error is looked at once, where it first appears.
 ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
     if (!error.failed() || q_err_is(error, Q_ERR_RETURN)) return error;
+    if (q_err_class(error) == "cancel") error = q_err(Q_ERR_STOP); // what the engine calls an interrupt
     uint64_t serial = q_err_serial(error);
     if (!serial) { // the one "oom" that all share: from here on it is told apart, as small things mostly still fit
         error = tal_error("oom", nullptr);

@@ -297,20 +297,19 @@ void tal_term_t::suggest() {
 void tal_term_t::collect(std::string_view word) {
     constexpr size_t limit = 256;
     if (language.complete) language.complete(line, word, &names);
+    std::erase_if(names,
+                  [&](const std::string& name) { return name.size() <= word.size() || !name.starts_with(word); });
     for (size_t i = history.entries.size(); i-- > 0 && names.size() < limit;) {
         const std::string_view entry = history.entries[i];
-        for (size_t at = 0; (at = entry.find(word, at)) != entry.npos && names.size() < limit; ++at) {
+        for (size_t at = 0, end; (at = entry.find(word, at)) != entry.npos; at = end) {
+            end = at + word.size();
             if (at > 0 && is_name(entry[at - 1])) continue;
-            size_t end = at;
             while (end < entry.size() && is_name(entry[end])) ++end;
-            names.emplace_back(entry.substr(at, end - at));
+            if (end - at > word.size()) names.emplace_back(entry.substr(at, end - at));
         }
     }
     std::sort(names.begin(), names.end());
     names.erase(std::unique(names.begin(), names.end()), names.end());
-    std::erase_if(names,
-                  [&](const std::string& name) { return name.size() <= word.size() || !name.starts_with(word); });
-    names.resize(std::min(names.size(), limit));
 }
 
 bool tal_term_t::accept_ghost() {

@@ -118,7 +118,7 @@ TEST_F(prompt, keeps_its_place_in_long_lines) {
 
 TEST_F(prompt, completes_names) {
     typist user(home);
-    user.after("trades:([]zprice:1 2;zsize:3 4);zeta1:zeta2:0\r", "|");
+    user.after("trades:([]zprice:1 2;zsize:3 4);zeta1:zeta2:0;{zlocal:x}1;\r", "|");
     const struct {
         std::string keys, shown;
     } cases[] = {
@@ -132,6 +132,7 @@ TEST_F(prompt, completes_names) {
         {"zet\t\t", "zeta2|"},
         {"zet\t\t\t\033[D", "zeta|1"},
         {"x-til\t", "x-til|"},
+        {"zloc", "zloc|al"}, // a word of an earlier line
     };
     for (const auto& c : cases) {
         EXPECT_EQ(user.after(c.keys, c.shown), c.shown) << testing::PrintToString(c.keys);
@@ -198,6 +199,24 @@ TEST_F(prompt, leaves_the_terminal_to_what_runs) {
     user.session.type("\\\rexit 3\r");
     EXPECT_EQ(user.session.status(), 3);
     EXPECT_FALSE(user.session.edits());
+}
+
+TEST_F(prompt, lets_a_server_go_on) {
+    typist user(home, 24, 60, {"-q", "-p", "0W"});
+    EXPECT_EQ(user.after("1\x7f\x04" "22\r", "22\n22\n|"), "22\n22\n|"); // Ctrl-D begins anew
+    EXPECT_TRUE(user.becomes_editing(true));
+    user.session.type("\x03");
+    EXPECT_TRUE(user.becomes_editing(false));
+    EXPECT_EQ(user.session.status(0), -1);
+    user.session.type("\x03"); // now it reaches the process
+    EXPECT_EQ(user.session.status(), 128 + SIGINT);
+}
+
+// What a timer writes stands above the line, which is drawn again below it.
+TEST_F(prompt, makes_room_for_output) {
+    typist user(home, 24, 60);
+    user.after("n:0;.z.ts:{if[3=n+:1;system\"t 0\"];-1\"tick\",string n;}\r\\t 100\r", "\\t 100\n|");
+    EXPECT_EQ(user.after("zu zv\033b", "tick1\ntick2\ntick3\nzu |zv"), "tick1\ntick2\ntick3\nzu |zv");
 }
 
 TEST_F(prompt, leaves_the_terminal_in_order_when_it_is_killed) {
