@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "qlang/ops/q_enum.h"
+#include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_fmt.h"
 #include "qlang/q_parse.h"
@@ -78,7 +79,7 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
         q_fmt_item(out, v, row);
         if (v->type == TAL_F32 && !std::isfinite(tal_data<float>(v)[row])) out.put('e');
     } else {
-        const ref item = collection_elem(v, row);
+        const ref item = q_item(v, row); // of records, which make a table of their own
         if (blank_nulls && is_blank(item)) return {};
         put_value(out, item);
     }

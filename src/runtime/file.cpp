@@ -116,11 +116,11 @@ tal_new_file::~tal_new_file() {
 tal_err_t tal_new_file::write(const void* bytes, size_t n) { return tal_file_write(file, bytes, n); }
 tal_err_t tal_new_file::finish() { return tal_file_sync(file); }
 
-tal_err_t tal_new_file::take_place() {
+tal_err_t tal_new_file::take_place(bool sync_directory) {
     if (beside.empty()) return answer(bool(file));
     if (rename(beside.c_str(), path.c_str()) != 0) return TAL_ERR_IO;
     beside.clear();
-    return tal_file_sync_dir(directory_of(path.c_str()).c_str());
+    return sync_directory ? tal_file_sync_dir(directory_of(path.c_str()).c_str()) : TAL_OK;
 }
 
 tal_err_t tal_file_replace(const char* path, std::string_view content) {

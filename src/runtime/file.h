@@ -62,7 +62,7 @@ public:
 
     tal_err_t write(const void* bytes, size_t n);
     tal_err_t finish();     // all of it is on the disk now
-    tal_err_t take_place(); // it is the file now
+    tal_err_t take_place(bool sync_directory = true); // it is the file now; its name stays after a crash once synced
 
 private:
     std::string path, beside; // `beside` is empty once there is nothing to rename

@@ -1,6 +1,7 @@
 #include "qlang/io/q_io.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -13,6 +14,7 @@
 #include "qlang/ops/verbs.h"
 #include "qlang/q_eval.h"
 #include "runtime/file.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -135,12 +137,14 @@ ref q_io_batch::write(const std::string& path, std::initializer_list<byte_span> 
 }
 
 ref q_io_batch::commit() {
-    for (tal_new_file& file : files) {
-        if (file.finish()) return io_error();
-    }
+    std::atomic<bool> failed = false; // the system writes many files at once faster than one after the other
+    parallel_each(int64_t(files.size()), [&](uint32_t, int64_t i) {
+        if (files[size_t(i)].finish()) failed = true;
+    });
+    if (failed) return io_error();
     for (const std::string& path : gone) unlink(path.c_str());
     for (tal_new_file& file : files) {
-        if (file.take_place()) return io_error();
+        if (file.take_place(&file == &files.back())) return io_error(); // they lie in one directory
     }
     return ref();
 }

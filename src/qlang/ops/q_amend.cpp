@@ -304,6 +304,13 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
         if (row->type < 0) row = q_table_bcast_col(row, tal_table_ncols(values)); // the same for each column
     }
     if (row.failed()) return row;
+    if (key->type != TAL_TABLE && !q_type_is_plain_dict(row)) {
+        tal_t* one = row;
+        ref cells = q_is_list(row) ? std::move(row) : q_collect(&one, 1);
+        if (cells.failed()) return cells;
+        if (cells->len != tal_table_ncols(values)) return q_err(Q_ERR_LENGTH);
+        row = tal_dict_new(table_colnames(values), std::move(cells));
+    }
     if (q_type_is_plain_dict(row)) {
         if (!fits(values, row)) return q_err(Q_ERR_INDEX);
         tal_t* only = row; // it may have some of the columns only
@@ -375,8 +382,13 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
         return {};
     };
     return open_dict(std::move(x), [&](ref& keys, ref& values) -> ref {
-        if (m > 0 || !q_type_is_table(values)) return put(keys, values);
-        if (!c.f && put_row(keys, key, values, at, p < count, y)) return {};
+        if (!q_type_is_table(values)) return put(keys, values);
+        if (m > 0) {
+            ref problem = put(keys, values);
+            if (!problem || p >= count) return problem;
+        } else if (!c.f && put_row(keys, key, values, at, p < count, y)) {
+            return {};
+        }
         ref rows = q_list_uncollapse(values);
         if (rows.failed()) return rows;
         if (ref problem = put(keys, rows)) return problem;
