@@ -437,6 +437,8 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
   (`.z;"this process and its callbacks";`.z;();0#`);
   (`.Q;"utilities";`.Q;();0#`));
 
+update blurb:((),/:/:blurb)from`.help.i.pages;
+
 .help.i.typelines:{[]
   shown:{"\n"vs -1_.Q.s x};
   raze shown each(select n,c,`$name,`$nul,literal:`${$[30>count x;x;(27#x),".."]}each -3!'literal from .help.types where n<20;

@@ -61,6 +61,14 @@ int connect_in_time(int socket, const addrinfo& to, int timeout_ms) {
     return tal_sock_set_timeout(socket, timeout_ms);
 }
 
+int64_t receive(int socket, void* buffer, size_t n, int flags) {
+    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->recv(io->ctx, buffer, n);
+    ssize_t got;
+    do got = recv(socket, buffer, n, flags);
+    while (got < 0 && errno == EINTR);
+    return got;
+}
+
 using found_addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
 
 found_addresses resolve(const char* host, const char* service, int family) {
@@ -184,13 +192,8 @@ int64_t tal_sock_send_some(int socket, const void* buffer, size_t n) {
     return sent;
 }
 
-int64_t tal_sock_recv(int socket, void* buffer, size_t n) {
-    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->recv(io->ctx, buffer, n);
-    ssize_t got;
-    do got = recv(socket, buffer, n, 0);
-    while (got < 0 && errno == EINTR);
-    return got;
-}
+int64_t tal_sock_recv(int socket, void* buffer, size_t n) { return receive(socket, buffer, n, 0); }
+int64_t tal_sock_recv_some(int socket, void* buffer, size_t n) { return receive(socket, buffer, n, MSG_DONTWAIT); }
 
 int64_t tal_sock_peek(int socket, void* buffer, size_t n) {
     ssize_t got;

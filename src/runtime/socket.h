@@ -22,6 +22,7 @@ int tal_sock_pair(int sockets[2]);
 int64_t tal_sock_send(int socket, const void* buffer, size_t n);
 int64_t tal_sock_send_some(int socket, const void* buffer, size_t n); // without waiting; EAGAIN when nothing went
 int64_t tal_sock_recv(int socket, void* buffer, size_t n);
+int64_t tal_sock_recv_some(int socket, void* buffer, size_t n); // what is there; EAGAIN when nothing is
 int64_t tal_sock_peek(int socket, void* buffer, size_t n);
 int tal_sock_wait_readable(int socket, int timeout_ms); // 1 ready, 0 not in time, -1
 int tal_sock_wait_writable(int socket, int timeout_ms);

@@ -115,9 +115,7 @@ tal_term_t::event tal_term_t::press(int key) {
     case HOME: move(0); break;
     case ctrl('E'):
     case END_KEY: move(line.size()); break;
-    case ctrl('B'):
     case LEFT: move(char_before(cursor)); break;
-    case ctrl('F'):
     case RIGHT:
         if (cursor < line.size()) move(char_after(cursor));
         else accept_ghost();

@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 
 #include "server.h"
+#include "terminal.h"
 
 namespace {
 
@@ -65,6 +66,19 @@ TEST(ipc, answers_later) {
     server s("w:0;later:{w::.z.w;-30!(::)};.z.ts:{if[w;-30!(w;0b;5);w::0]};system\"t 10\"");
     EXPECT_EQ(s.ask("h\"later[]\"\n@[h;\"-30!(::);-30!(.z.w;1b;`oops)\";{x}]\n@[-30!;(::);{x}]"),
               "5\n\"oops\"\n\"domain\"\n");
+}
+
+TEST(ipc, stops_waiting_at_ctrl_c) {
+    server s("w:0");
+    terminal_session user({VORLEN_PROGRAM});
+    user.until("q)");
+    user.type("h:hopen " + s.port + "\rh\"w:1;-30!(::)\"\r"); // it never answers
+    while (s.ask("h\"w\"") != "1\n") {
+    }
+    user.send(SIGINT);
+    EXPECT_NE(user.until("'stop").find("'stop"), std::string::npos);
+    user.type("h\"1\"\r");
+    EXPECT_NE(user.until("'type").find("'type"), std::string::npos); // that connection is gone
 }
 
 TEST(ipc, lets_in_who_has_the_password) {

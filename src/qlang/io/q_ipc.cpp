@@ -20,6 +20,7 @@
 namespace {
 
 constexpr int login_ms = 5'000, stalled_ms = 30'000, farewell_ms = 1'000;
+constexpr int moment_ms = 100; // so often who waits for an answer looks for Ctrl-C
 constexpr int64_t most_queued = int64_t{1} << 30;
 constexpr size_t login_limit = 512;
 
@@ -115,6 +116,12 @@ void hang_up(q_connection& c) {
     set_deadline(c, login_ms);
 }
 
+// Nothing more is read; what was sent before still arrives.
+void leave(q_connection& c) {
+    c.leaving = true;
+    if (c.outbox.empty()) hang_up(c);
+}
+
 void on_write(tal_poll_t& loop, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     const int64_t before = c->queued_bytes;
@@ -187,9 +194,8 @@ bool serve_http(q_connection& c) {
     const byte_span bytes = c.inbox.unread();
     const ref response = answer_http(c, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     if (!response || c.closed) return false;
-    c.leaving = true;
     if (response.failed() || !q_ipc_send(c, response)) close_now(c);
-    else if (c.outbox.empty()) hang_up(c);
+    else leave(c);
     return false;
 }
 
@@ -250,9 +256,12 @@ void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
         tell(c, ".z.bm", both);
     }
     if (c.closed) return;
-    const ref reason = q_err_from_text("badmsg");
-    if (type == Q_WIRE_SYNC) respond(c, reason);
-    if (type == Q_WIRE_RESPONSE && c.awaiting && !c.response) c.response = reason.share();
+    ref reason = q_err_from_text("badmsg");
+    if (type == Q_WIRE_SYNC) {
+        respond(c, reason);
+        return leave(c);
+    }
+    if (type == Q_WIRE_RESPONSE && c.awaiting && !c.response) c.response = std::move(reason);
     close_now(c);
 }
 
@@ -289,11 +298,11 @@ bool step(q_connection& c) {
     return true;
 }
 
-// One read. False at the end of the stream.
-bool receive(q_connection& c) {
+// One read, which may wait for a moment. False at the end of the stream.
+bool receive(q_connection& c, bool wait) {
     const std::span<uint8_t> room = c.inbox.room();
     if (room.empty()) return false;
-    const int64_t n = tal_sock_recv(c.handle, room.data(), room.size());
+    const int64_t n = (wait ? tal_sock_recv : tal_sock_recv_some)(c.handle, room.data(), room.size());
     if (n > 0) c.inbox.came(size_t(n));
     return n > 0 || (n < 0 && errno == EAGAIN);
 }
@@ -302,7 +311,7 @@ void on_read(tal_poll_t&, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     tal_interrupt_clear(); // it was meant for what ran before
     const ref done = q_catch_full([&] {
-        const bool open = receive(*c);
+        const bool open = receive(*c, false);
         while (step(*c)) {
         }
         return open ? ref() : tal_null();
@@ -414,7 +423,7 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     const auto c = std::make_shared<q_connection>();
     c->handle = tal_sock_renumber(descriptor);
     if (c->handle < 0) return nullptr;
-    tal_sock_set_nonblocking(c->handle);
+    tal_sock_set_timeout(c->handle, moment_ms);
     c->loop = &loop;
     c->opened = q_dotz_now_ns(false);
     c->outbound = c->ready = outbound;
@@ -428,10 +437,12 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     selector.on_read = on_read;
     selector.on_write = on_write;
     selector.on_close = on_close;
-    c->selector = loop.add(std::move(selector));
-    if (c->selector < 0) return tal_sock_close(c->handle), nullptr;
     connections[c->handle] = c;
-    return c;
+    c->selector = loop.add(std::move(selector));
+    if (c->selector >= 0) return c;
+    connections.erase(c->handle);
+    tal_sock_close(c->handle);
+    return nullptr;
 }
 
 void q_ipc_close(q_connection& c) {
@@ -481,13 +492,12 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
             close_now(c);
             break;
         }
-        constexpr int look_up_ms = 100; // for Ctrl-C
-        if (tal_sock_wait_readable(c.handle, look_up_ms) != 0) open = receive(c);
-        else if (tal_interrupted()) {
+        if (tal_interrupted()) {
             close_now(c); // the answer would come when something else is asked
             c.awaiting = false;
             return q_err(Q_ERR_STOP);
         }
+        open = receive(c, true);
     }
     c.awaiting = false;
     if (!c.response) return tal_error("io", "connection closed");
