@@ -14,7 +14,7 @@ std::string_view ending_of(std::string_view path) {
     return path.substr(at + 1);
 }
 
-// The formatter that `.h.tx` has for files with this ending; delimited text needs none.
+// The formatter that `.h.tx` has for files with this ending.
 ref formatter(std::string_view ending) {
     const tal_t* all = ending.empty() ? nullptr : q_env_get(tal_sym_intern(".h.tx"));
     if (!all || all->type != TAL_DICT || tal_dict_keys(all)->type != TAL_SYM) return ref();
@@ -45,12 +45,10 @@ ref set_target(tal_t* x, tal_t* y) {
         return set_file(directory, y, q_wirefile_default_zip(), q_io_file_path(domain));
     }
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
-    const std::string_view ending = ending_of(tal_sym_text(x->i64));
-    const ref format = formatter(ending);
-    const char delimiter = ending == "csv" ? ',' : ending == "txt" ? '\t' : 0;
-    if (!format && !delimiter) return set_file(x, y, q_wirefile_default_zip());
+    const ref format = formatter(ending_of(tal_sym_text(x->i64)));
+    if (!format) return set_file(x, y, q_wirefile_default_zip());
     if (!q_type_is_table(y)) return q_err(Q_ERR_TYPE);
-    const ref between = tal_char(delimiter), text = format ? q_apply1(format, y) : q_io_filetext_wrap(between, y);
+    const ref text = q_apply1(format, y);
     if (text.failed()) return text.share();
     return text->type == TAL_U8 ? q_io_filebinary_wrap(x, text) : q_io_filetext_wrap(x, text);
 }
