@@ -48,5 +48,5 @@
 
 / The file's ending chooses its format; without one the value is stored as it is.
 .q.save:{if[11h=type x;:.z.s each x];if[-11h<>type x;'`type];f:hsym x;v:get`$first n:"."vs last"/"vs 1_string f;
-  if[1<count n;if[not(e:`$last n)in`csv`txt,key@[value;`.h.tx;()!()];'e]];f set v}
+  if[1<count n;if[not(e:`$last n)in key .h.tx;'e]];f set v}
 .q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last"/"vs 1_string f)set get f:hsym x]}

@@ -152,6 +152,24 @@ ref q_splay_read(const std::string& directory) {
     return table;
 }
 
+ref q_splay_flip(tal_t* names, tal_t* symbol) {
+    const std::string directory = q_io_file_path(symbol);
+    if (names->type != TAL_SYM || !directory.ends_with('/')) return q_err(Q_ERR_TYPE);
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    const ref whole = is_file(directory + ".d") ? q_splay_read(directory) : tal_table_new(0);
+    if (whole.failed()) return whole.share();
+    bool there = true;
+    for (int64_t i = 0; i < names->len; ++i) there = there && tal_table_get_col(whole, tal_sym_at(names, i));
+    ref out = tal_table_new(names->len);
+    for (int64_t i = 0; i < names->len && !out.failed(); ++i) {
+        const int64_t name = tal_sym_at(names, i);
+        const ref column = there ? share(tal_table_get_col(whole, name)) : tal_list_new(0);
+        out = tal_table_add_col(std::move(out), name, column);
+    }
+    if (!out.failed()) q_type_coord_mark(out, there ? Q_STORED_SPLAYED : Q_STORED_FLIPPED, symbol->i64);
+    return out;
+}
+
 ref q_splay_write(const std::string& directory, std::string domain_path, tal_t* table, const q_io_zip_how& how) {
     if (!directory.ends_with('/') || !q_type_is_table(table) || tal_table_ncols(table) == 0) return q_err(Q_ERR_TYPE);
     ref problem = q_io_write_refused(directory);

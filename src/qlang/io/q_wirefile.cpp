@@ -395,9 +395,7 @@ ref q_wirefile_put_attr(q_io_batch& batch, const std::string& path, tal_t* x, co
 
 // ---- appending ---------------------------------------------------------------------------------
 
-namespace {
-
-ref write_data(const std::string& path, tal_t* value, const q_io_zip_how& how) {
+ref q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how) {
     q_file_image image;
     ref problem = q_wirefile_image(value, &image);
     if (problem) return problem;
@@ -406,6 +404,8 @@ ref write_data(const std::string& path, tal_t* value, const q_io_zip_how& how) {
     if (!problem && !how.algorithm) problem = q_wirefile_put_attr(batch, path, value, image);
     return problem ? std::move(problem) : batch.commit();
 }
+
+namespace {
 
 ref texts_of(tal_t* symbols, std::string* out) {
     for (int64_t i = 0; i < (symbols->type < 0 ? 1 : symbols->len); ++i) {
@@ -554,7 +554,7 @@ ref q_wirefile_append_path(const std::string& path, tal_t* value) {
     if (there && !S_ISREG(about.st_mode)) return q_err(Q_ERR_TYPE);
     if (!there || about.st_size == 0) {
         const ref items = value->type < 0 ? q_enlist_wrap(&value, 1) : share(value);
-        return items.failed() ? items.share() : write_data(path, items, q_wirefile_default_zip());
+        return items.failed() ? items.share() : q_wirefile_write(path, items, q_wirefile_default_zip());
     }
     unlink((path + ".vlattr").c_str());
     q_file_growth growth;
@@ -576,80 +576,7 @@ ref q_wirefile_append_path(const std::string& path, tal_t* value) {
     if (f.zipped) problem = q_io_zip_setting(path, &how);
     if (problem) return problem;
     const ref both = combined(path, value);
-    return both.failed() ? both.share() : write_data(path, both, how);
-}
-
-// ---- set get -----------------------------------------------------------------------------------
-
-namespace {
-
-// What stands behind the last point of a path; hidden files have no ending.
-std::string_view ending_of(std::string_view path) {
-    const size_t at = path.find_last_of("./");
-    if (at == path.npos || path[at] == '/' || at + 1 == path.size() || at == 0 || path[at - 1] == '/') return {};
-    return path.substr(at + 1);
-}
-
-// The formatter that `.h.tx` has for files with this ending; delimited text needs none.
-ref formatter(std::string_view ending) {
-    const tal_t* all = ending.empty() ? nullptr : q_env_get(tal_sym_intern(".h.tx"));
-    if (!all || all->type != TAL_DICT || tal_dict_keys(all)->type != TAL_SYM) return ref();
-    const ref name = tal_sym(tal_sym_intern(ending));
-    return tal_dict_find_sym(all, name->i64) < 0 ? ref() : tal_dict_get(all, name);
-}
-
-ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, std::string domain = "") {
-    const std::string path = q_io_file_path(target);
-    ref problem = path.ends_with('/') ? q_splay_write(path, std::move(domain), value, how) : write_data(path, value, how);
-    return problem ? std::move(problem) : share(target);
-}
-
-ref set_target(tal_t* x, tal_t* y) {
-    if (x->type == TAL_LIST && x->len == 4 && q_io_is_fsym(tal_items(x)[0])) {
-        q_io_zip_how how;
-        tal_t** item = tal_items(x);
-        if (!q_type_strict_i64(item[1], &how.log2_block) || !q_type_strict_i64(item[2], &how.algorithm) ||
-            !q_type_strict_i64(item[3], &how.level)) {
-            return q_err(Q_ERR_TYPE);
-        }
-        return set_file(item[0], y, how);
-    }
-    if (x->type == TAL_SYM && x->len == 2) { // (directory;domain)
-        const ref directory = collection_elem(x, 0), domain = collection_elem(x, 1);
-        if (!q_io_is_fsym(directory) || !q_io_is_fsym(domain)) return q_err(Q_ERR_NYI);
-        if (!q_io_file_path(directory).ends_with('/')) return q_err(Q_ERR_TYPE);
-        ref done = set_file(directory, y, q_wirefile_default_zip(), q_io_file_path(domain));
-        return done;
-    }
-    if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
-    const std::string_view ending = ending_of(tal_sym_text(x->i64));
-    const ref format = formatter(ending);
-    const char delimiter = ending == "csv" ? ',' : ending == "txt" ? '\t' : 0;
-    if (!format && !delimiter) return set_file(x, y, q_wirefile_default_zip());
-    if (!q_type_is_table(y)) return q_err(Q_ERR_TYPE);
-    const ref between = tal_char(delimiter), text = format ? q_apply1(format, y) : q_io_filetext_wrap(between, y);
-    if (text.failed()) return text.share();
-    return text->type == TAL_U8 ? q_io_filebinary_wrap(x, text) : q_io_filetext_wrap(x, text);
-}
-
-} // namespace
-
-ref q_io_set(tal_t* x, tal_t* y) {
-    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-    if (!y) return q_err(Q_ERR_TYPE);
-    return q_catch_full([&] { return set_target(x, y); });
-}
-
-ref q_io_get(int64_t name) {
-    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-    const ref symbol = tal_sym(name);
-    const std::string path = q_io_file_path(symbol);
-    if (path.empty()) return q_err(Q_ERR_TYPE);
-    const std::string_view ending = ending_of(path);
-    for (std::string_view text : {"csv", "tsv", "json", "ndjson", "jsonl", "parquet"}) {
-        if (ending == text) return q_io_resource_table ? q_io_resource_table(symbol) : q_err(Q_ERR_NYI);
-    }
-    return q_wirefile_read_column(path);
+    return both.failed() ? both.share() : q_wirefile_write(path, both, how);
 }
 
 ref q_wirefile_append(tal_t* target, tal_t* value) {

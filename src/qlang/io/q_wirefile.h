@@ -17,7 +17,9 @@
 
 ref q_wirefile_read_column(const std::string& path); // also of a directory that ends with a slash: its table
 ref q_wirefile_empty_column(const std::string& path); // without items, but of the file's type
-ref q_wirefile_append_path(const std::string& path, tal_t* value); // null, or the error
+// These answer null, or the error.
+ref q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how);
+ref q_wirefile_append_path(const std::string& path, tal_t* value);
 
 // How new files are compressed where nothing else is said.
 q_io_zip_how q_wirefile_default_zip();
@@ -66,6 +68,8 @@ private:
 // Tables as directories: a file for each column, their names in `.d`. Symbols are positions in the list that the
 // file `domain` holds, by default `sym` beside the directory.
 ref q_splay_read(const std::string& directory);
+// Some columns of the table in a directory, which need not be there yet: `flip `a`b!`:db/t/`.
+ref q_splay_flip(tal_t* names, tal_t* directory);
 ref q_splay_write(const std::string& directory, std::string domain, tal_t* table, const q_io_zip_how& how); // null, or the error
 ref q_splay_append(const std::string& directory, tal_t* rows);
 

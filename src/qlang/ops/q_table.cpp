@@ -1,6 +1,7 @@
 #include "qlang/ops/q_table.h"
 
 #include "ops/buffer.h"
+#include "qlang/io/q_wirefile.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_env.h"
@@ -182,6 +183,7 @@ ref null_cell_like(tal_t* column) {
 
 ref q_flip_wrap(tal_t* x) {
     if (x->type == TAL_TABLE) return q_table_to_dict(x);
+    if (x->type == TAL_DICT && tal_dict_vals(x)->type == -TAL_SYM) return q_splay_flip(tal_dict_keys(x), tal_dict_vals(x));
     if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);
     if (x->type != TAL_LIST) return q_err(Q_ERR_RANK);
     if (x->len == 0) return share(x);
