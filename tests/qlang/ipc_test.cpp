@@ -113,6 +113,14 @@ TEST(ipc, restricts_clients) {
             s.ask("@[h;" + ("\"" + std::regex_replace(std::string(code), std::regex("\""), "\\\"") + "\"") + ";{x}]"),
             "\"access\"\n")
             << code;
+    // A message that names a table on the disk must not bring its rows back.
+    const std::string folder = testing::TempDir() + "table" + std::to_string(getpid()) + "/";
+    run_process({VORLEN_PROGRAM, "-q"}, "`:" + folder + " set([]a:4 5 6)\n", {.seconds = 50});
+    ASSERT_TRUE(std::filesystem::exists(folder + ".d"));
+    const stranger client(s);
+    client.say(login + frame(1, std::string("\x62\0\x63\x0b\0\1\0\0\0a\0\xf5:", 13) + folder + '\0'));
+    EXPECT_EQ(client.hear(1 << 12).substr(9), std::string("\x80" "badmsg\0", 8));
+    std::filesystem::remove_all(folder);
     kill(std::stoi(s.ask("h\".z.i\"")), SIGTERM);
     pclose(std::exchange(s.output, nullptr));
 }
