@@ -144,8 +144,10 @@ TEST(ipc, runs_texts_as_a_client) {
     EXPECT_EQ(run_process({VORLEN_PROGRAM, "-q"}, "count get`:saved\n", {.directory = folder}).output, "2\n");
     EXPECT_NE(client({"-conn", s.port, "-eval", "t"}).find("Full result saved locally to q binary: hist/127.0.0.1_"),
               std::string::npos);
+    EXPECT_EQ(std::filesystem::status(folder + "/hist").permissions(), std::filesystem::perms::owner_all);
     EXPECT_EQ(client({"-conn", s.port, "-ls"}), "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n");
     EXPECT_EQ(client({"-conn", "1", "-eval", "1"}), "2 q: cannot connect to 1: io\n");
+    EXPECT_EQ(client({"-conn", ":localhost:1:ann:secret", "-eval", "1"}), "2 q: cannot connect to :localhost:1: io\n");
     EXPECT_EQ(client({"-conn", s.port, "-p", "1"}), "2 q: -p is not valid with -conn\n");
     EXPECT_EQ(client({"-conn", s.port, "-save", "x"}), "2 q: -save needs a query to save\n");
     std::filesystem::remove_all(folder);
