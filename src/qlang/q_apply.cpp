@@ -157,6 +157,18 @@ bool is_polyadic(const tal_t* f) {
     return false;
 }
 
+ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
+
+// A projection or its like, made by a restricted request and called by code that may do more: it sees
+// no variables of its caller.
+ref apply_restricted(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    const q_rights rights(true);
+    if (!q_frame_push({})) return q_err(Q_ERR_STACK);
+    ref answer = dispatch(f, row, args, n);
+    q_frame_pop();
+    return q_holds_free_fn(answer) ? q_err(Q_ERR_ACCESS) : std::move(answer);
+}
+
 ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (!f || f->type == TAL_ERROR) return q_err(Q_ERR_TYPE);
     if (n > max_args) return q_err(Q_ERR_RANK);
@@ -166,6 +178,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (f->type == TAL_QFN) {
         if (kind == Q_FOREIGN) return q_err(Q_ERR_TYPE);
         is_fn = kind != Q_VIEW;
+        if (q_fn_is_restricted(f) && kind != Q_LAMBDA && !tal_eval_get_restricted()) return apply_restricted(f, row, args, n);
     }
 
     // A hole among several arguments is an elided one; alone it is passed to a function as it is.
@@ -229,6 +242,15 @@ const q_code* q_lambda_lower(tal_t* lambda, ref* problem) {
     tal_t*& slot = tal_data<tal_t*>(lambda)[Q_LAM_CODE];
     slot = lowered.detach();
     return q_code_of(slot);
+}
+
+q_out run::restricted(const q_node& self, tal_t** locals) {
+    const q_node& statement = *self.kids[0];
+    if (tal_eval_get_restricted()) return q_run(statement, locals);
+    const q_rights rights(true);
+    val answer = q_run(statement, locals);
+    const bool leaves = !(statement.flags & Q_NODE_UNUSED) || answer.failed();
+    return leaves && answer.is_boxed() && q_holds_free_fn(answer.get()) ? val(q_err(Q_ERR_ACCESS)) : std::move(answer);
 }
 
 // What unassigned locals hold.

@@ -73,13 +73,26 @@ public:
         return problem ? nullptr : n;
     }
 
-    const q_node* const* statements(tal_t* const* trees, int64_t n, bool all_unused = false) {
+    const q_node** statements(tal_t* const* trees, int64_t n, bool all_unused = false) {
         const q_node** made = make<const q_node*>(std::max<int64_t>(n, 1));
         if (!made) return nullptr;
         for (int64_t i = 0; i < n; ++i) {
             made[i] = lower(trees[i], all_unused || i < n - 1);
             if (!made[i]) return nullptr;
         }
+        return made;
+    }
+
+    // The same statement, run with a restricted client's rights.
+    const q_node* restricted(const q_node* statement) {
+        const bool leaves = statement->kind == Q_RUN_RETURN;
+        q_node* made = node(leaves ? run::give_back : run::restricted);
+        const q_node** kid = make<const q_node*>();
+        if (!made || !kid) return nullptr;
+        *kid = leaves ? restricted(statement->kids[0]) : statement;
+        made->kids = kid;
+        made->count = 1;
+        if (leaves) made->kind = Q_RUN_RETURN;
         return made;
     }
 
@@ -389,8 +402,12 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->scope = ns ? ns->i64 : 0;
         code->types = types ? tal_data<int64_t>(types) : nullptr;
     }
-    code->statements = l.statements(trees, count);
-    if (code->statements && lambda && count == 1 && !code->types && code->slots == params &&
+    const q_node** statements = l.statements(trees, count);
+    if (statements && q_fn_is_restricted(lambda)) {
+        std::transform(statements, statements + count, statements, [&](const q_node* n) { return l.restricted(n); });
+    }
+    code->statements = statements;
+    if (statements && statements[0] && lambda && count == 1 && !code->types && code->slots == params &&
         code->statements[0]->kind == Q_RUN_OTHER) {
         code->only = code->statements[0];
     }
@@ -400,6 +417,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
 }
 
 ref q_lower_lambda(tal_t* lambda) {
+    const q_rights own(q_fn_is_restricted(lambda)); // functions among its constants are its own, whoever calls it first
     tal_t* params = q_slot(lambda, Q_LAM_PARAMS);
     tal_t* locals = q_slot(lambda, Q_LAM_LOCALS);
     tal_t* body = q_slot(lambda, Q_LAM_BODY);

@@ -215,6 +215,7 @@ q_out while_(const q_node&, tal_t**);
 q_out do_(const q_node&, tal_t**);
 q_out cond(const q_node&, tal_t**);
 q_out global(const q_node&, tal_t**); // a name in a lambda that is none of its locals
+q_out restricted(const q_node&, tal_t**); // kids[0] with a restricted client's rights
 
 q_out set_local(const q_node&, tal_t**); // slot: kids[0]
 q_out set_name(const q_node&, tal_t**);  // name: kids[0]

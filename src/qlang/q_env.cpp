@@ -229,8 +229,10 @@ bool is_locked(const target& t, const tal_t* value) {
 // restricted request may not put anything into it.
 constexpr const char* process_names[] = {".z", ".h", ".Q"};
 bool is_process_wide(int64_t space) { return std::ranges::find(env->process_wide, space) != std::end(env->process_wide); }
-bool is_refused(const target& t) {
-    return tal_eval_get_restricted() && t.top == &env->spaces && is_process_wide(t.segments[0]);
+// Nor may it give a variable that others call a function that does more than the request itself could.
+bool is_refused(const target& t, const tal_t* value) {
+    if (!tal_eval_get_restricted()) return false;
+    return (t.top == &env->spaces && is_process_wide(t.segments[0])) || q_holds_free_fn(value);
 }
 
 // True when every entry on the way that exists can hold the next.
@@ -277,7 +279,7 @@ int write(int64_t name, tal_t* value, bool bind, ref* old) {
     const name_path path = path_of(name);
     target t;
     if (!locate(path, bind, &t)) return Q_ENV_ASSIGN;
-    if (is_refused(t)) return Q_ENV_ACCESS;
+    if (is_refused(t, value)) return Q_ENV_ACCESS;
     if (is_locked(t, value)) return Q_ENV_ASSIGN;
     if (tal_t** slot = own_slot(t)) {
         *old = replace(slot, value);
@@ -346,6 +348,16 @@ struct handle_scope {
 
 ref names_of(const std::vector<int64_t>& names) {
     return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+}
+
+bool take(int64_t name, const tal_t* value) {
+    if (!env || !value || !is_reached_by_scope(name)) return false;
+    const name_path path = path_of(name);
+    if (tal_eval_get_restricted() && path.in_spaces && is_process_wide(path.segments()[0])) return false;
+    tal_t** slot = variable_slot(path, false);
+    if (!slot || *slot != value) return false;
+    ref taken = replace(slot, &__tal_null);
+    return true;
 }
 
 bool is_of_kind(const tal_t* v, int kind) {
@@ -452,8 +464,8 @@ int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
     if (int status = q_env_set(name, value)) return status;
     const name_path path = path_of(name);
     target t;
-    // Not in .z and its like: what a request may do there depends on who asks.
-    if (name == env->dot || !locate(path, false, &t) || is_process_wide(t.segments[0])) return Q_ENV_OK;
+    // A restricted request asks each time.
+    if (name == env->dot || tal_eval_get_restricted() || !locate(path, false, &t)) return Q_ENV_OK;
     // The slot is ours while its namespaces are held by nobody else, and we hear when they are handed out.
     const tal_t* dict = *t.top;
     for (size_t i = 0; i < t.count && is_namespace(dict) && is_unshared(dict); ++i) {
@@ -470,7 +482,7 @@ int q_env_unbind(int64_t name) {
     const name_path path = path_of(name);
     target t;
     if (!locate(path, false, &t)) return Q_ENV_OK;
-    if (is_refused(t)) return Q_ENV_ACCESS;
+    if (is_refused(t, nullptr)) return Q_ENV_ACCESS;
     if (is_locked(t, nullptr)) return Q_ENV_ASSIGN;
     if (slot_under(*t.top, t.segments, t.count)) {
         if (ref error = settle(*t.top, without(t.top->share(), t.segments, t.count))) return Q_ENV_TYPE;
@@ -480,15 +492,8 @@ int q_env_unbind(int64_t name) {
     return Q_ENV_OK;
 }
 
-bool q_env_take(int64_t name, const tal_t* value) {
-    if (!env || !value || !is_reached_by_scope(name)) return false;
-    const name_path path = path_of(name);
-    if (tal_eval_get_restricted() && path.in_spaces && is_process_wide(path.segments()[0])) return false;
-    tal_t** slot = variable_slot(path, false);
-    if (!slot || *slot != value) return false;
-    ref taken = replace(slot, &__tal_null);
-    return true;
-}
+// What a restricted request makes of a value may be refused, and then the old one must still be there.
+bool q_env_take(int64_t name, const tal_t* value) { return !tal_eval_get_restricted() && take(name, value); }
 
 int q_env_bind_native(const char* name, ref fn, int arity) {
     if (fn.failed()) return Q_ENV_OOM;
@@ -535,6 +540,15 @@ struct last_handle {
 };
 thread_local constinit last_handle last;
 
+bool has_typed_columns(const tal_t* v) {
+    if (v->type == TAL_DICT) return has_typed_columns(tal_dict_keys(v)) && has_typed_columns(tal_dict_vals(v));
+    if (v->type != TAL_TABLE) return false;
+    for (int64_t i = 0; i < tal_table_ncols(v); ++i) {
+        if (tal_table_get_col_idx(v, i)->type == TAL_LIST) return false;
+    }
+    return true;
+}
+
 }
 
 tal_t* q_env_handle_get(int64_t name) {
@@ -547,13 +561,14 @@ tal_t* q_env_handle_get(int64_t name) {
     return slot ? handed_out(*slot) : nullptr;
 }
 
-bool q_env_handle_take(int64_t name, const tal_t* value) {
+bool q_env_handle_take(int64_t name, const tal_t* value, bool for_rows) {
+    if (tal_eval_get_restricted() && !(for_rows && has_typed_columns(value))) return false;
     if (last.is(name) && *last.cell.slot == value) {
         ref taken = replace(last.cell.slot, &__tal_null);
         return true;
     }
     handle_scope scope;
-    return q_env_take(q_env_fullname(name, nullptr), value);
+    return take(q_env_fullname(name, nullptr), value);
 }
 int q_env_handle_bind(int64_t name, tal_t* value) {
     handle_scope scope;

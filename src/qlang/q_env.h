@@ -47,6 +47,23 @@ inline tal_t* q_env_cell_get(q_env_cell* cell, int64_t name) { // borrowed
     return cell->epoch == q_env_epoch ? *cell->slot : q_env_cell_fill(cell, name);
 }
 
+// Code runs with a restricted client's rights, or with all of them, while one of these lives. A write by
+// the former has to be looked at, so where the latter know variables to lie is forgotten.
+class q_rights {
+public:
+    explicit q_rights(bool restricted) : before(change(restricted)) {}
+    ~q_rights() { change(before); }
+    q_rights(const q_rights&) = delete;
+
+private:
+    static bool change(bool restricted) {
+        const bool was = tal_eval_set_restricted(restricted);
+        if (restricted && !was) ++q_env_epoch;
+        return was;
+    }
+    bool before;
+};
+
 // What other modules want to know or can add; each may be null.
 struct q_env_hooks {
     void (*changed)(int64_t name); // assigned or removed: views depend on it
@@ -59,7 +76,7 @@ extern q_env_hooks q_env_on;
 
 // The same for verbs that are given a variable's name as a symbol: no locals, the context of \d.
 tal_t* q_env_handle_get(int64_t name);
-bool q_env_handle_take(int64_t name, const tal_t* value);
+bool q_env_handle_take(int64_t name, const tal_t* value, bool for_rows = false); // `for_rows`: its columns keep their types
 int q_env_handle_bind(int64_t name, tal_t* value);
 int q_env_handle_set(int64_t name, tal_t* value);
 ref q_env_handle_resolve(int64_t name);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "qlang/q_env.h"
+#include "qlang/q_eval.h"
 
 tal_t q_hole_obj = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .rc = 1};
 
@@ -56,9 +57,25 @@ ref car_new(q_carrier_kind kind, int64_t slots) {
     if (!v) return tal_oom();
     v->type = TAL_QFN;
     v->bytes[0] = kind;
+    v->bytes[2] = tal_eval_get_restricted();
     v->len = slots;
     std::fill_n(tal_data<tal_t*>(v), slots, nullptr);
     return ref(v);
+}
+
+bool q_holds_free_fn(const tal_t* v) {
+    if (!v) return false;
+    switch (v->type) {
+    case TAL_LIST:
+    case TAL_TABLE:
+    case TAL_DICT: {
+        const q_depth depth;
+        return depth.exceeded() || std::any_of(tal_items(v), tal_items(v) + v->len, q_holds_free_fn);
+    }
+    case TAL_ERROR: return q_holds_free_fn(v->payload); // `:x` on its way out of a call
+    case TAL_QFN: return !v->bytes[2];
+    default: return v->type >= TAL_LAMBDA && v->type <= TAL_VARY && !(v->attrs & TAL_FN_ATOMIC); // `+` does no harm
+    }
 }
 
 ref car_put(ref carrier, int i, ref value) {

@@ -1,5 +1,6 @@
 // q's function values: one engine value of type 105 whose header byte 0 says the kind and whose
-// data are slots, each owning a value or absent.
+// data are slots, each owning a value or absent. Byte 1 is a view's state, byte 2 is set for what a
+// restricted request made.
 #pragma once
 
 #include <vector>
@@ -47,6 +48,11 @@ inline bool q_is_hole(const tal_t* x) { return x == &q_hole_obj; }
 
 inline q_carrier_kind q_carrier(const tal_t* v) { return q_carrier_kind(v && v->type == TAL_QFN ? v->bytes[0] : 0); }
 inline tal_t* q_slot(const tal_t* carrier, int i) { return tal_data<tal_t*>(carrier)[i]; }
+
+// What a restricted request makes keeps to that request's rights, whoever calls it later.
+inline bool q_fn_is_restricted(const tal_t* v) { return v && v->type == TAL_QFN && v->bytes[2]; }
+// Whether the value is, or has in it, a function that would run with all the rights of its caller.
+bool q_holds_free_fn(const tal_t* v);
 
 ref car_new(q_carrier_kind kind, int64_t slots);
 ref car_put(ref carrier, int i, ref value);

@@ -70,14 +70,24 @@ ref load_natives(tal_t* x) {
     return q_err_name(name);
 }
 
-// A library's statements mean the same wherever its name was first used.
-class root_namespace {
+// A file on disk could hold anything, so a restricted request only gets what is stored in the program.
+bool only_stored = false; // for such a request a library is being loaded
+bool may_read_files() { return !only_stored && !tal_eval_get_restricted(); }
+
+// A library's statements mean the same wherever its name was first used, and may do the same.
+class library_scope {
 public:
-    root_namespace() { q_env_ctx_set(0); }
-    ~root_namespace() { q_env_ctx_set(before); }
+    library_scope() { q_env_ctx_set(0); }
+    ~library_scope() {
+        q_env_ctx_set(before);
+        only_stored = only_stored_before;
+    }
+    library_scope(const library_scope&) = delete;
 
 private:
     int64_t before = q_env_ctx();
+    bool only_stored_before = std::exchange(only_stored, !may_read_files());
+    q_rights all{false};
 };
 
 std::string stored_path(std::string_view name) { return "qlib/" + std::string(name) + ".q"; }
@@ -85,6 +95,7 @@ std::string_view stored_text(std::string_view name) { return q_stored_script(sto
 
 // Runs the file, or without one the stored script. Null, or the error.
 ref load(std::string_view name, const std::string& file) {
+    const library_scope outer;
     const int64_t id = tal_sym_intern(name);
     if (std::find(loaded.begin(), loaded.end(), id) == loaded.end()) loaded.push_back(id);
     const bool is_core = name == "vl" && core == core_state::absent;
@@ -92,17 +103,15 @@ ref load(std::string_view name, const std::string& file) {
         core = core_state::loading;
         q_env_bind_native(".vl.load_natives", tal_fn_unary("load_natives", 0, load_natives), 1);
     }
-    const root_namespace outer;
     ref error;
     const int status = file.empty() ? q_ctx_run_named_src(stored_path(name), stored_text(name), &error) : q_ctx_run_file(file, &error);
     if (is_core) core = core_state::tried;
     return q_ctx_run_abort(status, std::move(error));
 }
 
-// A file on disk could hold anything, so a restricted request only gets what is stored in the program.
 std::string file_of(std::string_view name) {
     std::string file;
-    return !tal_eval_get_restricted() && q_sys_load_find("vl/" + std::string(name) + ".q", &file) ? file : "";
+    return may_read_files() && q_sys_load_find("vl/" + std::string(name) + ".q", &file) ? file : "";
 }
 
 ref load_core() { return core == core_state::absent ? load("vl", file_of("vl")) : ref(); }
@@ -112,7 +121,7 @@ bool help_loaded = false;
 
 ref load_help(tal_t**, int64_t) {
     if (std::exchange(help_loaded, true)) return tal_null();
-    const root_namespace outer;
+    const library_scope outer;
     q_comment_collect(false);
     ref error;
     int status = 0;
@@ -131,7 +140,7 @@ ref load_namespace(int64_t ns) {
     if (std::find(loaded.begin(), loaded.end(), tal_sym_find(name)) != loaded.end()) return {};
     const std::string file = file_of(name);
     if (file.empty() && stored_text(name).empty()) {
-        if (!tal_eval_get_restricted()) missing.insert(ns);
+        if (may_read_files()) missing.insert(ns);
         return {};
     }
     ref error = load_core();

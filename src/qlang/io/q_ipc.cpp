@@ -390,11 +390,8 @@ std::span<uint8_t> q_inbox::room() {
 }
 
 q_ipc_serving::q_ipc_serving(q_connection* c, bool restricted)
-    : before(std::exchange(current, c)), restricted_before(tal_eval_set_restricted(restricted)) {}
-q_ipc_serving::~q_ipc_serving() {
-    current = before;
-    tal_eval_set_restricted(restricted_before);
-}
+    : before(std::exchange(current, c)), rights(restricted) {}
+q_ipc_serving::~q_ipc_serving() { current = before; }
 
 q_connection* q_ipc_current() { return current; }
 

@@ -14,6 +14,7 @@
 #include <string>
 
 #include "qlang/io/q_wire.h"
+#include "qlang/q_env.h"
 #include "runtime/loop.h"
 
 // What has arrived and was not used yet. It grows with what really came, not with what was announced.
@@ -94,5 +95,5 @@ public:
 
 private:
     q_connection* before;
-    bool restricted_before;
+    q_rights rights;
 };

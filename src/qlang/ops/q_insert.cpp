@@ -21,7 +21,7 @@ bool is_splayed(const tal_t* table) {
 // The value of a variable while it changes.
 class taken_value {
 public:
-    taken_value(int64_t n, tal_t* held) : value(share(held)), name(n), taken(q_env_handle_take(name, held)) {}
+    taken_value(int64_t n, tal_t* held) : value(share(held)), name(n), taken(q_env_handle_take(name, held, true)) {}
 
     // What the change answered becomes the variable's value; the answer is an error, or nothing.
     ref settle(ref changed) {

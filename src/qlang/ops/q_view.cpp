@@ -171,8 +171,11 @@ ref q_view_value(ref view) {
     ref value;
     {
         root_scope root;
+        const bool restricted = q_fn_is_restricted(view);
+        const q_rights rights(restricted || tal_eval_get_restricted());
         state |= COMPUTING;
         value = q_eval(q_slot(view, EXPR));
+        if (restricted && q_holds_free_fn(value)) value = q_err(Q_ERR_ACCESS);
         state &= uint8_t(~COMPUTING);
     }
     q_frame_pop();
