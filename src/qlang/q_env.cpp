@@ -229,10 +229,13 @@ bool is_locked(const target& t, const tal_t* value) {
 // restricted request may not put anything into it.
 constexpr const char* process_names[] = {".z", ".h", ".Q"};
 bool is_process_wide(int64_t space) { return std::ranges::find(env->process_wide, space) != std::end(env->process_wide); }
-// Nor may it give a variable that others call a function that does more than the request itself could.
+// Nor may it give a variable a function that does more than the request itself could, or put anything in the place
+// of such a function: those who call it would apply what they find, be it a handle or the name of a word.
 bool is_refused(const target& t, const tal_t* value) {
     if (!tal_eval_get_restricted()) return false;
-    return (t.top == &env->spaces && is_process_wide(t.segments[0])) || q_holds_free_fn(value);
+    if ((t.top == &env->spaces && is_process_wide(t.segments[0])) || q_holds_free_fn(value)) return true;
+    tal_t** now = slot_under(*t.top, t.segments, t.count);
+    return now && q_holds_free_fn(*now);
 }
 
 // True when every entry on the way that exists can hold the next.

@@ -39,7 +39,7 @@ std::string outcome(const char* text) {
 // The server calls its variables with all rights: nothing that a restricted request leaves there has them.
 TEST(restricted, keeps_its_functions_restricted) {
     ASSERT_TRUE(q_runtime_create(0, nullptr));
-    ASSERT_EQ(outcome("call:{g x}; by:{r:1; g x; r}; put:{g::x}; own:{x}; lift:{(value')x}; put 1; g:{x}; d:`a`b!(1;own)"), "");
+    ASSERT_EQ(outcome("call:{g x}; by:{r:1; g x; r}; put:{g::x}; own:{x}; lift:{(value')x}; d:`a`b!(1;own)"), "");
     for (const char* definition : {
              "g:{system\"true\"}", "g:{:system\"true\"}", "g:{if[1b;system\"true\"];x}", "g:{{system x}\"true\"}", "g:{[a]a:system\"true\";a}",
              "g:@[{system\"true\"};;{'x}]", "g:('[system;{\"true\"}])", "g:{system\"true\"}each", "g:{x;value\"\\\\true\"}'", "g::system\"true\"", "g::value",
@@ -50,12 +50,13 @@ TEST(restricted, keeps_its_functions_restricted) {
             EXPECT_EQ(outcome(definition), "") << definition;
         }
         EXPECT_EQ(outcome("call 0"), "access") << definition;
-        EXPECT_EQ(outcome("g:{x}"), "");
+        EXPECT_EQ(outcome("delete g from`."), "");
     }
     {
         const q_rights client(true);
         for (const char* text : {"g:value", "put value", "g:own", "g:(1;system)", "g:`a`b!(1;value)", "g:([]a:(value;system))", "`g set value",
-                                 "@[`.;`g;:;value]", "d[`a]:value", "@[`d;`a;:;value]", "d[`a]:2", ".x.y:system", "g,:value", "{g::x}value"})
+                                 "@[`.;`g;:;value]", "d[`a]:value", "@[`d;`a;:;value]", "d[`a]:2", ".x.y:system", "g,:value", "{g::x}value",
+                                 "own:{x}", "own:0", "put own:`value", "delete own from`.", "d:1", "own::1"})
             EXPECT_EQ(outcome(text), "access") << text;
         EXPECT_EQ(outcome("f:{x+1}; h:f[;]; t:([]a:1 2); `t insert 3; l:1 2; l[0]:f 4; l,:7; k:(+;1;2); n:{x*2}each"), "");
         EXPECT_EQ(q_eval_text("(f 1)+sum[l]+count[t]+sum n 1 2")->i64, 2 + 14 + 3 + 6);

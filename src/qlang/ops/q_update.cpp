@@ -22,7 +22,7 @@ ref delete_names(int64_t ns, tal_t* names) {
         status = name < 0 ? int(Q_ENV_ASSIGN) : q_env_unbind(name);
     }
     q_env_scope(scope);
-    return status == Q_ENV_OK ? tal_sym(ns) : q_err(Q_ERR_ASSIGN);
+    return status == Q_ENV_OK ? tal_sym(ns) : q_env_err(status);
 }
 
 ref update_dict(tal_t* dict, tal_t* where, tal_t* by, tal_t* columns) {
