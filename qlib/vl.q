@@ -83,6 +83,7 @@
 .vl.i.history:{[h]
   root:@[{.vl.i.QHIST};::;{$[count d:getenv`VORLEN_QHIST;d;getenv[`HOME],"/.qhist.d"]}];
   if[""~root;:""];
+  .vl.i.private_folder root; / others have no business with our data
   at:exec address from .vl.i.conns[]where handle=h;
   name:$[count at;"_"sv 2 sublist":"vs first at;string h];
   root,"/",@[name;where not name in .Q.an,".-";:;"_"]}
@@ -113,9 +114,12 @@
   files:{hsym`$x,"/",string y}[x]each files;
   hdel each files where not(10>til count files)&104857600>=sums hcount each files;}
 
+/ An address without its user and password
+.vl.i.place:{$[":"=first x;":",.z.s 1_x;":"sv 2 sublist":"vs x]}
+
 / What the command line's -conn runs
 .vl.i.conn_open:{[target]
-  @[hopen;($[all target in .Q.n;"J"$target;`$target];5000);{-2"q: cannot connect to ",x,": ",y;exit 2}target]}
+  @[hopen;($[all target in .Q.n;"J"$target;`$target];5000);{-2"q: cannot connect to ",.vl.i.place[x],": ",y;exit 2}target]}
 .vl.i.conn_call:{[h;text;file;final;quiet]
   run:$[(0<count file)&final;{.vl.i.remote_save[x;y;z];""};quiet|0<count file;{.vl.i.remote_query[x;y];z;""};
     {z;.vl.i.remote_run[x;y]}];

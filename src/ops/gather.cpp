@@ -1,5 +1,6 @@
 #include "ops/gather.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <optional>
@@ -16,7 +17,10 @@ std::optional<bool> pick(const Item* from, int64_t len, const Row* rows, int64_t
     std::atomic<bool> missing = false;
     auto part = [&](uint32_t, int64_t start, int64_t end) {
         uint64_t beyond = 0;
+        constexpr int64_t ahead = 32; // rows lie all over a long column
+        const bool far = len * int64_t(sizeof(Item)) > (4 << 20);
         for (int64_t i = start; i < end; ++i) {
+            if (far && i + ahead < end) __builtin_prefetch(from + std::min(uint64_t(rows[i + ahead]), uint64_t(len)));
             bool there = uint64_t(rows[i]) < uint64_t(len);
             beyond |= !there;
             to[i] = there ? from[rows[i]] : null;

@@ -42,7 +42,8 @@ struct native {
 struct environment {
     ref root, spaces, boot;
     int64_t ctx = 0;
-    int64_t marker, dot, dotq, dotz;
+    int64_t marker, dot, dotq;
+    int64_t process_wide[3]; // namespaces
     std::vector<native> natives;
     ref boxed; // keeps a value alive that was made for a caller who borrows
 };
@@ -224,9 +225,12 @@ bool is_locked(const target& t, const tal_t* value) {
     return t.count == 1 ? !keeps_sealed(value) : q_registry_locked(t.segments[1]);
 }
 
-// What stands in .z runs later, on behalf of the whole process: a restricted request may not put it there.
+// What stands there runs later on behalf of the whole process, or says which files the HTTP server gives away: a
+// restricted request may not put anything into it.
+constexpr const char* process_names[] = {".z", ".h", ".Q"};
+bool is_process_wide(int64_t space) { return std::ranges::find(env->process_wide, space) != std::end(env->process_wide); }
 bool is_refused(const target& t) {
-    return t.top == &env->spaces && t.segments[0] == env->dotz && tal_eval_get_restricted();
+    return tal_eval_get_restricted() && t.top == &env->spaces && is_process_wide(t.segments[0]);
 }
 
 // True when every entry on the way that exists can hold the next.
@@ -358,7 +362,7 @@ bool q_env_init() {
     env->marker = tal_sym_intern("");
     env->dot = tal_sym_intern(".");
     env->dotq = tal_sym_intern(".q");
-    env->dotz = tal_sym_intern(".z");
+    std::ranges::transform(process_names, env->process_wide, [](const char* name) { return tal_sym_intern(name); });
     env->root = namespace_new();
     env->spaces = namespace_new();
     env->boot = namespace_new();
@@ -448,8 +452,8 @@ int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
     if (int status = q_env_set(name, value)) return status;
     const name_path path = path_of(name);
     target t;
-    // Not in .z: what a request may do there depends on who asks.
-    if (name == env->dot || !locate(path, false, &t) || t.segments[0] == env->dotz) return Q_ENV_OK;
+    // Not in .z and its like: what a request may do there depends on who asks.
+    if (name == env->dot || !locate(path, false, &t) || is_process_wide(t.segments[0])) return Q_ENV_OK;
     // The slot is ours while its namespaces are held by nobody else, and we hear when they are handed out.
     const tal_t* dict = *t.top;
     for (size_t i = 0; i < t.count && is_namespace(dict) && is_unshared(dict); ++i) {
@@ -479,7 +483,7 @@ int q_env_unbind(int64_t name) {
 bool q_env_take(int64_t name, const tal_t* value) {
     if (!env || !value || !is_reached_by_scope(name)) return false;
     const name_path path = path_of(name);
-    if (path.in_spaces && path.segments()[0] == env->dotz && tal_eval_get_restricted()) return false;
+    if (tal_eval_get_restricted() && path.in_spaces && is_process_wide(path.segments()[0])) return false;
     tal_t** slot = variable_slot(path, false);
     if (!slot || *slot != value) return false;
     ref taken = replace(slot, &__tal_null);

@@ -29,6 +29,7 @@ void bind_core() {
     q_fmt_vl_register();
     q_ctx_vl_register();
     q_conn_vl_register();
+    q_io_vl_register();
     q_env_bind_native(".vl.i.loaded", tal_fn_vary("loaded", 0, loaded_fn), 1);
 }
 

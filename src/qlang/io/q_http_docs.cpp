@@ -60,7 +60,7 @@ bool is_printable(std::string_view text) {
 
 int digit(char c) {
     const char* digits = "0123456789abcdef";
-    const char* found = c ? strchr(digits, tolower(c)) : nullptr;
+    const char* found = c ? strchr(digits, tolower(uint8_t(c))) : nullptr;
     return found ? int(found - digits) : -1;
 }
 

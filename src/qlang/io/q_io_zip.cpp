@@ -42,6 +42,8 @@ ref trailer_problem(const trailer& t, int64_t file_size) {
         t.at != t.payload + int64_t(magic_bytes)) {
         return corrupt();
     }
+    // No stream grows more than 1,032 times, so a length that no data stands behind takes no memory.
+    if (t.length / 1100 > t.payload) return corrupt();
     if (t.algorithm != 0 && t.algorithm != 2) return q_err(Q_ERR_NYI);
     const uint64_t block = uint64_t(t.block);
     if (!std::has_single_bit(block) || block < 1u << smallest_block || block > 1u << largest_block) return corrupt();
@@ -129,11 +131,8 @@ ref q_io_zip_open(byte_span file, q_io_zip_map* out) {
         out->blocks = {payload};
         return ref();
     }
-    // More blocks than the data needs are damage. No stream grows more than 1,032 times, so a length that no data
-    // stands behind takes no memory.
-    if (t.blocks != std::max<int64_t>(1, (t.length + t.block - 1) / t.block) || t.length == 0 || t.length / 1100 > t.payload) {
-        return corrupt();
-    }
+    // More blocks than the data needs are damage.
+    if (t.blocks != (t.length + t.block - 1) / t.block || t.length == 0) return corrupt();
     size_t at = 0;
     for (int64_t i = 0; i < t.blocks; ++i) {
         int64_t n = int64_t(payload.size());

@@ -286,7 +286,10 @@ bool step(q_connection& c) {
 
     const byte_span message = bytes.first(size_t(header.length));
     bool is_sent = false;
-    ref value = q_wire_deserialize_ex(message, &is_sent);
+    ref value = [&] { // a message may name a table that lies on a disk here
+        const q_ipc_serving serving(&c, c.restricted);
+        return q_wire_deserialize_ex(message, &is_sent);
+    }();
     const bool readable = !value.failed() || is_sent;
     const ref raw = readable ? ref() : payload_of(message, header);
     c.inbox.take(message.size()); // `message` is gone

@@ -214,6 +214,7 @@ ref symbols_in(byte_span texts, uint8_t attribute) {
 ref read_object(const data_file& f, const std::string& path) {
     const ref all = q_io_read_slice(path);
     if (all.failed()) return all.share();
+    if (all->len < f.size) return corrupt(); // cut short since it was opened
     const byte_span bytes(tal_data<uint8_t>(all), size_t(all->len));
     if (f.what.type == TAL_SYM) return symbols_in(bytes.subspan(8), f.what.attribute);
     q_wire_decoded got = q_wire_read_obj(bytes.subspan(2), false, true);

@@ -249,6 +249,7 @@ ref q_http_read_doc_fn(tal_t* x);
 // Sets of natives that a library script asks for
 void q_hash_register();
 void q_io_fs_register();
+void q_io_vl_register();
 void q_regex_register();
 void q_strfmt_register();
 void q_strns_register();
