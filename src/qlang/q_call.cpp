@@ -121,8 +121,8 @@ static inline q_out call_few(const q_node& self, tal_t** locals) {
         }
     }
     const q_node& head = *self.kids[0];
-    tal_t* f = head.cell.epoch == q_env_epoch ? *head.cell.slot : q_env_cell_fill(&head.cell, head.name);
-    const tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
+    tal_t* f = q_env_cell_get(&head.cell, head.name);
+    const tal_t* lowered = __builtin_expect(q_carrier(f) == Q_LAMBDA, 1) ? q_lambda_lowered(f) : nullptr;
     tal_t** slots = q_values.top;
     if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) {
         q_out kept[N]; // so that the others may stay in registers

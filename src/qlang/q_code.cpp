@@ -203,7 +203,7 @@ private:
         } else if (q_carrier(head) == Q_ITERATOR && n == 1) {
             return derive(q_fn_iter(head), items[1]);
         } else if (n > 2 && is_builtin(head) && head == q_registry_lookup_name("$", 2)) {
-            return with_kids(run::cond, items + 1, n);
+            return cond(items + 1, n);
         }
         if (problem) return nullptr;
         if (n == 0) return constant(head);
@@ -225,8 +225,20 @@ private:
                 if (word == iterators[i]) return derive(q_iter_id(i), args[0]);
             }
         }
-        if (word == "$" && n > 2) return with_kids(run::cond, args, n);
+        if (word == "$" && n > 2) return cond(args, n);
         return nullptr;
+    }
+
+    q_node* cond(tal_t** args, int64_t n) {
+        q_node* made = with_kids(run::cond, args, n);
+        if (!made || n != 3) return made;
+        const q_node* condition = made->kids[0];
+        if (!condition->test) return made;
+        const q_quick_verb* quick = q_quick(condition->row);
+        made->run = (condition->kids[2]->kind == Q_RUN_CONST ? quick->with_constant : quick->with_local).choose;
+        made->slot = condition->slot;
+        made->number = condition->number;
+        return made;
     }
 
     q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
@@ -292,16 +304,16 @@ private:
         n->run = quick->run;
         if (x->kind != Q_RUN_LOCAL) return;
         n->slot = x->slot;
+        const q_local_runners* on = nullptr;
         if (y->kind == Q_RUN_LOCAL) {
-            n->run = quick->local_local;
-            n->test = quick->test_local;
+            on = &quick->with_local;
             n->number = y->slot;
         }
         if (y->kind == Q_RUN_CONST && y->value->type == -TAL_I64) {
-            n->run = quick->local_constant;
-            n->test = quick->test_constant;
+            on = &quick->with_constant;
             n->number = y->value->i64;
         }
+        if (on) n->run = on->run, n->test = on->test;
     }
 
     q_node* apply(tal_t* tree, tal_t** items, int64_t n) {

@@ -22,7 +22,7 @@ struct q_spare_atoms {
     }
     [[gnu::always_inline]] void give_back(tal_t* v) { // releases any value
         bool serves = v->type == -TAL_I64 && v->rc == 1 && !v->attrs && count < int(std::size(atoms));
-        if (serves) atoms[count++] = v;
+        if (__builtin_expect(serves, 1)) atoms[count++] = v;
         else tal_release(v);
     }
     void free();
@@ -85,12 +85,16 @@ public:
 
     ref box() && { return ref(std::move(*this).detach()); }
     [[gnu::always_inline]] tal_t* detach() && { // the same, owned by the caller
-        if (word == i64 && q_spares.count) return q_spares.take(payload);
+        if (__builtin_expect(word == i64 && q_spares.count, 1)) return q_spares.take(payload);
         if (word >= boxed || !word) return reinterpret_cast<tal_t*>(std::exchange(word, 0));
-        return (word == i64 ? tal_i64(payload) : word == f64 ? tal_f64(as_f64()) : tal_bool(payload)).detach();
+        return new_atom(word, payload);
     }
 
 private:
+    [[gnu::noinline]] static tal_t* new_atom(uintptr_t word, int64_t payload) {
+        return (word == i64 ? tal_i64(payload) : word == f64 ? tal_f64(std::bit_cast<double>(payload)) : tal_bool(payload)).detach();
+    }
+
     val(uintptr_t w, int64_t p) : word(w), payload(p) {}
     uintptr_t word = none;
     int64_t payload = 0;
@@ -227,15 +231,21 @@ q_out store(const q_node&, tal_t**); // name or slot, indexed by kids[1..]: kids
 
 q_out q_set_slot(tal_t*& slot, val v); // stores into a local and answers the value
 
+// For a local on the left and a known kind of operand on the right.
+struct q_local_runners {
+    q_run_fn run;
+    q_test_fn test;  // of a comparison; null for the other verbs
+    q_run_fn choose; // of `$[x<y;a;b]`, which has the operands of its condition beside its own
+};
+
 // Verbs that are quick with plain numbers, and the runner of `x+y`; null for most words.
 struct q_quick_verb {
     std::string_view word;
     tal_op kernel;
     q_quick_fn fn;
     q_run_fn run;
-    q_run_fn local_constant, local_local; // the same for operands of these kinds
-    q_run_fn change_local;                // x+:y
-    q_test_fn test_constant, test_local;  // of comparisons
+    q_run_fn change_local; // x+:y
+    q_local_runners with_constant, with_local;
 };
 const q_quick_verb* q_quick(const q_op_row* row);
 // The answer of such a verb written over a vector that nobody else holds; nothing when that cannot be.

@@ -44,7 +44,7 @@ extern uint64_t q_env_epoch;
 int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value);
 tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name);        // null where only q_env_resolve can answer
 inline tal_t* q_env_cell_get(q_env_cell* cell, int64_t name) { // borrowed
-    return cell->epoch == q_env_epoch ? *cell->slot : q_env_cell_fill(cell, name);
+    return __builtin_expect(cell->epoch == q_env_epoch, 1) ? *cell->slot : q_env_cell_fill(cell, name);
 }
 
 // Code runs with a restricted client's rights, or with all of them, while one of these lives. A write by

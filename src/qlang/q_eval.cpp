@@ -196,7 +196,7 @@ q_out do_(const q_node& self, tal_t** locals) {
     return val(tal_null());
 }
 
-[[gnu::noinline]] static q_out any_cond(const q_node& self, tal_t** locals) {
+q_out cond(const q_node& self, tal_t** locals) {
     int i = 0;
     do {
         val v;
@@ -205,15 +205,6 @@ q_out do_(const q_node& self, tal_t** locals) {
         i += 2;
     } while (i + 1 < self.count);
     return i < self.count ? q_run(*self.kids[i], locals) : val(tal_null());
-}
-
-// The usual case leaves nothing to clean up, so that the branch takes over the frame.
-q_out cond(const q_node& self, tal_t** locals) {
-    const q_node& first = *self.kids[0];
-    int quick = first.test && self.count == 3 ? first.test(first, locals) : -1;
-    if (quick < 0) return any_cond(self, locals);
-    const q_node& branch = *self.kids[2 - quick];
-    return branch.run(branch, locals);
 }
 
 q_out signal(const q_node& self, tal_t** locals) {

@@ -50,8 +50,8 @@ inline q_out q_run_lambda_here(tal_t* lambda, const q_code& code, tal_t** slots)
     q_out answer = q_run_body(code, slots);
     q_env_scope(scope);
     q_values.top = slots;
-    q_spares.give_back(slots[0]);
-    q_frame_leave(frame, 1);
+    for (int i = 0; i < code.params; ++i) q_spares.give_back(slots[i]);
+    q_frame_leave(frame, code.params);
     return answer;
 }
 

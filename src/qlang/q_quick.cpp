@@ -92,32 +92,44 @@ q_out arithmetic(const q_node& self, tal_t** locals) {
 
 bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
 
-template <arith_op Op>
-q_out local_constant(const q_node& self, tal_t** locals) {
+// A local beside a constant long, or beside another local: `self` knows where they are.
+template <arith_op Op, q_node_kind Right>
+[[gnu::always_inline]] inline bool on_local(const q_node& self, tal_t** locals, val& out) {
     const tal_t* x = locals[self.slot];
-    val out;
-    if (is_plain_long(x) && on_longs<Op>(x->i64, self.number, out)) return out;
-    return arithmetic<Op>(self, locals);
+    if (!is_plain_long(x)) return false;
+    if constexpr (Right == Q_RUN_CONST) return on_longs<Op>(x->i64, self.number, out);
+    const tal_t* y = locals[self.number];
+    return is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out);
 }
-template <arith_op Op>
-q_out local_local(const q_node& self, tal_t** locals) {
-    const tal_t *x = locals[self.slot], *y = locals[self.number];
+
+template <arith_op Op, q_node_kind Right>
+q_out compute(const q_node& self, tal_t** locals) {
     val out;
-    if (is_plain_long(x) && is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out)) return out;
+    if (on_local<Op, Right>(self, locals, out)) return out;
     return arithmetic<Op>(self, locals);
 }
 
-template <arith_op Op>
-int test_constant(const q_node& self, tal_t** locals) {
-    const tal_t* x = locals[self.slot];
+template <arith_op Op, q_node_kind Right>
+int test(const q_node& self, tal_t** locals) {
     val out;
-    return is_plain_long(x) && on_longs<Op>(x->i64, self.number, out) ? int(out.as_i64()) : -1;
+    return on_local<Op, Right>(self, locals, out) ? int(out.as_i64()) : -1;
 }
-template <arith_op Op>
-int test_local(const q_node& self, tal_t** locals) {
-    const tal_t *x = locals[self.slot], *y = locals[self.number];
-    val out;
-    return is_plain_long(x) && is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out) ? int(out.as_i64()) : -1;
+
+// `$[x<2;a;b]`. The usual case leaves nothing to clean up, so that the branch takes over the frame. Each
+// branch has a jump of its own, which the processor foresees better than one that goes to both.
+template <arith_op Op, q_node_kind Right>
+q_out choose(const q_node& self, tal_t** locals) {
+    int yes = test<Op, Right>(self, locals);
+    if (__builtin_expect(yes < 0, 0)) return run::cond(self, locals);
+    const q_node *first = self.kids[1], *second = self.kids[2];
+    if (yes) return first->run(*first, locals);
+    return second->run(*second, locals);
+}
+
+template <arith_op Op, q_node_kind Right>
+constexpr q_local_runners on_locals() {
+    if constexpr (Op >= op_lt && Op <= op_ne) return {compute<Op, Right>, test<Op, Right>, choose<Op, Right>};
+    return {compute<Op, Right>, nullptr, nullptr};
 }
 
 // `x+:y` on a local: a counter keeps its atom.
@@ -146,16 +158,8 @@ q_out change_local(const q_node& self, tal_t** locals) {
 
 template <arith_op Op>
 constexpr q_quick_verb verb(std::string_view word) {
-    constexpr bool compares = Op >= op_lt && Op <= op_ne;
-    return {word,
-            kernel_of[Op],
-            quick<Op>,
-            arithmetic<Op>,
-            local_constant<Op>,
-            local_local<Op>,
-            change_local<Op>,
-            compares ? test_constant<Op> : nullptr,
-            compares ? test_local<Op> : nullptr};
+    return {word, kernel_of[Op], quick<Op>, arithmetic<Op>, change_local<Op>,
+            on_locals<Op, Q_RUN_CONST>(), on_locals<Op, Q_RUN_LOCAL>()};
 }
 constexpr q_quick_verb quick_verbs[] = {
     verb<op_add>("+"),    verb<op_sub>("-"), verb<op_mul>("*"),  verb<op_div>("%"),  verb<op_mod>("mod"), verb<op_idiv>("div"),
