@@ -59,8 +59,8 @@ constexpr tal_op kernel_of[] = {tal_op::add, tal_op::sub, tal_op::mul, tal_op::d
                                 tal_op::gt,  tal_op::le,  tal_op::ge,  tal_op::eq,  tal_op::ne,  tal_op::min2, tal_op::max2};
 
 // What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
-[[gnu::noinline]] val properly(const q_node& self, arith_op op, val x, val y) {
-    ref left = std::move(x).box(), right = std::move(y).box();
+[[gnu::noinline]] q_out properly(const q_node& self, arith_op op, q_out x, q_out y) {
+    ref left = val(x).box(), right = val(y).box();
     if (tal_is_vector(left) || tal_is_vector(right)) {
         if (ref answer = tal_binary_in_place(kernel_of[op], left, right)) return val(std::move(answer));
     }
