@@ -27,15 +27,9 @@ struct change {
     q_quick_fn quick = nullptr; // f for plain numbers
 };
 
-bool elided(const tal_t* i) { return !i || tal_is_null(i) || q_is_hole(i); }
-
 ref amend(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y);
 
-// Longs and ints go into each other's vectors when they are assigned.
-bool converts(const tal_t* to, const tal_t* v) {
-    int a = to->type, b = std::abs(v->type);
-    return (a == TAL_I64 && b == TAL_I32) || (a == TAL_I32 && b == TAL_I64);
-}
+bool converts(const tal_t* to, const tal_t* v) { return q_cast_on_store(to->type, std::abs(v->type)); }
 
 // ---- one item ----
 
@@ -54,7 +48,10 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
         return out;
     }
     if (x->type == TAL_STR) return q_err(Q_ERR_TYPE);
-    if (assigns && v->type < 0 && converts(x, v)) v = x->type == TAL_I64 ? tal_i64(v->i64) : tal_i32(int32_t(v->i64));
+    if (assigns && v->type < 0 && converts(x, v)) {
+        v = q_dollar_cast(x->type, v);
+        if (v.failed()) return v;
+    }
     if (x->type == TAL_ENUM && v->type != -TAL_ENUM) {
         v = q_enum_coerce(x, v);
         if (v.failed()) return v;
@@ -215,15 +212,9 @@ buffer<int64_t> rows_of(const tal_t* i, int64_t count) {
     return rows;
 }
 
-bool is_positions(const tal_t* i) {
-    if (i->type <= 0 || i->type > TAL_TIME) return false;
-    type_class cls = type_infos[i->type].cls;
-    return cls != type_class::real && cls != type_class::guid && cls != type_class::symbol && i->type != TAL_DATETIME;
-}
-
 ref amend_list(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
-    if (elided(i) || is_positions(i)) {
-        tal_t* index = elided(i) ? nullptr : i;
+    if (q_index_elided(i) || (i->type > 0 && q_index_counts(i->type))) {
+        tal_t* index = q_index_elided(i) ? nullptr : i;
         buffer<int64_t> rows = rows_of(index, x->len);
         if (!rows) return q_err(Q_ERR_WSFULL);
         return amend_rows(std::move(x), rows.get(), index ? index->len : x->len, rest, m, c, y);
@@ -398,7 +389,7 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
 }
 
 ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
-    if (elided(i)) {
+    if (q_index_elided(i)) {
         return open_dict(std::move(x), [&](ref&, ref& values) -> ref {
             ref changed = amend(std::move(values), nullptr, rest, m, c, y);
             if (changed.failed()) return changed;
@@ -490,7 +481,7 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
 }
 
 ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
-    if (!elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
+    if (!q_index_elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
     if (m > 0 && rest[0] && rest[0]->type == -TAL_SYM) {
         // Rows, then a column: one column changes, at these rows.
         buffer<tal_t*> path(m);
@@ -499,12 +490,12 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
         std::copy(rest + 1, rest + m, path.get() + 1);
         return amend_column(std::move(x), rest[0]->i64, path.get(), m, c, y);
     }
-    bool truth = !elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
+    bool truth = !q_index_elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
     if (m > 0 || truth) return q_err(Q_ERR_TYPE);
     // Rows, column by column.
     const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
     if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
-    if (ref problem; !c.f && !elided(i) && store_row(x, i, y, problem)) return problem ? std::move(problem) : std::move(x);
+    if (ref problem; !c.f && !q_index_elided(i) && store_row(x, i, y, problem)) return problem ? std::move(problem) : std::move(x);
     ref out = x.share();
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
         int64_t name = tal_table_col_name(x, k);

@@ -117,7 +117,7 @@ ref from_rows(tal_t* table, tal_t* list, bool single) {
 ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
     int64_t count = tal_table_ncols(table);
     if (!rows || count == 0) return q_err(Q_ERR_TYPE);
-    if (q_type_is_table(rows) || q_type_is_keyed(rows)) return from_table(table, rows, fill);
+    if (q_is_any_table(rows)) return from_table(table, rows, fill);
     if (rows->type == TAL_DICT) return from_dict(table, rows, fill);
     if (!q_is_list(rows)) {
         if (count != 1) return q_err(Q_ERR_TYPE);
@@ -147,7 +147,7 @@ ref q_table_rows_typed(tal_t* table, tal_t* rows) {
             columns.push_back(q_enum_coerce(to, from));
         } else if (to->type == TAL_SYM && from->type == TAL_ENUM) {
             columns.push_back(q_enum_decay(from));
-        } else if ((to->type == TAL_I64 && from->type == TAL_I32) || (to->type == TAL_I32 && from->type == TAL_I64)) {
+        } else if (q_cast_on_store(to->type, from->type)) {
             columns.push_back(q_dollar_cast(to->type, from));
         } else {
             return q_err(Q_ERR_TYPE);
@@ -415,7 +415,7 @@ ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {
     if (ref done = q_table_put_atoms(table, y, false)) return done;
     tal_t *keys = tal_dict_keys(table), *values = tal_dict_vals(table);
     ref more = share(y), present;
-    if (q_type_is_table(y) || q_type_is_keyed(y)) {
+    if (q_is_any_table(y)) {
         more = q_table_flatten(y);
         if (more.failed()) return more;
         for (int64_t k = 0; k < tal_table_ncols(keys); ++k) {

@@ -6,6 +6,8 @@
 
 #include "qlang/q_type.h"
 
+inline bool q_is_any_table(const tal_t* x) { return q_type_is_table(x) || q_type_is_keyed(x); }
+
 // A table with the columns of `table`, in their order. `fill`: missing columns become nulls, and a list whose
 // first item is no atom is a list of rows; else they are 'mismatch, and it is a list of columns.
 ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill);

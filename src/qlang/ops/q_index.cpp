@@ -14,20 +14,9 @@
 
 namespace {
 
-bool elided(const tal_t* i) { return !i || tal_is_null(i) || q_is_hole(i); }
-
-// Whole numbers, times and single bytes count as positions; floats, symbols and GUIDs do not.
-bool is_position_type(int type) {
-    if (type < 0) type = -type;
-    if (type == TAL_LIST || type > TAL_TIME) return false;
-    const type_info& info = type_infos[type];
-    return info.width && info.cls != type_class::real && info.cls != type_class::guid && info.cls != type_class::symbol &&
-           type != TAL_DATETIME;
-}
-
 // False when an atom is no position. Nulls become -1, which no list has.
 bool position_of(const tal_t* i, int64_t* out) {
-    if (i->type >= 0 || !is_position_type(i->type)) return false;
+    if (i->type >= 0 || !q_index_counts(i->type)) return false;
     *out = with_type(i->type, [&]<class T>(type_tag<T>) -> int64_t {
         if constexpr (T::cls == type_class::guid || T::is_float) return -1;
         else return T::is_null(atom_item<T>(i)) ? -1 : int64_t(atom_item<T>(i));
@@ -67,7 +56,7 @@ ref take_rows(tal_t* x, tal_t* i) {
 
 // Each item of a list of indexes, or each item of x when the index is elided.
 ref map(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
-    if (i && m == 0 && i->type != TAL_LIST && i->type != TAL_ENUM && is_position_type(i->type) && q_is_list(x)) {
+    if (i && m == 0 && i->type > 0 && q_index_counts(i->type) && q_is_list(x)) {
         ref picked = take_rows(x, i);
         if (x->type == TAL_LIST && picked && !picked.failed()) picked = q_list_collapse(std::move(picked));
         return q_typed_empty_like(std::move(picked), x);
@@ -178,7 +167,7 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
     if (x->type == TAL_ERROR) return share(x);
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
-    if (elided(i)) return every_item(x, rest, m);
+    if (q_index_elided(i)) return every_item(x, rest, m);
     if (q_type_is_plain_dict(i) && !q_type_is_keyed(x)) {
         ref values = walk(x, tal_dict_vals(i), rest, m);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
@@ -189,6 +178,16 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
     return further(one(x, i), rest, m);
 }
 
+}
+
+bool q_index_elided(const tal_t* i) { return !i || tal_is_null(i) || q_is_hole(i); }
+
+bool q_index_counts(int type) {
+    if (type < 0) type = -type;
+    if (type == TAL_LIST || type > TAL_TIME) return false;
+    const type_info& info = type_infos[type];
+    return info.width && info.cls != type_class::real && info.cls != type_class::guid && info.cls != type_class::symbol &&
+           type != TAL_DATETIME;
 }
 
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) { return n <= 0 ? share(x) : walk(x, path[0], path + 1, n - 1); }

@@ -11,6 +11,9 @@ ref q_index_lift(tal_t* f, tal_t** args, int64_t n);     // `reverse`, `rotate` 
 // The positions of keys among a dictionary's: a long or longs, the count of the keys where absent.
 ref q_dict_positions(tal_t* dict, tal_t* keys);
 
+bool q_index_elided(const tal_t* i); // absent or `::`
+bool q_index_counts(int type);       // whole numbers, times and single bytes are positions; floats, symbols and GUIDs are not
+
 int64_t q_index_rank(const tal_t* x); // how deep lists nest
 bool q_index_is_nested(const tal_t* x);
 

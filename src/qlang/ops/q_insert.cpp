@@ -4,6 +4,7 @@
 
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
+#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
@@ -11,17 +12,26 @@
 
 namespace {
 
-bool is_any_table(const tal_t* x) { return q_type_is_table(x) || q_type_is_keyed(x); }
-
 bool is_splayed(const tal_t* table) {
     uint8_t kind = q_type_coord_kind(table);
     return kind == Q_STORED_SPLAYED || kind == Q_STORED_FLIPPED;
 }
 
-// The value of a variable while it changes.
+// Whether a column leads to the rows of the table that this variable holds.
+bool leads_to(tal_t* table, int64_t name) {
+    if (q_type_is_keyed(table)) return leads_to(tal_dict_keys(table), name) || leads_to(tal_dict_vals(table), name);
+    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+        const tal_t* column = tal_table_get_col_idx(table, k);
+        if (q_enum_is(column) && q_enum_domain(column) == name) return true;
+    }
+    return false;
+}
+
+// The value of a variable while it changes. A table that new rows are looked up in stays there meanwhile.
 class taken_value {
 public:
-    taken_value(int64_t n, tal_t* held) : value(share(held)), name(n), taken(q_env_handle_take(name, held, true)) {}
+    taken_value(int64_t n, tal_t* held)
+        : value(share(held)), name(n), taken(!leads_to(held, name) && q_env_handle_take(name, held, true)) {}
 
     // What the change answered becomes the variable's value; the answer is an error, or nothing.
     ref settle(ref changed) {
@@ -58,7 +68,7 @@ ref row_numbers(int64_t start, int64_t n) {
 
 // A name that is not bound yet gets the rows as its table.
 ref create(int64_t name, tal_t* rows) {
-    if (!is_any_table(rows)) return q_err(Q_ERR_TYPE);
+    if (!q_is_any_table(rows)) return q_err(Q_ERR_TYPE);
     int status = q_env_handle_set(name, rows);
     return status == Q_ENV_OK ? ref() : q_env_err(status);
 }
@@ -88,7 +98,7 @@ ref q_insert_wrap(tal_t* x, tal_t* y) {
         ref problem = create(x->i64, y);
         return problem ? std::move(problem) : row_numbers(0, q_count(y));
     }
-    if (!is_any_table(held)) return q_err(Q_ERR_TYPE);
+    if (!q_is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (is_splayed(held)) return q_err(Q_ERR_SPLAY);
     int64_t before = q_count(held);
     if (q_type_is_table(held) && add_at_hand(x->i64, held, y)) return row_numbers(before, 1);
@@ -100,14 +110,14 @@ ref q_insert_wrap(tal_t* x, tal_t* y) {
 }
 
 ref q_upsert_wrap(tal_t* x, tal_t* y) {
-    if (is_any_table(x)) {
+    if (q_is_any_table(x)) {
         ref table = share(x);
         return q_table_upsert(std::move(table), y, true, false);
     }
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     if (tal_sym_text(x->i64).starts_with(':')) return q_wirefile_append(x, y);
     tal_t* held = q_env_handle_get(x->i64);
-    if (held && !is_any_table(held)) return q_err(Q_ERR_TYPE);
+    if (held && !q_is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (held && is_splayed(held)) return q_err(Q_ERR_SPLAY);
     if (held && q_type_is_table(held) && add_at_hand(x->i64, held, y)) return share(x);
     ref problem;

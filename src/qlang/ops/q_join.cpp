@@ -72,8 +72,7 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
 
     ref old = share(tal_dict_vals(x)), next = share(tal_dict_vals(y));
     if (strict && old->type > 0 && old->type <= TAL_STR && old->type != next->type && n > 0) {
-        bool converts = (old->type == TAL_I64 && next->type == TAL_I32) || (old->type == TAL_I32 && next->type == TAL_I64);
-        if (!converts) return q_err(Q_ERR_TYPE);
+        if (!q_cast_on_store(old->type, next->type)) return q_err(Q_ERR_TYPE);
         next = q_dollar_cast(old->type, next);
         if (next.failed()) return next;
     }
@@ -95,8 +94,6 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
     return out.failed() ? std::move(out) : tal_dict_new(std::move(all_keys), std::move(out));
 }
 
-bool is_any_table(const tal_t* x) { return q_type_is_table(x) || q_type_is_keyed(x); }
-
 // What a table cannot take as rows makes a list of its rows and the rest.
 bool is_no_row(const ref& error) {
     std::string_view kind = q_err_class(error);
@@ -105,9 +102,9 @@ bool is_no_row(const ref& error) {
 
 // `x,y`, and `x,:y` with `strict`, which keeps types.
 ref join(ref x, tal_t* y, bool strict) {
-    if (x->type == TAL_LIST && x->len == 0 && (is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0))) return share(y);
-    if (y->type == TAL_LIST && y->len == 0 && (is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0))) return x;
-    if (q_type_is_table(x) && !strict && !is_any_table(y) && y->type != TAL_DICT) {
+    if (x->type == TAL_LIST && x->len == 0 && (q_is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0))) return share(y);
+    if (y->type == TAL_LIST && y->len == 0 && (q_is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0))) return x;
+    if (q_type_is_table(x) && !strict && !q_is_any_table(y) && y->type != TAL_DICT) {
         if (q_is_list(y)) {
             ref rows = q_table_upsert(x.share(), y, true, false);
             if (!rows.failed() || !is_no_row(rows)) return rows;
@@ -115,7 +112,7 @@ ref join(ref x, tal_t* y, bool strict) {
         ref rows = q_list_uncollapse(x);
         return rows.failed() ? std::move(rows) : concat(rows, y);
     }
-    if (is_any_table(x)) {
+    if (q_is_any_table(x)) {
         bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
         return q_table_upsert(std::move(x), y, keys || strict, keys);
     }
@@ -151,7 +148,7 @@ ref grown(ref& x, tal_t* y) {
 } // namespace
 
 ref q_join_wrap(tal_t* x, tal_t* y) {
-    if (is_any_table(x) && is_any_table(y)) {
+    if (q_is_any_table(x) && q_is_any_table(y)) {
         if (q_count(x) == 0) return share(y);
         if (q_count(y) == 0) return share(x);
     }
@@ -160,7 +157,7 @@ ref q_join_wrap(tal_t* x, tal_t* y) {
 
 ref q_join_grow(ref&& x, tal_t* y) {
     if (ref out = grown(x, y)) return out;
-    if (is_any_table(x) && is_any_table(y) && q_count(x) > 0 && q_count(y) > 0) {
+    if (q_is_any_table(x) && q_is_any_table(y) && q_count(x) > 0 && q_count(y) > 0) {
         const bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
         return q_table_upsert(std::move(x), y, keys, keys); // in place when nobody else holds it
     }
@@ -173,7 +170,7 @@ ref q_join_amend(ref&& x, tal_t* y) {
     ref made;
     if (x->type > 0 && x->type <= TAL_ENUM) {
         int8_t type = y->type < 0 ? int8_t(-y->type) : y->type;
-        if ((x->type == TAL_I64 && type == TAL_I32) || (x->type == TAL_I32 && type == TAL_I64)) {
+        if (q_cast_on_store(x->type, type)) {
             made = q_dollar_cast(x->type, y);
             if (made.failed()) return made;
             y = made;
@@ -186,7 +183,7 @@ ref q_join_amend(ref&& x, tal_t* y) {
         made = tal_list_of(share(y));
         y = made;
     }
-    if (is_any_table(x)) {
+    if (q_is_any_table(x)) {
         bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
         return q_type_is_empty_list(y) ? std::move(x) : q_table_upsert(std::move(x), y, true, keys);
     }
