@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <charconv>
 #include <fcntl.h>
+#include <filesystem>
 
 #include "qlang/io/q_handles.h"
 #include "qlang/io/q_io.h"
@@ -66,7 +67,9 @@ ref open_file(const q_target& target) {
     const int flags = fifo ? O_RDONLY : O_WRONLY | O_CREAT | O_APPEND;
     const int handle = tal_sock_renumber(open(target.path.c_str(), flags | O_CLOEXEC, 0666));
     if (handle < 0) return q_err(Q_ERR_IO);
-    q_open_files[handle] = {tal_file(handle), target.path, fifo, q_dotz_now_ns(false)};
+    std::error_code problem;
+    const std::string place = std::filesystem::absolute(target.path, problem);
+    q_open_files[handle] = {tal_file(handle), target.path, problem ? target.path : place, fifo, q_dotz_now_ns(false)};
     return tal_i32(handle);
 }
 
