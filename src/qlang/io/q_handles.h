@@ -9,7 +9,8 @@
 
 struct q_open_file {
     tal_file file;
-    std::string path;
+    std::string path;  // as it was given
+    std::string place; // the same from the root: the working directory may change
     bool fifo = false; // read only
     int64_t opened = 0;
 };

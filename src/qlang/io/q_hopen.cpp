@@ -4,8 +4,10 @@
 #include <cerrno>
 #include <charconv>
 #include <fcntl.h>
+#include <filesystem>
 
 #include "qlang/io/q_handles.h"
+#include "qlang/io/q_io.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/q_dotz.h"
 #include "qlang/q_sys.h"
@@ -61,12 +63,13 @@ bool is_ourselves(const q_target& target) {
 ref open_file(const q_target& target) {
     if (target.path.empty()) return q_err(Q_ERR_IO);
     const bool fifo = target.kind == q_target::fifo;
-    const size_t slash = target.path.rfind('/');
-    if (!fifo && slash != std::string::npos && slash > 0) tal_mkdir_p(target.path.substr(0, slash).c_str());
+    if (!fifo && !q_io_mkdir_parents(target.path)) return q_err(Q_ERR_IO);
     const int flags = fifo ? O_RDONLY : O_WRONLY | O_CREAT | O_APPEND;
     const int handle = tal_sock_renumber(open(target.path.c_str(), flags | O_CLOEXEC, 0666));
     if (handle < 0) return q_err(Q_ERR_IO);
-    q_open_files[handle] = {tal_file(handle), target.path, fifo, q_dotz_now_ns(false)};
+    std::error_code problem;
+    const std::string place = std::filesystem::absolute(target.path, problem);
+    q_open_files[handle] = {tal_file(handle), target.path, problem ? target.path : place, fifo, q_dotz_now_ns(false)};
     return tal_i32(handle);
 }
 

@@ -25,19 +25,6 @@ std::string path_in(std::string_view text) {
 
 ref io_error() { return q_err(Q_ERR_IO); }
 
-// Bytes from an offset on; fewer when the file ends before. -1 for a fault.
-int64_t read_at(int fd, uint8_t* to, int64_t n, int64_t offset) {
-    int64_t done = 0;
-    while (done < n) {
-        const ssize_t got = pread(fd, to + done, size_t(n - done), offset + done);
-        if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return -1;
-        if (got == 0) break;
-        done += got;
-    }
-    return done;
-}
-
 // Files of the kernel have no size, but something in them.
 ref read_unsized(const std::string& path) {
     std::string content;
@@ -53,6 +40,18 @@ ref part_of(ref bytes, int64_t offset, int64_t length) {
 }
 
 } // namespace
+
+int64_t q_io_read_at(int descriptor, uint8_t* to, int64_t n, int64_t offset) {
+    int64_t done = 0;
+    while (done < n) {
+        const ssize_t got = pread(descriptor, to + done, size_t(n - done), offset + done);
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0) return -1;
+        if (got == 0) break;
+        done += got;
+    }
+    return done;
+}
 
 bool q_io_is_fsym(const tal_t* x) { return x && x->type == -TAL_SYM && tal_sym_text(x->i64).starts_with(':'); }
 
@@ -86,13 +85,13 @@ ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length, boo
     if (size == 0) return part_of(read_unsized(path), offset, length);
 
     uint8_t magic[q_io_zip_magic.size()];
-    const bool zipped = size >= int64_t(sizeof magic) && read_at(file.get(), magic, sizeof magic, 0) == sizeof magic &&
+    const bool zipped = size >= int64_t(sizeof magic) && q_io_read_at(file.get(), magic, sizeof magic, 0) == sizeof magic &&
                         q_chars({magic, sizeof magic}) == q_io_zip_magic;
     const int64_t start = zipped ? 0 : std::clamp<int64_t>(offset, 0, size), rest = size - start;
     const int64_t n = zipped || length < 0 ? rest : std::min(length, rest);
     ref bytes = tal_vec_of_len(TAL_U8, n);
     if (bytes.failed()) return bytes;
-    const int64_t got = read_at(file.get(), tal_data<uint8_t>(bytes), n, start);
+    const int64_t got = q_io_read_at(file.get(), tal_data<uint8_t>(bytes), n, start);
     if (got < 0) return io_error();
     bytes->len = got;
     if (!zipped) return bytes;
@@ -240,7 +239,7 @@ ref q_read0_wrap(tal_t* x) {
         });
     }
     ref text = as_chars(std::move(bytes));
-    if (text.failed() || x->len == 3 || tal_items(x)[0]->type != -TAL_SYM) return text;
+    if (text.failed() || x->type != TAL_LIST || x->len == 3 || tal_items(x)[0]->type != -TAL_SYM) return text;
     // From an offset on: without the last line's end.
     std::string_view kept = chars_in(text);
     if (kept.ends_with('\n')) kept.remove_suffix(1);

@@ -27,6 +27,9 @@ ref q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out); //
 // A byte vector. `expanded` tells whether the file was compressed.
 ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
 
+// Bytes from an offset on; fewer when the file ends before. -1 for a fault.
+int64_t q_io_read_at(int descriptor, uint8_t* to, int64_t n, int64_t offset);
+
 // A regular file as it was when it was opened, mapped to be read.
 class q_mapped_file {
 public:

@@ -333,12 +333,17 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
 // ---- accepting ---------------------------------------------------------------------------------
 
 // Without descriptors nobody can be accepted, and who waits would wake the loop for ever. One that is kept
-// for this case lets us turn them away.
+// for this case, from the first listener on, lets us turn them away.
+int spare = -1;
+
+void keep_spare() {
+    if (spare < 0) spare = open("/dev/null", O_RDONLY | O_CLOEXEC);
+}
+
 void turn_away(int listener) {
-    static int spare = open("/dev/null", O_RDONLY | O_CLOEXEC);
-    close(spare);
+    if (spare >= 0) close(std::exchange(spare, -1));
     tal_sock_close(tal_sock_accept(listener));
-    spare = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    keep_spare();
 }
 
 void on_knock(tal_poll_t& loop, tal_selector_t& self) {
@@ -411,6 +416,7 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool sh
     tal_selector_t listener;
     listener.descriptor = tal_sock_listen_at(address, port, shared);
     if (listener.descriptor < 0) return -1;
+    keep_spare();
     tal_sock_set_nonblocking(listener.descriptor);
     listener.on_read = on_knock;
     listener.on_close = [](tal_poll_t&, tal_selector_t& self) { tal_sock_close(self.descriptor); };

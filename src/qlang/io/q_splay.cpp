@@ -341,6 +341,7 @@ ref q_domain_file::enumerate(tal_t* symbols) {
 
 ref q_domain_file::commit() {
     if (!file || (known.file.size && added.empty())) return ref();
+    constexpr int attribute_at = 3; // cleared: with more behind it, a sorted list need not be sorted
     const int64_t size = known.file.size;
     std::string texts(size ? 0 : 8, '\0');
     if (!size) texts.replace(0, 3, "\xff\x01\x0b");
@@ -353,6 +354,7 @@ ref q_domain_file::commit() {
     if (how.algorithm) {
         const ref old = q_io_read_slice(path);
         if (old.failed()) return old.share();
+        tal_data<uint8_t>(old)[attribute_at] = 0;
         q_file_image whole;
         whole.head = q_chars({tal_data<uint8_t>(old), size_t(old->len)});
         whole.items = q_bytes(texts);
@@ -360,7 +362,8 @@ ref q_domain_file::commit() {
         problem = q_wirefile_put(batch, path, whole, how);
         if (!problem) problem = batch.commit();
         if (problem) return problem;
-    } else if (lseek(file.get(), size, SEEK_SET) != size || tal_file_write(file, texts.data(), texts.size()) || tal_file_sync(file)) {
+    } else if ((size && pwrite(file.get(), "", 1, attribute_at) != 1) || lseek(file.get(), size, SEEK_SET) != size ||
+               tal_file_write(file, texts.data(), texts.size()) || tal_file_sync(file)) {
         return ftruncate(file.get(), size) == 0 ? q_err(Q_ERR_IO) : corrupt();
     }
     known.count += int64_t(added.size());

@@ -179,12 +179,7 @@ struct data_file {
         }
         ref out = tal_vec_of_len(type, count);
         if (out.failed()) return out;
-        for (int64_t done = 0; done < n;) {
-            const ssize_t got = pread(file.get(), tal_data<uint8_t>(out) + done, size_t(n - done), what.at + done);
-            if (got < 0 && errno == EINTR) continue;
-            if (got <= 0) return q_err(Q_ERR_IO);
-            done += got;
-        }
+        if (q_io_read_at(file.get(), tal_data<uint8_t>(out), n, what.at) != n) return q_err(Q_ERR_IO);
         if (type == TAL_B8) std::ranges::transform(::items<uint8_t>(out), tal_data<uint8_t>(out), [](uint8_t x) { return x != 0; });
         tal_vec_mark_nulls(out);
         return out;
