@@ -154,4 +154,10 @@ x
                               "'oom\n  [1]  {til x}\n'x\n  [0]  x\n2\n"); // one debug prompt, left by the backslash
 }
 
+TEST_F(program, starts_whole_or_not_at_all) {
+    process_outcome session = shell("for v in $(seq 90000 2000 160000); do (ulimit -v $v; echo 'count .Q.id each`a`b' | $V -q 2>&1); done | sort -u");
+    if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
+    EXPECT_EQ(session.output, "2\nruntime init failed\n");
+}
+
 } // namespace

@@ -167,14 +167,20 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int6
         }
         if (scatter(x, rows, n, y, values.each, problem)) return problem ? std::move(problem) : std::move(x);
     }
-    // Item by item; the old items stand by until all is well.
-    ref before = gather(x, rows, n);
-    if (before.failed()) return before;
+    // Item by item; the old items stand by until all is well. Attributes would not come back with them: what
+    // has one is copied, once, since the copy has none.
+    ref whole = x->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX) ? x.share() : ref();
+    ref before = whole ? ref() : gather(x, rows, n);
+    if (!whole && before.failed()) return before;
     ref out = std::move(x);
     int64_t done = 0;
     if (m == 0 && c.quick && y && (out->type == TAL_I64 || out->type == TAL_F64)) {
-        out = tal_cow(std::move(out));
-        if (out.failed()) return out;
+        ref own = tal_cow(std::move(out));
+        if (own.failed()) {
+            x = std::move(out);
+            return own;
+        }
+        out = std::move(own);
         done = count_numbers(out, rows, n, c, y, values.each);
     }
     for (int64_t k = done; k < n; ++k) {
@@ -183,6 +189,10 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int6
         if (!next.failed()) {
             out = std::move(next);
             continue;
+        }
+        if (whole) {
+            x = std::move(whole);
+            return next;
         }
         for (int64_t j = k; j-- > 0;) {
             ref old = q_item(before, j);
