@@ -36,9 +36,8 @@ ref with_columns_first(tal_t* table, const int64_t* names, int n) {
 ref q_xkey_wrap(tal_t* x, tal_t* y) {
     int64_t names[64], variable = -1;
     int n = sym_ids(x, names);
-    tal_t* table = q_table_operand(y, &variable);
-    if (n < 0 || !table) return q_err(Q_ERR_TYPE);
-    ref out = q_table_flatten(table);
+    if (n < 0) return q_err(Q_ERR_TYPE);
+    ref out = q_table_open(y, &variable);
     if (!out.failed() && n > 0) out = with_columns_first(out, names, n);
     if (!out.failed() && n > 0) out = q_bang_enkey(n, out);
     if (out.failed() || variable < 0) return out;
@@ -47,11 +46,10 @@ ref q_xkey_wrap(tal_t* x, tal_t* y) {
 }
 
 ref q_xgroup_wrap(tal_t* x, tal_t* y) {
-    int64_t names[64], variable = -1;
+    int64_t names[64];
     int n = sym_ids(x, names);
-    tal_t* table = q_table_operand(y, &variable);
-    if (n < 1 || !table) return q_err(Q_ERR_TYPE);
-    ref flat = q_table_flatten(table);
+    if (n < 1) return q_err(Q_ERR_TYPE);
+    ref flat = q_table_open(y);
     if (!flat.failed()) flat = with_columns_first(flat, names, n);
     if (flat.failed()) return flat;
 
@@ -80,10 +78,7 @@ ref q_xgroup_wrap(tal_t* x, tal_t* y) {
 }
 
 ref q_ungroup_wrap(tal_t* x) {
-    int64_t variable = -1;
-    tal_t* table = q_table_operand(x, &variable);
-    if (!table) return q_err(Q_ERR_TYPE);
-    ref flat = q_table_flatten(table);
+    ref flat = q_table_open(x);
     if (flat.failed()) return flat;
     int64_t columns = tal_table_ncols(flat), rows = tal_table_nrows(flat);
     if (columns > most_lists) return q_err(Q_ERR_LIMIT);

@@ -36,10 +36,7 @@ ref one_table(std::initializer_list<std::pair<const char*, const ref*>> columns)
 
 ref q_meta_fn(tal_t* x) {
     if (q_io_is_fsym(x)) return of_file(x, q_meta_fn);
-    int64_t name = -1;
-    tal_t* table = q_table_operand(x, &name);
-    if (!table) return q_err(Q_ERR_TYPE);
-    ref flat = q_table_flatten(table);
+    ref flat = q_table_open(x);
     if (flat.failed()) return flat;
     std::vector<int64_t> names, domains, attributes;
     std::string types;
@@ -65,10 +62,7 @@ ref q_cols_fn(tal_t* x) {
 }
 
 ref q_fkeys_wrap(tal_t* x) {
-    int64_t name = -1;
-    tal_t* table = q_table_operand(x, &name);
-    if (!table) return q_err(Q_ERR_TYPE);
-    ref flat = q_table_flatten(table);
+    ref flat = q_table_open(x);
     if (flat.failed()) return flat;
     std::vector<int64_t> names, tables;
     for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {

@@ -16,12 +16,14 @@ namespace {
 
 // Items or rows of x that do, or do not, occur in y.
 ref members(tal_t* x, tal_t* y, bool wanted) {
-    ref found;
+    ref flags;
     if (q_type_is_table(x) && q_type_is_table(y)) {
         if (tal_table_ncols(x) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
-        found = tal_find_rows_fn(q_table_columns(y).data(), q_table_columns(x).data(), int(tal_table_ncols(x)), tal_table_nrows(x));
+        ref found = tal_find_rows_fn(q_table_columns(y).data(), q_table_columns(x).data(), int(tal_table_ncols(x)), tal_table_nrows(x));
         if (found.failed()) return found;
-        for (int64_t& row : items<int64_t>(found)) row = (row >= 0) == wanted;
+        flags = tal_vec_of_len(TAL_B8, found->len);
+        if (flags.failed()) return flags;
+        for (int64_t i = 0; i < found->len; ++i) tal_data<uint8_t>(flags)[i] = (tal_data<int64_t>(found)[i] >= 0) == wanted;
     } else if (q_type_is_dict(x) || q_type_is_dict(y) || q_type_is_table(x) || q_type_is_table(y)) {
         return q_err(Q_ERR_NYI);
     } else {
@@ -32,11 +34,10 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
             return bool(in->i64) == wanted ? q_enlist_wrap(&one, 1) : q_type_empty(int8_t(-x->type));
         }
         if (in->type != TAL_B8) return q_err(Q_ERR_TYPE);
-        found = tal_vec_of_len(TAL_I64, in->len);
-        if (found.failed()) return found;
-        for (int64_t i = 0; i < in->len; ++i) tal_data<int64_t>(found)[i] = bool(tal_data<uint8_t>(in)[i]) == wanted;
+        flags = wanted ? std::move(in) : q_not_wrap(in);
+        if (flags.failed()) return flags;
     }
-    ref rows = q_where_wrap(found);
+    ref rows = q_where_wrap(flags);
     if (rows.failed()) return rows;
     return q_typed_empty_like(gather(x, tal_data<int64_t>(rows), rows->len), x);
 }

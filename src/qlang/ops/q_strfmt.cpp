@@ -26,6 +26,8 @@ bool plain_number(const tal_t* x) {
     default: return false;
     }
 }
+// A null or an infinity: shown as q writes it, whatever the conversion.
+bool is_odd_number(const tal_t* x) { return !plain_number(x) && q_type_is_num_tag(x->type) && x->type < 0 && x->type != -TAL_U8; }
 bool is_real(const tal_t* x) { return x->type == -TAL_F32 || x->type == -TAL_F64; }
 
 double real_of(const tal_t* x) { return is_real(x) ? x->f64 : x->type == -TAL_B8 ? double(x->u8 != 0) : double(q_type_as_i64(x)); }
@@ -168,7 +170,7 @@ bool printf_conversion(walk& w) {
     tal_t* x = w.argument(index);
     if (!x) return false;
 
-    const bool odd_number = !plain_number(x) && (q_type_is_num_tag(x->type) && x->type < 0 && x->type != -TAL_U8);
+    const bool odd_number = is_odd_number(x);
     if (separator && !odd_number) { // the library groups digits in fields only
         const auto flag = [&](char c) { return spec.find(c) == spec.npos ? "" : std::string(1, c); };
         const std::string sign = flag('+').empty() ? flag(' ') : "+", zeros = left ? "" : flag('0');
@@ -240,7 +242,7 @@ bool format_field(walk& w) {
     }
     if (!w.take('}')) return false;
 
-    const bool odd_number = !plain_number(x) && (q_type_is_num_tag(x->type) && x->type < 0 && x->type != -TAL_U8);
+    const bool odd_number = is_odd_number(x);
     std::string spec = "{:" + align;
     if (odd_number) spec += width;
     else {

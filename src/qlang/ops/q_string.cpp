@@ -1,6 +1,7 @@
 #include "qlang/ops/q_string.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "ops/depth.h"
 #include "qlang/ops/q_list.h"
@@ -80,6 +81,8 @@ ref q_str_split_lines(std::string_view text) {
 
 ref q_str_subject_map(tal_t* x, int8_t empty_type, const std::function<ref(tal_t*)>& f) {
     if (!x) return q_err(Q_ERR_TYPE);
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
     if (x->type == TAL_DICT) {
         ref values = q_str_subject_map(tal_dict_vals(x), empty_type, f);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
@@ -158,11 +161,21 @@ ref with_case(tal_t* x, char (*map)(char)) {
     }
     if (x->type == TAL_SYM) {
         ref out = tal_column_new(TAL_SYM, x->len);
-        for (int64_t i = 0; i < x->len && !out.failed(); ++i) tal_data<uint32_t>(out)[i] = uint32_t(mapped_symbol(tal_sym_at(x, i), map));
+        if (out.failed()) return out;
+        // Each symbol that occurs is mapped once, unless there are few items beside the symbols that exist.
+        std::vector<int64_t> known(x->len > tal_sym_count() / 16 ? tal_sym_count() : 0, -1);
+        for (int64_t i = 0; i < x->len; ++i) {
+            const int64_t from = tal_sym_at(x, i);
+            int64_t to = size_t(from) < known.size() ? known[size_t(from)] : -1;
+            if (to < 0 && (to = mapped_symbol(from, map)) < 0) return tal_oom();
+            if (size_t(from) < known.size()) known[size_t(from)] = to;
+            tal_data<uint32_t>(out)[i] = uint32_t(to);
+        }
         return out;
     }
     if (x->type == -TAL_STR || x->type == TAL_STR) {
         ref text = q_str_charv_out(share(x));
+        if (text.failed()) return text;
         if (text->type == TAL_CHARV) return with_case(text, map);
         return q_str_subject_map(text, 0, [&](tal_t* item) { return with_case(item, map); });
     }

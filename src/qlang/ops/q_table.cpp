@@ -18,6 +18,12 @@ tal_t* q_table_operand(tal_t* x, int64_t* name) {
     return q_type_is_table(x) || q_type_is_keyed(x) ? x : nullptr;
 }
 
+ref q_table_open(tal_t* x, int64_t* name) {
+    int64_t unused;
+    tal_t* table = q_table_operand(x, name ? name : &unused);
+    return table ? q_table_flatten(table) : q_err(Q_ERR_TYPE);
+}
+
 ref q_table_flatten(tal_t* table) {
     if (!q_type_is_keyed(table)) return share(table);
     tal_t* parts[] = {tal_dict_keys(table), tal_dict_vals(table)};
@@ -143,14 +149,6 @@ ref q_table_at(tal_t* table, tal_t* index) {
         }
     });
     return gather(table, rows.get(), index->len);
-}
-
-bool q_table_row_eq(tal_t* a, int64_t i, tal_t* b, int64_t j, int64_t columns) {
-    for (int64_t k = 0; k < columns; ++k) {
-        ref x = q_join_item(tal_table_get_col_idx(a, k), i), y = q_join_item(tal_table_get_col_idx(b, k), j);
-        if (x.failed() || y.failed() || !tal_equal(x, y)) return false;
-    }
-    return true;
 }
 
 ref rows_col(ref cells) {

@@ -10,6 +10,7 @@
 // A table or keyed table given as a value or by its variable's name; null for anything else, which
 // verbs answer with 'type. `name` is -1 when it was a value.
 tal_t* q_table_operand(tal_t* x, int64_t* name);
+ref q_table_open(tal_t* x, int64_t* name = nullptr); // the same, flattened; 'type for anything else
 
 ref q_table_flatten(tal_t* table);  // key columns first; a plain table as it is
 ref q_table_to_dict(tal_t* table);  // names to columns
@@ -21,7 +22,6 @@ int sym_ids(const tal_t* x, int64_t ids[64]); // up to 64 names; -1 when x is no
 
 ref q_table_row_at(tal_t* table, int64_t i); // a dictionary; nulls for a row that is not there
 ref q_table_at(tal_t* table, tal_t* index);  // rows by number; null when index is of another kind
-bool q_table_row_eq(tal_t* a, int64_t i, tal_t* b, int64_t j, int64_t columns);
 ref q_table_bcast_col(tal_t* x, int64_t n);  // a column of one value
 ref rows_col(ref cells);                     // a list of cells as a column; dictionaries stay a list
 ref null_cell_like(tal_t* column);

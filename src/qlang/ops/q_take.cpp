@@ -14,6 +14,7 @@
 #include <algorithm>
 
 #include "ops/buffer.h"
+#include "ops/depth.h"
 #include "qlang/ops/q_index.h"
 #include "qlang/ops/q_list.h"
 #include "qlang/ops/q_table.h"
@@ -82,7 +83,8 @@ ref shaped(const int64_t* shape, int64_t levels, tal_t* x, int64_t& at) {
         at += shape[0];
         return row;
     }
-    if (shape[0] < 0) return q_err(Q_ERR_LENGTH);
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
     q_results rows(shape[0]);
     for (int64_t i = 0; i < shape[0]; ++i) {
         if (!rows.add(shaped(shape + 1, levels - 1, x, at))) break;

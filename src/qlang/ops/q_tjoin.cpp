@@ -228,7 +228,6 @@ ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
     return build(x, y, keys, rows, rule);
 }
 
-
 // ---- union ---------------------------------------------------------------------------------------
 
 // Rows start ... start + n - 1 of a column that has `there` rows.

@@ -89,7 +89,16 @@ ref amend_value(tal_t** args, int64_t n, bool dot) {
     return amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
 }
 
-ref apply_to_list(tal_t* f, tal_t* list) {
+bool complete(tal_t** args, int64_t n) {
+    for (int64_t i = 0; i < n; ++i) {
+        if (!args[i]) return false;
+    }
+    return true;
+}
+
+}
+
+ref q_apply_list(tal_t* f, tal_t* list) {
     if (!q_is_list(list) && list->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
     int64_t n = q_count(list);
     if (n < 1 || n > max_dot_args) return q_err(Q_ERR_RANK);
@@ -103,17 +112,6 @@ ref apply_to_list(tal_t* f, tal_t* list) {
     return q_apply(f, args, n);
 }
 
-bool complete(tal_t** args, int64_t n) {
-    for (int64_t i = 0; i < n; ++i) {
-        if (!args[i]) return false;
-    }
-    return true;
-}
-
-}
-
-ref q_apply_list(tal_t* f, tal_t* list) { return apply_to_list(f, list); }
-
 ref q_eval_at_wrap(tal_t** args, int64_t n) {
     if (n < 2 || n > 4) return q_err(Q_ERR_RANK);
     if (!complete(args, n)) return q_err(Q_ERR_TYPE);
@@ -125,9 +123,9 @@ ref q_eval_at_wrap(tal_t** args, int64_t n) {
 ref q_eval_dot_wrap(tal_t** args, int64_t n) {
     if (n < 2 || n > 4) return q_err(Q_ERR_RANK);
     if (!complete(args, n)) return q_err(Q_ERR_TYPE);
-    if (n == 2) return apply_to_list(args[0], args[1]);
+    if (n == 2) return q_apply_list(args[0], args[1]);
     if (n == 4 || !is_trap(args[0])) return amend_value(args, n, true);
-    return protect(args[2], [&] { return apply_to_list(args[0], args[1]); });
+    return protect(args[2], [&] { return q_apply_list(args[0], args[1]); });
 }
 
 // `:` as a function answers its second argument.

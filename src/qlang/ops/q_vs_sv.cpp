@@ -3,6 +3,7 @@
 #include <string>
 
 #include "qlang/ops/q_list.h"
+#include "qlang/ops/q_match.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/verbs.h"
 #include "vec/sym.h"
@@ -130,7 +131,8 @@ int64_t digits_needed(const radix& base, tal_t* y) {
         for (; n >= b; n /= b) ++digits;
         return digits;
     }
-    if (!holds_digits(y->type)) return -1;
+    nesting level;
+    if (!holds_digits(y->type) || level.too_deep()) return -1;
     int64_t most = 0;
     for (int64_t i = 0; i < y->len; ++i) {
         ref item = collection_elem(y, i);
@@ -205,6 +207,8 @@ ref decode_one(const tal_t* base, bool real, int64_t n, Digit digit) {
 }
 
 ref decode(tal_t* base, tal_t* y, bool real) {
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
     if (base->type > 0 && base->len != y->len) return q_err(Q_ERR_LENGTH);
     using digit = std::pair<const tal_t*, int64_t>;
     if (y->type != TAL_LIST) {
@@ -286,8 +290,10 @@ ref q_vs_wrap(tal_t* x, tal_t* y) {
     if (!base.each && base.at(0) <= 1) return q_err(Q_ERR_DOMAIN);
     const bool below_zero = y->type == -TAL_I64 && y->i64 < 0 && !tal_atom_is_null(y);
     if (!base.each && base.at(0) == 2 && below_zero) return digits_of(base, uint64_t(y->i64) & INT64_MAX, 63);
-    const int64_t width = digits_needed(base, y);
-    return width < 0 ? q_err(Q_ERR_TYPE) : encode(base, y, width);
+    return q_unless_too_deep([&] {
+        const int64_t width = digits_needed(base, y);
+        return width < 0 ? q_err(Q_ERR_TYPE) : encode(base, y, width);
+    });
 }
 
 ref q_sv_wrap(tal_t* x, tal_t* y) {

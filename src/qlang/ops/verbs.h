@@ -254,7 +254,7 @@ void q_regex_register();
 void q_strfmt_register();
 void q_strns_register();
 
-// What start-up, the prompt and `\` commands reach in rooms that are not built yet
+// What start-up, the prompt and `\` commands reach
 void q_builtins_register();
 ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
 ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
