@@ -323,6 +323,8 @@ ref q_map_lists(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (x->type == TAL_DICT) return same_keys(x, apply(tal_dict_vals(x)));
     if (x->type == TAL_TABLE) return q_table_map_cols(x, apply);
     if (x->len == 0) return share(x);
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
     ref flipped = q_flip_wrap(x);
     if (flipped.failed()) return flipped;
     q_results results(q_count(flipped));
