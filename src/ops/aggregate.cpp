@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "ops/by_values.h"
+#include "ops/fill.h"
 #include "ops/totals.h"
 #include "runtime/pool.h"
 
@@ -171,7 +172,13 @@ ref product_or_null(tal_t* x) {
     return tal_typed_null(-TAL_F64);
 }
 
-ref from_values(const aggregate& a, const row_set& rows, const group_numbers& numbers, null_rule nulls) {
+// What the aggregate before laid out, for the next one of the same column.
+struct laid_out {
+    const tal_t* column = nullptr;
+    ref items;
+};
+
+ref from_values(const aggregate& a, const row_set& rows, const group_numbers& numbers, null_rule nulls, laid_out& last) {
     if (a.op == agg::distinct) {
         ref column = rows.column(a.column);
         return column.failed() ? std::move(column) : distinct_in_groups(column, numbers.group, numbers.count, nulls == null_rule::word);
@@ -180,7 +187,10 @@ ref from_values(const aggregate& a, const row_set& rows, const group_numbers& nu
         ref column = rows.column(x);
         return column.failed() ? std::move(column) : arrange(column, numbers);
     };
-    ref arranged = in_groups(a.column);
+    if (last.column != a.column) last = {a.column, in_groups(a.column)};
+    const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
+    if (reorders) last.column = nullptr;
+    ref arranged = reorders ? std::move(last.items) : last.items.share();
     if (arranged.failed()) return arranged;
     switch (a.op) {
     case agg::cor: {
@@ -251,6 +261,7 @@ ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* want
     }
     result_column results(plan, groups, nulls);
     group_numbers numbers;
+    laid_out last;
     for (int k = 0; k < count && !out.failed(); ++k) {
         const aggregate& a = wanted[k];
         ref column;
@@ -259,7 +270,7 @@ ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* want
         }
         if (!column && needs_values(a)) {
             tal_err_t status = numbers.group ? TAL_OK : number_rows(keys, groups, rows, &numbers);
-            column = status ? tal_error(tal_err_code_str(status), nullptr) : from_values(a, rows, numbers, nulls);
+            column = status ? failure(status) : from_values(a, rows, numbers, nulls, last);
         } else if (!column) {
             column = results.make(a, rows);
         }

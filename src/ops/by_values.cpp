@@ -4,9 +4,8 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
-#include <functional>
 
-#include "ops/code_table.h"
+#include "ops/fill.h"
 #include "ops/real_total.h"
 #include "ops/row_table.h"
 #include "runtime/pool.h"
@@ -103,7 +102,7 @@ tal_err_t arrange_items(const Item* from, const group_numbers& numbers, Item* to
         memcpy(next.get(), &numbers.start[first], (last - first) * sizeof(int64_t));
         for (int64_t i = numbers.start[first]; i < numbers.start[last]; ++i) to[next[group[i] - first]++] = dealt[i];
     });
-    return ran ? TAL_OK : TAL_ERR_OOM;
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
 // f(g) for each group on the pool: they may be few and large, or small and many.
@@ -135,7 +134,7 @@ ref arrange(const tal_t* column, const group_numbers& numbers) {
     tal_err_t status = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         return arrange_items(tal_data<Item>(column), numbers, tal_data<Item>(out));
     });
-    return status ? tal_error(tal_err_code_str(status), nullptr) : std::move(out);
+    return status ? failure(status) : std::move(out);
 }
 
 ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {
@@ -232,8 +231,9 @@ ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64
                 item *start = items + numbers.start[g], *end = items + numbers.start[g + 1];
                 if (T::is_number) end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
                 item* last = start + std::min<int64_t>(k, end - start);
-                if (largest) std::partial_sort(start, last, end, std::greater<item>());
-                else std::partial_sort(start, last, end);
+                auto less = [](item a, item b) { return a < b || (T::is_float && T::is_null(a) && !T::is_null(b)); };
+                if (largest) std::partial_sort(start, last, end, [=](item a, item b) { return less(b, a); });
+                else std::partial_sort(start, last, end, less);
                 out = tal_list_push(std::move(out), tal_vec_from_raw(T::code, start, last - start));
             }
         }
@@ -251,7 +251,7 @@ ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* 
     if (!status) status = find_groups(pair_keys, -1, plan, rows, &pairs);
     if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return ref();
     if (!status && !number.open(keys, groups)) status = TAL_ERR_OOM;
-    if (status) return tal_error(tal_err_code_str(status), nullptr);
+    if (status) return failure(status);
     ref out = tal_vec_of_len(TAL_I64, groups.count);
     if (out.failed()) return out;
     auto* count = tal_data<int64_t>(out);
@@ -292,7 +292,7 @@ ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count, bool with_nu
     row_groups found;
     tal_err_t status = pairs.open(pair, 2);
     if (!status) status = group_rows(pairs, &found, false);
-    if (status) return tal_error(tal_err_code_str(status), nullptr);
+    if (status) return failure(status);
     for (int64_t i = 0; i < found.count; ++i) {
         int64_t row = found.first[i], g = groups->type == TAL_I64 ? tal_data<int64_t>(groups)[row] : tal_data<int32_t>(groups)[row];
         if (g >= 0 && g < count && (with_nulls || !tal_vec_is_null(values, row))) ++counts[g];

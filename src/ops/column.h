@@ -15,8 +15,6 @@ struct column_view {
     explicit column_view(const tal_t* v)
         : source(v), data(tal_raw_data(v)), len(v->len), type(v->type), width(uint8_t(tal_width(v))) {}
 
-    bool in_range(int64_t i) const { return uint64_t(i) < uint64_t(len); }
-
     // The item as a whole number: integers, times, symbol ids, positions. A null of any width is
     // INT64_MIN, and so is a float that has no whole number in range.
     int64_t integer(int64_t i) const;

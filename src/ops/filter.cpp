@@ -331,11 +331,12 @@ ref filter(const condition* conditions, int count, row_set* rows) {
             end = std::max(start, std::min(end, b));
         } else {
             left.push_back(&c);
+            if (before) continue; // the rows are bits already, and stay so
             ref some = rows_by_index(c, found ? found->len : total / few_of);
             if (some) found = std::move(some), answered = &c;
         }
     }
-    if (found && !before) {
+    if (found) {
         std::erase(left, answered);
         std::span<int64_t> row = items<int64_t>(found);
         auto from = std::lower_bound(row.begin(), row.end(), start), to = std::lower_bound(from, row.end(), end);

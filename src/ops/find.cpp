@@ -15,11 +15,6 @@
 
 namespace {
 
-ref failure(tal_err_t status) {
-    if (status == TAL_ERR_OOM) return tal_oom();
-    return tal_error(tal_err_code_str(status), nullptr);
-}
-
 bool is_column(const tal_t* x) { return x && (x->type == TAL_LIST || tal_is_vector(x)); }
 
 // An atom as a column of one item; a list's slot keeps the value as it is.

@@ -1,6 +1,7 @@
 // Sorted values, and the builtins that stand on sorting: grades and ranks.
 #include <algorithm>
 
+#include "ops/fill.h"
 #include "ops/gather.h"
 #include "ops/index.h"
 #include "ops/key_column.h"
@@ -9,10 +10,6 @@
 #include "runtime/pool.h"
 
 namespace {
-
-ref failure(tal_err_t status) {
-    return status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
-}
 
 bool is_sortable(const tal_t* x) { return tal_is_vector(x); }
 
@@ -30,11 +27,14 @@ ref ordered(tal_t* x, const char* name, ref (*sort)(tal_t*)) {
 
 // 0 and -0 are equal, so words do not tell them apart: in the sorted items they are put back in the
 // order that they had.
-void restore_zeros(const tal_t* x, tal_t* sorted) {
+void restore_zeros(const tal_t* x, tal_t* sorted, bool descending) {
     with_type(x->type, [&]<class T>(type_tag<T>) {
         if constexpr (T::is_float) {
             std::span all = items<typename T::item>(sorted);
-            auto zero = std::find(all.begin(), all.end(), 0);
+            const bool nulls_first = T::is_null(all.front());
+            auto zero = std::partition_point(all.begin(), all.end(), [=](typename T::item v) {
+                return T::is_null(v) ? nulls_first : descending ? v > 0 : v < 0;
+            });
             const auto *from = tal_data<typename T::item>(x), *end = from + x->len;
             for (; zero != all.end() && *zero == 0; ++zero) *zero = *(from = std::find(from, end, 0)), ++from;
         }
@@ -77,7 +77,7 @@ ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nu
                 key.decode(&words[a], b - a, answer, a);
             });
             if (!done) return failure(TAL_ERR_CANCEL);
-            restore_zeros(columns[0], answer);
+            restore_zeros(columns[0], answer, descending && descending[0]);
             if (tal_may_have_nulls(columns[0])) tal_vec_mark_nulls(answer);
             return answer;
         }

@@ -1,6 +1,7 @@
 // The dictionary index of a string vector: each distinct text has a number, which every row that holds it knows.
 #include <limits>
 
+#include "ops/fill.h"
 #include "ops/index_kinds.h"
 #include "ops/row_table.h"
 
@@ -18,7 +19,7 @@ ref build(tal_t* v) {
     row_groups groups;
     tal_err_t status = keys.open(&v, 1);
     if (!status) status = group_rows(keys, &groups);
-    if (status) return tal_error(tal_err_code_str(status), nullptr);
+    if (status) return failure(status);
     ref codes = tal_vec_from_raw(TAL_I32, groups.group.get(), v->len);
     ref first = tal_vec_from_raw(TAL_I64, groups.first.get(), groups.count);
     ref index = new_index(index_kind::dict, 2, v->len, dict_data{nullptr, nullptr});

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "ops/buffer.h"
+#include "ops/fill.h"
 #include "ops/index_kinds.h"
 #include "ops/row_table.h"
 #include "ops/slot_table.h"
@@ -141,7 +142,7 @@ ref build_grouped(tal_t* v, hash_data& d) {
     row_groups found;
     tal_err_t status = keys.open(&v, 1);
     if (!status) status = group_rows(keys, &found);
-    if (status) return tal_error(tal_err_code_str(status), nullptr);
+    if (status) return failure(status);
     int64_t n = v->len, count = found.count;
     ref slots = new_slots(count), groups = zeroed_bytes(count * int64_t(sizeof(group)));
     buffer<uint64_t> words(count);

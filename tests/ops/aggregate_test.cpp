@@ -115,11 +115,13 @@ TEST(aggregate, keeps_the_largest_and_smallest_of_a_group) {
 
 TEST(aggregate, without_keys_is_of_all_rows) {
     ref value = longs({5, 4, 9});
-    const aggregate wanted[] = {{agg::sum, value}, {agg::med, value}};
-    ref got = aggregate_by(nullptr, 0, wanted, 2, row_set::span(1, 3, 3));
-    ASSERT_EQ(got->len, 2);
+    const aggregate wanted[] = {{agg::sum, value}, {agg::med, value}, {agg::dev, value}, {agg::sdev, value}};
+    ref got = aggregate_by(nullptr, 0, wanted, 4, row_set::span(1, 3, 3));
+    ASSERT_EQ(got->len, 4);
     EXPECT_EQ(tal_data<int64_t>(tal_items(got)[0])[0], 13);
     EXPECT_EQ(tal_data<double>(tal_items(got)[1])[0], 6.5);
+    EXPECT_EQ(tal_data<double>(tal_items(got)[2])[0], 2.5);
+    EXPECT_EQ(tal_data<double>(tal_items(got)[3])[0], std::sqrt(12.5));
 }
 
 TEST(aggregate, takes_memory_for_groups_not_for_rows) {

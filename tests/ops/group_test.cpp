@@ -80,6 +80,9 @@ TEST(groups, have_medians_and_outermost_values) {
     EXPECT_EQ(tal_items(bottom)[1]->len + tal_items(bottom)[2]->len, 0);
     ref days = column<int32_t>(TAL_DATE, {4, 9, INT32_MIN, 9, INT32_MIN, 1}); // a date that is missing is the earliest
     EXPECT_EQ(cell(tal_topk_per_group_buf(days, 2, false, rows, 3), 0), (std::vector<int32_t>{INT32_MIN, 1}));
+    ref moments = column<double>(TAL_DATETIME, {4, nan_, 9, nan_, 0, 1}); // and so is a datetime
+    ref latest = tal_topk_per_group_buf(moments, 3, true, rows, 3);
+    for (int64_t i = 0; i < 3; ++i) EXPECT_EQ(tal_data<double>(tal_items(latest)[0])[i], (std::vector<double>{9, 4, 1})[i]);
     for (int64_t k : {0, 1025}) {
         ref refused = tal_topk_per_group_buf(value, k, true, rows, 3);
         EXPECT_FALSE(refused) << k;
