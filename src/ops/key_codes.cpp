@@ -71,7 +71,11 @@ FOR_EACH_PROCESSOR uint64_t add_digit(const typename T::item* x, int64_t n, uint
     uint64_t seen = 0;
     for (int64_t i = 0; i < n; ++i) {
         uint64_t digit = word_of<T>(x[i]) - base;
-        if (Nulls && T::is_null(x[i])) digit = 0;
+        if constexpr (Nulls) { // whose digit is 0: a value that would get it lies below the range
+            const bool null = T::is_null(x[i]);
+            seen |= digit == 0 ? ~uint64_t{0} : 0;
+            digit = null ? 0 : digit;
+        }
         seen |= digit;
         if constexpr (Only) out[i] = Code(digit);
         else out[i] += Code(digit) * Code(stride);

@@ -51,6 +51,20 @@ auto with_lane(int8_t lane, F&& f) {
     }
 }
 
+// What numbers are computed from: a char counts as its code.
+constexpr bool is_number_or_char(int8_t vector_type) {
+    return vector_type == TAL_B8 || (vector_type >= TAL_U8 && vector_type <= TAL_CHARV);
+}
+
+// Where a search for the least or the greatest item begins: no item but a null is beyond it.
+template <class T, bool Least>
+constexpr typename T::item extreme_start() {
+    using limits = std::numeric_limits<typename T::item>;
+    if constexpr (T::is_float) return Least ? limits::infinity() : -limits::infinity();
+    else if constexpr (Least) return limits::max();
+    else return T::has_null ? -limits::max() : 0;
+}
+
 // An integer as wide as an item, to gather "was there a null" without leaving the item's width.
 template <class T>
 using lane_mask =

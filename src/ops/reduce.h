@@ -9,6 +9,8 @@
 
 inline constexpr int64_t fold_items = tal_task_items;
 
+inline ref real_atom(double x) { return tal_f64(x == x ? x : type_row<TAL_F64>::null()); } // every NaN is the null
+
 // block(start, end) answers the state of those items; a state takes another one in by merge().
 // False when there was no memory or the work was cancelled.
 template <class State, class F>

@@ -14,18 +14,6 @@ ref no_numbers(const char* verb, const tal_t* x) {
     return tal_error("type", "%s: expects a vector of numbers, got %s", verb, tal_type_name(x->type));
 }
 
-// What nothing is replaced by in a search for the greatest or smallest item.
-template <class T>
-constexpr typename T::item below_all() {
-    if constexpr (T::is_float) return -std::numeric_limits<typename T::item>::infinity();
-    else return std::is_signed_v<typename T::item> ? -std::numeric_limits<typename T::item>::max() : 0;
-}
-template <class T>
-constexpr typename T::item above_all() {
-    if constexpr (T::is_float) return std::numeric_limits<typename T::item>::infinity();
-    else return std::numeric_limits<typename T::item>::max();
-}
-
 // A new vector of n items made by `item(i)`, which may carry something along.
 template <class Item, class F>
 ref make(int8_t type, int64_t n, F item) {
@@ -58,7 +46,7 @@ template <class T>
 ref running_extreme(const tal_t* x, bool greatest) {
     using item = typename T::item;
     const item* items = tal_data<item>(x);
-    item best = greatest ? below_all<T>() : above_all<T>();
+    item best = greatest ? extreme_start<T, false>() : extreme_start<T, true>();
     if (x->type == TAL_B8) best = !greatest;
     return make<item>(x->type, x->len, [=](int64_t i) mutable {
         const item v = items[i];
@@ -151,10 +139,11 @@ bool fill_windows(moving_total what, int64_t window, const tal_t* x, tal_t* out)
     case moving_total::count:
         return run(type_tag<int64_t>{}, int64_t{0}, [=](int64_t i) { return int64_t{!T::is_null(items[i])}; }, add, as_it_is);
     case moving_total::maximum:
-        return run(type_tag<item>{}, below_all<T>(), [=](int64_t i) { return T::is_null(items[i]) ? below_all<T>() : items[i]; },
+        return run(type_tag<item>{}, extreme_start<T, false>(),
+                   [=](int64_t i) { return T::is_null(items[i]) ? extreme_start<T, false>() : items[i]; },
                    [](item a, item b) { return a > b ? a : b; }, as_it_is);
     case moving_total::minimum: // an integer's null is the smallest item by itself
-        return run(type_tag<item>{}, above_all<T>(), [=](int64_t i) { return items[i]; },
+        return run(type_tag<item>{}, extreme_start<T, true>(), [=](int64_t i) { return items[i]; },
                    [](item a, item b) { return a < b || T::is_null(a) ? a : b; }, as_it_is);
     case moving_total::deviation:
         return run(type_tag<double>{}, spread{},

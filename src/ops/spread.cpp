@@ -116,10 +116,7 @@ bool moments_of(const tal_t* x, const tal_t* y, moments* total) {
     });
 }
 
-ref real_atom(double x) { return tal_f64(x == x ? x : type_row<TAL_F64>::null()); }
-
-bool is_number(int8_t type) { return type == TAL_B8 || (type >= TAL_U8 && type <= TAL_CHARV); }
-bool is_measurable(int8_t type) { return is_number(type) || (type >= TAL_TIMESTAMP && type <= TAL_TIME); }
+bool is_measurable(int8_t type) { return is_number_or_char(type) || (type >= TAL_TIMESTAMP && type <= TAL_TIME); }
 
 // The numbers of a general list as a float vector; nulls stay in it.
 ref list_numbers(const tal_t* list, const char* word) {
@@ -128,7 +125,7 @@ ref list_numbers(const tal_t* list, const char* word) {
     for (int64_t i = 0; i < list->len; ++i) {
         tal_t* item = tal_items(list)[i];
         bool null = tal_is_null(item) || (tal_is_atom(item) && tal_atom_is_null(item));
-        if (!null && (!tal_is_atom(item) || !is_number(-item->type))) {
+        if (!null && (!tal_is_atom(item) || !is_number_or_char(-item->type))) {
             return tal_error("type", "%s: list elements must be numeric, got %s", word, tal_type_name(item->type));
         }
         tal_data<double>(out)[i] =
@@ -143,7 +140,7 @@ ref variance(tal_t* x, bool sample, bool root) {
         ref numbers = list_numbers(x, "var/stddev");
         return numbers.failed() ? std::move(numbers) : variance(numbers, sample, root);
     }
-    if (tal_is_atom(x) && (tal_atom_is_null(x) || is_number(-x->type))) {
+    if (tal_is_atom(x) && (tal_atom_is_null(x) || is_number_or_char(-x->type))) {
         return sample || tal_atom_is_null(x) ? tal_typed_null(-TAL_F64) : tal_f64(0);
     }
     if (!tal_is_vector(x) || !is_measurable(x->type)) {
@@ -173,7 +170,7 @@ ref tal_pearson_corr_fn(tal_t* x, tal_t* y) {
         return tal_error("length", "pearson_corr: vectors must have equal length, got %lld and %lld", (long long)x->len,
                          (long long)y->len);
     }
-    if (!is_number(x->type) || !is_number(y->type)) {
+    if (!is_number_or_char(x->type) || !is_number_or_char(y->type)) {
         return tal_error("type", "pearson_corr: numeric vectors only, got %s and %s", tal_type_name(-x->type),
                          tal_type_name(-y->type));
     }
@@ -225,7 +222,7 @@ double weighted_mean(double weight, double weighted) {
 } // namespace
 
 ref tal_wavg_fn(tal_t* weights, tal_t* x) {
-    auto fits = [](const tal_t* v) { return tal_is_atom(v) || (tal_is_vector(v) && is_number(v->type)); };
+    auto fits = [](const tal_t* v) { return tal_is_atom(v) || (tal_is_vector(v) && is_number_or_char(v->type)); };
     if (!fits(weights) || !fits(x) || (tal_is_atom(weights) && !is_measurable(-weights->type)) ||
         (tal_is_atom(x) && !is_measurable(-x->type))) {
         return tal_error("type", "wavg expects numbers, got %s and %s", tal_type_name(weights->type),
@@ -252,7 +249,7 @@ ref tal_wavg_fn(tal_t* weights, tal_t* x) {
 }
 
 ref tal_weigh(tal_t* weights, tal_t* x, ref* weighted) {
-    const bool numbers = tal_is_vector(weights) && tal_is_vector(x) && is_number(weights->type) && is_number(x->type);
+    const bool numbers = tal_is_vector(weights) && tal_is_vector(x) && is_number_or_char(weights->type) && is_number_or_char(x->type);
     if (!numbers || weights->len != x->len) return ref();
     const weighing pairs(weights, x);
     // The weights may be added up as they are while their sum is exact, or a float.
@@ -326,7 +323,7 @@ int64_t copy_numbers(const tal_t* x, double* values) {
 
 ref tal_med_fn(tal_t* x) {
     if (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x))) return tal_typed_null(-TAL_F64);
-    if (tal_is_atom(x) && is_number(-x->type)) return tal_avg_fn(x);
+    if (tal_is_atom(x) && is_number_or_char(-x->type)) return tal_avg_fn(x);
     if (x->type == TAL_LIST) {
         ref numbers = list_numbers(x, "med");
         return numbers.failed() ? std::move(numbers) : tal_med_fn(numbers);

@@ -100,8 +100,6 @@ bool sum_items(const tal_t* x, sum_of<T>* total) {
     });
 }
 
-ref real_atom(double x) { return tal_f64(x == x ? x : type_row<TAL_F64>::null()); }
-
 // A total in the type that holds it; a null where it does not fit.
 ref sum_atom(int8_t type, int64_t sum) {
     int8_t out = type;
@@ -114,8 +112,6 @@ ref sum_atom(int8_t type, int64_t sum) {
     });
 }
 
-bool is_number_list(const tal_t* x) { return x->type == TAL_LIST; }
-
 // Numbers in a general list, read as floats and, while no float is among them, as whole numbers.
 struct list_item {
     int8_t type;
@@ -126,7 +122,7 @@ struct list_item {
 bool read_number(const tal_t* atom, list_item* out) {
     if (!atom || !tal_is_atom(atom)) return false;
     int8_t type = -atom->type;
-    if (type != TAL_B8 && (type < TAL_U8 || type > TAL_CHARV)) return false;
+    if (!is_number_or_char(type)) return false;
     out->type = type;
     out->null = tal_atom_is_null(atom);
     bool real = type == TAL_F32 || type == TAL_F64;
@@ -173,7 +169,7 @@ ref list_sum(const tal_t* x) {
 } // namespace
 
 ref tal_sum_fn(tal_t* x) {
-    if (is_number_list(x)) return list_sum(x);
+    if (x->type == TAL_LIST) return list_sum(x);
     if (!tal_is_vector(x)) {
         if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
         return tal_error("type", "sum expects a numeric vector, atom, or list, got %s", tal_type_name(x->type));
@@ -193,7 +189,7 @@ ref tal_sum_fn(tal_t* x) {
 
 ref tal_avg_fn(tal_t* x) {
     if (tal_is_null(x)) return tal_typed_null(-TAL_F64);
-    if (is_number_list(x)) {
+    if (x->type == TAL_LIST) {
         if (x->len == 0) return tal_error("domain", "avg: empty list has no average");
         double sum = 0;
         int64_t count = 0;
@@ -252,7 +248,7 @@ ref multiply_all(const tal_t* x) {
 
 ref tal_prd_fn(tal_t* x) {
     if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
-    if (x->type != TAL_B8 && (x->type < TAL_U8 || x->type > TAL_CHARV)) {
+    if (!is_number_or_char(x->type)) {
         return tal_error("type", "prd expects a numeric vector, atom, or list, got %s", tal_type_name(x->type));
     }
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) { return multiply_all<T>(x); });
@@ -267,13 +263,7 @@ namespace {
 template <class T, bool Least>
 struct extreme {
     using item = typename T::item;
-    static constexpr item start() {
-        if constexpr (T::is_float)
-            return Least ? std::numeric_limits<item>::infinity() : -std::numeric_limits<item>::infinity();
-        else if constexpr (!T::has_null) return Least ? std::numeric_limits<item>::max() : 0;
-        else return Least ? std::numeric_limits<item>::max() : -std::numeric_limits<item>::max();
-    }
-    item value = start();
+    item value = extreme_start<T, Least>();
     void merge(const extreme& other) { value = better(other.value, value); }
     static item better(item x, item best) { return (Least ? x < best : x > best) ? x : best; }
 };
@@ -282,7 +272,7 @@ template <class T, bool Least, bool Nulls>
 FOR_EACH_PROCESSOR extreme<T, Least> find_extreme(const typename T::item* x, int64_t n) {
     using item = typename T::item;
     using found = extreme<T, Least>;
-    item best = found::start();
+    item best = extreme_start<T, Least>();
     if constexpr (T::is_float) {
         // Compilers do not reorder comparisons of floats: hold places apart for them.
         item places[16];

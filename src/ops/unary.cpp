@@ -10,10 +10,6 @@ namespace {
 
 constexpr int64_t block_items = 1024;
 
-bool is_number(int8_t vector_type) {
-    return vector_type == TAL_B8 || (vector_type >= TAL_U8 && vector_type <= TAL_CHARV);
-}
-
 } // namespace
 
 ref map_items(const tal_t* x, int8_t lane, map_fn map, int8_t type) {
@@ -49,7 +45,7 @@ ref map_items(const tal_t* x, int8_t lane, map_fn map, int8_t type) {
 ref map_real(const tal_t* x, const char* word, map_fn map) {
     bool atom = tal_is_atom(x);
     if (tal_is_null(x) || (atom && tal_atom_is_null(x))) return tal_typed_null(-TAL_F64);
-    if ((atom || tal_is_vector(x)) && is_number(atom ? -x->type : x->type)) return map_items(x, TAL_F64, map, TAL_F64);
+    if ((atom || tal_is_vector(x)) && is_number_or_char(atom ? -x->type : x->type)) return map_items(x, TAL_F64, map, TAL_F64);
     return tal_error("type", "%s: expects a numeric argument, got %s", word, tal_type_name(x->type));
 }
 
@@ -98,7 +94,7 @@ ref map_whole(tal_t* x, const char* word, map_fn map) {
     bool atom = tal_is_atom(x);
     if (tal_is_null(x) || (atom && tal_atom_is_null(x))) return share(x);
     int8_t type = atom ? -x->type : x->type;
-    if (!(atom || tal_is_vector(x)) || !is_number(type)) {
+    if (!(atom || tal_is_vector(x)) || !is_number_or_char(type)) {
         return tal_error("type", "%s: expects a numeric argument, got %s", word, tal_type_name(x->type));
     }
     return type == TAL_F64 ? map_items(x, TAL_F64, map, TAL_F64) : share(x);

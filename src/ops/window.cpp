@@ -6,6 +6,7 @@
 #include "ops/buffer.h"
 #include "ops/by_values.h"
 #include "ops/cast.h"
+#include "ops/lanes.h"
 #include "ops/real_total.h"
 #include "ops/totals.h"
 #include "runtime/pool.h"
@@ -103,10 +104,7 @@ template <class T, bool Greatest>
 struct extreme_of {
     using result = T;
     using item = typename T::item;
-    static constexpr item infinity = T::is_float ? std::numeric_limits<item>::infinity() : std::numeric_limits<item>::max();
-    static constexpr item beyond = !Greatest ? infinity : T::is_float ? item(-infinity) : std::numeric_limits<item>::min();
-
-    item most = beyond;
+    item most = extreme_start<T, !Greatest>();
     bool any = false;
     void add(item x) {
         bool null = T::is_null(x);
