@@ -136,7 +136,7 @@ int start_listening(const char* where) {
 }
 
 void show_banner(bool classic) {
-    std::string text = "vorlen 0.89 2026-10-26 " + std::string(web_address) + "\n";
+    std::string text = "vorlen " + q_dotz_release() + " " + web_address + "\n";
     if (!classic) {
         const bool color = q_console_color(isatty(STDOUT_FILENO));
         const std::string grey = color ? "\033[90m" : "", orange = color ? "\033[38;5;215m" : "",

@@ -151,8 +151,8 @@ ref apply_iterator_word(const q_op_row* row, tal_t** args) {
 
 // `?`, `!`, `@` and `.` take two to four arguments: fewer than two make a projection.
 bool is_polyadic(const tal_t* f) {
-    for (const char* word : {"?", "!", "@", "."}) {
-        if (f == q_registry_lookup_name(word, 2)) return true;
+    for (char glyph : {'?', '!', '@', '.'}) {
+        if (f == q_registry_lookup(q_glyph_sym(glyph), 2)) return true;
     }
     return false;
 }

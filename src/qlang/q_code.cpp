@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "qlang/q_call.h"
 #include "qlang/q_registry.h"
 #include "vec/sym.h"
 
@@ -14,8 +15,6 @@ constexpr int max_depth = 2048;
 
 bool is_name(const tal_t* x) { return x && x->type == -TAL_SYM; }
 int64_t arg_count(const tal_t* tree) { return tree->len - 1; }
-
-bool is_builtin(const tal_t* f) { return f && f->type >= TAL_UNARY && f->type <= TAL_VARY; }
 
 const q_op_row* word_row(std::string_view name) {
     const q_op_row* row = q_ops_find(name);
@@ -202,7 +201,7 @@ private:
             }
         } else if (q_carrier(head) == Q_ITERATOR && n == 1) {
             return derive(q_fn_iter(head), items[1]);
-        } else if (n > 2 && is_builtin(head) && head == q_registry_lookup_name("$", 2)) {
+        } else if (n > 2 && q_is_builtin(head) && head == q_registry_lookup(q_glyph_sym('$'), 2)) {
             return cond(items + 1, n);
         }
         if (problem) return nullptr;
@@ -278,10 +277,10 @@ private:
         if (!made) return nullptr;
         made->slot = iter;
         const q_node* f = made->kids[0];
-        made->row = f->row ? f->row : nullptr;
+        made->row = f->row;
         // A dyadic glyph stands for its two-argument form.
         if (is_name(operand)) {
-            if (tal_t* dyad = q_registry_lookup(operand->i64, 2); is_builtin(dyad)) {
+            if (tal_t* dyad = q_registry_lookup(operand->i64, 2); q_is_builtin(dyad)) {
                 q_node* word = constant(dyad);
                 if (!word) return nullptr;
                 word->row = made->row = word_row(tal_sym_text(operand->i64));
@@ -340,7 +339,7 @@ private:
         }
         made->value = head->value;
         made->row = head->row;
-        if (!made->row && is_builtin(head->value)) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
+        if (!made->row && q_is_builtin(head->value)) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
         if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
             quicken(made);
         }
@@ -357,7 +356,7 @@ private:
     static const q_op_row* assign_op(std::string_view word) {
         if (word.size() < 2 || word.back() != ':' || word.front() == ':') return nullptr;
         const q_op_row* row = q_ops_find(word.substr(0, word.size() - 1));
-        return row && is_builtin(q_registry_row_value(row, 2)) ? row : nullptr;
+        return row && q_is_builtin(q_registry_row_value(row, 2)) ? row : nullptr;
     }
 
     q_node* assign(tal_t* target, const q_op_row* op, tal_t* expression) {

@@ -186,6 +186,12 @@ void run_console_line(std::string_view text, bool debugging) {
     collect_when_asked();
 }
 
+void run_typed_line(std::string_view text, bool debugging) {
+    const console_line outer = std::exchange(pending_line, {std::string(text), tal_time_now_ms()});
+    run_console_line(text, debugging);
+    pending_line = outer;
+}
+
 // 0, or the status of the error that stops the script.
 int run_script_statement(std::string_view text, bool show, ref* error) {
     const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1,
@@ -318,17 +324,8 @@ ref q_ctx_run_abort(int status, ref error) {
     return status - 2 < q_err_kinds ? q_err(q_err_kind(status - 2)) : q_err(Q_ERR_TYPE);
 }
 
-void q_ctx_run_line(std::string_view text) {
-    const console_line outer = std::exchange(pending_line, {std::string(text), tal_time_now_ms()});
-    run_console_line(text, false);
-    pending_line = outer;
-}
-
-void q_ctx_run_debug_line(std::string_view text) {
-    const console_line outer = std::exchange(pending_line, {std::string(text), tal_time_now_ms()});
-    run_console_line(text, true);
-    pending_line = outer;
-}
+void q_ctx_run_line(std::string_view text) { run_typed_line(text, false); }
+void q_ctx_run_debug_line(std::string_view text) { run_typed_line(text, true); }
 
 ref q_ctx_remote_value(tal_t* request) {
     const int64_t context = q_env_ctx();

@@ -120,6 +120,12 @@ bool q_dotz_has_flag(int argc, char** argv, std::string_view flag) {
 void q_dotz_init(int argc, char** argv) { command_line = {argc, argv, q_dotz_has_flag(argc, argv, "-q")}; }
 bool q_dotz_quiet() { return command_line.quiet; }
 
+std::string q_dotz_release() {
+    char date[16];
+    snprintf(date, sizeof date, " %04d-%02d-%02d", int(release.year), release.month, release.day);
+    return std::string(version) + date;
+}
+
 int64_t q_dotz_utc_offset_at(int64_t seconds) {
     int64_t offset;
     if (q_sys_utc_offset_secs(&offset)) return offset;

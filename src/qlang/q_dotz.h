@@ -2,6 +2,7 @@
 // callbacks that users bind.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "mem/ref.h"
@@ -19,6 +20,7 @@ const char* q_dotz_file_arg(int argc, char** argv); // the script, null without 
 
 void q_dotz_init(int argc, char** argv);
 bool q_dotz_quiet();
+std::string q_dotz_release(); // the program's version and its date
 
 ref q_dotz_resolve(int64_t name); // null when `.z` has no such fact
 

@@ -112,8 +112,7 @@ struct matrix_layout {
 
 std::string matrix_item(tal_t* row, int64_t i, bool blank_nulls) {
     if (row->type != TAL_LIST) return cell_text(row, i, {}, blank_nulls, matrix_cell);
-    const column_shape shape = shape_of(row, row->len);
-    const bool names = shape.uniform && tal_items(row)[0]->type == -TAL_SYM;
+    const bool names = tal_items(row)[0]->type == -TAL_SYM && shape_of(row, row->len).uniform;
     return cell_text(row, i, {.uniform = names}, blank_nulls, matrix_cell);
 }
 

@@ -3,7 +3,6 @@
 #include "qlang/q_lex.h"
 
 #include <array>
-#include <cstring>
 #include <string>
 
 #include "qlang/q_lit.h"
@@ -101,9 +100,9 @@ struct scanner {
             char c = text[end++];
             if (c == '\\' && end < text.size()) {
                 const char escaped = text[end];
-                const char* plain = std::strchr("n\nr\rt\t\"\"\\\\", escaped);
-                if (escaped && plain) {
-                    c = plain[1];
+                const size_t known = std::string_view("nrt\"\\").find(escaped);
+                if (known != text.npos) {
+                    c = "\n\r\t\"\\"[known];
                     ++end;
                 } else if (escaped >= '0' && escaped <= '7') {
                     int code = 0;

@@ -16,12 +16,6 @@ bool is_letter(char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; }
 bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 char at(std::string_view s, size_t i) { return i < s.size() ? s[i] : '\0'; }
 
-int hex_digit(char c) {
-    if (is_digit(c)) return c - '0';
-    c |= 32;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 bool is_temporal_form(uint8_t form) { return form >= TAL_TIMESTAMP; }
 bool is_date_based(int8_t type) { return type_infos[type].cls == type_class::instant; }
 
@@ -231,21 +225,21 @@ ref build(int8_t type, const std::vector<q_tok_num>& elements) {
 
 ref bytes_literal(std::string_view s, size_t* pos) {
     size_t end = *pos + 2;
-    while (hex_digit(at(s, end)) >= 0) ++end;
+    while (q_hex_digit(at(s, end)) >= 0) ++end;
     if (is_letter(at(s, end)) || at(s, end) == '_' || at(s, end) == '.') return ref();
     const std::string_view digits = s.substr(*pos + 2, end - *pos - 2);
     if (digits.size() > max_hex_digits) return ref();
     *pos = end;
     if (digits.size() == 1 || digits.size() == 2) {
         return tal_u8(
-            uint8_t(digits.size() == 1 ? hex_digit(digits[0]) : hex_digit(digits[0]) * 16 + hex_digit(digits[1])));
+            uint8_t(digits.size() == 1 ? q_hex_digit(digits[0]) : q_hex_digit(digits[0]) * 16 + q_hex_digit(digits[1])));
     }
     ref vec = tal_vec_of_len(TAL_U8, int64_t(digits.size() + 1) / 2);
     if (vec.failed()) return vec;
     uint8_t* out = tal_data<uint8_t>(vec);
     size_t i = 0;
-    if (digits.size() % 2) *out++ = uint8_t(hex_digit(digits[i++])); // an odd digit stands alone, in front
-    for (; i < digits.size(); i += 2) *out++ = uint8_t(hex_digit(digits[i]) * 16 + hex_digit(digits[i + 1]));
+    if (digits.size() % 2) *out++ = uint8_t(q_hex_digit(digits[i++])); // an odd digit stands alone, in front
+    for (; i < digits.size(); i += 2) *out++ = uint8_t(q_hex_digit(digits[i]) * 16 + q_hex_digit(digits[i + 1]));
     return vec;
 }
 

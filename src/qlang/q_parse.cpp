@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "qlang/ops/verbs.h"
+#include "qlang/q_call.h"
 #include "qlang/q_parser.h"
 
 q_parse_place q_parse_origin;
@@ -21,8 +22,6 @@ ref char_node(char mark, ref value) {
 }
 
 ref or_null(ref value) { return value ? std::move(value) : tal_null(); }
-
-bool is_builtin(const tal_t* v) { return v && v->type >= TAL_UNARY && v->type <= TAL_VARY; }
 
 // One of the verb characters, alone or with a colon: what may not begin an expression.
 char single_glyph(int64_t sym) {
@@ -195,7 +194,7 @@ q_expr q_parser::dyadic(q_expr left, q_expr verb, q_phrase phrase) {
         right.tree = q_name_tree(right.sym);
     }
     ref head = verb.sym >= 0 && q_marker_row(verb.sym) ? q_name_tree(verb.sym) : q_embed(std::move(verb), 2);
-    const bool builtin = is_builtin(head);
+    const bool builtin = q_is_builtin(head);
     ref node = tal_list_of(head, left.tree, right.tree);
     if (right.open) mark(node, Q_NODE_OPEN);
     if (missing && builtin) mark(node, Q_NODE_NO_RIGHT);
@@ -209,7 +208,7 @@ q_expr q_parser::prefix(q_expr verb, q_expr argument) {
         if (verb.sym == q_sym_colon) verb.sym = q_sym_double_colon;
     } else {
         const tal_t* operand = innermost_operand(verb.tree);
-        if (q_is_name(operand) || is_builtin(operand) || (operand && operand->type == TAL_QFN))
+        if (q_is_name(operand) || q_is_builtin(operand) || (operand && operand->type == TAL_QFN))
             return q_expr::error(Q_ERR_PARSE);
     }
     ref head = q_embed(std::move(verb), 1),
@@ -222,7 +221,7 @@ q_expr q_parser::prefix(q_expr verb, q_expr argument) {
 q_expr q_parser::juxtaposition(q_expr left, q_expr argument) {
     ref value = argument.sym >= 0 ? q_name_tree(argument.sym) : or_null(std::move(argument.tree));
     if ((left.tree->type == TAL_BINARY || left.tree->type == TAL_VARY) && argument.kind == q_expr::NOUN &&
-        !is_builtin(value)) {
+        !q_is_builtin(value)) {
         // A verb in parentheses before one argument means its form for one.
         tal_t* monadic = q_registry_row_value(q_registry_operand_row(left.tree), 1);
         if (monadic) left.tree = share(monadic);

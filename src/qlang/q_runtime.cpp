@@ -27,8 +27,7 @@ bool own_process = false, exiting = false;
 int first_status = 0;
 
 // q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
-constexpr const char* bootstrap_scripts[] = {"src/qlang/q.q", "src/qlang/dotq.q", "src/qlang/h.q", "src/qlang/j.q",
-                                             "src/qlang/help.q"};
+constexpr const char* bootstrap_scripts[] = {"src/qlang/q.q", "src/qlang/dotq.q", "src/qlang/h.q", "src/qlang/help.q"};
 
 bool bootstrap_run(const char* path) {
     const std::string_view text = q_stored_script(path);

@@ -10,15 +10,14 @@ namespace {
 
 int64_t timer_id = -1, interval = 0;
 
-// Runs `work` so often and says what that took; null, or the error that ended it.
+// Says what `work` took; null, or the error that it ended with.
 template <class Work>
-ref measure(int64_t repeats, q_timing* out, Work&& work) {
+ref measure(q_timing* out, Work&& work) {
     tal_mem_stats_t before, after;
     tal_mem_stats(&before);
     const int64_t start = tal_monotonic_ns();
     ref error;
-    for (int64_t i = 0; i < repeats && !error; ++i)
-        if (ref answer = work(); answer.failed()) error = std::move(answer);
+    if (ref answer = work(); answer.failed()) error = std::move(answer);
     const int64_t end = tal_monotonic_ns();
     tal_mem_stats(&after);
     out->ms = (end - start) / 1'000'000;
@@ -43,11 +42,14 @@ ref q_sys_set_timer(int64_t ms) {
 }
 
 ref q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out) {
-    const ref tree = q_parse(text);
-    if (tree.failed()) return tree.share();
+    ref tree = q_parse(text);
+    if (tree.failed()) return tree;
+    // As a loop of q's the expression is prepared once, however often it runs.
+    ref word = tal_sym(tal_sym_intern("do")), count = tal_i64(repeats), loop = tal_list_of(word, count, tree);
+    if (loop.failed()) return loop;
     const q_hidden_locals top_level;
     const int64_t scope = q_env_scope(0);
-    ref error = measure(repeats, out, [&] { return q_eval(tree); });
+    ref error = measure(out, [&] { return q_eval(loop); });
     q_env_scope(scope);
     return error;
 }
@@ -55,7 +57,7 @@ ref q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out) {
 ref q_sys_ts_apply(tal_t* f, tal_t* arguments) {
     q_timing timing;
     ref answer;
-    const ref error = measure(1, &timing, [&] {
+    const ref error = measure(&timing, [&] {
         tal_t* both[] = {f, arguments};
         answer = q_eval_dot_wrap(both, 2);
         return answer.share();

@@ -16,12 +16,6 @@ int date_order = 0;
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool all_digits(std::string_view s) { return std::all_of(s.begin(), s.end(), is_digit); }
 
-int hex_digit(char c) {
-    if (is_digit(c)) return c - '0';
-    c |= 32;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 // `n` digits from `at` on; -1 when one is missing.
 int64_t fixed(std::string_view s, size_t at, size_t n) {
     if (at + n > s.size()) return -1;
@@ -71,7 +65,7 @@ bool ipv6(std::string_view s, uint8_t out[16]) {
         }
         size_t digits = 0;
         int x = 0;
-        while (digits < s.size() && digits < 4 && hex_digit(s[digits]) >= 0) x = x * 16 + hex_digit(s[digits++]);
+        while (digits < s.size() && digits < 4 && q_hex_digit(s[digits]) >= 0) x = x * 16 + q_hex_digit(s[digits++]);
         if (!digits || n > 14) return false;
         bytes[n++] = uint8_t(x >> 8);
         bytes[n++] = uint8_t(x);
@@ -103,7 +97,7 @@ void guid_of(std::string_view s, uint8_t bytes[16]) {
 uint8_t byte_of(std::string_view s) {
     int x = 0;
     for (char c : s) {
-        const int digit = hex_digit(c);
+        const int digit = q_hex_digit(c);
         if (digit < 0 || (x = x * 16 + digit) > 255) return 0;
     }
     return uint8_t(x);
@@ -296,7 +290,7 @@ bool q_tok_uuid(std::string_view s, uint8_t out[16]) {
             if (s[i++] != '-') return false;
             continue;
         }
-        const int high = hex_digit(s[i]), low = hex_digit(s[i + 1]);
+        const int high = q_hex_digit(s[i]), low = q_hex_digit(s[i + 1]);
         if (high < 0 || low < 0) return false;
         out[n++] = uint8_t(high * 16 + low);
         i += 2;

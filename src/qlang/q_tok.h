@@ -28,6 +28,12 @@ bool tok_ts_bare_d(std::string_view text, int64_t* ns); // also a date that ends
 bool q_tok_uuid(std::string_view text, uint8_t out[16]);
 bool q_tok_ipv4(std::string_view text, uint32_t* out);
 
+inline int q_hex_digit(char c) { // -1 for none
+    if (c >= '0' && c <= '9') return c - '0';
+    c |= 32;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
 // 0 reads 01/02/2020 as January the 2nd, 1 as February the 1st.
 int q_tok_date_order_set(int order);
 int q_tok_date_order();
