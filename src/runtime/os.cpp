@@ -34,7 +34,7 @@ void* map_aligned(size_t bytes, size_t alignment, int protection) {
     if (!p) return nullptr;
     size_t head = -reinterpret_cast<uintptr_t>(p) & (alignment - 1);
     if (head) munmap(p, head);
-    if (head != alignment) munmap(p + head + bytes, alignment - head);
+    munmap(p + head + bytes, alignment - head);
     return p + head;
 }
 

@@ -134,6 +134,7 @@ bool store_typed_elem(tal_t* v, int64_t i, const tal_t* atom) {
     if (v->type <= 0 || v->type == TAL_STR || atom->type != -v->type) return false;
     if (v->type == TAL_ENUM) {
         if (tal_enum_domain(v) != tal_enum_domain(atom)) return false;
+        if (tal_atom_is_null(atom)) v->attrs |= TAL_ATTR_HAS_NULLS;
         tal_data<int64_t>(v)[i] = atom->i64;
         return true;
     }

@@ -9,35 +9,18 @@
 #include <mutex>
 
 #include "runtime/os.h"
+#include "vec/hash_parts.h"
 #include "vec/types.h"
 
 std::atomic<tal_sym_entry_t*> tal_sym_pages[tal_sym_pages_max];
 
 // ---- hashing: wyhash, final version 4, seed 0 --------------------------------------------------
 
-namespace {
-
-constexpr uint64_t secret[4] = {0x2d358dccaa6c78a5, 0x8bb84b93962eacc9, 0x4b33a62ed433d4a3, 0x4d5a2da51de1aa47};
-
-uint64_t fold(uint64_t a, uint64_t b) {
-    auto product = static_cast<unsigned __int128>(a) * b;
-    return uint64_t(product) ^ uint64_t(product >> 64);
-}
-
-template <class Word>
-uint64_t load(const uint8_t* p) {
-    Word word;
-    std::memcpy(&word, p, sizeof word);
-    return word;
-}
-
-} // namespace
-
 uint64_t tal_hash_bytes(const void* bytes, size_t n) {
     auto* p = static_cast<const uint8_t*>(bytes);
-    constexpr auto word = load<uint64_t>;
-    constexpr auto half = load<uint32_t>;
-    uint64_t seed = fold(secret[0], secret[1]), a = 0, b = 0;
+    constexpr auto word = hash_word<uint64_t>;
+    constexpr auto half = hash_word<uint32_t>;
+    uint64_t seed = hash_fold(hash_secret[0], hash_secret[1]), a = 0, b = 0;
     if (n <= 16) {
         if (n >= 4) {
             size_t middle = n >> 3 << 2;
@@ -51,18 +34,18 @@ uint64_t tal_hash_bytes(const void* bytes, size_t n) {
         if (left >= 48) {
             uint64_t second = seed, third = seed;
             for (; left >= 48; p += 48, left -= 48) {
-                seed = fold(word(p) ^ secret[1], word(p + 8) ^ seed);
-                second = fold(word(p + 16) ^ secret[2], word(p + 24) ^ second);
-                third = fold(word(p + 32) ^ secret[3], word(p + 40) ^ third);
+                seed = hash_fold(word(p) ^ hash_secret[1], word(p + 8) ^ seed);
+                second = hash_fold(word(p + 16) ^ hash_secret[2], word(p + 24) ^ second);
+                third = hash_fold(word(p + 32) ^ hash_secret[3], word(p + 40) ^ third);
             }
             seed ^= second ^ third;
         }
-        for (; left > 16; p += 16, left -= 16) seed = fold(word(p) ^ secret[1], word(p + 8) ^ seed);
+        for (; left > 16; p += 16, left -= 16) seed = hash_fold(word(p) ^ hash_secret[1], word(p + 8) ^ seed);
         a = word(p + left - 16);
         b = word(p + left - 8);
     }
-    auto product = static_cast<unsigned __int128>(a ^ secret[1]) * (b ^ seed);
-    return fold(uint64_t(product) ^ secret[0] ^ n, uint64_t(product >> 64) ^ secret[1]);
+    auto product = static_cast<unsigned __int128>(a ^ hash_secret[1]) * (b ^ seed);
+    return hash_fold(uint64_t(product) ^ hash_secret[0] ^ n, uint64_t(product >> 64) ^ hash_secret[1]);
 }
 
 // ---- the tables --------------------------------------------------------------------------------
@@ -115,9 +98,8 @@ tal_sym_entry_t* existing(int64_t id) { return id >= 0 && id < tal_sym_count() ?
 // memcmp for texts, most of which are short.
 bool same_bytes(const char* a, const char* b, size_t n) {
     auto differ = [&]<class Word>(type_tag<Word>) {
-        auto *x = reinterpret_cast<const uint8_t*>(a), *y = reinterpret_cast<const uint8_t*>(b);
         size_t last = n - sizeof(Word);
-        return (load<Word>(x) ^ load<Word>(y)) | (load<Word>(x + last) ^ load<Word>(y + last));
+        return (hash_word<Word>(a) ^ hash_word<Word>(b)) | (hash_word<Word>(a + last) ^ hash_word<Word>(b + last));
     };
     if (n > 16) return !std::memcmp(a, b, n);
     if (n >= 8) return !differ(type_tag<uint64_t>{});

@@ -64,6 +64,9 @@ TEST(vec, null_mark_follows_every_way_in) {
     for (auto& [way, result, at] : cases) EXPECT_TRUE(tal_vec_is_null(result, at)) << way;
     EXPECT_FALSE(tal_may_have_nulls(plain));
 
+    ref places = tal_vec_of_len(TAL_ENUM, 1), nowhere = tal_typed_null(-TAL_ENUM);
+    EXPECT_TRUE(store_typed_elem(places, 0, nowhere) && tal_vec_is_null(places, 0));
+
     for (int8_t type = 1; type < TAL_STR; ++type) {
         if (!type_infos[type].name) continue;
         ref v = tal_vec_of_len(type, 2);
