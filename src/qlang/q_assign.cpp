@@ -50,6 +50,7 @@ public:
     // Gives up the variable's own reference, where that is possible. Other code may know places inside
     // a dictionary, so a global one is taken out by the tree that holds it.
     void let_go(const ref& value) {
+        if (!slot && q_enum_leads_to(value, name)) return;
         tal_t** at = place();
         if (at && (slot || value->type != TAL_DICT) && *at == value) {
             owner(*at) = tal_null();

@@ -86,6 +86,16 @@ q_enum_kind q_enum_domain_kind(int64_t domain, tal_t** values) {
     return kind;
 }
 
+bool q_enum_leads_to(const tal_t* table, int64_t name) {
+    if (q_type_is_keyed(table)) return q_enum_leads_to(tal_dict_keys(table), name) || q_enum_leads_to(tal_dict_vals(table), name);
+    if (table->type != TAL_TABLE) return false;
+    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+        const tal_t* column = tal_table_get_col_idx(table, k);
+        if (q_enum_is(column) && q_enum_domain(column) == name) return true;
+    }
+    return false;
+}
+
 ref q_enum_stamp(ref x, int64_t domain) {
     if (!x || x.failed()) return x;
     auto stamp_slots = [&](int64_t n) {

@@ -15,6 +15,9 @@ bool q_enum_attr_set(tal_t* x, char letter);
 enum q_enum_kind { Q_ENUM_UNBOUND, Q_ENUM_SYMBOLS, Q_ENUM_KEYED, Q_ENUM_KEYED_WIDE, Q_ENUM_TABLE, Q_ENUM_OTHER };
 // `values` receives the symbols, or the single key column.
 q_enum_kind q_enum_domain_kind(int64_t domain, tal_t** values = nullptr);
+// Whether a table has a column over the variable of this name. What is then written to it may be looked up there,
+// so the table has to stay in its variable while it changes.
+bool q_enum_leads_to(const tal_t* table, int64_t name);
 
 ref q_enum_stamp(ref positions, int64_t domain);   // longs, also within lists, become an enumeration
 ref q_enum_ref(int64_t domain, tal_t* integers);   // `d!0 1 2`

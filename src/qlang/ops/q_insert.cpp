@@ -17,21 +17,11 @@ bool is_splayed(const tal_t* table) {
     return kind == Q_STORED_SPLAYED || kind == Q_STORED_FLIPPED;
 }
 
-// Whether a column leads to the rows of the table that this variable holds.
-bool leads_to(tal_t* table, int64_t name) {
-    if (q_type_is_keyed(table)) return leads_to(tal_dict_keys(table), name) || leads_to(tal_dict_vals(table), name);
-    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
-        const tal_t* column = tal_table_get_col_idx(table, k);
-        if (q_enum_is(column) && q_enum_domain(column) == name) return true;
-    }
-    return false;
-}
-
 // The value of a variable while it changes. A table that new rows are looked up in stays there meanwhile.
 class taken_value {
 public:
     taken_value(int64_t n, tal_t* held)
-        : value(share(held)), name(n), taken(!leads_to(held, name) && q_env_handle_take(name, held, true)) {}
+        : value(share(held)), name(n), taken(!q_enum_leads_to(held, name) && q_env_handle_take(name, held, true)) {}
 
     // What the change answered becomes the variable's value; the answer is an error, or nothing.
     ref settle(ref changed) {

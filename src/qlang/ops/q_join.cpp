@@ -221,6 +221,7 @@ ref q_append(ref&& x, tal_t* item) {
 ref q_drop_last(ref x) {
     ref out = tal_cow(std::move(x));
     if (out.failed() || out->len == 0) return out;
+    if (tal_has_index(out)) tal_vec_detach_index(out); // it would still answer for the item
     --out->len;
     if (out->type == TAL_LIST) owner(tal_items(out)[out->len]) = ref();
     return out;
