@@ -126,8 +126,8 @@ TEST_F(program, talks_at_a_terminal_that_only_knows_lines) {
     screen.until("q)");
     screen.type("x*7\n");
     EXPECT_NE(screen.until("q)").find("42"), std::string::npos);
-    screen.type("while[1b;asc 1000000?0]\n"); // Ctrl-C stops what runs, not the session
-    screen.until("?0]");
+    screen.type("-1\"runs\";while[1b;asc 1000000?0]\n"); // Ctrl-C stops what runs, not the session
+    screen.until("runs\r\n"); // before that the terminal would throw the line away
     std::string seen;
     for (int i = 0; i < 50 && seen.find("'stop") == std::string::npos; ++i) {
         screen.type("\x03");
