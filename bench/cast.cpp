@@ -18,7 +18,8 @@ int main() {
     for (double& x : items<double>(floats)) x = double(int64_t(random()) >> 40) / 8;
     for (int64_t i = 0; i < texts; ++i) {
         char text[16];
-        int n = snprintf(text, sizeof text, "%d.%02d.%02d", int(1990 + random() % 60), int(1 + random() % 12), int(1 + random() % 28));
+        int n = snprintf(text, sizeof text, "%d.%02d.%02d", int(1990 + random() % 60), int(1 + random() % 12),
+                         int(1 + random() % 28));
         strings = tal_list_push(std::move(strings), tal_charv(text, size_t(n)));
     }
     // Saturates and keeps nulls, as the cast does.

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "measure.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_runtime.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ def run(what,g):
     remove(path.c_str());
 }
 
-}
+} // namespace
 
 int main(int argc, char** argv) {
     if (!q_runtime_create(argc, argv)) return 1;

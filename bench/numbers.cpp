@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "measure.h"
-#include "ops/cast.h"
-#include "ops/kernels.h"
-#include "ops/totals.h"
+#include "ops/items/cast.h"
+#include "ops/items/kernels.h"
+#include "ops/totals/totals.h"
 #include "runtime/pool.h"
 
 namespace {

@@ -3,8 +3,8 @@
 
 #include "duckdb.h"
 #include "measure.h"
-#include "ops/gather.h"
-#include "ops/sort.h"
+#include "ops/order/sort.h"
+#include "ops/rows/gather.h"
 #include "runtime/pool.h"
 #include "runtime/runtime.h"
 #include "vec/sym.h"
@@ -14,8 +14,8 @@ int main(int argc, char** argv) {
     tal_runtime_create();
     tal_pool_init(7);
     std::mt19937_64 random(1);
-    ref longs = tal_vec_of_len(TAL_I64, rows), floats = tal_vec_of_len(TAL_F64, rows), symbols = tal_vec_of_len(TAL_SYM, rows),
-        days = tal_vec_of_len(TAL_DATE, rows), strings = tal_list_new(rows);
+    ref longs = tal_vec_of_len(TAL_I64, rows), floats = tal_vec_of_len(TAL_F64, rows),
+        symbols = tal_vec_of_len(TAL_SYM, rows), days = tal_vec_of_len(TAL_DATE, rows), strings = tal_list_new(rows);
     std::vector<int64_t> names;
     for (int i = 0; i < 100'000; ++i) names.push_back(tal_sym_intern("name " + std::to_string(i * 7919 % 100'000)));
     for (int64_t i = 0; i < rows; ++i) {
@@ -28,9 +28,11 @@ int main(int argc, char** argv) {
     duckdb peer;
     const std::string n = std::to_string(rows);
     peer.run("CREATE TYPE name AS ENUM (SELECT 'name ' || range FROM range(100000))");
-    peer.run("CREATE TABLE t AS SELECT hash(range)::INT128::VARCHAR::UBIGINT::HUGEINT - 9223372036854775808::HUGEINT AS wide, random() AS f, "
+    peer.run("CREATE TABLE t AS SELECT hash(range)::INT128::VARCHAR::UBIGINT::HUGEINT - 9223372036854775808::HUGEINT "
+             "AS wide, random() AS f, "
              "('name ' || (hash(range * 3) % 100000))::name AS s, (hash(range * 5) % 1000)::INTEGER AS d, "
-             "'s' || (hash(range * 7) % 1000000000) AS text FROM range(" + n + ")");
+             "'s' || (hash(range * 7) % 1000000000) AS text FROM range(" +
+             n + ")");
     peer.run("CREATE TABLE u AS SELECT wide::BIGINT AS j, f, s, d, text FROM t");
 
     struct {
@@ -38,9 +40,12 @@ int main(int argc, char** argv) {
         const char* columns;
         std::vector<tal_t*> keys;
     } cases[] = {
-        {"random longs", "j", {longs}},   {"floats", "f", {floats}},
-        {"symbols, 100k texts", "s", {symbols}}, {"strings", "text", {strings}},
-        {"a symbol and a long", "s, j", {symbols, longs}}, {"a date and a float", "d, f", {days, floats}},
+        {"random longs", "j", {longs}},
+        {"floats", "f", {floats}},
+        {"symbols, 100k texts", "s", {symbols}},
+        {"strings", "text", {strings}},
+        {"a symbol and a long", "s, j", {symbols, longs}},
+        {"a date and a float", "d, f", {days, floats}},
     };
     for (int threads : {1, 8}) {
         tal_pool_use(uint32_t(threads) - 1);
@@ -56,7 +61,8 @@ int main(int argc, char** argv) {
                 for (tal_t* column : c.keys) keep(gather(column, tal_data<int64_t>(order), rows));
             });
             double theirs = best_of(3, [&] {
-                peer.run("SELECT " + std::string(c.columns) + " FROM u ORDER BY " + c.columns + " OFFSET " + std::to_string(rows - 1));
+                peer.run("SELECT " + std::string(c.columns) + " FROM u ORDER BY " + c.columns + " OFFSET " +
+                         std::to_string(rows - 1));
             });
             compare(c.name, ours, "DuckDB", theirs);
         }

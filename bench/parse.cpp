@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "measure.h"
-#include "qlang/q_parse.h"
+#include "qlang/text/q_parse.h"
 #include "runtime/runtime.h"
 
 namespace {

@@ -6,7 +6,7 @@
 
 #include "measure.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_runtime.h"
+#include "qlang/session/q_runtime.h"
 #include "vec/sym.h"
 #include "vec/vec.h"
 
@@ -21,13 +21,37 @@ void run(const std::vector<std::string>& texts, tal_t* list, tal_t* symbols, con
         keep(out);
     });
     std::printf("%s, %s\n", glob, regex);
-    compare("  like, strings", best_of(5, [&] { ref x = q_like_wrap(list, like_pattern); keep(x); }), "RE2", plain);
-    compare("  rlike, strings", best_of(5, [&] { ref x = q_rlike_wrap(list, rlike_pattern); keep(x); }), "RE2", plain);
-    compare("  like, 10,000 symbols", best_of(5, [&] { ref x = q_like_wrap(symbols, like_pattern); keep(x); }), "RE2", plain);
-    compare("  rlike, 10,000 symbols", best_of(5, [&] { ref x = q_rlike_wrap(symbols, rlike_pattern); keep(x); }), "RE2", plain);
+    compare("  like, strings",
+            best_of(5,
+                    [&] {
+                        ref x = q_like_wrap(list, like_pattern);
+                        keep(x);
+                    }),
+            "RE2", plain);
+    compare("  rlike, strings",
+            best_of(5,
+                    [&] {
+                        ref x = q_rlike_wrap(list, rlike_pattern);
+                        keep(x);
+                    }),
+            "RE2", plain);
+    compare("  like, 10,000 symbols",
+            best_of(5,
+                    [&] {
+                        ref x = q_like_wrap(symbols, like_pattern);
+                        keep(x);
+                    }),
+            "RE2", plain);
+    compare("  rlike, 10,000 symbols",
+            best_of(5,
+                    [&] {
+                        ref x = q_rlike_wrap(symbols, rlike_pattern);
+                        keep(x);
+                    }),
+            "RE2", plain);
 }
 
-}
+} // namespace
 
 int main() {
     if (!q_runtime_create(0, nullptr)) return 1;

@@ -7,10 +7,10 @@
 #include <string>
 
 #include "measure.h"
-#include "qlang/q_console.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_fmt.h"
-#include "qlang/q_runtime.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
+#include "qlang/show/q_console.h"
+#include "qlang/show/q_fmt.h"
 
 static void run(const std::string& command) {
     if (system((command + " > /dev/null").c_str()) != 0) exit(1);

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "measure.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_runtime.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
@@ -27,7 +27,7 @@ ref column(int8_t type, int64_t rows, F&& f) {
 
 void define(const char* name, ref value) { q_env_set(tal_sym_intern(name), value); }
 
-}
+} // namespace
 
 int main(int argc, char** argv) {
     if (argc < 2) return fprintf(stderr, "queries ROWS\n"), 2;
@@ -47,7 +47,8 @@ int main(int argc, char** argv) {
     ref time = column<int64_t>(TAL_TIMESTAMP, rows, [](uint64_t i) { return i * 1'000'000; });
     time->attrs |= TAL_ATTR_SORTED;
     define("tm", std::move(time));
-    ref made = q_eval_text("t:([]k100;k10k;k10m;s100;s10k;v;w;tm);u:update`g#s10k from t;delete k100,k10k,k10m,s100,s10k,v,w,tm from `.");
+    ref made = q_eval_text(
+        "t:([]k100;k10k;k10m;s100;s10k;v;w;tm);u:update`g#s10k from t;delete k100,k10k,k10m,s100,s10k,v,w,tm from `.");
     if (made.failed()) return fprintf(stderr, "no table\n"), 1;
 
     puts("ready");

@@ -2,9 +2,9 @@
 #include <random>
 
 #include "measure.h"
-#include "ops/filter.h"
-#include "ops/index.h"
-#include "ops/write.h"
+#include "ops/index/filter.h"
+#include "ops/index/index.h"
+#include "ops/rows/write.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -27,11 +27,13 @@ int main() {
     ref plain = tal_vec_of_len(TAL_I64, n);
     for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(plain)[i] = i * 1000 + int64_t(random() % 100'000);
 
-    ref zone = tal_index_attach(plain.share(), index_kind::zone), order = tal_index_attach(plain.share(), index_kind::sort);
+    ref zone = tal_index_attach(plain.share(), index_kind::zone),
+        order = tal_index_attach(plain.share(), index_kind::sort);
     struct {
         const char* what;
         int64_t rows;
-    } ranges[] = {{"within, a thousandth of 50m longs", n / 1000}, {"within, a hundredth", n / 100}, {"within, a half", n / 2}};
+    } ranges[] = {
+        {"within, a thousandth of 50m longs", n / 1000}, {"within, a hundredth", n / 100}, {"within, a half", n / 2}};
     for (auto [what, rows] : ranges) {
         int64_t low = n / 3 * 1000, high = low + rows * 1000;
         ref fresh = tal_cow(plain.share()); // a column that is asked more often gets an index by itself
@@ -45,5 +47,6 @@ int main() {
     zone = ref();
     order = ref();
     double scan = best_of(3, [&] { keep(count(plain, 0, 1000)); });
-    compare("building a zone index", best_of(3, [&] { plain = tal_index_attach(std::move(plain), index_kind::zone); }), "one scan", scan);
+    compare("building a zone index", best_of(3, [&] { plain = tal_index_attach(std::move(plain), index_kind::zone); }),
+            "one scan", scan);
 }

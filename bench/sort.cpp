@@ -1,5 +1,5 @@
 // Grades and searches of ten million rows beside the standard library's, on one thread and on all.
-#include "ops/sort.h"
+#include "ops/order/sort.h"
 
 #include <algorithm>
 #include <numeric>
@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "measure.h"
-#include "ops/find.h"
-#include "ops/hash.h"
+#include "ops/keys/find.h"
+#include "ops/rows/hash.h"
 #include "runtime/os.h"
 #include "runtime/pool.h"
 #include "runtime/runtime.h"
@@ -74,22 +74,22 @@ int main() {
     // A hundred symbols, before and after many others exist.
     ref hundred = tal_vec_new(TAL_SYM, 100);
     auto name = [](int64_t i) { return tal_sym_intern("n" + std::to_string(i * 7'919 % 10'000'019)); };
-    auto grade_hundred = [&] {
-        return best_of(100, [&] { keep(tal_iasc_fn(hundred)); });
-    };
+    auto grade_hundred = [&] { return best_of(100, [&] { keep(tal_iasc_fn(hundred)); }); };
     for (int64_t i = 0; i < 100; ++i) hundred = tal_vec_push<int64_t>(std::move(hundred), name(i));
     double alone = grade_hundred();
     for (int64_t i = 100; i < 10'000'000; ++i) name(i);
     for (int64_t i = 0; i < 100; ++i) tal_data<int64_t>(hundred)[i] = name(i * 99'991);
     compare("100 symbols among 10m others", grade_hundred(), "alone", alone);
-    ref longs = column(TAL_I64, random_bits), floats = column(TAL_F64, [] { return double(random_bits() >> 11) * 0x1p-53; });
+    ref longs = column(TAL_I64, random_bits),
+        floats = column(TAL_F64, [] { return double(random_bits() >> 11) * 0x1p-53; });
     ref few = column(TAL_I64, [] { return random_bits() % 1000; });
     std::vector<int64_t> names;
     for (int i = 0; i < 100'000; ++i) names.push_back(tal_sym_intern("symbol " + std::to_string(i * 7919 % 100'000)));
     ref symbols = column(TAL_SYM, [&] { return names[random_bits() % names.size()]; });
     ref guids = column(TAL_GUID, [] { return 0; });
 
-    double std_longs = stable_sort_of<int64_t>(longs), std_floats = stable_sort_of<double>(floats), std_few = stable_sort_of<int64_t>(few);
+    double std_longs = stable_sort_of<int64_t>(longs), std_floats = stable_sort_of<double>(floats),
+           std_few = stable_sort_of<int64_t>(few);
     auto some = [](tal_t* x) { // a million keys, half of them there
         ref out = tal_vec_of_len(x->type, 1'000'000);
         with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
@@ -114,13 +114,15 @@ int main() {
         grade("grade of 10m random floats", floats, std_floats);
         grade("grade of 10m longs below 1000", few, std_few);
         grade("grade of 10m symbols, 100k texts", symbols, std_longs);
-        compare("10m random longs in order", best_of(3, [&] { keep(asc_vec_eager(longs)); }), "std::stable_sort", std_longs);
+        compare("10m random longs in order", best_of(3, [&] { keep(asc_vec_eager(longs)); }), "std::stable_sort",
+                std_longs);
         auto search = [&](const char* name, tal_t* x, tal_t* keys, double peer) {
             compare(name, best_of(3, [&] { keep(tal_find_fn(x, keys)); }), "unordered_map", peer);
         };
         search("1m keys in 10m longs", longs, long_keys, map_longs);
         search("1m keys in 10m symbols", symbols, symbol_keys, map_symbols);
         search("1m keys in 10m guids", guids, guid_keys, map_guids);
-        compare("distinct of 10m longs", best_of(3, [&] { keep(distinct_rows(longs)); }), "unordered_map", map_distinct);
+        compare("distinct of 10m longs", best_of(3, [&] { keep(distinct_rows(longs)); }), "unordered_map",
+                map_distinct);
     }
 }

@@ -6,9 +6,9 @@
 
 #include "duckdb.h"
 #include "measure.h"
-#include "ops/index.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_runtime.h"
+#include "ops/index/index.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
 #include "runtime/pool.h"
 
 namespace {

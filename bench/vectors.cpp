@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "measure.h"
-#include "ops/gather.h"
+#include "ops/rows/gather.h"
 #include "vec/vec.h"
 
 int main() {

@@ -3,9 +3,9 @@
 #include <vector>
 
 #include "measure.h"
-#include "ops/matrix.h"
-#include "ops/running.h"
-#include "qlang/q_runtime.h"
+#include "ops/totals/matrix.h"
+#include "ops/totals/running.h"
+#include "qlang/session/q_runtime.h"
 
 int main() {
     if (!q_runtime_create(0, nullptr)) return 1;
@@ -16,12 +16,17 @@ int main() {
             tal_data<int64_t>(longs)[i] = i * 7919 % 100'003;
             tal_data<double>(floats)[i] = double(i * 7919 % 100'003) / 7;
         }
-        const std::pair<const char*, moving_total> totals[] = {
-            {"msum", moving_total::sum}, {"mmax", moving_total::maximum}, {"mmin", moving_total::minimum}, {"mdev", moving_total::deviation}};
+        const std::pair<const char*, moving_total> totals[] = {{"msum", moving_total::sum},
+                                                               {"mmax", moving_total::maximum},
+                                                               {"mmin", moving_total::minimum},
+                                                               {"mdev", moving_total::deviation}};
         for (auto [name, what] : totals) {
             for (tal_t* x : {longs.get(), floats.get()}) {
                 auto time = [&, what = what](int64_t window) {
-                    return best_of(3, [&] { ref out = tal_moving(what, window, x); keep(out); });
+                    return best_of(3, [&] {
+                        ref out = tal_moving(what, window, x);
+                        keep(out);
+                    });
                 };
                 compare((std::string("1000 ") + name + (x->type == TAL_I64 ? " longs" : " floats")).c_str(), time(1000),
                         "window of 10", time(10));

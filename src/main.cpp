@@ -8,15 +8,15 @@
 #include <unistd.h>
 
 #include "lang/function.h"
-#include "qlang/io/q_ipc.h"
-#include "qlang/q_console.h"
-#include "qlang/q_ctx.h"
-#include "qlang/q_dotz.h"
-#include "qlang/q_load.h"
-#include "qlang/q_runtime.h"
-#include "qlang/q_sys.h"
+#include "qlang/io/net/q_ipc.h"
 #include "qlang/repl/q_client.h"
 #include "qlang/repl/q_repl.h"
+#include "qlang/session/q_ctx.h"
+#include "qlang/session/q_dotz.h"
+#include "qlang/session/q_load.h"
+#include "qlang/session/q_runtime.h"
+#include "qlang/session/q_sys.h"
+#include "qlang/show/q_console.h"
 #include "runtime/loop.h"
 #include "runtime/pool.h"
 

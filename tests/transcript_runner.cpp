@@ -88,7 +88,8 @@ std::string marker(size_t i) { return "~~ end of statement " + std::to_string(i)
 std::string session_input(const transcript& script) {
     std::string input;
     for (size_t i = 0; i < script.steps.size(); ++i)
-        input += script.steps[i].statement + "\n\\\n-1\"" + marker(i) + "\";\n"; // the backslash leaves the debug prompt
+        input +=
+            script.steps[i].statement + "\n\\\n-1\"" + marker(i) + "\";\n"; // the backslash leaves the debug prompt
     return input;
 }
 

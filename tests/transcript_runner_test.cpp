@@ -43,7 +43,8 @@ struct transcript_runner : testing::Test {
 
 TEST_F(transcript_runner, passes_what_is_as_written) {
     process_outcome outcome =
-        check("A title.\n\nq)1\n1\nq)silent\n\nq)error type\n'type\nq)trace\n'type\nq)trace\n'type\n  [0]  trace\nq){\n.)  x}\n{   x}\n\nq)exit 0\n");
+        check("A title.\n\nq)1\n1\nq)silent\n\nq)error type\n'type\nq)trace\n'type\nq)trace\n'type\n  [0]  "
+              "trace\nq){\n.)  x}\n{   x}\n\nq)exit 0\n");
     EXPECT_EQ(outcome.output, "transcripts: 1 passed, 0 failed\n");
     EXPECT_EQ(outcome.status, 0);
 }

@@ -27,7 +27,8 @@ constexpr auto make_malloc = [](uint64_t bytes) {
     return v;
 };
 
-template <class Make, class Free> void one_by_one(int n, uint64_t bytes, Make make, Free release) {
+template <class Make, class Free>
+void one_by_one(int n, uint64_t bytes, Make make, Free release) {
     for (int i = 0; i < n; ++i) {
         tal_t* v = make(bytes);
         asm volatile("" : "+r"(v) : : "memory"); // as if somebody used it, and without a way through the stack
@@ -35,7 +36,8 @@ template <class Make, class Free> void one_by_one(int n, uint64_t bytes, Make ma
     }
 }
 
-template <class Make, class Free> void many(int n, int rounds, uint64_t bytes, Make make, Free release) {
+template <class Make, class Free>
+void many(int n, int rounds, uint64_t bytes, Make make, Free release) {
     static std::vector<tal_t*> all;
     all.resize(size_t(n));
     for (int round = 0; round < rounds; ++round) {
@@ -45,7 +47,8 @@ template <class Make, class Free> void many(int n, int rounds, uint64_t bytes, M
 }
 
 // One thread makes blocks, another frees them.
-template <class Make, class Free> void handed_over(int n, uint64_t bytes, Make make, Free release) {
+template <class Make, class Free>
+void handed_over(int n, uint64_t bytes, Make make, Free release) {
     constexpr int ring = 4096;
     static std::atomic<tal_t*> slots[ring];
     std::thread consumer([&] {
@@ -80,7 +83,8 @@ int main() {
         compare(what.c_str(), ours, "malloc", theirs);
     };
     both("100k atoms, one at a time", 100, [](auto m, auto f) {
-        one_by_one(100'000, 0, [m](uint64_t) { return m(0); }, f);
+        one_by_one(
+            100'000, 0, [m](uint64_t) { return m(0); }, f);
     });
     for (uint64_t bytes : {100, 1000, 4000, 16000, 60000}) {
         both("100k of " + std::to_string(sizeof(tal_t) + bytes) + " bytes, one at a time", 100,

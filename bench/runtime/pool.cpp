@@ -18,7 +18,7 @@ int64_t sum(const int64_t* items, int64_t from, int64_t to) {
     return total;
 }
 
-}
+} // namespace
 
 int main() {
     constexpr int rounds = 2'000;
@@ -32,13 +32,13 @@ int main() {
         for (int i = 0; i < rounds; ++i) {
             std::atomic<uint32_t> here = 0;
             all_come = std::min(all_come, best_of(1, [&] {
-                parallel_each(workers + 1, [&](uint32_t, int64_t) {
-                    for (++here; here <= workers;) tal_cpu_relax();
-                });
-            }));
+                                    parallel_each(workers + 1, [&](uint32_t, int64_t) {
+                                        for (++here; here <= workers;) tal_cpu_relax();
+                                    });
+                                }));
         }
-        printf("an empty dispatch over %u workers: %.2f us, %.2f us when all take part\n", workers,
-               ours / rounds * 1e6, all_come * 1e6);
+        printf("an empty dispatch over %u workers: %.2f us, %.2f us when all take part\n", workers, ours / rounds * 1e6,
+               all_come * 1e6);
     }
 
     // Against threads that are made for the work.

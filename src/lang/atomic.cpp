@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "ops/depth.h"
-#include "ops/kernels.h"
+#include "ops/items/kernels.h"
+#include "ops/rows/depth.h"
 #include "vec/dict.h"
 #include "vec/vec.h"
 

@@ -2,9 +2,9 @@
 
 #include <string_view>
 
-#include "ops/index.h"
-#include "ops/link.h"
-#include "ops/write.h"
+#include "ops/index/index.h"
+#include "ops/joins/link.h"
+#include "ops/rows/write.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -92,9 +92,7 @@ ref tal_attr_drop_fn(tal_t* x) {
 
 // ---- indexes -----------------------------------------------------------------------------------
 
-static ref with_kind(tal_t* x, index_kind kind) {
-    return is_absent(x) ? share(x) : tal_index_attach(share(x), kind);
-}
+static ref with_kind(tal_t* x, index_kind kind) { return is_absent(x) ? share(x) : tal_index_attach(share(x), kind); }
 ref tal_idx_hash_fn(tal_t* x) { return with_kind(x, index_kind::hash); }
 ref tal_idx_sort_fn(tal_t* x) { return with_kind(x, index_kind::sort); }
 ref tal_idx_zone_fn(tal_t* x) { return with_kind(x, index_kind::zone); }

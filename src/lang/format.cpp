@@ -7,7 +7,7 @@
 #include <fmt/format.h>
 
 #include "lang/function.h"
-#include "ops/depth.h"
+#include "ops/rows/depth.h"
 #include "runtime/calendar.h"
 #include "vec/dict.h"
 #include "vec/str.h"

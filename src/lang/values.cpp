@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "ops/buffer.h"
-#include "ops/gather.h"
-#include "ops/kernels.h"
-#include "ops/row_set.h"
+#include "ops/items/kernels.h"
+#include "ops/rows/buffer.h"
+#include "ops/rows/gather.h"
+#include "ops/rows/row_set.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 

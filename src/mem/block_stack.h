@@ -14,7 +14,7 @@
 #endif
 
 inline uint8_t tal_order_for_size(uint64_t data_bytes) {
-    if (data_bytes > UINT64_MAX - 32) return 63; // no block is so large
+    if (data_bytes > UINT64_MAX - 32) return 63;            // no block is so large
     return uint8_t(std::bit_width((data_bytes + 31) | 32)); // 64 bytes at least
 }
 
@@ -29,9 +29,10 @@ struct alignas(512) tal_block_stack {
     int64_t allocs, frees;
     tal_t* blocks[60];
 };
-static_assert(sizeof(tal_block_stack) == 512); // a shift finds the one of a size
+static_assert(sizeof(tal_block_stack) == 512);                 // a shift finds the one of a size
 inline constexpr int tal_stack_first = 6, tal_stack_last = 16; // orders, 64 bytes to 64 KiB
-[[gnu::visibility("hidden")]] extern constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1];
+[[gnu::visibility(
+    "hidden")]] extern constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1];
 
 inline tal_block_stack& tal_stack_for(uint8_t order) {
     tal_block_stack* stack = &tal_stacks[order - tal_stack_first];

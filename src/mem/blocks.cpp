@@ -27,7 +27,8 @@
 #include "mem/mappings.h"
 #include "runtime/os.h"
 
-[[gnu::visibility("hidden")]] constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1] = {};
+[[gnu::visibility(
+    "hidden")]] constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1] = {};
 
 namespace {
 
@@ -40,9 +41,9 @@ enum unit_kind : uint8_t { unit_inner, unit_free, unit_block, unit_run };
 // What one unit holds. A block or free stretch of several units is described by its first one.
 struct unit {
     unit_kind kind;
-    uint8_t order;    // of the stretch, or of the small blocks in a run
-    bool untouched;   // free: its pages are not taken from the system
-    uint32_t at_hand; // run: free blocks
+    uint8_t order;         // of the stretch, or of the small blocks in a run
+    bool untouched;        // free: its pages are not taken from the system
+    uint32_t at_hand;      // run: free blocks
     unit *next, *previous; // in one of its heap's lists
     uint64_t free[16];     // run: a bit for each free block
 
@@ -85,10 +86,10 @@ struct unit_list {
 enum heap_state : int { heap_ownerless, heap_resting, heap_running, heap_collecting };
 
 struct heap {
-    unit_list runs[unit_order];         // with free blocks, by their order
-    unit_list stretches[pool_order + 1]; // free units
-    std::atomic<unit*> returned;         // units that other threads freed blocks in
-    tal_block_stack* stacks;             // of the thread that has the heap
+    unit_list runs[unit_order];                                      // with free blocks, by their order
+    unit_list stretches[pool_order + 1];                             // free units
+    std::atomic<unit*> returned;                                     // units that other threads freed blocks in
+    tal_block_stack* stacks;                                         // of the thread that has the heap
     std::atomic<int64_t> made[last_order + 1], gone[last_order + 1]; // values, those counted in `stacks` apart
     std::atomic<int64_t> refills;
     std::atomic<int> state;
@@ -319,7 +320,8 @@ heap* get_heap() {
         if (!h) return nullptr;
         h->state = heap_running;
         h->next = heaps.load(std::memory_order_relaxed);
-        while (!heaps.compare_exchange_weak(h->next, h, std::memory_order_release, std::memory_order_relaxed)) {}
+        while (!heaps.compare_exchange_weak(h->next, h, std::memory_order_release, std::memory_order_relaxed)) {
+        }
     }
     for (int order = tal_stack_first; order <= tal_stack_last; ++order) {
         tal_stacks[order - tal_stack_first].limit = stack_limit(order);
@@ -363,7 +365,8 @@ void collect(heap* h) {
     }
 }
 
-template <class F> void each_heap(F&& f) {
+template <class F>
+void each_heap(F&& f) {
     for (heap* h = heaps.load(std::memory_order_acquire); h; h = h->next) f(h);
 }
 
@@ -420,7 +423,8 @@ tal_t* make_block(heap* h, int order, uint64_t data_bytes) {
 }
 
 // What is free in other heaps or not given back yet may be enough.
-template <class F> tal_t* or_after_collecting(F&& make) {
+template <class F>
+tal_t* or_after_collecting(F&& make) {
     if (tal_t* v = make()) return v;
     tal_heap_gc();
     return make();

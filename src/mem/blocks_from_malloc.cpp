@@ -11,7 +11,7 @@ namespace {
 std::atomic<int64_t> made, gone, in_use, peak;
 constexpr int64_t no_limit = int64_t{1} << 34;
 std::atomic<int64_t> limit = no_limit;
-}
+} // namespace
 
 tal_t* tal_alloc_slow(uint64_t data_bytes) {
     uint8_t order = tal_order_for_size(data_bytes);
@@ -27,7 +27,8 @@ tal_t* tal_alloc_slow(uint64_t data_bytes) {
     v->order = order;
     v->rc = 1;
     ++made;
-    for (int64_t was = peak; was < now && !peak.compare_exchange_weak(was, now);) {}
+    for (int64_t was = peak; was < now && !peak.compare_exchange_weak(was, now);) {
+    }
     return v;
 }
 
@@ -55,7 +56,12 @@ void tal_heap_destroy() {}
 void tal_heap_gc() {}
 void tal_heap_set_limit(uint64_t bytes) { limit = bytes ? int64_t(bytes) : no_limit; }
 void tal_mem_stats(tal_mem_stats_t* stats) {
-    *stats = {.allocs = made, .frees = gone, .bytes_in_use = in_use, .peak_bytes = peak, .sys_bytes = in_use, .sys_peak = peak};
+    *stats = {.allocs = made,
+              .frees = gone,
+              .bytes_in_use = in_use,
+              .peak_bytes = peak,
+              .sys_bytes = in_use,
+              .sys_peak = peak};
 }
 uint64_t tal_heap_pool_bytes() { return uint64_t(in_use.load()); }
 int64_t tal_heap_alive() { return made - gone; }

@@ -33,5 +33,5 @@ ref tal_oom(); // "oom" without a text
 
 const char* tal_err_code_str(tal_err_t status); // "ok", "oom", ... and "error" for an unknown number
 tal_err_t tal_err_from_obj(const tal_t* error);
-const char* tal_err_code(const tal_t* error); // the code's characters, alive while the error is
+const char* tal_err_code(const tal_t* error);  // the code's characters, alive while the error is
 const char* tal_error_msg(const tal_t* error); // the text, "" without one, alive while the error is

@@ -38,7 +38,8 @@ int64_t owned_items(const tal_t* v) {
 
 // Calls f(slot) for each place where v keeps a reference of its own: the one list of what every kind
 // of value refers to. A slot may be empty.
-template <class F> void each_owned(tal_t* v, F&& f) {
+template <class F>
+void each_owned(tal_t* v, F&& f) {
     if (tal_is_slice(v)) return f(v->parent);
     if (tal_has_index(v)) f(v->index);
     if (v->type == TAL_STR) return f(v->pool);

@@ -39,7 +39,7 @@ int tal_heap_check();
 // What a value owns: the items of lists, tables, dictionaries and q functions; an index object the
 // first bytes[0] words of its data; a vector its attached index and a string vector its pool; an
 // error its payload. These hooks are called with a value that dies and needs more than that.
-void tal_free_set_mapped_fn(void (*fn)(tal_t*)); // memory mapped from a file
+void tal_free_set_mapped_fn(void (*fn)(tal_t*));  // memory mapped from a file
 void tal_free_set_qfn_fin_fn(void (*fn)(tal_t*)); // q functions that hold native resources
 void tal_free_set_graph_fn(void (*fn)(tal_t*));   // lazy values
 // Vector-search indexes in long atoms; `clone` gives the copy an index of its own.

@@ -20,7 +20,8 @@ constexpr int64_t worth_asking = int64_t{256} << 20;
 
 void raise(std::atomic<int64_t>& peak, int64_t now) {
     int64_t was = peak.load(std::memory_order_relaxed);
-    while (was < now && !peak.compare_exchange_weak(was, now, std::memory_order_relaxed)) {}
+    while (was < now && !peak.compare_exchange_weak(was, now, std::memory_order_relaxed)) {
+    }
 }
 
 int64_t memory_limit() {
@@ -100,10 +101,12 @@ int64_t whole_pages(uint64_t data_bytes) { return int64_t((data_bytes + sizeof(t
 
 thread_local const void* zeroed;
 
-}
+} // namespace
 
 void hold(int64_t bytes) { raise(memory.held_peak, memory.held.fetch_add(bytes, std::memory_order_relaxed) + bytes); }
-void carve(int64_t bytes) { raise(memory.carved_peak, memory.carved.fetch_add(bytes, std::memory_order_relaxed) + bytes); }
+void carve(int64_t bytes) {
+    raise(memory.carved_peak, memory.carved.fetch_add(bytes, std::memory_order_relaxed) + bytes);
+}
 
 bool room_for(int64_t bytes) {
     // The system gives addresses freely and kills when the pages run out, so what takes long to fill

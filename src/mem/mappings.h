@@ -6,7 +6,7 @@
 
 #include "mem/heap.h"
 
-inline constexpr int pool_order = 25;      // pools and what stands in the map are aligned to 32 MiB
+inline constexpr int pool_order = 25; // pools and what stands in the map are aligned to 32 MiB
 inline constexpr int huge_page_order = 21;
 inline constexpr int last_order = 46;
 
@@ -15,7 +15,9 @@ inline constexpr uint64_t pool_bytes = bytes_of(pool_order);
 
 // Whose 32 MiB of address space these are: a pool or a large value. Untouched parts take no memory.
 extern std::atomic<void*> address_map[uint64_t{1} << (48 - pool_order)];
-inline std::atomic<void*>& mapped_at(const void* p) { return address_map[reinterpret_cast<uintptr_t>(p) >> pool_order]; }
+inline std::atomic<void*>& mapped_at(const void* p) {
+    return address_map[reinterpret_cast<uintptr_t>(p) >> pool_order];
+}
 
 struct memory_held {
     std::atomic<int64_t> held, held_peak;     // pages taken, in free memory too

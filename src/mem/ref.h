@@ -65,4 +65,6 @@ inline ref settle(ref& slot, ref result) {
 // The value itself when nobody else holds it, else a private copy: what comes back may be written.
 // A slice becomes a plain vector. Fails with "oom".
 ref tal_cow(ref&& v);
-inline bool tal_is_shared(const tal_t* v) { return v->rc != 1 || (v->attrs & TAL_ATTR_NOREF) || tal_mmod(v) != TAL_MMOD_HEAP; }
+inline bool tal_is_shared(const tal_t* v) {
+    return v->rc != 1 || (v->attrs & TAL_ATTR_NOREF) || tal_mmod(v) != TAL_MMOD_HEAP;
+}

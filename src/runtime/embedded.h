@@ -1,4 +1,4 @@
-// The scripts written in q that are stored in the program when it is built (qlib/**/*.q, src/qlang/*.q).
+// The scripts written in q that are stored in the program when it is built (qlib/**/*.q, src/qlang/boot/*.q).
 // cmake/embed.cmake writes the table; nothing is read from disk at run time.
 #pragma once
 

@@ -17,7 +17,8 @@ namespace {
 tal_err_t answer(bool good) { return good ? TAL_OK : TAL_ERR_IO; }
 
 // Calls again when a signal came in between.
-template <class F> auto patiently(F&& call) {
+template <class F>
+auto patiently(F&& call) {
     auto result = call();
     while (result == -1 && errno == EINTR) result = call();
     return result;
@@ -34,7 +35,7 @@ tal_err_t lock(const tal_file& file, int how) {
     return answer(file && patiently([&] { return flock(file.get(), how); }) == 0);
 }
 
-}
+} // namespace
 
 tal_file::~tal_file() {
     if (fd >= 0) close(fd);

@@ -43,7 +43,7 @@ tal_err_t tal_file_lock_sh(const tal_file& file);
 tal_err_t tal_file_unlock(const tal_file& file);
 
 tal_err_t tal_file_sync(const tal_file& file);
-tal_err_t tal_file_sync_dir(const char* path); // of a directory: the names in it
+tal_err_t tal_file_sync_dir(const char* path);                               // of a directory: the names in it
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n); // all of them, at the file's position
 tal_err_t tal_file_read(const char* path, std::string& content);
 
@@ -61,7 +61,7 @@ public:
     ~tal_new_file(); // removes what has not taken its place
 
     tal_err_t write(const void* bytes, size_t n);
-    tal_err_t finish();     // all of it is on the disk now
+    tal_err_t finish();                               // all of it is on the disk now
     tal_err_t take_place(bool sync_directory = true); // it is the file now; its name stays after a crash once synced
 
 private:
@@ -73,5 +73,5 @@ tal_err_t tal_mkdir(const char* path);   // also when the directory is there alr
 tal_err_t tal_mkdir_p(const char* path); // with its missing parents
 
 enum tal_path_kind : int { TAL_PATH_FAULT = -1, TAL_PATH_NONE, TAL_PATH_FILE, TAL_PATH_DIR };
-tal_path_kind tal_path_is(const char* path);                            // what stands there, through links
+tal_path_kind tal_path_is(const char* path);                               // what stands there, through links
 tal_err_t tal_dir_list(const char* path, std::vector<std::string>& names); // sorted by bytes, without . and ..

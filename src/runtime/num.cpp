@@ -29,7 +29,7 @@ const char* scan_digits(const char* p, const char* end, uint64_t& value) {
     return p;
 }
 
-}
+} // namespace
 
 size_t tal_parse_i64(const char* text, size_t n, int64_t* out) {
     const char *p = text, *end = text + n;

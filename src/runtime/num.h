@@ -7,8 +7,8 @@
 
 // Each answers how many characters it read; 0 when there is no number or it does not fit, and then
 // nothing is written. What follows the number is the caller's.
-size_t tal_parse_i64(const char* text, size_t n, int64_t* value); // [+-]digits
-size_t tal_parse_f64(const char* text, size_t n, double* value);  // also nan, inf and 0w, in either case
+size_t tal_parse_i64(const char* text, size_t n, int64_t* value);      // [+-]digits
+size_t tal_parse_f64(const char* text, size_t n, double* value);       // also nan, inf and 0w, in either case
 size_t tal_parse_u64_hex(const char* text, size_t n, uint64_t* value); // at most 16 digits, no 0x
 
 // Eight characters at once.

@@ -20,7 +20,8 @@ namespace {
 
 constexpr size_t page = 4096;
 constexpr size_t signal_stack = 64 * 1024;
-constexpr size_t thread_stack = size_t{128} << 20; // q functions that recurse run on workers too; unused pages cost nothing
+constexpr size_t thread_stack = size_t{128}
+                                << 20; // q functions that recurse run on workers too; unused pages cost nothing
 
 void* map(void* at, size_t bytes, int protection, int flags = 0) {
     void* p = mmap(at, bytes, protection, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | flags, -1, 0);

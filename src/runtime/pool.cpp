@@ -81,7 +81,8 @@ void work(uint32_t index) {
 }
 
 // Looks at `ready` for a while; false when it is time to sleep.
-template <class F> bool spin_until(F&& ready) {
+template <class F>
+bool spin_until(F&& ready) {
     for (int64_t round = 0, end = 0;; ++round) {
         if (ready()) return true;
         tal_cpu_relax();
@@ -97,8 +98,8 @@ void worker_loop(void* argument) {
     worker& self = *static_cast<worker*>(argument);
     tal_heap_init();
     auto called = [&] {
-        return stopping.load(std::memory_order_relaxed) ||
-               (tasks_left(left.load(std::memory_order_relaxed)) && self.index <= in_use.load(std::memory_order_relaxed));
+        return stopping.load(std::memory_order_relaxed) || (tasks_left(left.load(std::memory_order_relaxed)) &&
+                                                            self.index <= in_use.load(std::memory_order_relaxed));
     };
     while (!stopping) {
         if (!spin_until(called)) {
@@ -200,8 +201,6 @@ uint32_t tal_pool_threads() { return in_use + 1; }
 uint32_t tal_pool_made() { return made; }
 void tal_pool_use(uint32_t n) { in_use = std::min(n, made.load()); }
 
-bool tal_pool_dispatch(tal_pool_fn fn, void* context, int64_t n) {
-    return dispatch(fn, context, n, tal_task_items);
-}
+bool tal_pool_dispatch(tal_pool_fn fn, void* context, int64_t n) { return dispatch(fn, context, n, tal_task_items); }
 bool tal_pool_dispatch_n(tal_pool_fn fn, void* context, int64_t n) { return dispatch(fn, context, n, 1); }
 void tal_cancel() { cancelled = true; }

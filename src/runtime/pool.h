@@ -12,9 +12,9 @@ inline constexpr int64_t tal_task_items = 8192; // items in one task of a range
 
 tal_err_t tal_pool_init(uint32_t workers); // 1,024 or more are refused
 void tal_pool_destroy();
-uint32_t tal_pool_threads();              // the dispatching thread and the workers now in use
-uint32_t tal_pool_made();                 // workers that exist
-void tal_pool_use(uint32_t workers);      // how many of them take part from now on
+uint32_t tal_pool_threads();         // the dispatching thread and the workers now in use
+uint32_t tal_pool_made();            // workers that exist
+void tal_pool_use(uint32_t workers); // how many of them take part from now on
 
 using tal_pool_fn = void (*)(void* context, uint32_t worker, int64_t start, int64_t end);
 

@@ -12,7 +12,7 @@ std::atomic<uint32_t> next_stream = 1; // stream 0 belongs to the thread that se
 thread_local tal_rng stream;
 thread_local uint32_t stream_epoch = 0;
 
-}
+} // namespace
 
 tal_rng& tal_rand() {
     uint32_t epoch = seed_epoch.load(std::memory_order_acquire);

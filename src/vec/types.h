@@ -18,29 +18,28 @@ struct guid_t {
 // How the items of a type behave under arithmetic and comparison.
 enum class type_class : uint8_t { boolean, guid, byte, integer, real, character, symbol, instant, duration };
 
-inline constexpr int64_t ns_per_second = 1'000'000'000, ns_per_minute = 60 * ns_per_second, ns_per_hour = 60 * ns_per_minute,
-                         ns_per_day = 24 * ns_per_hour;
+inline constexpr int64_t ns_per_second = 1'000'000'000, ns_per_minute = 60 * ns_per_second,
+                         ns_per_hour = 60 * ns_per_minute, ns_per_day = 24 * ns_per_hour;
 
 //   code           item     engine names             q letter, name   class           nanoseconds of one unit
-#define TAL_TYPE_TABLE(row)                                                                                \
-    row(TAL_B8, uint8_t, "B8", "b8", 'b', "boolean", boolean, 0)                                           \
-    row(TAL_GUID, guid_t, "GUID", "guid", 'g', "guid", guid, 0)                                            \
-    row(TAL_U8, uint8_t, "U8", "u8", 'x', "byte", byte, 0)                                                 \
-    row(TAL_I16, int16_t, "I16", "i16", 'h', "short", integer, 0)                                          \
-    row(TAL_I32, int32_t, "I32", "i32", 'i', "int", integer, 0)                                            \
-    row(TAL_I64, int64_t, "I64", "i64", 'j', "long", integer, 0)                                           \
-    row(TAL_F32, float, "F32", "f32", 'e', "real", real, 0)                                                \
-    row(TAL_F64, double, "F64", "f64", 'f', "float", real, 0)                                              \
-    row(TAL_CHARV, uint8_t, "CHARV", "char", 'c', "char", character, 0)                                    \
-    row(TAL_SYM, int64_t, "SYM", "sym", 's', "symbol", symbol, 0)                                          \
-    row(TAL_TIMESTAMP, int64_t, "TIMESTAMP", "timestamp", 'p', "timestamp", instant, 1)                    \
-    row(TAL_MONTH, int32_t, "MONTH", "month", 'm', "month", instant, 0)                                    \
-    row(TAL_DATE, int32_t, "DATE", "date", 'd', "date", instant, ns_per_day)                               \
-    row(TAL_DATETIME, double, "DATETIME", "datetime", 'z', "datetime", instant, ns_per_day)                \
-    row(TAL_TIMESPAN, int64_t, "TIMESPAN", "timespan", 'n', "timespan", duration, 1)                       \
-    row(TAL_MINUTE, int32_t, "MINUTE", "minute", 'u', "minute", duration, ns_per_minute)                   \
-    row(TAL_SECOND, int32_t, "SECOND", "second", 'v', "second", duration, ns_per_second)                   \
-    row(TAL_TIME, int32_t, "TIME", "time", 't', "time", duration, 1'000'000)
+#define TAL_TYPE_TABLE(row)                                                                                            \
+    row(TAL_B8, uint8_t, "B8", "b8", 'b', "boolean", boolean, 0) row(                                                  \
+        TAL_GUID, guid_t, "GUID", "guid", 'g', "guid", guid, 0) row(TAL_U8, uint8_t, "U8", "u8", 'x', "byte", byte, 0) \
+        row(TAL_I16, int16_t, "I16", "i16", 'h', "short", integer,                                                     \
+            0) row(TAL_I32, int32_t, "I32", "i32", 'i', "int", integer,                                                \
+                   0) row(TAL_I64, int64_t, "I64", "i64", 'j', "long", integer,                                        \
+                          0) row(TAL_F32, float, "F32", "f32", 'e', "real", real, 0)                                   \
+            row(TAL_F64, double, "F64", "f64", 'f', "float", real,                                                     \
+                0) row(TAL_CHARV, uint8_t, "CHARV", "char", 'c', "char", character,                                    \
+                       0) row(TAL_SYM, int64_t, "SYM", "sym", 's', "symbol", symbol,                                   \
+                              0) row(TAL_TIMESTAMP, int64_t, "TIMESTAMP", "timestamp", 'p', "timestamp", instant, 1)   \
+                row(TAL_MONTH, int32_t, "MONTH", "month", 'm', "month", instant,                                       \
+                    0) row(TAL_DATE, int32_t, "DATE", "date", 'd', "date", instant, ns_per_day)                        \
+                    row(TAL_DATETIME, double, "DATETIME", "datetime", 'z', "datetime", instant, ns_per_day)            \
+                        row(TAL_TIMESPAN, int64_t, "TIMESPAN", "timespan", 'n', "timespan", duration, 1)               \
+                            row(TAL_MINUTE, int32_t, "MINUTE", "minute", 'u', "minute", duration, ns_per_minute)       \
+                                row(TAL_SECOND, int32_t, "SECOND", "second", 'v', "second", duration, ns_per_second)   \
+                                    row(TAL_TIME, int32_t, "TIME", "time", 't', "time", duration, 1'000'000)
 
 // What all types share. `item` is what a vector stores; an atom stores it in its header's payload.
 template <int8_t Code, class Item, type_class Class>
@@ -75,14 +74,14 @@ struct type_basics {
 
 template <int8_t Code>
 struct type_row;
-#define TAL_TYPE_ROW(code_, item_, upper_, lower_, letter_, name_, cls_, unit_) \
-    template <>                                                                \
-    struct type_row<code_> : type_basics<code_, item_, type_class::cls_> {     \
-        static constexpr const char* engine_name = upper_;                     \
-        static constexpr const char* engine_atom_name = lower_;                \
-        static constexpr char letter = letter_;                                \
-        static constexpr const char* name = name_;                             \
-        static constexpr int64_t unit_ns = unit_;                              \
+#define TAL_TYPE_ROW(code_, item_, upper_, lower_, letter_, name_, cls_, unit_)                                        \
+    template <>                                                                                                        \
+    struct type_row<code_> : type_basics<code_, item_, type_class::cls_> {                                             \
+        static constexpr const char* engine_name = upper_;                                                             \
+        static constexpr const char* engine_atom_name = lower_;                                                        \
+        static constexpr char letter = letter_;                                                                        \
+        static constexpr const char* name = name_;                                                                     \
+        static constexpr int64_t unit_ns = unit_;                                                                      \
     };
 TAL_TYPE_TABLE(TAL_TYPE_ROW)
 #undef TAL_TYPE_ROW
@@ -106,7 +105,7 @@ R no_type(int8_t code) {
     if constexpr (std::is_same_v<R, ref>) return tal_error("type", "no operation for %s", tal_type_name(code));
     else if constexpr (!std::is_void_v<R>) return R{};
 }
-}
+} // namespace types_detail
 
 // Calls f(type_tag<T>{}) with the row of a vector's or atom's type code. A code outside the table
 // answers a "type" error where f answers a ref, else an empty result.
@@ -114,7 +113,7 @@ template <class F>
 auto with_type(int8_t code, F&& f) -> decltype(f(type_tag<type_row<TAL_I64>>{})) {
     using result = decltype(f(type_tag<type_row<TAL_I64>>{}));
     switch (code < 0 ? -code : code) {
-#define TAL_TYPE_CASE(code_, ...) \
+#define TAL_TYPE_CASE(code_, ...)                                                                                      \
     case code_: return f(type_tag<type_row<code_>>{});
         TAL_TYPE_TABLE(TAL_TYPE_CASE)
 #undef TAL_TYPE_CASE
@@ -179,7 +178,7 @@ struct type_info {
 };
 inline constexpr std::array<type_info, 22> type_infos = [] {
     std::array<type_info, 22> infos{};
-#define TAL_TYPE_INFO(code_, item_, upper_, lower_, letter_, name_, cls_, unit_) \
+#define TAL_TYPE_INFO(code_, item_, upper_, lower_, letter_, name_, cls_, unit_)                                       \
     infos[code_] = {upper_, lower_, name_, letter_, type_class::cls_, sizeof(item_), unit_};
     TAL_TYPE_TABLE(TAL_TYPE_INFO)
 #undef TAL_TYPE_INFO

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "../ops/notation.h"
-#include "ops/index.h"
-#include "ops/link.h"
+#include "ops/index/index.h"
+#include "ops/joins/link.h"
 #include "vec/dict.h"
 
 namespace {
@@ -68,7 +68,8 @@ TEST_F(attributes, indexes_say_what_they_are) {
             ref info = tal_idx_info_fn(indexed);
             const tal_t *names = tal_dict_keys(info), *values = tal_dict_vals(info);
             for (int64_t i = 4; i < names->len; ++i)
-                said += (i > 4 ? " " : "") + std::string(tal_sym_text(tal_sym_at(names, i))) + text_of(tal_list_get(values, i)).substr(1);
+                said += (i > 4 ? " " : "") + std::string(tal_sym_text(tal_sym_at(names, i))) +
+                        text_of(tal_list_get(values, i)).substr(1);
         }
         EXPECT_EQ(said, c.answer) << c.vector;
         EXPECT_FALSE(tal_has_index(x));

@@ -5,8 +5,8 @@
 #include "../ops/notation.h"
 #include "lang/atomic.h"
 #include "lang/format.h"
-#include "ops/kernels.h"
-#include "ops/unary.h"
+#include "ops/items/kernels.h"
+#include "ops/items/unary.h"
 #include "vec/str.h"
 
 namespace {

@@ -164,7 +164,8 @@ TEST(heap, raw_memory_grows_and_keeps_its_bytes) {
 }
 
 TEST(heap, too_much_is_refused_and_the_rest_stays_usable) {
-    for (uint64_t bytes : {UINT64_MAX, UINT64_MAX - 32, uint64_t{1} << 62, uint64_t{1} << 46, tal_physical_memory() * 8}) {
+    for (uint64_t bytes :
+         {UINT64_MAX, UINT64_MAX - 32, uint64_t{1} << 62, uint64_t{1} << 46, tal_physical_memory() * 8}) {
         EXPECT_EQ(tal_alloc(bytes), nullptr) << bytes;
     }
     ref kept = tal_vec_of_len(TAL_I64, 1000);
@@ -248,4 +249,4 @@ TEST(heap, statistics_follow_the_values) {
 
 #endif
 
-}
+} // namespace

@@ -1,5 +1,5 @@
 // Aggregates by group against a plain loop over an ordered map, for each way of grouping.
-#include "ops/aggregate.h"
+#include "ops/groups/aggregate.h"
 
 #include <gtest/gtest.h>
 
@@ -61,8 +61,8 @@ TEST_P(aggregates, agree_with_a_loop) {
     tal_vec_mark_nulls(x);
     row_set rows = row_set::bits(std::move(bits), s.rows);
 
-    const aggregate wanted[] = {{agg::count, nullptr}, {agg::sum, x}, {agg::avg, x}, {agg::min, x}, {agg::max, x},
-                                {agg::first, y},       {agg::last, y}, {agg::sum, y}};
+    const aggregate wanted[] = {{agg::count, nullptr}, {agg::sum, x},   {agg::avg, x},  {agg::min, x},
+                                {agg::max, x},         {agg::first, y}, {agg::last, y}, {agg::sum, y}};
     tal_t* keys[] = {key};
     ref got = aggregate_by(keys, 1, wanted, 8, rows);
     ASSERT_TRUE(got && !got.failed());
@@ -87,15 +87,19 @@ TEST_P(aggregates, agree_with_a_loop) {
 }
 
 INSTANTIATE_TEST_SUITE_P(ways, aggregates,
-                         testing::Values(shape{"no_rows", 0, 1, 1, false}, shape{"one_state_taken_in_turns", 20'000, 3, 1, true},
-                                         shape{"codes", 50'000, 5'000, 1, true}, shape{"codes_in_parts", 200'000, 100'000, 1, true},
+                         testing::Values(shape{"no_rows", 0, 1, 1, false},
+                                         shape{"one_state_taken_in_turns", 20'000, 3, 1, true},
+                                         shape{"codes", 50'000, 5'000, 1, true},
+                                         shape{"codes_in_parts", 200'000, 100'000, 1, true},
                                          shape{"table", 200'000, 1'000, 0x9e3779b97f4a7c15, true},
                                          shape{"keys_that_share_low_bits", 200'000, 1'000, uint64_t{1} << 50, false},
                                          shape{"table_in_parts", 300'000, 200'000, 0x9e3779b97f4a7c15, true},
                                          shape{"a_guess_that_fails", 2'200'000, 50'000, 1, false}),
                          [](auto& info) { return info.param.name; });
 
-ref longs(std::initializer_list<int64_t> items) { return tal_vec_from_raw(TAL_I64, items.begin(), int64_t(items.size())); }
+ref longs(std::initializer_list<int64_t> items) {
+    return tal_vec_from_raw(TAL_I64, items.begin(), int64_t(items.size()));
+}
 
 TEST(aggregate, keeps_the_largest_and_smallest_of_a_group) {
     ref key = longs({1, 2, 1, 1, 2, 1}), value = longs({5, 4, 9, INT64_MIN, 2, 9});
@@ -142,4 +146,4 @@ TEST(aggregate, takes_memory_for_groups_not_for_rows) {
     tal_pool_destroy();
 }
 
-}
+} // namespace

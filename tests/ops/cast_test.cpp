@@ -1,4 +1,4 @@
-#include "ops/cast.h"
+#include "ops/items/cast.h"
 
 #include <gtest/gtest.h>
 

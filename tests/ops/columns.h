@@ -4,11 +4,12 @@
 #include <random>
 #include <string>
 
-#include "ops/column.h"
+#include "ops/rows/column.h"
 
-inline constexpr int8_t column_types[] = {TAL_B8,  TAL_GUID, TAL_U8,        TAL_I16,   TAL_I32,  TAL_I64,      TAL_F32,      TAL_F64,
-                                          TAL_CHARV, TAL_SYM, TAL_TIMESTAMP, TAL_MONTH, TAL_DATE, TAL_DATETIME, TAL_TIMESPAN, TAL_MINUTE,
-                                          TAL_SECOND, TAL_TIME, TAL_STR, TAL_LIST};
+inline constexpr int8_t column_types[] = {TAL_B8,        TAL_GUID,   TAL_U8,   TAL_I16,      TAL_I32,
+                                          TAL_I64,       TAL_F32,    TAL_F64,  TAL_CHARV,    TAL_SYM,
+                                          TAL_TIMESTAMP, TAL_MONTH,  TAL_DATE, TAL_DATETIME, TAL_TIMESPAN,
+                                          TAL_MINUTE,    TAL_SECOND, TAL_TIME, TAL_STR,      TAL_LIST};
 
 // n items of at most `distinct` values, spread over the whole type; some are nulls, some -0. A list
 // holds strings; symbols have ids of 4 or 8 bytes.
@@ -53,7 +54,9 @@ inline ref random_column(int8_t type, int64_t n, uint64_t distinct, std::mt19937
 // The order of two items that are no nulls, and of nulls among themselves.
 inline int plain_compare(const column_view& x, int64_t i, int64_t j) {
     if (x.type == TAL_STR || x.type == TAL_LIST || x.type == TAL_SYM) return x.text(i).compare(x.text(j));
-    if (x.type == TAL_GUID) return memcmp(static_cast<const guid_t*>(x.data) + i, static_cast<const guid_t*>(x.data) + j, 16);
-    if (x.type == TAL_F32 || x.type == TAL_F64 || x.type == TAL_DATETIME) return (x.real(i) > x.real(j)) - (x.real(i) < x.real(j));
+    if (x.type == TAL_GUID)
+        return memcmp(static_cast<const guid_t*>(x.data) + i, static_cast<const guid_t*>(x.data) + j, 16);
+    if (x.type == TAL_F32 || x.type == TAL_F64 || x.type == TAL_DATETIME)
+        return (x.real(i) > x.real(j)) - (x.real(i) < x.real(j));
     return (x.integer(i) > x.integer(j)) - (x.integer(i) < x.integer(j));
 }

@@ -1,13 +1,13 @@
-#include "ops/find.h"
+#include "ops/keys/find.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
 #include "ops/columns.h"
-#include "ops/depth.h"
-#include "ops/gather.h"
-#include "ops/row_table.h"
+#include "ops/keys/row_table.h"
+#include "ops/rows/depth.h"
+#include "ops/rows/gather.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
 
@@ -45,7 +45,9 @@ TEST(equal, values_of_any_kind) {
     for (const auto& c : cases) {
         EXPECT_EQ(atom_eq(c.a, c.b), c.equal) << c.what;
         EXPECT_EQ(atom_eq(c.b, c.a), c.equal) << c.what;
-        if (c.equal) { EXPECT_EQ(atom_hash(c.a), atom_hash(c.b)) << c.what; }
+        if (c.equal) {
+            EXPECT_EQ(atom_hash(c.a), atom_hash(c.b)) << c.what;
+        }
     }
 }
 
@@ -82,7 +84,8 @@ TEST_P(searching, finds_what_comparing_each_pair_finds) {
                     ref item = collection_elem(x, i);
                     if (atom_eq(item, probe)) wanted = i;
                 }
-                ASSERT_EQ(tal_data<int64_t>(found)[j], wanted) << tal_type_name(x_type) << " ? " << tal_type_name(y_type) << " at " << j;
+                ASSERT_EQ(tal_data<int64_t>(found)[j], wanted)
+                    << tal_type_name(x_type) << " ? " << tal_type_name(y_type) << " at " << j;
             }
         }
     }
@@ -143,13 +146,17 @@ TEST_P(searching, groups_rows_of_several_columns) {
             int64_t first = 0;
             while (!equal(first, i)) ++first;
             ASSERT_EQ(groups.first[groups.group[i]], first) << types;
-            if (first == i) { ASSERT_EQ(groups.group[i], seen++); }
+            if (first == i) {
+                ASSERT_EQ(groups.group[i], seen++);
+            }
         }
         ASSERT_EQ(groups.count, seen);
         for (int64_t g = 0; g < groups.count; ++g) {
             for (int64_t i = together.start[g]; i < together.start[g + 1]; ++i) {
                 ASSERT_EQ(groups.group[together.rows[i]], g);
-                if (i > together.start[g]) { ASSERT_LT(together.rows[i - 1], together.rows[i]); }
+                if (i > together.start[g]) {
+                    ASSERT_LT(together.rows[i - 1], together.rows[i]);
+                }
             }
         }
         ASSERT_EQ(together.start[groups.count], n);
@@ -169,7 +176,8 @@ TEST(find, rows_by_several_columns) {
 
 TEST(sets, keep_order_and_repeats_of_the_first) {
     ref x = longs({1, 2, 2, 3}), y = longs({2, 3, 4, 4}), three = tal_f64(3);
-    ref except = tal_except_fn(x, y), sect = tal_sect_fn(x, y), both = tal_union_fn(x, y), without = tal_except_fn(x, three);
+    ref except = tal_except_fn(x, y), sect = tal_sect_fn(x, y), both = tal_union_fn(x, y),
+        without = tal_except_fn(x, three);
     EXPECT_EQ(as_longs(except), (std::vector<int64_t>{1}));
     EXPECT_EQ(as_longs(sect), (std::vector<int64_t>{2, 2, 3}));
     EXPECT_EQ(as_longs(both), (std::vector<int64_t>{1, 2, 2, 3, 4, 4}));
@@ -194,9 +202,12 @@ TEST(gather, rows_that_are_not_there) {
             }
             column_view view(picked);
             for (int i : {1, 3}) {
-                bool has_null = type < TAL_STR && type != TAL_LIST && type != TAL_B8 && type != TAL_U8 && type != TAL_CHARV && type != TAL_SYM;
+                bool has_null = type < TAL_STR && type != TAL_LIST && type != TAL_B8 && type != TAL_U8 &&
+                                type != TAL_CHARV && type != TAL_SYM;
                 EXPECT_EQ(view.is_null(i) && tal_may_have_nulls(picked), has_null) << tal_type_name(type);
-                if (!has_null) { EXPECT_TRUE(view.text(i).empty()); }
+                if (!has_null) {
+                    EXPECT_TRUE(view.text(i).empty());
+                }
             }
         }
     }

@@ -1,5 +1,5 @@
 // Patterns as the engine reads them; how q reads them is in the transcript of `like`.
-#include "ops/glob.h"
+#include "ops/items/glob.h"
 
 #include <cstring>
 #include <random>
@@ -43,8 +43,10 @@ TEST(glob, of_the_engine) {
         }
     };
     for (const auto& c : cases) {
-        each(c.yes, [&](std::string_view text) { EXPECT_TRUE(matches(text, c.pattern)) << c.pattern << " on " << text; });
-        each(c.no, [&](std::string_view text) { EXPECT_FALSE(matches(text, c.pattern)) << c.pattern << " on " << text; });
+        each(c.yes,
+             [&](std::string_view text) { EXPECT_TRUE(matches(text, c.pattern)) << c.pattern << " on " << text; });
+        each(c.no,
+             [&](std::string_view text) { EXPECT_FALSE(matches(text, c.pattern)) << c.pattern << " on " << text; });
     }
 }
 
@@ -61,7 +63,8 @@ TEST(glob, without_regard_to_case) {
 // One star after the other tries every length.
 bool plainly(std::string_view text, std::string_view pattern) {
     if (pattern.empty()) return text.empty();
-    if (pattern[0] == '*') return plainly(text, pattern.substr(1)) || (!text.empty() && plainly(text.substr(1), pattern));
+    if (pattern[0] == '*')
+        return plainly(text, pattern.substr(1)) || (!text.empty() && plainly(text.substr(1), pattern));
     return !text.empty() && (pattern[0] == '?' || pattern[0] == text[0]) && plainly(text.substr(1), pattern.substr(1));
 }
 
@@ -78,4 +81,4 @@ TEST(glob, stars_take_what_is_needed) {
     }
 }
 
-}
+} // namespace

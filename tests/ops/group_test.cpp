@@ -1,12 +1,12 @@
 // Distinct rows and values, and what is computed of rows that are in groups already.
-#include "ops/group.h"
+#include "ops/groups/group.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <vector>
 
-#include "ops/aggregate.h"
+#include "ops/groups/aggregate.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -22,7 +22,8 @@ std::vector<int64_t> read(const ref& x) { return {tal_data<int64_t>(x), tal_data
 const double nan_ = std::nan("");
 
 TEST(distinct, counts_values) {
-    ref floats = column<double>(TAL_F64, {0.0, -0.0, nan_, -nan_, 1.5}), empty = longs({}), nulls = longs({INT64_MIN, INT64_MIN});
+    ref floats = column<double>(TAL_F64, {0.0, -0.0, nan_, -nan_, 1.5}), empty = longs({}),
+        nulls = longs({INT64_MIN, INT64_MIN});
     EXPECT_EQ(exec_count_distinct(floats)->i64, 3);
     EXPECT_EQ(exec_count_distinct(empty)->i64, 0);
     EXPECT_EQ(exec_count_distinct(nulls)->i64, 1);
@@ -48,7 +49,8 @@ TEST(distinct, selects_first_rows) {
     table = tal_table_add_col(std::move(table), b, y);
     table = tal_table_add_col(std::move(table), a, x);
     table = tal_table_add_col(std::move(table), c, z);
-    ref name = tal_vec_from_raw(TAL_SYM, &a, 1), kept = tal_vec_from_raw(TAL_SYM, &c, 1), none = tal_vec_new(TAL_SYM, 0);
+    ref name = tal_vec_from_raw(TAL_SYM, &a, 1), kept = tal_vec_from_raw(TAL_SYM, &c, 1),
+        none = tal_vec_new(TAL_SYM, 0);
     tal_t* key = x;
     ref all = agg_select_distinct(table, &key, name), some = agg_select_distinct(table, &key, name, kept);
     ASSERT_EQ(tal_table_ncols(all), 3);
@@ -74,7 +76,8 @@ TEST(groups, have_medians_and_outermost_values) {
         const tal_t* v = tal_items(list)[g];
         return std::vector<int32_t>(tal_data<int32_t>(v), tal_data<int32_t>(v) + v->len);
     };
-    ref top = tal_topk_per_group_buf(value, 3, true, rows, 3), bottom = tal_topk_per_group_buf(value, 9, false, rows, 3);
+    ref top = tal_topk_per_group_buf(value, 3, true, rows, 3),
+        bottom = tal_topk_per_group_buf(value, 9, false, rows, 3);
     EXPECT_EQ(cell(top, 0), (std::vector<int32_t>{9, 9, 4}));
     EXPECT_EQ(cell(bottom, 0), (std::vector<int32_t>{1, 4, 9, 9}));
     EXPECT_EQ(tal_items(bottom)[1]->len + tal_items(bottom)[2]->len, 0);
@@ -82,7 +85,8 @@ TEST(groups, have_medians_and_outermost_values) {
     EXPECT_EQ(cell(tal_topk_per_group_buf(days, 2, false, rows, 3), 0), (std::vector<int32_t>{INT32_MIN, 1}));
     ref moments = column<double>(TAL_DATETIME, {4, nan_, 9, nan_, 0, 1}); // and so is a datetime
     ref latest = tal_topk_per_group_buf(moments, 3, true, rows, 3);
-    for (int64_t i = 0; i < 3; ++i) EXPECT_EQ(tal_data<double>(tal_items(latest)[0])[i], (std::vector<double>{9, 4, 1})[i]);
+    for (int64_t i = 0; i < 3; ++i)
+        EXPECT_EQ(tal_data<double>(tal_items(latest)[0])[i], (std::vector<double>{9, 4, 1})[i]);
     for (int64_t k : {0, 1025}) {
         ref refused = tal_topk_per_group_buf(value, k, true, rows, 3);
         EXPECT_FALSE(refused) << k;
@@ -91,9 +95,11 @@ TEST(groups, have_medians_and_outermost_values) {
 
 // Words answer for a group without values as they do for a vector of nulls; in a report there is a null.
 TEST(groups, without_values_follow_the_rule_for_nulls) {
-    ref key = longs({1, 1, 2, 2}), value = longs({INT64_MIN, INT64_MIN, 3, INT64_MIN}), real = column<double>(TAL_F64, {nan_, nan_, 3, nan_});
+    ref key = longs({1, 1, 2, 2}), value = longs({INT64_MIN, INT64_MIN, 3, INT64_MIN}),
+        real = column<double>(TAL_F64, {nan_, nan_, 3, nan_});
     tal_t* keys[] = {key};
-    const aggregate wanted[] = {{agg::min, value}, {agg::max, value}, {agg::prd, value}, {agg::sum, value}, {agg::distinct, value}};
+    const aggregate wanted[] = {
+        {agg::min, value}, {agg::max, value}, {agg::prd, value}, {agg::sum, value}, {agg::distinct, value}};
     auto first = [](const ref& got) {
         std::vector<int64_t> row;
         for (int64_t k = 1; k < got->len; ++k) row.push_back(tal_data<int64_t>(tal_items(got)[k])[0]);
@@ -102,7 +108,8 @@ TEST(groups, without_values_follow_the_rule_for_nulls) {
     row_set rows = row_set::all(4);
     EXPECT_EQ(first(aggregate_by(keys, 1, wanted, 5, rows)), (std::vector<int64_t>{INT64_MAX, -INT64_MAX, 1, 0, 1}));
     const int64_t null = INT64_MIN;
-    EXPECT_EQ(first(aggregate_by(keys, 1, wanted, 5, rows, null_rule::report)), (std::vector<int64_t>{null, null, null, 0, 0}));
+    EXPECT_EQ(first(aggregate_by(keys, 1, wanted, 5, rows, null_rule::report)),
+              (std::vector<int64_t>{null, null, null, 0, 0}));
 
     const aggregate floats[] = {{agg::min, real}, {agg::prd, real}, {agg::med, real}};
     ref got = aggregate_by(keys, 1, floats, 3, rows, null_rule::report);
@@ -112,4 +119,4 @@ TEST(groups, without_values_follow_the_rule_for_nulls) {
     }
 }
 
-}
+} // namespace

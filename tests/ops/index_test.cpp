@@ -1,4 +1,4 @@
-#include "ops/index.h"
+#include "ops/index/index.h"
 
 #include <gtest/gtest.h>
 
@@ -6,14 +6,14 @@
 #include <vector>
 
 #include "ops/columns.h"
-#include "ops/equal.h"
-#include "ops/filter.h"
-#include "ops/find.h"
-#include "ops/gather.h"
-#include "ops/group.h"
+#include "ops/groups/group.h"
+#include "ops/index/filter.h"
+#include "ops/keys/find.h"
 #include "ops/notation.h"
-#include "ops/sort.h"
-#include "ops/write.h"
+#include "ops/order/sort.h"
+#include "ops/rows/equal.h"
+#include "ops/rows/gather.h"
+#include "ops/rows/write.h"
 
 namespace {
 
@@ -114,7 +114,8 @@ constexpr index_kind kinds[] = {index_kind::hash,  index_kind::sort,       index
                                 index_kind::bloom, index_kind::chunk_zone, index_kind::dict};
 
 ref with_kind(const ref& v, index_kind kind) {
-    return kind == index_kind::chunk_zone ? tal_index_attach_chunk_zone(v.share(), 8) : tal_index_attach(v.share(), kind);
+    return kind == index_kind::chunk_zone ? tal_index_attach_chunk_zone(v.share(), 8)
+                                          : tal_index_attach(v.share(), kind);
 }
 
 // In the order of arrival: ascending but for neighbours that changed places.
@@ -136,10 +137,11 @@ std::vector<int64_t> rows_that_meet(const condition& c, row_set rows) {
 void expect_same_rows(const ref& plain, const ref& known, std::mt19937_64& random) {
     auto some_item = [&](int8_t type) {
         ref item = collection_elem(plain, int64_t(random() % uint64_t(plain->len)));
-        if (random() % 8 == 0) item = with_type(type, [&]<class T>(type_tag<T>) {
-            auto null = T::null();
-            return atom_of_item(type, &null);
-        });
+        if (random() % 8 == 0)
+            item = with_type(type, [&]<class T>(type_tag<T>) {
+                auto null = T::null();
+                return atom_of_item(type, &null);
+            });
         if (type == TAL_F64 && random() % 4 == 0) item->f64 *= 1 + 0x1p-44; // equal, but for a rounding
         return random() % 4 == 0 && type == TAL_I64 ? tal_f64(double(item->i64)) : std::move(item);
     };
@@ -163,12 +165,14 @@ void expect_same_rows(const ref& plain, const ref& known, std::mt19937_64& rando
         int64_t n = plain->len, start = int64_t(random() % uint64_t(n));
         auto every_third = buffer<uint64_t>::zeroed(n / 64 + 2);
         for (int64_t row = 0; row < n; row += 3) every_third[row / 64] |= uint64_t{1} << row % 64;
-        const row_set before[] = {row_set::all(n), row_set::span(start, n, n), row_set::bits(std::move(every_third), n)};
+        const row_set before[] = {row_set::all(n), row_set::span(start, n, n),
+                                  row_set::bits(std::move(every_third), n)};
         for (const row_set& rows : before) {
             c.column = plain;
             std::vector<int64_t> right = rows_that_meet(c, rows.share());
             c.column = known;
-            ASSERT_EQ(rows_that_meet(c, rows.share()), right) << int(c.how) << ' ' << int(op) << ' ' << text_of(c.value);
+            ASSERT_EQ(rows_that_meet(c, rows.share()), right)
+                << int(c.how) << ' ' << int(op) << ' ' << text_of(c.value);
         }
     }
 }
@@ -210,7 +214,8 @@ TEST(index, answers_searches_and_sorts_as_a_scan_does) {
             EXPECT_EQ(as_longs(order), as_longs(same_order));
             group_lists groups, same_groups;
             tal_t *a = plain, *b = known;
-            for (const ref& problem : {group_columns(&a, 1, &groups), group_columns(&b, 1, &same_groups)}) ASSERT_FALSE(problem);
+            for (const ref& problem : {group_columns(&a, 1, &groups), group_columns(&b, 1, &same_groups)})
+                ASSERT_FALSE(problem);
             EXPECT_EQ(as_longs(groups.first), as_longs(same_groups.first));
             ASSERT_EQ(groups.rows->len, same_groups.rows->len);
             for (int64_t g = 0; g < groups.rows->len; ++g)

@@ -1,5 +1,5 @@
 // The row numbers of joins beside those of two plain loops.
-#include "ops/join.h"
+#include "ops/joins/join.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "ops/columns.h"
-#include "ops/equal.h"
-#include "ops/gather.h"
+#include "ops/rows/equal.h"
+#include "ops/rows/gather.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -144,7 +144,8 @@ TEST_P(joining, windows_hold_what_two_loops_find) {
                 }
                 auto time = [&](int64_t j) { return right.is_null(j) ? -1e99 : right.real(j); };
                 std::stable_sort(all.begin(), all.end(), [&](int64_t a, int64_t b) { return time(a) < time(b); });
-                int64_t start = std::count_if(all.begin(), all.end(), [&](int64_t j) { return prevailing ? time(j) <= low : time(j) < low; });
+                int64_t start = std::count_if(all.begin(), all.end(),
+                                              [&](int64_t j) { return prevailing ? time(j) <= low : time(j) < low; });
                 if (prevailing && start > 0) --start;
                 int64_t end = std::count_if(all.begin(), all.end(), [&](int64_t j) { return time(j) <= high; });
                 rows wanted = start < end ? rows(all.begin() + start, all.begin() + end) : rows();
@@ -190,7 +191,9 @@ TEST_P(joining, long_tables_with_one_frequent_key) {
     std::iota(layout.begin(), layout.end(), 0);
     for (const char* order : {"by time", "by key", "in none"}) {
         if (!strcmp(order, "by key")) {
-            std::stable_sort(layout.begin(), layout.end(), [&](int64_t a, int64_t b) { return tal_data<int64_t>(right)[a] < tal_data<int64_t>(right)[b]; });
+            std::stable_sort(layout.begin(), layout.end(), [&](int64_t a, int64_t b) {
+                return tal_data<int64_t>(right)[a] < tal_data<int64_t>(right)[b];
+            });
         } else if (!strcmp(order, "in none")) {
             std::shuffle(layout.begin(), layout.end(), std::mt19937_64(12));
         }
@@ -199,7 +202,8 @@ TEST_P(joining, long_tables_with_one_frequent_key) {
         ref in_force = join_asof(keys, left_time, time);
         ASSERT_FALSE(in_force.failed());
         for (int64_t i = 0; i < n; ++i) {
-            int64_t k = tal_data<int64_t>(left)[i], now = tal_data<int64_t>(left_time)[i], row = tal_data<int64_t>(in_force)[i];
+            int64_t k = tal_data<int64_t>(left)[i], now = tal_data<int64_t>(left_time)[i],
+                    row = tal_data<int64_t>(in_force)[i];
             int64_t wanted = k ? (2 * k + 1 <= now ? 2 * k + 1 : -1) : now == 1 ? 1 : now / 2 * 2;
             ASSERT_EQ(row < 0 ? -1 : layout[row], wanted) << order << " at " << i;
         }
@@ -208,4 +212,4 @@ TEST_P(joining, long_tables_with_one_frequent_key) {
 
 INSTANTIATE_TEST_SUITE_P(threads, joining, testing::Values(0, 3));
 
-}
+} // namespace

@@ -1,4 +1,4 @@
-#include "ops/kernels.h"
+#include "ops/items/kernels.h"
 
 #include <gtest/gtest.h>
 

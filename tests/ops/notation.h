@@ -6,7 +6,7 @@
 #include <sstream>
 #include <string>
 
-#include "ops/fill.h"
+#include "ops/rows/fill.h"
 #include "vec/sym.h"
 
 inline int8_t type_of_letter(char letter) {

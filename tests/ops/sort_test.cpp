@@ -1,4 +1,4 @@
-#include "ops/sort.h"
+#include "ops/order/sort.h"
 
 #include <gtest/gtest.h>
 
@@ -64,7 +64,8 @@ TEST_P(sorting, agrees_with_a_stable_sort_of_every_type) {
                 ref column = random_column(type, n, distinct, random);
                 int way = int(random() % 4);
                 expect_sorted({{column, uint8_t(way & 1), uint8_t(way >> 1)}}, n,
-                              std::string(tal_type_name(type)) + " " + std::to_string(n) + " way " + std::to_string(way));
+                              std::string(tal_type_name(type)) + " " + std::to_string(n) + " way " +
+                                  std::to_string(way));
             }
         }
     }
@@ -116,13 +117,16 @@ TEST_P(sorting, values_come_out_like_their_rows) {
         ref column = random_column(type, 5'000, 1 << 20, random);
         ref slice = tal_vec_slice(column, 100, 4'000);
         tal_t* x = slice;
-        ref order = tal_sort_indices(&x, nullptr, nullptr, 1, x->len), sorted = tal_sort(&x, nullptr, nullptr, 1, x->len);
+        ref order = tal_sort_indices(&x, nullptr, nullptr, 1, x->len),
+            sorted = tal_sort(&x, nullptr, nullptr, 1, x->len);
         ASSERT_FALSE(sorted.failed()) << tal_type_name(type);
         ASSERT_EQ(sorted->type, type);
         for (int64_t i = 0; i < x->len; ++i) {
             ref a = collection_elem(x, tal_data<int64_t>(order)[i]), b = collection_elem(sorted, i);
             ASSERT_TRUE(tal_equal(a, b)) << tal_type_name(type) << " " << i;
-            if (type == TAL_F64) { ASSERT_EQ(std::signbit(a->f64), std::signbit(b->f64)) << i; }
+            if (type == TAL_F64) {
+                ASSERT_EQ(std::signbit(a->f64), std::signbit(b->f64)) << i;
+            }
         }
     }
 }
@@ -136,10 +140,12 @@ TEST_P(sorting, the_first_rows_alone) {
         tal_t* columns[] = {a, b};
         uint8_t descending[] = {uint8_t(random() % 2), 0};
         int keys = 1 + int(random() % 2);
-        ref order = tal_sort_indices(columns, descending, nullptr, keys, n), first = tal_topk_indices(columns, descending, nullptr, keys, n, k);
+        ref order = tal_sort_indices(columns, descending, nullptr, keys, n),
+            first = tal_topk_indices(columns, descending, nullptr, keys, n, k);
         ASSERT_FALSE(first.failed());
         ASSERT_EQ(first->len, std::min(n, k));
-        ASSERT_FALSE(memcmp(tal_raw_data(order), tal_raw_data(first), first->len * 8)) << tal_type_name(a->type) << " " << k;
+        ASSERT_FALSE(memcmp(tal_raw_data(order), tal_raw_data(first), first->len * 8))
+            << tal_type_name(a->type) << " " << k;
     }
 }
 
@@ -155,7 +161,8 @@ TEST(sort, limits) {
 
 TEST(sort, ranks) {
     int64_t items[] = {30, 10, 20, 10, 50, 60, 70, 80};
-    ref x = tal_vec_from_raw(TAL_I64, items, 8), rank = tal_rank_fn(x), four = tal_i64(4), bucket = tal_xrank_fn(four, x);
+    ref x = tal_vec_from_raw(TAL_I64, items, 8), rank = tal_rank_fn(x), four = tal_i64(4),
+        bucket = tal_xrank_fn(four, x);
     const int64_t ranks[] = {3, 0, 2, 1, 4, 5, 6, 7}, buckets[] = {1, 0, 1, 0, 2, 2, 3, 3};
     EXPECT_TRUE(std::equal(ranks, ranks + 8, tal_data<int64_t>(rank)));
     EXPECT_TRUE(std::equal(buckets, buckets + 8, tal_data<int64_t>(bucket)));

@@ -1,4 +1,4 @@
-#include "ops/temporal.h"
+#include "ops/items/temporal.h"
 
 #include <gtest/gtest.h>
 

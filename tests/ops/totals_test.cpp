@@ -1,9 +1,9 @@
-#include "ops/totals.h"
+#include "ops/totals/totals.h"
 
 #include <gtest/gtest.h>
 
 #include "notation.h"
-#include "ops/unary.h"
+#include "ops/items/unary.h"
 #include "runtime/pool.h"
 
 namespace {

@@ -49,14 +49,14 @@ TEST_F(data_files, share_one_list_of_symbols_between_programs) {
     std::thread other(work, "b");
     work("a");
     other.join();
-    EXPECT_EQ(run("c:{(`$x,/:string til 400)~`$string get[`$\":db/\",x,\"/\"]`s}\nc\"a\"\nc\"b\"\ncount get`:db/sym\ncount distinct sym\n"),
+    EXPECT_EQ(run("c:{(`$x,/:string til 400)~`$string get[`$\":db/\",x,\"/\"]`s}\nc\"a\"\nc\"b\"\ncount "
+                  "get`:db/sym\ncount distinct sym\n"),
               "1b\n1b\n800\n800\n");
 }
 
 TEST_F(data_files, that_are_cut_short_end_the_evaluation) {
     run("`:v set til 100000\n");
-    EXPECT_EQ(run("x:get`:v\n\\truncate -s 5000 v\nsum x\n1+1\n", "exec 2>&1; "),
-              "'corrupt\n  [0]  sum x\n2\n");
+    EXPECT_EQ(run("x:get`:v\n\\truncate -s 5000 v\nsum x\n1+1\n", "exec 2>&1; "), "'corrupt\n  [0]  sum x\n2\n");
 }
 
 TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {

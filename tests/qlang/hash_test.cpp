@@ -3,9 +3,9 @@
 
 #include "qlang/ops/rapidhash.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_fmt.h"
-#include "qlang/q_runtime.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
+#include "qlang/show/q_fmt.h"
 
 namespace {
 
@@ -16,7 +16,7 @@ std::string answer(const std::string& text) {
     return {tal_data<char>(shown), size_t(shown->len - 1)}; // without the line's end
 }
 
-}
+} // namespace
 
 // The usual check of a hash function: keys of every length below 256, each with a seed of its own,
 // and the hash of all results.
@@ -51,6 +51,8 @@ TEST(hash, words) {
         EXPECT_EQ(answer(".hash.i.hash[`" + std::string(arguments) + "]"), expected) << arguments;
     }
     EXPECT_EQ(answer(".hash.i.hash[`xxh64;0;`a`bc]~{.hash.i.hash[`xxh64;0;x]}each(\"a\";\"bc\")"), "1b");
-    EXPECT_EQ(answer("(value .hash.i.hash[`xxh3_128;0;`k`l!(\"a\";\"bc\")])~{.hash.i.hash[`xxh3_128;0;x]}each(\"a\";\"bc\")"), "1b");
+    EXPECT_EQ(
+        answer("(value .hash.i.hash[`xxh3_128;0;`k`l!(\"a\";\"bc\")])~{.hash.i.hash[`xxh3_128;0;x]}each(\"a\";\"bc\")"),
+        "1b");
     q_runtime_destroy();
 }

@@ -2,9 +2,9 @@
 // attributes, and takes the rows when there is memory again.
 #include <gtest/gtest.h>
 
-#include "qlang/q_eval.h"
-#include "qlang/q_fmt.h"
-#include "qlang/q_runtime.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
+#include "qlang/show/q_fmt.h"
 
 namespace {
 

@@ -119,7 +119,9 @@ TEST(ipc, restricts_clients) {
     ASSERT_TRUE(std::filesystem::exists(folder + ".d"));
     const stranger client(s);
     client.say(login + frame(1, std::string("\x62\0\x63\x0b\0\1\0\0\0a\0\xf5:", 13) + folder + '\0'));
-    EXPECT_EQ(client.hear(1 << 12).substr(9), std::string("\x80" "badmsg\0", 8));
+    EXPECT_EQ(client.hear(1 << 12).substr(9), std::string("\x80"
+                                                          "badmsg\0",
+                                                          8));
     std::filesystem::remove_all(folder);
     kill(std::stoi(s.ask("h\".z.i\"")), SIGTERM);
     pclose(std::exchange(s.output, nullptr));
@@ -138,14 +140,16 @@ TEST(ipc, runs_texts_as_a_client) {
         return std::to_string(out.status) + " " + out.output;
     };
     EXPECT_EQ(client({"s.q", "-conn", s.port}), "0 ");
-    EXPECT_EQ(client({"-conn", ":localhost:" + s.port, "-eval", "w", "-eval", "\"a\\\\b\\n\""}), "0 42\n\"a\\\\b\\n\"\n");
+    EXPECT_EQ(client({"-conn", ":localhost:" + s.port, "-eval", "w", "-eval", "\"a\\\\b\\n\""}),
+              "0 42\n\"a\\\\b\\n\"\n");
     EXPECT_EQ(client({"-conn", s.port}, "w\n \n1+`a\n2\n"), "1 42\n'type\n");
     EXPECT_EQ(client({"-conn", s.port, "-eval", "2#t", "-save", "saved"}), "0 ");
     EXPECT_EQ(run_process({VORLEN_PROGRAM, "-q"}, "count get`:saved\n", {.directory = folder}).output, "2\n");
     EXPECT_NE(client({"-conn", s.port, "-eval", "t"}).find("Full result saved locally to q binary: hist/127.0.0.1_"),
               std::string::npos);
     EXPECT_EQ(std::filesystem::status(folder + "/hist").permissions(), std::filesystem::perms::owner_all);
-    EXPECT_EQ(client({"-conn", s.port, "-ls"}), "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n");
+    EXPECT_EQ(client({"-conn", s.port, "-ls"}),
+              "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n");
     EXPECT_EQ(client({"-conn", "1", "-eval", "1"}), "2 q: cannot connect to 1: io\n");
     EXPECT_EQ(client({"-conn", ":localhost:1:ann:secret", "-eval", "1"}), "2 q: cannot connect to :localhost:1: io\n");
     EXPECT_EQ(client({"-conn", s.port, "-p", "1"}), "2 q: -p is not valid with -conn\n");

@@ -1,7 +1,7 @@
-#include "qlang/q_lit.h"
+#include "qlang/text/q_lit.h"
 
 #include "parser_fixture.h"
-#include "qlang/q_tok.h"
+#include "qlang/values/q_tok.h"
 
 namespace {
 

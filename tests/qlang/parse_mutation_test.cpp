@@ -2,8 +2,8 @@
 #include <random>
 
 #include "parser_fixture.h"
-#include "qlang/q_lex.h"
-#include "qlang/q_tok.h"
+#include "qlang/text/q_lex.h"
+#include "qlang/values/q_tok.h"
 
 namespace {
 

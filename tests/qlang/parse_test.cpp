@@ -1,5 +1,5 @@
 #include "parser_fixture.h"
-#include "qlang/q_lex.h"
+#include "qlang/text/q_lex.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 
 #include <string>
 
-#include "qlang/q_parse.h"
+#include "qlang/text/q_parse.h"
 
 inline std::string tree_text(const tal_t* x);
 

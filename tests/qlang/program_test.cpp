@@ -127,7 +127,7 @@ TEST_F(program, talks_at_a_terminal_that_only_knows_lines) {
     screen.type("x*7\n");
     EXPECT_NE(screen.until("q)").find("42"), std::string::npos);
     screen.type("-1\"runs\";while[1b;asc 1000000?0]\n"); // Ctrl-C stops what runs, not the session
-    screen.until("runs\r\n"); // before that the terminal would throw the line away
+    screen.until("runs\r\n");                            // before that the terminal would throw the line away
     std::string seen;
     for (int i = 0; i < 50 && seen.find("'stop") == std::string::npos; ++i) {
         screen.type("\x03");
@@ -155,7 +155,8 @@ x
 }
 
 TEST_F(program, starts_whole_or_not_at_all) {
-    process_outcome session = shell("for v in $(seq 90000 2000 160000); do (ulimit -v $v; echo 'count .Q.id each`a`b' | $V -q 2>&1); done | sort -u");
+    process_outcome session = shell("for v in $(seq 90000 2000 160000); do (ulimit -v $v; echo 'count .Q.id each`a`b' "
+                                    "| $V -q 2>&1); done | sort -u");
     if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
     EXPECT_EQ(session.output, "2\nruntime init failed\n");
 }

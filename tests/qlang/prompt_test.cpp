@@ -203,7 +203,10 @@ TEST_F(prompt, leaves_the_terminal_to_what_runs) {
 
 TEST_F(prompt, lets_a_server_go_on) {
     typist user(home, 24, 60, {"-q", "-p", "0W"});
-    EXPECT_EQ(user.after("1\x7f\x04" "22\r", "22\n22\n|"), "22\n22\n|"); // Ctrl-D begins anew
+    EXPECT_EQ(user.after("1\x7f\x04"
+                         "22\r",
+                         "22\n22\n|"),
+              "22\n22\n|"); // Ctrl-D begins anew
     EXPECT_TRUE(user.becomes_editing(true));
     user.session.type("\x03");
     EXPECT_TRUE(user.becomes_editing(false));

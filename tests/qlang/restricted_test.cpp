@@ -1,9 +1,9 @@
 // What a request of a restricted connection may not do.
 #include <gtest/gtest.h>
 
-#include "qlang/q_env.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_runtime.h"
+#include "qlang/run/q_env.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
 #include "vec/vec.h"
 
 #include <filesystem>
@@ -15,8 +15,9 @@ TEST(restricted, refuses_what_reaches_the_process) {
     ASSERT_TRUE(q_runtime_create(1, arguments));
     EXPECT_FALSE(q_eval_text(".z.pg:{x}").failed());
     tal_eval_set_restricted(true);
-    for (const char* text : {".z.ts:{x}", ".z.exit:{x}", ".z[`ts]:{x}", "@[`.z;`ts;:;{x}]", ".h.HOME:\"/\"", "{.h.HOME::x}\"/\"", "@[`.h;`HOME;:;\"/\"]", ".h.ty[`q]:\"x\"", ".Q.s:{x}", "system\"ls\"", "exit 0",
-                             "getenv`HOME", "value\"\\\\ls\""}) {
+    for (const char* text : {".z.ts:{x}", ".z.exit:{x}", ".z[`ts]:{x}", "@[`.z;`ts;:;{x}]", ".h.HOME:\"/\"",
+                             "{.h.HOME::x}\"/\"", "@[`.h;`HOME;:;\"/\"]", ".h.ty[`q]:\"x\"", ".Q.s:{x}", "system\"ls\"",
+                             "exit 0", "getenv`HOME", "value\"\\\\ls\""}) {
         const ref answer = q_eval_text(text);
         EXPECT_EQ(answer.failed() ? q_err_text(answer) : "", "access") << text;
     }
@@ -34,16 +35,30 @@ std::string outcome(const char* text) {
     return answer.failed() ? std::string(q_err_text(answer)) : "";
 }
 
-}
+} // namespace
 
 // The server calls its variables with all rights: nothing that a restricted request leaves there has them.
 TEST(restricted, keeps_its_functions_restricted) {
     ASSERT_TRUE(q_runtime_create(0, nullptr));
     ASSERT_EQ(outcome("call:{g x}; by:{r:1; g x; r}; put:{g::x}; own:{x}; lift:{(value')x}; d:`a`b!(1;own)"), "");
     for (const char* definition : {
-             "g:{system\"true\"}", "g:{:system\"true\"}", "g:{if[1b;system\"true\"];x}", "g:{{system x}\"true\"}", "g:{[a]a:system\"true\";a}",
-             "g:@[{system\"true\"};;{'x}]", "g:('[system;{\"true\"}])", "g:{system\"true\"}each", "g:{x;value\"\\\\true\"}'", "g::system\"true\"", "g::value",
-             "g:{value}", "g:{if[1b;:value];x}", "g:{(1;system)}", "put{system\"true\"}", "`g set{system\"true\"}", "@[`.;`g;:;{system\"true\"}]",
+             "g:{system\"true\"}",
+             "g:{:system\"true\"}",
+             "g:{if[1b;system\"true\"];x}",
+             "g:{{system x}\"true\"}",
+             "g:{[a]a:system\"true\";a}",
+             "g:@[{system\"true\"};;{'x}]",
+             "g:('[system;{\"true\"}])",
+             "g:{system\"true\"}each",
+             "g:{x;value\"\\\\true\"}'",
+             "g::system\"true\"",
+             "g::value",
+             "g:{value}",
+             "g:{if[1b;:value];x}",
+             "g:{(1;system)}",
+             "put{system\"true\"}",
+             "`g set{system\"true\"}",
+             "@[`.;`g;:;{system\"true\"}]",
          }) {
         {
             const q_rights client(true);
@@ -54,11 +69,29 @@ TEST(restricted, keeps_its_functions_restricted) {
     }
     {
         const q_rights client(true);
-        for (const char* text : {"g:value", "put value", "g:own", "g:(1;system)", "g:`a`b!(1;value)", "g:([]a:(value;system))", "`g set value",
-                                 "@[`.;`g;:;value]", "d[`a]:value", "@[`d;`a;:;value]", "d[`a]:2", ".x.y:system", "g,:value", "{g::x}value",
-                                 "own:{x}", "own:0", "put own:`value", "delete own from`.", "d:1", "own::1"})
+        for (const char* text : {"g:value",
+                                 "put value",
+                                 "g:own",
+                                 "g:(1;system)",
+                                 "g:`a`b!(1;value)",
+                                 "g:([]a:(value;system))",
+                                 "`g set value",
+                                 "@[`.;`g;:;value]",
+                                 "d[`a]:value",
+                                 "@[`d;`a;:;value]",
+                                 "d[`a]:2",
+                                 ".x.y:system",
+                                 "g,:value",
+                                 "{g::x}value",
+                                 "own:{x}",
+                                 "own:0",
+                                 "put own:`value",
+                                 "delete own from`.",
+                                 "d:1",
+                                 "own::1"})
             EXPECT_EQ(outcome(text), "access") << text;
-        EXPECT_EQ(outcome("f:{x+1}; h:f[;]; t:([]a:1 2); `t insert 3; l:1 2; l[0]:f 4; l,:7; k:(+;1;2); n:{x*2}each"), "");
+        EXPECT_EQ(outcome("f:{x+1}; h:f[;]; t:([]a:1 2); `t insert 3; l:1 2; l[0]:f 4; l,:7; k:(+;1;2); n:{x*2}each"),
+                  "");
         EXPECT_EQ(q_eval_text("(f 1)+sum[l]+count[t]+sum n 1 2")->i64, 2 + 14 + 3 + 6);
         EXPECT_EQ(outcome("lift enlist\"1\""), ""); // lowered here, it is still the server's
         EXPECT_EQ(outcome("g:('[value;{\"r:2\"}])"), "");

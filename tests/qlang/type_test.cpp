@@ -1,4 +1,4 @@
-#include "qlang/q_type.h"
+#include "qlang/values/q_type.h"
 
 #include "parser_fixture.h"
 

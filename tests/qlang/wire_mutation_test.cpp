@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
-#include "qlang/io/q_wire.h"
-#include "qlang/ops/q_match.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_fmt.h"
-#include "qlang/q_runtime.h"
+#include "qlang/io/files/q_wire.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
+#include "qlang/show/q_fmt.h"
+#include "qlang/values/q_match.h"
 #include "vec/vec.h"
 
 namespace {
@@ -30,9 +30,14 @@ std::vector<uint8_t> mutated(std::vector<uint8_t> bytes, std::mt19937& random) {
         switch (random() % 6) {
         case 0: bytes[at] = uint8_t(random()); break;
         case 1: bytes[at] = uint8_t(bytes[at] + 1 - 2 * pick(2)); break;
-        case 2: bytes[at] = uint8_t(std::vector<int>{0, 1, 2, 10, 11, 98, 99, 100, 101, 103, 104, 105, 106, 127, 128, 245, 255}[pick(17)]); break;
+        case 2:
+            bytes[at] = uint8_t(
+                std::vector<int>{0, 1, 2, 10, 11, 98, 99, 100, 101, 103, 104, 105, 106, 127, 128, 245, 255}[pick(17)]);
+            break;
         case 3: bytes.resize(at + 1); break;
-        case 4: bytes.erase(bytes.begin() + long(at), bytes.begin() + long(std::min(bytes.size() - 1, at + pick(8)))); break;
+        case 4:
+            bytes.erase(bytes.begin() + long(at), bytes.begin() + long(std::min(bytes.size() - 1, at + pick(8))));
+            break;
         case 5: bytes.insert(bytes.begin() + long(at), 1 + pick(5), bytes[pick(bytes.size())]);
         }
     }

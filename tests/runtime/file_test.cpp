@@ -57,4 +57,4 @@ TEST_F(file, opening_and_locking) {
     EXPECT_EQ(tal_file_unlock(tal_file()), TAL_OK);
 }
 
-}
+} // namespace

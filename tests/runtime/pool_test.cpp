@@ -69,9 +69,10 @@ TEST_P(pool, a_dispatch_within_a_task_runs_there) {
 }
 
 TEST_P(pool, no_memory_in_a_task_is_thrown_to_the_caller) {
-    EXPECT_THROW(parallel_each(100, [](uint32_t, int64_t i) {
-                     if (i == 50) throw std::bad_alloc();
-                 }),
+    EXPECT_THROW(parallel_each(100,
+                               [](uint32_t, int64_t i) {
+                                   if (i == 50) throw std::bad_alloc();
+                               }),
                  std::bad_alloc);
     EXPECT_TRUE(parallel_each(100, [](uint32_t, int64_t) {}));
 }
@@ -122,4 +123,4 @@ TEST(pool_size, limits) {
     EXPECT_EQ(tal_pool_threads(), 1u);
 }
 
-}
+} // namespace

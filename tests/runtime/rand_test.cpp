@@ -51,4 +51,4 @@ TEST(rand, below_is_even_and_in_range) {
     for (int count : counts) EXPECT_NEAR(count, 10'000, 500);
 }
 
-}
+} // namespace

@@ -2,19 +2,19 @@
 // back, so that what nobody else holds changes in place; whatever fails puts everything back first.
 #include <algorithm>
 
-#include "ops/buffer.h"
-#include "ops/depth.h"
-#include "ops/write.h"
+#include "ops/rows/buffer.h"
+#include "ops/rows/depth.h"
+#include "ops/rows/write.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_index.h"
 #include "qlang/ops/q_join.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_call.h"
-#include "qlang/q_caller.h"
+#include "qlang/run/q_call.h"
+#include "qlang/run/q_caller.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 
 namespace {
 
@@ -22,8 +22,8 @@ namespace {
 struct change {
     tal_t* f;
     const q_op_row* row;
-    bool appends; // f is `,`
-    bool assigns; // the form x[i]:y, which turns int into long and back
+    bool appends;               // f is `,`
+    bool assigns;               // the form x[i]:y, which turns int into long and back
     q_quick_fn quick = nullptr; // f for plain numbers
 };
 
@@ -101,7 +101,8 @@ ref amend_item(ref&& x, int64_t p, tal_t* const* rest, int64_t m, const change& 
     if (p < 0 || p >= x->len) return q_err(Q_ERR_INDEX);
     if (m > 0) {
         if (x->type != TAL_LIST) return q_err(Q_ERR_TYPE);
-        return within(std::move(x), p, [&](ref&& item) { return amend(std::move(item), rest[0], rest + 1, m - 1, c, y); });
+        return within(std::move(x), p,
+                      [&](ref&& item) { return amend(std::move(item), rest[0], rest + 1, m - 1, c, y); });
     }
     if (c.appends && y && x->type == TAL_LIST) {
         return within(std::move(x), p, [&](ref&& item) { return q_join_grow(std::move(item), y); });
@@ -287,7 +288,8 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     tal_t *keys = tal_dict_keys(x), *values = tal_dict_vals(x);
     const int64_t count = tal_table_nrows(keys);
     if (m > 0) {
-        const std::span<const int64_t> rows(at->type < 0 ? &at->i64 : tal_data<int64_t>(at), size_t(at->type < 0 ? 1 : at->len));
+        const std::span<const int64_t> rows(at->type < 0 ? &at->i64 : tal_data<int64_t>(at),
+                                            size_t(at->type < 0 ? 1 : at->len));
         if (std::any_of(rows.begin(), rows.end(), [&](int64_t p) { return p >= count; })) return q_err(Q_ERR_INDEX);
         return open_dict(std::move(x), [&](ref&, ref& held) -> ref {
             ref changed = amend(std::move(held), at, rest, m, c, y);
@@ -299,7 +301,8 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     ref row = share(y);
     if (c.f) {
         tal_t* path = at;
-        ref old = at->type < 0 && at->i64 >= count && !c.appends ? first_item(c, values, y != nullptr) : q_index_at(values, &path, 1);
+        ref old = at->type < 0 && at->i64 >= count && !c.appends ? first_item(c, values, y != nullptr)
+                                                                 : q_index_at(values, &path, 1);
         row = old.failed() ? std::move(old) : item_after(c, old, y);
         if (row.failed()) return row;
         if (row->type < 0) row = q_table_bcast_col(row, tal_table_ncols(values)); // the same for each column
@@ -370,7 +373,8 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
             item = item_after(c, old, y);
         }
         if (item.failed()) return item;
-        if (c.assigns && values->type > 0 && item->type < 0 && converts(values, item)) item = q_dollar_cast(values->type, item);
+        if (c.assigns && values->type > 0 && item->type < 0 && converts(values, item))
+            item = q_dollar_cast(values->type, item);
         ref grown = q_append(std::move(values), item);
         if (grown.failed()) return grown;
         values = std::move(grown);
@@ -505,7 +509,8 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     // Rows, column by column.
     const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
     if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
-    if (ref problem; !c.f && !q_index_elided(i) && store_row(x, i, y, problem)) return problem ? std::move(problem) : std::move(x);
+    if (ref problem; !c.f && !q_index_elided(i) && store_row(x, i, y, problem))
+        return problem ? std::move(problem) : std::move(x);
     ref out = x.share();
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
         int64_t name = tal_table_col_name(x, k);
@@ -541,7 +546,7 @@ ref amend(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal
     return q_err(Q_ERR_TYPE);
 }
 
-}
+} // namespace
 
 ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
     if (!x || x.failed()) return q_err(Q_ERR_TYPE);

@@ -3,18 +3,18 @@
 #include <algorithm>
 #include <vector>
 
-#include "ops/buffer.h"
-#include "ops/find.h"
-#include "ops/index.h"
-#include "ops/key_column.h"
-#include "ops/keyed_rows.h"
-#include "ops/write.h"
+#include "ops/index/index.h"
+#include "ops/index/keyed_rows.h"
+#include "ops/keys/find.h"
+#include "ops/keys/key_column.h"
+#include "ops/rows/buffer.h"
+#include "ops/rows/write.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 
 // ---- the rows as columns -----------------------------------------------------------------------
 

@@ -4,7 +4,7 @@
 // What can fail happens before anything changes: a table is extended whole or stays as it was.
 #pragma once
 
-#include "qlang/q_type.h"
+#include "qlang/values/q_type.h"
 
 inline bool q_is_any_table(const tal_t* x) { return q_type_is_table(x) || q_type_is_keyed(x); }
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_console.h"
+#include "qlang/show/q_console.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 
 namespace {
 
@@ -88,7 +88,7 @@ tal_unary_fn numbered(int64_t n) {
     }
 }
 
-}
+} // namespace
 
 ref q_dict_of(tal_t* keys, tal_t* values) {
     bool pair = keys->type == TAL_SYM && values->type == -TAL_SYM;

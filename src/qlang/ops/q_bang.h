@@ -1,7 +1,7 @@
 // Dyadic `!`: dictionaries, keyed tables, enumerations, and the numbered functions behind `-8!x`.
 #pragma once
 
-#include "qlang/q_eval.h"
+#include "qlang/run/q_eval.h"
 
 ref q_bang(tal_t* x, tal_t* y);
 ref q_bang_dispatch(int64_t number, tal_t* y);

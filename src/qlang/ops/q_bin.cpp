@@ -2,16 +2,16 @@
 // order here, and an atom none with a list: such a search is 'type.
 #include <algorithm>
 
-#include "ops/find.h"
-#include "ops/key_column.h"
-#include "qlang/ops/q_enum.h"
+#include "ops/keys/find.h"
+#include "ops/keys/key_column.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_match.h"
 #include "qlang/ops/q_rows.h"
 #include "qlang/ops/q_sort.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_match.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -126,7 +126,8 @@ ref search_rows(tal_t* table, tal_t* y, side which) {
         if (!value.failed() && q_enum_is(value)) value = q_enum_val_image(value);
         tal_t* rows = classes ? tal_items(classes)[i] : nullptr;
         int64_t n = rows ? rows->len : tal_table_nrows(table), at = -1;
-        if (value.failed() || (n && !probe_list(image, rows ? tal_data<int64_t>(rows) : nullptr, n, value, which, &at))) return q_err(Q_ERR_TYPE);
+        if (value.failed() || (n && !probe_list(image, rows ? tal_data<int64_t>(rows) : nullptr, n, value, which, &at)))
+            return q_err(Q_ERR_TYPE);
         bool found = at >= 0 && at < n;
         missing |= !found;
         tal_data<int64_t>(answer)[i] = !found ? INT64_MIN : rows ? tal_data<int64_t>(rows)[at] : at;

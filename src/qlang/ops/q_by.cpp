@@ -1,14 +1,14 @@
 // Groups of a query, and the values of phrases for each of them.
 #include <algorithm>
 
-#include "ops/row_table.h"
-#include "ops/sort.h"
-#include "ops/totals.h"
-#include "qlang/ops/q_list.h"
+#include "ops/keys/row_table.h"
+#include "ops/order/sort.h"
+#include "ops/totals/totals.h"
 #include "qlang/ops/q_query.h"
 #include "qlang/ops/q_sort.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_parse.h"
+#include "qlang/text/q_parse.h"
+#include "qlang/values/q_list.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
@@ -19,7 +19,7 @@ ref status_error(tal_err_t status) {
     return status == TAL_ERR_OOM ? q_err(Q_ERR_WSFULL) : tal_error(tal_err_code_str(status), nullptr);
 }
 
-}
+} // namespace
 
 ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     scope = &rows_in_force;
@@ -86,8 +86,9 @@ row_set q_groups::rows(int64_t group) {
         ref here = scope->rows().numbers();
         row_numbers = here.failed() ? std::move(here) : arrange(here, numbers);
     }
-    ref mine = row_numbers.failed() ? row_numbers.share()
-                                    : tal_vec_slice(row_numbers, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
+    ref mine = row_numbers.failed()
+                   ? row_numbers.share()
+                   : tal_vec_slice(row_numbers, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
     return row_set::list(mine.failed() ? tal_vec_new(TAL_I64, 0) : std::move(mine), scope->source.rows);
 }
 
@@ -100,14 +101,15 @@ struct known_aggregate {
     agg op;
 };
 constexpr known_aggregate known_aggregates[] = {
-    {"count", agg::count}, {"sum", agg::sum}, {"prd", agg::prd},     {"avg", agg::avg},   {"min", agg::min},
-    {"max", agg::max},     {"med", agg::med}, {"first", agg::first}, {"last", agg::last}, {"dev", agg::dev},
+    {"count", agg::count}, {"sum", agg::sum},   {"prd", agg::prd},     {"avg", agg::avg},   {"min", agg::min},
+    {"max", agg::max},     {"med", agg::med},   {"first", agg::first}, {"last", agg::last}, {"dev", agg::dev},
     {"var", agg::var},     {"sdev", agg::sdev}, {"svar", agg::svar},
 };
 
 std::string_view word_of(const tal_t* f) {
     // A word written in q stands in a tree as its name.
-    if (f && ((f->type == -TAL_SYM && tal_sym_text(f->i64) == "med") || f == q_registry_lookup_name("med", 1))) return "med";
+    if (f && ((f->type == -TAL_SYM && tal_sym_text(f->i64) == "med") || f == q_registry_lookup_name("med", 1)))
+        return "med";
     const q_op_row* row = f && f->type >= TAL_UNARY ? q_registry_row_of(f, 1) : nullptr;
     return row ? row->name : std::string_view();
 }
@@ -118,7 +120,8 @@ bool known_phrase(const tal_t* phrase, agg* op, tal_t** argument) {
     tal_t** item = tal_items(phrase);
     *argument = item[1];
     if (!q_known_aggregate(item[0], op)) return false;
-    if (*op == agg::count && item[1] && item[1]->type == TAL_LIST && item[1]->len == 2 && word_of(tal_items(item[1])[0]) == "distinct") {
+    if (*op == agg::count && item[1] && item[1]->type == TAL_LIST && item[1]->len == 2 &&
+        word_of(tal_items(item[1])[0]) == "distinct") {
         *op = agg::distinct;
         *argument = tal_items(item[1])[1];
     }
@@ -129,7 +132,8 @@ bool known_phrase(const tal_t* phrase, agg* op, tal_t** argument) {
 bool is_itemwise_call(const tal_t* x) {
     if (x->type != TAL_LIST || x->len < 2 || x->len > 3 || !tal_items(x)[0]) return false;
     tal_t* f = tal_items(x)[0];
-    const q_op_row* row = f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
+    const q_op_row* row =
+        f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
     return row && row->shape && std::string_view(row->shape) == "atomic" && row->deterministic;
 }
 
@@ -224,7 +228,8 @@ public:
         for (size_t k = 0; k < phrases.size(); ++k) {
             const size_t before = aggregates.size();
             ref problem;
-            if (each_aggregate(phrases[k], scope->source, rows, [&](tal_t* part) { return add(part, part == phrases[k], whole, &problem); })) {
+            if (each_aggregate(phrases[k], scope->source, rows,
+                               [&](tal_t* part) { return add(part, part == phrases[k], whole, &problem); })) {
                 taken[k] = phrases[k];
             } else {
                 aggregates.erase(aggregates.begin() + before, aggregates.end());
@@ -235,11 +240,14 @@ public:
         return ref();
     }
 
-    bool has_all() const { return std::ranges::all_of(taken, [](tal_t* phrase) { return phrase != nullptr; }); }
+    bool has_all() const {
+        return std::ranges::all_of(taken, [](tal_t* phrase) { return phrase != nullptr; });
+    }
 
     // Puts their values, one for each group, where the phrases stand; with `spread`, each row's group, one for
     // each row. Nothing is put when the engine does not know such keys.
-    ref run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values, const tal_t* spread = nullptr) const {
+    ref run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
+            const tal_t* spread = nullptr) const {
         const int total = int(aggregates.size());
         if (total == 0 && !keys) return ref();
         std::vector<ref> results;
@@ -275,7 +283,8 @@ private:
         agg op;
         tal_t* argument;
         bool reads = false;
-        if (!known_phrase(part, &op, &argument) || !is_itemwise(argument, scope->source, &reads) || !reads) return false;
+        if (!known_phrase(part, &op, &argument) || !is_itemwise(argument, scope->source, &reads) || !reads)
+            return false;
         ref column;
         if (op != agg::count) {
             column = whole ? scope->source.column(argument->i64) : scope->eval(argument);
@@ -311,7 +320,9 @@ private:
     }
 
     // Vectors that stand for themselves within a phrase.
-    static bool is_computable(int8_t type) { return type > 0 && type <= TAL_TIME && type != TAL_SYM && type != TAL_CHARV; }
+    static bool is_computable(int8_t type) {
+        return type > 0 && type <= TAL_TIME && type != TAL_SYM && type != TAL_CHARV;
+    }
 
     q_scope* scope = nullptr;
     std::vector<tal_t*> taken; // by phrase, null for those that the engine does not know
@@ -319,7 +330,9 @@ private:
     std::vector<ref> columns;
 };
 
-bool is_column(const tal_t* phrase, const q_source& source) { return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64); }
+bool is_column(const tal_t* phrase, const q_source& source) {
+    return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64);
+}
 
 // Aggregates of columns, not of expressions.
 bool aggregates_columns(tal_t* phrase, const q_source& source) {
@@ -327,12 +340,14 @@ bool aggregates_columns(tal_t* phrase, const q_source& source) {
         agg op;
         tal_t* argument;
         if (!known_phrase(part, &op, &argument)) return false;
-        return is_column(argument, source) || (op == agg::count && argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
+        return is_column(argument, source) ||
+               (op == agg::count && argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
     });
 }
 
 // All of it by the engine; `values` stays as it was where that cannot be.
-ref answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values) {
+ref answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+                     std::vector<ref>* values) {
     // Where only columns are named, they are read where they lie.
     bool whole = std::ranges::all_of(by, [&](const ref& p) { return is_column(p, scope.source); }) &&
                  std::ranges::all_of(phrases, [&](const ref& p) { return aggregates_columns(p, scope.source); });
@@ -351,7 +366,7 @@ ref answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& sco
     return known.run(key.data(), int(key.size()), whole ? scope.rows() : everything, keys, values);
 }
 
-}
+} // namespace
 
 bool q_query_plain = false;
 
@@ -374,7 +389,8 @@ ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
     return std::move(value[0]);
 }
 
-ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values) {
+ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+                 std::vector<ref>* values) {
     values->resize(phrases.size());
     bool engine = !q_query_plain && !scope.source.is_dict();
     if (engine) {

@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <cstring>
 
-#include "ops/cast.h"
-#include "ops/depth.h"
-#include "ops/fill.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
+#include "ops/items/cast.h"
+#include "ops/rows/depth.h"
+#include "ops/rows/fill.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_registry.h"
-#include "qlang/q_sys.h"
-#include "qlang/q_tok.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_sys.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_registry.h"
+#include "qlang/values/q_table.h"
+#include "qlang/values/q_tok.h"
 #include "runtime/calendar.h"
 
 namespace {
@@ -63,7 +63,8 @@ ref to_bytes(int8_t type, tal_t* x) {
 
 ref to_chars(tal_t* x) {
     if (x->type != TAL_LIST) return to_bytes(TAL_CHARV, x);
-    bool nested = std::any_of(tal_items(x), tal_items(x) + x->len, [](tal_t* item) { return !item || !tal_is_atom(item); });
+    bool nested =
+        std::any_of(tal_items(x), tal_items(x) + x->len, [](tal_t* item) { return !item || !tal_is_atom(item); });
     ref chars = each_item(x, [&](tal_t* item) { return item ? q_dollar_cast(TAL_CHARV, item) : q_err(Q_ERR_TYPE); });
     return chars.failed() || nested || chars->type == TAL_CHARV ? std::move(chars) : q_err(Q_ERR_TYPE);
 }
@@ -116,7 +117,8 @@ ref read_part(tal_t* x, part p) {
     return with_type(x->type, [&]<class T>(type_tag<T>) -> ref {
         if constexpr (!T::is_temporal) return {};
         else {
-            constexpr bool has_clock = T::cls == type_class::duration || T::code == TAL_TIMESTAMP || T::code == TAL_DATETIME;
+            constexpr bool has_clock =
+                T::cls == type_class::duration || T::code == TAL_TIMESTAMP || T::code == TAL_DATETIME;
             constexpr bool has_date = T::cls == type_class::instant;
             if (clock ? !has_clock : !has_date) return {};
             auto read = [&](const typename T::item& item) {
@@ -172,7 +174,8 @@ bool is_float_matrix(const tal_t* x) {
 
 // x holds a designator for each item of y.
 bool is_item_wise(const tal_t* x) {
-    return (x->type == TAL_CHARV && x->len > 1) || x->type == TAL_LIST || x->type == TAL_I16 || x->type == TAL_I64 || x->type == TAL_SYM;
+    return (x->type == TAL_CHARV && x->len > 1) || x->type == TAL_LIST || x->type == TAL_I16 || x->type == TAL_I64 ||
+           x->type == TAL_SYM;
 }
 
 } // namespace

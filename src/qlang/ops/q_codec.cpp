@@ -5,10 +5,10 @@
 #include <cmath>
 #include <cstring>
 
-#include "qlang/io/q_gz.h"
+#include "qlang/io/files/q_gz.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_type.h"
+#include "qlang/values/q_type.h"
 
 namespace {
 
@@ -22,7 +22,8 @@ void each_block(std::string_view message, std::endian length_order, Block block)
     tail[rest] = 0x80;
     const size_t end = rest < 56 ? 64 : 128;
     const uint64_t bits = uint64_t(message.size()) * 8;
-    for (int i = 0; i < 8; ++i) tail[end - 8 + i] = uint8_t(bits >> 8 * (length_order == std::endian::little ? i : 7 - i));
+    for (int i = 0; i < 8; ++i)
+        tail[end - 8 + i] = uint8_t(bits >> 8 * (length_order == std::endian::little ? i : 7 - i));
     for (size_t at = 0; at < end; at += 64) block(tail + at);
 }
 
@@ -89,7 +90,7 @@ ref byte_vector(const std::array<uint8_t, N>& bytes) {
     return tal_vec_from_raw(TAL_U8, bytes.data(), N);
 }
 
-}
+} // namespace
 
 std::array<uint8_t, 16> q_md5(std::string_view message) {
     uint32_t state[4] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
@@ -174,7 +175,8 @@ ref q_dotq_gz_fn(tal_t** args, int64_t n) {
     std::string_view data;
     if (x && x->type == TAL_LIST && x->len == 2) {
         tal_t* level = tal_items(x)[0];
-        if (level->type != -TAL_I64 || !q_str_view(tal_items(x)[1], &data, Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
+        if (level->type != -TAL_I64 || !q_str_view(tal_items(x)[1], &data, Q_TEXT_BYTE_VECTORS))
+            return q_err(Q_ERR_TYPE);
         if (level->i64 < 1 || level->i64 > 9) return q_err(Q_ERR_DOMAIN);
         return q_gz_deflate(span_of(data), int(level->i64));
     }

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "qlang/q_err.h"
+#include "qlang/values/q_err.h"
 
 std::array<uint8_t, 16> q_md5(std::string_view message);
 std::array<uint8_t, 20> q_sha1(std::string_view message);

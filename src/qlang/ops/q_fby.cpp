@@ -1,10 +1,10 @@
 // `(f;values) fby keys`: f of each group's values, in every row of the group.
-#include "ops/row_table.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
+#include "ops/keys/row_table.h"
 #include "qlang/ops/q_query.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_eval.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_list.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ ref spread_back(tal_t* results, tal_t* group_rows, int64_t n) {
     return gather(values, from.get(), n);
 }
 
-}
+} // namespace
 
 ref q_fby_wrap(tal_t* x, tal_t* keys) {
     if (x->type != TAL_LIST || x->len != 2 || !tal_items(x)[0] || !tal_items(x)[1]) return q_err(Q_ERR_TYPE);
@@ -32,14 +32,17 @@ ref q_fby_wrap(tal_t* x, tal_t* keys) {
     if (!q_query_plain && n > 0 && q_known_aggregate(f, &op)) {
         std::vector<tal_t*> columns;
         if (!q_type_is_table(keys)) columns.push_back(keys);
-        else for (int64_t i = 0; i < tal_table_ncols(keys); ++i) columns.push_back(tal_table_get_col_idx(keys, i));
+        else
+            for (int64_t i = 0; i < tal_table_ncols(keys); ++i) columns.push_back(tal_table_get_col_idx(keys, i));
         aggregate wanted{op, values};
         std::vector<ref> distinct;
         group_numbers numbers;
-        if (aggregate_admits(wanted) && number_groups(columns.data(), int(columns.size()), n, &distinct, &numbers) == TAL_OK) {
+        if (aggregate_admits(wanted) &&
+            number_groups(columns.data(), int(columns.size()), n, &distinct, &numbers) == TAL_OK) {
             tal_t* group = numbers.group;
             ref got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
-            if (got) return got.failed() ? std::move(got) : gather(tal_items(got)[1], tal_data<uint32_t>(numbers.group), n);
+            if (got)
+                return got.failed() ? std::move(got) : gather(tal_items(got)[1], tal_data<uint32_t>(numbers.group), n);
         }
     }
     ref groups = q_group_wrap(keys);

@@ -5,14 +5,14 @@
 #include <cstring>
 #include <vector>
 
-#include "ops/buffer.h"
-#include "ops/fill.h"
-#include "ops/gather.h"
+#include "ops/rows/buffer.h"
+#include "ops/rows/fill.h"
+#include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
 #include "vec/dict.h"
 
 namespace {
@@ -47,14 +47,14 @@ ref true_positions(tal_t* x) {
     ref out = tal_vec_of_len(TAL_I64, before[tasks]);
     if (out.failed()) return out;
     done = done && parallel_each(tasks, [&](uint32_t, int64_t t) {
-        int64_t *next = tal_data<int64_t>(out) + before[t], *end = tal_data<int64_t>(out) + before[t + 1];
-        const bool few = end - next < task / 64;
-        for (int64_t i = t * task; next < end; ++i) {
-            while (few && i + 8 <= x->len && !eight_flags(flags + i)) i += 8;
-            *next = i; // overwritten until the item is true
-            next += flags[i] != 0;
-        }
-    });
+               int64_t *next = tal_data<int64_t>(out) + before[t], *end = tal_data<int64_t>(out) + before[t + 1];
+               const bool few = end - next < task / 64;
+               for (int64_t i = t * task; next < end; ++i) {
+                   while (few && i + 8 <= x->len && !eight_flags(flags + i)) i += 8;
+                   *next = i; // overwritten until the item is true
+                   next += flags[i] != 0;
+               }
+           });
     return done ? std::move(out) : tal_error("cancel", nullptr);
 }
 
@@ -188,7 +188,8 @@ ref q_fills_wrap(tal_t* x) {
         ref out = tal_vec_of_len(to::code, x->len);
         if constexpr (T::cls != type_class::guid) {
             if (out.failed()) return out;
-            bool nulls = fill_forward(tal_data<typename T::item>(x), tal_data<typename to::item>(out), x->len, to::null(), T::is_null);
+            bool nulls = fill_forward(tal_data<typename T::item>(x), tal_data<typename to::item>(out), x->len,
+                                      to::null(), T::is_null);
             if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
         }
         return out;

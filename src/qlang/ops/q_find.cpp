@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <vector>
 
-#include "ops/fill.h"
-#include "ops/find.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_match.h"
+#include "ops/keys/find.h"
+#include "ops/rows/fill.h"
 #include "qlang/ops/q_rows.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_registry.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_match.h"
+#include "qlang/values/q_registry.h"
+#include "qlang/values/q_table.h"
 
 namespace {
 
@@ -83,7 +83,8 @@ ref find_rows(tal_t* table, tal_t* y) {
         if (!q_search_admits(probe.keys[k], probe.columns[k])) return q_err(Q_ERR_TYPE);
     }
     std::vector<tal_t*> keys(probe.keys.begin(), probe.keys.end()), columns(probe.columns.begin(), probe.columns.end());
-    return probe.answer(miss_is_count(tal_find_rows_fn(keys.data(), columns.data(), int(keys.size()), probe.rows), tal_table_nrows(table)));
+    return probe.answer(miss_is_count(tal_find_rows_fn(keys.data(), columns.data(), int(keys.size()), probe.rows),
+                                      tal_table_nrows(table)));
 }
 
 // positions < n, through nested answers.
@@ -116,7 +117,8 @@ ref bound(tal_t* x, tal_t* y, int64_t i, const char* verb) {
 bool q_search_admits(const tal_t* x, const tal_t* probe) {
     if (!tal_is_vector(x) || x->type > TAL_TIME) return true;
     if (probe->type == TAL_LIST) {
-        return std::all_of(tal_items(probe), tal_items(probe) + probe->len, [&](tal_t* item) { return !item || q_search_admits(x, item); });
+        return std::all_of(tal_items(probe), tal_items(probe) + probe->len,
+                           [&](tal_t* item) { return !item || q_search_admits(x, item); });
     }
     if (tal_is_atom(probe)) return admits(x->type, int8_t(-probe->type));
     return tal_is_vector(probe) && (probe->len == 0 || admits(x->type, probe->type));

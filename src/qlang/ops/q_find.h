@@ -1,7 +1,7 @@
 // Search: `x?y`, `in`, `within`, and the binary searches `bin` and `binr`.
 #pragma once
 
-#include "qlang/q_type.h"
+#include "qlang/values/q_type.h"
 
 // The positions of y in a list, of rows in a table; the keys of a dictionary whose values are y. A
 // miss is the count of x, for a dictionary the null of its keys.

@@ -6,15 +6,15 @@
 //   ?[t;i;p]             the phrase p over the rows i of t
 #include <algorithm>
 
-#include "ops/sort.h"
+#include "ops/order/sort.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
 #include "qlang/ops/q_query.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_eval.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_list.h"
 #include "vec/sym.h"
 
 namespace {
@@ -88,14 +88,16 @@ ref limited(const row_set& rows, tal_t* limit, row_set* out) {
 ref whole_rows(q_scope& scope) {
     const q_source& source = scope.source;
     if (scope.rows().is_all()) return source.value.share();
-    if (!source.is_dict()) return q_table_map_cols(source.value, [&](tal_t* column) { return q_own_column(scope.rows().column(column)); });
+    if (!source.is_dict())
+        return q_table_map_cols(source.value, [&](tal_t* column) { return q_own_column(scope.rows().column(column)); });
     q_results entries(q_count(source.value));
     for (int64_t i = 0; i < q_count(source.value); ++i) {
         ref entry = q_item(tal_dict_vals(source.value), i);
         if (entry.failed()) return entry;
         ref rows = scope.rows().numbers();
         tal_t* path = rows;
-        if (!entries.add(q_is_list(entry) ? q_index_at(entry, &path, 1) : q_table_bcast_col(entry, scope.count()))) break;
+        if (!entries.add(q_is_list(entry) ? q_index_at(entry, &path, 1) : q_table_bcast_col(entry, scope.count())))
+            break;
     }
     ref values = entries.done();
     return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(source.value)), std::move(values));
@@ -177,9 +179,11 @@ ref executed_as_one_group(tal_t* columns, q_scope& scope) {
 // The last row of each group, without the columns that it is grouped by.
 ref last_rows(tal_t* by, q_scope& scope) {
     std::vector<ref> keys, numbers;
-    ref name = tal_sym(tal_sym_intern("i")), last = share(q_registry_lookup_name("last", 1)), phrase = tal_list_of(last, name);
+    ref name = tal_sym(tal_sym_intern("i")), last = share(q_registry_lookup_name("last", 1)),
+        phrase = tal_list_of(last, name);
     if (phrase.failed()) return phrase;
-    if (ref problem = q_by_columns(q_phrase_alone(phrase), q_phrases_of(tal_dict_vals(by)), scope, &keys, &numbers)) return problem;
+    if (ref problem = q_by_columns(q_phrase_alone(phrase), q_phrases_of(tal_dict_vals(by)), scope, &keys, &numbers))
+        return problem;
     ref key_table = q_named_table(tal_dict_keys(by), std::move(keys));
     if (key_table.failed()) return key_table;
     tal_t *names = tal_dict_keys(by), *table = scope.source.value;
@@ -236,7 +240,8 @@ ref query(tal_t** args, int64_t n) {
     if (n > 4) {
         row_set rows = scope.rows().share();
         if (n == 6) {
-            if (ref problem = args[4] && args[5] ? ordered(scope, args[5], args[4], &rows) : q_err(Q_ERR_TYPE)) return problem;
+            if (ref problem = args[4] && args[5] ? ordered(scope, args[5], args[4], &rows) : q_err(Q_ERR_TYPE))
+                return problem;
         }
         if (ref problem = args[4] ? limited(rows, args[4], &rows) : q_err(Q_ERR_TYPE)) return problem;
         scope.set_rows(std::move(rows));
@@ -262,7 +267,8 @@ ref choose(tal_t* flags, tal_t* x, tal_t* y) {
         if (q_iterates(side) && q_count(side) != flags->len) return q_err(Q_ERR_LENGTH);
     }
     const uint8_t* flag = tal_data<uint8_t>(flags);
-    if (q_is_list(x) && x->type == y->type && x->type != TAL_LIST && x->type <= TAL_TIME && tal_width(x) == tal_width(y)) {
+    if (q_is_list(x) && x->type == y->type && x->type != TAL_LIST && x->type <= TAL_TIME &&
+        tal_width(x) == tal_width(y)) {
         ref out = tal_vec_like(x, flags->len);
         if (out.failed()) return out;
         with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
@@ -289,10 +295,11 @@ ref phrase_at_rows(tal_t* table, tal_t* rows, tal_t* phrase) {
     if (numbers.failed()) return numbers;
     q_scope scope(source, row_set::list(std::move(numbers), source.rows));
     ref value = scope.eval(phrase);
-    return value.failed() || q_is_list(rows) || !q_is_list(value) || value->len != 1 ? std::move(value) : q_item(value, 0);
+    return value.failed() || q_is_list(rows) || !q_is_list(value) || value->len != 1 ? std::move(value)
+                                                                                     : q_item(value, 0);
 }
 
-}
+} // namespace
 
 ref q_funsql_ques_wrap(tal_t** args, int64_t n) {
     if (n == 2) return q_roll_wrap(args[0], args[1]);

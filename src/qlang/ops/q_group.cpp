@@ -1,11 +1,11 @@
 // `group`: the distinct items, rows or values, and where each of them occurs.
-#include "ops/gather.h"
-#include "ops/group.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
+#include "ops/groups/group.h"
+#include "ops/rows/gather.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ ref group_table(tal_t* table) {
     return rows.failed() ? std::move(rows) : tal_dict_new(std::move(rows), std::move(groups.rows));
 }
 
-}
+} // namespace
 
 ref q_group_wrap(tal_t* x) {
     if (q_type_is_table(x)) return group_table(x);

@@ -3,10 +3,10 @@
 #include <murmurhash.h>
 #include <xxhash.h>
 
-#include "qlang/ops/rapidhash.h"
 #include "qlang/ops/q_string.h"
+#include "qlang/ops/rapidhash.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_env.h"
+#include "qlang/run/q_env.h"
 #include "vec/sym.h"
 
 namespace {
@@ -38,7 +38,8 @@ digest xxh3_128(std::string_view s, uint64_t seed) {
 const algorithm algorithms[] = {
     {"xxh32", 4, true, false, [](auto s, auto seed) { return digest{{XXH32(s.data(), s.size(), uint32_t(seed))}}; }},
     {"xxh64", 8, false, false, [](auto s, auto seed) { return digest{{XXH64(s.data(), s.size(), seed)}}; }},
-    {"xxh3_64", 8, false, false, [](auto s, auto seed) { return digest{{XXH3_64bits_withSeed(s.data(), s.size(), seed)}}; }},
+    {"xxh3_64", 8, false, false,
+     [](auto s, auto seed) { return digest{{XXH3_64bits_withSeed(s.data(), s.size(), seed)}}; }},
     {"xxh3_128", 16, false, false, xxh3_128},
     {"rapidhash", 8, false, false, [](auto s, auto seed) { return digest{{rapidhash(s, seed)}}; }},
     {"murmur3_32", 4, true, true,
@@ -97,6 +98,6 @@ ref hash_fn(tal_t** args, int64_t n) {
     return q_err(Q_ERR_DOMAIN);
 }
 
-}
+} // namespace
 
 void q_hash_register() { q_env_bind_native(".hash.i.hash", tal_fn_vary("hash", 0, hash_fn), 3); }

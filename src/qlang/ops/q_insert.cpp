@@ -4,11 +4,11 @@
 
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_env.h"
+#include "qlang/run/q_env.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 
 namespace {
 

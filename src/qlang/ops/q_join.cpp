@@ -2,16 +2,16 @@
 
 #include <algorithm>
 
-#include "ops/buffer.h"
-#include "ops/write.h"
+#include "ops/rows/buffer.h"
+#include "ops/rows/write.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 
 namespace {
 
@@ -87,7 +87,9 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
     if (more_values.failed()) return more_values;
     ref all_keys = added ? q_join_wrap(held, more_keys) : share(held);
     if (all_keys.failed()) return all_keys;
-    ref values = !added ? share(old) : old->type == TAL_LIST ? tal_vec_concat(old, more_values) : q_join_wrap(old, more_values);
+    ref values = !added                  ? share(old)
+                 : old->type == TAL_LIST ? tal_vec_concat(old, more_values)
+                                         : q_join_wrap(old, more_values);
     if (values.failed()) return values;
     tal_t* path = places;
     ref out = q_index_amend(std::move(values), &path, 1, nullptr, next);
@@ -102,8 +104,12 @@ bool is_no_row(const ref& error) {
 
 // `x,y`, and `x,:y` with `strict`, which keeps types.
 ref join(ref x, tal_t* y, bool strict) {
-    if (x->type == TAL_LIST && x->len == 0 && (q_is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0))) return share(y);
-    if (y->type == TAL_LIST && y->len == 0 && (q_is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0))) return x;
+    if (x->type == TAL_LIST && x->len == 0 &&
+        (q_is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0)))
+        return share(y);
+    if (y->type == TAL_LIST && y->len == 0 &&
+        (q_is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0)))
+        return x;
     if (q_type_is_table(x) && !strict && !q_is_any_table(y) && y->type != TAL_DICT) {
         if (q_is_list(y)) {
             ref rows = q_table_upsert(x.share(), y, true, false);

@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <vector>
 
-#include "ops/gather.h"
-#include "ops/group.h"
+#include "ops/groups/group.h"
+#include "ops/rows/gather.h"
 #include "qlang/ops/q_bang.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_env.h"
+#include "qlang/run/q_env.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // `like`, `ss` and `ssr`: patterns of `?`, sets and, for `like`, up to two stars.
 #include <string>
 
-#include "ops/glob.h"
+#include "ops/items/glob.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/q_text_test.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_eval.h"
+#include "qlang/run/q_eval.h"
 #include "vec/vec.h"
 
 ref q_like_wrap(tal_t* x, tal_t* y) {
@@ -27,7 +27,7 @@ void each_match(const glob_piece& pattern, std::string_view text, F f) {
     }
 }
 
-}
+} // namespace
 
 ref q_ss_wrap(tal_t* x, tal_t* y) {
     std::string_view text, pattern_text;
@@ -47,7 +47,8 @@ ref q_ssr_wrap(tal_t** args, int64_t n) {
     std::string_view text, pattern_text, replacement;
     tal_t* f = args[2];
     const bool computed = q_is_fn(f);
-    if (!q_text_of(args[0], &text) || !q_text_of(args[1], &pattern_text) || (!computed && !q_text_of(f, &replacement))) {
+    if (!q_text_of(args[0], &text) || !q_text_of(args[1], &pattern_text) ||
+        (!computed && !q_text_of(f, &replacement))) {
         return q_err(Q_ERR_TYPE);
     }
     const glob pattern(pattern_text);

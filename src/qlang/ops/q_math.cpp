@@ -1,11 +1,11 @@
 // q's arithmetic, comparison and mathematical words, where they ask for more than the engine's kernels.
 #include <cmath>
 
-#include "ops/kernels.h"
-#include "ops/unary.h"
+#include "ops/items/kernels.h"
+#include "ops/items/unary.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_dotz.h"
-#include "qlang/q_type.h"
+#include "qlang/session/q_dotz.h"
+#include "qlang/values/q_type.h"
 #include "runtime/calendar.h"
 
 ref q_eq_wrap(tal_t* x, tal_t* y) { return tal_eq_fn(x, y); }

@@ -1,9 +1,9 @@
 // `mmu`, `inv` and `lsq`: a matrix is a list of float vectors of one length, its rows.
 #include <algorithm>
 
-#include "ops/matrix.h"
+#include "ops/totals/matrix.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_type.h"
+#include "qlang/values/q_type.h"
 
 namespace {
 
@@ -48,7 +48,7 @@ ref rows_of(const matrix& m) {
     return out;
 }
 
-}
+} // namespace
 
 ref q_mmu_wrap(tal_t* x, tal_t* y) {
     const shape left = shape_of(x), right = shape_of(y);

@@ -1,14 +1,14 @@
 // What a table is made of: `meta`, `cols`, `fkeys`; and what values are found by: `key`, `keys`.
 #include <vector>
 
-#include "qlang/io/q_io.h"
-#include "qlang/ops/q_attr.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
+#include "qlang/io/files/q_io.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_builtins.h"
-#include "qlang/q_env.h"
+#include "qlang/run/q_env.h"
+#include "qlang/session/q_builtins.h"
+#include "qlang/values/q_attr.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 #include "runtime/file.h"
 
 namespace {

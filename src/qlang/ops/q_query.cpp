@@ -1,12 +1,12 @@
 #include "qlang/ops/q_query.h"
 
-#include "ops/sort.h"
+#include "ops/order/sort.h"
 #include "qlang/ops/q_bang.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_call.h"
-#include "qlang/q_code.h"
+#include "qlang/run/q_call.h"
+#include "qlang/run/q_code.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_list.h"
 #include "vec/sym.h"
 
 // ---- the table ---------------------------------------------------------------------------------
@@ -31,7 +31,7 @@ int64_t dict_rows(tal_t* dict) {
     return most >= 0 ? most : n > 0;
 }
 
-}
+} // namespace
 
 ref q_source::open(tal_t* operand) {
     value = share(operand);
@@ -74,8 +74,8 @@ bool q_source::has(int64_t name) const {
 // ---- the rows ----------------------------------------------------------------------------------
 
 q_scope::q_scope(const q_source& s, row_set r)
-    : q_table_scope{[](q_table_scope* self, int64_t name) { return static_cast<q_scope*>(self)->column(name); }}, source(s),
-      in_force(std::move(r)) {}
+    : q_table_scope{[](q_table_scope* self, int64_t name) { return static_cast<q_scope*>(self)->column(name); }},
+      source(s), in_force(std::move(r)) {}
 
 q_scope::q_scope(q_groups& groups, int64_t g) : q_scope(groups.scope->source, groups.rows(g)) {
     grouped = &groups;
@@ -189,7 +189,7 @@ const known_test* find_test(tal_t* f) {
     return nullptr;
 }
 
-}
+} // namespace
 
 // A word that compares a column with a value waits, to be tested together with those that follow.
 ref q_scope::add_condition(tal_t* phrase, bool* taken) {
@@ -265,7 +265,8 @@ bool q_is_empty_clause(const tal_t* x) { return tal_is_null(x) || q_type_is_empt
 
 q_phrases q_phrases_of(tal_t* list) {
     q_phrases all;
-    for (int64_t i = 0; i < q_count(list); ++i) all.push_back(list->type == TAL_LIST ? share(tal_items(list)[i]) : q_item(list, i));
+    for (int64_t i = 0; i < q_count(list); ++i)
+        all.push_back(list->type == TAL_LIST ? share(tal_items(list)[i]) : q_item(list, i));
     return all;
 }
 
@@ -300,7 +301,8 @@ ref q_named_table(tal_t* names, std::vector<ref> columns) {
     }
     ref table = tal_table_new(int64_t(columns.size()));
     for (size_t k = 0; k < columns.size() && !table.failed(); ++k) {
-        ref column = q_iterates(columns[k]) ? q_own_column(std::move(columns[k])) : q_table_bcast_col(columns[k], std::max<int64_t>(rows, 1));
+        ref column = q_iterates(columns[k]) ? q_own_column(std::move(columns[k]))
+                                            : q_table_bcast_col(columns[k], std::max<int64_t>(rows, 1));
         if (column.failed()) return column;
         table = tal_table_add_col(std::move(table), tal_sym_at(names, int64_t(k)), column);
     }

@@ -5,13 +5,13 @@
 #include <utility>
 #include <vector>
 
-#include "ops/by_values.h"
-#include "ops/filter.h"
-#include "qlang/ops/q_table.h"
-#include "qlang/q_env.h"
+#include "ops/groups/by_values.h"
+#include "ops/index/filter.h"
+#include "qlang/run/q_env.h"
+#include "qlang/values/q_table.h"
 
 struct q_source {
-    ref value;    // a table, or a dictionary whose entries serve as columns
+    ref value;        // a table, or a dictionary whose entries serve as columns
     int64_t keys = 0; // columns that were the key of a keyed table
     int64_t rows = 0;
 
@@ -31,8 +31,8 @@ public:
     int64_t count();
     const row_set& rows();
 
-    ref column(int64_t name); // at the rows in force, `i` their numbers; null when there is none
-    ref eval(tal_t* phrase);  // a parse tree
+    ref column(int64_t name);       // at the rows in force, `i` their numbers; null when there is none
+    ref eval(tal_t* phrase);        // a parse tree
     ref eval_column(tal_t* phrase); // an atom is repeated for each row
 
     // Keeps the rows that meet these phrases, one after another.
@@ -93,7 +93,8 @@ private:
 
 // The values of phrases, one item for each group: aggregates that the engine knows in one pass over the
 // rows, the rest group by group.
-ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys, std::vector<ref>* values);
+ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+                 std::vector<ref>* values);
 
 // The engine's aggregate that a word is, given as a function or by its name.
 bool q_known_aggregate(const tal_t* f, agg* op);

@@ -4,12 +4,12 @@
 #include <string>
 #include <vector>
 
-#include "qlang/ops/q_list.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/q_text_test.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_env.h"
-#include "qlang/q_eval.h"
+#include "qlang/run/q_env.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/values/q_list.h"
 #include "vec/sym.h"
 
 namespace {
@@ -68,7 +68,8 @@ void each_match(const re2::RE2& program, std::string_view text, int groups, F f)
 
 ref groups_of(const std::vector<span>& spans) {
     q_results groups(int64_t(spans.size()) - 1);
-    for (size_t i = 1; i < spans.size() && groups.add(text_of(spans[i])); ++i) {}
+    for (size_t i = 1; i < spans.size() && groups.add(text_of(spans[i])); ++i) {
+    }
     return groups.done_as_list();
 }
 
@@ -80,13 +81,15 @@ ref extract(const re2::RE2& program, std::string_view text) {
 
 ref groups(const re2::RE2& program, std::string_view text) {
     ref out = tal_list_new(0);
-    each_match(program, text, program.NumberOfCapturingGroups(), [&](auto& spans) { return out = groups_of(spans), false; });
+    each_match(program, text, program.NumberOfCapturingGroups(),
+               [&](auto& spans) { return out = groups_of(spans), false; });
     return out;
 }
 
 ref groups_all(const re2::RE2& program, std::string_view text) {
     q_results out(4);
-    each_match(program, text, program.NumberOfCapturingGroups(), [&](auto& spans) { return out.add(groups_of(spans)); });
+    each_match(program, text, program.NumberOfCapturingGroups(),
+               [&](auto& spans) { return out.add(groups_of(spans)); });
     return out.done_as_list();
 }
 
@@ -186,12 +189,13 @@ constexpr struct {
     {".regexp.i.escape", escape_fn, 1},
 };
 
-}
+} // namespace
 
 ref q_rlike_wrap(tal_t* x, tal_t* y) { return test(x, y, false); }
 
 void q_regex_register() {
-    for (auto& native : natives) q_env_bind_native(native.name, tal_fn_vary(native.name + 10, 0, native.fn), native.arity);
+    for (auto& native : natives)
+        q_env_bind_native(native.name, tal_fn_vary(native.name + 10, 0, native.fn), native.arity);
     ref version = tal_charv("v2.0.0"); // the DuckDB whose own regular expressions are the same
     q_env_bind(tal_sym_intern(".regexp.version"), version);
 }

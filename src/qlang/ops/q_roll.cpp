@@ -5,14 +5,14 @@
 #include <unordered_set>
 #include <vector>
 
-#include "ops/buffer.h"
-#include "ops/fill.h"
-#include "ops/gather.h"
+#include "ops/rows/buffer.h"
+#include "ops/rows/fill.h"
+#include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/q_enum.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
 #include "runtime/rand.h"
 
 namespace {
@@ -57,8 +57,9 @@ ref deal_indices(int64_t count, int64_t range) {
 // Items of a list: drawn again and again, or each at most once.
 ref pick(tal_t* list, int64_t n, bool deal) {
     tal_rng& random = tal_rand();
-    ref rows = deal ? deal_indices(n, list->len)
-                    : draw_items<longs>(n, [&] { return list->len ? int64_t(random.below(uint64_t(list->len))) : int64_t{-1}; });
+    ref rows = deal ? deal_indices(n, list->len) : draw_items<longs>(n, [&] {
+        return list->len ? int64_t(random.below(uint64_t(list->len))) : int64_t{-1};
+    });
     if (rows.failed()) return rows;
     ref items = gather(list, tal_data<int64_t>(rows), n);
     return items.failed() ? std::move(items) : q_list_collapse(std::move(items));
@@ -98,7 +99,8 @@ ref draw_whole(int64_t n, int64_t limit, bool deal) {
 // New symbols of so many letters.
 ref draw_symbols(int64_t n, tal_t* y, bool deal) {
     std::string_view digits = tal_sym_text(y->i64);
-    if (digits.empty() || digits.size() > 2 || !std::all_of(digits.begin(), digits.end(), [](char c) { return c >= '0' && c <= '9'; })) {
+    if (digits.empty() || digits.size() > 2 ||
+        !std::all_of(digits.begin(), digits.end(), [](char c) { return c >= '0' && c <= '9'; })) {
         return q_err(Q_ERR_TYPE);
     }
     int letters = digits.size() == 1 ? digits[0] - '0' : (digits[0] - '0') * 10 + digits[1] - '0';
@@ -107,7 +109,8 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
     if (deal && n > names) return q_err(Q_ERR_LENGTH);
     tal_rng& random = tal_rand();
     std::unordered_set<int64_t> drawn;
-    std::vector<int64_t> known(letters <= 4 && n > names ? size_t(names) : 0, -1); // each name is looked up once where there are few
+    std::vector<int64_t> known(letters <= 4 && n > names ? size_t(names) : 0,
+                               -1); // each name is looked up once where there are few
     bool full = false;
     ref out = draw_items<narrow_sym<uint32_t>>(n, [&] {
         for (;;) {
@@ -151,8 +154,10 @@ ref draw_from_atom(int64_t n, tal_t* y, bool deal) {
     if (type == TAL_CHARV && y->u8 != ' ') return q_err(Q_ERR_NYI);
     return with_type(type, [&]<class T>(type_tag<T>) -> ref {
         if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol) return q_err(Q_ERR_NYI);
-        else if constexpr (T::cls == type_class::character) return draw_items<T>(n, [&] { return 'a' + random.below(26); });
-        else if constexpr (T::cls == type_class::boolean) return draw_items<T>(n, [&] { return y->i64 ? random.below(1) : random.next() & 1; });
+        else if constexpr (T::cls == type_class::character)
+            return draw_items<T>(n, [&] { return 'a' + random.below(26); });
+        else if constexpr (T::cls == type_class::boolean)
+            return draw_items<T>(n, [&] { return y->i64 ? random.below(1) : random.next() & 1; });
         else if constexpr (T::is_float) return draw_reals<T>(n, atom_item<T>(y));
         else if constexpr (T::is_temporal) {
             if (y->i64 < 0) return q_err(Q_ERR_DOMAIN);

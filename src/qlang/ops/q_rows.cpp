@@ -1,10 +1,10 @@
 #include "qlang/ops/q_rows.h"
 
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 
 q_probe::q_probe(tal_t* table, tal_t* y) {
     int64_t count = tal_table_ncols(table);
@@ -12,7 +12,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
         problem = q_err(Q_ERR_TYPE);
         return;
     }
-    ref probe = share(y), place; // by column of the table: where it stands in the probe
+    ref probe = share(y), place;                // by column of the table: where it stands in the probe
     if (!q_iterates(y) && !q_type_is_dict(y)) { // an atom is a row of one column
         if (count == 1) probe = q_enlist_wrap(&y, 1);
         else problem = q_err(Q_ERR_TYPE);
@@ -64,6 +64,4 @@ ref q_probe::answer(ref positions) const {
     return q_item(positions, 0);
 }
 
-ref q_keys_at(tal_t* keys, tal_t* positions) {
-    return q_typed_empty_like(q_index_at(keys, &positions, 1), keys);
-}
+ref q_keys_at(tal_t* keys, tal_t* positions) { return q_typed_empty_like(q_index_at(keys, &positions, 1), keys); }

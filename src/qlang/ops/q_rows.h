@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "qlang/q_type.h"
+#include "qlang/values/q_type.h"
 
 struct q_probe {
     q_probe(tal_t* table, tal_t* y);

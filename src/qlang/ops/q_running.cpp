@@ -1,7 +1,7 @@
 // The words for totals along a list: sums, msum, ema and their kin.
-#include "ops/running.h"
+#include "ops/totals/running.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_fn.h"
+#include "qlang/values/q_fn.h"
 
 namespace {
 
@@ -12,7 +12,8 @@ ref running(running_total what, tal_t* x) {
     if (what != running_total::average) return share(x);
     double value;
     if (x->type == -TAL_B8 || x->type == -TAL_CHARV) value = x->u8;
-    else if (tal_atom_is_null(x) || !q_type_is_num_tag(x->type) || !q_type_strict_f64(x, &value)) value = type_row<TAL_F64>::null();
+    else if (tal_atom_is_null(x) || !q_type_is_num_tag(x->type) || !q_type_strict_f64(x, &value))
+        value = type_row<TAL_F64>::null();
     return tal_f64(value);
 }
 
@@ -22,7 +23,8 @@ ref moving(moving_total what, tal_t* window, tal_t* x) {
     const bool counts = window->type == -TAL_B8 || q_type_is_int_atom(window) || window->type == -TAL_U8;
     if (!counts || !q_type_count_i64(window, &width)) return q_err(Q_ERR_TYPE);
     const bool extreme = what == moving_total::maximum || what == moving_total::minimum;
-    if (!is_single(x)) return what == moving_total::minimum && width <= 0 && x->type ? share(x) : tal_moving(what, width, x);
+    if (!is_single(x))
+        return what == moving_total::minimum && width <= 0 && x->type ? share(x) : tal_moving(what, width, x);
     if (x->type >= 0 || x->type == -TAL_SYM || x->type == -TAL_GUID || x->type < -TAL_TIME) {
         return extreme ? share(x) : q_err(Q_ERR_TYPE);
     }
@@ -33,7 +35,7 @@ ref moving(moving_total what, tal_t* window, tal_t* x) {
     return out.failed() ? std::move(out) : collection_elem(out, 0);
 }
 
-}
+} // namespace
 
 ref q_sums_wrap(tal_t* x) { return running(running_total::sum, x); }
 ref q_prds_wrap(tal_t* x) { return running(running_total::product, x); }

@@ -1,16 +1,16 @@
 // `distinct`, `union`, `inter`, `except`: of items, and of the rows of tables, which are compared
 // column by column whatever their names.
-#include "ops/buffer.h"
-#include "ops/find.h"
-#include "ops/gather.h"
-#include "ops/row_table.h"
-#include "qlang/ops/q_enum.h"
+#include "ops/keys/find.h"
+#include "ops/keys/row_table.h"
+#include "ops/rows/buffer.h"
+#include "ops/rows/gather.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_match.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_match.h"
+#include "qlang/values/q_table.h"
 
 namespace {
 
@@ -19,11 +19,13 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
     ref flags;
     if (q_type_is_table(x) && q_type_is_table(y)) {
         if (tal_table_ncols(x) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
-        ref found = tal_find_rows_fn(q_table_columns(y).data(), q_table_columns(x).data(), int(tal_table_ncols(x)), tal_table_nrows(x));
+        ref found = tal_find_rows_fn(q_table_columns(y).data(), q_table_columns(x).data(), int(tal_table_ncols(x)),
+                                     tal_table_nrows(x));
         if (found.failed()) return found;
         flags = tal_vec_of_len(TAL_B8, found->len);
         if (flags.failed()) return flags;
-        for (int64_t i = 0; i < found->len; ++i) tal_data<uint8_t>(flags)[i] = (tal_data<int64_t>(found)[i] >= 0) == wanted;
+        for (int64_t i = 0; i < found->len; ++i)
+            tal_data<uint8_t>(flags)[i] = (tal_data<int64_t>(found)[i] >= 0) == wanted;
     } else if (q_type_is_dict(x) || q_type_is_dict(y) || q_type_is_table(x) || q_type_is_table(y)) {
         return q_err(Q_ERR_NYI);
     } else {

@@ -4,13 +4,13 @@
 #include <cstring>
 #include <vector>
 
-#include "ops/sort.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_match.h"
+#include "ops/order/sort.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_registry.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_match.h"
+#include "qlang/values/q_registry.h"
 
 namespace {
 
@@ -28,7 +28,8 @@ int class_of(const tal_t* x) {
 template <class T>
 int compare_items(const typename T::item& a, const typename T::item& b) {
     if constexpr (T::cls == type_class::guid) return sign(memcmp(&a, &b, sizeof a), 0);
-    else if constexpr (T::cls == type_class::symbol) return a == b ? 0 : sign(tal_sym_text(int64_t(a)), tal_sym_text(int64_t(b)));
+    else if constexpr (T::cls == type_class::symbol)
+        return a == b ? 0 : sign(tal_sym_text(int64_t(a)), tal_sym_text(int64_t(b)));
     else if constexpr (T::is_float) return a != a || b != b ? (b != b) - (a != a) : sign(a, b);
     else return sign(a, b);
 }
@@ -39,7 +40,8 @@ int compare_vectors(tal_t* x, tal_t* y) {
     if (x->type == TAL_STR) {
         for (int64_t i = 0; i < n && !answer; ++i) answer = sign(tal_str_view(x, i), tal_str_view(y, i));
     } else if (x->type == TAL_SYM) {
-        for (int64_t i = 0; i < n && !answer; ++i) answer = compare_items<type_row<TAL_SYM>>(tal_sym_at(x, i), tal_sym_at(y, i));
+        for (int64_t i = 0; i < n && !answer; ++i)
+            answer = compare_items<type_row<TAL_SYM>>(tal_sym_at(x, i), tal_sym_at(y, i));
     } else {
         with_type(x->type, [&]<class T>(type_tag<T>) {
             const auto *a = tal_data<typename T::item>(x), *b = tal_data<typename T::item>(y);
@@ -66,7 +68,8 @@ ref grade_by_comparing(tal_t* list, bool descending) {
 ref grade_list(tal_t* list, bool descending) {
     if (is_text_list(list)) return descending ? tal_idesc_fn(list) : tal_iasc_fn(list);
     ref plain = q_list_collapse(share(list));
-    if (plain.failed() || plain->type != TAL_LIST) return plain.failed() ? std::move(plain) : q_sort_grade(plain, descending);
+    if (plain.failed() || plain->type != TAL_LIST)
+        return plain.failed() ? std::move(plain) : q_sort_grade(plain, descending);
     return grade_by_comparing(list, descending);
 }
 
@@ -92,7 +95,8 @@ ref grade_table(tal_t* table, bool descending) {
         ref column = share(tal_table_get_col_idx(table, i));
         if (column->type == TAL_LIST && !is_text_list(column)) column = dense_ranks(column);
         if (column.failed()) return column;
-        if (tal_err_t status = keys[i].open(column, descending, !descending)) return tal_error(tal_err_code_str(status), nullptr);
+        if (tal_err_t status = keys[i].open(column, descending, !descending))
+            return tal_error(tal_err_code_str(status), nullptr);
     }
     ref order = tal_vec_of_len(TAL_I64, rows);
     if (order.failed()) return order;
@@ -117,7 +121,8 @@ int q_sort_compare(tal_t* a, tal_t* b) {
     if (int c = sign(class_of(a), class_of(b))) return c;
     if (a->type == -TAL_STR) return sign(tal_str_cmp(a, b), 0);
     if (tal_is_atom(a)) {
-        return with_type(a->type, [&]<class T>(type_tag<T>) { return compare_items<T>(atom_item<T>(a), atom_item<T>(b)); });
+        return with_type(a->type,
+                         [&]<class T>(type_tag<T>) { return compare_items<T>(atom_item<T>(a), atom_item<T>(b)); });
     }
     if (tal_is_vector(a)) return compare_vectors(a, b);
     switch (a->type) {
@@ -130,7 +135,9 @@ int q_sort_compare(tal_t* a, tal_t* b) {
     case TAL_BINARY:
     case TAL_VARY:
     case TAL_NULL: {
-        auto number = [valence = 0](tal_t* x) mutable { return tal_is_null(x) ? 0 : q_registry_wire_op_of(x, &valence); };
+        auto number = [valence = 0](tal_t* x) mutable {
+            return tal_is_null(x) ? 0 : q_registry_wire_op_of(x, &valence);
+        };
         return sign(number(a), number(b));
     }
     case TAL_QFN:

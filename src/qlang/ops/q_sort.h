@@ -2,7 +2,7 @@
 // unlike values follow one total order of all q values.
 #pragma once
 
-#include "qlang/q_type.h"
+#include "qlang/values/q_type.h"
 
 // -1, 0 or 1. Unlike types order by type, atoms before vectors of theirs, lists first; nulls are the least.
 int q_sort_compare(tal_t* a, tal_t* b);

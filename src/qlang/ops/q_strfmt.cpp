@@ -10,8 +10,8 @@
 
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_env.h"
-#include "qlang/q_fmt.h"
+#include "qlang/run/q_env.h"
+#include "qlang/show/q_fmt.h"
 #include "vec/vec.h"
 
 namespace {
@@ -22,15 +22,23 @@ constexpr int64_t largest_number = 1'000'000; // of a width, a precision or an a
 bool plain_number(const tal_t* x) {
     switch (x->type) {
     case -TAL_B8: return true;
-    case -TAL_I16: case -TAL_I32: case -TAL_I64: case -TAL_F32: case -TAL_F64: return !tal_atom_is_null(x) && !q_type_is_inf(x);
+    case -TAL_I16:
+    case -TAL_I32:
+    case -TAL_I64:
+    case -TAL_F32:
+    case -TAL_F64: return !tal_atom_is_null(x) && !q_type_is_inf(x);
     default: return false;
     }
 }
 // A null or an infinity: shown as q writes it, whatever the conversion.
-bool is_odd_number(const tal_t* x) { return !plain_number(x) && q_type_is_num_tag(x->type) && x->type < 0 && x->type != -TAL_U8; }
+bool is_odd_number(const tal_t* x) {
+    return !plain_number(x) && q_type_is_num_tag(x->type) && x->type < 0 && x->type != -TAL_U8;
+}
 bool is_real(const tal_t* x) { return x->type == -TAL_F32 || x->type == -TAL_F64; }
 
-double real_of(const tal_t* x) { return is_real(x) ? x->f64 : x->type == -TAL_B8 ? double(x->u8 != 0) : double(q_type_as_i64(x)); }
+double real_of(const tal_t* x) {
+    return is_real(x) ? x->f64 : x->type == -TAL_B8 ? double(x->u8 != 0) : double(q_type_as_i64(x));
+}
 
 // The nearest integer, ties to even; the ends of the range for what lies beyond them.
 int64_t integer_of(const tal_t* x) {
@@ -108,8 +116,10 @@ struct walk {
 
 // A {} field on its own, with a separator between thousands unless that is 0.
 void put_field(walk& w, const std::string& spec, char separator, tal_t* x, char letter) {
-    const std::locale grouping = separator ? std::locale(std::locale::classic(), new thousands(separator)) : std::locale::classic();
-    with_argument(x, letter, [&](const auto& value) { w.out += fmt::vformat(grouping, spec, fmt::make_format_args(value)); });
+    const std::locale grouping =
+        separator ? std::locale(std::locale::classic(), new thousands(separator)) : std::locale::classic();
+    with_argument(x, letter,
+                  [&](const auto& value) { w.out += fmt::vformat(grouping, spec, fmt::make_format_args(value)); });
 }
 
 // ---- % conversions ----
@@ -175,13 +185,19 @@ bool printf_conversion(walk& w) {
         const auto flag = [&](char c) { return spec.find(c) == spec.npos ? "" : std::string(1, c); };
         const std::string sign = flag('+').empty() ? flag(' ') : "+", zeros = left ? "" : flag('0');
         const char kind = strchr("iu", letter) ? 'd' : letter;
-        put_field(w, "{:" + std::string(left ? "<" : zeros.empty() ? ">" : "") + sign + flag('#') + zeros + width + precision + 'L' + kind + '}',
+        put_field(w,
+                  "{:" +
+                      std::string(left            ? "<"
+                                  : zeros.empty() ? ">"
+                                                  : "") +
+                      sign + flag('#') + zeros + width + precision + 'L' + kind + '}',
                   separator, x, letter);
         return true;
     }
     if (odd_number) spec = (left ? "%-" : "%") + width + "s";
     else spec = "%" + spec + width + precision + (letter == 'r' ? 's' : letter);
-    with_argument(x, odd_number ? 's' : letter, [&](const auto& value) { w.out += fmt::sprintf(fmt::string_view(spec), value); });
+    with_argument(x, odd_number ? 's' : letter,
+                  [&](const auto& value) { w.out += fmt::sprintf(fmt::string_view(spec), value); });
     return true;
 }
 
@@ -229,7 +245,8 @@ bool format_field(walk& w) {
         w.at += bytes;
         if (w.more() && strchr("+- ", w.peek())) sign = w.text[w.at++];
         else if (w.more() && strchr(",_'", w.peek())) separator = w.text[w.at++];
-        else if (w.peek() == 't' && w.at + 1 < w.text.size() && w.text[w.at + 1] != '}') separator = w.text[w.at + 1], w.at += 2;
+        else if (w.peek() == 't' && w.at + 1 < w.text.size() && w.text[w.at + 1] != '}')
+            separator = w.text[w.at + 1], w.at += 2;
         if (w.take('#')) form += '#';
         if (w.take('0')) form += '0';
         if (!format_number(w, &width)) return false;
@@ -297,7 +314,7 @@ ref strip(tal_t* x) {
 
 void bind(const char* name, tal_unary_fn fn) { q_env_bind_native(name, tal_fn_unary(name + 7, 0, fn), 1); }
 
-}
+} // namespace
 
 void q_strfmt_register() {
     bind(".str.i.printf", render<printf_all, Q_ERR_PRINTF>);

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <vector>
 
-#include "ops/depth.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
+#include "ops/rows/depth.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_fmt.h"
-#include "qlang/q_fn.h"
+#include "qlang/show/q_fmt.h"
+#include "qlang/values/q_fn.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -48,10 +48,11 @@ bool holds_engine_text(const tal_t* x) {
     if (x->type == TAL_STR || x->type == -TAL_STR) return true;
     if (x->type == TAL_DICT) return tal_dict_vals(x)->type != TAL_TABLE && holds_engine_text(tal_dict_vals(x));
     nesting level;
-    return x->type == TAL_LIST && !level.too_deep() && std::any_of(tal_items(x), tal_items(x) + x->len, holds_engine_text);
+    return x->type == TAL_LIST && !level.too_deep() &&
+           std::any_of(tal_items(x), tal_items(x) + x->len, holds_engine_text);
 }
 
-}
+} // namespace
 
 ref q_str_charv_out(ref x) {
     if (!x || x.failed() || !holds_engine_text(x)) return x;
@@ -62,7 +63,8 @@ ref q_str_charv_out(ref x) {
     }
     q_results out(x->len);
     for (int64_t i = 0; i < x->len; ++i) {
-        if (!out.add(x->type == TAL_STR ? tal_charv(tal_str_view(x, i)) : q_str_charv_out(share(tal_items(x)[i])))) break;
+        if (!out.add(x->type == TAL_STR ? tal_charv(tal_str_view(x, i)) : q_str_charv_out(share(tal_items(x)[i]))))
+            break;
     }
     return out.done_as_list();
 }
@@ -121,7 +123,7 @@ ref text_of_atom(tal_t* x) {
     return tal_charv(text);
 }
 
-}
+} // namespace
 
 ref q_string_fn(tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
@@ -182,7 +184,7 @@ ref with_case(tal_t* x, char (*map)(char)) {
     return q_err(Q_ERR_TYPE);
 }
 
-}
+} // namespace
 
 ref q_upper_fn(tal_t* x) { return with_case(x, upper); }
 ref q_lower_fn(tal_t* x) { return with_case(x, lower); }
@@ -223,7 +225,7 @@ ref stripped(tal_t* x, bool front, bool back) {
     return slice.failed() ? std::move(slice) : tal_vec_join({&one, 1});
 }
 
-}
+} // namespace
 
 ref q_trim_fn(tal_t* x) { return stripped(x, true, true); }
 ref q_ltrim_fn(tal_t* x) { return stripped(x, true, false); }

@@ -13,12 +13,12 @@
 // Tables are taken by rows, dictionaries by entries; keyed tables by rows, and by a table of keys.
 #include <algorithm>
 
-#include "ops/buffer.h"
-#include "ops/depth.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
+#include "ops/rows/buffer.h"
+#include "ops/rows/depth.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 
 namespace {
 
@@ -178,7 +178,8 @@ ref drop_entries(tal_t* keys, tal_t* x) {
     if (found.failed()) return found;
     std::vector<bool> goes(q_count(x) + 1);
     if (found->type == -TAL_I64) goes[found->i64] = true;
-    else if (found->type == TAL_I64) for (int64_t at : items<int64_t>(found)) goes[at] = true;
+    else if (found->type == TAL_I64)
+        for (int64_t at : items<int64_t>(found)) goes[at] = true;
     else return q_err(Q_ERR_TYPE);
     std::vector<int64_t> rows;
     for (int64_t i = 0; i < q_count(x); ++i) {
@@ -217,13 +218,14 @@ ref drop_item(tal_t* x, int64_t at) {
 
 bool is_count(const tal_t* x, int64_t* n) { return x->type < 0 && q_type_count_i64(x, n); }
 
-}
+} // namespace
 
 ref q_take_wrap(tal_t* x, tal_t* y) {
     int64_t n = 0;
     if (x->type == -TAL_SYM) return q_attr_set_dispatch(x, y);
     if (is_count(x, &n)) return take_count(tal_atom_is_null(x) ? null_i64 : n, y);
-    if ((y->type == TAL_TABLE && x->type == TAL_SYM) || (y->type == TAL_DICT && !q_type_is_int_vec(x) && (q_is_list(x) || x->type == TAL_TABLE))) {
+    if ((y->type == TAL_TABLE && x->type == TAL_SYM) ||
+        (y->type == TAL_DICT && !q_type_is_int_vec(x) && (q_is_list(x) || x->type == TAL_TABLE))) {
         return take_entries(x, y);
     }
     return q_type_is_int_vec(x) ? take_shape(x, y) : q_err(Q_ERR_TYPE);

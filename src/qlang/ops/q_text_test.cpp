@@ -47,7 +47,7 @@ ref test_texts(tal_t* x, const text_test& test) {
     return only_texts ? std::move(out) : ref();
 }
 
-}
+} // namespace
 
 ref q_str_test(tal_t* x, bool nested, const text_test& test) {
     if (x && x->type == TAL_SYM) return test_symbols(x, test);

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "qlang/q_err.h"
+#include "qlang/values/q_err.h"
 
 // `test` must be safe on several threads. Lists and symbol vectors give boolean vectors, dictionaries
 // keep their keys; what is no text is 'type, and so are lists within lists unless `nested`.

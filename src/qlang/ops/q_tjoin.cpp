@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <vector>
 
-#include "ops/aggregate.h"
-#include "ops/gather.h"
-#include "ops/window.h"
+#include "ops/groups/aggregate.h"
+#include "ops/rows/gather.h"
+#include "ops/totals/window.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_table.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_registry.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_registry.h"
+#include "qlang/values/q_table.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -78,7 +78,9 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
     if (alike(own, coerced)) {
         ref out = tal_vec_like(own, n);
         if (out.failed()) return out;
-        auto nulls = [](const tal_t* v) { return v->type != TAL_SYM && tal_may_have_nulls(tal_is_slice(v) ? v->parent : v); };
+        auto nulls = [](const tal_t* v) {
+            return v->type != TAL_SYM && tal_may_have_nulls(tal_is_slice(v) ? v->parent : v);
+        };
         if (nulls(own) || nulls(coerced)) out->attrs |= TAL_ATTR_HAS_NULLS;
         const int64_t* row = numbers(rows);
         bool ran = with_width(tal_width(own), [&]<class Item>(type_tag<Item>) {
@@ -112,7 +114,8 @@ ref rows_with_value(tal_t* column, const ref& rows) {
     auto* flag = tal_data<uint8_t>(null);
     for (int64_t i = 0; column->type == TAL_LIST && i < column->len; ++i) {
         tal_t* item = tal_items(column)[i];
-        flag[i] = tal_is_null(item) || (tal_is_atom(item) && (tal_atom_is_null(item) || (item->type == -TAL_SYM && item->i64 == 0)));
+        flag[i] = tal_is_null(item) ||
+                  (tal_is_atom(item) && (tal_atom_is_null(item) || (item->type == -TAL_SYM && item->i64 == 0)));
     }
     ref out = tal_vec_of_len(TAL_I64, rows->len);
     if (out.failed()) return out;
@@ -161,7 +164,8 @@ ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared
     ref out = tal_table_new(n + m);
     for (int64_t i = 0; i < n && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(x, i);
-        tal_t *mine = tal_table_get_col_idx(x, i), *theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
+        tal_t *mine = tal_table_get_col_idx(x, i),
+              *theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
         ref column = theirs ? both(mine, theirs) : take(mine, rows.left);
         if (column.failed()) return column;
         out = tal_table_add_col(std::move(out), name, column);
@@ -218,7 +222,8 @@ ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
     if (n != 3) return q_err(Q_ERR_RANK);
     tal_t *x = args[1], *y = args[2];
     names keys;
-    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) || keys.empty()) return q_err(Q_ERR_TYPE);
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) || keys.empty())
+        return q_err(Q_ERR_TYPE);
     table_keys columns;
     if (!columns.open(x, y, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
     --columns.pairs.count;
@@ -307,9 +312,10 @@ ref qj_uj_core(tal_t* x, tal_t* y, shared rule) {
 // ---- windows -------------------------------------------------------------------------------------
 
 constexpr std::pair<std::string_view, window_total> window_words[] = {
-    {"count", window_total::count}, {"sum", window_total::sum},     {"prd", window_total::prd}, {"min", window_total::min},
-    {"max", window_total::max},     {"first", window_total::first}, {"last", window_total::last}, {"avg", window_total::avg},
-    {"var", window_total::var},     {"dev", window_total::dev},     {"svar", window_total::svar}, {"sdev", window_total::sdev},
+    {"count", window_total::count}, {"sum", window_total::sum},   {"prd", window_total::prd},
+    {"min", window_total::min},     {"max", window_total::max},   {"first", window_total::first},
+    {"last", window_total::last},   {"avg", window_total::avg},   {"var", window_total::var},
+    {"dev", window_total::dev},     {"svar", window_total::svar}, {"sdev", window_total::sdev},
 };
 
 // Two-item lists of a function and a column's name.
@@ -321,9 +327,11 @@ struct window_column {
     ref open(tal_t* x, tal_t* table) {
         if (x->type != TAL_LIST || x->len != 2 || tal_items(x)[1]->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
         tal_t* f = tal_items(x)[0];
-        auto known = std::ranges::find_if(window_words, [f](auto& word) { return f == q_registry_lookup_name(word.first, 1); });
+        auto known =
+            std::ranges::find_if(window_words, [f](auto& word) { return f == q_registry_lookup_name(word.first, 1); });
         if (known == std::end(window_words)) {
-            return q_registry_row_of(f, 1) ? tal_error("domain", "window-join: unsupported aggregation op") : q_err(Q_ERR_NYI);
+            return q_registry_row_of(f, 1) ? tal_error("domain", "window-join: unsupported aggregation op")
+                                           : q_err(Q_ERR_NYI);
         }
         what = known->second;
         name = tal_items(x)[1]->i64;
@@ -336,8 +344,8 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     if (n != 4) return q_err(Q_ERR_RANK);
     tal_t *bounds = args[0], *x = args[2], *list = args[3];
     names keys;
-    if (bounds->type != TAL_LIST || bounds->len != 2 || !q_type_is_table(x) || list->type != TAL_LIST || list->len < 2 ||
-        !q_type_is_table(tal_items(list)[0]) || !qj_norm_keys(args[1], &keys) || keys.size() < 2) {
+    if (bounds->type != TAL_LIST || bounds->len != 2 || !q_type_is_table(x) || list->type != TAL_LIST ||
+        list->len < 2 || !q_type_is_table(tal_items(list)[0]) || !qj_norm_keys(args[1], &keys) || keys.size() < 2) {
         return q_err(Q_ERR_TYPE);
     }
     tal_t *y = tal_items(list)[0], *from = tal_items(bounds)[0], *to = tal_items(bounds)[1];
@@ -378,7 +386,7 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     return build(x, totals, names(), {}, shared::right);
 }
 
-}
+} // namespace
 
 ref q_lj_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::matched, false); }
 ref q_ljf_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::filled, false); }
@@ -396,7 +404,8 @@ ref q_ej_wrap(tal_t** args, int64_t n) {
     tal_t *x = args[1], *y = args[2];
     names keys;
     table_keys columns;
-    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) || !columns.open(x, y, keys.data(), keys.size())) {
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) ||
+        !columns.open(x, y, keys.data(), keys.size())) {
         return q_err(Q_ERR_TYPE);
     }
     row_pairs pairs;

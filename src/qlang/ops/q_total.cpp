@@ -1,9 +1,9 @@
 // q's totals: what they add to the engine's for general lists.
-#include "ops/kernels.h"
-#include "ops/totals.h"
+#include "ops/items/kernels.h"
+#include "ops/totals/totals.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_registry.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/values/q_registry.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // The verbs `@` and `.`: apply, trap and amend, on values and on variables named by a symbol.
-#include "qlang/io/q_column_map.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
+#include "qlang/io/files/q_column_map.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_call.h"
-#include "qlang/q_debug.h"
+#include "qlang/run/q_call.h"
+#include "qlang/run/q_debug.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
 #include "vec/sym.h"
 
 namespace {
@@ -96,7 +96,7 @@ bool complete(tal_t** args, int64_t n) {
     return true;
 }
 
-}
+} // namespace
 
 ref q_apply_list(tal_t* f, tal_t* list) {
     if (!q_is_list(list) && list->type != TAL_TABLE) return q_err(Q_ERR_TYPE);

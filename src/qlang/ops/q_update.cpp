@@ -2,11 +2,11 @@
 // a global named by `t` is assigned once, at the end, so a failure leaves it as it was.
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_index.h"
-#include "qlang/ops/q_list.h"
 #include "qlang/ops/q_query.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
 #include "vec/sym.h"
 
 namespace {
@@ -119,7 +119,9 @@ ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups
         bool empty = n > 0 && q_is_list(value) && value->len == 0;
         value = one_for_each(std::move(value), n);
         if (value.failed()) return value;
-        if (!column) column = empty && all ? q_table_bcast_col(&__tal_null, source.rows) : begin_column(source, name, value, all);
+        if (!column)
+            column =
+                empty && all ? q_table_bcast_col(&__tal_null, source.rows) : begin_column(source, name, value, all);
         if (column.failed()) return column;
         ref numbers = group.rows().numbers();
         if (numbers.failed()) return numbers;
@@ -134,7 +136,8 @@ ref update_table(q_scope& scope, tal_t* by, tal_t* columns) {
     q_groups groups;
     bool grouped = !no_groups(by);
     if (grouped) {
-        q_phrases phrases = by->type < 0 ? q_phrase_alone(by) : q_phrases_of(by->type == TAL_DICT ? tal_dict_vals(by) : by);
+        q_phrases phrases =
+            by->type < 0 ? q_phrase_alone(by) : q_phrases_of(by->type == TAL_DICT ? tal_dict_vals(by) : by);
         if (by->type == TAL_DICT && q_names_collide(tal_dict_keys(by))) return q_err(Q_ERR_DUP);
         if (ref problem = groups.open(phrases, scope)) return problem;
     }
@@ -206,7 +209,7 @@ ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
     return out.failed() || !source.keys ? std::move(out) : q_bang_enkey(source.keys, out);
 }
 
-}
+} // namespace
 
 ref q_funsql_update(tal_t** args, int64_t n) {
     if (n != 4) return q_err(Q_ERR_RANK);

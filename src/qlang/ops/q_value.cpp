@@ -1,10 +1,10 @@
 // `value`: what a value stands for. Text is run, a name gives its variable, a list is applied, a
 // function is taken apart.
-#include "qlang/ops/q_enum.h"
-#include "qlang/ops/q_list.h"
 #include "qlang/ops/verbs.h"
-#include "qlang/q_call.h"
-#include "qlang/q_ctx.h"
+#include "qlang/run/q_call.h"
+#include "qlang/session/q_ctx.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
 #include "vec/sym.h"
 
 namespace {
@@ -109,7 +109,7 @@ ref name_value(int64_t name) {
     return value;
 }
 
-}
+} // namespace
 
 ref q_eval_value_wrap(tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <string>
 
-#include "qlang/ops/q_list.h"
-#include "qlang/ops/q_match.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/verbs.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_match.h"
 #include "vec/sym.h"
 
 namespace {
@@ -41,7 +41,8 @@ ref split_name(std::string_view name) {
         add(name.substr(slash == std::string_view::npos ? 1 : slash + 1));
         return parts;
     }
-    for (size_t dot; (dot = name.find('.')) != std::string_view::npos; name.remove_prefix(dot + 1)) add(name.substr(0, dot));
+    for (size_t dot; (dot = name.find('.')) != std::string_view::npos; name.remove_prefix(dot + 1))
+        add(name.substr(0, dot));
     add(name);
     return parts;
 }
@@ -109,7 +110,8 @@ struct radix {
 bool whole_number(const tal_t* x, uint64_t* out) {
     switch (x->type) {
     case -TAL_B8: *out = x->u8 != 0; return true;
-    case -TAL_U8: case -TAL_CHARV: *out = x->u8; return true;
+    case -TAL_U8:
+    case -TAL_CHARV: *out = x->u8; return true;
     case -TAL_I16: *out = uint64_t(int64_t{x->i16}); return true;
     case -TAL_I32: *out = uint32_t(x->i32); return true;
     case -TAL_I64: *out = uint64_t(x->i64); return true;
@@ -118,7 +120,8 @@ bool whole_number(const tal_t* x, uint64_t* out) {
 }
 
 bool holds_digits(int8_t type) {
-    return type == TAL_LIST || type == TAL_B8 || type == TAL_U8 || type == TAL_CHARV || (type >= TAL_I16 && type <= TAL_I64);
+    return type == TAL_LIST || type == TAL_B8 || type == TAL_U8 || type == TAL_CHARV ||
+           (type >= TAL_I16 && type <= TAL_I64);
 }
 
 // Digits that the widest number in y takes; -1 when y cannot be written in digits.
@@ -169,7 +172,8 @@ ref encode(const radix& base, tal_t* y, int64_t width) {
     q_results rows(width);
     for (int64_t digit = 0; digit < width; ++digit) {
         q_results row(y->len);
-        for (int64_t i = 0; i < y->len && row.add(q_item(tal_items(numbers)[i], digit)); ++i) {}
+        for (int64_t i = 0; i < y->len && row.add(q_item(tal_items(numbers)[i], digit)); ++i) {
+        }
         if (!rows.add(y->type == TAL_LIST ? row.done_as_list() : row.done())) break;
     }
     return rows.done_as_list();
@@ -183,7 +187,9 @@ Number item_as(const tal_t* x, int64_t i) {
     switch (x->type) {
     case TAL_F64: return Number(tal_data<double>(x)[i]);
     case TAL_F32: return Number(tal_data<float>(x)[i]);
-    case TAL_B8: case TAL_U8: case TAL_CHARV: return Number(tal_data<uint8_t>(x)[i]);
+    case TAL_B8:
+    case TAL_U8:
+    case TAL_CHARV: return Number(tal_data<uint8_t>(x)[i]);
     default: return Number(q_type_ivec_get(x, i));
     }
 }
@@ -221,7 +227,8 @@ ref decode(tal_t* base, tal_t* y, bool real) {
     bool even = true;
     for (int64_t i = 0; i < y->len; ++i) {
         const int8_t type = rows[i]->type;
-        if ((type == TAL_LIST) != nested || (!holds_digits(type) && !(is_real(type) && type > 0))) return q_err(Q_ERR_TYPE);
+        if ((type == TAL_LIST) != nested || (!holds_digits(type) && !(is_real(type) && type > 0)))
+            return q_err(Q_ERR_TYPE);
         even &= rows[i]->len == rows[0]->len;
         real |= is_real(type);
     }
@@ -231,7 +238,8 @@ ref decode(tal_t* base, tal_t* y, bool real) {
         ref number;
         if (nested) {
             q_results column(y->len);
-            for (int64_t i = 0; i < y->len && column.add(q_item(rows[i], c)); ++i) {}
+            for (int64_t i = 0; i < y->len && column.add(q_item(rows[i], c)); ++i) {
+            }
             ref digits = column.done_as_list();
             number = digits.failed() ? std::move(digits) : decode(base, digits, real);
         } else {
@@ -268,7 +276,7 @@ ref join_names(const tal_t* names) {
     return tal_sym(tal_sym_intern(out));
 }
 
-}
+} // namespace
 
 ref q_vs_wrap(tal_t* x, tal_t* y) {
     std::string_view separator, text;
@@ -304,7 +312,8 @@ ref q_sv_wrap(tal_t* x, tal_t* y) {
         if (y->type == TAL_SYM) return join_names(y);
         return y->type == TAL_LIST ? join(TAL_CHARV, y, "\n", true) : q_err(Q_ERR_TYPE);
     }
-    if (x->type == -TAL_U8) return y->type == TAL_U8 ? atom_from(tal_data<uint8_t>(y), y->len, false) : q_err(Q_ERR_TYPE);
+    if (x->type == -TAL_U8)
+        return y->type == TAL_U8 ? atom_from(tal_data<uint8_t>(y), y->len, false) : q_err(Q_ERR_TYPE);
     if (x->type == -TAL_B8) return y->type == TAL_B8 ? atom_from_bits(y) : q_err(Q_ERR_TYPE);
     const bool base = q_type_is_int_atom(x) || q_type_is_int_vec(x) || is_real(x->type);
     return base && y->type >= 0 && y->type <= TAL_SYM ? decode(x, y, is_real(x->type)) : q_err(Q_ERR_TYPE);

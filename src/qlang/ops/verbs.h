@@ -133,7 +133,7 @@ ref q_dbg_sbt_fn(tal_t* x);
 
 // Dictionaries and tables
 ref q_funsql_bang_wrap(tal_t** args, int64_t n);
-ref q_funsql_update(tal_t** args, int64_t n);  // `![t;c;b;a]`
+ref q_funsql_update(tal_t** args, int64_t n);     // `![t;c;b;a]`
 ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
 ref q_key_wrap(tal_t* x);
 ref q_keys_wrap(tal_t* x);
@@ -230,12 +230,12 @@ ref q_dotq_qp_fn(tal_t* x);
 // Connections
 ref q_hopen_wrap(tal_t* x);
 ref q_hclose_wrap(tal_t* x);
-ref q_io_get(int64_t name); // what a file symbol stands for
-ref q_wirefile_append(tal_t* target, tal_t* value); // `upsert` and `,` of a file
-ref q_enum_extend_file(tal_t* file, tal_t* symbols);  // `?` with a list of symbols that lies in a file
-Q_LATER ref q_io_resource_table(tal_t* source); // text, documents and the like as a table, by the name's ending
+ref q_io_get(int64_t name);                          // what a file symbol stands for
+ref q_wirefile_append(tal_t* target, tal_t* value);  // `upsert` and `,` of a file
+ref q_enum_extend_file(tal_t* file, tal_t* symbols); // `?` with a list of symbols that lies in a file
+Q_LATER ref q_io_resource_table(tal_t* source);      // text, documents and the like as a table, by the name's ending
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
-Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n);           // functions of loaded libraries
+Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n);   // functions of loaded libraries
 ref q_net_host(tal_t* x);
 ref q_net_addr(tal_t* x);
 ref q_handles_broadcast_fn(tal_t* x);
@@ -256,7 +256,7 @@ void q_strns_register();
 
 // What start-up, the prompt and `\` commands reach
 void q_builtins_register();
-ref q_handles_apply(tal_t* handle, tal_t* x); // `-1"text"`
+ref q_handles_apply(tal_t* handle, tal_t* x);                         // `-1"text"`
 ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
 ref q_mount_object(const std::string& file);
 ref q_mount_dir(const std::string& path);

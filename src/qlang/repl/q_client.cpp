@@ -4,8 +4,8 @@
 #include <iostream>
 #include <unistd.h>
 
-#include "qlang/q_console.h"
-#include "qlang/q_ctx.h"
+#include "qlang/session/q_ctx.h"
+#include "qlang/show/q_console.h"
 #include "runtime/file.h"
 #include "vec/vec.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "qlang/q_debug.h"
-#include "qlang/q_env.h"
+#include "qlang/run/q_debug.h"
+#include "qlang/run/q_env.h"
 #include "vec/vec.h"
 
 namespace {

@@ -3,10 +3,10 @@
 #include <array>
 #include <unistd.h>
 
-#include "qlang/q_console.h"
-#include "qlang/q_env.h"
-#include "qlang/q_eval.h"
-#include "qlang/q_lit.h"
+#include "qlang/run/q_env.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/show/q_console.h"
+#include "qlang/text/q_lit.h"
 #include "vec/vec.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include <unistd.h>
 #include <vector>
 
-#include "qlang/q_ctx.h"
-#include "qlang/q_dotz.h"
-#include "qlang/q_fmt.h"
+#include "qlang/session/q_ctx.h"
+#include "qlang/session/q_dotz.h"
+#include "qlang/show/q_fmt.h"
 #include "runtime/file.h"
 #include "vec/atom.h"
 

@@ -6,14 +6,14 @@
 #include <memory>
 #include <unistd.h>
 
-#include "qlang/q_console.h"
-#include "qlang/q_ctx.h"
-#include "qlang/q_debug.h"
-#include "qlang/q_dotz.h"
-#include "qlang/q_sys.h"
 #include "qlang/repl/q_complete.h"
 #include "qlang/repl/q_highlight.h"
 #include "qlang/repl/q_history.h"
+#include "qlang/run/q_debug.h"
+#include "qlang/session/q_ctx.h"
+#include "qlang/session/q_dotz.h"
+#include "qlang/session/q_sys.h"
+#include "qlang/show/q_console.h"
 #include "runtime/loop.h"
 #include "runtime/term.h"
 #include "runtime/term_mode.h"

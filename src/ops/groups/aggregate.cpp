@@ -1,0 +1,293 @@
+#include "ops/groups/aggregate.h"
+
+#include <atomic>
+
+#include "ops/groups/by_values.h"
+#include "ops/rows/fill.h"
+#include "ops/totals/totals.h"
+#include "runtime/pool.h"
+
+namespace {
+
+int8_t sum_type(int8_t type) {
+    if (type == TAL_B8 || type == TAL_I16 || type == TAL_CHARV) return TAL_I32;
+    return type == TAL_U8 ? int8_t(TAL_I64) : type;
+}
+
+type_class class_of(const tal_t* column) { return type_infos[column->type].cls; }
+
+// Not made of running states: these look at all values of a group.
+bool needs_values(const aggregate& a) {
+    switch (a.op) {
+    case agg::min:
+    case agg::max: return class_of(a.column) == type_class::symbol || class_of(a.column) == type_class::guid;
+    case agg::prd: return class_of(a.column) == type_class::real; // which depends on their order
+    default: return a.op >= agg::med;
+    }
+}
+
+// Whether the plan counts the values, so that a group without any can be told.
+bool may_lack_values(const aggregate& a, null_rule nulls) {
+    bool asks = a.op == agg::min || a.op == agg::max || a.op == agg::prd;
+    return asks && nulls == null_rule::report && tal_may_have_nulls(a.column);
+}
+
+void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
+    tal_t* x = a.column;
+    if (needs_values(a)) return;
+    if (may_lack_values(a, nulls)) plan.need(fold::values, x);
+    switch (a.op) {
+    case agg::count: break;
+    case agg::first: plan.need(fold::first, x); break;
+    case agg::last:
+    case agg::last_row: plan.need(fold::last, x); break;
+    case agg::min: plan.need(fold::least, x); break;
+    case agg::max: plan.need(fold::greatest, x); break;
+    case agg::prd: plan.need(fold::product, x); break;
+    case agg::sum:
+    case agg::avg: {
+        bool real = x->type == TAL_F32 || x->type == TAL_F64 || x->type == TAL_DATETIME;
+        if (real) plan.need(fold::real, x);
+        else if (a.op == agg::avg && tal_width(x) == 8) plan.need(fold::wide, x);
+        else if (plan.find(fold::wide, x) < 0) plan.need(fold::whole, x);
+        if (a.op == agg::avg && tal_may_have_nulls(x)) plan.need(fold::values, x);
+        break;
+    }
+    default: break;
+    }
+}
+
+// The results of one aggregate, group by group.
+class result_column {
+public:
+    result_column(const fold_plan& p, const found_groups& g, null_rule n) : plan(p), groups(g), nulls(n) {}
+
+    ref make(const aggregate& a, const row_set& rows) const {
+        tal_t* x = a.column;
+        const fold_states& s = groups.states;
+        switch (a.op) {
+        case agg::count: return fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(0), [](int64_t c) { return c; });
+        case agg::first:
+        case agg::last:
+        case agg::last_row: {
+            int step = plan.find(a.op == agg::first ? fold::first : fold::last, x);
+            ref row = fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(step), [](int64_t r) { return r; });
+            if (row.failed()) return row;
+            if (!rows.ascending()) {
+                ref listed = rows.numbers();
+                if (listed.failed()) return listed;
+                row = gather(listed, tal_data<int64_t>(row), groups.count);
+                if (row.failed()) return row;
+            }
+            return a.op == agg::last_row ? std::move(row) : gather(x, tal_data<int64_t>(row), groups.count);
+        }
+        case agg::min:
+        case agg::max: {
+            int step = plan.find(a.op == agg::min ? fold::least : fold::greatest, x);
+            return with_type(x->type, [&]<class T>(type_tag<T>) -> ref {
+                if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol)
+                    return tal_error("type", nullptr);
+                else if constexpr (T::is_float) return of_values<T>(a, s.of<double>(step));
+                else return of_values<T>(a, s.of<int64_t>(step));
+            });
+        }
+        case agg::prd: {
+            const auto* product = s.of<int64_t>(plan.find(fold::product, x));
+            if (x->type == TAL_U8 || x->type == TAL_I64) return of_values<type_row<TAL_I64>>(a, product);
+            return of_values<type_row<TAL_I32>>(a, product);
+        }
+        case agg::sum:
+        case agg::avg: return total(a);
+        default: return ref();
+        }
+    }
+
+private:
+    ref total(const aggregate& a) const {
+        tal_t* x = a.column;
+        const fold_states& s = groups.states;
+        int real = plan.find(fold::real, x), wide = plan.find(fold::wide, x), whole = plan.find(fold::whole, x);
+        if (a.op == agg::sum) {
+            return with_type(sum_type(x->type), [&]<class T>(type_tag<T>) -> ref {
+                using item = typename T::item;
+                if constexpr (T::cls == type_class::guid) {
+                    return tal_error("type", nullptr);
+                } else if constexpr (T::is_float) {
+                    return fill<T>(T::code, s.of<real_total>(real),
+                                   [](const real_total& v) { return clean(v.value()); });
+                } else { // beyond the type's range there is no sum
+                    auto narrow = [](int64_t v) { return v == item(v) ? item(v) : T::null(); };
+                    if (wide >= 0)
+                        return fill<T>(T::code, s.of<wide_total>(wide),
+                                       [&](wide_total v) { return narrow(int64_t(v)); });
+                    return fill<T>(T::code, s.of<int64_t>(whole), narrow);
+                }
+            });
+        }
+        int values = tal_may_have_nulls(x) ? plan.find(fold::values, x) : 0;
+        const int64_t* count = s.of<int64_t>(values);
+        auto mean = [&](auto* state, auto&& number) {
+            return fill_at<type_row<TAL_F64>>(TAL_F64, [&](uint32_t g) {
+                return count[g] ? clean(number(state[g]) / double(count[g])) : type_row<TAL_F64>::null();
+            });
+        };
+        if (real >= 0) return mean(s.of<real_total>(real), [](const real_total& v) { return v.value(); });
+        if (wide >= 0)
+            return mean(s.of<wide_total>(wide),
+                        [](wide_total v) { return v == int64_t(v) ? double(int64_t(v)) : double(v); });
+        return mean(s.of<int64_t>(whole), [](int64_t v) { return double(v); });
+    }
+
+    template <class T, class State>
+    ref of_values(const aggregate& a, const State* state) const {
+        const int64_t* count =
+            groups.states.of<int64_t>(may_lack_values(a, nulls) ? plan.find(fold::values, a.column) : 0);
+        return fill_at<T>(T::code, [&](uint32_t g) { return count[g] ? typename T::item(state[g]) : T::null(); });
+    }
+
+    static double clean(double x) { return x == x ? x : type_row<TAL_F64>::null(); }
+
+    template <class T, class State, class F>
+    ref fill(int8_t type, const State* state, F&& f) const {
+        return fill_at<T>(type, [&](uint32_t g) { return f(state[g]); });
+    }
+    template <class T, class F>
+    ref fill_at(int8_t type, F&& f) const {
+        ref out = tal_vec_of_len(type, groups.count);
+        if (out.failed()) return out;
+        auto* items = tal_data<typename T::item>(out);
+        std::atomic<bool> nulls = false;
+        bool ran = parallel_range(groups.count, [&](uint32_t, int64_t start, int64_t end) {
+            bool any = false;
+            for (int64_t g = start; g < end; ++g) any |= T::is_null(items[g] = typename T::item(f(groups.state[g])));
+            if (any) nulls.store(true, std::memory_order_relaxed);
+        });
+        if (!ran) return tal_error("cancel", nullptr);
+        if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
+        return out;
+    }
+
+    const fold_plan& plan;
+    const found_groups& groups;
+    const null_rule nulls;
+};
+
+ref product_or_null(tal_t* x) {
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (!tal_vec_is_null(x, i)) return tal_prd_fn(x);
+    }
+    return tal_typed_null(-TAL_F64);
+}
+
+// What the aggregate before laid out, for the next one of the same column.
+struct laid_out {
+    const tal_t* column = nullptr;
+    ref items;
+};
+
+ref from_values(const aggregate& a, const row_set& rows, const group_numbers& numbers, null_rule nulls,
+                laid_out& last) {
+    if (a.op == agg::distinct) {
+        ref column = rows.column(a.column);
+        return column.failed() ? std::move(column)
+                               : distinct_in_groups(column, numbers.group, numbers.count, nulls == null_rule::word);
+    }
+    auto in_groups = [&](tal_t* x) {
+        ref column = rows.column(x);
+        return column.failed() ? std::move(column) : arrange(column, numbers);
+    };
+    if (last.column != a.column) last = {a.column, in_groups(a.column)};
+    const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
+    if (reorders) last.column = nullptr;
+    ref arranged = reorders ? std::move(last.items) : last.items.share();
+    if (arranged.failed()) return arranged;
+    switch (a.op) {
+    case agg::cor: {
+        ref left = in_groups(a.other);
+        if (left.failed()) return left;
+        return values_by_group(tal_pearson_corr_fn, left, arranged, numbers);
+    }
+    case agg::top:
+    case agg::bot: return extremes_by_group(arranged, numbers, a.k, a.op == agg::top);
+    case agg::med: return median_by_group(arranged, numbers);
+    case agg::min: return values_by_group(tal_min_fn, arranged, numbers);
+    case agg::max: return values_by_group(tal_max_fn, arranged, numbers);
+    case agg::prd: return values_by_group(nulls == null_rule::word ? tal_prd_fn : product_or_null, arranged, numbers);
+    case agg::dev: return values_by_group(tal_dev_fn, arranged, numbers);
+    case agg::var: return values_by_group(tal_var_pop_fn, arranged, numbers);
+    case agg::sdev: return values_by_group(tal_stddev_fn, arranged, numbers);
+    default: return values_by_group(tal_var_fn, arranged, numbers);
+    }
+}
+
+} // namespace
+
+bool aggregate_admits(const aggregate& a, null_rule nulls) {
+    if (a.op == agg::count || a.op == agg::last_row) return true;
+    if (!a.column || !(a.column->type == TAL_LIST || tal_is_vector(a.column))) return false;
+    if (a.op == agg::first || a.op == agg::last) return true;
+    if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
+    if (a.op == agg::distinct) return true;
+    // The word for the median counts nulls; a char vector may hold nulls that no mark tells of.
+    if (a.op == agg::med && ((nulls == null_rule::word && tal_may_have_nulls(a.column)) || a.column->type == TAL_CHARV))
+        return false;
+    if (a.op == agg::min || a.op == agg::max) return true;
+    type_class cls = class_of(a.column);
+    if (cls == type_class::guid || cls == type_class::symbol) return false;
+    auto is_number = [](type_class c) {
+        return c == type_class::integer || c == type_class::byte || c == type_class::boolean || c == type_class::real;
+    };
+    if (a.op == agg::prd) return is_number(cls);
+    if (a.op == agg::cor) {
+        return is_number(cls) && a.other && tal_is_vector(a.other) && a.other->type <= TAL_TIME &&
+               is_number(class_of(a.other));
+    }
+    return a.op != agg::sum || cls != type_class::instant;
+}
+
+ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count, const row_set& rows,
+                 null_rule nulls) {
+    if (count > aggregate_limit) return ref();
+    fold_plan plan;
+    for (int k = 0; k < count; ++k) {
+        if (!aggregate_admits(wanted[k], nulls)) return ref();
+        if (wanted[k].op == agg::avg) require(plan, wanted[k], nulls); // first: others share their sums
+    }
+    for (int k = 0; k < count; ++k) require(plan, wanted[k], nulls);
+    key_codes keys;
+    if (keys.open(key_columns, key_count, rows) != TAL_OK) return ref();
+
+    found_groups groups;
+    switch (find_groups(keys, key_count, plan, rows, &groups)) {
+    case TAL_OK: break;
+    case TAL_ERR_OOM: return tal_oom();
+    case TAL_ERR_CANCEL: return tal_error("cancel", nullptr);
+    default: return ref();
+    }
+    ref out = tal_list_new(key_count + count);
+    for (int k = 0; k < key_count && !out.failed(); ++k) {
+        ref column = keys.decode(k, groups.code.get(), groups.count);
+        if (column.failed()) return column;
+        out = tal_list_push(std::move(out), std::move(column));
+    }
+    result_column results(plan, groups, nulls);
+    group_numbers numbers;
+    laid_out last;
+    for (int k = 0; k < count && !out.failed(); ++k) {
+        const aggregate& a = wanted[k];
+        ref column;
+        if (a.op == agg::distinct && (nulls == null_rule::word || !tal_may_have_nulls(a.column))) {
+            column = distinct_by_group(keys, groups, a.column, rows);
+        }
+        if (!column && needs_values(a)) {
+            tal_err_t status = numbers.group ? TAL_OK : number_rows(keys, groups, rows, &numbers);
+            column = status ? failure(status) : from_values(a, rows, numbers, nulls, last);
+        } else if (!column) {
+            column = results.make(a, rows);
+        }
+        if (!column) return column;
+        if (column.failed()) return column;
+        out = tal_list_push(std::move(out), std::move(column));
+    }
+    return out;
+}

@@ -1,0 +1,46 @@
+// Aggregates by group: one value for each group of rows that agree in their keys.
+#pragma once
+
+#include "ops/rows/row_set.h"
+
+inline constexpr int aggregate_limit = 16;
+
+enum class agg : uint8_t {
+    count,
+    sum,
+    prd,
+    avg,
+    min,
+    max,
+    first,
+    last,
+    last_row,
+    med,
+    dev,
+    var,
+    sdev,
+    svar,
+    cor,
+    distinct,
+    top,
+    bot
+};
+
+struct aggregate {
+    agg op;
+    tal_t* column;          // borrowed; none for `count` and `last_row`, the number of the last row
+    int64_t k = 1;          // how many values `top` and `bot` keep; they answer a vector for each group
+    tal_t* other = nullptr; // borrowed: the other side of `cor`
+};
+
+// What becomes of nulls. The words count them among the distinct values, and answer an infinity or 1 where
+// there is no other value; a report leaves them out, and a group without values has a null there.
+enum class null_rule : uint8_t { word, report };
+
+// Whether `aggregate_by` computes it: with the same bits as the word of that name over each group's rows.
+bool aggregate_admits(const aggregate& wanted, null_rule nulls = null_rule::word);
+
+// A list of columns, the keys' first, then one for each aggregate; groups in ascending order of their keys.
+// Without keys all rows are one group. Nothing (an absent value) when a key or an aggregate is not admitted.
+ref aggregate_by(tal_t* const* keys, int key_count, const aggregate* wanted, int count, const row_set& rows,
+                 null_rule nulls = null_rule::word);

@@ -1,0 +1,305 @@
+#include "ops/groups/by_values.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstring>
+
+#include "ops/keys/row_table.h"
+#include "ops/rows/fill.h"
+#include "ops/totals/real_total.h"
+#include "runtime/pool.h"
+
+namespace {
+
+constexpr int64_t most_parts = 256;
+
+}
+
+bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
+    uint64_t range = keys.range();
+    if (range && range <= uint64_t(16 * groups.count + (1 << 20))) {
+        number = buffer<uint32_t>(int64_t(range));
+        for (int64_t g = 0; number && g < groups.count; ++g) number[int64_t(groups.code[g])] = uint32_t(g);
+        return bool(number);
+    }
+    buffer<uint32_t> ascending(groups.count);
+    return ascending && table.numbers(groups.code.get(), groups.count, ascending.get());
+}
+
+tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, group_numbers* out) {
+    int64_t n = rows.count(), count = groups.count;
+    out->count = count;
+    out->group = tal_vec_of_len(TAL_I32, n);
+    out->start = buffer<int64_t>(count + 1);
+    if (out->group.failed() || !out->start) return TAL_ERR_OOM;
+    auto* group = tal_data<uint32_t>(out->group);
+    out->start[0] = 0;
+    for (int64_t g = 0; g < count; ++g) out->start[g + 1] = out->start[g] + groups.rows(g);
+
+    code_numbers number;
+    if (!number.open(keys, groups)) return TAL_ERR_OOM;
+    bool ran = rows.each_block([&](int64_t place, const row_block& b) {
+        uint64_t code[block_rows];
+        keys.codes(b, code);
+        number.find(code, b.n, group + place);
+    });
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, group_numbers* out) {
+    key_codes keys;
+    fold_plan plan;
+    found_groups groups;
+    row_set all = row_set::all(rows);
+    tal_err_t status = keys.open(columns, n, all);
+    if (!status) status = find_groups(keys, n, plan, all, &groups);
+    if (!status) status = number_rows(keys, groups, all, out);
+    for (int k = 0; k < n && !status; ++k) {
+        values->push_back(keys.decode(k, groups.code.get(), groups.count));
+        if (values->back().failed()) status = tal_err_from_obj(values->back());
+    }
+    return status;
+}
+
+namespace {
+
+// Deals the rows into parts of neighbouring groups, so that what a part writes stays in the cache, and then
+// each part's rows to their groups.
+template <class Item>
+tal_err_t arrange_items(const Item* from, const group_numbers& numbers, Item* to) {
+    int64_t n = numbers.start[numbers.count], shift = 0;
+    const auto* number = tal_data<uint32_t>(numbers.group);
+    while ((numbers.count - 1) >> shift >= most_parts) ++shift;
+    int64_t parts = ((numbers.count - 1) >> shift) + 1;
+    int64_t chunk = std::max<int64_t>(n / (4 * tal_pool_threads()) + 1, 8 * tal_task_items),
+            chunks = (n + chunk - 1) / chunk;
+    auto place = buffer<int64_t>::zeroed(chunks * parts);
+    buffer<Item> dealt(shift ? n : 0);
+    buffer<uint32_t> group(shift ? n : 0);
+    if (!place || !dealt || !group) return TAL_ERR_OOM;
+    bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
+        int64_t* count = &place[c * parts];
+        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) ++count[number[i] >> shift];
+    });
+    if (!ran) return TAL_ERR_CANCEL;
+    for (int64_t p = 0, sum = 0; p < parts; ++p) {
+        for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * parts + p], sum);
+    }
+    ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
+        int64_t* next = &place[c * parts];
+        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) {
+            uint32_t g = number[i];
+            int64_t at = next[g >> shift]++;
+            if (shift) dealt[at] = from[i], group[at] = g;
+            else to[at] = from[i];
+        }
+    });
+    if (!ran || !shift) return ran ? TAL_OK : TAL_ERR_CANCEL;
+    ran = parallel_each(parts, [&](uint32_t, int64_t p) {
+        int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift);
+        buffer<int64_t> next(last - first);
+        if (!next) throw std::bad_alloc();
+        memcpy(next.get(), &numbers.start[first], (last - first) * sizeof(int64_t));
+        for (int64_t i = numbers.start[first]; i < numbers.start[last]; ++i) to[next[group[i] - first]++] = dealt[i];
+    });
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+// f(g) for each group on the pool: they may be few and large, or small and many.
+template <class F>
+bool each_group(int64_t groups, F&& f) {
+    int64_t step = std::max<int64_t>(1, groups / (64 * tal_pool_threads()));
+    return parallel_each((groups + step - 1) / step, [&](uint32_t, int64_t k) {
+        for (int64_t g = k * step; g < std::min(groups, (k + 1) * step); ++g) f(g);
+    });
+}
+
+// Fills a float vector with f(g) for each group.
+template <class F>
+ref floats(int64_t groups, F&& f) {
+    ref out = tal_vec_of_len(TAL_F64, groups);
+    if (out.failed()) return out;
+    auto* items = tal_data<double>(out);
+    if (!each_group(groups, [&](int64_t g) { items[g] = f(g); })) return tal_error("cancel", nullptr);
+    tal_vec_mark_nulls(out);
+    return out;
+}
+
+} // namespace
+
+ref arrange(const tal_t* column, const group_numbers& numbers) {
+    ref out = tal_vec_like(column, column->len);
+    if (out.failed() || column->len == 0) return out;
+    if (column->type != TAL_SYM && tal_may_have_nulls(column)) out->attrs |= TAL_ATTR_HAS_NULLS;
+    tal_err_t status = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        return arrange_items(tal_data<Item>(column), numbers, tal_data<Item>(out));
+    });
+    return status ? failure(status) : std::move(out);
+}
+
+ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {
+    return with_type(arranged->type, [&]<class T>(type_tag<T>) -> ref {
+        using item = typename T::item;
+        if constexpr (T::cls == type_class::guid) {
+            return tal_error("type", nullptr);
+        } else {
+            auto* items = tal_data<item>(arranged);
+            bool nulls = tal_may_have_nulls(arranged);
+            return floats(numbers.count, [&](int64_t g) {
+                item *start = items + numbers.start[g], *end = items + numbers.start[g + 1];
+                if (nulls) end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
+                if (start == end) return type_row<TAL_F64>::null();
+                item* middle = start + (end - start) / 2;
+                std::nth_element(start, middle, end);
+                item high = *middle, low = (end - start) % 2 ? high : *std::max_element(start, middle);
+                if constexpr (T::is_float) {
+                    real_total sum;
+                    sum.add(low);
+                    sum.add(high);
+                    return sum.value() / 2;
+                } else {
+                    return double(wide_total(low) + high) / 2;
+                }
+            });
+        }
+    });
+}
+
+tal_t stretch_of(const tal_t* column, int64_t start, int64_t end) {
+    tal_t slice{};
+    const tal_t* whole = tal_is_slice(column) ? column->parent : column;
+    slice.parent = const_cast<tal_t*>(whole);
+    slice.offset = start + (tal_is_slice(column) ? column->offset : 0);
+    slice.type = column->type;
+    slice.attrs = TAL_ATTR_SLICE | TAL_ATTR_NOREF | (whole->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+    slice.rc = 1;
+    slice.len = end - start;
+    return slice;
+}
+
+double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t start, int64_t end) {
+    tal_t x = stretch_of(column, start, end);
+    ref value = word(&x);
+    return value && value->type == -TAL_F64 ? value->f64 : type_row<TAL_F64>::null();
+}
+
+namespace {
+
+// A vector of the atoms that value(g) answers.
+template <class F>
+ref answers(int64_t groups, F&& value) {
+    ref first = groups ? value(0) : ref();
+    if (!first || first.failed() || !tal_is_atom(first)) return first.failed() ? std::move(first) : ref();
+    ref out = tal_column_new(int8_t(-first->type), groups);
+    if (out.failed()) return out;
+    std::atomic<bool> differs = false;
+    bool ran = each_group(groups, [&](int64_t g) {
+        ref atom = g ? value(g) : first.share();
+        if (!atom || atom->type != first->type) return differs.store(true, std::memory_order_relaxed);
+        with_items(out, [&]<class T>(type_tag<T>) { tal_data<typename T::item>(out)[g] = atom_item<T>(atom); });
+    });
+    if (!ran) return tal_error("cancel", nullptr);
+    if (differs) return ref();
+    tal_vec_mark_nulls(out);
+    return out;
+}
+
+} // namespace
+
+ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers) {
+    return answers(numbers.count, [&](int64_t g) {
+        tal_t x = stretch_of(arranged, numbers.start[g], numbers.start[g + 1]);
+        return word(&x);
+    });
+}
+
+ref values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
+                    const group_numbers& numbers) {
+    return answers(numbers.count, [&](int64_t g) {
+        int64_t start = numbers.start[g], end = numbers.start[g + 1];
+        tal_t x = stretch_of(left, start, end), y = stretch_of(right, start, end);
+        return word(&x, &y);
+    });
+}
+
+ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest) {
+    ref out = tal_list_new(numbers.count);
+    with_type(arranged->type, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        if constexpr (T::cls != type_class::guid) {
+            auto* items = tal_data<item>(arranged);
+            for (int64_t g = 0; g < numbers.count && !out.failed(); ++g) {
+                item *start = items + numbers.start[g], *end = items + numbers.start[g + 1];
+                if (T::is_number) end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
+                item* last = start + std::min<int64_t>(k, end - start);
+                auto less = [](item a, item b) { return a < b || (T::is_float && T::is_null(a) && !T::is_null(b)); };
+                if (largest) std::partial_sort(start, last, end, [=](item a, item b) { return less(b, a); });
+                else std::partial_sort(start, last, end, less);
+                out = tal_list_push(std::move(out), tal_vec_from_raw(T::code, start, last - start));
+            }
+        }
+    });
+    return out;
+}
+
+// As many values as there are groups by the value too.
+ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows) {
+    key_codes pair_keys;
+    fold_plan plan;
+    found_groups pairs;
+    code_numbers number;
+    tal_err_t status = pair_keys.open(keys, column);
+    if (!status) status = find_groups(pair_keys, -1, plan, rows, &pairs);
+    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return ref();
+    if (!status && !number.open(keys, groups)) status = TAL_ERR_OOM;
+    if (status) return failure(status);
+    ref out = tal_vec_of_len(TAL_I64, groups.count);
+    if (out.failed()) return out;
+    auto* count = tal_data<int64_t>(out);
+    memset(count, 0, groups.count * sizeof *count);
+    uint64_t values = pair_keys.last_range();
+    int shift = std::has_single_bit(values) ? std::countr_zero(values) : -1;
+    bool ran = parallel_range(pairs.count, [&](uint32_t, int64_t start, int64_t end) {
+        uint64_t code[block_rows];
+        uint32_t group[block_rows];
+        for (int64_t at = start; at < end; at += block_rows) {
+            int64_t n = std::min(block_rows, end - at);
+            for (int64_t i = 0; i < n; ++i)
+                code[i] = shift < 0 ? pairs.code[at + i] / values : pairs.code[at + i] >> shift;
+            number.find(code, n, group);
+            // Neighbouring pairs mostly belong to neighbouring groups: counted here, they cost one shared addition each.
+            constexpr uint32_t near = 1024;
+            auto [low, high] = std::minmax_element(group, group + n);
+            uint32_t first = *low, span = *high - first + 1, here[near];
+            if (span <= near) {
+                std::fill_n(here, span, 0);
+                for (int64_t i = 0; i < n; ++i) ++here[group[i] - first];
+                for (uint32_t g = 0; g < span; ++g) __atomic_fetch_add(&count[first + g], here[g], __ATOMIC_RELAXED);
+            } else {
+                for (int64_t i = 0; i < n; ++i) __atomic_fetch_add(&count[group[i]], 1, __ATOMIC_RELAXED);
+            }
+        }
+    });
+    return ran ? std::move(out) : tal_error("cancel", nullptr);
+}
+
+ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count, bool with_nulls) {
+    ref out = tal_vec_of_len(TAL_I64, count), values = tal_vec_slice(column, 0, groups->len);
+    if (out.failed()) return out;
+    if (values.failed()) return values;
+    std::span<int64_t> counts = items<int64_t>(out);
+    std::ranges::fill(counts, 0);
+    tal_t* pair[] = {groups, values};
+    key_rows pairs;
+    row_groups found;
+    tal_err_t status = pairs.open(pair, 2);
+    if (!status) status = group_rows(pairs, &found, false);
+    if (status) return failure(status);
+    for (int64_t i = 0; i < found.count; ++i) {
+        int64_t row = found.first[i],
+                g = groups->type == TAL_I64 ? tal_data<int64_t>(groups)[row] : tal_data<int32_t>(groups)[row];
+        if (g >= 0 && g < count && (with_nulls || !tal_vec_is_null(values, row))) ++counts[g];
+    }
+    return out;
+}

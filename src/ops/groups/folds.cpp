@@ -1,0 +1,183 @@
+#include "ops/groups/folds.h"
+
+#include <cstring>
+
+namespace {
+
+// A fold is a state, what it is for no row, how an item enters it, and how two meet.
+template <class Count>
+struct count_rows {
+    using state = Count;
+    static constexpr state none() { return 0; }
+    template <class Item>
+    static void add(state& s, Item) {
+        ++s;
+    }
+    static void merge(state& s, const state& other) { s += other; }
+};
+
+template <class T>
+struct count_values : count_rows<int64_t> {
+    static void add(int64_t& s, typename T::item x) { s += !T::is_null(x); }
+};
+
+template <class T, class State>
+struct add_whole {
+    using state = State;
+    static constexpr state none() { return 0; }
+    static void add(state& s, typename T::item x) { s += T::is_null(x) ? 0 : state(int64_t(x)); }
+    static void merge(state& s, const state& other) { s += other; }
+};
+
+template <class T>
+struct multiply_whole {
+    using state = uint64_t;
+    static constexpr state none() { return 1; }
+    static void add(state& s, typename T::item x) { s *= T::is_null(x) ? 1 : state(int64_t(x)); }
+    static void merge(state& s, const state& other) { s *= other; }
+};
+
+template <class T>
+struct add_real {
+    using state = real_total;
+    static constexpr state none() { return {}; }
+    static void add(state& s, typename T::item x) { s.add(x == x ? x : 0); }
+    static void merge(state& s, const state& other) { s.merge(other); }
+};
+
+// The null of an integer is its smallest value, so it can only win as the least; a NaN wins nowhere.
+template <class T, bool Least>
+struct extreme {
+    using item = typename T::item;
+    using state = std::conditional_t<T::is_float, double, int64_t>;
+    static constexpr state none() {
+        if constexpr (T::is_float) return Least ? INFINITY : -INFINITY;
+        else if constexpr (!T::has_null) return Least ? std::numeric_limits<item>::max() : 0;
+        else return Least ? std::numeric_limits<item>::max() : -std::numeric_limits<item>::max();
+    }
+    static void add(state& s, item x) {
+        if constexpr (Least && !T::is_float && T::has_null) s = T::is_null(x) || x >= s ? s : x;
+        else s = (Least ? x < s : x > s) ? x : s;
+    }
+    static void merge(state& s, const state& other) { s = (Least ? other < s : other > s) ? other : s; }
+};
+
+template <class Fold, class Item>
+fold_plan::step make_step(fold what, int input) {
+    using state = typename Fold::state;
+    return {what,
+            input,
+            sizeof(state),
+            [](void* states, const uint32_t* group, const void* items, int64_t n) {
+                auto* s = static_cast<state*>(states);
+                auto* x = static_cast<const Item*>(items);
+                for (int64_t i = 0; i < n; ++i) {
+                    if constexpr (std::is_same_v<Item, char>) Fold::add(s[group[i]], 0);
+                    else Fold::add(s[group[i]], x[i]);
+                }
+            },
+            [](void* states, int64_t from, int64_t to) {
+                auto* s = static_cast<state*>(states);
+                for (int64_t i = from; i < to; ++i) s[i] = Fold::none();
+            },
+            [](void* into, const void* from, const uint32_t* group, int64_t n) {
+                auto* s = static_cast<state*>(into);
+                auto* other = static_cast<const state*>(from);
+                for (int64_t i = 0; i < n; ++i) Fold::merge(s[group[i]], other[i]);
+            }};
+}
+
+fold_plan::step choose_step(fold what, int input, const tal_t* column) {
+    using row_number = type_row<TAL_I64>;
+    switch (what) {
+    case fold::rows: return make_step<count_rows<int64_t>, char>(what, input); // an item that nobody reads
+    case fold::first: return make_step<extreme<row_number, true>, int64_t>(what, input);
+    case fold::last: return make_step<extreme<row_number, false>, int64_t>(what, input);
+    default: break;
+    }
+    return with_type(column->type, [&]<class T>(type_tag<T>) -> fold_plan::step {
+        using item = typename T::item;
+        if constexpr (T::cls != type_class::guid && T::cls != type_class::symbol) {
+            switch (what) {
+            case fold::values: return make_step<count_values<T>, item>(what, input);
+            case fold::least: return make_step<extreme<T, true>, item>(what, input);
+            case fold::greatest: return make_step<extreme<T, false>, item>(what, input);
+            case fold::real:
+                if constexpr (T::is_float) return make_step<add_real<T>, item>(what, input);
+                break;
+            case fold::whole:
+                if constexpr (!T::is_float) return make_step<add_whole<T, uint64_t>, item>(what, input);
+                break;
+            case fold::product:
+                if constexpr (!T::is_float) return make_step<multiply_whole<T>, item>(what, input);
+                break;
+            case fold::wide:
+                if constexpr (!T::is_float) return make_step<add_whole<T, wide_total>, item>(what, input);
+                break;
+            default: break;
+            }
+        }
+        return {};
+    });
+}
+
+} // namespace
+
+int fold_plan::find(fold what, const tal_t* column) const {
+    for (int k = 0; k < step_count; ++k) {
+        if (steps[k].what == what && (steps[k].input < 0 || inputs[steps[k].input] == column)) return k;
+    }
+    return -1;
+}
+
+int fold_plan::need(fold what, tal_t* column) {
+    int k = find(what, column);
+    if (k >= 0) return k;
+    int input = -1;
+    if (what == fold::first || what == fold::last) {
+        row_numbers = true;
+    } else if (what != fold::rows) {
+        for (input = 0; input < input_count && inputs[input] != column; ++input) {
+        }
+        if (input == input_count) inputs[input_count++] = column;
+    }
+    steps[step_count] = choose_step(what, input, column);
+    state_bytes += steps[step_count].width;
+    return step_count++;
+}
+
+bool fold_states::open(const fold_plan& p, int64_t capacity) {
+    plan = &p;
+    room = capacity;
+    for (int k = 0; k < p.step_count; ++k) {
+        state[k] = buffer<char>(capacity * p.steps[k].width);
+        if (!state[k]) return false;
+    }
+    return true;
+}
+
+bool fold_states::grow(int64_t capacity) {
+    for (int k = 0; k < plan->step_count; ++k) {
+        buffer<char> larger(capacity * plan->steps[k].width);
+        if (!larger) return false;
+        memcpy(larger.get(), state[k].get(), room * plan->steps[k].width);
+        state[k] = std::move(larger);
+    }
+    room = capacity;
+    return true;
+}
+
+void fold_states::clear(int64_t from, int64_t to) {
+    for (int k = 0; k < plan->step_count; ++k) plan->steps[k].clear(state[k].get(), from, to);
+}
+
+void fold_states::update(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n) {
+    for (int k = 0; k < plan->step_count; ++k) {
+        const fold_plan::step& s = plan->steps[k];
+        s.update(state[k].get(), group, s.input < 0 ? row_numbers : items[s.input], n);
+    }
+}
+
+void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n) {
+    for (int k = 0; k < plan->step_count; ++k) plan->steps[k].merge(state[k].get(), other.state[k].get(), group, n);
+}

@@ -1,0 +1,65 @@
+// Running states of aggregates, one for each group, and the loops that fold rows into them.
+#pragma once
+
+#include "ops/groups/aggregate.h"
+#include "ops/totals/real_total.h"
+
+enum class fold : uint8_t {
+    rows,    // rows of the group
+    values,  // those that are no null
+    whole,   // sum, modulo 2^64
+    wide,    // sum of 64-bit items, exact
+    real,    // sum of floats and what it lost
+    product, // of whole numbers, modulo 2^64
+    least,   // as an int64_t or a double
+    greatest,
+    first, // the smallest and the largest row number
+    last,
+};
+
+__extension__ using wide_total = __int128;
+
+// What a set of aggregates needs: each column once, each fold of it once.
+struct fold_plan {
+    struct step {
+        fold what;
+        int input;     // -1 for none, or for row numbers
+        uint8_t width; // bytes of a state
+        void (*update)(void* states, const uint32_t* group, const void* items, int64_t n);
+        void (*clear)(void* states, int64_t from, int64_t to);
+        void (*merge)(void* into, const void* from, const uint32_t* group, int64_t n); // state i into state group[i]
+    };
+    static constexpr int most = 3 * aggregate_limit + 1;
+
+    fold_plan() { need(fold::rows, nullptr); } // always the first step
+    int need(fold what, tal_t* column);        // the step's number
+    int find(fold what, const tal_t* column) const;
+
+    step steps[most];
+    int step_count = 0;
+    tal_t* inputs[aggregate_limit]; // borrowed
+    int input_count = 0;
+    bool row_numbers = false; // a step asks for them
+    int state_bytes = 0;      // of one group
+};
+
+// The states of a plan for groups 0 ... capacity - 1.
+class fold_states {
+public:
+    bool open(const fold_plan& plan, int64_t capacity); // not cleared; false without memory
+    bool grow(int64_t capacity);
+    void clear(int64_t from, int64_t to);
+    void update(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
+    void merge(const fold_states& other, const uint32_t* group, int64_t n);
+
+    int64_t capacity() const { return room; }
+    template <class State>
+    State* of(int step) const {
+        return reinterpret_cast<State*>(state[step].get());
+    }
+
+private:
+    const fold_plan* plan = nullptr;
+    int64_t room = 0;
+    buffer<char> state[fold_plan::most];
+};

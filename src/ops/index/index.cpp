@@ -1,0 +1,105 @@
+#include "ops/index/index.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+
+#include "ops/index/index_kinds.h"
+
+namespace {
+
+const index_kind_row* const kinds[] = {&hash_kind, &sort_kind, &zone_kind, &bloom_kind, &chunk_zone_kind, &dict_kind};
+
+const index_kind_row& row_of(const tal_t* index) { return *kinds[int(tal_index_kind(index))]; }
+
+} // namespace
+
+const char* tal_index_name(index_kind kind) { return kinds[int(kind)]->name; }
+
+// ---- attaching ---------------------------------------------------------------------------------
+
+ref index_attach_built(ref&& v, ref index) {
+    if (index.failed()) return index;
+    ref out = tal_cow(std::move(v));
+    if (out.failed()) return out;
+    tal_vec_detach_index(out);
+    out->index = index.detach();
+    out->attrs |= TAL_ATTR_INDEX;
+    return out;
+}
+
+ref index_refusal(const tal_t* v, index_kind kind) {
+    const char* name = tal_index_name(kind);
+    if (!tal_is_vector(v)) return tal_error("type", "%s: index can only attach to a vector", name);
+    if (tal_is_slice(v)) return tal_error("type", "%s: cannot index a slice; materialize first", name);
+    if (kind == index_kind::dict)
+        return v->type == TAL_STR ? ref() : tal_error("nyi", "dict: only TAL_STR vectors supported");
+    bool symbols = kind != index_kind::zone && kind != index_kind::chunk_zone;
+    if (v->type <= TAL_TIME && v->type != TAL_GUID && (v->type != TAL_SYM || symbols)) return ref();
+    return tal_error("nyi", "%s: only numeric vectors supported (got type %d)", name, v->type);
+}
+
+ref tal_index_attach(ref&& v, index_kind kind) {
+    if (ref refused = index_refusal(v, kind)) return refused;
+    return index_attach_built(std::move(v), kinds[int(kind)]->build(v));
+}
+ref tal_index_attach(ref&& v, index_mark mark) { return index_attach_built(std::move(v), tal_index_build(v, mark)); }
+
+bool tal_index_extend(ref& index, const tal_t* v) {
+    int64_t known = int64_t(index->word[1]);
+    const index_kind_row& kind = row_of(index);
+    if (!kind.extend || v->len < known) return false;
+    if (v->len == known) return true;
+    ref own = tal_cow(std::move(index));
+    if (own.failed()) return false;
+    index = std::move(own);
+    index->word[1] = uint64_t(v->len);
+    return kind.extend(index, v, known);
+}
+
+// ---- what it knows -----------------------------------------------------------------------------
+
+ref tal_index_first_rows(const tal_t* v) {
+    const tal_t* index = tal_vec_index(v);
+    return index && row_of(index).first_rows ? row_of(index).first_rows(v) : ref();
+}
+ref tal_index_group_rows(const tal_t* v) {
+    const tal_t* index = tal_vec_index(v);
+    return index && row_of(index).group_rows ? row_of(index).group_rows(v) : ref();
+}
+
+index_facts tal_index_describe(const tal_t* v) {
+    index_facts facts;
+    if (const tal_t* index = tal_vec_index(v)) row_of(index).describe(v, facts);
+    return facts;
+}
+
+// ---- statistics --------------------------------------------------------------------------------
+
+namespace {
+
+struct route_count {
+    const char* name;
+    std::atomic<uint64_t> asked = 0, answered = 0;
+};
+route_count routes[] = {{"filter-zone"}, {"filter-bloom"}, {"filter-hash"}, {"filter-range"},
+                        {"find"},        {"sort"},         {"distinct"}};
+
+void print_routes() {
+    for (const route_count& route : routes) {
+        uint64_t asked = route.asked, answered = route.answered;
+        if (!asked && !answered) continue;
+        std::fprintf(stderr, "idx_route %-12s consults=%llu hits=%llu\n", route.name, (unsigned long long)asked,
+                     (unsigned long long)answered);
+    }
+}
+
+const bool counts_routes = std::getenv("TAL_IDX_STATS") && std::atexit(print_routes) == 0;
+
+} // namespace
+
+void tal_index_asked(index_route route, bool answered) {
+    if (!counts_routes) return;
+    routes[int(route)].asked.fetch_add(1, std::memory_order_relaxed);
+    routes[int(route)].answered.fetch_add(answered, std::memory_order_relaxed);
+}

@@ -1,0 +1,110 @@
+#include "ops/index/keyed_rows.h"
+
+#include "ops/index/index.h"
+#include "ops/index/slot_table.h"
+#include "ops/keys/key_column.h"
+
+namespace {
+
+constexpr int64_t worth_it = 1000, searches = 16;
+
+// The rows that a table knows stand in the second word of its header.
+int64_t rows_of(const tal_t* table) { return int64_t(table->word[1]); }
+
+tal_t* table_on(tal_t* const* keys, int columns) {
+    tal_t* table = tal_has_index(keys[0]) ? keys[0]->index : nullptr;
+    if (!table || table->type != TAL_U8 || rows_of(table) != keys[0]->len) return nullptr;
+    for (int k = 1; k < columns; ++k) {
+        if (!tal_has_index(keys[k]) || keys[k]->index != table || keys[k]->len != keys[0]->len) return nullptr;
+    }
+    return table;
+}
+
+uint64_t hash_of(const key_rows& keys, uint64_t word) { return keys.exact() ? hash_u64(word) : word; }
+
+// Whether row i, of which only the hash is known to be equal, is the one whose word is given.
+bool is_row(const key_rows& keys, int64_t i, const key_rows& other, int64_t j, uint64_t word) {
+    if (!keys.exact()) return keys.same(i, other, j);
+    uint64_t mine;
+    keys.words(i, 1, &mine);
+    return mine == word;
+}
+
+// Enters the rows from `start` on; of equal ones the first stays. False without memory.
+bool enter(ref& table, tal_t* const* columns, int n, int64_t start) {
+    key_rows keys;
+    if (keys.open(columns, n) || keys.len() > slot_table::most_places) return false;
+    constexpr int64_t block = 256;
+    uint64_t word[block];
+    for (int64_t at = start; at < keys.len(); at += block) {
+        int64_t m = std::min(block, keys.len() - at);
+        keys.words(at, m, word);
+        for (int64_t i = 0; i < m; ++i) {
+            if (!slots_have_room(table, at + i)) return false;
+            uint64_t hash = hash_of(keys, word[i]);
+            uint64_t& slot =
+                slot_table(table).find(hash, [&](uint32_t row) { return is_row(keys, row, keys, at + i, word[i]); });
+            if (!slot) slot = slot_table::filled(hash, at + i);
+        }
+    }
+    table->word[1] = uint64_t(keys.len());
+    return true;
+}
+
+void attach(tal_t* const* keys, int columns, const ref& table) {
+    for (int k = 0; k < columns; ++k) {
+        if (tal_has_index(keys[k])) tal_vec_detach_index(keys[k]);
+        keys[k]->index = table.share().detach();
+        keys[k]->attrs |= TAL_ATTR_INDEX;
+    }
+}
+
+void make_table(tal_t* const* keys, int columns) {
+    constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF;
+    for (int k = 0; k < columns; ++k) {
+        if (!tal_is_vector(keys[k]) || (keys[k]->attrs & fixed) || tal_mmod(keys[k]) != TAL_MMOD_HEAP) return;
+        if (tal_has_index(keys[k]) && !tal_index_gives_way(keys[k])) return;
+        for (int j = 0; j < k; ++j) {
+            if (keys[j] == keys[k]) return; // one vector serves as two columns
+        }
+    }
+    if (++keys[0]->spare < searches) return;
+    keys[0]->spare = 0;
+    ref table = new_slots(keys[0]->len);
+    if (!table.failed() && enter(table, keys, columns, 0)) attach(keys, columns, table);
+}
+
+} // namespace
+
+bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, int64_t* rows) {
+    int64_t n = keys[0]->len;
+    if (n < worth_it || probe_rows > n / searches || tal_parallel_flag) return false;
+    for (int k = 0; k < columns; ++k) {
+        if (keys[k]->type != probes[k]->type || keys[k]->len != n) return false;
+        if (keys[k]->type == TAL_ENUM && tal_enum_domain(keys[k]) != tal_enum_domain(probes[k])) return false;
+    }
+    if (!table_on(keys, columns)) make_table(keys, columns);
+    const tal_t* table = table_on(keys, columns);
+    key_rows have, want;
+    if (!table || key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return false;
+    for (int64_t i = 0; i < probe_rows; ++i) {
+        uint64_t word;
+        want.words(i, 1, &word);
+        uint64_t slot =
+            slot_table(table).find(hash_of(have, word), [&](uint32_t row) { return is_row(have, row, want, i, word); });
+        rows[i] = int64_t(uint32_t(slot)) - 1;
+    }
+    return true;
+}
+
+ref keyed_rows_take(tal_t* const* keys, int columns) {
+    ref table = share(table_on(keys, columns));
+    for (int k = 0; k < columns && table; ++k) tal_vec_detach_index(keys[k]);
+    return table;
+}
+
+void keyed_rows_give(tal_t* const* keys, int columns, ref table) {
+    if (!table) return;
+    ref own = tal_cow(std::move(table));
+    if (!own.failed() && enter(own, keys, columns, rows_of(own))) attach(keys, columns, own);
+}

@@ -1,0 +1,115 @@
+#include "ops/items/glob.h"
+
+#include <cstring>
+
+namespace {
+
+bool is_lower(uint8_t c) { return c >= 'a' && c <= 'z'; }
+bool is_upper(uint8_t c) { return c >= 'A' && c <= 'Z'; }
+bool is_digit(uint8_t c) { return c >= '0' && c <= '9'; }
+
+bool is_range(uint8_t low, uint8_t high, glob_dialect dialect) {
+    if (dialect != glob_dialect::q) return high != ']';
+    return low <= high && ((is_lower(low) && is_lower(high)) || (is_upper(low) && is_upper(high)) ||
+                           (is_digit(low) && is_digit(high)));
+}
+
+using byte_set = std::bitset<256>;
+
+// Without regard to case, members are read in lower case and stand for both.
+uint8_t lower(uint8_t c) { return is_upper(c) ? uint8_t(c + 32) : c; }
+void add_upper_case(byte_set& set) {
+    for (size_t c = 'a'; c <= 'z'; ++c) set[c - 32] = set[c];
+}
+
+// Reads a set from behind its bracket and leaves `i` behind its end. The first member is always one,
+// also a closing bracket; a set that is not closed takes the rest of the pattern.
+byte_set read_set(std::string_view pattern, size_t& i, glob_dialect dialect) {
+    byte_set set;
+    if (i == pattern.size()) return set;
+    const bool nocase = dialect == glob_dialect::engine_nocase;
+    auto member = [&](size_t at) { return nocase ? lower(uint8_t(pattern[at])) : uint8_t(pattern[at]); };
+    const bool negated = pattern[i] == (dialect == glob_dialect::q ? '^' : '!');
+    if (negated) ++i;
+    while (i < pattern.size()) {
+        const uint8_t low = member(i);
+        if (i + 2 < pattern.size() && pattern[i + 1] == '-' && is_range(low, member(i + 2), dialect)) {
+            for (int c = int8_t(low); c <= int8_t(member(i + 2)); ++c) set.set(uint8_t(c));
+            i += 3;
+        } else {
+            set.set(low);
+            ++i;
+        }
+        if (i < pattern.size() && pattern[i] == ']') {
+            ++i;
+            break;
+        }
+    }
+    if (nocase) add_upper_case(set);
+    return negated ? ~set : set;
+}
+
+} // namespace
+
+glob::glob(std::string_view pattern, glob_dialect dialect) : pieces(1) {
+    for (size_t i = 0; i < pattern.size();) {
+        const uint8_t c = uint8_t(pattern[i++]);
+        if (c == '*') {
+            pieces.emplace_back();
+            continue;
+        }
+        glob_piece& piece = pieces.back();
+        byte_set set;
+        bool is_set = true;
+        if (c == '?') set.set();
+        else if (c == '[') set = read_set(pattern, i, dialect);
+        else if (dialect == glob_dialect::engine_nocase && is_lower(lower(c))) set.set(lower(c)), add_upper_case(set);
+        else is_set = false;
+        if (is_set) {
+            piece.set_of.resize(piece.size() + 1);
+            piece.sets.push_back(set);
+            piece.set_of.back() = uint32_t(piece.sets.size());
+        } else if (!piece.set_of.empty()) {
+            piece.set_of.push_back(0);
+        }
+        piece.bytes.push_back(char(c));
+    }
+}
+
+bool glob_piece::at(std::string_view text, size_t position) const {
+    if (set_of.empty()) return std::memcmp(text.data() + position, bytes.data(), size()) == 0;
+    for (size_t i = 0; i < size(); ++i) {
+        const uint8_t c = uint8_t(text[position + i]);
+        if (set_of[i] ? !sets[set_of[i] - 1][c] : c != uint8_t(bytes[i])) return false;
+    }
+    return true;
+}
+
+size_t glob_piece::find(std::string_view text, size_t from) const {
+    if (set_of.empty()) {
+        if (from > text.size()) return std::string_view::npos;
+        const void* found = memmem(text.data() + from, text.size() - from, bytes.data(), size());
+        return found ? size_t(static_cast<const char*>(found) - text.data()) : std::string_view::npos;
+    }
+    for (; from + size() <= text.size(); ++from) {
+        if (at(text, from)) return from;
+    }
+    return std::string_view::npos;
+}
+
+// The first piece holds the start and the last one the end; the others take the first place that is left.
+bool glob::matches(std::string_view text) const {
+    const glob_piece &first = pieces.front(), &last = pieces.back();
+    if (pieces.size() == 1) return text.size() == first.size() && first.at(text, 0);
+    if (text.size() < first.size() + last.size() || !first.at(text, 0) || !last.at(text, text.size() - last.size())) {
+        return false;
+    }
+    const std::string_view middle = text.substr(0, text.size() - last.size());
+    size_t from = first.size();
+    for (size_t i = 1; i + 1 < pieces.size(); ++i) {
+        const size_t found = pieces[i].find(middle, from);
+        if (found == std::string_view::npos) return false;
+        from = found + pieces[i].size();
+    }
+    return true;
+}

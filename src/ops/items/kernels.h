@@ -1,0 +1,71 @@
+// Element-wise operations on two operands, each a typed vector or an atom. Lists, dictionaries and
+// tables are taken apart by the caller.
+#pragma once
+
+#include "ops/items/lanes.h"
+#include "vec/vec.h"
+
+// One side: the type of its items, and for an atom the item.
+struct operand {
+    int8_t type;                 // a vector's code
+    int8_t lane = lane_of(type); // how the items lie in memory
+    const void* atom = nullptr;
+    bool nulls = false; // there may be some
+
+    static operand of(const tal_t* v);
+};
+
+// An operation chosen once for a pair of types, to be run over any stretch of items.
+class binary_kernel {
+public:
+    binary_kernel(tal_op op, operand a, operand b);
+
+    tal_type_t type() const { return result; } // of the result; below 1 when the pair is refused
+    // Computes n items and answers whether a null is among them. What is an atom is not read again.
+    // `out` may be one of the operands.
+    bool run(void* out, const void* a, const void* b, int64_t n) const;
+
+private:
+    struct side {
+        int8_t width = 0; // bytes of an item in memory
+        bool atom = false;
+        convert_fn convert = nullptr;   // into the lane
+        span_fn scale = nullptr;        // then into the unit
+        uint64_t factor = 0, value = 0; // items of the lane
+    };
+    side prepare(const operand& from, int64_t unit, bool clock) const;
+    const void* load(const side& s, const void* items, void* block, int64_t n) const;
+
+    tal_type_t result;
+    int8_t lane = TAL_I64;
+    side left, right;
+    span_fn loop = nullptr;
+    convert_fn finish = nullptr; // out of the lane
+    int8_t out_width = 0, out_lane = TAL_I64;
+    bool swapped = false; // the loop takes the right operand first
+};
+
+ref tal_binary(tal_op op, tal_t* x, tal_t* y);
+// The same, written over an operand that nobody else holds. Null, with x and y as they were, where none
+// has the type of the result or the pair takes a longer way.
+ref tal_binary_in_place(tal_op op, ref& x, ref& y);
+
+// The bodies of the words; `fill` gives x where y is null.
+ref tal_add_fn(tal_t* x, tal_t* y);
+ref tal_sub_fn(tal_t* x, tal_t* y);
+ref tal_mul_fn(tal_t* x, tal_t* y);
+ref tal_div_fn(tal_t* x, tal_t* y);  // always floats
+ref tal_idiv_fn(tal_t* x, tal_t* y); // rounded toward minus infinity
+ref tal_mod_fn(tal_t* x, tal_t* y);  // with the sign of y
+ref tal_xbar_fn(tal_t* x, tal_t* y); // values, then the bucket
+ref tal_pow_fn(tal_t* x, tal_t* y);
+ref tal_xlog_fn(tal_t* base, tal_t* y);
+ref tal_eq_fn(tal_t* x, tal_t* y);
+ref tal_neq_fn(tal_t* x, tal_t* y);
+ref tal_lt_fn(tal_t* x, tal_t* y);
+ref tal_lte_fn(tal_t* x, tal_t* y);
+ref tal_gt_fn(tal_t* x, tal_t* y);
+ref tal_gte_fn(tal_t* x, tal_t* y);
+ref tal_min2_fn(tal_t* x, tal_t* y);
+ref tal_max2_fn(tal_t* x, tal_t* y);
+ref tal_fill_fn(tal_t* x, tal_t* y);

@@ -1,0 +1,110 @@
+// Whole quotients, remainders and buckets, all rounded toward minus infinity. A divisor of 0 gives a
+// null. One divisor for a whole vector is turned into a multiplication first.
+#include <bit>
+
+#include "ops/items/lanes.h"
+#include "runtime/calendar.h"
+
+namespace {
+
+// floor(x / by) for one positive `by`: with the high half of one product. For x below 0 it divides
+// ~x, which is at least 0, and inverts the quotient, so no correction is needed.
+template <class Item>
+class floor_divider {
+    using word = std::make_unsigned_t<Item>;
+    using wide = std::conditional_t<sizeof(Item) == 8, unsigned __int128, uint64_t>;
+    static constexpr int bits = sizeof(Item) * 8;
+    word factor = 0;
+    uint8_t shift = 0; // behind the high half
+
+public:
+    explicit floor_divider(Item by) {
+        // 2^(bits-1+shift+1) / by rounded up fits the word, because x has one bit less than it.
+        int log = bits - std::countl_zero(word(by - 1));
+        shift = uint8_t(log - 1);
+        factor = word(((wide(1) << (bits - 1 + log)) + by - 1) / wide(by));
+    }
+    Item operator()(Item x) const { // by 1 apart
+        word sign = word(x >> (bits - 1));
+        return Item(word(wide(word(x) ^ sign) * factor >> bits) >> shift ^ sign);
+    }
+};
+
+template <class T>
+typename T::item floor_quotient(typename T::item x, typename T::item y) { // y is not 0
+    using item = typename T::item;
+    if constexpr (T::is_float) return std::floor(x / y);
+    else if (y == -1) return item(-std::make_unsigned_t<item>(x)); // the smallest integer has no opposite
+    else return item(floor_div(x, y));
+}
+
+template <class F>
+struct division {
+    static constexpr bool compares = false;
+
+    template <class T, bool>
+    static typename T::item apply(typename T::item x, typename T::item y) {
+        if (T::is_null(x) || T::is_null(y) || y == 0) return T::null();
+        return F::template of<T>(x, y, floor_quotient<T>(x, y));
+    }
+
+    template <class T>
+    static auto with_right(typename T::item y) requires(!T::is_float) {
+        using item = typename T::item;
+        struct by_one {
+            item y;
+            bool multiplies;
+            floor_divider<item> divide;
+            item operator()(item x) const {
+                if (!multiplies) return apply<T, true>(x, y);
+                return F::template of<T>(x, y, divide(x));
+            }
+        };
+        return by_one{y, y > 1, floor_divider<item>(y > 1 ? y : 2)};
+    }
+};
+
+struct quotient {
+    template <class T>
+    static typename T::item of(typename T::item, typename T::item, typename T::item q) {
+        return q;
+    }
+};
+struct bucket {
+    template <class T>
+    static typename T::item of(typename T::item, typename T::item y, typename T::item q) {
+        if constexpr (T::is_float) return q * y;
+        else
+            return
+                typename T::item(std::make_unsigned_t<typename T::item>(q) * std::make_unsigned_t<typename T::item>(y));
+    }
+};
+struct rest {
+    template <class T>
+    static typename T::item of(typename T::item x, typename T::item y, typename T::item q) {
+        if constexpr (T::is_float) return x - y * q;
+        else
+            return typename T::item(std::make_unsigned_t<typename T::item>(x) -
+                                    std::make_unsigned_t<typename T::item>(bucket::of<T>(x, y, q)));
+    }
+};
+
+template <class F>
+span_fn choose(int8_t lane, sides s, bool nulls) {
+    switch (lane) {
+    case TAL_I32: return choose_loop<division<F>, type_row<TAL_I32>>(s, nulls);
+    case TAL_I64: return choose_loop<division<F>, type_row<TAL_I64>>(s, nulls);
+    default: return choose_sides<division<F>, type_row<TAL_F64>, true>(s);
+    }
+}
+
+} // namespace
+
+span_fn divide_loop(tal_op op, int8_t lane, sides s, bool nulls) {
+    switch (op) {
+    case tal_op::idiv: return choose<quotient>(lane, s, nulls);
+    case tal_op::mod: return choose<rest>(lane, s, nulls);
+    case tal_op::xbar: return choose<bucket>(lane, s, nulls);
+    default: return nullptr;
+    }
+}

@@ -1,0 +1,36 @@
+// Functions of one operand, an atom or a typed vector, applied item by item.
+#pragma once
+
+#include "ops/items/lanes.h"
+#include "vec/vec.h"
+
+using map_fn = void (*)(void* out, const void* in, int64_t n); // within one lane; out may be in
+
+// Items are brought into `lane`, mapped, and stored as `type`.
+ref map_items(const tal_t* x, int8_t lane, map_fn map, int8_t type);
+
+// A function of floats over numbers and chars; a null gives the float null.
+ref map_real(const tal_t* x, const char* word, map_fn map);
+
+template <double (*F)(double)>
+FOR_EACH_PROCESSOR void real_loop(void* out, const void* in, int64_t n) {
+    auto* r = static_cast<double*>(out);
+    auto* x = static_cast<const double*>(in);
+    INDEPENDENT_ITEMS
+    for (int64_t i = 0; i < n; ++i) {
+        double v = F(x[i]);
+        r[i] = v == v ? v : type_row<TAL_F64>::null();
+    }
+}
+
+ref negate_items(const tal_t* x); // of any type with a sign, times too
+
+ref tal_neg_fn(tal_t* x);
+ref tal_abs_fn(tal_t* x);
+ref tal_floor_fn(tal_t* x); // floats stay floats
+ref tal_ceil_fn(tal_t* x);
+ref tal_round_fn(tal_t* x); // halves away from zero
+ref tal_sqrt_fn(tal_t* x);
+ref tal_exp_fn(tal_t* x);
+ref tal_log_fn(tal_t* x);
+ref tal_nil_fn(tal_t* x); // which items are null

@@ -1,0 +1,177 @@
+#include "ops/joins/join_runs.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "ops/items/cast.h"
+#include "ops/keys/row_table.h"
+#include "runtime/pool.h"
+
+ref join_failure(tal_err_t status) {
+    return status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
+}
+
+tal_err_t key_groups::open(const join_keys& keys, bool from_left) {
+    const int64_t n = keys.left_rows, m = keys.right_rows;
+    right = tal_vec_of_len(TAL_I32, m);
+    left = buffer<uint32_t>(n);
+    if (right.failed() || !left) return TAL_ERR_OOM;
+    auto* right_number = tal_data<uint32_t>(right);
+    if (keys.count == 0 || n == 0 || m == 0) {
+        std::fill_n(right_number, m, 0);
+        std::fill_n(left.get(), n, m ? 0 : no_key);
+        return TAL_OK;
+    }
+    key_rows have, want;
+    row_table table;
+    row_groups groups;
+    tal_err_t status = from_left ? key_rows::open_pair(have, keys.left, want, keys.right, keys.count, m)
+                                 : key_rows::open_pair(have, keys.right, want, keys.left, keys.count, n);
+    if (!status) status = table.build(have);
+    if (!status) status = group_rows(table, have, &groups);
+    if (status) return status;
+    if (groups.count >= INT32_MAX) return TAL_ERR_LIMIT;
+    count = groups.count;
+    memcpy(from_left ? left.get() : right_number, groups.group.get(), have.len() * sizeof(uint32_t));
+    uint32_t *number = from_left ? right_number : left.get(), missing = from_left ? uint32_t(count) : no_key;
+    bool ran = parallel_range(want.len(), [&](uint32_t, int64_t start, int64_t end) {
+        int64_t row[join_block];
+        for (int64_t at = start; at < end; at += join_block) {
+            int64_t some = std::min(join_block, end - at);
+            table.find(want, at, some, row);
+            for (int64_t i = 0; i < some; ++i) number[at + i] = row[i] < 0 ? missing : groups.group[row[i]];
+        }
+    });
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+// ---- times ---------------------------------------------------------------------------------------
+
+namespace {
+
+bool is_whole(type_class c) { return c == type_class::boolean || c == type_class::byte || c == type_class::integer; }
+bool is_time(type_class c) { return c == type_class::instant || c == type_class::duration; }
+
+// The type in which both can be compared; 0 for none.
+int8_t common_time(int8_t a, int8_t b) {
+    auto known = [](int8_t type) {
+        return type > 0 && type < TAL_ENUM &&
+               (is_whole(type_infos[type].cls) || is_time(type_infos[type].cls) ||
+                type_infos[type].cls == type_class::real);
+    };
+    if (!known(a) || !known(b)) return 0;
+    if (a == b) return a;
+    type_class x = type_infos[a].cls, y = type_infos[b].cls;
+    if (is_time(x) && is_time(y))
+        return x != y ? int8_t{0} : int8_t(x == type_class::instant ? TAL_TIMESTAMP : TAL_TIMESPAN);
+    if (is_time(x) || is_time(y)) return x == type_class::real || y == type_class::real ? int8_t{0} : int8_t(TAL_I64);
+    return is_whole(x) && is_whole(y) ? TAL_I64 : TAL_F64;
+}
+
+} // namespace
+
+tal_err_t open_times(tal_t* const* columns, int n, sort_key* times) {
+    int8_t type = columns[0]->type;
+    for (int k = 0; k < n; ++k) type = common_time(type, columns[k]->type);
+    if (!type) return TAL_ERR_TYPE;
+    for (int k = 0; k < n; ++k) {
+        ref column = cast_items(type, columns[k]);
+        if (column.failed()) return tal_err_from_obj(column);
+        if (tal_err_t status = times[k].open(column, false, true)) return status;
+    }
+    return TAL_OK;
+}
+
+tal_err_t count_falls(const sort_key& times, int64_t n, int64_t* out) {
+    std::atomic<int64_t> falls = 0;
+    bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        uint64_t word[join_block + 1];
+        int64_t down = 0;
+        for (int64_t at = start; at < end; at += join_block) {
+            int64_t before = at ? 1 : 0, m = std::min(join_block, end - at) + before;
+            times.words(at - before, m, 0, word);
+            for (int64_t i = 1; i < m; ++i) down += word[i] < word[i - 1];
+        }
+        falls += down;
+    });
+    *out = falls;
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+// ---- runs ----------------------------------------------------------------------------------------
+
+tal_err_t key_runs::lies_so(const key_groups& keys, int64_t n, const sort_key* time, bool* yes) {
+    const auto* key = tal_data<uint32_t>(keys.right);
+    std::atomic<bool> falls = false;
+    bool ran = parallel_range(n, [&](uint32_t, int64_t from, int64_t to) {
+        if (falls.load(std::memory_order_relaxed)) return;
+        bool down = false;
+        for (int64_t i = std::max<int64_t>(from, 1); i < to; ++i) down |= key[i] < key[i - 1];
+        if (time && !down) {
+            time->words(from, to - from, 0, &times[from]);
+            uint64_t before = 0;
+            if (from) time->words(from - 1, 1, 0, &before);
+            for (int64_t i = from; i < to; before = times[i++]) down |= times[i] < before && i && key[i] == key[i - 1];
+        }
+        if (down) falls = true;
+    });
+    *yes = !falls;
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+tal_err_t key_runs::open(const key_groups& keys, int64_t n, sort_key* time, bool in_order) {
+    start = buffer<int64_t>(keys.count + 2);
+    if (time) times = buffer<uint64_t>(n);
+    if (!start || (time && !times)) return TAL_ERR_OOM;
+
+    bool arranged;
+    if (tal_err_t status = lies_so(keys, n, time, &arranged)) return status;
+    if (!arranged) {
+        rows = tal_vec_of_len(TAL_I64, n);
+        sort_key by[2];
+        if (rows.failed()) return TAL_ERR_OOM;
+        if (tal_err_t status = by[0].open(keys.right, false, true)) return status;
+        if (time) by[1] = std::move(*time);
+        auto* row = tal_data<int64_t>(rows);
+        if (tal_err_t status = sort_rows(by, in_order ? 1 : 2, n, row)) return status;
+        bool ran = !time || parallel_range(n, [&](uint32_t, int64_t from, int64_t to) {
+            by[1].words(row + from, to - from, 0, &times[from]);
+        });
+        if (!ran) return TAL_ERR_CANCEL;
+    }
+
+    // Where the number rises from one place to the next, the keys between them begin.
+    const auto* key = tal_data<uint32_t>(keys.right);
+    const int64_t* row = arranged ? nullptr : tal_data<int64_t>(rows);
+    auto key_at = [=](int64_t i) { return int64_t(key[row ? row[i] : i]); };
+    bool ran = parallel_range(n, [&](uint32_t, int64_t from, int64_t to) {
+        int64_t last = from ? key_at(from - 1) : -1;
+        for (int64_t i = from; i < to; ++i) {
+            for (int64_t k = key_at(i); last < k;) start[++last] = i;
+        }
+    });
+    for (int64_t k = n ? key_at(n - 1) : -1; k <= keys.count;) start[++k] = n;
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+// All searches take a step before any takes the next: then the memory serves many of them at once.
+void key_runs::search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const {
+    int64_t left[join_block], longest = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        bool known = key[i] != no_key && start[key[i]] < start[key[i] + 1];
+        place[i] = known ? start[key[i]] : 0;
+        left[i] = known ? start[key[i] + 1] - place[i] : 0;
+        longest = std::max(longest, left[i]);
+    }
+    for (; longest > 1; longest -= longest / 2) {
+        for (int64_t i = 0; i < n; ++i) {
+            int64_t half = left[i] / 2;
+            place[i] += times[place[i] + half] <= time[i] ? half : 0;
+            left[i] -= half;
+        }
+    }
+    for (int64_t i = 0; i < n; ++i) {
+        if (left[i] == 0 || times[place[i]] > time[i]) place[i] = -1;
+    }
+}

@@ -1,0 +1,232 @@
+#include "ops/keys/key_codes.h"
+
+#include <atomic>
+#include <bit>
+#include <cstring>
+
+#include "ops/items/lanes.h"
+#include "runtime/pool.h"
+
+namespace {
+
+constexpr int64_t guess_from = 1 << 21; // rows from which on some of them stand for all
+constexpr int64_t sampled_blocks = 64;
+
+constexpr uint64_t top_bit = uint64_t{1} << 63;
+
+// Positions of an enumeration and symbol ids are whole numbers here.
+template <class F>
+auto with_key_items(const tal_t* v, F&& f) {
+    if (v->type == TAL_ENUM) return f(type_tag<type_row<TAL_I64>>{});
+    return with_items(v, std::forward<F>(f));
+}
+
+// A number that grows with the value; not asked for nulls.
+template <class T>
+inline uint64_t word_of(typename T::item x) {
+    if constexpr (T::is_float) {
+        uint64_t bits = std::bit_cast<uint64_t>(double(x) + 0.0); // 0 and -0 are one key
+        return bits & top_bit ? ~bits : bits | top_bit;
+    } else {
+        return uint64_t(int64_t(x)) + top_bit; // one addition together with the base
+    }
+}
+template <class T>
+inline typename T::item item_of(uint64_t word) {
+    if constexpr (T::is_float) return typename T::item(std::bit_cast<double>(word & top_bit ? word ^ top_bit : ~word));
+    else return typename T::item(word ^ top_bit);
+}
+
+bool is_codable(const tal_t* column) {
+    return tal_is_vector(column) && column->type != TAL_STR && column->type != TAL_GUID;
+}
+bool may_have_nulls(const tal_t* column) { return column->type != TAL_SYM && tal_may_have_nulls(column); }
+
+struct word_range {
+    uint64_t low = ~uint64_t{0}, high = 0;
+};
+
+template <class T, bool Nulls>
+FOR_EACH_PROCESSOR word_range range_of(const typename T::item* x, int64_t n) {
+    word_range r;
+    if constexpr (T::is_float) {
+        for (int64_t i = 0; i < n; ++i) {
+            if (Nulls && T::is_null(x[i])) continue;
+            uint64_t w = word_of<T>(x[i]);
+            r.low = std::min(r.low, w), r.high = std::max(r.high, w);
+        }
+    } else {
+        using item = typename T::item;
+        item low = std::numeric_limits<item>::max(), high = std::numeric_limits<item>::min();
+        for (int64_t i = 0; i < n; ++i) {
+            low = std::min(low, Nulls && T::is_null(x[i]) ? std::numeric_limits<item>::max() : x[i]);
+            high = std::max(high, x[i]); // the null is the smallest
+        }
+        if (low <= high) r = {word_of<T>(low), word_of<T>(high)};
+    }
+    return r;
+}
+
+// Answers the bits that were set outside of what the range allows.
+template <class T, bool Nulls, bool Only, class Code>
+FOR_EACH_PROCESSOR uint64_t add_digit(const typename T::item* x, int64_t n, uint64_t base, uint64_t stride, Code* out) {
+    uint64_t seen = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        uint64_t digit = word_of<T>(x[i]) - base;
+        if constexpr (Nulls) { // whose digit is 0: a value that would get it lies below the range
+            const bool null = T::is_null(x[i]);
+            seen |= digit == 0 ? ~uint64_t{0} : 0;
+            digit = null ? 0 : digit;
+        }
+        seen |= digit;
+        if constexpr (Only) out[i] = Code(digit);
+        else out[i] += Code(digit) * Code(stride);
+    }
+    return seen;
+}
+
+} // namespace
+
+tal_err_t key_codes::open(tal_t* const* columns, int n, const row_set& rows) {
+    if (n > key_limit) return TAL_ERR_LIMIT;
+    count = n;
+    set = &rows;
+    for (int k = 0; k < n; ++k) {
+        if (!is_codable(columns[k])) return TAL_ERR_TYPE;
+        digits[k] = {.column = columns[k], .nulls = may_have_nulls(columns[k])};
+    }
+    return fit(false);
+}
+
+tal_err_t key_codes::open(const key_codes& keys, tal_t* column) {
+    *this = keys;
+    if (count == key_limit) return TAL_ERR_LIMIT;
+    if (!is_codable(column)) return TAL_ERR_TYPE;
+    digit& last = digits[count++] = {.column = column, .stride = 1, .nulls = may_have_nulls(column)};
+    if (tal_err_t status = fit(last, false)) return status;
+    if (!last.range || __builtin_mul_overflow(all, last.range, &all) || !keys.all) return TAL_ERR_TYPE;
+    for (int k = 0; k < count - 1; ++k) digits[k].stride *= last.range;
+    in_order = false;
+    return TAL_OK;
+}
+
+tal_err_t key_codes::fit(bool look_at_all) {
+    in_order = true;
+    bool guess = !look_at_all && set->extent() >= guess_from;
+    __extension__ using wide = unsigned __int128;
+    wide product = 1;
+    for (int k = count - 1; k >= 0; --k) { // the first column is the highest digit
+        digit& d = digits[k];
+        if (tal_err_t status = fit(d, guess)) return status;
+        d.stride = uint64_t(product);
+        product *= d.range ? wide(d.range) : wide(1) << 64;
+        if (product > wide(1) << 64) return guess ? fit(true) : TAL_ERR_TYPE;
+        in_order &= d.column->type != TAL_SYM && d.column->type != TAL_ENUM;
+    }
+    all = uint64_t(product);
+    return TAL_OK;
+}
+
+tal_err_t key_codes::fit(digit& d, bool guess) const {
+    int64_t extent = set->extent(), step = extent / sampled_blocks / 64 * 64;
+    word_range all_rows;
+    bool ran = with_key_items(d.column, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls == type_class::guid) {
+            return false;
+        } else {
+            std::atomic<uint64_t> low = all_rows.low, high = all_rows.high;
+            auto look = [&](int64_t start, int64_t end) {
+                int64_t rows[block_rows];
+                alignas(64) typename T::item scratch[block_rows];
+                for (int64_t at = start; at < end; at += block_rows) {
+                    row_block b = set->block(at, end, rows);
+                    auto* x = static_cast<const typename T::item*>(block_items(d.column, b, scratch));
+                    word_range r = d.nulls ? range_of<T, true>(x, b.n) : range_of<T, false>(x, b.n);
+                    for (uint64_t seen = low; r.low < seen && !low.compare_exchange_weak(seen, r.low);) {
+                    }
+                    for (uint64_t seen = high; r.high > seen && !high.compare_exchange_weak(seen, r.high);) {
+                    }
+                }
+            };
+            bool done = true;
+            if (guess) {
+                for (int64_t b = 0; b < sampled_blocks; ++b) look(b * step, std::min(extent, b * step + block_rows));
+                look((extent - 1) / 64 * 64, extent);
+            } else {
+                done = parallel_range(extent, [&](uint32_t, int64_t start, int64_t end) { look(start, end); });
+            }
+            all_rows = {low, high};
+            return done;
+        }
+    });
+    if (!ran) return TAL_ERR_CANCEL;
+    if (all_rows.low > all_rows.high) all_rows = {1, 1}; // no value at all
+    uint64_t span = all_rows.high - all_rows.low;
+    d.beyond = 0;
+    if (guess) {
+        // What was not looked at may lie a little outside, unless far more rows were seen than there are
+        // values. A power of two makes the test one mask.
+        uint64_t margin = span < sampled_blocks * block_rows / 64 ? 0 : span / 16;
+        all_rows.low -= std::min(margin, all_rows.low - 1);
+        span = span + 2 * margin + d.nulls;
+        span = span > top_bit ? ~uint64_t{0} : std::bit_ceil(span + 1) - 1;
+        d.beyond = ~span;
+    } else if (__builtin_add_overflow(span, uint64_t(d.nulls), &span)) {
+        return TAL_ERR_TYPE;
+    }
+    d.base = all_rows.low - d.nulls;
+    d.range = span + 1;
+    return TAL_OK;
+}
+
+template <class Code>
+bool key_codes::codes(const row_block& block, Code* out) const {
+    alignas(64) uint64_t scratch[block_rows];
+    uint64_t beyond = 0;
+    if (count != 1) memset(out, 0, block.n * sizeof *out);
+    for (int k = 0; k < count; ++k) {
+        const digit& d = digits[k];
+        beyond |= d.beyond & with_key_items(d.column, [&]<class T>(type_tag<T>) {
+                      if constexpr (T::cls == type_class::guid) {
+                          return uint64_t{0};
+                      } else {
+                          auto* x = static_cast<const typename T::item*>(block_items(d.column, block, scratch));
+                          if (count == 1) {
+                              return d.nulls ? add_digit<T, true, true>(x, block.n, d.base, 1, out)
+                                             : add_digit<T, false, true>(x, block.n, d.base, 1, out);
+                          }
+                          return d.nulls ? add_digit<T, true, false>(x, block.n, d.base, d.stride, out)
+                                         : add_digit<T, false, false>(x, block.n, d.base, d.stride, out);
+                      }
+                  });
+    }
+    return beyond == 0;
+}
+template bool key_codes::codes(const row_block&, uint32_t*) const;
+template bool key_codes::codes(const row_block&, uint64_t*) const;
+
+ref key_codes::decode(int k, const uint64_t* codes, int64_t n) const {
+    const digit& d = digits[k];
+    ref out = tal_vec_like(d.column, n);
+    if (out.failed()) return out;
+    std::atomic<bool> null = false;
+    bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        with_key_items(d.column, [&]<class T>(type_tag<T>) {
+            bool any = false;
+            if constexpr (T::cls != type_class::guid) {
+                auto* items = tal_data<typename T::item>(out);
+                for (int64_t i = start; i < end; ++i) {
+                    uint64_t value = codes[i] / d.stride;
+                    if (d.range) value %= d.range;
+                    bool is_null = d.nulls && value == 0;
+                    any |= is_null;
+                    items[i] = is_null ? T::null() : item_of<T>(value + d.base);
+                }
+            }
+            if (any) null.store(true, std::memory_order_relaxed);
+        });
+    });
+    if (!ran) return tal_error("cancel", nullptr);
+    if (null) out->attrs |= TAL_ATTR_HAS_NULLS;
+    return out;
+}

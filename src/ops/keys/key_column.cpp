@@ -1,0 +1,175 @@
+#include "ops/keys/key_column.h"
+
+#include "ops/items/lanes.h"
+
+namespace {
+
+constexpr int64_t block = 1024; // rows whose words are made at a time
+
+enum class family : uint8_t { whole, real, other }; // numbers compare with each other, other types only with themselves
+
+family family_of(int8_t type) {
+    family f = family::other;
+    if (type == TAL_ENUM) return f;
+    with_type(type, [&]<class T>(type_tag<T>) {
+        if constexpr (compares_as_number<T>) f = T::is_float ? family::real : family::whole;
+    });
+    return f;
+}
+
+template <class T>
+FOR_EACH_PROCESSOR void widen(const typename T::item* x, int64_t n, uint64_t* out) {
+    for (int64_t i = 0; i < n; ++i) out[i] = uint64_t(T::is_null(x[i]) ? INT64_MIN : int64_t(x[i]));
+}
+
+bool is_column(const tal_t* v) { return v && (v->type == TAL_LIST || tal_is_vector(v)); }
+
+} // namespace
+
+void key_column::open(ref v, int8_t b) {
+    column = std::move(v);
+    int8_t a = column->type;
+    if (a == b && a != TAL_LIST && a != TAL_STR && a != TAL_GUID) {
+        how = a == TAL_F32 || a == TAL_F64 || a == TAL_DATETIME ? key_kind::real : key_kind::whole;
+    } else {
+        family x = family_of(a), y = family_of(b);
+        if (x == family::other || y == family::other) how = key_kind::hashed;
+        else how = x == family::whole && y == family::whole ? key_kind::whole : key_kind::real;
+    }
+    // Symbol ids are below 2^32. A narrow item needs fewer bits only where the other side is as narrow.
+    word_bits = how == key_kind::whole && a == b ? (a == TAL_SYM ? 32 : uint8_t(tal_type_sizes[a] * 8)) : 64;
+}
+
+const uint64_t* key_column::in_place() const {
+    if (how != key_kind::whole || tal_width(column) != 8) return nullptr;
+    return tal_data<uint64_t>(column);
+}
+
+void key_column::words(int64_t start, int64_t n, uint64_t* out) const {
+    if (column->type == TAL_ENUM) {
+        memcpy(out, tal_data<uint64_t>(column) + start, n * 8);
+    } else if (column->type == TAL_LIST) {
+        tal_t** items = tal_items(column) + start;
+        for (int64_t i = 0; i < n; ++i) out[i] = atom_hash(items[i]);
+    } else if (column->type == TAL_STR) {
+        for (int64_t i = 0; i < n; ++i) {
+            std::string_view s = tal_str_view(column, start + i);
+            out[i] = tal_hash_bytes(s.data(), s.size());
+        }
+    } else {
+        with_items(column, [&]<class T>(type_tag<T>) {
+            const auto* x = tal_data<typename T::item>(column) + start;
+            if (how == key_kind::hashed) {
+                for (int64_t i = 0; i < n; ++i) out[i] = item_hash<T>(x[i]);
+            } else if constexpr (T::cls != type_class::guid) {
+                if (how == key_kind::real) {
+                    for (int64_t i = 0; i < n; ++i) out[i] = real_word(T::is_null(x[i]) ? NAN : double(x[i]));
+                } else if constexpr (!T::is_float) {
+                    widen<T>(x, n, out);
+                }
+            }
+        });
+    }
+}
+
+bool key_column::same(int64_t i, const key_column& other, int64_t j) const {
+    const tal_t *a = column, *b = other.column;
+    if (a->type == TAL_LIST && b->type == TAL_LIST) return atom_eq(tal_items(a)[i], tal_items(b)[j]);
+    if (a->type == b->type) {
+        switch (a->type) {
+        case TAL_GUID: return tal_data<guid_t>(a)[i] == tal_data<guid_t>(b)[j];
+        case TAL_STR: return tal_str_view(a, i) == tal_str_view(b, j);
+        case TAL_SYM: return tal_sym_at(a, i) == tal_sym_at(b, j);
+        }
+    }
+    if (how != key_kind::hashed) {
+        uint64_t x, y;
+        words(i, 1, &x);
+        other.words(j, 1, &y);
+        return x == y;
+    }
+    ref x = collection_elem(a, i), y = collection_elem(b, j);
+    return !x.failed() && !y.failed() && atom_eq(x, y);
+}
+
+void key_rows::make_room(int n) {
+    count = n;
+    column = std::vector<key_column>(n);
+    constant.assign(n, false);
+}
+
+tal_err_t key_rows::settle(int64_t wanted) {
+    rows = wanted;
+    int bits = 0;
+    for (int k = 0; k < count; ++k) {
+        bits += column[k].exact() ? column[k].bits() : 65;
+        if (wanted < 0 && (k == 0 || rows == 1)) rows = column[k].len();
+    }
+    is_exact = count == 1 ? column[0].exact() : bits <= 64;
+    for (int k = 0; k < count; ++k) {
+        constant[k] = column[k].len() == 1 && rows != 1;
+        if (!constant[k] && column[k].len() != rows) return TAL_ERR_LENGTH;
+    }
+    rows = std::max<int64_t>(rows, 0);
+    return TAL_OK;
+}
+
+tal_err_t key_rows::open(tal_t* const* columns, int n) {
+    make_room(n);
+    for (int k = 0; k < n; ++k) {
+        if (!is_column(columns[k])) return TAL_ERR_TYPE;
+        column[k].open(share(columns[k]), columns[k]->type);
+    }
+    return settle(-1);
+}
+
+tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns,
+                              int n, int64_t right_rows) {
+    left.make_room(n);
+    right.make_room(n);
+    for (int k = 0; k < n; ++k) {
+        tal_t *x = left_columns[k], *y = right_columns[k];
+        if (!is_column(x) || !is_column(y)) return TAL_ERR_TYPE;
+        // Positions compare only within one domain.
+        bool positions = x->type == TAL_ENUM && y->type == TAL_ENUM && tal_enum_domain(x) == tal_enum_domain(y);
+        ref a = x->type == TAL_ENUM && !positions ? tal_enum_image(x) : share(x);
+        ref b = y->type == TAL_ENUM && !positions ? tal_enum_image(y) : share(y);
+        if (!is_column(a) || !is_column(b)) return TAL_ERR_TYPE;
+        int8_t left_type = a->type, right_type = b->type;
+        left.column[k].open(std::move(a), right_type);
+        right.column[k].open(std::move(b), left_type);
+    }
+    tal_err_t status = left.settle(-1);
+    return status ? status : right.settle(right_rows);
+}
+
+void key_rows::words(int64_t start, int64_t n, uint64_t* out) const {
+    if (count == 1 && !constant[0]) return column[0].words(start, n, out);
+    uint64_t part[block];
+    for (int64_t at = 0; at < n; at += block) {
+        int64_t m = std::min(block, n - at);
+        for (int64_t i = 0; i < m; ++i) out[at + i] = 0;
+        for (int k = 0; k < count; ++k) {
+            if (constant[k]) {
+                column[k].words(0, 1, part);
+                for (int64_t i = 1; i < m; ++i) part[i] = part[0];
+            } else {
+                column[k].words(start + at, m, part);
+            }
+            uint64_t* word = out + at;
+            if (is_exact) {
+                int width = column[k].bits();
+                uint64_t mask = width == 64 ? ~uint64_t{0} : (uint64_t{1} << width) - 1;
+                // A null keeps its place below all other items: the top bit of the field alone.
+                for (int64_t i = 0; i < m; ++i) {
+                    uint64_t field = part[i] == uint64_t(INT64_MIN) ? uint64_t{1} << (width - 1) : part[i] & mask;
+                    word[i] = (width == 64 ? 0 : word[i] << width) | field;
+                }
+            } else if (k == 0) {
+                for (int64_t i = 0; i < m; ++i) word[i] = column[k].exact() ? hash_u64(part[i]) : part[i];
+            } else {
+                for (int64_t i = 0; i < m; ++i) word[i] = hash_mix(word[i], part[i]);
+            }
+        }
+    }
+}

@@ -1,0 +1,76 @@
+// Columns as keys: any column, or many of them together, brought to one 64-bit word a row, so
+// that grouping, searching and joining are loops over words whatever the types are.
+//
+// Equal rows have equal words, on both sides of a search too: numbers that compare equal, 0 and -0,
+// the nulls of all types. Where the word says everything (`exact`), unequal rows have unequal words;
+// elsewhere it is a finished hash and `same` decides.
+#pragma once
+
+#include <vector>
+
+#include "ops/rows/column.h"
+#include "ops/rows/equal.h"
+
+inline constexpr int key_limit = 16; // columns that a query groups, sorts or joins by; whole rows may have more
+
+enum class key_kind : uint8_t {
+    whole,  // the item as a whole number, a symbol's id, a position; null is INT64_MIN
+    real,   // the bits of the item as a double, for floats and whatever is compared with them
+    hashed, // GUIDs, strings, lists, and pairs of types that only nulls have in common
+};
+
+class key_column {
+public:
+    // `other_type` is the type of the column that it will be compared with.
+    void open(ref column, int8_t other_type);
+
+    key_kind kind() const { return how; }
+    bool exact() const { return how != key_kind::hashed; }
+    int bits() const { return word_bits; } // that tell the items apart
+    int64_t len() const { return column->len; }
+
+    void words(int64_t start, int64_t n, uint64_t* out) const; // rows start ... start + n - 1
+    // The words where they lie in memory already, else null.
+    const uint64_t* in_place() const;
+    bool same(int64_t i, const key_column& other, int64_t j) const;
+
+private:
+    ref column;
+    key_kind how = key_kind::whole;
+    uint8_t word_bits = 64;
+};
+
+// The rows of one or more columns. A column of one item stands for all rows.
+class key_rows {
+public:
+    // TAL_ERR_LENGTH when the columns differ in length, TAL_ERR_TYPE for what is no column.
+    tal_err_t open(tal_t* const* columns, int n);
+    // Both sides of a search or a join, column by column. `right_rows` is needed only where all
+    // columns on the right may be constant.
+    static tal_err_t open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns,
+                               int n, int64_t right_rows = -1);
+
+    int64_t len() const { return rows; }
+    int columns() const { return count; }
+    bool exact() const { return is_exact; }
+    void words(int64_t start, int64_t n, uint64_t* out) const;
+    const uint64_t* in_place() const { return count == 1 && !constant[0] ? column[0].in_place() : nullptr; }
+    // For rows whose words are equal.
+    bool same(int64_t i, const key_rows& other, int64_t j) const {
+        if (is_exact) return true;
+        for (int k = 0; k < count; ++k) {
+            if (!column[k].same(constant[k] ? 0 : i, other.column[k], other.constant[k] ? 0 : j)) return false;
+        }
+        return true;
+    }
+
+private:
+    void make_room(int n);
+    tal_err_t settle(int64_t wanted);
+
+    std::vector<key_column> column;
+    std::vector<uint8_t> constant;
+    int count = 0;
+    bool is_exact = true;
+    int64_t rows = 0;
+};

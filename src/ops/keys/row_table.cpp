@@ -1,0 +1,275 @@
+#include "ops/keys/row_table.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+
+#include "runtime/pool.h"
+
+namespace {
+
+constexpr int64_t block = 512; // rows whose slots are fetched before they are looked at
+
+uint64_t hash_of(uint64_t word, bool exact) { return exact ? hash_u64(word) : word; }
+
+// The smallest and largest word, as signed numbers.
+bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
+    std::atomic<int64_t> lowest = INT64_MAX, highest = INT64_MIN;
+    const uint64_t* in_place = rows.in_place();
+    bool done = parallel_range(rows.len(), [&](uint32_t, int64_t start, int64_t end) {
+        int64_t a = INT64_MAX, b = INT64_MIN;
+        uint64_t made[block];
+        const int64_t step = in_place ? end - start : block;
+        for (int64_t at = start; at < end; at += step) {
+            int64_t m = std::min(step, end - at);
+            if (!in_place) rows.words(at, m, made);
+            const uint64_t* words = in_place ? in_place + at : made;
+            for (int64_t i = 0; i < m; ++i) {
+                a = std::min(a, int64_t(words[i]));
+                b = std::max(b, int64_t(words[i]));
+            }
+        }
+        for (int64_t seen = lowest; a < seen && !lowest.compare_exchange_weak(seen, a);) {
+        }
+        for (int64_t seen = highest; b > seen && !highest.compare_exchange_weak(seen, b);) {
+        }
+    });
+    *low = lowest;
+    *high = highest;
+    return done;
+}
+
+} // namespace
+
+tal_err_t row_table::build(const key_rows& rows) {
+    keys = &rows;
+    int64_t n = rows.len();
+    words = rows.in_place();
+    uint64_t capacity = std::bit_ceil(uint64_t(std::max<int64_t>(n + n / 2, 16)));
+    if (rows.exact()) {
+        int64_t low, high;
+        if (!word_range(rows, &low, &high)) return TAL_ERR_CANCEL;
+        uint64_t range = uint64_t(high) - uint64_t(low);
+        direct = n > 0 && range < capacity * 2;
+        if (direct) {
+            lowest = uint64_t(low);
+            capacity = range + 1;
+        }
+    }
+    if (!words && !direct) {
+        made_words = buffer<uint64_t>(n);
+        if (!made_words) return TAL_ERR_OOM;
+        words = made_words.get();
+        if (!parallel_range(
+                n, [&](uint32_t, int64_t start, int64_t end) { rows.words(start, end - start, &made_words[start]); })) {
+            return TAL_ERR_CANCEL;
+        }
+    }
+    slots =
+        buffer<uint64_t>::zeroed(int64_t(capacity) + 1); // an empty one more, for what lies outside of a direct table
+    if (!slots) return TAL_ERR_OOM;
+    mask = int64_t(capacity) - 1;
+    if (n <= 2 * tal_task_items || tal_pool_threads() == 1) {
+        insert<false>(0, n);
+        return TAL_OK;
+    }
+    bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { insert<true>(start, end - start); });
+    return done ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+template <bool Shared>
+bool row_table::insert(int64_t begin, int64_t count) {
+    uint64_t* table = slots.get();
+    // Writes `mine` into a slot that held `seen`; false when another thread was faster.
+    auto put = [](uint64_t& slot, uint64_t& seen, uint64_t mine) {
+        if constexpr (Shared) {
+            return __atomic_compare_exchange_n(&slot, &seen, mine, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+        }
+        slot = mine;
+        return true;
+    };
+    auto load = [](const uint64_t& slot) { return Shared ? __atomic_load_n(&slot, __ATOMIC_RELAXED) : slot; };
+
+    if (direct) {
+        uint64_t made[block];
+        const int64_t step = words ? count : block;
+        for (int64_t at = begin; at < begin + count; at += step) {
+            int64_t m = std::min(step, begin + count - at);
+            const uint64_t* word = words_at(at, m, made);
+            for (int64_t i = 0; i < m; ++i) {
+                uint64_t& slot = table[word[i] - lowest];
+                uint64_t mine = uint64_t(at + i) + 1, seen = load(slot);
+                while ((seen == 0 || mine < seen) && !put(slot, seen, mine)) {
+                }
+            }
+        }
+        return true;
+    }
+    bool exact = keys->exact();
+    uint64_t hashes[block];
+    for (int64_t at = begin; at < begin + count; at += block) {
+        int64_t m = std::min(block, begin + count - at);
+        for (int64_t i = 0; i < m; ++i) {
+            hashes[i] = hash_of(words[at + i], exact);
+            __builtin_prefetch(&table[hashes[i] & uint64_t(mask)], 1);
+        }
+        for (int64_t i = 0; i < m; ++i) {
+            int64_t row = at + i;
+            uint64_t tag = hashes[i] >> 40 << 40, mine = tag | (uint64_t(row) + 1);
+            for (uint64_t place = hashes[i] & uint64_t(mask);; place = (place + 1) & uint64_t(mask)) {
+                uint64_t& slot = table[place];
+                uint64_t seen = load(slot);
+                bool settled = false;
+                while (seen == 0 && !(settled = put(slot, seen, mine))) {
+                }
+                if (settled) break;
+                if ((seen ^ mine) >> 40) continue;
+                int64_t there = int64_t(seen & row_bits) - 1;
+                if (words[there] != words[row] || !keys->same(there, *keys, row)) continue;
+                // Equal rows: the earliest stays, whichever thread came first.
+                while (mine < seen && !put(slot, seen, mine)) {
+                }
+                break;
+            }
+        }
+    }
+    return true;
+}
+
+template <class Same>
+void row_table::probe(const uint64_t* probes, int64_t start, int64_t n, Same&& same, int64_t* out) const {
+    const uint64_t* table = slots.get();
+    if (direct) {
+        for (int64_t i = 0; i < n; ++i) {
+            uint64_t place = probes[i] - lowest;
+            out[i] = place <= uint64_t(mask) && table[place] ? int64_t(place) : -1;
+        }
+        return;
+    }
+    bool exact = keys->exact();
+    uint64_t hashes[block];
+    for (int64_t at = 0; at < n; at += block) {
+        int64_t m = std::min(block, n - at);
+        for (int64_t i = 0; i < m; ++i) {
+            hashes[i] = hash_of(probes[at + i], exact);
+            __builtin_prefetch(&table[hashes[i] & uint64_t(mask)]);
+        }
+        // The second look fetches the keys of the slots that are likely hits.
+        for (int64_t i = 0; i < m; ++i) {
+            uint64_t slot = table[hashes[i] & uint64_t(mask)];
+            if (slot && !((slot ^ hashes[i]) >> 40)) __builtin_prefetch(&words[(slot & row_bits) - 1]);
+        }
+        for (int64_t i = 0; i < m; ++i) {
+            int64_t answer = -1;
+            for (uint64_t place = hashes[i] & uint64_t(mask); table[place]; place = (place + 1) & uint64_t(mask)) {
+                if ((table[place] ^ hashes[i]) >> 40) continue;
+                int64_t there = int64_t(table[place] & row_bits) - 1;
+                if (words[there] == probes[at + i] && same(there, start + at + i)) {
+                    answer = int64_t(place);
+                    break;
+                }
+            }
+            out[at + i] = answer;
+        }
+    }
+}
+
+void row_table::find(const key_rows& probes, int64_t start, int64_t n, int64_t* out) const {
+    uint64_t made[block];
+    const uint64_t* in_place = probes.in_place();
+    for (int64_t at = 0; at < n; at += block) {
+        int64_t m = std::min(block, n - at);
+        if (!in_place) probes.words(start + at, m, made);
+        if (direct) {
+            const uint64_t *word = in_place ? in_place + start + at : made, *table = slots.get();
+            // Hits and misses come in any order: without a branch for the processor to guess.
+            const uint64_t none = uint64_t(mask) + 1;
+            for (int64_t i = 0; i < m; ++i)
+                out[at + i] = int64_t(table[std::min(word[i] - lowest, none)] & row_bits) - 1;
+            continue;
+        }
+        probe(
+            in_place ? in_place + start + at : made, start + at, m,
+            [&](int64_t there, int64_t i) { return keys->same(there, probes, i); }, out + at);
+        for (int64_t i = at; i < at + m; ++i) out[i] = out[i] < 0 ? -1 : row_at(out[i]);
+    }
+}
+
+void row_table::slots_of(int64_t start, int64_t n, int64_t* out) const {
+    uint64_t made[block];
+    for (int64_t at = start; at < start + n; at += block) {
+        int64_t m = std::min(block, start + n - at);
+        probe(
+            words_at(at, m, made), at, m, [&](int64_t there, int64_t i) { return keys->same(there, *keys, i); },
+            out + at - start);
+    }
+}
+
+tal_err_t group_rows(const key_rows& keys, row_groups* out, bool numbers) {
+    row_table table;
+    tal_err_t status = table.build(keys);
+    return status ? status : group_rows(table, keys, out, numbers);
+}
+
+tal_err_t group_rows(const row_table& table, const key_rows& keys, row_groups* out, bool numbers) {
+    int64_t n = keys.len();
+    // A bit for each row that is the first of its group: counted word by word, the groups come out
+    // in row order without sorting.
+    int64_t marks = n / 64 + 1;
+    auto first_bits = buffer<uint64_t>::zeroed(marks);
+    auto before = buffer<int64_t>(marks + 1);
+    if (!first_bits || !before) return TAL_ERR_OOM;
+    bool done = parallel_range(table.slot_count(), [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t slot = start; slot < end; ++slot) {
+            int64_t row = table.row_at(slot);
+            if (row >= 0) __atomic_fetch_or(&first_bits[row / 64], uint64_t{1} << (row % 64), __ATOMIC_RELAXED);
+        }
+    });
+    if (!done) return TAL_ERR_CANCEL;
+    int64_t count = 0;
+    for (int64_t i = 0; i < marks; ++i) {
+        before[i] = count;
+        count += std::popcount(first_bits[i]);
+    }
+    out->count = count;
+    out->first = buffer<int64_t>(count);
+    if (!out->first) return TAL_ERR_OOM;
+    done = parallel_range(marks, [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            int64_t* next = &out->first[before[i]];
+            for (uint64_t bits = first_bits[i]; bits; bits &= bits - 1) *next++ = i * 64 + std::countr_zero(bits);
+        }
+    });
+    if (!done) return TAL_ERR_CANCEL;
+    if (!numbers) return TAL_OK;
+
+    if (count > int64_t(UINT32_MAX)) return TAL_ERR_LIMIT;
+    out->group = buffer<uint32_t>(n);
+    if (!out->group) return TAL_ERR_OOM;
+    done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        int64_t slot[block];
+        for (int64_t at = start; at < end; at += block) {
+            int64_t m = std::min(block, end - at);
+            table.slots_of(at, m, slot);
+            for (int64_t i = 0; i < m; ++i) {
+                int64_t row = table.row_at(slot[i]);
+                uint64_t earlier = first_bits[row / 64] & ((uint64_t{1} << (row % 64)) - 1);
+                out->group[at + i] = uint32_t(before[row / 64] + std::popcount(earlier));
+            }
+        }
+    });
+    return done ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+tal_err_t collect_groups(const row_groups& groups, int64_t n, grouped_rows* out) {
+    out->start = buffer<int64_t>::zeroed(groups.count + 2);
+    out->rows = buffer<int64_t>(n);
+    if (!out->start || !out->rows) return TAL_ERR_OOM;
+    // Counted two places up, the starts end one place up: the loop below moves each to its end,
+    // which is where the next group starts.
+    int64_t* start = out->start.get();
+    for (int64_t i = 0; i < n; ++i) ++start[groups.group[i] + 2];
+    for (int64_t g = 2; g <= groups.count + 1; ++g) start[g] += start[g - 1];
+    for (int64_t i = 0; i < n; ++i) out->rows[start[groups.group[i] + 1]++] = i;
+    return TAL_OK;
+}

@@ -1,0 +1,70 @@
+// The hash table of the engine: finds equal rows among the rows of a key. `distinct`, `?`, `in`,
+// grouping and joins all stand on it.
+//
+// A slot is one word, 24 bits of the row's hash beside the row number, so that it is changed by a
+// single instruction and many threads fill one table; the keys stay where they are. Keys with a
+// small range of values need no hash at all: the value is the slot.
+//
+//   63      40 39            0
+//   | hash    | row + 1      |     0: empty
+#pragma once
+
+#include "ops/keys/key_column.h"
+#include "ops/rows/buffer.h"
+
+class row_table {
+public:
+    // Enters all rows; of equal ones the first stands for all. The keys must outlive the table.
+    // Fails with TAL_ERR_OOM or, when it was interrupted, TAL_ERR_CANCEL.
+    tal_err_t build(const key_rows& keys);
+
+    // For rows start ... start + n - 1 of `probes`, opened as a pair with the table's keys: the first
+    // equal row of the table, or -1.
+    void find(const key_rows& probes, int64_t start, int64_t n, int64_t* out) const;
+    // The same for rows of the table itself: the slot in which an equal row stands.
+    void slots_of(int64_t start, int64_t n, int64_t* out) const;
+
+    int64_t slot_count() const { return mask + 1; }
+    int64_t row_at(int64_t slot) const { return int64_t(slots[slot] & row_bits) - 1; } // -1 when empty
+
+private:
+    static constexpr uint64_t row_bits = (uint64_t{1} << 40) - 1;
+
+    template <bool Shared>
+    bool insert(int64_t start, int64_t n);
+    template <class Same>
+    void probe(const uint64_t* words, int64_t start, int64_t n, Same&& same, int64_t* out) const;
+
+    const key_rows* keys = nullptr;
+    const uint64_t* words_at(int64_t start, int64_t n, uint64_t* scratch) const {
+        if (words) return words + start;
+        keys->words(start, n, scratch);
+        return scratch;
+    }
+
+    const uint64_t* words =
+        nullptr; // of all rows; a direct table makes them as it goes, where they are not there already
+    buffer<uint64_t> made_words;
+    buffer<uint64_t> slots;
+    int64_t mask = 0;
+    uint64_t lowest = 0; // direct: the value of slot 0
+    bool direct = false;
+};
+
+// Which rows are equal, numbered in the order in which the groups first occur.
+struct row_groups {
+    int64_t count = 0;
+    buffer<int64_t> first;  // by group: its first row
+    buffer<uint32_t> group; // by row
+};
+// `numbers` may be left out where only the first rows matter.
+tal_err_t group_rows(const key_rows& keys, row_groups* out, bool numbers = true);
+// The same where the keys are in a table already.
+tal_err_t group_rows(const row_table& table, const key_rows& keys, row_groups* out, bool numbers = true);
+
+// The rows of each group together, in ascending order: group g has rows[start[g]] ... rows[start[g + 1] - 1].
+struct grouped_rows {
+    buffer<int64_t> start; // one more than there are groups
+    buffer<int64_t> rows;
+};
+tal_err_t collect_groups(const row_groups& groups, int64_t rows, grouped_rows* out);

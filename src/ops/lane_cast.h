@@ -1,6 +1,0 @@
-#pragma once
-
-#include "ops/lanes.h"
-
-// Chars are bytes here. TAL_B8 as a target gives 0 or 1. Null where nothing has to change.
-convert_fn lane_cast(int8_t to, int8_t from, bool nearest);

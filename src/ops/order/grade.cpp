@@ -1,0 +1,137 @@
+// Sorted values, and the builtins that stand on sorting: grades and ranks.
+#include <algorithm>
+
+#include "ops/index/index.h"
+#include "ops/keys/key_column.h"
+#include "ops/order/radix.h"
+#include "ops/order/sort.h"
+#include "ops/rows/fill.h"
+#include "ops/rows/gather.h"
+#include "runtime/pool.h"
+
+namespace {
+
+bool is_sortable(const tal_t* x) { return tal_is_vector(x); }
+
+ref grade(tal_t* x, uint8_t descending, const char* name) {
+    if (tal_is_error(x)) return share(x);
+    if (!is_sortable(x)) return tal_error("type", "%s expects a vector", name);
+    return tal_sort_indices(&x, &descending, nullptr, 1, x->len);
+}
+
+ref ordered(tal_t* x, const char* name, ref (*sort)(tal_t*)) {
+    if (tal_is_error(x) || uint8_t(x->type) > TAL_DICT) return share(x);
+    if (!is_sortable(x)) return tal_error("type", "%s expects a vector", name);
+    return x->len > 1 ? sort(x) : share(x);
+}
+
+// 0 and -0 are equal, so words do not tell them apart: in the sorted items they are put back in the
+// order that they had.
+void restore_zeros(const tal_t* x, tal_t* sorted, bool descending) {
+    with_type(x->type, [&]<class T>(type_tag<T>) {
+        if constexpr (T::is_float) {
+            std::span all = items<typename T::item>(sorted);
+            const bool nulls_first = T::is_null(all.front());
+            auto zero = std::partition_point(all.begin(), all.end(), [=](typename T::item v) {
+                return T::is_null(v) ? nulls_first : descending ? v > 0 : v < 0;
+            });
+            const auto *from = tal_data<typename T::item>(x), *end = from + x->len;
+            for (; zero != all.end() && *zero == 0; ++zero) *zero = *(from = std::find(from, end, 0)), ++from;
+        }
+    });
+}
+
+} // namespace
+
+ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
+                     int64_t rows) {
+    if (count > key_limit) return tal_error("nyi", nullptr);
+    const tal_t* known =
+        count == 1 && !nulls_first && !(descending && descending[0]) ? tal_index_order(columns[0]) : nullptr;
+    if (known && known->len == rows) {
+        tal_index_asked(index_route::sort, true);
+        return share(const_cast<tal_t*>(known));
+    }
+    ref answer = tal_vec_of_len(TAL_I64, count < 1 || rows < 1 ? 0 : rows);
+    if (answer.failed() || answer->len == 0) return answer;
+    sort_key keys[key_limit];
+    tal_err_t status = sort_key::open_all(keys, columns, descending, nulls_first, count);
+    if (!status) status = sort_rows(keys, count, rows, tal_data<int64_t>(answer));
+    if (status) return failure(status);
+    return answer;
+}
+
+ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows) {
+    if (count == 1 && rows > 0) {
+        sort_key key;
+        if (tal_err_t status = sort_key::open_all(&key, columns, descending, nulls_first, 1)) return failure(status);
+        buffer<uint64_t> words, other;
+        if (key.can_decode() && columns[0]->type != TAL_ENUM) {
+            words = buffer<uint64_t>(rows);
+            other = buffer<uint64_t>(rows);
+        }
+        if (words && other) { // the words say all that there is: no row numbers
+            ref answer = tal_vec_like(columns[0], rows);
+            if (answer.failed()) return answer;
+            bool done =
+                parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) { key.words(a, b - a, 0, &words[a]); });
+            done = done && radix_sort(words.get(), other.get(), rows, 0, key.word_bits());
+            done = done && parallel_range(
+                               rows, [&](uint32_t, int64_t a, int64_t b) { key.decode(&words[a], b - a, answer, a); });
+            if (!done) return failure(TAL_ERR_CANCEL);
+            restore_zeros(columns[0], answer, descending && descending[0]);
+            if (tal_may_have_nulls(columns[0])) tal_vec_mark_nulls(answer);
+            return answer;
+        }
+    }
+    ref order = tal_sort_indices(columns, descending, nulls_first, count, rows);
+    if (order.failed()) return order;
+    return gather(columns[0], tal_data<int64_t>(order), order->len);
+}
+
+ref tal_asc_fn(tal_t* x) { return ordered(x, "asc", asc_vec_eager); }
+ref tal_desc_fn(tal_t* x) { return ordered(x, "desc", desc_vec_eager); }
+ref tal_iasc_fn(tal_t* x) { return grade(x, 0, "iasc"); }
+ref tal_idesc_fn(tal_t* x) { return grade(x, 1, "idesc"); }
+
+ref tal_rank_fn(tal_t* x) {
+    ref order = grade(x, 0, "rank");
+    if (order.failed()) return order;
+    ref answer = tal_vec_of_len(TAL_I64, order->len);
+    if (answer.failed()) return answer;
+    for (int64_t i = 0; i < order->len; ++i) tal_data<int64_t>(answer)[tal_data<int64_t>(order)[i]] = i;
+    return answer;
+}
+
+ref tal_xrank_fn(tal_t* n, tal_t* x) {
+    int64_t buckets = 0;
+    bool number = tal_is_atom(n) && with_type(n->type, [&]<class T>(type_tag<T>) {
+                      if constexpr (compares_as_number<T>) {
+                          auto value = atom_item<T>(n);
+                          if constexpr (T::is_float) buckets = value >= 1 && value < 0x1p63 ? int64_t(value) : 0;
+                          else buckets = int64_t(value);
+                      }
+                      return compares_as_number<T>;
+                  });
+    if (!number) return tal_error("type", "xrank: first arg must be integer");
+    if (!is_sortable(x)) return tal_error("type", "xrank: second arg must be a vector");
+    if (buckets <= 0 || x->len == 0) return tal_vec_new(TAL_I64, 0);
+    ref order = tal_iasc_fn(x);
+    if (order.failed()) return order;
+    ref answer = tal_vec_of_len(TAL_I64, x->len);
+    if (answer.failed()) return answer;
+    for (int64_t i = 0; i < x->len; ++i) {
+        __extension__ using wide = __int128;
+        tal_data<int64_t>(answer)[tal_data<int64_t>(order)[i]] = int64_t(wide(i) * buckets / x->len);
+    }
+    return answer;
+}
+
+ref asc_vec_eager(tal_t* x) {
+    uint8_t descending = 0;
+    return tal_sort(&x, &descending, nullptr, 1, x->len);
+}
+ref desc_vec_eager(tal_t* x) {
+    uint8_t descending = 1;
+    return tal_sort(&x, &descending, nullptr, 1, x->len);
+}

@@ -1,0 +1,138 @@
+#include "ops/rows/gather.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <optional>
+
+#include "runtime/pool.h"
+#include "vec/dict.h"
+#include "vec/str.h"
+
+namespace {
+
+// Moves the items; answers whether a row was missing, and nothing when it was interrupted.
+template <class Item, class Row>
+std::optional<bool> pick(const Item* from, int64_t len, const Row* rows, int64_t n, Item null, Item* to) {
+    std::atomic<bool> missing = false;
+    auto part = [&](uint32_t, int64_t start, int64_t end) {
+        uint64_t beyond = 0;
+        constexpr int64_t ahead = 32; // rows lie all over a long column
+        const bool far = len * int64_t(sizeof(Item)) > (4 << 20);
+        for (int64_t i = start; i < end; ++i) {
+            if (far && i + ahead < end) __builtin_prefetch(from + std::min(uint64_t(rows[i + ahead]), uint64_t(len)));
+            bool there = uint64_t(rows[i]) < uint64_t(len);
+            beyond |= !there;
+            to[i] = there ? from[rows[i]] : null;
+        }
+        if (beyond) missing.store(true, std::memory_order_relaxed);
+    };
+    if (n <= tal_task_items) part(0, 0, n);
+    else if (!parallel_range(n, part)) return std::nullopt;
+    return missing;
+}
+
+const tal_t long_column = {.type = TAL_I64}; // positions have the nulls of longs
+
+template <class Item>
+Item null_item(const tal_t* v) {
+    Item null{};
+    with_items(v->type == TAL_ENUM ? &long_column : v, [&]<class T>(type_tag<T>) {
+        auto x = T::null();
+        if constexpr (sizeof(x) == sizeof(Item)) memcpy(&null, &x, sizeof null);
+    });
+    return null;
+}
+
+template <class Row>
+ref gather_strings(tal_t* column, const Row* rows, int64_t n) {
+    ref out = tal_vec_of_len(TAL_STR, n);
+    if (out.failed()) return out;
+    const tal_t* owner = tal_is_slice(column) ? column->parent : column;
+    if (!pick(tal_data<tal_str_t>(column), column->len, rows, n, tal_str_t{}, tal_data<tal_str_t>(out)))
+        return tal_error("cancel", nullptr);
+    if (owner->pool) out->pool = share(owner->pool).detach(); // the long texts are shared
+    return out;
+}
+
+template <class Row>
+ref gather_list(tal_t* list, const Row* rows, int64_t n, tal_t* missing) {
+    ref out = tal_vec_of_len(TAL_LIST, n);
+    if (out.failed()) return out;
+    ref filler = missing ? share(missing) : missing_item(list);
+    if (filler.failed()) return filler;
+    tal_t **from = tal_items(list), **to = tal_items(out);
+    auto part = [&](uint32_t, int64_t start, int64_t end) {
+        constexpr int64_t ahead = 12; // the items' counts lie all over the memory
+        for (int64_t i = start; i < end; ++i) {
+            if (i + ahead < end && uint64_t(rows[i + ahead]) < uint64_t(list->len))
+                __builtin_prefetch(from[rows[i + ahead]], 1);
+            tal_t* item = uint64_t(rows[i]) < uint64_t(list->len) ? from[rows[i]] : filler.get();
+            tal_retain(item);
+            to[i] = item;
+        }
+    };
+    // Counting on several threads costs more each time: it must be worth it.
+    if (n < 32 * tal_task_items || tal_pool_threads() < 4) part(0, 0, n);
+    else if (!parallel_range(n, part)) return tal_error("cancel", nullptr);
+    return out;
+}
+
+template <class Row>
+ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
+    switch (column->type) {
+    case TAL_LIST: return gather_list(column, rows, n, missing);
+    case TAL_STR: return gather_strings(column, rows, n);
+    case TAL_TABLE: {
+        int64_t columns = tal_table_ncols(column);
+        ref out = tal_table_new(columns);
+        for (int64_t k = 0; k < columns && !out.failed(); ++k) {
+            ref part = gather_rows(tal_table_get_col_idx(column, k), rows, n, nullptr);
+            if (part.failed()) return part;
+            out = tal_table_add_col(std::move(out), tal_table_col_name(column, k), part);
+        }
+        return out;
+    }
+    case TAL_DICT: { // a keyed table
+        ref keys = gather_rows(tal_dict_keys(column), rows, n, nullptr);
+        if (keys.failed()) return keys;
+        ref values = gather_rows(tal_dict_vals(column), rows, n, nullptr);
+        if (values.failed()) return values;
+        return tal_dict_new(std::move(keys), std::move(values));
+    }
+    }
+    if (!tal_is_vector(column)) return tal_error("type", "no rows in a %s", tal_type_name(column->type));
+    ref out = tal_vec_like(column, n);
+    if (out.failed()) return out;
+    std::optional<bool> absent = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        return pick(tal_data<Item>(column), column->len, rows, n, null_item<Item>(column), tal_data<Item>(out));
+    });
+    if (!absent) return tal_error("cancel", nullptr);
+    if (column->type != TAL_SYM) {
+        const tal_t* owner = tal_is_slice(column) ? column->parent : column;
+        if (tal_may_have_nulls(owner)) out->attrs |= TAL_ATTR_HAS_NULLS;
+        if (*absent && type_infos[column->type].cls != type_class::boolean &&
+            type_infos[column->type].cls != type_class::byte && type_infos[column->type].cls != type_class::character) {
+            out->attrs |= TAL_ATTR_HAS_NULLS;
+        }
+    }
+    return out;
+}
+
+} // namespace
+
+ref gather(tal_t* column, const int64_t* rows, int64_t n, tal_t* missing) {
+    return gather_rows(column, rows, n, missing);
+}
+ref gather(tal_t* column, const uint32_t* rows, int64_t n, tal_t* missing) {
+    return gather_rows(column, rows, n, missing);
+}
+
+ref missing_item(const tal_t* list) {
+    const tal_t* first = list->len ? tal_items(list)[0] : nullptr;
+    if (!first) return list->len ? tal_null() : tal_list_new(0);
+    if (first->type == TAL_LIST) return tal_list_new(0);
+    if (tal_is_vector(first)) return tal_column_new(first->type, 0);
+    if (tal_is_atom(first) && first->type > -TAL_ENUM) return tal_typed_null(first->type);
+    return tal_null();
+}

@@ -1,0 +1,165 @@
+#include "ops/rows/row_set.h"
+
+#include <bit>
+#include <cstring>
+#include <numeric>
+
+row_set row_set::failure(int64_t of) {
+    row_set s;
+    s.how = kind::failed;
+    s.total = of;
+    return s;
+}
+
+row_set row_set::span(int64_t start, int64_t end, int64_t of) {
+    row_set s;
+    s.first = start;
+    s.selected = std::max<int64_t>(end - start, 0);
+    s.total = of;
+    return s;
+}
+
+row_set row_set::list(ref long_vector, int64_t of) {
+    if (long_vector.failed()) return failure(of);
+    row_set s;
+    s.how = kind::list;
+    s.selected = long_vector->len;
+    s.total = of;
+    s.chosen = std::move(long_vector);
+    return s;
+}
+
+row_set row_set::ascending_list(ref long_vector, int64_t of) {
+    row_set s = list(std::move(long_vector), of);
+    s.in_order = true;
+    return s;
+}
+
+namespace {
+
+constexpr int64_t task_words = tal_task_items / 64;
+
+// Writes the numbers of the set bits of these words; `row` is that of the first bit.
+inline int64_t expand(const uint64_t* words, int64_t n, int64_t row, int64_t* out) {
+    int64_t* at = out;
+    for (int64_t w = 0; w < n; ++w, row += 64) {
+        for (uint64_t bits = words[w]; bits; bits &= bits - 1) *at++ = row + std::countr_zero(bits);
+    }
+    return at - out;
+}
+
+} // namespace
+
+row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
+    row_set s;
+    s.how = kind::bits;
+    s.total = of;
+    int64_t all_words = (of + 63) / 64;
+    buffer<int64_t> before(all_words / task_words + 1);
+    if (!words || !before) return failure(of);
+    for (int64_t w = 0; w < all_words; ++w) {
+        if (w % task_words == 0) before[w / task_words] = s.selected;
+        s.selected += std::popcount(words[w]);
+    }
+    s.marked = std::make_shared<const marks>(marks{std::move(words), std::move(before)});
+    return s;
+}
+
+row_set row_set::share() const {
+    row_set s;
+    s.how = how;
+    s.in_order = in_order;
+    s.first = first, s.selected = selected, s.total = total;
+    s.chosen = chosen.share();
+    s.marked = marked;
+    return s;
+}
+
+row_set row_set::part(int64_t start, int64_t n) const {
+    if (start == 0 && n == selected) return share();
+    if (how == kind::span) return span(first + start, first + start + n, total);
+    ref rows = numbers();
+    if (!rows.failed()) rows = tal_vec_slice(rows, start, n);
+    return in_order || how == kind::bits ? ascending_list(std::move(rows), total) : list(std::move(rows), total);
+}
+
+row_set row_set::others() const {
+    auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
+    if (!words) return failure(total);
+    if (how == kind::span) {
+        if (first == 0) return span(selected, total, total);
+        if (first + selected == total) return span(0, first, total);
+        for (int64_t i = first; i < first + selected; ++i) words[i / 64] |= uint64_t{1} << (i % 64);
+    } else if (how == kind::bits) {
+        memcpy(words.get(), bitmap(), (total + 63) / 64 * 8);
+    } else {
+        for (int64_t row : items<int64_t>(chosen)) words[row / 64] |= uint64_t{1} << (row % 64);
+    }
+    for (int64_t w = 0; w < (total + 63) / 64; ++w) words[w] = ~words[w];
+    if (total % 64) words[total / 64] &= ~(~uint64_t{0} << (total % 64));
+    return bits(std::move(words), total);
+}
+
+row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
+    int64_t n = std::min(block_rows, end - at);
+    if (how == kind::span) return {first + at, n};
+    if (how == kind::list) return {at, n, tal_data<int64_t>(chosen) + at};
+    return {at, expand(bitmap() + at / 64, (n + 63) / 64, at, scratch), scratch};
+}
+
+row_set row_set::keep(const uint8_t* flags) const {
+    if (in_order) { // few rows, as a rule: no bit for each of the others
+        ref kept = tal_vec_of_len(TAL_I64, selected);
+        if (kept.failed()) return failure(total);
+        int64_t* out = tal_data<int64_t>(kept);
+        int64_t n = 0;
+        for (int64_t i = 0; i < selected; ++i) {
+            out[n] = tal_data<int64_t>(chosen)[i];
+            n += flags[i] != 0;
+        }
+        kept->len = n;
+        return ascending_list(std::move(kept), total);
+    }
+    auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
+    if (!words) return failure(total);
+    bool done = each_block([&](int64_t place, const row_block& b) {
+        for (int64_t i = 0; i < b.n; ++i) {
+            int64_t row = b.rows ? b.rows[i] : b.start + i;
+            // A stretch may begin within a word, which then belongs to two tasks.
+            if (flags[place + i]) __atomic_fetch_or(&words[row / 64], uint64_t{1} << (row % 64), __ATOMIC_RELAXED);
+        }
+    });
+    return done ? bits(std::move(words), total) : failure(total);
+}
+
+ref row_set::numbers() const {
+    if (how == kind::failed) return tal_oom();
+    if (how == kind::list) return chosen.share();
+    ref out = tal_vec_of_len(TAL_I64, selected);
+    if (out.failed()) return out;
+    bool done = each_block([rows = tal_data<int64_t>(out)](int64_t place, const row_block& b) {
+        if (b.rows) memcpy(rows + place, b.rows, b.n * sizeof *rows);
+        else std::iota(rows + place, rows + place + b.n, b.start);
+    });
+    return done ? std::move(out) : tal_error("cancel", nullptr);
+}
+
+ref row_set::column(tal_t* source) const {
+    if (is_all()) return ::share(source);
+    bool vector = tal_is_vector(source) && source->type != TAL_STR;
+    if (how == kind::span && (source->type == TAL_LIST || tal_is_vector(source)))
+        return tal_vec_slice(source, first, selected);
+    if (how == kind::bits && vector) {
+        ref out = tal_vec_like(source, selected);
+        if (out.failed()) return out;
+        if (tal_may_have_nulls(source) && source->type != TAL_SYM) out->attrs |= TAL_ATTR_HAS_NULLS;
+        uint32_t width = tal_width(source);
+        bool done = each_block([&, items = tal_data<char>(out)](int64_t place, const row_block& b) {
+            block_items(source, b, items + place * width);
+        });
+        return done ? std::move(out) : tal_error("cancel", nullptr);
+    }
+    ref rows = numbers();
+    if (rows.failed()) return rows;
+    return gather(source, tal_data<int64_t>(rows), selected);
+}

@@ -1,0 +1,102 @@
+// Which rows of a table an operation works on: all, a stretch, those whose bits are set, or a list of
+// row numbers in any order. Loops take them block by block, so that what one step makes is still in
+// the cache when the next one reads it.
+#pragma once
+
+#include <memory>
+
+#include "ops/rows/buffer.h"
+#include "ops/rows/gather.h"
+#include "runtime/pool.h"
+#include "vec/vec.h"
+
+inline constexpr int64_t block_rows = 2048;
+
+// Up to block_rows rows: start ... start + n - 1, or the numbers in `rows`.
+struct row_block {
+    int64_t start;
+    int64_t n;
+    const int64_t* rows = nullptr;
+};
+
+class row_set {
+public:
+    static row_set all(int64_t rows) { return span(0, rows, rows); }
+    static row_set span(int64_t start, int64_t end, int64_t of);
+    static row_set list(ref long_vector, int64_t of); // rows in the order of the list
+    static row_set ascending_list(ref long_vector, int64_t of);
+    // The words hold a bit for each row; bits from `of` on are clear.
+    static row_set bits(buffer<uint64_t> words, int64_t of);
+
+    // Without memory, or interrupted: such a set has no rows, and no columns either.
+    bool failed() const { return how == kind::failed; }
+
+    int64_t count() const { return selected; }
+    int64_t table_rows() const { return total; }
+    bool is_all() const { return how == kind::span && selected == total; }
+    bool ascending() const { return how != kind::list || in_order; }
+    const tal_t* listed() const { return chosen; } // the rows where they are a list
+    bool is_span(int64_t* start) const {
+        *start = first;
+        return how == kind::span;
+    }
+    const uint64_t* bitmap() const { return how == kind::bits ? marked->words.get() : nullptr; }
+
+    // Rows number start ... start + n - 1 among these.
+    row_set part(int64_t start, int64_t n) const;
+    // Those of the rows, in ascending order, whose flag is set: one byte a row.
+    row_set keep(const uint8_t* flags) const;
+    row_set others() const; // the table's rows that are not in a set in ascending order
+    row_set share() const;  // the same rows once more
+
+    // The row numbers as a long vector.
+    ref numbers() const;
+    // These rows of a column. All rows share it, a stretch is a window into it.
+    ref column(tal_t* source) const;
+
+    // What a parallel loop counts: blocks lie in 0 ... extent() - 1.
+    int64_t extent() const { return how == kind::bits ? total : selected; }
+    // The block that starts there; `scratch` has room for block_rows row numbers.
+    row_block block(int64_t at, int64_t end, int64_t* scratch) const;
+
+    // f(place, block) for all blocks on the pool; `place` rows in force come before the block's.
+    template <class F>
+    bool each_block(F&& f) const;
+
+private:
+    static row_set failure(int64_t of);
+    struct marks {
+        buffer<uint64_t> words;
+        buffer<int64_t> before; // selected rows before each stretch of 8,192 rows
+    };
+    enum class kind : uint8_t { span, list, bits, failed };
+    kind how = kind::span;
+    bool in_order = false; // a list in ascending order
+    int64_t first = 0, selected = 0, total = 0;
+    ref chosen;
+    std::shared_ptr<const marks> marked;
+};
+
+template <class F>
+bool row_set::each_block(F&& f) const {
+    return parallel_range(extent(), [&](uint32_t, int64_t start, int64_t end) {
+        int64_t scratch[block_rows];
+        int64_t place = how == kind::bits ? marked->before[start / tal_task_items] : start;
+        for (int64_t at = start; at < end; at += block_rows) {
+            row_block b = block(at, end, scratch);
+            f(place, b);
+            place += b.n;
+        }
+    });
+}
+
+// The items of a block as they lie in the column, or copied to `scratch`, which holds block_rows of them.
+inline const void* block_items(const tal_t* column, const row_block& block, void* scratch) {
+    uint32_t width = tal_width(column);
+    if (!block.rows) return tal_data<char>(column) + block.start * width;
+    with_width(width, [&]<class Item>(type_tag<Item>) {
+        auto *from = tal_data<Item>(column), *to = static_cast<Item*>(scratch);
+        for (int64_t i = 0; i < block.n; ++i) to[i] = from[block.rows[i]];
+    });
+    return scratch;
+}

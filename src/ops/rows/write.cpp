@@ -1,0 +1,251 @@
+#include "ops/rows/write.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "ops/index/index.h"
+#include "vec/str.h"
+#include "vec/sym.h"
+
+namespace {
+
+// The index of a vector that is about to change, taken from it.
+ref take_index(tal_t* v) {
+    if (!tal_vec_index(v)) {
+        if (tal_has_index(v) || v->type == TAL_ENUM) tal_vec_detach_index(v);
+        return ref();
+    }
+    ref index = share(v->index);
+    tal_vec_detach_index(v);
+    return index;
+}
+
+void give_index(tal_t* v, ref index) {
+    v->index = index.detach();
+    v->attrs |= TAL_ATTR_INDEX;
+}
+
+// After items were appended behind the first n.
+void settle_attributes(tal_t* v, int64_t n, ref index) {
+    if (index && tal_index_extend(index, v)) give_index(v, std::move(index));
+    if ((v->attrs & TAL_ATTR_SORTED) && !tal_ascends(v, std::max<int64_t>(n - 1, 0), v->len))
+        v->attrs &= ~TAL_ATTR_SORTED;
+}
+
+void retain_all(const tal_t* list, int64_t from) {
+    for (int64_t i = from; i < list->len; ++i) tal_retain(tal_items(list)[i]);
+}
+
+template <class T>
+bool ascends_at(const typename T::item& a, const typename T::item& b) {
+    if constexpr (T::cls == type_class::symbol) return a == b || tal_sym_text(int64_t(a)) <= tal_sym_text(int64_t(b));
+    else if constexpr (T::cls == type_class::guid) return std::memcmp(&a, &b, sizeof a) <= 0;
+    else return T::is_null(a) || a <= b;
+}
+
+} // namespace
+
+bool tal_ascends(const tal_t* v, int64_t start, int64_t end) {
+    if (end - start < 2) return true;
+    if (v->type == TAL_LIST || v->type == TAL_ENUM) return false;
+    if (v->type == TAL_STR) {
+        for (int64_t i = start + 1; i < end; ++i) {
+            if (tal_str_view(v, i - 1) > tal_str_view(v, i)) return false;
+        }
+        return true;
+    }
+    return with_items(v, [&]<class T>(type_tag<T>) {
+        const auto* x = tal_data<typename T::item>(v);
+        if constexpr (T::cls == type_class::symbol || T::cls == type_class::guid) {
+            for (int64_t i = start + 1; i < end; ++i) {
+                if (!ascends_at<T>(x[i - 1], x[i])) return false;
+            }
+            return true;
+        } else {
+            // In blocks, so that many items are compared at once.
+            constexpr int64_t block = 1024;
+            for (int64_t i = start + 1; i < end; i += block) {
+                bool descends = false;
+                for (int64_t k = i, stop = std::min(end, i + block); k < stop; ++k)
+                    descends |= !ascends_at<T>(x[k - 1], x[k]);
+                if (descends) return false;
+            }
+            return true;
+        }
+    });
+}
+
+ref tal_make_room(ref&& v, int64_t n) {
+    if (!tal_is_shared(v) && !tal_is_slice(v) && v->len + n <= tal_vec_capacity(v)) return std::move(v);
+    // A copy does not take the index along; it is as good for the copy until that changes.
+    ref index = tal_is_slice(v) ? ref() : share(tal_vec_index(v));
+    char letter = v->type == TAL_ENUM && !tal_is_slice(v) ? char(v->word[1] >> 56) : 0;
+    ref out = tal_vec_reserve(std::move(v), v->len + n);
+    if (out.failed()) return out;
+    if (index && !tal_vec_index(out)) give_index(out, std::move(index));
+    if (letter) out->word[1] = (out->word[1] & ~tal_enum_attr_mask) | uint64_t(uint8_t(letter)) << 56;
+    return out;
+}
+
+void tal_append_items(tal_t* v, tal_t* more) {
+    if (tal_is_atom(more)) return tal_append_atom(v, more);
+    int64_t n = v->len, m = more->len;
+    if (m == 0) return;
+    ref index = take_index(v);
+    if (v->type == TAL_SYM && tal_width(more) != tal_width(v)) {
+        with_ids(v, [&]<class Id>(type_tag<Id>) {
+            for (int64_t i = 0; i < m; ++i) tal_data<Id>(v)[n + i] = Id(tal_sym_at(more, i));
+        });
+    } else {
+        uint32_t width = tal_width(v);
+        std::memcpy(tal_data<char>(v) + n * width, tal_raw_data(more), m * width);
+    }
+    v->len = n + m;
+    if (v->type == TAL_LIST) return retain_all(v, n);
+    v->attrs |= (tal_is_slice(more) ? more->parent : more)->attrs & TAL_ATTR_HAS_NULLS;
+    settle_attributes(v, n, std::move(index));
+}
+
+void tal_append_atom(tal_t* v, const tal_t* atom) {
+    int64_t n = v->len;
+    ref index = take_index(v);
+    v->len = n + 1;
+    if (v->type == TAL_ENUM) {
+        tal_data<int64_t>(v)[n] = atom->i64;
+        if (atom->i64 == INT64_MIN) v->attrs |= TAL_ATTR_HAS_NULLS;
+    } else {
+        with_items(v, [&]<class T>(type_tag<T>) {
+            auto item = atom_item<T>(atom);
+            tal_data<typename T::item>(v)[n] = item;
+            if (T::is_null(item)) v->attrs |= TAL_ATTR_HAS_NULLS;
+        });
+    }
+    if (index || (v->attrs & TAL_ATTR_SORTED)) settle_attributes(v, n, std::move(index));
+}
+
+namespace {
+
+// By type, how the payload of an atom becomes an item; `none` where it takes more than a copy.
+enum class payload : uint8_t { none, byte, short_int, small_int, whole, real };
+constexpr auto payloads = [] {
+    std::array<payload, 256> all{};
+    for (int type = TAL_B8; type <= TAL_TIME; ++type) {
+        constexpr payload by_width[] = {{}, payload::byte, payload::short_int, {}, payload::small_int, {}, {},
+                                        {}, payload::whole};
+        if (type != TAL_GUID && type != TAL_F32 && type != 3) all[type] = by_width[type_infos[type].width];
+    }
+    all[TAL_F64] = all[TAL_DATETIME] = payload::real;
+    return all;
+}();
+
+template <class Item>
+void write_payload(tal_t* v, const tal_t* atom) {
+    Item x = Item(atom->i64);
+    reinterpret_cast<Item*>(v + 1)[v->len] = x;
+    if (std::is_signed_v<Item> && x == std::numeric_limits<Item>::min()) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
+// Writes the atom into the free space behind the items, where it counts for nothing until the length says so.
+// False when the vector is shared or full, has an attribute to look after, or is of another type.
+bool write_behind(tal_t* v, const tal_t* atom) {
+    // One look at the header's middle, as in tal_vec_push.
+    constexpr uint64_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    constexpr uint64_t looked_at = 0xffffffff00000000 | marks << 8 | 0xc0, plain = uint64_t(1) << 32;
+    uint64_t middle;
+    std::memcpy(&middle, &v->order, sizeof middle);
+    uint8_t type = uint8_t(middle >> 16);
+    if ((middle & looked_at) != plain || !atom || uint8_t(-atom->type) != type) return false;
+    payload how = payloads[type];
+    if (type == TAL_SYM && tal_width(v) != 8) how = tal_width(v) == 4 ? payload::small_int : payload::none;
+    uint64_t room = (uint64_t(1) << (middle & 63)) - sizeof(tal_t), n = uint64_t(v->len) + 1;
+    switch (how) {
+    case payload::none: return false;
+    case payload::byte: return n <= room && (write_payload<uint8_t>(v, atom), true);
+    case payload::short_int: return n * 2 <= room && (write_payload<int16_t>(v, atom), true);
+    case payload::small_int: return n * 4 <= room && (write_payload<int32_t>(v, atom), true);
+    case payload::whole: return n * 8 <= room && (write_payload<int64_t>(v, atom), true);
+    case payload::real:
+        if (n * 8 > room) return false;
+        reinterpret_cast<double*>(v + 1)[v->len] = atom->f64;
+        if (atom->f64 != atom->f64) v->attrs |= TAL_ATTR_HAS_NULLS;
+        return true;
+    }
+    return false;
+}
+
+// Vectors to be written by the caller alone, with room for `more`, that take the atoms.
+bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) {
+    for (int64_t k = 0; k < n; ++k) {
+        if (!atoms[k] || atoms[k]->type >= 0 || !tal_takes_items(columns[k], atoms[k])) return false;
+    }
+    for (int64_t k = 0; k < n; ++k) {
+        ref& column = owner(columns[k]);
+        ref roomy = tal_make_room(std::move(column), more);
+        if (roomy.failed()) return false;
+        column = std::move(roomy);
+    }
+    return true;
+}
+
+} // namespace
+
+bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
+    int64_t k = 0;
+    while (k < n && write_behind(columns[k], atoms[k])) ++k;
+    if (k == n) {
+        for (k = 0; k < n; ++k) ++columns[k]->len;
+        return true;
+    }
+    // Some need more than that; the others are still written quickly, once all are known to take their atom.
+    for (; k < n; ++k) {
+        if (!write_behind(columns[k], atoms[k]) && !prepare_row(columns + k, atoms + k, 1, 1)) return false;
+    }
+    for (k = 0; k < n; ++k) {
+        if (write_behind(columns[k], atoms[k])) ++columns[k]->len;
+        else tal_append_atom(columns[k], atoms[k]);
+    }
+    return true;
+}
+
+bool tal_replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row) {
+    if (!prepare_row(columns, atoms, n, 0)) return false;
+    for (int64_t k = 0; k < n; ++k) tal_store_items(columns[k], &row, 1, atoms[k]);
+    return true;
+}
+
+void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
+    if (n == 0) return;
+    bool sorted = v->attrs & TAL_ATTR_SORTED;
+    tal_vec_touch(v);
+    bool one = tal_is_atom(from);
+    if (v->type == TAL_LIST) {
+        for (int64_t k = 0; k < n; ++k) owner(tal_items(v)[rows[k]]) = share(tal_items(from)[k]);
+        return;
+    }
+    if (one && v->type != TAL_ENUM) {
+        with_items(v, [&]<class T>(type_tag<T>) {
+            auto item = atom_item<T>(from);
+            for (int64_t k = 0; k < n; ++k) tal_data<typename T::item>(v)[rows[k]] = item;
+            if (T::is_null(item)) v->attrs |= TAL_ATTR_HAS_NULLS;
+        });
+    } else if (one) {
+        for (int64_t k = 0; k < n; ++k) tal_data<int64_t>(v)[rows[k]] = from->i64;
+        if (from->i64 == INT64_MIN) v->attrs |= TAL_ATTR_HAS_NULLS;
+    } else if (v->type == TAL_SYM) {
+        with_ids(v, [&]<class Id>(type_tag<Id>) {
+            for (int64_t k = 0; k < n; ++k) tal_data<Id>(v)[rows[k]] = Id(tal_sym_at(from, k));
+        });
+    } else {
+        with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
+            const Item* items = tal_data<Item>(from);
+            for (int64_t k = 0; k < n; ++k) tal_data<Item>(v)[rows[k]] = items[k];
+        });
+        v->attrs |= (tal_is_slice(from) ? from->parent : from)->attrs & TAL_ATTR_HAS_NULLS;
+    }
+    // Order can only have broken beside a row that was written.
+    sorted = sorted && std::all_of(rows, rows + n, [&](int64_t row) {
+                 return tal_ascends(v, std::max<int64_t>(row - 1, 0), std::min(v->len, row + 2));
+             });
+    if (sorted) v->attrs |= TAL_ATTR_SORTED;
+}

@@ -1,0 +1,158 @@
+#include "ops/totals/matrix.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "ops/items/lanes.h"
+#include "runtime/pool.h"
+
+namespace {
+
+// Runs the tasks on all threads where `steps`, the multiplications in all of them, are worth it.
+template <class F>
+void each_task(int64_t tasks, int64_t steps, F run) {
+    if (steps >= 100'000) parallel_each(tasks, [&](uint32_t, int64_t task) { run(task); });
+    else
+        for (int64_t task = 0; task < tasks; ++task) run(task);
+}
+
+// The block of a product that stays in registers, and how much of the right side stays near.
+constexpr int64_t tile_rows = 4, tile_columns = 16, near_rows = 256;
+
+// Adds rows [k, end) of b, weighted by the columns of a, to a tile of the result. Within an item the
+// products are added in their order, so the answer is that of the plain loop.
+template <int64_t Rows>
+FOR_EACH_PROCESSOR void add_tile(const double* a, int64_t a_columns, const double* b, int64_t b_columns, double* out,
+                                 int64_t k, int64_t end) {
+    double sums[Rows][tile_columns];
+    for (int64_t r = 0; r < Rows; ++r) std::copy_n(out + r * b_columns, tile_columns, sums[r]);
+    for (; k < end; ++k) {
+        const double* from = b + k * b_columns;
+        for (int64_t r = 0; r < Rows; ++r) {
+            const double weight = a[r * a_columns + k];
+            for (int64_t c = 0; c < tile_columns; ++c) sums[r][c] += weight * from[c];
+        }
+    }
+    for (int64_t r = 0; r < Rows; ++r) std::copy_n(sums[r], tile_columns, out + r * b_columns);
+}
+
+void add_rows(const matrix& a, const matrix& b, matrix& out, int64_t start, int64_t end) {
+    for (int64_t k = 0; k < a.columns; k += near_rows) {
+        const int64_t k_end = std::min(k + near_rows, a.columns);
+        int64_t c = 0;
+        for (; c + tile_columns <= b.columns; c += tile_columns) {
+            int64_t r = start;
+            for (; r + tile_rows <= end; r += tile_rows) {
+                add_tile<tile_rows>(a.row(r), a.columns, b.row(0) + c, b.columns, out.row(r) + c, k, k_end);
+            }
+            for (; r < end; ++r) add_tile<1>(a.row(r), a.columns, b.row(0) + c, b.columns, out.row(r) + c, k, k_end);
+        }
+        for (int64_t r = start; r < end && c < b.columns; ++r) {
+            for (int64_t i = k; i < k_end; ++i) {
+                for (int64_t rest = c; rest < b.columns; ++rest) out.row(r)[rest] += a.row(r)[i] * b.row(i)[rest];
+            }
+        }
+    }
+}
+
+// Puts the solution of lower * upper * y = x in the place of x. Both triangles stand in one matrix: the diagonal is
+// the upper one's, and the lower one's too unless that has ones there.
+FOR_EACH_PROCESSOR void solve_columns(const matrix& triangles, bool lower_has_ones, matrix& x, int64_t first,
+                                      int64_t end) {
+    const int64_t n = triangles.rows;
+    auto subtract = [&](int64_t r, int64_t s) {
+        const double factor = triangles.row(r)[s], *from = x.row(s);
+        double* to = x.row(r);
+        for (int64_t c = first; c < end; ++c) to[c] -= factor * from[c];
+    };
+    auto divide = [&](int64_t r) {
+        for (int64_t c = first; c < end; ++c) x.row(r)[c] /= triangles.row(r)[r];
+    };
+    for (int64_t r = 0; r < n; ++r) {
+        for (int64_t s = 0; s < r; ++s) subtract(r, s);
+        if (!lower_has_ones) divide(r);
+    }
+    for (int64_t r = n; r-- > 0;) {
+        for (int64_t s = r + 1; s < n; ++s) subtract(r, s);
+        divide(r);
+    }
+}
+
+void solve(const matrix& triangles, bool lower_has_ones, matrix& x) {
+    constexpr int64_t columns_of_task = 64; // they stay near while the triangles pass
+    each_task((x.columns + columns_of_task - 1) / columns_of_task, x.rows * x.rows * x.columns, [&](int64_t task) {
+        const int64_t first = task * columns_of_task;
+        solve_columns(triangles, lower_has_ones, x, first, std::min(first + columns_of_task, x.columns));
+    });
+}
+
+} // namespace
+
+matrix transposed(const matrix& a) {
+    matrix out(a.columns, a.rows);
+    for (int64_t r = 0; r < a.rows; ++r) {
+        for (int64_t c = 0; c < a.columns; ++c) out.row(c)[r] = a.row(r)[c];
+    }
+    return out;
+}
+
+matrix product(const matrix& a, const matrix& b) {
+    matrix out(a.rows, b.columns);
+    constexpr int64_t rows_of_task = 32;
+    const int64_t tasks = (a.rows + rows_of_task - 1) / rows_of_task;
+    each_task(tasks, a.rows * a.columns * b.columns, [&](int64_t task) {
+        add_rows(a, b, out, task * rows_of_task, std::min((task + 1) * rows_of_task, a.rows));
+    });
+    return out;
+}
+
+// Triangles by elimination, the row with the greatest item first, then one solution for each column.
+bool inverse(matrix a, matrix* out) {
+    const int64_t n = a.rows;
+    std::vector<int64_t> from(static_cast<size_t>(n)); // which row of the given matrix stands here
+    std::iota(from.begin(), from.end(), 0);
+    for (int64_t j = 0; j < n; ++j) {
+        int64_t pivot = j;
+        for (int64_t r = j + 1; r < n; ++r) {
+            if (std::fabs(a.row(r)[j]) > std::fabs(a.row(pivot)[j])) pivot = r;
+        }
+        if (a.row(pivot)[j] == 0) return false;
+        if (pivot != j) {
+            std::swap_ranges(a.row(j), a.row(j) + n, a.row(pivot));
+            std::swap(from[size_t(j)], from[size_t(pivot)]);
+        }
+        for (int64_t r = j + 1; r < n; ++r) {
+            const double factor = a.row(r)[j] /= a.row(j)[j];
+            for (int64_t c = j + 1; c < n; ++c) a.row(r)[c] -= factor * a.row(j)[c];
+        }
+    }
+    *out = matrix(n, n);
+    for (int64_t r = 0; r < n; ++r) out->row(r)[from[size_t(r)]] = 1;
+    solve(a, true, *out);
+    return true;
+}
+
+// Solves out * (y y') = x y' through the triangle whose square is y y'.
+bool least_squares(const matrix& x, const matrix& y, matrix* out) {
+    const matrix across = transposed(y);
+    matrix l = product(y, across);
+    *out = product(x, across);
+    const int64_t n = l.rows;
+    for (int64_t r = 0; r < n; ++r) {
+        for (int64_t c = 0; c <= r; ++c) {
+            double left = l.row(r)[c];
+            for (int64_t s = 0; s < c; ++s) left -= l.row(r)[s] * l.row(c)[s];
+            if (c < r) l.row(r)[c] = left / l.row(c)[c];
+            else if (!(left > 0)) return false;
+            else l.row(r)[r] = std::sqrt(left);
+        }
+    }
+    for (int64_t r = 0; r < n; ++r) {
+        for (int64_t c = 0; c < r; ++c) l.row(c)[r] = l.row(r)[c];
+    }
+    matrix columns = transposed(*out);
+    solve(l, false, columns);
+    *out = transposed(columns);
+    return true;
+}

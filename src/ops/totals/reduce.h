@@ -1,0 +1,42 @@
+// Folding a vector to one state: blocks of 8,192 items are folded each by itself and then in order, so
+// the result has the same bits whatever the number of threads.
+#pragma once
+
+#include <memory>
+
+#include "ops/items/lanes.h"
+#include "ops/rows/fill.h"
+
+inline constexpr int64_t fold_items = tal_task_items;
+
+inline ref real_atom(double x) { return tal_f64(x == x ? x : type_row<TAL_F64>::null()); } // every NaN is the null
+
+// block(start, end) answers the state of those items; a state takes another one in by merge().
+// False when there was no memory or the work was cancelled.
+template <class State, class F>
+bool fold_blocks(int64_t n, State* total, F&& block) {
+    if (n <= fold_items) {
+        *total = block(int64_t{0}, n);
+        return true;
+    }
+    int64_t blocks = (n + fold_items - 1) / fold_items;
+    auto end_of = [&](int64_t b) { return b + 1 < blocks ? (b + 1) * fold_items : n; };
+    if (n < parallel_items) {
+        *total = block(int64_t{0}, fold_items);
+        for (int64_t b = 1; b < blocks; ++b) total->merge(block(b * fold_items, end_of(b)));
+        return true;
+    }
+    struct release {
+        void operator()(void* p) const { tal_free_raw(p); }
+    };
+    std::unique_ptr<State, release> states(static_cast<State*>(tal_alloc_raw(blocks * sizeof(State))));
+    if (!states) return false;
+    State* parts = states.get();
+    bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t b = start / fold_items; b * fold_items < end; ++b) parts[b] = block(b * fold_items, end_of(b));
+    });
+    if (!ran) return false;
+    *total = parts[0];
+    for (int64_t b = 1; b < blocks; ++b) total->merge(parts[b]);
+    return true;
+}

@@ -1,0 +1,382 @@
+#include "ops/totals/totals.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "ops/items/compare.h"
+#include "ops/totals/real_total.h"
+#include "ops/totals/reduce.h"
+
+namespace {
+
+ref failed_fold() { return tal_error("oom", nullptr); }
+
+// ---- sums -------------------------------------------------------------------------------------------------
+
+// A sum of whole numbers in two halves, so that it is exact also where 64 bits are not enough.
+struct whole_sum {
+    int64_t high = 0, low = 0, count = 0; // high counts 2^32
+    void merge(const whole_sum& other) {
+        high += other.high;
+        low += other.low;
+        count += other.count;
+    }
+    int64_t wrapped() const { return int64_t((uint64_t(high) << 32) + uint64_t(low)); }
+    double real() const { return double((__int128(high) << 32) + low); }
+};
+
+template <class T, bool Nulls>
+FOR_EACH_PROCESSOR whole_sum sum_whole(const typename T::item* x, int64_t n) {
+    // Items of one or two bytes cannot fill an int within a block.
+    using word = std::conditional_t<sizeof(typename T::item) <= 2, int32_t, int64_t>;
+    word high = 0, low = 0, nulls = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        auto v = Nulls && T::is_null(x[i]) ? 0 : x[i];
+        if constexpr (sizeof(typename T::item) == 8) {
+            high += v >> 32;
+            low += v & 0xffffffff;
+        } else {
+            low += v;
+        }
+        if constexpr (Nulls) nulls += T::is_null(x[i]);
+    }
+    return {high, low, n - nulls};
+}
+
+struct real_sum {
+    real_total total;
+    int64_t count = 0;
+    void merge(const real_sum& other) {
+        total.merge(other.total);
+        count += other.count;
+    }
+};
+
+// Running sums side by side: so many that compilers keep them in registers.
+template <class T, bool Nulls>
+FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n) {
+    constexpr int places = 32;
+    double sums[places] = {}, lost[places] = {};
+    int64_t i = 0, nulls = 0;
+    for (; i + places <= n; i += places) {
+        for (int k = 0; k < places; ++k) {
+            double v = Nulls && x[i + k] != x[i + k] ? 0 : double(x[i + k]), next = sums[k] + v, gone = next - sums[k];
+            lost[k] += (sums[k] - (next - gone)) + (v - gone);
+            sums[k] = next;
+        }
+    }
+    real_sum all;
+    if (i > 0) {
+        for (int k = 0; k < places; ++k) all.total.merge({sums[k], lost[k]});
+    }
+    for (; i < n; ++i) all.total.add(Nulls && x[i] != x[i] ? 0 : double(x[i]));
+    if constexpr (Nulls) {
+        for (int64_t k = 0; k < n; ++k) nulls += x[k] != x[k];
+    }
+    all.count = n - nulls;
+    return all;
+}
+
+} // namespace
+
+real_total tal_total_of(const double* x, int64_t n) { return sum_real<type_row<TAL_F64>, false>(x, n).total; }
+
+namespace {
+
+template <class T>
+using sum_of = std::conditional_t<T::is_float, real_sum, whole_sum>;
+
+template <class T>
+bool sum_items(const tal_t* x, sum_of<T>* total) {
+    auto* items = tal_data<typename T::item>(x);
+    bool nulls = tal_may_have_nulls(x);
+    return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
+        if constexpr (T::is_float)
+            return nulls ? sum_real<T, true>(items + start, end - start)
+                         : sum_real<T, false>(items + start, end - start);
+        else
+            return nulls ? sum_whole<T, true>(items + start, end - start)
+                         : sum_whole<T, false>(items + start, end - start);
+    });
+}
+
+// A total in the type that holds it; a null where it does not fit.
+ref sum_atom(int8_t type, int64_t sum) {
+    int8_t out = type;
+    if (type == TAL_B8 || type == TAL_I16 || type == TAL_CHARV) out = TAL_I32;
+    if (type == TAL_U8) out = TAL_I64;
+    return with_type(out, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        if constexpr (T::is_float || T::cls == type_class::guid) return tal_error("type", nullptr);
+        else return make_atom<T>(sum == item(sum) ? item(sum) : T::null());
+    });
+}
+
+// Numbers in a general list, read as floats and, while no float is among them, as whole numbers.
+struct list_item {
+    int8_t type;
+    bool null;
+    double real;
+    int64_t whole;
+};
+bool read_number(const tal_t* atom, list_item* out) {
+    if (!atom || !tal_is_atom(atom)) return false;
+    int8_t type = -atom->type;
+    if (!is_number_or_char(type)) return false;
+    out->type = type;
+    out->null = tal_atom_is_null(atom);
+    bool real = type == TAL_F32 || type == TAL_F64;
+    out->real = real ? atom->f64 : with_type(type, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls == type_class::guid) return 0.0;
+        else return double(atom_item<T>(atom));
+    });
+    out->whole = real ? 0 : with_type(type, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls == type_class::guid) return int64_t{0};
+        else return int64_t(atom_item<T>(atom));
+    });
+    return true;
+}
+
+// Calls f for each number that is no null; answers an error when something else is in the list.
+template <class F>
+ref each_number(const char* word, const tal_t* list, F&& f) {
+    for (int64_t i = 0; i < list->len; ++i) {
+        list_item x;
+        const tal_t* item = tal_items(list)[i];
+        if (!read_number(item, &x))
+            return tal_error("type", "%s: list elements must be numeric, got %s", word,
+                             tal_type_name(item ? item->type : 0));
+        f(x);
+    }
+    return ref();
+}
+
+ref list_sum(const tal_t* x) {
+    uint64_t whole = 0;
+    double real = 0;
+    bool floats = false;
+    ref bad = each_number("sum", x, [&](const list_item& v) {
+        bool f = v.type == TAL_F32 || v.type == TAL_F64;
+        floats |= f;
+        if (v.null) return;
+        whole += uint64_t(v.whole);
+        real += v.real;
+    });
+    if (bad) return bad;
+    return floats ? real_atom(real) : tal_i64(int64_t(whole));
+}
+
+} // namespace
+
+ref tal_sum_fn(tal_t* x) {
+    if (x->type == TAL_LIST) return list_sum(x);
+    if (!tal_is_vector(x)) {
+        if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
+        return tal_error("type", "sum expects a numeric vector, atom, or list, got %s", tal_type_name(x->type));
+    }
+    auto cls = result_type_detail::class_of(x->type);
+    if (cls == type_class::guid || cls == type_class::symbol || cls == type_class::instant) {
+        return tal_error("type", "sum expects a numeric or time-duration vector, got %s", tal_type_name(x->type));
+    }
+    return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
+        sum_of<T> total;
+        if (!sum_items<T>(x, &total)) return failed_fold();
+        if constexpr (T::is_float)
+            return x->type == TAL_F32 ? tal_f32(float(total.total.value())) : real_atom(total.total.value());
+        else return sum_atom(x->type, total.wrapped());
+    });
+}
+
+ref tal_avg_fn(tal_t* x) {
+    if (tal_is_null(x)) return tal_typed_null(-TAL_F64);
+    if (x->type == TAL_LIST) {
+        if (x->len == 0) return tal_error("domain", "avg: empty list has no average");
+        double sum = 0;
+        int64_t count = 0;
+        ref bad = each_number("avg", x, [&](const list_item& v) {
+            if (!v.null) sum += v.real, ++count;
+        });
+        if (bad) return bad;
+        return count ? real_atom(sum / double(count)) : tal_typed_null(-TAL_F64);
+    }
+    if (!tal_is_vector(x)) {
+        list_item v;
+        if (tal_is_atom(x) && tal_atom_is_null(x)) return tal_typed_null(-TAL_F64);
+        if (read_number(x, &v)) return tal_f64(v.real);
+        if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
+        return tal_error("type", "avg expects a numeric vector, atom, or list, got %s", tal_type_name(x->type));
+    }
+    auto cls = result_type_detail::class_of(x->type);
+    if (cls == type_class::guid || cls == type_class::symbol) {
+        return tal_error("type", "avg expects a numeric or temporal vector, got %s", tal_type_name(x->type));
+    }
+    return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
+        sum_of<T> total;
+        if (!sum_items<T>(x, &total)) return failed_fold();
+        if (total.count == 0) return tal_typed_null(-TAL_F64);
+        if constexpr (T::is_float) return real_atom(total.total.value() / double(total.count));
+        else return real_atom(total.real() / double(total.count));
+    });
+}
+
+// ---- products ---------------------------------------------------------------------------------------------
+
+namespace {
+
+template <class Number>
+struct product {
+    Number value = 1;
+    void merge(const product& other) { value *= other.value; }
+};
+
+template <class T>
+ref multiply_all(const tal_t* x) {
+    using number = std::conditional_t<T::is_float, double, uint64_t>;
+    product<number> total;
+    auto* items = tal_data<typename T::item>(x);
+    bool ran = fold_blocks(x->len, &total, [&](int64_t start, int64_t end) {
+        number four[4] = {1, 1, 1, 1};
+        for (int64_t i = start; i < end; ++i) four[i & 3] *= T::is_null(items[i]) ? number{1} : number(items[i]);
+        return product<number>{(four[0] * four[1]) * (four[2] * four[3])};
+    });
+    if (!ran) return failed_fold();
+    if constexpr (T::is_float) return x->type == TAL_F32 ? tal_f32(float(total.value)) : real_atom(total.value);
+    else return x->type == TAL_U8 || x->type == TAL_I64 ? tal_i64(int64_t(total.value)) : tal_i32(int32_t(total.value));
+}
+
+} // namespace
+
+ref tal_prd_fn(tal_t* x) {
+    if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
+    if (!is_number_or_char(x->type)) {
+        return tal_error("type", "prd expects a numeric vector, atom, or list, got %s", tal_type_name(x->type));
+    }
+    return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) { return multiply_all<T>(x); });
+}
+
+// ---- the least and the greatest ---------------------------------------------------------------------------
+
+namespace {
+
+// Starts at the infinity that every item beats. The null of an integer is its smallest value, so it can
+// only win as the least; a NaN wins against nothing.
+template <class T, bool Least>
+struct extreme {
+    using item = typename T::item;
+    item value = extreme_start<T, Least>();
+    void merge(const extreme& other) { value = better(other.value, value); }
+    static item better(item x, item best) { return (Least ? x < best : x > best) ? x : best; }
+};
+
+template <class T, bool Least, bool Nulls>
+FOR_EACH_PROCESSOR extreme<T, Least> find_extreme(const typename T::item* x, int64_t n) {
+    using item = typename T::item;
+    using found = extreme<T, Least>;
+    item best = extreme_start<T, Least>();
+    if constexpr (T::is_float) {
+        // Compilers do not reorder comparisons of floats: hold places apart for them.
+        item places[16];
+        for (item& place : places) place = best;
+        int64_t i = 0;
+        for (; i + 16 <= n; i += 16) {
+            for (int k = 0; k < 16; ++k) places[k] = found::better(x[i + k], places[k]);
+        }
+        for (; i < n; ++i) best = found::better(x[i], best);
+        for (item place : places) best = found::better(place, best);
+    } else if constexpr (Least && Nulls && T::has_null) {
+        // Shifted so that the null, the smallest integer, is the largest.
+        using word = std::make_unsigned_t<item>;
+        constexpr word top = word(word{1} << (sizeof(item) * 8 - 1));
+        word least = word(-1);
+        for (int64_t i = 0; i < n; ++i) {
+            word v = word((word(x[i]) ^ top) - 1);
+            least = v < least ? v : least;
+        }
+        if (least != word(-1)) best = item(word(least + 1) ^ top);
+    } else {
+        for (int64_t i = 0; i < n; ++i) best = found::better(x[i], best);
+    }
+    return {best};
+}
+
+template <bool Least>
+ref vector_extreme(const tal_t* x) {
+    return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
+        auto* items = tal_data<typename T::item>(x);
+        extreme<T, Least> best;
+        bool nulls = tal_may_have_nulls(x);
+        bool ran = fold_blocks(x->len, &best, [&](int64_t start, int64_t end) {
+            return nulls ? find_extreme<T, Least, true>(items + start, end - start)
+                         : find_extreme<T, Least, false>(items + start, end - start);
+        });
+        if (!ran) return failed_fold();
+        if (x->len == 0 && !T::has_null) return tal_typed_null(-x->type);
+        return atom_of_item(x->type, &best.value);
+    });
+}
+
+// Symbols by their texts and guids by their bytes; the first of equal ones.
+template <bool Least>
+ref ordered_extreme(const tal_t* x) {
+    int64_t best = -1;
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (tal_vec_is_null(x, i)) continue;
+        int order = best < 0             ? 0
+                    : x->type == TAL_SYM ? sym_order(tal_sym_at(x, i), tal_sym_at(x, best))
+                                         : guid_order(tal_data<guid_t>(x)[i], tal_data<guid_t>(x)[best]);
+        if (best < 0 || (Least ? order < 0 : order > 0)) best = i;
+    }
+    return best < 0 ? tal_typed_null(-x->type) : collection_elem(x, best);
+}
+
+template <bool Least>
+ref list_extreme(const tal_t* x) {
+    const char* word = Least ? "min" : "max";
+    if (x->len == 0) return tal_error("domain", "%s: empty list has no %simum", word, word);
+    bool floats = false;
+    double real = Least ? INFINITY : -INFINITY;
+    int64_t whole = Least ? INT64_MAX : -INT64_MAX;
+    ref bad = each_number(word, x, [&](const list_item& v) {
+        bool f = v.type == TAL_F32 || v.type == TAL_F64;
+        floats |= f;
+        if (v.null) return;
+        if (Least ? v.real < real : v.real > real) real = v.real;
+        if (!f && (Least ? v.whole < whole : v.whole > whole)) whole = v.whole;
+    });
+    if (bad) return bad;
+    return floats ? tal_f64(real) : tal_i64(whole);
+}
+
+template <bool Least>
+ref extreme_of(tal_t* x) {
+    if (x->type == TAL_LIST) return list_extreme<Least>(x);
+    if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
+    const char* word = Least ? "min" : "max";
+    if (x->type == TAL_SYM || x->type == TAL_GUID) return ordered_extreme<Least>(x);
+    if (!tal_is_vector(x) || x->type > TAL_TIME) {
+        return tal_error("type", "%s expects a vector, atom, or list, got %s", word, tal_type_name(x->type));
+    }
+    return vector_extreme<Least>(x);
+}
+
+} // namespace
+
+ref tal_min_fn(tal_t* x) { return extreme_of<true>(x); }
+ref tal_max_fn(tal_t* x) { return extreme_of<false>(x); }
+
+// ---- the ends ---------------------------------------------------------------------------------------------
+
+namespace {
+
+ref end_item(tal_t* x, bool last, const char* word) {
+    if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
+    if (x->type != TAL_LIST && !tal_is_vector(x))
+        return tal_error("type", "%s: unsupported type %s", word, tal_type_name(x->type));
+    if (x->len > 0) return collection_elem(x, last ? x->len - 1 : 0);
+    return tal_typed_null(x->type == TAL_LIST ? -TAL_I64 : -x->type);
+}
+
+} // namespace
+
+ref tal_first_fn(tal_t* x) { return end_item(x, false, "first"); }
+ref tal_last_fn(tal_t* x) { return end_item(x, true, "last"); }

@@ -1,0 +1,253 @@
+#include "qlang/io/files/q_column_map.h"
+
+#include <atomic>
+#include <csignal>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <sched.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include "lang/function.h"
+#include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_io_zip.h"
+
+namespace {
+
+constexpr int64_t page = 4096;
+constexpr size_t in_pages(size_t bytes) { return (bytes + page - 1) / page * page; }
+
+std::atomic<int64_t> mapped, expanded_blocks;
+std::atomic<bool> damaged;
+
+//   | own page      | file: header of its own, items ...
+//   | ... value's header | items
+// A file whose items begin at 16 leaves half of the value's header to the page in front.
+enum : uint8_t { FAR_HEAD = 1, ZIPPED = 2 }; // in the value's spare byte
+
+void* reserve(size_t bytes, int protection) {
+    void* at = mmap(nullptr, bytes, protection, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    return at == MAP_FAILED ? nullptr : at;
+}
+
+ref value_at(char* file, int64_t at, int8_t type, int64_t count, uint8_t spare) {
+    tal_t* v = reinterpret_cast<tal_t*>(file + at) - 1;
+    *v = {.order = TAL_MMOD_MAPPED << 6 | 5,
+          .attrs = 0,
+          .type = type,
+          .spare = uint8_t(spare | (at == page ? FAR_HEAD : 0)),
+          .rc = 1};
+    v->len = count;
+    if (type != TAL_GUID && type != TAL_U8 && type != TAL_CHARV) v->attrs = TAL_ATTR_HAS_NULLS; // nobody has looked
+    return ref(v);
+}
+
+char* file_of(const tal_t* v) {
+    return reinterpret_cast<char*>(const_cast<tal_t*>(v + 1)) - ((v->spare & FAR_HEAD) ? page : 16);
+}
+
+// ---- compressed columns ----
+
+enum : uint8_t { CLOSED, OPENING, OPEN, DAMAGED };
+
+// Each part that was opened is a mapping of its own, of which the system allows some 65,000 in all.
+constexpr int64_t most_parts = 256;
+constexpr int most_columns = 200;
+
+// Pages that nobody may touch until their part, some blocks, is expanded. The handler of faults looks through the list of these
+// without a lock, so an entry stays when its column goes, and serves another one later.
+struct zipped_column {
+    std::atomic<char*> data = nullptr; // null while it is not in use
+    size_t bytes = 0;
+    q_mapped_file file;
+    q_io_zip_map zip;
+    int64_t blocks = 1; // in a part
+    std::unique_ptr<std::atomic<uint8_t>[]> states;
+    zipped_column* next = nullptr;
+
+    int64_t parts() const { return (int64_t(zip.blocks.size()) + blocks - 1) / blocks; }
+    int64_t part_bytes() const { return blocks * zip.block; }
+    size_t room_of(int64_t part) const {
+        return in_pages(size_t(std::min(part_bytes(), zip.length - part * part_bytes())));
+    }
+};
+std::atomic<zipped_column*> columns;
+std::mutex columns_change;
+
+[[noreturn]] void no_memory() {
+    constexpr std::string_view message = "no memory to expand a compressed column\n";
+    if (write(STDERR_FILENO, message.data(), message.size()) < 0) {
+    } // nobody to tell
+    abort();
+}
+
+// A part is expanded aside and moved into its place whole: other threads see all of it or wait.
+bool open_part(zipped_column& c, int64_t part) {
+    std::atomic<uint8_t>& state = c.states[part];
+    uint8_t now = CLOSED;
+    if (!state.compare_exchange_strong(now, OPENING)) {
+        while (state == OPENING) sched_yield();
+        return state == OPEN;
+    }
+    const size_t room = c.room_of(part);
+    auto* aside = static_cast<uint8_t*>(reserve(room, PROT_READ | PROT_WRITE));
+    if (!aside) no_memory();
+    bool good = true;
+    const int64_t first = part * c.blocks, end = std::min(first + c.blocks, int64_t(c.zip.blocks.size()));
+    for (int64_t i = first; i < end; ++i) {
+        uint8_t* to = aside + (i - first) * c.zip.block;
+        if (c.zip.expand(i, to)) continue;
+        std::memset(to, 0, size_t(c.zip.size_of(i)));
+        good = false;
+    }
+    if (mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, c.data + part * c.part_bytes()) == MAP_FAILED)
+        no_memory();
+    expanded_blocks += end - first;
+    state = good ? OPEN : DAMAGED;
+    return good;
+}
+
+zipped_column* column_at(const void* address) {
+    const char* at = static_cast<const char*>(address);
+    for (zipped_column* c = columns; c; c = c->next) {
+        const char* data = c->data;
+        if (data && at >= data && size_t(at - data) < c->bytes && data == c->data) return c;
+    }
+    return nullptr;
+}
+
+void interrupt_as_damaged() {
+    damaged = true;
+    tal_interrupt();
+}
+
+struct sigaction segv_before, bus_before;
+
+void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* context) {
+    if (before.sa_flags & SA_SIGINFO) return before.sa_sigaction(signal, info, context);
+    sigaction(signal, &before, nullptr); // it happens again, and ends the process
+}
+
+void on_closed_page(int signal, siginfo_t* info, void* context) {
+    const int error = errno;
+    zipped_column* c = column_at(info->si_addr);
+    if (!c) return pass_on(segv_before, signal, info, context);
+    if (!open_part(*c, (static_cast<char*>(info->si_addr) - c->data) / c->part_bytes())) interrupt_as_damaged();
+    errno = error;
+}
+
+// Another program cut the file short: what is gone reads as zeros.
+void on_missing_page(int signal, siginfo_t* info, void* context) {
+    void* at = reinterpret_cast<void*>(uintptr_t(info->si_addr) & ~uintptr_t(page - 1));
+    const bool filled = info->si_code == BUS_ADRERR &&
+                        mmap(at, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == at;
+    if (!filled) return pass_on(bus_before, signal, info, context);
+    interrupt_as_damaged();
+}
+
+void unmap(tal_t* v) {
+    char* file = file_of(v);
+    size_t bytes = in_pages(size_t((v->spare & FAR_HEAD) ? page : 16) + size_t(v->len) * tal_type_sizes[v->type]);
+    if (v->spare & ZIPPED) {
+        const std::lock_guard lock(columns_change);
+        zipped_column* c = column_at(file);
+        bytes = c->bytes;
+        c->data = nullptr;
+        c->file = {};
+        c->zip = {};
+        c->states.reset();
+    }
+    mapped -= int64_t(page + bytes);
+    munmap(file - page, page + bytes);
+}
+
+bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigaction* before) {
+    struct sigaction action = {};
+    action.sa_sigaction = handler;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    return sigaction(signal, &action, before) == 0;
+}
+
+[[maybe_unused]] const bool installed = [] {
+    tal_free_set_mapped_fn(unmap);
+    return handle(SIGBUS, on_missing_page, &bus_before) && handle(SIGSEGV, on_closed_page, &segv_before);
+}();
+
+} // namespace
+
+int64_t q_column_mapped_bytes() { return mapped; }
+int64_t q_column_expanded_blocks() { return expanded_blocks; }
+
+ref q_column_damage() {
+    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return ref();
+    tal_interrupt_clear();
+    // Whoever touches a damaged part again is to be told again.
+    const std::lock_guard lock(columns_change);
+    for (zipped_column* c = columns; c; c = c->next) {
+        for (int64_t part = 1; c->data && part < c->parts(); ++part) { // the first has the value's header, and is sound
+            if (c->states[part] != DAMAGED) continue;
+            mmap(c->data + part * c->part_bytes(), c->room_of(part), PROT_NONE,
+                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
+            c->states[part] = CLOSED;
+        }
+    }
+    return q_err(Q_ERR_CORRUPT);
+}
+
+ref q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
+    const size_t n = size_t(at) + size_t(count) * tal_type_sizes[type], bytes = in_pages(n);
+    char* base = static_cast<char*>(reserve(page + bytes, PROT_READ | PROT_WRITE));
+    if (!base) return ref();
+    char* file = base + page;
+    if (mmap(file, n, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_FIXED | MAP_NORESERVE, descriptor, 0) == MAP_FAILED) {
+        munmap(base, page + bytes);
+        return ref();
+    }
+    mapped += int64_t(page + bytes);
+    return value_at(file, at, type, count, 0);
+}
+
+ref q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int64_t count) {
+    q_mapped_file file;
+    q_io_zip_map zip;
+    if (!file.open(descriptor)) return ref();
+    ref problem = q_io_zip_open(file.bytes, &zip);
+    if (problem) return problem;
+    const int64_t n = at + count * tal_type_sizes[type];
+    if (zip.length < n) return q_err(Q_ERR_CORRUPT);
+    const size_t bytes = in_pages(size_t(zip.length));
+    char* base = static_cast<char*>(reserve(page + bytes, PROT_NONE));
+    if (!base) return ref();
+    if (mprotect(base, page, PROT_READ | PROT_WRITE) != 0) {
+        munmap(base, page + bytes);
+        return ref();
+    }
+    zipped_column* c;
+    {
+        const std::lock_guard lock(columns_change);
+        int in_use = 0;
+        for (c = columns; c && c->data; c = c->next) ++in_use;
+        if (in_use == most_columns) {
+            munmap(base, page + bytes);
+            return ref();
+        }
+        const bool fresh = !c;
+        if (fresh) c = new zipped_column;
+        c->bytes = bytes;
+        c->file = std::move(file);
+        c->zip = std::move(zip);
+        c->blocks = (int64_t(c->zip.blocks.size()) + most_parts - 1) / most_parts;
+        c->states = std::make_unique<std::atomic<uint8_t>[]>(size_t(c->parts()));
+        c->data = base + page;
+        if (fresh) {
+            c->next = columns;
+            columns = c;
+        }
+    }
+    mapped += int64_t(page + bytes);
+    // The value's header lies in the first part.
+    const bool good = open_part(*c, 0);
+    ref out = value_at(c->data, at, type, count, ZIPPED);
+    return good ? std::move(out) : q_err(Q_ERR_CORRUPT);
+}

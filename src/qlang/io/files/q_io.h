@@ -1,0 +1,63 @@
+// Files as q names them: a symbol that begins with a colon, or a text. Whole files and parts of them, read
+// and written; what is compressed is expanded on the way. Everything here refuses in restricted mode.
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <vector>
+
+#include "qlang/io/files/q_gz.h" // byte_span
+#include "runtime/file.h"
+
+inline byte_span q_bytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
+inline std::string_view q_chars(byte_span bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
+
+bool q_io_is_fsym(const tal_t* x);
+// The path, without its colon, of a file symbol or a text; empty for anything else.
+std::string q_io_file_path(const tal_t* x);
+std::string q_io_path_operand(const tal_t* x); // the same, where a plain symbol names a file too
+
+// `(file;offset)` or `(file;offset;length)`. Negative: from the start, to the end.
+struct q_io_part {
+    std::string path;
+    int64_t offset = 0, length = -1;
+};
+ref q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out); // null, or the error
+
+// A byte vector. `expanded` tells whether the file was compressed.
+ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
+
+// Bytes from an offset on; fewer when the file ends before. -1 for a fault.
+int64_t q_io_read_at(int descriptor, uint8_t* to, int64_t n, int64_t offset);
+
+// A regular file as it was when it was opened, mapped to be read.
+class q_mapped_file {
+public:
+    q_mapped_file() = default;
+    q_mapped_file(q_mapped_file&& other) noexcept : bytes(std::exchange(other.bytes, {})) {}
+    q_mapped_file& operator=(q_mapped_file&& other) noexcept {
+        std::swap(bytes, other.bytes);
+        return *this;
+    }
+    ~q_mapped_file();
+    bool open(const tal_file& file); // false for what cannot be mapped, such as an empty file
+
+    byte_span bytes;
+};
+
+// The pieces one after the other become the file, whole or not at all; its directories are made. Null, or the error.
+ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces);
+ref q_io_write_refused(const std::string& path);  // why nothing may be written there; null
+bool q_io_mkdir_parents(const std::string& path); // makes the directories above it
+
+// Files that change together: all are written beside their places, then take them one after the other.
+class q_io_batch {
+public:
+    ref write(const std::string& path, std::initializer_list<byte_span> pieces); // null, or the error
+    void remove(const std::string& path) { gone.push_back(path); }
+    ref commit();
+
+private:
+    std::vector<tal_new_file> files;
+    std::vector<std::string> gone;
+};

@@ -1,0 +1,75 @@
+// `set` and `get` of files: the ending of the name, and a slash behind it, say how a value is kept.
+#include "lang/function.h"
+#include "qlang/io/files/q_wirefile.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/run/q_env.h"
+#include "qlang/run/q_eval.h"
+
+namespace {
+
+// What stands behind the last point of a path; hidden files have no ending.
+std::string_view ending_of(std::string_view path) {
+    const size_t at = path.find_last_of("./");
+    if (at == path.npos || path[at] == '/' || at + 1 == path.size() || at == 0 || path[at - 1] == '/') return {};
+    return path.substr(at + 1);
+}
+
+// The formatter that `.h.tx` has for files with this ending.
+ref formatter(std::string_view ending) {
+    const tal_t* all = ending.empty() ? nullptr : q_env_get(tal_sym_intern(".h.tx"));
+    if (!all || all->type != TAL_DICT || tal_dict_keys(all)->type != TAL_SYM) return ref();
+    const ref name = tal_sym(tal_sym_intern(ending));
+    return tal_dict_find_sym(all, name->i64) < 0 ? ref() : tal_dict_get(all, name);
+}
+
+ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, std::string domain = "") {
+    const std::string path = q_io_file_path(target);
+    ref problem =
+        path.ends_with('/') ? q_splay_write(path, std::move(domain), value, how) : q_wirefile_write(path, value, how);
+    return problem ? std::move(problem) : share(target);
+}
+
+ref set_target(tal_t* x, tal_t* y) {
+    if (x->type == TAL_LIST && x->len == 4 && q_io_is_fsym(tal_items(x)[0])) {
+        q_io_zip_how how;
+        tal_t** item = tal_items(x);
+        if (!q_type_strict_i64(item[1], &how.log2_block) || !q_type_strict_i64(item[2], &how.algorithm) ||
+            !q_type_strict_i64(item[3], &how.level)) {
+            return q_err(Q_ERR_TYPE);
+        }
+        return set_file(item[0], y, how);
+    }
+    if (x->type == TAL_SYM && x->len == 2) { // (directory;domain)
+        const ref directory = collection_elem(x, 0), domain = collection_elem(x, 1);
+        if (!q_io_is_fsym(directory) || !q_io_is_fsym(domain)) return q_err(Q_ERR_NYI);
+        if (!q_io_file_path(directory).ends_with('/')) return q_err(Q_ERR_TYPE);
+        return set_file(directory, y, q_wirefile_default_zip(), q_io_file_path(domain));
+    }
+    if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
+    const ref format = formatter(ending_of(tal_sym_text(x->i64)));
+    if (!format) return set_file(x, y, q_wirefile_default_zip());
+    if (!q_type_is_table(y)) return q_err(Q_ERR_TYPE);
+    const ref text = q_apply1(format, y);
+    if (text.failed()) return text.share();
+    return text->type == TAL_U8 ? q_io_filebinary_wrap(x, text) : q_io_filetext_wrap(x, text);
+}
+
+} // namespace
+
+ref q_io_set(tal_t* x, tal_t* y) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (!y) return q_err(Q_ERR_TYPE);
+    return q_catch_full([&] { return set_target(x, y); });
+}
+
+ref q_io_get(int64_t name) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    const ref symbol = tal_sym(name);
+    const std::string path = q_io_file_path(symbol);
+    if (path.empty()) return q_err(Q_ERR_TYPE);
+    const std::string_view ending = ending_of(path);
+    for (std::string_view text : {"csv", "tsv", "json", "ndjson", "jsonl", "parquet"}) {
+        if (ending == text) return q_io_resource_table ? q_io_resource_table(symbol) : q_err(Q_ERR_NYI);
+    }
+    return q_wirefile_read_column(path);
+}

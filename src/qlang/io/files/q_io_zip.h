@@ -1,0 +1,36 @@
+// Compressed files: blocks of a fixed size, each deflated by itself, so that one can be read without the rest.
+//
+//   | "vlzipped" | blocks | trailer, 48 bytes |
+//
+// A block among several has its compressed length, 8 bytes, in front. Data that does not shrink is stored as it is.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "qlang/io/files/q_gz.h"
+
+inline constexpr std::string_view q_io_zip_magic = "vlzipped";
+
+// How a file is to be compressed: the logarithm of the block size, 12 to 20, and zlib's level.
+struct q_io_zip_how {
+    int64_t log2_block = 17, algorithm = 0, level = 6; // algorithm 0: not at all; 2: deflate
+};
+
+// The whole file for some data, as a byte vector.
+ref q_io_zip(byte_span data, const q_io_zip_how& how);
+ref q_io_unzip(byte_span file); // the data
+
+// The blocks of such a file, to be expanded one by one.
+struct q_io_zip_map {
+    int64_t length = 0, block = 0; // of the data, and of each block but the last
+    bool stored = false;
+    std::vector<byte_span> blocks;
+
+    int64_t size_of(int64_t i) const { return std::min(block, length - i * block); }
+    bool expand(int64_t i, uint8_t* to) const; // false when it is damaged. Any thread may call it
+};
+ref q_io_zip_open(byte_span file, q_io_zip_map* out); // null, or the error
+
+int64_t q_io_zip_length(const std::string& path); // of the data; -1 when the file is not compressed, or damaged
+ref q_io_zip_setting(const std::string& path, q_io_zip_how* out); // how a file was compressed; null, or the error

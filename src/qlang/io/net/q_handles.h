@@ -1,0 +1,26 @@
+// Handles: numbers that stand for the console (0, 1, 2), for open files and for connections. `hopen` makes
+// them; applied to a value they send it or write it.
+#pragma once
+
+#include <map>
+
+#include "qlang/io/net/q_ipc.h"
+#include "runtime/file.h"
+
+struct q_open_file {
+    tal_file file;
+    std::string path;  // as it was given
+    std::string place; // the same from the root: the working directory may change
+    bool fifo = false; // read only
+    int64_t opened = 0;
+};
+extern std::map<int, q_open_file> q_open_files; // by handle
+
+// What a target's text names: `:host:port`, `::port`, `:path`, `:fifo://path`.
+struct q_target {
+    enum kind_t : uint8_t { connection, file, fifo, unknown } kind;
+    std::string path;                 // file, fifo
+    std::string host, user, password; // connection
+    int port = 0;                     // 0: none that is valid
+};
+q_target q_target_of(std::string_view text);

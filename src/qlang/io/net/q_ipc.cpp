@@ -1,0 +1,529 @@
+#include "qlang/io/net/q_ipc.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <cerrno>
+#include <fcntl.h>
+#include <map>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "qlang/io/net/q_http.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/session/q_ctx.h"
+#include "qlang/session/q_dotz.h"
+#include "qlang/show/q_console.h"
+#include "qlang/values/q_fn.h"
+#include "runtime/socket.h"
+#include "vec/vec.h"
+
+namespace {
+
+constexpr int login_ms = 5'000, stalled_ms = 30'000, farewell_ms = 1'000;
+constexpr int moment_ms = 100; // so often who waits for an answer looks for Ctrl-C
+constexpr int64_t most_queued = int64_t{1} << 30;
+constexpr size_t login_limit = 512;
+
+std::map<int, q_connection_ref> connections;
+thread_local q_connection* current = nullptr;
+int64_t sweeper = -1; // the timer that looks after deadlines
+
+q_connection_ref of(const tal_selector_t& self) { return static_cast<q_connection*>(self.data)->shared_from_this(); }
+
+bool is_open(const q_connection& c) { return c.ready && !c.leaving; }
+
+void close_now(q_connection& c) {
+    if (!c.closed) c.loop->remove(c.selector);
+}
+
+// ---- callbacks that users bind in .z -----------------------------------------------------------
+
+ref callback(std::string_view name) { // null when it is not set
+    tal_t* bound = q_env_peek(tal_sym_find(name));
+    return bound && q_is_fn(bound) ? share(bound) : ref();
+}
+
+void tell(q_connection& c, const std::string& name, const ref& argument) {
+    const ref function = callback(name);
+    if (!function || argument.failed()) return;
+    const q_ipc_serving serving(&c, false);
+    const ref answer = q_apply1(function, argument);
+    if (answer.failed())
+        q_console_write_err("ipc: " + name + " hook raised an error (handle=" + std::to_string(c.handle) + ")", true);
+}
+
+// ---- deadlines ---------------------------------------------------------------------------------
+
+// One that waits for us and not we for it is spared: a long request may have kept us from reading.
+bool is_late(const q_connection& c, int64_t now) {
+    return c.deadline <= now && (c.ready || c.leaving || tal_sock_wait_readable(c.handle, 0) == 0);
+}
+
+ref sweep(tal_t*) {
+    const int64_t now = tal_time_now_ms();
+    std::vector<q_connection_ref> late;
+    bool any = false;
+    for (const auto& [handle, c] : connections) {
+        any |= c->deadline != INT64_MAX;
+        if (is_late(*c, now)) late.push_back(c);
+    }
+    for (const q_connection_ref& c : late) close_now(*c);
+    if (!any) tal_runtime_get_poll()->timers.remove(std::exchange(sweeper, -1));
+    return tal_null();
+}
+
+void set_deadline(q_connection& c, int64_t ms) {
+    c.deadline = tal_time_now_ms() + ms;
+    if (sweeper < 0) sweeper = c.loop->timers.add(1000, 0, tal_fn_unary("sweep", 0, sweep));
+}
+
+// ---- sending -----------------------------------------------------------------------------------
+
+void sent(q_connection& c, int64_t n) {
+    c.queued_bytes -= n;
+    q_connection::message& first = c.outbox.front();
+    first.sent += n;
+    if (first.sent == first.bytes->len) c.outbox.pop_front();
+}
+
+// The stream is cut inside a message. The loop will find its end, and close.
+bool give_up(q_connection& c) {
+    shutdown(c.handle, SHUT_RDWR);
+    c.outbox.clear();
+    c.queued_bytes = 0;
+    c.deadline = INT64_MAX;
+    return false;
+}
+
+// Sends what is queued, as long as the other side takes some of it within this time. False when the connection broke.
+bool send_queued(q_connection& c, int wait_ms) {
+    while (!c.outbox.empty()) {
+        const q_connection::message& first = c.outbox.front();
+        const int64_t n = tal_sock_send_some(c.handle, tal_data<uint8_t>(first.bytes) + first.sent,
+                                             size_t(first.bytes->len - first.sent));
+        if (n >= 0) sent(c, n);
+        else if (errno != EAGAIN) return give_up(c);
+        else if (!wait_ms) return true;
+        else if (tal_sock_wait_writable(c.handle, wait_ms) < 1) return give_up(c);
+    }
+    c.deadline = INT64_MAX;
+    return true;
+}
+
+// The other side closes first: if we did, with bytes of its own unread, it could lose what we sent.
+void hang_up(q_connection& c) {
+    shutdown(c.handle, SHUT_WR);
+    set_deadline(c, login_ms);
+}
+
+// Nothing more is read; what was sent before still arrives.
+void leave(q_connection& c) {
+    c.leaving = true;
+    if (c.outbox.empty()) hang_up(c);
+}
+
+void on_write(tal_poll_t& loop, tal_selector_t& self) {
+    const q_connection_ref c = of(self);
+    const int64_t before = c->queued_bytes;
+    send_queued(*c, 0);
+    if (c->queued_bytes && c->queued_bytes < before) set_deadline(*c, stalled_ms);
+    if (!c->outbox.empty()) return;
+    loop.watch_writes(c->selector, false);
+    if (c->leaving) hang_up(*c);
+}
+
+void respond(q_connection& c, const ref& value) {
+    ref message = q_wire_serialize(value, Q_WIRE_RESPONSE);
+    if (message.failed()) {
+        const ref reason = std::move(message);
+        message = q_wire_serialize(reason, Q_WIRE_RESPONSE);
+    }
+    if (!message.failed()) q_ipc_send(c, message);
+}
+
+// ---- login -------------------------------------------------------------------------------------
+
+// Only a clear yes lets somebody in: true, or a number that is neither null nor 0.
+bool says_yes(const tal_t* x) {
+    if (!tal_is_atom(x) || !q_type_is_num_tag(x->type) || tal_atom_is_null(x)) return false;
+    return x->type == -TAL_F64 || x->type == -TAL_F32 ? x->f64 != 0 : q_type_as_i64(x) != 0;
+}
+
+bool is_admitted(q_connection& c, std::string_view password) {
+    if (c.needs_password && !q_ipc_password_ok(c.user, password)) return false;
+    const ref function = callback(".z.pw");
+    if (!function) return true;
+    const ref user = tal_sym(tal_sym_intern(c.user)), secret = tal_charv(password);
+    if (secret.failed()) return false;
+    const q_ipc_serving serving(&c, false);
+    const ref answer = q_apply2(function, user, secret);
+    if (answer.failed()) q_console_write_err("ipc: .z.pw hook raised an error - rejecting", true);
+    return !answer.failed() && says_yes(answer);
+}
+
+bool speaks_http(const q_connection& c) {
+    const byte_span bytes = c.inbox.unread();
+    return q_http_is_request({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+}
+
+// One request, one response. Null as long as some of it is missing.
+ref answer_http(q_connection& c, std::string_view text) {
+    q_http_head request;
+    size_t body = 0;
+    int status = q_http_read_head(text, &request);
+    if (status == 200) status = q_http_body_size(request, &body);
+    if (status != 200) return status ? q_http_status(status) : ref();
+    if (!c.admitted) {
+        std::string password;
+        const bool needs_password = c.needs_password || callback(".z.pw").get() != nullptr;
+        const bool named = q_http_credentials(request, &c.user, &password);
+        bool asked;
+        const q_ipc_serving serving(&c, false);
+        ref refusal = q_http_authenticate(request, needs_password, &asked);
+        if (refusal) return refusal;
+        if (!asked && needs_password && !(named && is_admitted(c, password))) return q_http_challenge();
+        c.admitted = true;
+        set_deadline(c, stalled_ms);
+    }
+    if (text.size() - request.size < body) return {};
+    const q_ipc_serving serving(&c, c.restricted);
+    return q_http_respond(request, text.substr(request.size, body));
+}
+
+bool serve_http(q_connection& c) {
+    const byte_span bytes = c.inbox.unread();
+    const ref response = answer_http(c, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    if (!response || c.closed) return false;
+    if (response.failed() || !q_ipc_send(c, response)) close_now(c);
+    else leave(c);
+    return false;
+}
+
+bool log_in(q_connection& c) {
+    const byte_span bytes = c.inbox.unread();
+    const auto end = std::find(bytes.begin(), bytes.end(), 0);
+    const size_t length = size_t(end - bytes.begin());
+    if (length > login_limit) return close_now(c), false;
+    if (end == bytes.end()) return false;
+    std::string text(bytes.begin(), end);
+    c.inbox.take(length + 1);
+
+    uint8_t capability = 0;
+    if (!text.empty() && uint8_t(text.back()) <= 6) {
+        capability = std::min<uint8_t>(uint8_t(text.back()), 3);
+        text.pop_back();
+    }
+    const size_t colon = std::min(text.find(':'), text.size());
+    c.user = text.substr(0, colon);
+    const bool admitted = is_admitted(c, std::string_view(text).substr(std::min(colon + 1, text.size())));
+    if (c.closed) return false;
+    if (!admitted || tal_sock_send_some(c.handle, &capability, 1) != 1) return close_now(c), false;
+    c.ready = true;
+    c.compresses = capability && !c.same_machine;
+    c.deadline = INT64_MAX;
+    tell(c, ".z.po", tal_i32(c.handle));
+    return true;
+}
+
+// ---- messages ----------------------------------------------------------------------------------
+
+ref evaluate(tal_t* value, q_wire_type type) {
+    const ref function = callback(type == Q_WIRE_SYNC ? ".z.pg" : ".z.ps");
+    if (!function) return q_ctx_remote_value(value);
+    ref answer = q_apply1(function, value);
+    if (answer.failed() && type == Q_WIRE_ASYNC) q_console_write_err("ipc: .z.ps hook raised an error", true);
+    return answer;
+}
+
+void serve(q_connection& c, const ref& value, q_wire_type type) {
+    const int64_t outer = std::exchange(c.serving, type == Q_WIRE_SYNC ? ++c.requests : 0);
+    ref answer;
+    {
+        const q_ipc_serving serving(&c, c.restricted);
+        answer = value.failed() ? value.share() : evaluate(value, type);
+    }
+    const int64_t number = std::exchange(c.serving, outer);
+    if (type == Q_WIRE_ASYNC || c.closed) return;
+    if (number != c.deferred) respond(c, answer);
+    else if (c.deferred_sent) c.deferred = 0;
+}
+
+// What came is no value, whoever sent it.
+void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
+    if (const ref function = callback(".z.bm"); function) {
+        ref both = tal_list_push(tal_list_new(2), tal_i32(c.handle));
+        if (!both.failed()) both = tal_list_push(std::move(both), bytes.share());
+        tell(c, ".z.bm", both);
+    }
+    if (c.closed) return;
+    ref reason = q_err_from_text("badmsg");
+    if (type == Q_WIRE_SYNC) {
+        respond(c, reason);
+        return leave(c);
+    }
+    if (type == Q_WIRE_RESPONSE && c.awaiting && !c.response) c.response = std::move(reason);
+    close_now(c);
+}
+
+ref payload_of(byte_span message, const q_wire_header& header) {
+    const byte_span payload = message.subspan(q_wire_header_bytes);
+    ref expanded = header.compressed ? q_wire_uncompress_payload(payload, header.big_endian) : ref();
+    return expanded && !expanded.failed() ? std::move(expanded)
+                                          : tal_vec_from_raw(TAL_U8, payload.data(), int64_t(payload.size()));
+}
+
+// Takes one message out of what has arrived, and does what it says. False when none is complete. While
+// it is evaluated, others of the same connection may be: when it asks its sender something in turn.
+bool step(q_connection& c) {
+    if (c.closed) return false;
+    if (c.leaving) return c.inbox.take(c.inbox.unread().size()), false;
+    if (!c.ready) return speaks_http(c) ? serve_http(c) : log_in(c);
+    const byte_span bytes = c.inbox.unread();
+    q_wire_header header;
+    if (bytes.size() < q_wire_header_bytes) return false;
+    if (!q_wire_header_parse(bytes.data(), &header)) return close_now(c), false;
+    if (bytes.size() < size_t(header.length)) return false;
+
+    const byte_span message = bytes.first(size_t(header.length));
+    bool is_sent = false;
+    ref value = [&] { // a message may name a table that lies on a disk here
+        const q_ipc_serving serving(&c, c.restricted);
+        return q_wire_deserialize_ex(message, &is_sent);
+    }();
+    const bool readable = !value.failed() || is_sent;
+    const ref raw = readable ? ref() : payload_of(message, header);
+    c.inbox.take(message.size()); // `message` is gone
+
+    if (!readable) refuse(c, raw, header.type);
+    else if (header.type != Q_WIRE_RESPONSE) serve(c, value, header.type);
+    else if (c.awaiting && !c.response) c.response = std::move(value);
+    else q_console_write_err("ipc: dropping unexpected response frame (handle=" + std::to_string(c.handle) + ")", true);
+    return true;
+}
+
+// One read, which may wait for a moment. False at the end of the stream.
+bool receive(q_connection& c, bool wait) {
+    const std::span<uint8_t> room = c.inbox.room();
+    if (room.empty()) return false;
+    const int64_t n = (wait ? tal_sock_recv : tal_sock_recv_some)(c.handle, room.data(), room.size());
+    if (n > 0) c.inbox.came(size_t(n));
+    return n > 0 || (n < 0 && errno == EAGAIN);
+}
+
+void on_read(tal_poll_t&, tal_selector_t& self) {
+    const q_connection_ref c = of(self);
+    tal_interrupt_clear(); // it was meant for what ran before
+    const ref done = q_catch_full([&] {
+        const bool open = receive(*c, false);
+        while (step(*c)) {
+        }
+        return open ? ref() : tal_null();
+    });
+    if (done) close_now(*c);
+}
+
+void on_close(tal_poll_t&, tal_selector_t& self) {
+    const q_connection_ref c = of(self);
+    c->closed = true;
+    connections.erase(c->handle);
+    if (c->ready && !c->quietly) tell(*c, ".z.pc", tal_i32(c->handle));
+    tal_sock_close(c->handle); // last: until now nobody else could be given the number
+}
+
+// ---- accepting ---------------------------------------------------------------------------------
+
+// Without descriptors nobody can be accepted, and who waits would wake the loop for ever. One that is kept
+// for this case, from the first listener on, lets us turn them away.
+int spare = -1;
+
+void keep_spare() {
+    if (spare < 0) spare = open("/dev/null", O_RDONLY | O_CLOEXEC);
+}
+
+void turn_away(int listener) {
+    if (spare >= 0) close(std::exchange(spare, -1));
+    tal_sock_close(tal_sock_accept(listener));
+    keep_spare();
+}
+
+void on_knock(tal_poll_t& loop, tal_selector_t& self) {
+    for (int i = 0; i < 16; ++i) {
+        const int socket = tal_sock_accept(self.descriptor);
+        if (socket < 0) {
+            if (errno == EMFILE || errno == ENFILE) turn_away(self.descriptor);
+            return;
+        }
+        if (const q_connection_ref c = q_ipc_adopt(loop, socket, false)) set_deadline(*c, login_ms);
+    }
+}
+
+void look_at_peer(q_connection& c) {
+    sockaddr_storage peer{};
+    socklen_t size = sizeof peer;
+    c.same_machine = tal_sock_is_loopback(c.handle);
+    if (getpeername(c.handle, reinterpret_cast<sockaddr*>(&peer), &size) != 0) return;
+    c.local_socket = peer.ss_family == AF_UNIX;
+    if (peer.ss_family == AF_INET) c.peer = ntohl(reinterpret_cast<sockaddr_in&>(peer).sin_addr.s_addr);
+    const in6_addr& wide = reinterpret_cast<sockaddr_in6&>(peer).sin6_addr;
+    if (peer.ss_family == AF_INET6 && IN6_IS_ADDR_V4MAPPED(&wide)) c.peer = ntohl(wide.s6_addr32[3]);
+}
+
+} // namespace
+
+void q_inbox::take(size_t n) {
+    taken += n;
+    if (taken < filled) return;
+    taken = filled = 0;
+    if (capacity <= 1 << 20) return;
+    free(std::exchange(bytes, nullptr));
+    capacity = 0;
+}
+
+std::span<uint8_t> q_inbox::room() {
+    if (taken > capacity / 2) {
+        std::copy(bytes + taken, bytes + filled, bytes);
+        filled -= std::exchange(taken, 0);
+    }
+    if (filled == capacity) {
+        const size_t more = std::max<size_t>(4096, capacity * 2);
+        void* moved = realloc(bytes, more);
+        if (!moved) return {};
+        bytes = static_cast<uint8_t*>(moved);
+        capacity = more;
+    }
+    return {bytes + filled, capacity - filled};
+}
+
+q_ipc_serving::q_ipc_serving(q_connection* c, bool restricted)
+    : before(std::exchange(current, c)), rights(restricted) {}
+q_ipc_serving::~q_ipc_serving() { current = before; }
+
+q_connection* q_ipc_current() { return current; }
+
+q_connection_ref q_ipc_find(int64_t handle) {
+    const auto found = handle == int(handle) ? connections.find(int(handle)) : connections.end();
+    return found != connections.end() && is_open(*found->second) ? found->second : nullptr;
+}
+
+std::vector<q_connection_ref> q_ipc_all() {
+    std::vector<q_connection_ref> all;
+    for (const auto& [handle, c] : connections)
+        if (is_open(*c)) all.push_back(c);
+    return all;
+}
+
+int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool shared) {
+    tal_selector_t listener;
+    listener.descriptor = tal_sock_listen_at(address, port, shared);
+    if (listener.descriptor < 0) return -1;
+    keep_spare();
+    tal_sock_set_nonblocking(listener.descriptor);
+    listener.on_read = on_knock;
+    listener.on_close = [](tal_poll_t&, tal_selector_t& self) { tal_sock_close(self.descriptor); };
+    const int descriptor = listener.descriptor, id = loop.add(std::move(listener));
+    if (id < 0) tal_sock_close(descriptor);
+    return id;
+}
+
+q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
+    const auto c = std::make_shared<q_connection>();
+    c->handle = tal_sock_renumber(descriptor);
+    if (c->handle < 0) return nullptr;
+    tal_sock_set_timeout(c->handle, moment_ms);
+    c->loop = &loop;
+    c->opened = q_dotz_now_ns(false);
+    c->outbound = c->ready = outbound;
+    c->needs_password = q_ipc_passwords_on();
+    c->restricted = loop.restricted;
+    look_at_peer(*c);
+
+    tal_selector_t selector;
+    selector.descriptor = c->handle;
+    selector.data = c.get();
+    selector.on_read = on_read;
+    selector.on_write = on_write;
+    selector.on_close = on_close;
+    connections[c->handle] = c;
+    c->selector = loop.add(std::move(selector));
+    if (c->selector >= 0) return c;
+    connections.erase(c->handle);
+    tal_sock_close(c->handle);
+    return nullptr;
+}
+
+void q_ipc_close(q_connection& c) {
+    c.quietly = true;
+    send_queued(c, c.outbound ? stalled_ms : 0);
+    c.leaving = !c.outbox.empty();
+    if (!c.leaving) close_now(c);
+}
+
+void q_ipc_end() {
+    const int64_t end = tal_time_now_ms() + farewell_ms;
+    for (const auto& [handle, c] : std::exchange(connections, {})) {
+        send_queued(*c, int(std::max<int64_t>(0, end - tal_time_now_ms())));
+        c->quietly = true;
+        close_now(*c);
+    }
+}
+
+bool q_ipc_send(q_connection& c, const ref& message) {
+    if (c.closed) return false;
+    ref smaller = c.compresses ? q_wire_compress(message) : ref();
+    const bool waiting = !c.outbox.empty();
+    c.outbox.push_back({smaller && !smaller.failed() ? std::move(smaller) : message.share(), 0});
+    c.queued_bytes += c.outbox.back().bytes->len;
+    // What we ask of others is on its way before we go on. For those who came to us we never wait: the loop
+    // sends the rest as they take it.
+    if (!send_queued(c, c.outbound ? stalled_ms : 0)) return false;
+    if (waiting && c.queued_bytes > most_queued) return give_up(c);
+    if (waiting || c.outbox.empty()) return true;
+    c.loop->watch_writes(c.selector, true);
+    set_deadline(c, stalled_ms);
+    return true;
+}
+
+ref q_ipc_request(q_connection& c, tal_t* value) {
+    const q_connection_ref held = c.shared_from_this();
+    if (c.awaiting) return tal_error("io", "nested sync send on busy handle");
+    const ref message = q_wire_serialize(value, Q_WIRE_SYNC);
+    if (message.failed()) return message.share();
+    if (!q_ipc_send(c, message) || !send_queued(c, stalled_ms)) return tal_error("io", "ipc send failed");
+    c.awaiting = true;
+    for (bool open = true;;) {
+        while (!c.response && step(c)) {
+        }
+        if (c.response || c.closed) break;
+        if (!open) {
+            close_now(c);
+            break;
+        }
+        if (tal_interrupted()) {
+            close_now(c); // the answer would come when something else is asked
+            c.awaiting = false;
+            return q_err(Q_ERR_STOP);
+        }
+        open = receive(c, true);
+    }
+    c.awaiting = false;
+    if (!c.response) return tal_error("io", "connection closed");
+    if (!c.closed && !c.inbox.unread().empty()) c.loop->again(c.selector);
+    return std::move(c.response);
+}
+
+bool q_ipc_defer() {
+    q_connection* c = current;
+    if (!c || !c->serving) return false;
+    if (c->deferred == c->serving) return true;
+    if (c->deferred && !c->deferred_sent) return false;
+    c->deferred = c->serving;
+    c->deferred_sent = false;
+    return true;
+}
+
+bool q_ipc_answer_deferred(q_connection& c, const ref& answer) {
+    if (!c.deferred || c.deferred_sent) return false;
+    c.deferred_sent = true;
+    respond(c, answer);
+    return true;
+}

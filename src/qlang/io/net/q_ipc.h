@@ -1,0 +1,99 @@
+// Connections between q processes, in both directions. The event loop reads what arrives; a message is
+// evaluated as soon as it is whole.
+//
+//   client  | user:password | capability | 0 |
+//   server  | capability |                     or the connection closes
+//   both    messages (q_wire.h)
+//
+// A connection's handle is its descriptor.
+#pragma once
+
+#include <cstdlib>
+#include <deque>
+#include <memory>
+#include <string>
+
+#include "qlang/io/files/q_wire.h"
+#include "qlang/run/q_env.h"
+#include "runtime/loop.h"
+
+// What has arrived and was not used yet. It grows with what really came, not with what was announced.
+class q_inbox {
+public:
+    q_inbox() = default;
+    q_inbox(const q_inbox&) = delete;
+    ~q_inbox() { free(bytes); }
+
+    byte_span unread() const { return {bytes + taken, filled - taken}; }
+    void take(size_t n);
+    std::span<uint8_t> room(); // where the next bytes go; empty when there is no memory
+    void came(size_t n) { filled += n; }
+
+private:
+    uint8_t* bytes = nullptr;
+    size_t capacity = 0, taken = 0, filled = 0;
+};
+
+struct q_connection : std::enable_shared_from_this<q_connection> {
+    tal_poll_t* loop = nullptr;
+    int handle = -1, selector = -1;
+    int64_t opened = 0;        // nanoseconds since 2000
+    std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us
+    uint32_t peer = 0;         // IPv4
+    bool outbound = false, local_socket = false, same_machine = false;
+    bool needs_password = false, restricted = false, compresses = false;
+    bool ready = false;                   // logged in
+    bool admitted = false;                // an HTTP request that may be answered as soon as all of it is here
+    bool leaving = false;                 // closed for us; the other side still gets what was sent before
+    bool closed = false, quietly = false; // quietly: without .z.pc
+    int64_t deadline = INT64_MAX;         // of the login, or of the next progress in sending; ms
+
+    q_inbox inbox;
+    struct message {
+        ref bytes;
+        int64_t sent;
+    };
+    std::deque<message> outbox; // what the other side did not take yet
+    int64_t queued_bytes = 0;
+
+    bool awaiting = false; // a request of ours has no answer yet
+    ref response;
+    int64_t requests = 0, serving = 0, deferred = 0; // numbers of requests; 0: none
+    bool deferred_sent = false;
+};
+using q_connection_ref = std::shared_ptr<q_connection>;
+
+q_connection_ref q_ipc_find(int64_t handle); // logged in; null for anything else
+q_connection* q_ipc_current();               // whose request is being served; null for none
+std::vector<q_connection_ref> q_ipc_all();   // by handle
+
+int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port,
+                      bool shared); // the listener's id; -1 with errno
+// Makes a descriptor a connection that the loop serves; null, and the descriptor closed, when that fails.
+q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound);
+void q_ipc_close(q_connection& c); // without .z.pc; what is queued still goes
+void q_ipc_end();                  // the process ends: sends everything that is queued, and closes
+
+bool q_ipc_send(q_connection& c, const ref& message); // false: the connection is broken
+ref q_ipc_request(q_connection& c, tal_t* value);     // waits for the answer
+
+// The request being served gets its answer later. False when none is, or when another one still waits.
+bool q_ipc_defer();
+bool q_ipc_answer_deferred(q_connection& c, const ref& answer); // false when no request waits for it
+
+// Who may log in: lines of `user:secret`, the secret plain or its MD5 or SHA-1 in hexadecimal digits.
+bool q_ipc_passwords_load(const char* path); // false with errno
+bool q_ipc_passwords_on();
+bool q_ipc_password_ok(std::string_view user, std::string_view password);
+
+// Handle 0, or code that no connection asked for: nobody is being served, with all rights or with those given.
+class q_ipc_serving {
+public:
+    q_ipc_serving(q_connection* c, bool restricted);
+    ~q_ipc_serving();
+    q_ipc_serving(const q_ipc_serving&) = delete;
+
+private:
+    q_connection* before;
+    q_rights rights;
+};

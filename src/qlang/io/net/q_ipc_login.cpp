@@ -1,0 +1,68 @@
+// The password file.
+#include <algorithm>
+#include <vector>
+
+#include "qlang/io/net/q_ipc.h"
+#include "qlang/ops/verbs.h"
+#include "runtime/file.h"
+#include "vec/vec.h"
+
+namespace {
+
+struct entry {
+    std::string user, secret;
+};
+std::vector<entry> entries;
+bool active = false;
+
+// Takes as long wherever the first difference is.
+bool same(std::string_view a, std::string_view b) {
+    uint8_t different = a.size() != b.size();
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) different |= uint8_t(a[i] ^ b[i]);
+    return !different;
+}
+
+bool is_digest(std::string_view secret, size_t digits) {
+    return secret.size() == digits && std::all_of(secret.begin(), secret.end(), [](uint8_t c) { return isxdigit(c); });
+}
+
+bool matches(std::string secret, std::string_view password) {
+    const bool md5 = is_digest(secret, 32);
+    if (!md5 && !is_digest(secret, 40)) return same(secret, password);
+    const ref text = tal_charv(password);
+    if (text.failed()) return false;
+    const ref digest = md5 ? q_md5_fn(text) : q_dotq_sha1_fn(text);
+    if (digest.failed()) return false;
+    std::string digits;
+    for (int64_t i = 0; i < digest->len; ++i) {
+        const uint8_t byte = tal_data<uint8_t>(digest)[i];
+        for (int half : {byte >> 4, byte & 15}) digits += "0123456789abcdef"[half];
+    }
+    for (char& c : secret) c = char(tolower(uint8_t(c)));
+    return same(secret, digits);
+}
+
+} // namespace
+
+bool q_ipc_passwords_load(const char* path) {
+    std::string text;
+    if (tal_file_read(path, text) != TAL_OK) return false;
+    entries.clear();
+    for (size_t at = 0; at < text.size();) {
+        const size_t end = std::min(text.find('\n', at), text.size());
+        std::string line = text.substr(at, end - at);
+        at = end + 1;
+        if (line.ends_with('\r')) line.pop_back();
+        if (line.empty()) continue;
+        const size_t colon = std::min(line.find(':'), line.size());
+        entries.push_back({line.substr(0, colon), line.substr(std::min(colon + 1, line.size()))});
+    }
+    return active = true;
+}
+
+bool q_ipc_passwords_on() { return active; }
+
+bool q_ipc_password_ok(std::string_view user, std::string_view password) {
+    const auto found = std::find_if(entries.begin(), entries.end(), [&](const entry& e) { return e.user == user; });
+    return found != entries.end() && matches(found->secret, password);
+}

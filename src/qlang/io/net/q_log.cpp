@@ -1,0 +1,68 @@
+// Replay of journals, `-11!`: a data file that holds a list, to which messages were added one by one.
+#include "lang/function.h"
+#include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_wire.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/run/q_eval.h"
+#include "runtime/file.h"
+
+namespace {
+
+constexpr size_t header_bytes = 8;
+
+ref open_journal(const std::string& path, q_mapped_file* journal) {
+    switch (tal_path_is(path.c_str())) {
+    case TAL_PATH_FILE: break;
+    case TAL_PATH_DIR: return q_err(Q_ERR_NYI);
+    default: return q_err(Q_ERR_IO);
+    }
+    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
+    if (!file) return q_err(Q_ERR_IO);
+    const bool whole = journal->open(file) && journal->bytes.size() >= header_bytes;
+    return whole && journal->bytes[0] == 0xff && journal->bytes[1] == 0x01 && !journal->bytes[2] ? ref()
+                                                                                                 : q_err(Q_ERR_CORRUPT);
+}
+
+// As if the message had just arrived.
+ref run(tal_t* message) {
+    static const int64_t callback = tal_sym_intern(".z.ps");
+    tal_t* handler = q_env_get(callback);
+    return handler ? q_apply1(share(handler).get(), message) : q_eval_value_wrap(message);
+}
+
+ref replay(const std::string& path, int64_t wanted) {
+    q_mapped_file journal;
+    ref problem = open_journal(path, &journal);
+    if (problem) return problem;
+    const byte_span all = journal.bytes;
+    const bool only_count = wanted == -2;
+    int64_t count = 0;
+    for (size_t at = header_bytes; at < all.size() && count != wanted; ++count) {
+        const q_wire_decoded message = q_wire_read_obj(all.subspan(at));
+        if (message.value.failed() && !(message.bad_function && only_count)) {
+            if (message.bad_function) return message.value.share();
+            if (!only_count) return q_err(Q_ERR_BADTAIL);
+            const int64_t valid[] = {count, int64_t(at)};
+            return tal_vec_from_raw(TAL_I64, valid, 2);
+        }
+        at += message.used;
+        if (only_count) continue;
+        const ref answer = run(message.value);
+        if (answer.failed()) return answer.share();
+    }
+    return tal_i64(count);
+}
+
+} // namespace
+
+ref q_log_replay(tal_t* x) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    int64_t wanted = -1;
+    if (x->type == TAL_LIST) {
+        if (x->len != 2 || !q_type_strict_i64(tal_items(x)[0], &wanted)) return q_err(Q_ERR_TYPE);
+        if (wanted < -2) return q_err(Q_ERR_DOMAIN);
+        x = tal_items(x)[1];
+    }
+    const std::string path = q_io_file_path(x);
+    return path.empty() ? q_err(Q_ERR_TYPE) : replay(path, wanted);
+}

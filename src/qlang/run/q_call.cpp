@@ -1,0 +1,158 @@
+// Nodes that apply a function: the usual kinds of call each have their own, without a test too many.
+#include "qlang/run/q_call.h"
+
+#include <algorithm>
+
+#include "qlang/run/q_code.h"
+#include "qlang/run/q_debug.h"
+#include "qlang/run/q_lambda.h"
+#include "qlang/values/q_list.h"
+
+namespace run {
+
+static val error(q_err_kind kind) { return val(q_err(kind)); }
+
+// An item of a typed vector at a plain position, without an atom for either.
+static bool quick_item(const tal_t* v, int64_t i, val& out) {
+    if (uint64_t(i) >= uint64_t(v->len)) return false;
+    switch (v->type) {
+    case TAL_I64: return out = val::of(tal_data<int64_t>(v)[i]), true;
+    case TAL_F64: return out = val::of(tal_data<double>(v)[i]), true;
+    case TAL_B8: return out = val::of(bool(tal_data<uint8_t>(v)[i])), true;
+    case TAL_LIST: return out = val::from(tal_items(v)[i]), true;
+    default: return false;
+    }
+}
+
+namespace {
+
+// The function that a call's head gives, and the variable's own reference to it: what it calls may
+// assign the variable.
+ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
+    const q_node& head = *self.kids[0];
+    *row = self.row;
+    if (self.value) return share(self.value);
+    ref f = head.kind == Q_RUN_LOCAL ? share(locals[head.slot]) : q_run(head, locals).box();
+    if (!*row && q_is_builtin(f)) *row = q_registry_row_of(f, self.count == 2 ? 1 : 2);
+    return f;
+}
+
+[[gnu::noinline]] val finish(const q_node& self, const ref& f, const q_op_row* row, tal_t** args, int64_t n) {
+    if (f.failed()) return val(f.share());
+    if ((self.flags & Q_NODE_NO_RIGHT) && !args[n - 1]) return val(q_apply_row(f, row, args, n - 1));
+    if ((self.flags & Q_NODE_OPEN) && args[n - 1]) return val(q_apply_train(f, row, args, n));
+    return val(q_apply_row(f, row, args, n));
+}
+
+} // namespace
+
+q_out apply(const q_node& self, tal_t** locals) {
+    int n = self.count - 1;
+    q_args args(n);
+    if (!args) return error(Q_ERR_STACK);
+    for (int i = n; i > 0; --i) {
+        const q_node& kid = *self.kids[i];
+        if (kid.kind == Q_RUN_HOLE) {
+            args.push(n == 1 ? share(&q_hole_obj) : ref());
+            continue;
+        }
+        val v = q_run(kid, locals);
+        if (v.failed()) return v;
+        args.push(std::move(v).box());
+    }
+    const q_op_row* row;
+    ref f = head_of(self, locals, &row);
+    return finish(self, f, row, args.data(), n);
+}
+
+template <class Head>
+inline q_out call_with(const q_node& self, tal_t** locals, Head&& head) {
+    int n = self.count - 1;
+    q_args args(n);
+    if (__builtin_expect(!args, 0)) return error(Q_ERR_STACK);
+    for (int i = n; i > 0; --i) {
+        val v = q_run(*self.kids[i], locals);
+        if (v.failed()) return v;
+        args.push(std::move(v).box());
+    }
+    ref f = head();
+    if (__builtin_expect(q_carrier(f) == Q_LAMBDA, 1)) {
+        ref problem;
+        const q_code* code = q_lambda_code(f, &problem);
+        if (code && code->params == n) {
+            val answer = q_run_lambda(f, *code, args.data());
+            args.taken();
+            if (__builtin_expect(!answer.failed(), 1)) return answer;
+            return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
+        }
+    }
+    const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, n == 1 ? 1 : 2) : nullptr;
+    return finish(self, f, row, args.data(), n);
+}
+
+static inline ref global_function(const q_node& head, tal_t** locals) {
+    tal_t* f = q_env_cell_get(&head.cell, head.name);
+    return __builtin_expect(f && q_carrier(f) != Q_VIEW, 1) ? share(f) : val(global(head, locals)).box();
+}
+
+q_out call_global(const q_node& self, tal_t** locals) {
+    return call_with(self, locals, [&] { return global_function(*self.kids[0], locals); });
+}
+
+// Calls of a global that holds a lambda of so many arguments: what most programs spend their time on,
+// so everything else is kept out of the way.
+[[gnu::noinline]] static q_out call_other(const q_node& self, tal_t** locals, q_out* given, int n) {
+    q_args args(n);
+    if (!args) return error(Q_ERR_STACK);
+    for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
+    ref f = global_function(*self.kids[0], locals);
+    return finish(self, f, q_is_builtin(f) ? q_registry_row_of(f, n) : nullptr, args.data(), n);
+}
+[[gnu::noinline]] static q_out call_failed(q_out answer, tal_t* f) {
+    return val(q_dbg_filter(val(answer).box(), f, nullptr, 0));
+}
+
+template <int N>
+static inline q_out call_few(const q_node& self, tal_t** locals) {
+    q_out given[N];
+    for (int i = N - 1; i >= 0; --i) {
+        given[i] = q_run(*self.kids[i + 1], locals);
+        if (q_is_error(given[i])) {
+            for (int k = i + 1; k < N; ++k) val unused(given[k]);
+            return given[i];
+        }
+    }
+    const q_node& head = *self.kids[0];
+    tal_t* f = q_env_cell_get(&head.cell, head.name);
+    const tal_t* lowered = __builtin_expect(q_carrier(f) == Q_LAMBDA, 1) ? q_lambda_lowered(f) : nullptr;
+    tal_t** slots = q_values.top;
+    if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) {
+        q_out kept[N]; // so that the others may stay in registers
+        std::copy(given, given + N, kept);
+        return call_other(self, locals, kept, N);
+    }
+    const q_code& code = *q_code_of(lowered);
+    for (int i = 0; i < N; ++i) slots[i] = val(given[i]).detach();
+    ref running = share(f); // it may assign its own variable
+    q_out answer =
+        __builtin_expect(q_can_run_only(code), 1) ? q_run_only<N>(f, code, slots) : q_run_lambda_inside(f, code, slots);
+    return q_is_error(answer) ? call_failed(answer, f) : answer;
+}
+q_out call_global1(const q_node& self, tal_t** locals) { return call_few<1>(self, locals); }
+q_out call_global2(const q_node& self, tal_t** locals) { return call_few<2>(self, locals); }
+
+q_out call_local(const q_node& self, tal_t** locals) {
+    tal_t* f = locals[self.kids[0]->slot];
+    if (self.count == 2 && q_is_list(f)) {
+        val i = q_run(*self.kids[1], locals);
+        if (i.failed()) return i;
+        val item;
+        if (i.is(val::i64) && quick_item(locals[self.kids[0]->slot], i.as_i64(), item)) return item;
+        ref index = std::move(i).box();
+        tal_t* path = index;
+        return val(q_apply_row(locals[self.kids[0]->slot], nullptr, &path, 1));
+    }
+    return call_with(self, locals, [&] { return share(locals[self.kids[0]->slot]); });
+}
+
+} // namespace run

@@ -1,0 +1,449 @@
+// Lowering: decides once what each form of a tree means, so that running it only follows pointers.
+#include "qlang/run/q_code.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "qlang/run/q_call.h"
+#include "qlang/values/q_registry.h"
+#include "vec/sym.h"
+
+namespace {
+
+constexpr int max_args = 60;
+constexpr int max_depth = 2048;
+
+bool is_name(const tal_t* x) { return x && x->type == -TAL_SYM; }
+int64_t arg_count(const tal_t* tree) { return tree->len - 1; }
+
+const q_op_row* word_row(std::string_view name) {
+    const q_op_row* row = q_ops_find(name);
+    const q_op_row* target = q_ops_alias_target(row);
+    return target ? target : row;
+}
+
+// Builds nodes into blocks that the code's list owns, beside the values that the nodes refer to.
+class lowering {
+public:
+    ref kept = tal_list_new(4);
+    std::span<const int64_t> locals; // of a lambda, by slot
+    bool in_lambda = false;
+    bool only_globals = false; // what is no local here is none of a caller's
+
+    template <class T>
+    T* make(int64_t n = 1) {
+        int64_t bytes = (sizeof(T) * n + 15) & ~15;
+        if (bytes > end - free) {
+            int64_t size = std::max<int64_t>(bytes, kept->len ? 2048 : 992);
+            ref block = tal_vec_of_len(TAL_U8, size);
+            if (block.failed()) return fail(std::move(block)), nullptr;
+            free = tal_data<uint8_t>(block);
+            end = free + size;
+            if (!keep(std::move(block))) return nullptr;
+        }
+        T* made = new (free) T[n]{};
+        free += bytes;
+        return made;
+    }
+
+    tal_t* keep(ref v) {
+        if (v.failed()) return fail(std::move(v)), nullptr;
+        tal_t* borrowed = v.get();
+        kept = tal_list_push(std::move(kept), std::move(v));
+        if (kept.failed()) return fail(std::move(kept)), nullptr;
+        return borrowed;
+    }
+
+    void fail(ref error) {
+        if (!problem) problem = std::move(error);
+        free = end = nullptr;
+    }
+
+    // The code's list, or what went wrong.
+    ref finish() { return problem ? std::move(problem) : std::move(kept); }
+
+    const q_node* lower(tal_t* tree, bool unused = false) {
+        if (problem) return nullptr;
+        if (depth >= max_depth) return fail(q_err(Q_ERR_LIMIT)), nullptr;
+        ++depth;
+        q_node* n = form(tree, unused);
+        --depth;
+        if (n && unused) n->flags |= Q_NODE_UNUSED;
+        return problem ? nullptr : n;
+    }
+
+    const q_node** statements(tal_t* const* trees, int64_t n, bool all_unused = false) {
+        const q_node** made = make<const q_node*>(std::max<int64_t>(n, 1));
+        if (!made) return nullptr;
+        for (int64_t i = 0; i < n; ++i) {
+            made[i] = lower(trees[i], all_unused || i < n - 1);
+            if (!made[i]) return nullptr;
+        }
+        return made;
+    }
+
+    // The same statement, run with a restricted client's rights.
+    const q_node* restricted(const q_node* statement) {
+        const bool leaves = statement->kind == Q_RUN_RETURN;
+        q_node* made = node(leaves ? run::give_back : run::restricted);
+        const q_node** kid = make<const q_node*>();
+        if (!made || !kid) return nullptr;
+        *kid = leaves ? restricted(statement->kids[0]) : statement;
+        made->kids = kid;
+        made->count = 1;
+        if (leaves) made->kind = Q_RUN_RETURN;
+        return made;
+    }
+
+private:
+    ref problem;
+    uint8_t *free = nullptr, *end = nullptr;
+    int depth = 0;
+
+    int slot_of(int64_t name) const {
+        auto at = std::find(locals.begin(), locals.end(), name);
+        return at == locals.end() ? -1 : int(at - locals.begin());
+    }
+
+    q_node* node(q_run_fn fn, tal_t* value = nullptr) {
+        q_node* n = make<q_node>();
+        if (n) n->run = fn, n->value = value;
+        return n;
+    }
+    q_node* constant(tal_t* value) {
+        if (!value) return nullptr;
+        if (value->type == TAL_ERROR) return node(run::fail, value);
+        q_node* n = node(run::constant, value);
+        if (n) n->kind = q_is_hole(value) ? Q_RUN_HOLE : Q_RUN_CONST;
+        return n;
+    }
+    q_node* error(q_err_kind kind) {
+        ref made = q_err(kind);
+        tal_t* borrowed = made.get();
+        kept = tal_list_push(std::move(kept), std::move(made));
+        return node(run::fail, borrowed);
+    }
+
+    // A node over the lowered items; a null item is `::`.
+    q_node* with_kids(q_run_fn fn, tal_t* const* trees, int64_t n, bool unused = false) {
+        q_node* made = node(fn);
+        const q_node** kids = make<const q_node*>(std::max<int64_t>(n, 1));
+        if (!made || !kids) return nullptr;
+        for (int64_t i = 0; i < n; ++i) {
+            kids[i] = lower(trees[i], unused);
+            if (!kids[i]) return nullptr;
+        }
+        made->kids = kids;
+        made->count = int32_t(n);
+        return made;
+    }
+
+    q_node* form(tal_t* tree, bool unused) {
+        if (!tree) return constant(&__tal_null);
+        if (is_name(tree)) return name(tree->i64);
+        if (tree->type == TAL_SYM) return symbols(tree);
+        if (tree->type != TAL_LIST || tree->len == 0) return constant(tree);
+        return list(tree, unused);
+    }
+
+    q_node* name(int64_t sym) {
+        tal_t* word = q_registry_lookup(sym, 1);
+        if (!word) word = q_registry_lookup(sym, 2);
+        if (word) {
+            q_node* n = constant(word);
+            if (n) n->row = word_row(tal_sym_text(sym)), n->name = sym;
+            return n;
+        }
+        int slot = slot_of(sym);
+        bool self = in_lambda && tal_sym_text(sym) == ".z.s";
+        q_node* n = node(slot >= 0 ? run::local : self ? run::self : only_globals ? run::global : run::name);
+        if (!n) return nullptr;
+        if (slot >= 0) n->kind = Q_RUN_LOCAL;
+        n->slot = slot;
+        n->name = sym;
+        return n;
+    }
+
+    // One symbol is a quoted one, or the list that a mark says it is; more are a node of names.
+    q_node* symbols(tal_t* tree) {
+        if (tree->len == 0) return constant(tree);
+        if (tree->len == 1) {
+            int64_t sym = tal_sym_at(tree, 0);
+            if ((tree->attrs & Q_SYM_LIST) && !tal_sym_text(sym).empty()) {
+                return constant(keep(tal_vec_from_raw(TAL_SYM, &sym, 1)));
+            }
+            ref atom = tal_sym(sym);
+            if (!atom.failed()) atom->attrs |= Q_SYM_LITERAL;
+            return constant(keep(std::move(atom)));
+        }
+        ref names = tal_list_new(tree->len);
+        for (int64_t i = 0; i < tree->len && !names.failed(); ++i)
+            names = tal_list_push(std::move(names), tal_sym(tal_sym_at(tree, i)));
+        tal_t* made = keep(std::move(names));
+        return made ? list(made, false) : nullptr;
+    }
+
+    q_node* list(tal_t* tree, bool unused) {
+        tal_t** items = tal_items(tree);
+        tal_t* head = items[0];
+        int64_t n = arg_count(tree);
+        if (head == q_registry_list_value()) return literal(items + 1, n);
+        if (q_parse_is_seq_head(head)) return block(items + 1, n, unused);
+        if (head && tal_is_null(head) && n == 2 && is_target(items[1])) return assign(items[1], nullptr, items[2]);
+        if (!head) return n == 0 ? constant(&__tal_null) : error(n > max_args ? Q_ERR_RANK : Q_ERR_TYPE);
+        if (is_name(head)) {
+            if (q_node* made = word_form(tal_sym_text(head->i64), items + 1, n)) return made;
+        } else if (head->type == -TAL_CHARV && n == 1) {
+            if (head->u8 == '\'') return with_kids(run::signal, items + 1, 1);
+            if (head->u8 == ':') {
+                q_node* made = with_kids(run::give_back, items + 1, 1);
+                if (made) made->kind = Q_RUN_RETURN;
+                return made;
+            }
+        } else if (q_carrier(head) == Q_ITERATOR && n == 1) {
+            return derive(q_fn_iter(head), items[1]);
+        } else if (n > 2 && q_is_builtin(head) && head == q_registry_lookup(q_glyph_sym('$'), 2)) {
+            return cond(items + 1, n);
+        }
+        if (problem) return nullptr;
+        if (n == 0) return constant(head);
+        if (n > max_args) return error(Q_ERR_RANK);
+        return apply(tree, items, n);
+    }
+
+    // Heads that are names but no functions: assignment, control, iterators.
+    q_node* word_form(std::string_view word, tal_t** args, int64_t n) {
+        if (word == ":" && n == 2) return assign(args[0], nullptr, args[1]);
+        if (word == "if" || word == "while") return control(word == "if" ? run::if_ : run::while_, args, n);
+        if (word == "do") return control(run::do_, args, n);
+        if (n == 2) {
+            if (const q_op_row* op = assign_op(word)) return assign(args[0], op, args[1]);
+        }
+        if (n == 1) {
+            static constexpr std::string_view iterators[] = {"'", "/", "\\", "':", "/:", "\\:"};
+            for (int i = 0; i < 6; ++i) {
+                if (word == iterators[i]) return derive(q_iter_id(i), args[0]);
+            }
+        }
+        if (word == "$" && n > 2) return cond(args, n);
+        return nullptr;
+    }
+
+    q_node* cond(tal_t** args, int64_t n) {
+        q_node* made = with_kids(run::cond, args, n);
+        if (!made || n != 3) return made;
+        const q_node* condition = made->kids[0];
+        if (!condition->test) return made;
+        const q_quick_verb* quick = q_quick(condition->row);
+        made->run = (condition->kids[2]->kind == Q_RUN_CONST ? quick->with_constant : quick->with_local).choose;
+        made->slot = condition->slot;
+        made->number = condition->number;
+        return made;
+    }
+
+    q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
+        if (n == 0) return constant(&__tal_null);
+        q_node* made = node(fn);
+        const q_node** kids = make<const q_node*>(n);
+        if (!made || !kids) return nullptr;
+        for (int64_t i = 0; i < n; ++i) {
+            if (!(kids[i] = lower(args[i], i > 0))) return nullptr;
+        }
+        made->kids = kids;
+        made->count = int32_t(n);
+        return made;
+    }
+
+    q_node* block(tal_t** args, int64_t n, bool unused) {
+        if (n == 0) return constant(&__tal_null);
+        q_node* made = node(run::block);
+        if (!made) return nullptr;
+        made->kids = statements(args, n, unused);
+        made->count = int32_t(n);
+        return made->kids ? made : nullptr;
+    }
+
+    // A literal of constants is one constant.
+    q_node* literal(tal_t** args, int64_t n) {
+        q_node* made = with_kids(run::list, args, n);
+        if (!made) return nullptr;
+        bool fixed =
+            std::all_of(made->kids, made->kids + n, [](const q_node* kid) { return kid->kind == Q_RUN_CONST; });
+        if (!fixed || n == 0) return made;
+        return constant(keep(val(made->run(*made, nullptr)).box()));
+    }
+
+    q_node* derive(q_iter_id iter, tal_t* operand) {
+        if (!operand) return error(Q_ERR_TYPE);
+        q_node* made = with_kids(run::derive, &operand, 1);
+        if (!made) return nullptr;
+        made->slot = iter;
+        const q_node* f = made->kids[0];
+        made->row = f->row;
+        // A dyadic glyph stands for its two-argument form.
+        if (is_name(operand)) {
+            if (tal_t* dyad = q_registry_lookup(operand->i64, 2); q_is_builtin(dyad)) {
+                q_node* word = constant(dyad);
+                if (!word) return nullptr;
+                word->row = made->row = word_row(tal_sym_text(operand->i64));
+                const q_node** kids = make<const q_node*>();
+                if (!kids) return nullptr;
+                kids[0] = word;
+                made->kids = kids;
+                f = word;
+            }
+        }
+        if (f->kind != Q_RUN_CONST) return made;
+        return constant(keep(val(made->run(*made, nullptr)).box()));
+    }
+
+    // Two arguments of a verb that is quick with plain numbers.
+    static void quicken(q_node* n) {
+        const q_quick_verb* quick = q_quick(n->row);
+        if (!quick) return;
+        const q_node *x = n->kids[1], *y = n->kids[2];
+        n->run = quick->run;
+        if (x->kind != Q_RUN_LOCAL) return;
+        n->slot = x->slot;
+        const q_local_runners* on = nullptr;
+        if (y->kind == Q_RUN_LOCAL) {
+            on = &quick->with_local;
+            n->number = y->slot;
+        }
+        if (y->kind == Q_RUN_CONST && y->value->type == -TAL_I64) {
+            on = &quick->with_constant;
+            n->number = y->value->i64;
+        }
+        if (on) n->run = on->run, n->test = on->test;
+    }
+
+    q_node* apply(tal_t* tree, tal_t** items, int64_t n) {
+        q_node* made = node(run::apply);
+        const q_node** kids = make<const q_node*>(n + 1);
+        if (!made || !kids) return nullptr;
+        // A symbol vector at the head is data to index; elsewhere it would be a node of names.
+        bool data = items[0]->type == TAL_SYM && items[0]->len != 1;
+        for (int64_t i = 0; i <= n; ++i) {
+            kids[i] = i == 0 && data ? constant(items[0]) : lower(items[i]);
+            if (!kids[i]) return nullptr;
+        }
+        made->kids = kids;
+        made->count = int32_t(n + 1);
+        made->flags = tree->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT);
+        bool holes = std::any_of(kids + 1, kids + n + 1, [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; });
+        if (holes) made->flags |= Q_NODE_HOLES;
+        const q_node* head = kids[0];
+        if (head->kind != Q_RUN_CONST) {
+            if (made->flags) return made;
+            if (head->kind == Q_RUN_LOCAL) made->run = run::call_local;
+            else if (head->run == run::global)
+                made->run = n == 1 ? run::call_global1 : n == 2 ? run::call_global2 : run::call_global;
+            return made;
+        }
+        made->value = head->value;
+        made->row = head->row;
+        if (!made->row && q_is_builtin(head->value)) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
+        if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
+            quicken(made);
+        }
+        return made;
+    }
+
+    // ---- assignment ----
+
+    static bool is_target(const tal_t* x) {
+        return is_name(x) || (x && x->type == TAL_LIST && x->len > 1 && is_name(tal_items(x)[0]));
+    }
+
+    // The verb of `+:`; null for what is no such word.
+    static const q_op_row* assign_op(std::string_view word) {
+        if (word.size() < 2 || word.back() != ':' || word.front() == ':') return nullptr;
+        const q_op_row* row = q_ops_find(word.substr(0, word.size() - 1));
+        return row && q_is_builtin(q_registry_row_value(row, 2)) ? row : nullptr;
+    }
+
+    q_node* assign(tal_t* target, const q_op_row* op, tal_t* expression) {
+        if (!is_target(target)) return error(Q_ERR_NYI);
+        bool indexed = !is_name(target);
+        int64_t sym = indexed ? tal_items(target)[0]->i64 : target->i64;
+        int slot = slot_of(sym);
+        int64_t levels = indexed ? arg_count(target) : 0;
+        if (slot >= 0 && q_registry_is_reserved(sym)) return error(Q_ERR_ASSIGN);
+        if (levels > max_args) return error(Q_ERR_NYI);
+
+        bool joins = op && std::string_view(op->name) == ",";
+        q_node* made = node(indexed     ? run::store
+                            : joins     ? run::extend
+                            : op        ? run::change
+                            : slot >= 0 ? run::set_local
+                                        : run::set_name);
+        const q_node** kids = make<const q_node*>(1 + levels);
+        if (!made || !kids) return nullptr;
+        if (!(kids[0] = lower(expression))) return nullptr;
+        for (int64_t i = 0; i < levels; ++i) {
+            if (!(kids[1 + i] = lower(tal_items(target)[1 + i]))) return nullptr;
+        }
+        made->kids = kids;
+        made->count = int32_t(1 + levels);
+        made->name = sym;
+        made->slot = slot;
+        made->row = op;
+        if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
+        made->value = op ? q_registry_row_value(op, 2) : nullptr;
+        if (const q_quick_verb* quick = q_quick(op)) {
+            made->quick = quick->fn;
+            if (made->run == run::change && slot >= 0) made->run = quick->change_local;
+        }
+        return made;
+    }
+};
+
+ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda,
+          bool only_globals) {
+    lowering l;
+    if (l.kept.failed()) return std::move(l.kept);
+    l.locals = names;
+    l.in_lambda = lambda != nullptr;
+    l.only_globals = only_globals;
+    q_code* code = l.make<q_code>();
+    if (!code) return l.finish();
+    // The names are copied, so that a frame needs nothing but the code.
+    int64_t* slots = l.make<int64_t>(std::max<int64_t>(names.size(), 1));
+    if (!slots) return l.finish();
+    std::copy(names.begin(), names.end(), slots);
+    code->names = slots;
+    code->params = int32_t(params);
+    code->slots = int32_t(names.size());
+    code->count = int32_t(count);
+    if (lambda) {
+        tal_t* ns = q_slot(lambda, Q_LAM_NS);
+        tal_t* types = q_slot(lambda, Q_LAM_PTYPES);
+        code->scope = ns ? ns->i64 : 0;
+        code->types = types ? tal_data<int64_t>(types) : nullptr;
+    }
+    const q_node** statements = l.statements(trees, count);
+    if (statements && q_fn_is_restricted(lambda)) {
+        std::transform(statements, statements + count, statements, [&](const q_node* n) { return l.restricted(n); });
+    }
+    code->statements = statements;
+    if (statements && statements[0] && lambda && count == 1 && !code->types && code->slots == params &&
+        code->statements[0]->kind == Q_RUN_OTHER) {
+        code->only = code->statements[0];
+    }
+    return l.finish();
+}
+
+} // namespace
+
+ref q_lower_lambda(tal_t* lambda) {
+    const q_rights own(q_fn_is_restricted(lambda)); // functions among its constants are its own, whoever calls it first
+    tal_t* params = q_slot(lambda, Q_LAM_PARAMS);
+    tal_t* locals = q_slot(lambda, Q_LAM_LOCALS);
+    tal_t* body = q_slot(lambda, Q_LAM_BODY);
+    int64_t n = locals ? locals->len : 0;
+    std::vector<int64_t> names(n);
+    for (int64_t i = 0; i < n; ++i) names[i] = tal_sym_at(locals, i);
+    return lower(names, params ? params->len : 0, tal_items(body), body->len, lambda, true);
+}
+
+ref q_lower_tree(tal_t* tree, bool only_globals) { return lower({}, 0, &tree, 1, nullptr, only_globals); }

@@ -1,0 +1,275 @@
+#include "qlang/run/q_index.h"
+
+#include <algorithm>
+
+#include "ops/index/index.h"
+#include "ops/rows/buffer.h"
+#include "ops/rows/depth.h"
+#include "qlang/ops/q_find.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/run/q_call.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
+#include "vec/sym.h"
+
+namespace {
+
+// False when an atom is no position. Nulls become -1, which no list has.
+bool position_of(const tal_t* i, int64_t* out) {
+    if (i->type >= 0 || !q_index_counts(i->type)) return false;
+    *out = with_type(i->type, [&]<class T>(type_tag<T>) -> int64_t {
+        if constexpr (T::cls == type_class::guid || T::is_float) return -1;
+        else return T::is_null(atom_item<T>(i)) ? -1 : int64_t(atom_item<T>(i));
+    });
+    return true;
+}
+
+ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m);
+
+// Goes on into a value met on the way; functions in it are applied to the next index.
+ref further(ref v, tal_t* const* rest, int64_t m) {
+    if (!v) return q_err(Q_ERR_TYPE);
+    while (!v.failed() && m > 0 && rest[0] && q_is_fn(v)) {
+        tal_t* arg = rest[0];
+        v = q_apply(v, &arg, 1);
+        ++rest;
+        --m;
+    }
+    if (v.failed() || m == 0) return v;
+    return walk(v, rest[0], rest + 1, m - 1);
+}
+
+// Positions given as a typed vector, in one pass over the data.
+ref take_rows(tal_t* x, tal_t* i) {
+    int64_t n = i->len;
+    if (i->type == TAL_I64) return gather(x, tal_data<int64_t>(i), n);
+    buffer<int64_t> rows(n);
+    if (!rows) return q_err(Q_ERR_WSFULL);
+    with_items(i, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls != type_class::guid && !T::is_float) {
+            const typename T::item* from = tal_data<typename T::item>(i);
+            for (int64_t k = 0; k < n; ++k) rows[k] = from[k];
+        }
+    });
+    return gather(x, rows.get(), n);
+}
+
+// Each item of a list of indexes, or each item of x when the index is elided.
+ref map(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
+    if (i && m == 0 && i->type > 0 && q_index_counts(i->type) && q_is_list(x)) {
+        ref picked = take_rows(x, i);
+        if (x->type == TAL_LIST && picked && !picked.failed()) picked = q_list_collapse(std::move(picked));
+        return q_typed_empty_like(std::move(picked), x);
+    }
+    tal_t* source = i ? i : x;
+    int64_t n = q_count(source);
+    q_results results(std::max<int64_t>(n, 0));
+    for (int64_t k = 0; k < n; ++k) {
+        ref item = q_item(source, k);
+        if (!item.failed()) item = i ? walk(x, item, rest, m) : further(std::move(item), rest, m);
+        if (!results.add(std::move(item))) break;
+    }
+    ref out = results.done();
+    return m == 0 ? q_typed_empty_like(std::move(out), x) : std::move(out);
+}
+
+ref every_item(tal_t* x, tal_t* const* rest, int64_t m) {
+    if (!q_is_list(x) && x->type != TAL_TABLE && x->type != TAL_DICT) return q_err(Q_ERR_TYPE);
+    if (m == 0) return share(x);
+    if (q_type_is_keyed(x)) return q_err(Q_ERR_NYI);
+    if (x->type == TAL_DICT) {
+        ref values = map(tal_dict_vals(x), nullptr, rest, m);
+        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
+    }
+    if (x->type == TAL_TABLE && rest[0] && rest[0]->type == -TAL_SYM) {
+        ref column = walk(x, rest[0], nullptr, 0);
+        return column.failed() || m == 1 ? std::move(column) : walk(column, nullptr, rest + 1, m - 1);
+    }
+    return map(x, nullptr, rest, m);
+}
+
+// ---- dictionaries ----
+
+bool is_step(const tal_t* dict) {
+    const tal_t* keys = tal_dict_keys(dict);
+    return (dict->attrs & TAL_ATTR_SORTED) && keys && keys->type > 0 && keys->type <= TAL_STR &&
+           (keys->attrs & TAL_ATTR_SORTED);
+}
+
+// A step dictionary answers for absent keys with the last key not above them.
+ref step_fill(tal_t* dict_keys, ref positions, tal_t* keys) {
+    int64_t n = q_count(dict_keys);
+    if (positions->type == TAL_LIST) {
+        for (int64_t i = 0; i < positions->len; ++i) {
+            ref key = q_item(keys, i);
+            if (key.failed()) continue;
+            ref filled = step_fill(dict_keys, share(tal_items(positions)[i]), key);
+            if (filled.failed()) return filled;
+            positions = tal_list_set(std::move(positions), i, filled);
+        }
+        return positions;
+    }
+    if (positions->type == -TAL_I64) {
+        if (positions->i64 < n) return positions;
+        ref below = q_bin_wrap(dict_keys, keys);
+        return below && below->type == -TAL_I64 ? std::move(below) : std::move(positions);
+    }
+    if (positions->type != TAL_I64) return positions;
+    std::span<int64_t> all = items<int64_t>(positions);
+    if (std::none_of(all.begin(), all.end(), [&](int64_t p) { return p >= n; })) return positions;
+    ref below = q_bin_wrap(dict_keys, keys);
+    if (!below || below->type != TAL_I64 || below->len != positions->len) return positions;
+    positions = tal_cow(std::move(positions));
+    if (positions.failed()) return positions;
+    for (int64_t i = 0; i < positions->len; ++i) {
+        int64_t& p = tal_data<int64_t>(positions)[i];
+        if (p >= n) p = tal_data<int64_t>(below)[i];
+    }
+    return positions;
+}
+
+ref dict_read(tal_t* dict, tal_t* keys) {
+    ref positions = q_dict_positions(dict, keys);
+    if (positions.failed()) return positions;
+    if (is_step(dict)) {
+        positions = step_fill(tal_dict_keys(dict), std::move(positions), keys);
+        if (positions.failed()) return positions;
+    }
+    tal_t* path = positions;
+    return q_index_at(tal_dict_vals(dict), &path, 1);
+}
+
+ref one(tal_t* x, tal_t* i) {
+    int64_t p = 0;
+    if (!q_is_list(x) || !position_of(i, &p)) return q_err(Q_ERR_TYPE);
+    return q_join_item(x, p);
+}
+
+ref table_read(tal_t* x, tal_t* i) {
+    if (ref rows = q_table_at(x, i)) return rows;
+    if (i->type == -TAL_SYM) {
+        tal_t* column = tal_table_get_col(x, i->i64);
+        return column ? share(column) : tal_error("domain", "at: unknown table column");
+    }
+    if (i->type == TAL_SYM) {
+        ref picked = tal_list_new(i->len);
+        for (int64_t k = 0; k < i->len && !picked.failed(); ++k) {
+            tal_t* column = tal_table_get_col(x, tal_sym_at(i, k));
+            if (!column) return tal_error("domain", "at: unknown table column");
+            picked = tal_list_append(std::move(picked), column);
+        }
+        return picked;
+    }
+    return q_is_list(i) ? map(x, i, nullptr, 0) : q_err(Q_ERR_TYPE);
+}
+
+ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
+    if (!x) return q_err(Q_ERR_TYPE);
+    if (x->type == TAL_ERROR) return share(x);
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
+    if (q_index_elided(i)) return every_item(x, rest, m);
+    if (q_type_is_plain_dict(i) && !q_type_is_keyed(x)) {
+        ref values = walk(x, tal_dict_vals(i), rest, m);
+        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
+    }
+    if (x->type == TAL_DICT) return further(dict_read(x, i), rest, m);
+    if (x->type == TAL_TABLE) return further(table_read(x, i), rest, m);
+    if (q_is_list(i)) return map(x, i, rest, m);
+    return further(one(x, i), rest, m);
+}
+
+} // namespace
+
+bool q_index_elided(const tal_t* i) { return !i || tal_is_null(i) || q_is_hole(i); }
+
+bool q_index_counts(int type) {
+    if (type < 0) type = -type;
+    if (type == TAL_LIST || type > TAL_TIME) return false;
+    const type_info& info = type_infos[type];
+    return info.width && info.cls != type_class::real && info.cls != type_class::guid &&
+           info.cls != type_class::symbol && type != TAL_DATETIME;
+}
+
+ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {
+    return n <= 0 ? share(x) : walk(x, path[0], path + 1, n - 1);
+}
+
+ref q_dict_positions(tal_t* dict, tal_t* keys) {
+    tal_t* held = tal_dict_keys(dict);
+    if (keys->type == -TAL_SYM && held->type == TAL_SYM) {
+        int64_t at = tal_dict_find_sym(dict, keys->i64);
+        return tal_i64(at < 0 ? held->len : at);
+    }
+    if (held->type == TAL_TABLE && tal_table_ncols(held) == 1 && keys->type > 0 && keys->type <= TAL_STR) {
+        // Keys of one column may be given as that column.
+        ref rows = tal_table_add_col(tal_table_new(1), tal_table_col_name(held, 0), keys);
+        return rows.failed() ? std::move(rows) : q_search_find(held, rows);
+    }
+    if (q_is_list(held)) tal_index_on_search(held, q_count(keys));
+    return q_search_find(held, keys);
+}
+
+int64_t q_index_rank(const tal_t* x) {
+    int64_t rank = 0;
+    while (x && rank <= nesting_limit) { // nothing compares deeper values
+        if (x->type == TAL_DICT) x = tal_dict_vals(x);
+        if (!q_is_list(x) && x->type != TAL_TABLE) break;
+        ++rank;
+        if (x->type != TAL_LIST) return rank + (x->type == TAL_TABLE);
+        x = x->len ? tal_items(x)[0] : nullptr;
+    }
+    return rank;
+}
+
+bool q_index_is_nested(const tal_t* x) {
+    if (!x || x->type != TAL_LIST || x->len == 0) return x && x->type == TAL_TABLE && tal_table_nrows(x) > 0;
+    const tal_t* first = tal_items(x)[0];
+    return first && first->type >= 0 && first->type <= TAL_DICT;
+}
+
+ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
+    if (n < 1) return q_err(Q_ERR_RANK);
+    if ((tal_is_null(noun) || q_is_hole(noun)) && n == 1) return args[0] ? share(args[0]) : tal_null();
+    if (q_is_list(noun) || noun->type == TAL_TABLE || noun->type == TAL_DICT) return q_index_at(noun, args, n);
+    switch (noun->type) {
+    case -TAL_I32:
+    case -TAL_I64: return n == 1 && args[0] ? q_handles_apply(noun, args[0]) : q_err(Q_ERR_TYPE);
+    case -TAL_STR: {
+        ref text = tal_charv({tal_str_ptr(noun), tal_str_len(noun)});
+        return text.failed() ? std::move(text) : q_index_at(text, args, n);
+    }
+    case -TAL_SYM: {
+        std::string_view text = tal_sym_text(noun->i64);
+        if (!text.empty() && text[0] == ':') return q_handles_sym_apply(noun->i64, args, n);
+        ref value = q_name_value(noun->i64);
+        if (value.failed()) return q_err_is(value, Q_ERR_NAME) ? q_err(Q_ERR_TYPE) : std::move(value);
+        return value->type == -TAL_SYM ? q_err(Q_ERR_TYPE) : q_apply(value, args, n);
+    }
+    case -TAL_CHARV: {
+        std::string_view text;
+        if (n != 1 || !std::isalpha(noun->u8) || !q_text_of(args[0], &text)) return q_err(Q_ERR_TYPE);
+        ref tree = q_parse_lang_tree(char(noun->u8), text);
+        return tree.failed() ? std::move(tree) : q_eval(tree);
+    }
+    default: return q_err(Q_ERR_TYPE);
+    }
+}
+
+ref q_index_lift(tal_t* f, tal_t** args, int64_t n) {
+    tal_t* target = args[n - 1];
+    int64_t count = q_count(target);
+    ref rows = tal_vec_of_len(TAL_I64, count);
+    if (rows.failed()) return rows;
+    for (int64_t i = 0; i < count; ++i) tal_data<int64_t>(rows)[i] = i;
+    tal_t* lifted[] = {n == 2 ? args[0] : rows.get(), rows.get()};
+    ref index = q_call_native(f, lifted, n);
+    if (index.failed()) return index;
+    tal_t* path = index;
+    if (!q_type_is_dict(target)) return q_typed_empty_like(q_index_at(target, &path, 1), target);
+    bool shifts = index->type == TAL_I64 && tal_may_have_nulls(index);
+    ref keys = shifts ? share(tal_dict_keys(target)) : q_index_at(tal_dict_keys(target), &path, 1);
+    if (keys.failed()) return keys;
+    ref values = q_index_at(tal_dict_vals(target), &path, 1);
+    return values.failed() ? std::move(values) : tal_dict_new(std::move(keys), std::move(values));
+}

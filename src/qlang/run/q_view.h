@@ -1,0 +1,8 @@
+// Views: globals whose value is an expression, computed when they are read and only after something that
+// they read has changed. `.z.vs`, which is told of every assignment, hangs on the same hook.
+#pragma once
+
+#include "qlang/run/q_env.h"
+
+void q_view_start(); // from now on the environment tells of changes
+void q_view_reset();

@@ -1,0 +1,175 @@
+#include "qlang/session/q_builtins.h"
+
+#include "ops/order/sort.h"
+#include "ops/totals/totals.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
+#include "vec/sym.h"
+
+namespace {
+
+// The name of a function that nobody has written yet is there all the same, and answers 'nyi.
+ref later1(tal_t*) { return q_err(Q_ERR_NYI); }
+ref later2(tal_t*, tal_t*) { return q_err(Q_ERR_NYI); }
+ref later_n(tal_t**, int64_t) { return q_err(Q_ERR_NYI); }
+
+void bind(const char* name, tal_unary_fn fn, int rank = 1) {
+    q_env_bind_native(name, tal_fn_unary(name, 0, fn ? fn : later1), rank);
+}
+void bind(const char* name, tal_binary_fn fn, int rank = 2) {
+    q_env_bind_native(name, tal_fn_binary(name, 0, fn ? fn : later2), rank);
+}
+void bind(const char* name, tal_vary_fn fn, int rank) {
+    q_env_bind_native(name, tal_fn_vary(name, 0, fn ? fn : later_n), rank);
+}
+
+void bind_natives() {
+    bind("parse", q_parse_builtin_fn);
+    bind("string", q_string_fn);
+    bind("upper", q_upper_fn);
+    bind("lower", q_lower_fn);
+    bind("trim", q_trim_fn);
+    bind("ltrim", q_ltrim_fn);
+    bind("rtrim", q_rtrim_fn);
+    bind("ssr", q_ssr_wrap, 3);
+    bind("ej", q_ej_wrap, 3);
+    bind("aj", q_aj_wrap, 3);
+    bind("aj0", q_aj0_wrap, 3);
+    bind("ajf", q_ajf_wrap, 3);
+    bind("ajf0", q_ajf0_wrap, 3);
+    bind("wj", q_wj_wrap, 4);
+    bind("wj1", q_wj1_wrap, 4);
+    bind("show", show_fn);
+    bind("system", q_system_fn);
+    bind("read0", q_read0_wrap);
+    bind("read1", q_read1_wrap);
+    bind("hdel", q_hdel_wrap);
+    bind("meta", q_meta_fn);
+    bind("cols", q_cols_fn);
+    bind("type", type_fn);
+    bind("count", q_count_fn);
+    bind("value", q_eval_value_wrap);
+    bind("enlist", q_enlist_wrap, 0);
+}
+
+// What the `.Q` script wraps.
+void bind_dotq() {
+    bind(".Q.c.id", id_fn);
+    bind(".Q.c.ty", q_dotq_ty_fn);
+    bind(".Q.c.qt", q_dotq_qt_fn);
+    bind(".Q.c.qp", q_dotq_qp_fn);
+    bind(".Q.c.s", q_dotq_s_fn);
+    bind(".Q.c.atob", q_dotq_atob_fn);
+    bind(".Q.c.hg", q_dotq_hg_fn);
+    bind(".Q.c.sorted", q_attr_stamp_sorted);
+    bind(".Q.c.middle", tal_middle_fn);
+    bind(".Q.c.asc", tal_asc_fn);
+    bind(".Q.c.desc", tal_desc_fn);
+    bind(".Q.c.parted", q_attr_stamp_parted);
+    bind(".Q.c.ops", q_dotq_ops_fn, 1);
+    bind(".Q.c.w", q_dotq_w_fn, 1);
+    bind(".Q.c.gc", q_dotq_gc_fn, 1);
+    bind(".Q.c.en", q_dotq_en_fn);
+    bind(".Q.c.zblocks", q_dotq_zblocks_fn, 1);
+    bind(".Q.c.hp", q_dotq_hp_fn, 3);
+    bind(".Q.c.gz", q_dotq_gz_fn, 1);
+    bind(".Q.c.trp", q_dbg_trp_fn, 3);
+    bind(".Q.c.trpd", q_dbg_trpd_fn, 3);
+    bind(".Q.c.sbt", q_dbg_sbt_fn);
+    bind(".Q.c.bt", q_dbg_bt_fn, 1);
+    bind(".Q.c.rd", q_http_read_doc_fn);
+}
+
+// Every keyword can also be reached as `.q.word`.
+void bind_keywords() {
+    int count = 0;
+    const q_op_row* rows = q_ops_table(&count);
+    for (int i = 0; i < count; ++i) {
+        if (rows[i].cls != Q_OP_KEYWORD) continue;
+        tal_t* fn = q_registry_row_value(&rows[i], 1);
+        if (!fn) fn = q_registry_row_value(&rows[i], 2);
+        if (fn) q_env_bind(tal_sym_intern(std::string(".q.") + rows[i].name), fn);
+    }
+}
+
+} // namespace
+
+void q_builtins_register() {
+    bind_natives();
+    ref comma = tal_char(',');
+    q_env_bind(tal_sym_intern("csv"), comma);
+    if (q_registry_init() != TAL_OK) {
+        std::fputs("vorlen: the table of words does not fit together\n", stderr);
+        std::abort();
+    }
+    bind_keywords();
+    bind_dotq();
+    ref words = q_registry_name_reserved_words();
+    q_env_bind(tal_sym_intern(".Q.c.res"), words);
+}
+
+// ---- types ----
+
+int q_builtins_type_num(const tal_t* x) {
+    if (!x) return 0;
+    if (tal_is_null(x) || q_is_hole(x)) return 101;
+    switch (x->type) {
+    case TAL_UNARY: return 101;
+    case TAL_BINARY:
+    case TAL_VARY: return 102;
+    case TAL_QFN: break;
+    default: return x->type;
+    }
+    switch (q_carrier(x)) {
+    case Q_LAMBDA: return 100;
+    case Q_ITERATOR: return 103;
+    case Q_PROJECTION: return 104;
+    case Q_DERIVED: return 106 + q_fn_iter(x);
+    case Q_NATIVE:
+    case Q_FOREIGN: return 112;
+    default: return 105;
+    }
+}
+
+ref type_fn(tal_t* x) { return x ? tal_i16(int16_t(q_builtins_type_num(x))) : q_err(Q_ERR_TYPE); }
+
+ref q_count_fn(tal_t* x) {
+    int64_t n = q_count(x);
+    return n < 0 ? q_err(Q_ERR_TYPE) : tal_i64(n);
+}
+
+char q_ty_char(const tal_t* x) {
+    if (!x || x->type >= TAL_SEL) return ' ';
+    if (x->type == TAL_LIST) {
+        const tal_t* first = x->len ? tal_items(x)[0] : nullptr;
+        if (!first || first->type <= 0 || first->type > TAL_STR || first->type == TAL_ENUM) return ' ';
+        return char(std::toupper(q_type_char(first->type)));
+    }
+    char letter = q_type_char(x->type);
+    if (!letter) return ' ';
+    return x->type > 0 ? letter : x->type == -TAL_STR ? 'c' : char(std::toupper(letter));
+}
+
+// ---- names that are fit to be columns ----
+
+ref id_fn(tal_t* x) {
+    if (x->type == -TAL_SYM) return tal_sym(q_registry_name_sanitize(x->i64));
+    if (x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_SYM) {
+        std::vector<int64_t> names;
+        tal_t* keys = tal_dict_keys(x);
+        for (int64_t i = 0; i < keys->len; ++i) {
+            names.push_back(q_name_dedup(q_registry_name_sanitize(tal_sym_at(keys, i)), names.data(), i, true));
+        }
+        ref made = tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+        return made.failed() ? std::move(made) : tal_dict_new(std::move(made), share(tal_dict_vals(x)));
+    }
+    if (x->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
+    std::vector<int64_t> names;
+    ref out = tal_table_new(tal_table_ncols(x));
+    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
+        names.push_back(q_name_dedup(q_registry_name_sanitize(tal_table_col_name(x, i)), names.data(), i, true));
+        out = tal_table_add_col(std::move(out), names.back(), tal_table_get_col_idx(x, i));
+    }
+    return out;
+}

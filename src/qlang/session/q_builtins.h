@@ -1,0 +1,8 @@
+// The words and natives that every program starts with, and two facts about values that the whole
+// front end asks for.
+#pragma once
+
+#include "qlang/run/q_eval.h"
+
+int q_builtins_type_num(const tal_t* x); // what `type` answers
+char q_ty_char(const tal_t* x);          // the type's letter, as `.Q.ty` and `meta` show it

@@ -1,0 +1,360 @@
+#include "qlang/session/q_ctx.h"
+
+#include <utility>
+
+#include "qlang/io/files/q_column_map.h"
+#include "qlang/ops/q_string.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/run/q_debug.h"
+#include "qlang/session/q_comment.h"
+#include "qlang/session/q_load.h"
+#include "qlang/session/q_sys.h"
+#include "qlang/show/q_console.h"
+#include "runtime/file.h"
+#include "runtime/timer.h"
+#include "vec/str.h"
+#include "vec/sym.h"
+
+namespace {
+
+void (*line_done)(std::string_view, std::string_view, int64_t) = nullptr;
+void (*tty_restore)() = nullptr;
+void (*console_close)() = nullptr;
+
+struct console_line {
+    std::string text;
+    int64_t started = 0;
+} pending_line;
+
+constexpr int status_no_kind = 10;
+
+// The kind's number plus 1. The engine's own errors have the kind that they are called after.
+int status_of(const tal_t* error) {
+    for (int kind = 0; kind < q_err_kinds; ++kind)
+        if (q_err_class(error) == q_err_names[kind]) return kind + 1;
+    return status_no_kind;
+}
+
+void record_line(std::string_view status) {
+    if (pending_line.text.empty()) return;
+    const console_line line = std::exchange(pending_line, {});
+    if (line_done) line_done(line.text, status.substr(0, 127), tal_time_now_ms() - line.started);
+}
+
+void record_error(const tal_t* error) { record_line("'" + std::string(q_err_text(error))); }
+
+// ---- from lines to statements ----------------------------------------------------------------------------
+
+std::string_view without_end(std::string_view line, std::string_view characters) {
+    return line.substr(0, line.find_last_not_of(characters) + 1);
+}
+
+// Follows a text to tell whether it ends inside brackets or a string.
+class open_construct {
+public:
+    void feed(std::string_view text) {
+        for (char c : text) {
+            if (comment) {
+                comment = c != '\n';
+            } else if (string) {
+                if (escaped) escaped = false;
+                else if (c == '\\') escaped = true;
+                else if (c == '"') string = false;
+            } else if (c == '"') {
+                string = true;
+            } else if (c == '/' && (last == ' ' || last == '\n')) {
+                comment = true;
+            } else if (c == '(' || c == '[' || c == '{') {
+                ++depth;
+            } else if (c == ')' || c == ']' || c == '}') {
+                --depth;
+            }
+            last = c;
+        }
+    }
+    bool inside() const { return string || depth > 0; }
+
+private:
+    int depth = 0;
+    bool string = false, escaped = false, comment = false;
+    char last = '\n';
+};
+
+// Calls run(statement) for each statement. A statement is a line that begins at its first column and
+// the indented lines after it; blank lines and comments between them do not end it. With `joined`
+// all lines are one statement, and a string or bracket that spans lines keeps them as they are.
+template <class Run>
+int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
+    const q_parse_place outer = std::exchange(q_parse_origin, {file, 0});
+    q_comments comments(joined ? 0 : file);
+    std::string statement;
+    open_construct construct;
+    bool in_comment = false;
+    int status = 0;
+    int64_t number = 0, started = 0;
+    auto finish = [&] {
+        if (statement.empty()) return 0;
+        q_parse_origin.line = started;
+        const int answer = run(std::string_view(statement));
+        statement.clear();
+        return answer;
+    };
+    for (size_t at = 0; at < text.size();) {
+        const size_t end = std::min(text.find('\n', at), text.size());
+        const std::string_view whole = text.substr(at, end - at);
+        const std::string_view line = without_end(without_end(whole, "\r"), " \t");
+        const std::string_view content = line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
+        at = end + 1;
+        ++number;
+        if (in_comment) {
+            in_comment = content != "\\";
+            continue;
+        }
+        const bool inside = joined && construct.inside();
+        if (!inside) {
+            if (content == "\\") break;
+            if (content.size() > 1 && content[0] == '/') {
+                comments.line(content);
+                continue;
+            }
+            if (content.empty() || content == "/") {
+                comments.gap();
+                in_comment = !content.empty();
+                continue;
+            }
+        }
+        if (!joined && line.size() == content.size() && (status = finish())) break;
+        if (statement.empty()) {
+            started = number;
+            comments.statement(number);
+        } else {
+            statement += '\n';
+            comments.gap();
+        }
+        const size_t fresh = statement.size();
+        statement += line;
+        if (joined) {
+            construct.feed(std::string_view(statement).substr(fresh ? fresh - 1 : 0));
+            if (construct.inside()) statement += whole.substr(line.size());
+        }
+    }
+    if (!status) status = finish();
+    q_parse_origin = outer;
+    return status;
+}
+
+// ---- running one statement -------------------------------------------------------------------------------
+
+ref evaluate(std::string_view text, bool through_pi, bool* parsed, bool* answered_by_pi) {
+    static const int64_t pi_name = tal_sym_intern(".z.pi");
+    if (through_pi && text[0] != '\\')
+        if (tal_t* pi = q_env_peek(pi_name); pi && q_is_fn(pi)) {
+            *answered_by_pi = true;
+            const ref function = share(pi), line = tal_charv(text);
+            return q_apply1(function, line);
+        }
+    return q_eval_statement(text, parsed);
+}
+
+ref stopped_by_interrupt() {
+    ref damage = q_column_damage();
+    tal_interrupt_clear();
+    return damage ? std::move(damage) : q_err(Q_ERR_STOP);
+}
+
+void collect_when_asked() {
+    if (q_sys_gc_mode()) tal_heap_gc();
+}
+
+void run_console_line(std::string_view text, bool debugging) {
+    if (text.empty()) return;
+    const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
+    bool parsed = true, answered_by_pi = false;
+    ref answer = evaluate(text, !debugging, &parsed, &answered_by_pi);
+    if (tal_interrupted()) answer = stopped_by_interrupt();
+    std::string_view shown;
+    if (answer.failed()) {
+        record_error(answer);
+        q_ctx_show_err(answer);
+    } else if (answered_by_pi && q_text_of(answer, &shown)) {
+        if (!shown.empty()) q_console_write(shown, false);
+    } else {
+        q_console_show(answer);
+    }
+    record_line("ok");
+    answer = {};
+    collect_when_asked();
+}
+
+void run_typed_line(std::string_view text, bool debugging) {
+    const console_line outer = std::exchange(pending_line, {std::string(text), tal_time_now_ms()});
+    run_console_line(text, debugging);
+    pending_line = outer;
+}
+
+// 0, or the status of the error that stops the script.
+int run_script_statement(std::string_view text, bool show, ref* error) {
+    const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1,
+                                      q_parse_origin.line);
+    bool parsed = true;
+    ref answer = q_eval_statement(text, &parsed);
+    if (tal_interrupted()) answer = stopped_by_interrupt();
+    else if (answer.failed() && parsed)
+        if (ref instead = q_dbg_load_filter(answer)) answer = std::move(instead);
+    int status = 0;
+    if (answer.failed()) {
+        q_dbg_locate(answer);
+        status = status_of(answer);
+        if (error) *error = std::move(answer);
+        else q_ctx_show_err(answer);
+    } else if (show) {
+        q_console_show(answer);
+    }
+    answer = {};
+    q_comment_deliver();
+    collect_when_asked();
+    return status;
+}
+
+int ctx_run_script(std::string_view text, int64_t file, bool show, std::string_view language, ref* error) {
+    const int64_t context = q_env_ctx();
+    const q_hidden_locals top_level;
+    const int status = ctx_walk_script(text, file, false, [&](std::string_view statement) {
+        if (language.empty()) return run_script_statement(statement, show, error);
+        return run_script_statement(std::string(language) + ")" + std::string(statement), show, error);
+    });
+    if (status) return status + 1;
+    q_env_ctx_set(context);
+    return 0;
+}
+
+// `x.csv` may be run by a function of its own, `.csv.e`, which is given the file's lines.
+tal_t* evaluator_of(std::string_view ending) {
+    if (ending.empty() || ending.size() > 60) return nullptr;
+    for (char c : ending)
+        if (!std::isalnum(uint8_t(c))) return nullptr;
+    const std::string name = ending == "qcmd" ? ".vl.i.qcmd" : "." + std::string(ending) + ".e";
+    tal_t* function = q_env_get(tal_sym_intern(name));
+    return function && q_is_fn(function) ? function : nullptr;
+}
+
+int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
+    const int64_t context = q_env_ctx();
+    const q_hidden_locals top_level;
+    const ref held = share(function), lines = q_str_split_lines(text);
+    ref answer = lines.failed() ? lines.share() : q_apply1(held, lines);
+    if (!answer.failed()) {
+        q_env_ctx_set(context);
+        return 0;
+    }
+    const int status = status_of(answer) + 1;
+    if (error) *error = std::move(answer);
+    else q_ctx_show_err(answer);
+    return status;
+}
+
+} // namespace
+
+void q_ctx_set_line_done(void (*done)(std::string_view, std::string_view, int64_t)) { line_done = done; }
+void q_ctx_set_tty_restore(void (*restore)()) { tty_restore = restore; }
+void q_ctx_set_console_close(void (*close)()) { console_close = close; }
+
+void q_ctx_console_close() {
+    record_line("exit");
+    if (tty_restore) tty_restore();
+    if (console_close) console_close();
+}
+
+void q_ctx_show_err(tal_t* error) {
+    if (tty_restore) tty_restore();
+    if (!q_dbg_reported(error)) q_console_write_err(q_dbg_trace(error), true);
+}
+
+int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {
+    return ctx_walk_script(text, 0, false, run);
+}
+
+ref q_ctx_eval_src(std::string_view text) {
+    ref answer = tal_null();
+    ctx_walk_script(text, q_parse_origin.file, true, [&](std::string_view statement) {
+        answer = q_eval_text(statement);
+        return 0;
+    });
+    return answer;
+}
+
+int q_ctx_run_src(std::string_view text, ref* error) { return ctx_run_script(text, 0, false, {}, error); }
+
+int q_ctx_run_named_src(std::string_view name, std::string_view text, ref* error) {
+    return ctx_run_script(text, tal_sym_intern(name), true, {}, error);
+}
+
+int q_ctx_run_console_src(std::string_view text) {
+    const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
+    return q_ctx_run_src(text);
+}
+
+int q_ctx_run_file(const std::string& path, ref* error) {
+    std::string text;
+    if (tal_file_read(path.c_str(), text) != TAL_OK) {
+        q_console_write_err("q: cannot open script '" + path + "'", true);
+        return 1;
+    }
+    const size_t dot = path.find_last_of("./");
+    const std::string_view ending = dot != path.npos && path[dot] == '.' ? std::string_view(path).substr(dot + 1) : "";
+    std::string_view language;
+    if (ending != "k" && ending != "q")
+        if (tal_t* function = evaluator_of(ending)) {
+            if (ending.size() > 1) return run_with_evaluator(function, text, error);
+            language = ending;
+        }
+    return ctx_run_script(text, tal_sym_intern(q_load_absolute(path)), true, language, error);
+}
+
+int q_ctx_run_load(const std::string& path) {
+    const q_dbg_statement in_debugger(path, Q_DBG_OFF);
+    const ref error = q_sys_load(path);
+    if (error.failed()) q_ctx_show_err(error);
+    collect_when_asked();
+    return error.failed();
+}
+
+ref q_ctx_run_abort(int status, ref error) {
+    if (status <= 1 || error) return error;
+    return status - 2 < q_err_kinds ? q_err(q_err_kind(status - 2)) : q_err(Q_ERR_TYPE);
+}
+
+void q_ctx_run_line(std::string_view text) { run_typed_line(text, false); }
+void q_ctx_run_debug_line(std::string_view text) { run_typed_line(text, true); }
+
+ref q_ctx_remote_value(tal_t* request) {
+    const int64_t context = q_env_ctx();
+    std::string_view text;
+    // A list is a function and its arguments, which are taken as they are.
+    const bool call = request->type == TAL_LIST || request->type == TAL_SYM;
+    ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : call ? q_eval_value_wrap(request) : q_eval(request);
+    if (tal_interrupted()) answer = stopped_by_interrupt();
+    collect_when_asked();
+    if (answer.failed()) {
+        if (q_sys_err_trap_mode() == 2) q_ctx_show_err(answer);
+    } else {
+        q_env_ctx_set(context);
+    }
+    return answer;
+}
+
+namespace {
+// Runs text as if it had been typed, prompt included.
+ref console_fn(tal_t* x) {
+    std::string_view text;
+    if (!q_text_of(x, &text)) return q_err(Q_ERR_TYPE);
+    if (const std::string prompt = q_sys_prompt(); !prompt.empty()) q_console_write(prompt + std::string(text), true);
+    const console_line outer = std::exchange(pending_line, {});
+    const q_hidden_locals top_level;
+    run_console_line(std::string(text), false);
+    pending_line = outer;
+    return tal_null();
+}
+} // namespace
+
+void q_ctx_vl_register() { q_env_bind_native(".vl.i.console", tal_fn_unary("console", 0, console_fn), 1); }

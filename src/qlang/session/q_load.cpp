@@ -1,0 +1,59 @@
+#include "qlang/session/q_load.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <unistd.h>
+
+#include "qlang/ops/verbs.h"
+#include "qlang/session/q_ctx.h"
+#include "runtime/file.h"
+
+namespace {
+
+bool is_data(const std::string& path) {
+    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
+    uint8_t first = 0;
+    return file && read(file.get(), &first, 1) == 1 && first >= 0xfd;
+}
+
+bool is_readable_file(const std::string& path) {
+    std::error_code ignored;
+    return std::filesystem::is_regular_file(path, ignored) && access(path.c_str(), R_OK) == 0;
+}
+
+} // namespace
+
+std::string q_load_absolute(const std::string& path) {
+    std::error_code error;
+    const std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
+    return error ? path : absolute;
+}
+
+bool q_sys_load_find(const std::string& path, std::string* found) {
+    const char* home = getenv("QHOME");
+    const bool search_home = !path.starts_with('/') && home && *home;
+    for (const std::string& base : {path, search_home ? std::string(home) + "/" + path : ""}) {
+        if (base.empty()) continue;
+        for (const char* ending : {"", ".q"})
+            if (is_readable_file(*found = base + ending)) return true;
+    }
+    return false;
+}
+
+ref q_sys_load(std::string_view text) {
+    if (text.empty()) return q_err(Q_ERR_NYI);
+    if (text[0] == ':') text.remove_prefix(1);
+    const std::string path(text);
+    std::string file;
+    const bool found = q_sys_load_find(path, &file);
+    if ((!found && path == "vl") || path.starts_with("vl/")) return q_vl_load_file(path, found ? file : "");
+    if (found && is_data(file)) return q_mount_object(file);
+    if (found) {
+        ref error;
+        const int status = q_ctx_run_file(file, &error);
+        return q_ctx_run_abort(status, std::move(error));
+    }
+    std::error_code ignored;
+    if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);
+    return q_err_name(path);
+}

@@ -1,0 +1,117 @@
+#include "qlang/session/q_runtime.h"
+
+#include "qlang/run/q_view.h"
+
+#include <cstdlib>
+#include <string>
+#include <unistd.h>
+
+#include "qlang/io/net/q_ipc.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/run/q_debug.h"
+#include "qlang/session/q_comment.h"
+#include "qlang/session/q_ctx.h"
+#include "qlang/session/q_dotz.h"
+#include "qlang/session/q_sys.h"
+#include "qlang/session/q_vl.h"
+#include "qlang/show/q_console.h"
+#include "runtime/embedded.h"
+#include "runtime/loop.h"
+#include "runtime/runtime.h"
+
+extern "C" [[gnu::weak]] void __asan_init(); // there in a sanitizer build
+
+namespace {
+
+bool own_process = false, exiting = false;
+int first_status = 0;
+
+// q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
+constexpr const char* bootstrap_scripts[] = {"src/qlang/boot/q.q", "src/qlang/boot/dotq.q", "src/qlang/boot/h.q",
+                                             "src/qlang/boot/help.q"};
+
+bool bootstrap_run(const char* path) {
+    const std::string_view text = q_stored_script(path);
+    if (text.empty() || q_ctx_run_src(text) == 0) return true;
+    q_console_write_err("q bootstrap: " + std::string(path) + " ABORTED at an erroring statement - no runtime", true);
+    return false;
+}
+
+void call_timer(int64_t id, tal_t* function, tal_t* now) {
+    const ref answer = q_apply1(function, now);
+    if (answer.failed()) q_console_write_err("timer " + std::to_string(id) + ": " + q_dbg_trace(answer), true);
+}
+
+} // namespace
+
+std::string_view q_stored_script(std::string_view path) {
+    for (size_t i = 0; i < embedded_file_count; ++i)
+        if (path == embedded_files[i].name) return {embedded_files[i].text, embedded_files[i].size};
+    return {};
+}
+
+bool q_runtime_create(int argc, char** argv) {
+    if (tal_runtime_create() != TAL_OK) return false;
+    if (!q_env_init()) {
+        q_console_write_err("q bootstrap: q_env init failed", true);
+        tal_runtime_destroy();
+        return false;
+    }
+    q_sys_cfg_init();
+    q_builtins_register();
+    q_dotz_init(argc, argv);
+    q_console_help_register();
+    q_vl_help_register();
+    tal_timers_set_call(call_timer);
+    for (const char* script : bootstrap_scripts)
+        if (!bootstrap_run(script)) {
+            q_runtime_destroy();
+            return false;
+        }
+    if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
+    q_registry_seal();
+    q_view_start();
+    q_vl_start();
+    q_comment_collect(true);
+    return true;
+}
+
+void q_runtime_destroy() {
+    q_comment_reset();
+    q_vl_reset();
+    q_view_reset();
+    q_dbg_reset();
+    q_registry_destroy();
+    q_env_destroy();
+    q_console_pipe_disable();
+    tal_runtime_destroy();
+}
+
+void q_sys_own_process(bool own) { own_process = own; }
+
+void q_sys_exit(int status, bool idle) {
+    if (!own_process) return;
+    if (!exiting) {
+        exiting = true;
+        first_status = status;
+        q_ctx_console_close();
+        q_dotz_exit_fire(status);
+        q_ipc_end();
+    }
+    if (idle) {
+        tal_runtime_set_poll(nullptr);
+        q_runtime_destroy();
+        if (const int leaked = tal_heap_check()) exit(leaked);
+    } else if (__asan_init) {
+        _exit(first_status); // what the evaluation that we are in still holds is no leak
+    }
+    exit(first_status);
+}
+
+ref q_exit_wrap(tal_t* x) {
+    int64_t status;
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (!x || !q_type_is_int_atom(x) || tal_atom_is_null(x) || !q_type_strict_i64(x, &status)) return q_err(Q_ERR_TYPE);
+    q_sys_exit(int(status));
+    return tal_null();
+}

@@ -1,0 +1,30 @@
+// Everything that q writes for people to read: results, texts written to -1 and -2, errors. Each
+// write is whole and in order, whatever thread it comes from. Also the size that displays are
+// clipped to, and their style.
+#pragma once
+
+#include <string_view>
+
+#include "mem/ref.h"
+
+bool q_console_write(std::string_view text, bool newline);     // false when the system refused it
+bool q_console_write_err(std::string_view text, bool newline); // to standard error
+// Told of all that is about to be written: an edited line makes room for it.
+extern void (*q_console_on_write)(std::string_view text, bool newline);
+void q_console_show(tal_t* value); // a result, with its line feed
+
+// Tables in the grid with bars (the modern style), or in the classic one.
+void q_console_pipe_enable();
+void q_console_pipe_disable();
+bool q_console_pipe_on();
+
+// The console's size; the long null for a dimension that follows the window.
+void q_console_clip_set(int64_t lines, int64_t columns);
+void q_console_clip_setting(int64_t* lines, int64_t* columns);
+bool q_console_clip(int* lines, int* columns); // the size in force; false when displays are not clipped
+void clip_term_size(int* lines, int* columns); // of the window
+
+bool q_console_color(bool terminal);
+void q_console_vl_register();
+void q_console_help_register();
+void q_beep_register();

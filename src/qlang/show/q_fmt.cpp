@@ -1,0 +1,493 @@
+// The text of atoms, vectors, functions and lists. Tables, dictionaries and matrices are laid out
+// in q_fmt_table.cpp.
+#include "qlang/show/q_fmt.h"
+
+#include <cmath>
+
+#include "qlang/ops/verbs.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/show/q_console.h"
+#include "qlang/values/q_attr.h"
+#include "qlang/values/q_enum.h"
+#include "qlang/values/q_list.h"
+#include "runtime/calendar.h"
+#include "vec/str.h"
+#include "vec/sym.h"
+
+namespace {
+
+int precision = 7;
+
+// What a piece of text says about the letter that a whole vector may need behind it.
+enum class token { plain, special, digits }; // special: a null or an infinity, which has no type of its own
+
+void put_padded_number(text_out& out, uint64_t x, int digits) {
+    char text[20];
+    for (int i = digits; i-- > 0; x /= 10) text[i] = char('0' + x % 10);
+    out.put({text, size_t(digits)});
+}
+
+// The parts of a time of day or a duration, each with the separator that stands before it.
+void put_clock(text_out& out, uint64_t seconds, bool with_seconds = true) {
+    const uint64_t hours = seconds / 3600;
+    put_padded_number(out, hours, hours < 100 ? 2 : hours < 1000 ? 3 : std::to_string(hours).size());
+    out.put(':');
+    put_padded_number(out, seconds / 60 % 60, 2);
+    if (!with_seconds) return;
+    out.put(':');
+    put_padded_number(out, seconds % 60, 2);
+}
+
+constexpr int64_t first_day = days_from_civil(1, 1, 1), last_day = days_from_civil(9999, 12, 31);
+
+void put_date(text_out& out, int64_t days) {
+    if (days < first_day || days > last_day) return out.put("0000.00.00");
+    const civil_date date = civil_from_days(days);
+    put_padded_number(out, date.year, 4);
+    out.put('.');
+    put_padded_number(out, date.month, 2);
+    out.put('.');
+    put_padded_number(out, date.day, 2);
+}
+
+void put_datetime(text_out& out, double days) {
+    if (!(days >= first_day && days < last_day + 1)) return out.put("0000.00.00T00:00:00.000");
+    const day_time at = datetime_split(days);
+    put_date(out, at.day);
+    out.put('T');
+    put_clock(out, at.ns / ns_per_second);
+    out.put('.');
+    put_padded_number(out, at.ns / 1'000'000 % 1000, 3);
+}
+
+template <class T>
+void put_temporal(text_out& out, typename T::item x) {
+    if constexpr (T::code == TAL_DATETIME) put_datetime(out, x);
+    else if constexpr (T::code == TAL_DATE) put_date(out, x);
+    else if constexpr (T::code == TAL_MONTH) {
+        const int64_t year = 2000 + floor_div(x, 12);
+        if (year < 1 || year > 9999) return out.put("0000.00");
+        put_padded_number(out, year, 4);
+        out.put('.');
+        put_padded_number(out, floor_mod(x, 12) + 1, 2);
+    } else if constexpr (T::code == TAL_TIMESTAMP) {
+        const day_time at = timestamp_split(x);
+        put_date(out, at.day);
+        out.put('D');
+        put_clock(out, at.ns / ns_per_second);
+        out.put('.');
+        put_padded_number(out, at.ns % ns_per_second, 9);
+    } else {
+        if (x < 0) out.put('-');
+        const uint64_t size = x < 0 ? -uint64_t(x) : uint64_t(x);
+        if constexpr (T::code == TAL_MINUTE) put_clock(out, size * 60, false);
+        else if constexpr (T::code == TAL_SECOND) put_clock(out, size);
+        else if constexpr (T::code == TAL_TIME) {
+            put_clock(out, size / 1000);
+            out.put('.');
+            put_padded_number(out, size % 1000, 3);
+        } else {
+            out.put_int(size / ns_per_day);
+            out.put('D');
+            put_clock(out, size % ns_per_day / ns_per_second);
+            out.put('.');
+            put_padded_number(out, size % ns_per_second, 9);
+        }
+    }
+}
+
+void put_hex(text_out& out, const void* bytes, int n) {
+    for (int i = 0; i < n; ++i) {
+        const uint8_t byte = static_cast<const uint8_t*>(bytes)[i];
+        out.put("0123456789abcdef"[byte >> 4]);
+        out.put("0123456789abcdef"[byte & 15]);
+    }
+}
+
+void put_guid(text_out& out, const guid_t& x) {
+    const uint8_t* bytes = reinterpret_cast<const uint8_t*>(&x);
+    for (int group : {4, 2, 2, 2, 6}) {
+        if (group != 4) out.put('-');
+        put_hex(out, bytes, group);
+        bytes += group;
+    }
+}
+
+template <class T>
+token put_item(text_out& out, typename T::item x) {
+    constexpr type_class cls = T::cls;
+    if constexpr (cls == type_class::boolean) out.put(x ? '1' : '0');
+    else if constexpr (cls == type_class::guid) put_guid(out, x);
+    else if constexpr (cls == type_class::character) out.put(char(x));
+    else if constexpr (cls == type_class::symbol) out.put(tal_sym_text(int64_t(x)));
+    else if constexpr (cls == type_class::byte) {
+        out.put("0x");
+        put_hex(out, &x, 1);
+    } else if constexpr (cls == type_class::real) {
+        if (T::code == TAL_F32 && x != x) return out.put("0N"), token::special;
+        return q_fmt_float(out, x) ? token::digits : token::plain;
+    } else {
+        if (T::is_null(x)) return out.put("0N"), token::special;
+        if constexpr (T::code == TAL_I16) out.put_int(x);
+        else if (x == T::infinity()) return out.put(T::is_float ? "0w" : "0W"), token::special;
+        else if (x == -T::infinity()) return out.put(T::is_float ? "-0w" : "-0W"), token::special;
+        else if constexpr (T::is_temporal) put_temporal<T>(out, x);
+        else out.put_int(x);
+    }
+    return token::plain;
+}
+
+template <class T>
+void put_vector(text_out& out, const tal_t* v) {
+    const typename T::item* x = tal_data<typename T::item>(v);
+    const int64_t n = v->len;
+    if (n == 1) out.put(',');
+    if constexpr (T::cls == type_class::boolean) {
+        for (int64_t i = 0; i < n && !out.line_done(); ++i) out.put(x[i] ? '1' : '0');
+        out.put('b');
+    } else if constexpr (T::cls == type_class::byte) {
+        out.put("0x");
+        for (int64_t i = 0; i < n && !out.line_done(); ++i) put_hex(out, x + i, 1);
+    } else if constexpr (T::cls == type_class::symbol) {
+        for (int64_t i = 0; i < n && !out.line_done(); ++i) {
+            out.put('`');
+            out.put(tal_sym_text(int64_t(x[i])));
+        }
+    } else {
+        bool all_digits = true, all_special = true;
+        for (int64_t i = 0; i < n && !out.line_done(); ++i) {
+            if (i) out.put(' ');
+            const token t = put_item<T>(out, x[i]);
+            all_digits &= t == token::digits;
+            all_special &= t == token::special;
+        }
+        constexpr bool always = T::code == TAL_I16 || T::code == TAL_I32 || T::code == TAL_F32 || T::code == TAL_MONTH;
+        if (always || (T::code == TAL_F64 && all_digits) || (T::is_temporal && all_special)) out.put(T::letter);
+    }
+}
+
+bool is_verb(std::string_view name) {
+    constexpr std::string_view verbs = ":+-*%!&|<>=~,^#_$?@./\\'";
+    return !name.empty() && verbs.find(name[0]) != verbs.npos &&
+           (name.size() == 1 || (name.size() == 2 && name[1] == ':'));
+}
+
+// An atom as it stands alone: with what tells its type.
+void put_atom(text_out& out, const tal_t* x) {
+    if (x->type == -TAL_SYM) {
+        const std::string_view name = tal_sym_text(x->i64);
+        if ((x->attrs & Q_SYM_LITERAL) || !is_verb(name)) out.put('`');
+        return out.put(name);
+    }
+    if (x->type == -TAL_CHARV) return q_fmt_quoted(out, {reinterpret_cast<const char*>(&x->u8), 1});
+    with_type(x->type, [&]<class T>(type_tag<T>) {
+        const token t = put_item<T>(out, atom_item<T>(x));
+        constexpr bool always =
+            T::code == TAL_B8 || T::code == TAL_I16 || T::code == TAL_I32 || T::code == TAL_F32 || T::code == TAL_MONTH;
+        if (always || (T::code == TAL_F64 && t == token::digits) || (T::is_temporal && t == token::special))
+            out.put(T::letter);
+    });
+}
+
+constexpr std::string_view iterator_glyphs[] = {"'", "/", "\\", "':", "/:", "\\:"};
+
+// A function where another one is built on it.
+void put_function_name(text_out& out, tal_t* f) {
+    if (f) q_fmt(out, f);
+}
+
+void put_builtin(text_out& out, const tal_t* f) {
+    q_registry_prov word;
+    if (f == q_registry_list_value()) return out.put("enlist");
+    if (!q_registry_provenance(f, &word)) return out.put(tal_fn_name(f));
+    out.put(word.q_name);
+    if (word.valence == 1 && is_verb(word.q_name) && !std::string_view(word.q_name).ends_with(':')) out.put(':');
+}
+
+void put_text_slot(text_out& out, const tal_t* text, std::string_view otherwise) {
+    std::string_view s;
+    out.put(text && q_text_of(text, &s) && !s.empty() ? s : otherwise);
+}
+
+void put_carrier(text_out& out, const tal_t* f) {
+    switch (q_carrier(f)) {
+    case Q_LAMBDA: return put_text_slot(out, q_slot(f, Q_LAM_SOURCE), "{..}");
+    case Q_PROJECTION: {
+        put_function_name(out, q_slot(f, Q_PROJ_FN));
+        out.put('[');
+        for (int64_t i = Q_PROJ_ARGS; i < f->len; ++i) {
+            if (i > Q_PROJ_ARGS) out.put(';');
+            tal_t* argument = q_slot(f, i);
+            if (argument && !q_is_hole(argument))
+                q_fmt_is_fn(argument) ? q_fmt(out, argument) : q_fmt_repr(out, argument);
+        }
+        return out.put(']');
+    }
+    case Q_DERIVED: put_function_name(out, q_slot(f, Q_DERIV_FN)); return out.put(iterator_glyphs[q_fn_iter(f)]);
+    case Q_ITERATOR: return out.put(iterator_glyphs[q_fn_iter(f)]);
+    case Q_COMPOSITION:
+        put_function_name(out, q_slot(f, 0));
+        out.put(' ');
+        return put_function_name(out, q_slot(f, 1));
+    case Q_VIEW: return put_text_slot(out, q_slot(f, 2), "");
+    default: return out.put(q_carrier(f) == Q_FOREIGN ? "foreign" : "native");
+    }
+}
+
+void put_enum(text_out& out, tal_t* x) {
+    out.put('`');
+    out.put(tal_sym_text(q_enum_domain(x)));
+    out.put(q_enum_domain_kind(q_enum_domain(x)) == Q_ENUM_UNBOUND ? '!' : '$');
+    const ref image = q_enum_val_image(x); // the positions when there is no domain
+    if (!image.failed()) q_fmt_repr(out, image);
+}
+
+void put_strings(text_out& out, const tal_t* v) {
+    for (int64_t i = 0; i < v->len && !out.done(); ++i) {
+        if (i) out.put('\n');
+        const std::string_view s = tal_str_view(v, i);
+        if (s.size() == 1 || v->len == 1) out.put(',');
+        q_fmt_quoted(out, s);
+    }
+}
+
+// What a typed vector, an atom or a function shows; false for what has a layout of its own.
+bool put_plain(text_out& out, tal_t* x) {
+    if (!x) return true;
+    if (tal_is_null(x)) return out.put("::"), true;
+    if (tal_is_error(x)) return true;
+    if (x->type == TAL_ENUM || x->type == -TAL_ENUM) return put_enum(out, x), true;
+    if (x->type == TAL_QFN) return put_carrier(out, x), true;
+    if (x->type >= TAL_UNARY && x->type <= TAL_VARY) return put_builtin(out, x), true;
+    if (x->type == -TAL_STR) return q_fmt_quoted(out, {tal_str_ptr(x), tal_str_len(x)}), true;
+    if (x->type < 0) return put_atom(out, x), true;
+    if (x->type == TAL_CHARV) {
+        if (x->len == 1) out.put(',');
+        return q_fmt_quoted(out, {tal_data<char>(x), size_t(x->len)}), true;
+    }
+    if (!tal_is_vector(x) || x->type == TAL_STR) return false;
+    if (x->len) {
+        with_items(x, [&]<class T>(type_tag<T>) { put_vector<T>(out, x); });
+    } else {
+        out.put('`');
+        out.put(type_infos[x->type].name);
+        out.put("$()");
+    }
+    return true;
+}
+
+void put_attribute(text_out& out, tal_t* x) {
+    if (!tal_is_vector(x)) return;
+    const char letter = q_attr_letter(x);
+    if (!letter) return;
+    out.put('`');
+    out.put(letter);
+    out.put('#');
+}
+
+void put_list(text_out& out, tal_t* list) {
+    const int64_t n = list->len;
+    tal_t** item = tal_items(list);
+    if (n == 0 || (n == 1 && item[0] == q_registry_list_value())) return out.put("()");
+    if (q_fmt_is_matrix(list, out.rows_seen(n))) return q_fmt_matrix(out, list);
+    if (n == 1 && item[0] && !q_fmt_is_fn(item[0]) && item[0]->type != TAL_CHARV &&
+        !(tal_is_vector(item[0]) && item[0]->len == 0))
+        out.put(',');
+    for (int64_t i = 0; i < n && !out.done(); ++i) {
+        if (i) out.put('\n');
+        if (!item[i]) continue;
+        q_fmt_is_fn(item[i]) ? q_fmt(out, item[i]) : q_fmt_repr(out, item[i]);
+    }
+}
+
+// Parse trees are read whole: they begin with a function or with a name. Rows of a table may too, but no
+// application is as long as a table.
+bool is_parse_tree(const tal_t* x) {
+    constexpr int64_t longest_application = 61;
+    for (int depth = 0; x && x->type == TAL_LIST && depth < 64; ++depth) {
+        if (x->len == 0 || x->len > longest_application) return false;
+        const tal_t* head = tal_items(x)[0];
+        if (!head) return false;
+        if (head->type >= TAL_UNARY && head->type <= TAL_VARY) return true;
+        if (head->type == -TAL_SYM) return !(head->attrs & Q_SYM_LITERAL);
+        x = head;
+    }
+    return false;
+}
+
+std::string classic(tal_t* value) {
+    int lines, columns;
+    const bool clip = q_console_clip(&lines, &columns) && lines > 9 && columns >= 10 && !is_parse_tree(value);
+    text_out out = clip ? text_out(lines, columns) : text_out();
+    q_fmt(out, value);
+    return out.finish();
+}
+
+std::string display(tal_t* value, bool modern) {
+    if (!modern || !q_fmt_is_tabular(value)) return classic(value);
+    int lines, columns;
+    if (!q_console_clip(&lines, &columns)) lines = columns = 0;
+    return q_fmt_pipe(value, lines, columns);
+}
+
+ref as_string(const std::string& text) { return text.size() > text_out::limit ? q_err(Q_ERR_WSFULL) : tal_charv(text); }
+
+} // namespace
+
+void q_fmt_set_prec(int digits) { precision = digits; }
+int q_fmt_prec() { return precision; }
+
+bool q_fmt_float(text_out& out, double x) {
+    static constexpr double power[] = {1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
+                                       1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17};
+    if (x != x) return out.put("0n"), false;
+    if (std::isinf(x)) return out.put(x < 0 ? "-0w" : "0w"), false;
+    char text[64];
+    const int digits = precision ? precision : 17;
+    const char* end = x == std::floor(x) && std::fabs(x) < power[digits]
+                          ? std::to_chars(text, text + sizeof text, int64_t(x)).ptr
+                          : std::to_chars(text, text + sizeof text, x, std::chars_format::general, digits).ptr;
+    out.put({text, size_t(end - text)});
+    return std::string_view(text, size_t(end - text)).find_first_of(".e") ==
+           std::string_view::npos; // 0.99999999 too is written as 1
+}
+
+void q_fmt_item(text_out& out, const tal_t* vec, int64_t i) {
+    if (vec->type == TAL_STR) return out.put(tal_str_view(vec, i));
+    with_items(vec, [&]<class T>(type_tag<T>) { put_item<T>(out, tal_data<typename T::item>(vec)[i]); });
+}
+
+void q_fmt_atom(text_out& out, const tal_t* atom) {
+    if (atom->type == -TAL_STR) return out.put({tal_str_ptr(atom), tal_str_len(atom)});
+    with_type(atom->type, [&]<class T>(type_tag<T>) { put_item<T>(out, atom_item<T>(atom)); });
+}
+
+void q_fmt_escaped(text_out& out, char c) {
+    switch (c) {
+    case '\t': return out.put("\\t");
+    case '\n': return out.put("\\n");
+    case '\r': return out.put("\\r");
+    case '"': return out.put("\\\"");
+    case '\\': return out.put("\\\\");
+    }
+    if (c >= 32 && c < 127) return out.put(c);
+    const uint8_t code = uint8_t(c);
+    const char octal[] = {'\\', char('0' + (code >> 6)), char('0' + (code >> 3 & 7)), char('0' + (code & 7))};
+    out.put({octal, 4});
+}
+
+void q_fmt_quoted(text_out& out, std::string_view s) {
+    out.put('"');
+    for (size_t i = 0; i < s.size() && !out.line_done(); ++i) q_fmt_escaped(out, s[i]);
+    out.put('"');
+}
+
+bool q_fmt_is_fn(const tal_t* x) { return x && (tal_is_null(x) || (x->type >= TAL_LAMBDA && x->type <= TAL_QFN)); }
+
+bool q_fmt_shows_nothing(const tal_t* x) {
+    return x && (tal_is_null(x) || q_is_hole(x) || (x->type == TAL_LIST && x->len == 0));
+}
+
+void q_fmt(text_out& out, tal_t* x) {
+    const q_depth nesting;
+    if (nesting.exceeded()) return out.put("..");
+    if (x) put_attribute(out, x);
+    if (put_plain(out, x)) return;
+    switch (x->type) {
+    case TAL_LIST: return put_list(out, x);
+    case TAL_STR: return put_strings(out, x);
+    case TAL_TABLE: return q_fmt_table(out, x);
+    case TAL_DICT: return q_fmt_is_tabular(x) ? q_fmt_table(out, x) : q_fmt_dict(out, x);
+    default:
+        out.put('<');
+        out.put(tal_type_name(x->type));
+        out.put('>');
+    }
+}
+
+void q_fmt_repr(text_out& out, tal_t* x) {
+    const q_depth nesting;
+    if (nesting.exceeded()) return out.put("..");
+    if (x) put_attribute(out, x);
+    if (put_plain(out, x)) return;
+    switch (x->type) {
+    case TAL_TABLE: {
+        const int64_t n = tal_table_ncols(x);
+        out.put("+");
+        if (n == 1) out.put("(");
+        for (int64_t i = 0; i < n; ++i) {
+            if (n == 1) out.put(',');
+            out.put('`');
+            out.put(tal_sym_text(tal_table_col_name(x, i)));
+        }
+        out.put(n == 1 ? ")!" : n ? "!" : "`!");
+        if (n == 1) out.put(',');
+        else out.put('(');
+        for (int64_t i = 0; i < n && !out.done(); ++i) {
+            if (i) out.put(';');
+            q_fmt_repr(out, tal_table_get_col_idx(x, i));
+        }
+        if (n != 1) out.put(')');
+        return;
+    }
+    case TAL_DICT: {
+        const ref key_side = q_list_collapse(share(tal_dict_keys(x))),
+                  value_side = q_list_collapse(share(tal_dict_vals(x)));
+        text_out keys;
+        q_fmt_repr(keys, key_side);
+        const std::string text = keys.finish();
+        const bool group = text.starts_with('+') || text.starts_with(',') || text.find('$') != text.npos;
+        if (group) out.put('(');
+        out.put(text);
+        if (group) out.put(')');
+        out.put('!');
+        return q_fmt_repr(out, value_side);
+    }
+    case TAL_LIST: {
+        const int64_t n = x->len;
+        tal_t** item = tal_items(x);
+        if (n == 0 || (n == 1 && item[0] == q_registry_list_value())) return out.put("()");
+        if (n == 1) out.put(',');
+        else out.put('(');
+        for (int64_t i = 0; i < n && !out.line_done(); ++i) {
+            if (i) out.put(';');
+            if (item[i] && !q_is_hole(item[i])) q_fmt_repr(out, item[i]);
+        }
+        if (n > 1) out.put(')');
+        return;
+    }
+    case TAL_STR: {
+        if (x->len == 0) return out.put("()");
+        if (x->len > 1) out.put('(');
+        for (int64_t i = 0; i < x->len && !out.line_done(); ++i) {
+            const std::string_view s = tal_str_view(x, i);
+            if (i) out.put(';');
+            if (x->len == 1 || s.size() == 1) out.put(',');
+            q_fmt_quoted(out, s);
+        }
+        if (x->len > 1) out.put(')');
+        return;
+    }
+    default: q_fmt(out, x);
+    }
+}
+
+std::string q_fmt_console(tal_t* value) { return display(value, q_console_pipe_on()); }
+
+void q_fmt_vl_register() {
+    q_env_bind_native(".vl.i.facts", tal_fn_unary("facts", 0, q_fmt_facts), 1);
+    q_env_bind_native(".vl.i.render_modern",
+                      tal_fn_unary("render", 0, [](tal_t* x) { return q_fmt_display_charv(x, true); }), 1);
+}
+
+ref q_fmt_repr_charv(tal_t* value) {
+    text_out out;
+    q_fmt_repr(out, value);
+    return as_string(out.finish());
+}
+
+ref q_fmt_display_charv(tal_t* value, bool modern) {
+    std::string text = display(value, modern);
+    text += '\n';
+    return as_string(text);
+}

@@ -1,0 +1,167 @@
+#include "qlang/values/q_list.h"
+
+#include "ops/rows/depth.h"
+#include "qlang/values/q_table.h"
+
+int64_t q_count(const tal_t* x) {
+    if (!x || x->type == TAL_ERROR) return -1;
+    if (x->type >= 0 && x->type <= TAL_STR) return x->len;
+    if (x->type == -TAL_STR) return int64_t(tal_str_len(x));
+    if (x->type == TAL_TABLE) return tal_table_nrows(x);
+    if (x->type == TAL_DICT) return q_count(tal_dict_keys(x));
+    return 1;
+}
+
+bool q_is_list(const tal_t* x) { return x && x->type >= 0 && x->type <= TAL_STR; }
+bool q_iterates(const tal_t* x) { return x && ((x->type >= 0 && x->type <= TAL_ENUM) || x->type == TAL_TABLE); }
+
+ref q_item(tal_t* x, int64_t i) {
+    if (x->type == TAL_TABLE) return q_table_row_at(x, i);
+    if (x->type == TAL_DICT) return q_item(tal_dict_vals(x), i);
+    if (x->type == TAL_STR) return tal_charv(tal_str_view(x, i));
+    return q_is_list(x) ? collection_elem(x, i) : share(x);
+}
+
+namespace {
+
+// Records with the same symbol keys as one table; null when the items are none.
+ref rows_table(tal_t* const* items, int64_t n) {
+    tal_t* keys = tal_dict_keys(items[0]);
+    if (!keys || keys->type != TAL_SYM || keys->len == 0 || q_type_is_keyed(items[0])) return {};
+    for (int64_t i = 1; i < n; ++i) {
+        if (!items[i] || items[i]->type != TAL_DICT || !tal_equal(tal_dict_keys(items[i]), keys)) return {};
+    }
+    ref table = tal_table_new(keys->len);
+    for (int64_t k = 0; k < keys->len && !table.failed(); ++k) {
+        q_results cells(n);
+        for (int64_t i = 0; i < n; ++i) {
+            if (!cells.add(q_item(tal_dict_vals(items[i]), k))) break;
+        }
+        ref column = cells.done();
+        if (column.failed()) return column;
+        table = tal_table_add_col(std::move(table), tal_sym_at(keys, k), column);
+    }
+    return table;
+}
+
+// One vector, table or null when the items have to stay a list.
+ref joined(tal_t* const* items, int64_t n) {
+    const tal_t* first = n ? items[0] : nullptr;
+    if (!first) return {};
+    if (first->type == TAL_DICT) return rows_table(items, n);
+    if (first->type >= 0 || first->type < -TAL_ENUM) return {};
+    for (int64_t i = 1; i < n; ++i) {
+        if (!items[i] || items[i]->type != first->type) return {};
+    }
+    if (first->type == -TAL_ENUM) {
+        for (int64_t i = 1; i < n; ++i) {
+            if (tal_enum_domain(items[i]) != tal_enum_domain(first)) return {};
+        }
+        ref out = tal_vec_of_len(TAL_ENUM, n);
+        if (out.failed()) return out;
+        out->word[1] = uint64_t(tal_enum_domain(first));
+        for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(out)[i] = items[i]->i64;
+        return out;
+    }
+    ref out = tal_column_new(int8_t(-first->type), n);
+    if (out.failed()) return out;
+    with_items(out, [&]<class T>(type_tag<T>) {
+        typename T::item* to = tal_data<typename T::item>(out);
+        bool nulls = false;
+        for (int64_t i = 0; i < n; ++i) {
+            to[i] = atom_item<T>(items[i]);
+            nulls |= T::is_null(to[i]);
+        }
+        if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
+    });
+    return out;
+}
+
+} // namespace
+
+ref q_collect(tal_t* const* items, int64_t n) {
+    if (ref out = joined(items, n)) return out;
+    ref list = tal_vec_of_len(TAL_LIST, n);
+    if (list.failed()) return list;
+    for (int64_t i = 0; i < n; ++i) tal_items(list)[i] = share(items[i]).detach();
+    return list;
+}
+
+bool q_results::start(int8_t type) {
+    out = type == TAL_LIST ? tal_list_new(room) : tal_column_new(type, room);
+    if (!out.failed()) return out->len = 0, true;
+    problem = std::move(out);
+    return false;
+}
+
+bool q_results::grow() {
+    room = 2 * room + 4;
+    out = tal_vec_reserve(std::move(out), room);
+    return out.failed() ? problem = std::move(out), false : true;
+}
+
+// The atoms so far as a list, because the next item does not go with them.
+bool q_results::loosen() {
+    ref list = tal_list_new(room);
+    for (int64_t i = 0; i < out->len && !list.failed(); ++i)
+        list = tal_list_push(std::move(list), collection_elem(out, i));
+    if (list.failed()) return problem = std::move(list), false;
+    out = std::move(list);
+    return true;
+}
+
+bool q_results::add(ref item) {
+    if (problem) return false;
+    if (!item || item.failed()) {
+        problem = item ? std::move(item) : q_err(Q_ERR_TYPE);
+        return false;
+    }
+    bool plain = item->type < 0 && item->type > -TAL_ENUM;
+    if (!out && !start(plain ? int8_t(-item->type) : int8_t(TAL_LIST))) return false;
+    if (!has_room()) return false;
+    if (out->type != TAL_LIST) {
+        if (store_typed_elem(out, out->len, item)) return ++out->len, true;
+        if (!loosen()) return false;
+    }
+    tal_items(out)[out->len++] = item.detach();
+    return true;
+}
+
+ref q_results::done() {
+    if (problem) return std::move(problem);
+    if (!out) return tal_list_new(0);
+    return out->type == TAL_LIST ? q_list_collapse(std::move(out)) : std::move(out);
+}
+
+ref q_results::done_as_list() {
+    if (!problem && !out) return tal_list_new(0);
+    if (!problem && out->type != TAL_LIST) loosen();
+    return problem ? std::move(problem) : std::move(out);
+}
+
+ref q_list_collapse(ref list) {
+    if (!list || list->type != TAL_LIST || list->len == 0) return list;
+    ref out = joined(tal_items(list), list->len);
+    return out ? std::move(out) : std::move(list);
+}
+
+ref q_list_uncollapse(tal_t* x) {
+    int64_t n = q_count(x);
+    if (n < 0) return q_err(Q_ERR_TYPE);
+    if (x->type == TAL_LIST) return share(x);
+    q_results items(n);
+    for (int64_t i = 0; i < n; ++i) {
+        if (!items.add(q_item(x, i))) break;
+    }
+    return items.done_as_list();
+}
+
+ref q_typed_empty_like(ref x, tal_t* prototype) {
+    if (!x || x->type != TAL_LIST || x->len != 0 || !prototype) return x;
+    if (prototype->type == TAL_ENUM) return tal_vec_like(prototype, 0);
+    if (prototype->type > 0 && prototype->type <= TAL_STR) return q_type_empty(prototype->type);
+    if (prototype->type != TAL_LIST) return x;
+    ref collapsed = q_list_collapse(share(prototype));
+    if (collapsed->type > 0 && collapsed->type <= TAL_STR) return q_type_empty(collapsed->type);
+    return x;
+}

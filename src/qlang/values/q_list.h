@@ -1,0 +1,47 @@
+// Items and lists as q sees them: counts, items of any value, and results made item by item, which
+// become a typed vector or a table where they can.
+#pragma once
+
+#include "qlang/values/q_type.h"
+
+int64_t q_count(const tal_t* x); // what `count` answers; -1 for an error
+bool q_iterates(const tal_t* x); // a list, vector or table: atoms, dictionaries and functions are taken whole
+bool q_is_list(const tal_t* x);  // a list or vector, enumerations included
+ref q_item(tal_t* x, int64_t i); // an item within the count; rows are dictionaries; an atom is its own item
+
+// Borrowed values as one: atoms of one type a vector, records with the same keys a table, else a list.
+ref q_collect(tal_t* const* items, int64_t n);
+ref q_list_collapse(ref list);                   // the same for a list that is there already; other values as they are
+ref q_list_uncollapse(tal_t* x);                 // a list of the items
+ref q_typed_empty_like(ref x, tal_t* prototype); // an empty list takes the prototype's item type
+
+// Collects results one at a time, n or more: into a vector as long as they are atoms of one type, without keeping
+// the atoms.
+class q_results {
+public:
+    explicit q_results(int64_t n) : room(n) {}
+    // False when the item is an error, or after one; `done` answers it.
+    bool add(ref item);
+    template <class T>
+    bool add_item(typename T::item x); // the same for a number that is no atom yet
+    ref done();                        // what q_collect would answer
+    ref done_as_list();
+
+private:
+    bool start(int8_t type);
+    bool loosen();
+    bool grow();
+    bool has_room() { return out->len < room || grow(); }
+    int64_t room;
+    ref out, problem;
+};
+
+template <class T>
+bool q_results::add_item(typename T::item x) {
+    if (!out && !problem && !start(T::code)) return false;
+    if (problem || out->type != T::code) return add(make_atom<T>(x));
+    if (!has_room()) return false;
+    if (T::is_null(x)) out->attrs |= TAL_ATTR_HAS_NULLS;
+    tal_data<typename T::item>(out)[out->len++] = x;
+    return true;
+}

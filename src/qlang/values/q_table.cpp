@@ -1,0 +1,208 @@
+#include "qlang/values/q_table.h"
+
+#include "ops/rows/buffer.h"
+#include "qlang/io/files/q_wirefile.h"
+#include "qlang/ops/verbs.h"
+#include "qlang/run/q_env.h"
+#include "qlang/values/q_list.h"
+
+tal_t* q_table_operand(tal_t* x, int64_t* name) {
+    *name = -1;
+    if (!x) return nullptr;
+    if (x->type == -TAL_SYM) {
+        tal_t* value = q_env_handle_get(x->i64);
+        if (!q_type_is_table(value) && !q_type_is_keyed(value)) return nullptr;
+        *name = x->i64;
+        return value;
+    }
+    return q_type_is_table(x) || q_type_is_keyed(x) ? x : nullptr;
+}
+
+ref q_table_open(tal_t* x, int64_t* name) {
+    int64_t unused;
+    tal_t* table = q_table_operand(x, name ? name : &unused);
+    return table ? q_table_flatten(table) : q_err(Q_ERR_TYPE);
+}
+
+ref q_table_flatten(tal_t* table) {
+    if (!q_type_is_keyed(table)) return share(table);
+    tal_t* parts[] = {tal_dict_keys(table), tal_dict_vals(table)};
+    ref out = tal_table_new(tal_table_ncols(parts[0]) + tal_table_ncols(parts[1]));
+    for (tal_t* part : parts) {
+        for (int64_t i = 0; i < tal_table_ncols(part) && !out.failed(); ++i) {
+            out = tal_table_add_col(std::move(out), tal_table_col_name(part, i), tal_table_get_col_idx(part, i));
+        }
+    }
+    return out;
+}
+
+namespace {
+
+ref column_names(tal_t* table) {
+    int64_t n = tal_table_ncols(table);
+    ref names = tal_vec_of_len(TAL_SYM, n);
+    for (int64_t i = 0; i < n && !names.failed(); ++i) tal_data<int64_t>(names)[i] = tal_table_col_name(table, i);
+    return names;
+}
+
+} // namespace
+
+ref table_colnames(tal_t* table) {
+    if (!q_type_is_table(table) && !q_type_is_keyed(table)) return q_err(Q_ERR_TYPE);
+    ref flat = q_table_flatten(table);
+    return flat.failed() ? std::move(flat) : column_names(flat);
+}
+
+ref q_table_to_dict(tal_t* table) {
+    ref names = column_names(table);
+    if (names.failed()) return names;
+    ref columns = tal_list_new(names->len);
+    for (int64_t i = 0; i < names->len && !columns.failed(); ++i) {
+        columns = tal_list_append(std::move(columns), tal_table_get_col_idx(table, i));
+    }
+    return columns.failed() ? std::move(columns) : tal_dict_new(std::move(names), std::move(columns));
+}
+
+ref q_table_from_dict(tal_t* dict) {
+    tal_t *names = tal_dict_keys(dict), *columns = tal_dict_vals(dict);
+    if (!names || names->type != TAL_SYM || !q_is_list(columns)) return q_err(Q_ERR_TYPE);
+    int64_t rows = -1;
+    for (int64_t i = 0; i < names->len; ++i) {
+        ref column = q_item(columns, i);
+        if (column.failed()) return column;
+        if (!q_iterates(column)) continue;
+        if (rows >= 0 && rows != q_count(column)) return q_err(Q_ERR_LENGTH);
+        rows = q_count(column);
+    }
+    if (rows < 0) return q_err(Q_ERR_RANK);
+    ref table = tal_table_new(names->len);
+    for (int64_t i = 0; i < names->len && !table.failed(); ++i) {
+        ref column = q_item(columns, i);
+        if (!column.failed() && !q_iterates(column)) column = q_table_bcast_col(column, rows);
+        if (column.failed()) return column;
+        table = tal_table_add_col(std::move(table), tal_sym_at(names, i), column);
+    }
+    return table;
+}
+
+std::vector<tal_t*> q_table_columns(const tal_t* table) {
+    std::vector<tal_t*> columns;
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
+    return columns;
+}
+
+int64_t q_table_col_index(const tal_t* table, int64_t name) {
+    for (int64_t i = 0, n = tal_table_ncols(table); i < n; ++i) {
+        if (tal_table_col_name(table, i) == name) return i;
+    }
+    return -1;
+}
+
+int sym_ids(const tal_t* x, int64_t ids[64]) {
+    if (!x) return -1;
+    if (x->type == -TAL_SYM) return ids[0] = x->i64, 1;
+    if ((x->type != TAL_SYM && x->type != TAL_LIST) || x->len > 64) return x->len == 0 && q_is_list(x) ? 0 : -1;
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (x->type == TAL_LIST && (!tal_items(x)[i] || tal_items(x)[i]->type != -TAL_SYM)) return -1;
+        ids[i] = x->type == TAL_SYM ? tal_sym_at(x, i) : tal_items(x)[i]->i64;
+    }
+    return int(x->len);
+}
+
+ref q_join_item(tal_t* x, int64_t i) {
+    if (x->type == TAL_TABLE) return q_table_row_at(x, i);
+    if (!q_is_list(x)) return q_item(x, i);
+    if (uint64_t(i) < uint64_t(x->len)) return q_item(x, i);
+    if (x->type == TAL_LIST) return missing_item(x);
+    ref null = tal_typed_null(int8_t(-x->type));
+    if (x->type == TAL_ENUM && !null.failed()) null->word[1] = uint64_t(tal_enum_domain(x));
+    return null;
+}
+
+ref q_table_row_at(tal_t* table, int64_t i) {
+    ref names = column_names(table);
+    if (names.failed()) return names;
+    q_results cells(names->len);
+    for (int64_t k = 0; k < names->len; ++k) {
+        if (!cells.add(q_join_item(tal_table_get_col_idx(table, k), i))) break;
+    }
+    ref row = cells.done();
+    return row.failed() ? std::move(row) : tal_dict_new(std::move(names), std::move(row));
+}
+
+ref q_table_at(tal_t* table, tal_t* index) {
+    if (!q_type_is_table(table) || !index) return {};
+    int type = index->type < 0 ? -index->type : index->type;
+    if (type == TAL_LIST || type > TAL_TIME) return {};
+    const type_info& info = type_infos[type];
+    if (info.cls == type_class::real || info.cls == type_class::boolean || info.cls == type_class::guid ||
+        info.cls == type_class::symbol || type == TAL_DATETIME) {
+        return {};
+    }
+    if (index->type < 0)
+        return q_table_row_at(table, tal_atom_is_null(index) && type != TAL_CHARV ? -1 : q_type_as_i64(index));
+    if (type == TAL_I64) return gather(table, tal_data<int64_t>(index), index->len);
+    buffer<int64_t> rows(index->len);
+    if (!rows) return q_err(Q_ERR_WSFULL);
+    with_items(index, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls != type_class::guid) {
+            for (int64_t i = 0; i < index->len; ++i) rows[i] = int64_t(tal_data<typename T::item>(index)[i]);
+        }
+    });
+    return gather(table, rows.get(), index->len);
+}
+
+ref rows_col(ref cells) {
+    if (cells.failed() || cells->type != TAL_LIST || cells->len == 0) return cells;
+    if (tal_items(cells)[0] && tal_items(cells)[0]->type == TAL_DICT) return cells;
+    return q_list_collapse(std::move(cells));
+}
+
+ref q_table_bcast_col(tal_t* x, int64_t n) {
+    if (n <= 0) return x->type < 0 && x->type > -TAL_ENUM ? q_type_empty(int8_t(-x->type)) : tal_list_new(0);
+    if (x->type < 0 && x->type >= -TAL_ENUM) {
+        // One item, gathered n times, gives the vector of its type.
+        ref one = q_collect(&x, 1);
+        buffer<int64_t> rows = buffer<int64_t>::zeroed(n);
+        if (one.failed()) return one;
+        return rows ? gather(one, rows.get(), n) : q_err(Q_ERR_WSFULL);
+    }
+    ref list = tal_vec_of_len(TAL_LIST, n);
+    if (list.failed()) return list;
+    for (int64_t i = 0; i < n; ++i) tal_items(list)[i] = share(x).detach();
+    return rows_col(std::move(list));
+}
+
+ref null_cell_like(tal_t* column) {
+    if (!column) return tal_null();
+    if (column->type < 0) return column->type == -TAL_STR ? tal_charv("") : tal_typed_null(column->type);
+    if (column->type == TAL_STR) return tal_charv("");
+    return q_join_item(column, -1);
+}
+
+ref q_flip_wrap(tal_t* x) {
+    if (x->type == TAL_TABLE) return q_table_to_dict(x);
+    if (x->type == TAL_DICT && tal_dict_vals(x)->type == -TAL_SYM)
+        return q_splay_flip(tal_dict_keys(x), tal_dict_vals(x));
+    if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);
+    if (x->type != TAL_LIST) return q_err(Q_ERR_RANK);
+    if (x->len == 0) return share(x);
+    int64_t rows = -1;
+    for (int64_t i = 0; i < x->len; ++i) {
+        tal_t* item = tal_items(x)[i];
+        if (!q_iterates(item)) continue;
+        if (rows >= 0 && rows != q_count(item)) return q_err(Q_ERR_LENGTH);
+        rows = q_count(item);
+    }
+    if (rows < 0) return q_err(Q_ERR_RANK);
+    q_results out(rows);
+    for (int64_t k = 0; k < rows; ++k) {
+        q_results row(x->len);
+        for (int64_t i = 0; i < x->len; ++i) {
+            tal_t* item = tal_items(x)[i];
+            if (!row.add(q_iterates(item) ? q_item(item, k) : share(item))) break; // a dictionary is one value here
+        }
+        if (!out.add(row.done())) break;
+    }
+    return out.done_as_list();
+}

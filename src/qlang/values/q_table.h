@@ -1,0 +1,44 @@
+// Tables as q sees them: the engine's table, and a keyed table as a dictionary of two. Rows, cells
+// and whole-table steps that every table verb, join and qSQL form stands on.
+#pragma once
+
+#include <vector>
+
+#include "ops/rows/gather.h"
+#include "qlang/values/q_type.h"
+
+// A table or keyed table given as a value or by its variable's name; null for anything else, which
+// verbs answer with 'type. `name` is -1 when it was a value.
+tal_t* q_table_operand(tal_t* x, int64_t* name);
+ref q_table_open(tal_t* x, int64_t* name = nullptr); // the same, flattened; 'type for anything else
+
+ref q_table_flatten(tal_t* table);                           // key columns first; a plain table as it is
+ref q_table_to_dict(tal_t* table);                           // names to columns
+ref q_table_from_dict(tal_t* dict);                          // and back; 'length for columns of unequal length
+ref table_colnames(tal_t* table);                            // of a keyed table too
+std::vector<tal_t*> q_table_columns(const tal_t* table);     // borrowed
+int64_t q_table_col_index(const tal_t* table, int64_t name); // -1 when there is none
+int sym_ids(const tal_t* x, int64_t ids[64]);                // up to 64 names; -1 when x is no list of names
+
+ref q_table_row_at(tal_t* table, int64_t i); // a dictionary; nulls for a row that is not there
+ref q_table_at(tal_t* table, tal_t* index);  // rows by number; null when index is of another kind
+ref q_table_bcast_col(tal_t* x, int64_t n);  // a column of one value
+ref rows_col(ref cells);                     // a list of cells as a column; dictionaries stay a list
+ref null_cell_like(tal_t* column);
+
+// A table of f(column) for each column.
+template <class F>
+ref q_table_map_cols(tal_t* table, F&& f) {
+    int64_t n = tal_table_ncols(table);
+    ref out = tal_table_new(n);
+    for (int64_t i = 0; i < n && !out.failed(); ++i) {
+        ref column = f(tal_table_get_col_idx(table, i));
+        if (!column) return q_err(Q_ERR_TYPE);
+        if (column.failed()) return column;
+        out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
+    }
+    return out;
+}
+
+// One item of anything, the null of its type for a place that it does not have.
+ref q_join_item(tal_t* x, int64_t i);
