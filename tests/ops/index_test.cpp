@@ -214,7 +214,7 @@ TEST(index, answers_searches_and_sorts_as_a_scan_does) {
             EXPECT_EQ(as_longs(order), as_longs(same_order));
             group_lists groups, same_groups;
             tal_t *a = plain, *b = known;
-            for (const ref& problem : {group_columns(&a, 1, &groups), group_columns(&b, 1, &same_groups)})
+            for (const failure& problem : {group_columns(&a, 1, &groups), group_columns(&b, 1, &same_groups)})
                 ASSERT_FALSE(problem);
             EXPECT_EQ(as_longs(groups.first), as_longs(same_groups.first));
             ASSERT_EQ(groups.rows->len, same_groups.rows->len);

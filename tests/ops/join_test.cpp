@@ -115,7 +115,7 @@ TEST_P(joining, finds_what_two_loops_find) {
         if (t.keys().count) {
             ASSERT_EQ(found(join_first(t.keys())), first) << t.types;
             row_pairs pairs;
-            ASSERT_FALSE(join_pairs(t.keys(), &pairs).failed());
+            ASSERT_FALSE(join_pairs(t.keys(), &pairs));
             ASSERT_EQ(as_rows(pairs.left), left_rows) << t.types;
             ASSERT_EQ(as_rows(pairs.right), right_rows) << t.types;
         }
@@ -135,7 +135,7 @@ TEST_P(joining, windows_hold_what_two_loops_find) {
         column_view right(t.right.time);
         for (bool prevailing : {false, true}) {
             row_windows got;
-            ASSERT_FALSE(join_windows(t.keys(), t.right.time, from, to, prevailing, &got).failed());
+            ASSERT_FALSE(join_windows(t.keys(), t.right.time, from, to, prevailing, &got));
             for (int64_t i = 0; i < t.n; ++i) {
                 int64_t low = tal_data<int64_t>(from)[i], high = tal_data<int64_t>(to)[i];
                 rows all;
@@ -175,7 +175,7 @@ TEST_P(joining, long_tables_with_one_frequent_key) {
     tal_t *x = left, *y = right;
     join_keys keys{&x, &y, 1, n, m};
     row_pairs pairs;
-    ASSERT_FALSE(join_pairs(keys, &pairs).failed());
+    ASSERT_FALSE(join_pairs(keys, &pairs));
     int64_t at = 0;
     for (int64_t i = 0; i < n; ++i) {
         int64_t key = tal_data<int64_t>(left)[i];

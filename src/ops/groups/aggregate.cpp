@@ -280,8 +280,10 @@ ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* want
             column = distinct_by_group(keys, groups, a.column, rows);
         }
         if (!column && needs_values(a)) {
-            tal_err_t status = numbers.group ? TAL_OK : number_rows(keys, groups, rows, &numbers);
-            column = status ? failure(status) : from_values(a, rows, numbers, nulls, last);
+            if (!numbers.group) {
+                if (failure problem = number_rows(keys, groups, rows, &numbers)) return problem;
+            }
+            column = from_values(a, rows, numbers, nulls, last);
         } else if (!column) {
             column = results.make(a, rows);
         }

@@ -135,7 +135,8 @@ ref arrange(const tal_t* column, const group_numbers& numbers) {
     tal_err_t status = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         return arrange_items(tal_data<Item>(column), numbers, tal_data<Item>(out));
     });
-    return status ? failure(status) : std::move(out);
+    if (status) return failure(status);
+    return out;
 }
 
 ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {

@@ -7,20 +7,12 @@
 #include "ops/rows/gather.h"
 #include "vec/dict.h"
 
-namespace {
-
-ref failure(tal_err_t status) {
-    if (status == TAL_ERR_OOM) return tal_oom();
-    return tal_error(tal_err_code_str(status), status == TAL_ERR_CANCEL ? "interrupted" : nullptr);
-}
-
-} // namespace
-
-ref group_columns(tal_t* const* columns, int count, group_lists* out) {
+failure group_columns(tal_t* const* columns, int count, group_lists* out) {
     if (count == 1 && (out->rows = tal_index_group_rows(columns[0]))) {
         out->first = tal_index_first_rows(columns[0]);
         if (out->first.failed()) return std::move(out->first);
-        return out->rows.failed() ? std::move(out->rows) : ref();
+        if (out->rows.failed()) return std::move(out->rows);
+        return {};
     }
     key_rows keys;
     row_groups groups;
@@ -40,7 +32,8 @@ ref group_columns(tal_t* const* columns, int count, group_lists* out) {
         memcpy(tal_data<int64_t>(rows), &together.rows[start], n * sizeof(int64_t));
         out->rows = tal_list_push(std::move(out->rows), std::move(rows));
     }
-    return out->rows.failed() ? std::move(out->rows) : ref();
+    if (out->rows.failed()) return std::move(out->rows);
+    return {};
 }
 
 ref tal_group_fn(tal_t* x) {
@@ -48,7 +41,7 @@ ref tal_group_fn(tal_t* x) {
         return tal_error("type", "group: argument must be a vector or list, got %s", tal_type_name(x->type));
     }
     group_lists groups;
-    if (ref problem = group_columns(&x, 1, &groups)) return problem;
+    if (failure problem = group_columns(&x, 1, &groups)) return problem;
     ref keys = gather(x, tal_data<int64_t>(groups.first), groups.first->len);
     return keys.failed() ? std::move(keys) : tal_dict_new(std::move(keys), std::move(groups.rows));
 }
@@ -62,7 +55,8 @@ ref exec_count_distinct(tal_t* column) {
     row_groups groups;
     tal_err_t status = keys.open(&column, 1);
     if (!status) status = group_rows(keys, &groups, false);
-    return status ? failure(status) : tal_i64(groups.count);
+    if (status) return failure(status);
+    return tal_i64(groups.count);
 }
 
 ref tal_count_distinct_per_group(tal_t* column, tal_t* groups, int64_t count) {

@@ -11,7 +11,7 @@ struct group_lists {
     ref first; // longs
     ref rows;  // a list of longs
 };
-ref group_columns(tal_t* const* columns, int count, group_lists* out); // an error, else nothing
+failure group_columns(tal_t* const* columns, int count, group_lists* out);
 
 // How many different values a column has, a null among them: a long.
 ref exec_count_distinct(tal_t* column);

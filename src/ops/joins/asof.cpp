@@ -273,12 +273,12 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
 ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time) {
     sort_key times[2];
     tal_t* columns[] = {left_time, right_time};
-    if (tal_err_t status = open_times(columns, 2, times)) return join_failure(status);
+    if (tal_err_t status = open_times(columns, 2, times)) return failure(status);
     ref answer = tal_vec_of_len(TAL_I64, keys.left_rows);
     if (answer.failed()) return answer;
     bool sorted = !tal_is_slice(right_time) && (right_time->attrs & TAL_ATTR_SORTED);
     if (tal_err_t status = find_in_force(keys, times[0], times[1], sorted, tal_data<int64_t>(answer)))
-        return join_failure(status);
+        return failure(status);
     leave_out_nulls(keys, tal_data<int64_t>(answer));
     return answer;
 }

@@ -9,25 +9,25 @@
 
 namespace {
 
-ref check_count(const join_keys& keys) {
-    if (keys.count >= 1 && keys.count <= key_limit) return ref();
+failure check_count(const join_keys& keys) {
+    if (keys.count >= 1 && keys.count <= key_limit) return {};
     return tal_error("domain", "join: requires 1..%d keys, got %d", key_limit, keys.count);
 }
 
 } // namespace
 
 ref join_first(const join_keys& keys) {
-    if (ref refused = check_count(keys)) return refused;
+    if (failure problem = check_count(keys)) return problem;
     return tal_find_rows_fn(keys.right, keys.left, keys.count, keys.left_rows);
 }
 
-ref join_pairs(const join_keys& keys, row_pairs* out) {
+failure join_pairs(const join_keys& keys, row_pairs* out) {
     key_groups groups;
-    if (ref refused = check_count(keys)) return refused;
-    if (tal_err_t status = groups.open(keys, keys.left_rows < keys.right_rows / 4)) return join_failure(status);
+    if (failure problem = check_count(keys)) return problem;
+    if (tal_err_t status = groups.open(keys, keys.left_rows < keys.right_rows / 4)) return failure(status);
     // The right rows of each key together, in ascending order.
     key_runs right;
-    if (tal_err_t status = right.open(groups, keys.right_rows)) return join_failure(status);
+    if (tal_err_t status = right.open(groups, keys.right_rows)) return failure(status);
 
     const int64_t tasks = (keys.left_rows + tal_task_items - 1) / tal_task_items;
     buffer<int64_t> before(tasks + 1);
@@ -44,10 +44,10 @@ ref join_pairs(const join_keys& keys, row_pairs* out) {
     });
     int64_t total = 0;
     for (int64_t t = 0; t < tasks && ran; ++t) {
-        if (__builtin_add_overflow(total, std::exchange(before[t], total), &total)) return join_failure(TAL_ERR_OOM);
+        if (__builtin_add_overflow(total, std::exchange(before[t], total), &total)) return failure(TAL_ERR_OOM);
     }
-    if (!ran) return join_failure(TAL_ERR_CANCEL);
-    if (total > INT64_MAX / 32) return join_failure(TAL_ERR_OOM);
+    if (!ran) return failure(TAL_ERR_CANCEL);
+    if (total > INT64_MAX / 32) return failure(TAL_ERR_OOM);
     out->left = tal_vec_of_len(TAL_I64, total);
     out->right = tal_vec_of_len(TAL_I64, total);
     if (out->left.failed() || out->right.failed()) return tal_oom();
@@ -60,10 +60,11 @@ ref join_pairs(const join_keys& keys, row_pairs* out) {
             for (int64_t place = start; place < end; ++place) *right_row++ = row ? row[place] : place;
         });
     });
-    return ran ? ref() : join_failure(TAL_ERR_CANCEL);
+    return failure(ran ? TAL_OK : TAL_ERR_CANCEL);
 }
 
-ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing, row_windows* out) {
+failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing,
+                     row_windows* out) {
     sort_key times[3];
     key_groups groups;
     key_runs right;
@@ -73,7 +74,7 @@ ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* t
     if (!status) status = groups.open(keys, false);
     if (!status) status = count_falls(times[0], keys.right_rows, &falls);
     if (!status) status = right.open(groups, keys.right_rows, &times[0], falls == 0);
-    if (status) return join_failure(status);
+    if (status) return failure(status);
     out->first = tal_vec_of_len(TAL_I64, keys.left_rows);
     out->last = tal_vec_of_len(TAL_I64, keys.left_rows);
     if (out->first.failed() || out->last.failed()) return tal_oom();
@@ -101,5 +102,5 @@ ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* t
         }
     });
     out->rows = std::move(right.rows);
-    return ran ? ref() : join_failure(TAL_ERR_CANCEL);
+    return failure(ran ? TAL_OK : TAL_ERR_CANCEL);
 }

@@ -8,10 +8,6 @@
 #include "ops/keys/row_table.h"
 #include "runtime/pool.h"
 
-ref join_failure(tal_err_t status) {
-    return status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
-}
-
 tal_err_t key_groups::open(const join_keys& keys, bool from_left) {
     const int64_t n = keys.left_rows, m = keys.right_rows;
     right = tal_vec_of_len(TAL_I32, m);

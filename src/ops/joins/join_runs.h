@@ -9,8 +9,6 @@
 inline constexpr int64_t join_block = 1024; // rows that are worked on at a time
 inline constexpr uint32_t no_key = UINT32_MAX;
 
-ref join_failure(tal_err_t status);
-
 // The rows of both sides by number of their key, in the order in which the numbered side first has it.
 struct key_groups {
     int64_t count = 1;

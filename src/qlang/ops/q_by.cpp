@@ -12,15 +12,6 @@
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
-namespace {
-
-ref status_error(tal_err_t status) {
-    if (status == TAL_ERR_LIMIT) return q_err(Q_ERR_LIMIT);
-    return status == TAL_ERR_OOM ? q_err(Q_ERR_WSFULL) : tal_error(tal_err_code_str(status), nullptr);
-}
-
-} // namespace
-
 ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     scope = &rows_in_force;
     int64_t n = scope->count();
@@ -34,7 +25,7 @@ ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
         by.push_back(columns.back());
     }
     tal_err_t status = q_query_plain ? TAL_ERR_TYPE : number_groups(by.data(), int(by.size()), n, &keys, &numbers);
-    if (status != TAL_ERR_TYPE) return status ? status_error(status) : ref();
+    if (status != TAL_ERR_TYPE) return status ? ref(failure(status)) : ref();
 
     // Keys that are no numbers: strings, lists, GUIDs.
     keys = std::move(columns);
@@ -42,7 +33,7 @@ ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     row_groups found;
     status = words.open(by.data(), int(by.size()));
     if (!status) status = group_rows(words, &found);
-    if (status) return status_error(status);
+    if (status) return failure(status);
     numbers.count = found.count;
     ref table = tal_table_new(int64_t(keys.size()));
     for (size_t k = 0; k < keys.size() && !table.failed(); ++k) {

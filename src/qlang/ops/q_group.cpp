@@ -12,7 +12,7 @@ namespace {
 ref group_table(tal_t* table) {
     std::vector<tal_t*> columns = q_table_columns(table);
     group_lists groups;
-    if (ref problem = group_columns(columns.data(), int(columns.size()), &groups)) return problem;
+    if (failure problem = group_columns(columns.data(), int(columns.size()), &groups)) return problem;
     ref rows = gather(table, tal_data<int64_t>(groups.first), groups.first->len);
     return rows.failed() ? std::move(rows) : tal_dict_new(std::move(rows), std::move(groups.rows));
 }
@@ -34,7 +34,7 @@ ref q_group_wrap(tal_t* x) {
     }
     if (x->type != TAL_ENUM) return tal_group_fn(x);
     group_lists groups;
-    if (ref problem = group_columns(&x, 1, &groups)) return problem;
+    if (failure problem = group_columns(&x, 1, &groups)) return problem;
     ref keys = gather(x, tal_data<int64_t>(groups.first), groups.first->len);
     return keys.failed() ? std::move(keys) : tal_dict_new(std::move(keys), std::move(groups.rows));
 }

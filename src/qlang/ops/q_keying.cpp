@@ -55,7 +55,7 @@ ref q_xgroup_wrap(tal_t* x, tal_t* y) {
 
     std::vector<tal_t*> by = q_table_columns(flat);
     group_lists groups;
-    if (ref problem = group_columns(by.data(), n, &groups)) return problem;
+    if (failure problem = group_columns(by.data(), n, &groups)) return problem;
     ref keys = tal_table_new(n), values = tal_table_new(tal_table_ncols(flat) - n);
     for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {
         tal_t* column = tal_table_get_col_idx(flat, i);

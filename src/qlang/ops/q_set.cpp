@@ -66,7 +66,7 @@ ref q_distinct_wrap(tal_t* x) {
         std::vector<tal_t*> columns = q_table_columns(x);
         tal_err_t status = keys.open(columns.data(), int(columns.size()));
         if (!status) status = group_rows(keys, &groups, false);
-        if (status) return tal_error(tal_err_code_str(status), nullptr);
+        if (status) return failure(status);
         return gather(x, groups.first.get(), groups.count);
     }
     if (!q_is_list(x)) return q_err(Q_ERR_TYPE);

@@ -364,7 +364,8 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     }
     --columns.pairs.count;
     row_windows windows;
-    if (ref problem = join_windows(columns.pairs, columns.right.back(), from, to, prevailing, &windows)) return problem;
+    if (failure problem = join_windows(columns.pairs, columns.right.back(), from, to, prevailing, &windows))
+        return problem;
 
     ref totals = tal_table_new(int64_t(wanted.size()));
     names used; // two aggregates of one column get two names
@@ -409,7 +410,7 @@ ref q_ej_wrap(tal_t** args, int64_t n) {
         return q_err(Q_ERR_TYPE);
     }
     row_pairs pairs;
-    if (ref problem = join_pairs(columns.pairs, &pairs)) return problem;
+    if (failure problem = join_pairs(columns.pairs, &pairs)) return problem;
     return build(x, y, keys, {std::move(pairs.left), std::move(pairs.right)}, shared::right);
 }
 

@@ -262,19 +262,19 @@ tal_t** own_slot(const target& t) {
     }
 }
 
-// Puts the value in, making namespaces on its way and copying what others hold. Null, or the error.
-ref put(ref& dict, const int64_t* segments, size_t n, tal_t* value) {
-    if (n == 1) return settle(dict, tal_dict_upsert_sym(std::move(dict), *segments, value));
+// Puts the value in, making namespaces on its way and copying what others hold.
+failure put(ref& dict, const int64_t* segments, size_t n, tal_t* value) {
+    if (n == 1) return replace(dict, tal_dict_upsert_sym(std::move(dict), *segments, value));
     tal_t** slot = slot_in(dict, *segments);
     if (slot && is_unshared(dict)) return put(owner(*slot), segments + 1, n - 1, value);
     ref below = slot ? share(*slot) : namespace_new();
     if (below.failed()) return below;
-    if (ref error = put(below, segments + 1, n - 1, value)) return error;
-    return settle(dict, tal_dict_upsert_sym(std::move(dict), *segments, below));
+    if (failure problem = put(below, segments + 1, n - 1, value)) return problem;
+    return replace(dict, tal_dict_upsert_sym(std::move(dict), *segments, below));
 }
 
 // Where a dictionary goes away, so do the slots in it.
-ref replace(tal_t** slot, tal_t* value) {
+ref swap_in(tal_t** slot, tal_t* value) {
     ref old = std::exchange(owner(*slot), share(value));
     if (!old || (old->type == TAL_DICT && old != value)) ++q_env_epoch;
     return old;
@@ -287,14 +287,13 @@ int write(int64_t name, tal_t* value, bool bind, ref* old) {
     if (is_refused(t, value)) return Q_ENV_ACCESS;
     if (is_locked(t, value)) return Q_ENV_ASSIGN;
     if (tal_t** slot = own_slot(t)) {
-        *old = replace(slot, value);
+        *old = swap_in(slot, value);
         return Q_ENV_OK;
     }
     if (!can_hold(*t.top, t)) return Q_ENV_ASSIGN;
     if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) *old = share(*slot);
     ++q_env_epoch;
-    ref error = put(*t.top, t.segments, t.count, value);
-    return error ? Q_ENV_OOM : Q_ENV_OK;
+    return put(*t.top, t.segments, t.count, value) ? Q_ENV_OOM : Q_ENV_OK;
 }
 
 // Removes an entry, in copies of what others hold.
@@ -361,7 +360,7 @@ bool take(int64_t name, const tal_t* value) {
     if (tal_eval_get_restricted() && path.in_spaces && is_process_wide(path.segments()[0])) return false;
     tal_t** slot = variable_slot(path, false);
     if (!slot || *slot != value) return false;
-    ref taken = replace(slot, &__tal_null);
+    ref taken = swap_in(slot, &__tal_null);
     return true;
 }
 
@@ -463,7 +462,7 @@ int q_env_set(int64_t name, tal_t* value) {
 
 int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
     if (cell->epoch == q_env_epoch) {
-        ref old = replace(cell->slot, value);
+        ref old = swap_in(cell->slot, value);
         return announce(name, value, old);
     }
     if (int status = q_env_set(name, value)) return status;
@@ -490,7 +489,7 @@ int q_env_unbind(int64_t name) {
     if (is_refused(t, nullptr)) return Q_ENV_ACCESS;
     if (is_locked(t, nullptr)) return Q_ENV_ASSIGN;
     if (slot_under(*t.top, t.segments, t.count)) {
-        if (ref error = settle(*t.top, without(t.top->share(), t.segments, t.count))) return Q_ENV_TYPE;
+        if (failure problem = replace(*t.top, without(t.top->share(), t.segments, t.count))) return Q_ENV_TYPE;
         ++q_env_epoch;
     }
     if (q_env_on.changed) q_env_on.changed(name);
@@ -569,7 +568,7 @@ tal_t* q_env_handle_get(int64_t name) {
 bool q_env_handle_take(int64_t name, const tal_t* value, bool for_rows) {
     if (tal_eval_get_restricted() && !(for_rows && has_typed_columns(value))) return false;
     if (last.is(name) && *last.cell.slot == value) {
-        ref taken = replace(last.cell.slot, &__tal_null);
+        ref taken = swap_in(last.cell.slot, &__tal_null);
         return true;
     }
     handle_scope scope;

@@ -348,11 +348,8 @@ tal_err_t q_tok_item(int8_t type, std::string_view s, void* out) {
 
 ref q_tok(int8_t type, std::string_view s) {
     guid_t item;
-    switch (q_tok_item(type, s, &item)) {
-    case TAL_OK: return atom_of_item(type, &item);
-    case TAL_ERR_OOM: return tal_oom();
-    default: return q_err(Q_ERR_NYI);
-    }
+    if (failure problem = q_tok_item(type, s, &item)) return problem;
+    return atom_of_item(type, &item);
 }
 
 bool q_calendar_ts_compose_checked(int64_t days, int64_t ns, int64_t* out) {
