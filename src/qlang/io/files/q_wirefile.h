@@ -110,6 +110,5 @@ private:
 };
 std::string q_splay_domain_path(std::string_view directory);
 
-ref q_dotq_en_fn(tal_t* x, tal_t* y);                // `.Q.en`
-ref q_wirefile_append(tal_t* target, tal_t* value);  // `upsert` and `,` of a file
-ref q_enum_extend_file(tal_t* file, tal_t* symbols); // `?` with a list of symbols that lies in a file
+ref q_dotq_en_fn(tal_t* x, tal_t* y);               // `.Q.en`
+ref q_wirefile_append(tal_t* target, tal_t* value); // `upsert` and `,` of a file
