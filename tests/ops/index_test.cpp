@@ -34,13 +34,13 @@ void expect_right(const tal_t* v) {
     ASSERT_EQ(tal_index_values(v->index), int64_t(rows.size()));
     std::vector<int64_t> first;
     for (auto& [value, all] : rows) {
-        ref item = collection_elem(v, all[0]), found = tal_index_rows(v, item, v->len);
+        ref item = collection_elem(v, all[0]), found = tal_index_rows(v, item, v->len).value();
         EXPECT_EQ(tal_index_find(v, item), all[0]);
         EXPECT_EQ(as_longs(found), all);
         first.push_back(all[0]);
     }
     std::sort(first.begin(), first.end());
-    ref known = tal_index_first_rows(v), groups = tal_index_group_rows(v);
+    ref known = tal_index_first_rows(v).value(), groups = tal_index_group_rows(v).value();
     EXPECT_EQ(as_longs(known), first);
     for (int64_t g = 0; g < groups->len; ++g) EXPECT_EQ(tal_data<int64_t>(tal_items(groups)[g])[0], first[size_t(g)]);
 }
@@ -127,8 +127,7 @@ ref in_rough_order(const ref& v, std::mt19937_64& random) {
 }
 
 std::vector<int64_t> rows_that_meet(const condition& c, row_set rows) {
-    ref problem = filter(&c, 1, &rows);
-    EXPECT_FALSE(problem);
+    EXPECT_FALSE(filter(&c, 1, &rows));
     ref numbers = rows.numbers();
     return as_longs(numbers);
 }

@@ -189,9 +189,11 @@ namespace {
 
 // A vector of the atoms that value(g) answers.
 template <class F>
-ref answers(int64_t groups, F&& value) {
-    ref first = groups ? value(0) : ref();
-    if (!first || first.failed() || !tal_is_atom(first)) return first.failed() ? std::move(first) : ref();
+std::optional<ref> answers(int64_t groups, F&& value) {
+    if (!groups) return std::nullopt;
+    ref first = value(0);
+    if (first.failed()) return first;
+    if (!tal_is_atom(first)) return std::nullopt;
     ref out = tal_column_new(int8_t(-first->type), groups);
     if (out.failed()) return out;
     std::atomic<bool> differs = false;
@@ -201,22 +203,22 @@ ref answers(int64_t groups, F&& value) {
         with_items(out, [&]<class T>(type_tag<T>) { tal_data<typename T::item>(out)[g] = atom_item<T>(atom); });
     });
     if (!ran) return tal_error("cancel", nullptr);
-    if (differs) return ref();
+    if (differs) return std::nullopt;
     tal_vec_mark_nulls(out);
     return out;
 }
 
 } // namespace
 
-ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers) {
+std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers) {
     return answers(numbers.count, [&](int64_t g) {
         tal_t x = stretch_of(arranged, numbers.start[g], numbers.start[g + 1]);
         return word(&x);
     });
 }
 
-ref values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
-                    const group_numbers& numbers) {
+std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
+                                   const group_numbers& numbers) {
     return answers(numbers.count, [&](int64_t g) {
         int64_t start = numbers.start[g], end = numbers.start[g + 1];
         tal_t x = stretch_of(left, start, end), y = stretch_of(right, start, end);
@@ -245,14 +247,15 @@ ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64
 }
 
 // As many values as there are groups by the value too.
-ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows) {
+std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column,
+                                     const row_set& rows) {
     key_codes pair_keys;
     fold_plan plan;
     found_groups pairs;
     code_numbers number;
     tal_err_t status = pair_keys.open(keys, column);
     if (!status) status = find_groups(pair_keys, -1, plan, rows, &pairs);
-    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return ref();
+    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt;
     if (!status && !number.open(keys, groups)) status = TAL_ERR_OOM;
     if (status) return failure(status);
     ref out = tal_vec_of_len(TAL_I64, groups.count);

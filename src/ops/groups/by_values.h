@@ -2,6 +2,7 @@
 // its group, and a column is laid out group after group.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "ops/groups/grouping.h"
@@ -36,9 +37,9 @@ ref arrange(const tal_t* column, const group_numbers& numbers);
 // The median of each group of an arranged column, whose items it reorders. Nulls are left out.
 ref median_by_group(const tal_t* arranged, const group_numbers& numbers);
 // What a word answers for the values of each group: an atom of one type. Nothing when there is another answer.
-ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers);
-ref values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
-                    const group_numbers& numbers);
+std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers);
+std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
+                                   const group_numbers& numbers);
 // The k largest values of each group, from the largest on, or the smallest: a list of vectors. Numbers that
 // are null are left out.
 ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest);
@@ -51,6 +52,7 @@ double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t star
 
 // How many different values of the column each group has: a long vector. Nothing when keys and values are too
 // many to be told apart by one number.
-ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows);
+std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column,
+                                     const row_set& rows);
 // The same for any column, with the number of each row's group; rows with other numbers belong to none.
 ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count, bool with_nulls);

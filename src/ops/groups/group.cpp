@@ -8,11 +8,14 @@
 #include "vec/dict.h"
 
 failure group_columns(tal_t* const* columns, int count, group_lists* out) {
-    if (count == 1 && (out->rows = tal_index_group_rows(columns[0]))) {
-        out->first = tal_index_first_rows(columns[0]);
-        if (out->first.failed()) return std::move(out->first);
-        if (out->rows.failed()) return std::move(out->rows);
-        return {};
+    if (count == 1) {
+        std::optional<ref> rows = tal_index_group_rows(columns[0]), first = tal_index_first_rows(columns[0]);
+        if (rows && first) {
+            if (rows->failed()) return std::move(*rows);
+            if (first->failed()) return std::move(*first);
+            *out = {std::move(*first), std::move(*rows)};
+            return {};
+        }
     }
     key_rows keys;
     row_groups groups;
@@ -59,13 +62,13 @@ ref exec_count_distinct(tal_t* column) {
     return tal_i64(groups.count);
 }
 
-ref tal_count_distinct_per_group(tal_t* column, tal_t* groups, int64_t count) {
+std::optional<ref> tal_count_distinct_per_group(tal_t* column, tal_t* groups, int64_t count) {
     if (tal_is_error(column)) return share(column);
     if (count < 0) {
         return tal_error("domain", "count distinct per group: group count must be non-negative, got %lld",
                          (long long)count);
     }
-    if (!aggregate_admits({agg::distinct, column})) return ref();
+    if (!aggregate_admits({agg::distinct, column})) return std::nullopt;
     if (column->len < groups->len) {
         return tal_error("domain", "count distinct per group: source has fewer rows than required, got %lld need %lld",
                          (long long)column->len, (long long)groups->len);
@@ -86,16 +89,17 @@ ref lay_out(tal_t* column, const grouped_rows& rows, int64_t count, group_number
 
 } // namespace
 
-ref tal_median_per_group_buf(tal_t* column, const grouped_rows& rows, int64_t count) {
-    if (!column || count < 0 || !aggregate_admits({agg::med, column}, null_rule::report)) return ref();
+std::optional<ref> tal_median_per_group_buf(tal_t* column, const grouped_rows& rows, int64_t count) {
+    if (!column || count < 0 || !aggregate_admits({agg::med, column}, null_rule::report)) return std::nullopt;
     group_numbers numbers;
     ref items = lay_out(column, rows, count, &numbers);
     return items.failed() ? std::move(items) : median_by_group(items, numbers);
 }
 
-ref tal_topk_per_group_buf(tal_t* column, int64_t k, bool largest, const grouped_rows& rows, int64_t count) {
+std::optional<ref> tal_topk_per_group_buf(tal_t* column, int64_t k, bool largest, const grouped_rows& rows,
+                                          int64_t count) {
     if (!column || count < 0 || k < 1 || k > 1024 || !aggregate_admits({agg::top, column}, null_rule::report))
-        return ref();
+        return std::nullopt;
     group_numbers numbers;
     ref items = lay_out(column, rows, count, &numbers);
     return items.failed() ? std::move(items) : extremes_by_group(items, numbers, k, largest);
@@ -119,9 +123,9 @@ ref agg_select_distinct(tal_t* table, tal_t* const* keys, tal_t* names, tal_t* k
     };
     ref out = tal_table_new(tal_table_ncols(table));
     auto add = [&](int64_t name, tal_t* column) {
-        ref first = out.failed() ? ref() : gather(column, groups.first.get(), groups.count);
-        if (first.failed()) out = std::move(first);
-        else if (first) out = tal_table_add_col(std::move(out), name, first);
+        if (out.failed()) return;
+        ref first = gather(column, groups.first.get(), groups.count);
+        out = first.failed() ? std::move(first) : tal_table_add_col(std::move(out), name, first);
     };
     for (int64_t k = 0; k < names->len; ++k) add(tal_sym_at(names, k), keys[k]);
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {

@@ -28,9 +28,9 @@ ref build(tal_t* v) {
     return index;
 }
 
-ref first_rows(const tal_t* v) { return share(index_data<dict_data>(v->index).first); }
+std::optional<ref> first_rows(const tal_t* v) { return share(index_data<dict_data>(v->index).first); }
 
-ref rows_by_text(const tal_t* v) {
+std::optional<ref> rows_by_text(const tal_t* v) {
     const dict_data& d = index_data<dict_data>(v->index);
     const int32_t* code = tal_data<int32_t>(d.codes);
     std::vector<int64_t> count(size_t(d.first->len));

@@ -40,9 +40,9 @@ ref q_fby_wrap(tal_t* x, tal_t* keys) {
         if (aggregate_admits(wanted) &&
             number_groups(columns.data(), int(columns.size()), n, &distinct, &numbers) == TAL_OK) {
             tal_t* group = numbers.group;
-            ref got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
-            if (got)
-                return got.failed() ? std::move(got) : gather(tal_items(got)[1], tal_data<uint32_t>(numbers.group), n);
+            std::optional<ref> got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
+            if (got && got->failed()) return std::move(*got);
+            if (got) return gather(tal_items(*got)[1], tal_data<uint32_t>(numbers.group), n);
         }
     }
     ref groups = q_group_wrap(keys);
