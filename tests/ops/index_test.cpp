@@ -211,14 +211,9 @@ TEST(index, answers_searches_and_sorts_as_a_scan_does) {
             SCOPED_TRACE(std::string(tal_type_name(type)) + " " + tal_index_name(kind));
             ref order = tal_iasc_fn(plain), same_order = tal_iasc_fn(known);
             EXPECT_EQ(as_longs(order), as_longs(same_order));
-            group_lists groups, same_groups;
             tal_t *a = plain, *b = known;
-            for (const failure& problem : {group_columns(&a, 1, &groups), group_columns(&b, 1, &same_groups)})
-                ASSERT_FALSE(problem);
-            EXPECT_EQ(as_longs(groups.first), as_longs(same_groups.first));
-            ASSERT_EQ(groups.rows->len, same_groups.rows->len);
-            for (int64_t g = 0; g < groups.rows->len; ++g)
-                EXPECT_EQ(as_longs(tal_items(groups.rows)[g]), as_longs(tal_items(same_groups.rows)[g]));
+            ref groups = group_columns(&a, 1), same_groups = group_columns(&b, 1);
+            EXPECT_TRUE(atom_eq(groups, same_groups));
             ref distinct = distinct_rows(plain), same_distinct = distinct_rows(known);
             EXPECT_TRUE(atom_eq(distinct, same_distinct));
             ref others = random_column(type, 100, 800, random);

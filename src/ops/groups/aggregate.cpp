@@ -185,7 +185,7 @@ struct laid_out {
     ref items;
 };
 
-std::optional<ref> from_values(const aggregate& a, const row_set& rows, const group_numbers& numbers, null_rule nulls,
+std::optional<ref> from_values(const aggregate& a, const row_set& rows, const row_groups& numbers, null_rule nulls,
                                laid_out& last) {
     if (a.op == agg::distinct) {
         ref column = rows.column(a.column);
@@ -268,7 +268,7 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         out = tal_list_push(std::move(out), std::move(column));
     }
     result_column results(plan, groups, nulls);
-    group_numbers numbers;
+    row_groups numbers;
     laid_out last;
     for (int k = 0; k < count && !out.failed(); ++k) {
         const aggregate& a = wanted[k];

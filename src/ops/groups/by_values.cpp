@@ -5,7 +5,6 @@
 #include <bit>
 #include <cstring>
 
-#include "ops/keys/row_table.h"
 #include "ops/rows/fill.h"
 #include "ops/totals/real_total.h"
 #include "runtime/pool.h"
@@ -27,7 +26,7 @@ bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
     return ascending && table.numbers(groups.code.get(), groups.count, ascending.get());
 }
 
-tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, group_numbers* out) {
+tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, row_groups* out) {
     int64_t n = rows.count(), count = groups.count;
     out->count = count;
     out->group = tal_vec_of_len(TAL_I32, n);
@@ -47,7 +46,7 @@ tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const r
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
-tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, group_numbers* out) {
+tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out) {
     key_codes keys;
     fold_plan plan;
     found_groups groups;
@@ -67,7 +66,7 @@ namespace {
 // Deals the rows into parts of neighbouring groups, so that what a part writes stays in the cache, and then
 // each part's rows to their groups.
 template <class Item>
-tal_err_t arrange_items(const Item* from, const group_numbers& numbers, Item* to) {
+tal_err_t arrange_items(const Item* from, const row_groups& numbers, Item* to) {
     int64_t n = numbers.start[numbers.count], shift = 0;
     const auto* number = tal_data<uint32_t>(numbers.group);
     while ((numbers.count - 1) >> shift >= most_parts) ++shift;
@@ -128,7 +127,7 @@ ref floats(int64_t groups, F&& f) {
 
 } // namespace
 
-ref arrange(const tal_t* column, const group_numbers& numbers) {
+ref arrange(const tal_t* column, const row_groups& numbers) {
     ref out = tal_vec_like(column, column->len);
     if (out.failed() || column->len == 0) return out;
     if (column->type != TAL_SYM && tal_may_have_nulls(column)) out->attrs |= TAL_ATTR_HAS_NULLS;
@@ -139,7 +138,7 @@ ref arrange(const tal_t* column, const group_numbers& numbers) {
     return out;
 }
 
-ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {
+ref median_by_group(const tal_t* arranged, const row_groups& numbers) {
     return with_type(arranged->type, [&]<class T>(type_tag<T>) -> ref {
         using item = typename T::item;
         if constexpr (T::cls == type_class::guid) {
@@ -210,7 +209,7 @@ std::optional<ref> answers(int64_t groups, F&& value) {
 
 } // namespace
 
-std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers) {
+std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const row_groups& numbers) {
     return answers(numbers.count, [&](int64_t g) {
         tal_t x = stretch_of(arranged, numbers.start[g], numbers.start[g + 1]);
         return word(&x);
@@ -218,7 +217,7 @@ std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged,
 }
 
 std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
-                                   const group_numbers& numbers) {
+                                   const row_groups& numbers) {
     return answers(numbers.count, [&](int64_t g) {
         int64_t start = numbers.start[g], end = numbers.start[g + 1];
         tal_t x = stretch_of(left, start, end), y = stretch_of(right, start, end);
@@ -226,7 +225,7 @@ std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t*
     });
 }
 
-ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest) {
+ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, int64_t k, bool largest) {
     ref out = tal_list_new(numbers.count);
     with_type(arranged->type, [&]<class T>(type_tag<T>) {
         using item = typename T::item;
@@ -298,7 +297,7 @@ ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count, bool with_nu
     key_rows pairs;
     row_groups found;
     tal_err_t status = pairs.open(pair, 2);
-    if (!status) status = group_rows(pairs, &found, false);
+    if (!status) status = find_first_rows(pairs, &found);
     if (status) return failure(status);
     for (int64_t i = 0; i < found.count; ++i) {
         int64_t row = found.first[i],

@@ -1,8 +1,8 @@
 // The dictionary index of a string vector: each distinct text has a number, which every row that holds it knows.
 #include <limits>
 
+#include "ops/groups/row_groups.h"
 #include "ops/index/index_kinds.h"
-#include "ops/keys/row_table.h"
 #include "ops/rows/fill.h"
 
 namespace {
@@ -20,11 +20,10 @@ ref build(tal_t* v) {
     tal_err_t status = keys.open(&v, 1);
     if (!status) status = group_rows(keys, &groups);
     if (status) return failure(status);
-    ref codes = tal_vec_from_raw(TAL_I32, groups.group.get(), v->len);
     ref first = tal_vec_from_raw(TAL_I64, groups.first.get(), groups.count);
     ref index = new_index(index_kind::dict, 2, v->len, dict_data{nullptr, nullptr});
-    if (codes.failed() || first.failed() || index.failed()) return tal_oom();
-    index_data<dict_data>(index) = {codes.detach(), first.detach()};
+    if (first.failed() || index.failed()) return tal_oom();
+    index_data<dict_data>(index) = {groups.group.detach(), first.detach()};
     return index;
 }
 

@@ -3,9 +3,9 @@
 #include <atomic>
 #include <numeric>
 
+#include "ops/groups/row_groups.h"
 #include "ops/index/index_kinds.h"
 #include "ops/index/slot_table.h"
-#include "ops/keys/row_table.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/fill.h"
 #include "runtime/pool.h"
@@ -155,7 +155,8 @@ failure build_grouped(tal_t* v, hash_data& d) {
     fill_distinct(slot_table(slots), words.get(), count);
 
     group* all = of<group>(groups);
-    for (int64_t i = 0; i < n; ++i) ++all[found.group[i]].count;
+    const uint32_t* number = found.numbers();
+    for (int64_t i = 0; i < n; ++i) ++all[number[i]].count;
     int64_t end = 1; // place 0 stands for no chunk
     for (int64_t g = 0; g < count; ++g) {
         all[g].first = uint32_t(found.first[g]);
@@ -174,7 +175,7 @@ failure build_grouped(tal_t* v, hash_data& d) {
         chunk[2] = all[g].count;
     }
     for (int64_t i = 0; i < n; ++i) {
-        group& g = all[found.group[i]];
+        group& g = all[number[i]];
         if (g.chunk) rows[g.chunk + chunk_header + g.used++] = uint32_t(i);
     }
     d.values = count;

@@ -4,9 +4,9 @@
 #include <atomic>
 #include <string>
 
+#include "ops/groups/row_groups.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
-#include "ops/keys/row_table.h"
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
@@ -260,18 +260,17 @@ ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
     row_groups groups;
-    grouped_rows rows;
     buffer<int64_t> first(want.len());
     if (!first) return tal_oom();
     tal_err_t status = group_rows(have, &groups);
-    if (!status) status = collect_groups(groups, have.len(), &rows);
+    if (!status) status = collect_rows(&groups);
     if (!status) status = find_all(have, want, first.get());
     if (status) return failure(status);
     ref answer = tal_list_new(want.len());
     for (int64_t i = 0; i < want.len() && !answer.failed(); ++i) {
-        int64_t g = first[i] < 0 ? -1 : int64_t(groups.group[first[i]]);
-        ref equal = g < 0 ? tal_vec_new(TAL_I64, 0)
-                          : tal_vec_from_raw(TAL_I64, &rows.rows[rows.start[g]], rows.start[g + 1] - rows.start[g]);
+        int64_t g = first[i] < 0 ? -1 : int64_t(groups.numbers()[first[i]]);
+        ref equal =
+            g < 0 ? tal_vec_new(TAL_I64, 0) : tal_vec_from_raw(TAL_I64, &groups.rows[groups.start[g]], groups.size(g));
         if (equal.failed()) return equal;
         answer = tal_list_push(std::move(answer), std::move(equal));
     }
@@ -323,7 +322,7 @@ ref distinct_rows(tal_t* x) {
     key_rows keys;
     row_groups groups;
     tal_err_t status = keys.open(&x, 1);
-    if (!status) status = group_rows(keys, &groups, false);
+    if (!status) status = find_first_rows(keys, &groups);
     if (status) return failure(status);
     return groups.count == x->len ? share(x) : gather(x, groups.first.get(), groups.count);
 }

@@ -1,7 +1,7 @@
 // Groups of a query, and the values of phrases for each of them.
 #include <algorithm>
 
-#include "ops/keys/row_table.h"
+#include "ops/groups/row_groups.h"
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_fill.h"
@@ -54,7 +54,7 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     if (!rank || !numbers.start || numbers.group.failed()) return q_err(Q_ERR_WSFULL);
     for (int64_t g = 0; g < found.count; ++g) rank[sorted[g]] = uint32_t(g);
     auto* group = tal_data<uint32_t>(numbers.group);
-    for (int64_t i = 0; i < n; ++i) ++numbers.start[(group[i] = rank[found.group[i]]) + 1];
+    for (int64_t i = 0; i < n; ++i) ++numbers.start[(group[i] = rank[found.numbers()[i]]) + 1];
     for (int64_t g = 0; g < found.count; ++g) numbers.start[g + 1] += numbers.start[g];
     return {};
 }

@@ -76,7 +76,7 @@ extern bool q_query_plain;
 // The groups of the rows in force, in ascending order of their keys.
 struct q_groups {
     std::vector<ref> keys; // a column for each group phrase
-    group_numbers numbers;
+    row_groups numbers;
 
     failure open(const q_phrases& by, q_scope& scope);
     int64_t count() const { return numbers.count; }
