@@ -14,8 +14,8 @@ std::string attributes_of(const ref& x) {
     return text_of(names);
 }
 std::string linked(const ref& link, const char* column) {
-    ref items = tal_link_deref(link, tal_sym_intern(column));
-    return items ? text_of(items) : "";
+    std::optional<ref> items = tal_link_deref(link, tal_sym_intern(column));
+    return items ? text_of(*items) : "";
 }
 
 struct attributes : testing::Test {

@@ -64,8 +64,8 @@ TEST_P(aggregates, agree_with_a_loop) {
     const aggregate wanted[] = {{agg::count, nullptr}, {agg::sum, x},   {agg::avg, x},  {agg::min, x},
                                 {agg::max, x},         {agg::first, y}, {agg::last, y}, {agg::sum, y}};
     tal_t* keys[] = {key};
-    ref got = aggregate_by(keys, 1, wanted, 8, rows);
-    ASSERT_TRUE(got && !got.failed());
+    ref got = aggregate_by(keys, 1, wanted, 8, rows).value();
+    ASSERT_FALSE(got.failed());
     ASSERT_EQ(tal_items(got)[0]->len, int64_t(want.size()));
     int64_t g = 0;
     for (auto& [k, e] : want) {
@@ -105,7 +105,7 @@ TEST(aggregate, keeps_the_largest_and_smallest_of_a_group) {
     ref key = longs({1, 2, 1, 1, 2, 1}), value = longs({5, 4, 9, INT64_MIN, 2, 9});
     tal_t* keys[] = {key};
     const aggregate wanted[] = {{agg::top, value, 2}, {agg::bot, value, 3}, {agg::distinct, value}};
-    ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(6));
+    ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(6)).value();
     auto cell = [&](int column, int64_t group) {
         const tal_t* v = tal_items(tal_items(got)[column])[group];
         return std::vector<int64_t>(tal_data<int64_t>(v), tal_data<int64_t>(v) + v->len);
@@ -120,7 +120,7 @@ TEST(aggregate, keeps_the_largest_and_smallest_of_a_group) {
 TEST(aggregate, without_keys_is_of_all_rows) {
     ref value = longs({5, 4, 9});
     const aggregate wanted[] = {{agg::sum, value}, {agg::med, value}, {agg::dev, value}, {agg::sdev, value}};
-    ref got = aggregate_by(nullptr, 0, wanted, 4, row_set::span(1, 3, 3));
+    ref got = aggregate_by(nullptr, 0, wanted, 4, row_set::span(1, 3, 3)).value();
     ASSERT_EQ(got->len, 4);
     EXPECT_EQ(tal_data<int64_t>(tal_items(got)[0])[0], 13);
     EXPECT_EQ(tal_data<double>(tal_items(got)[1])[0], 6.5);
@@ -138,7 +138,7 @@ TEST(aggregate, takes_memory_for_groups_not_for_rows) {
         tal_mem_stats(&before);
         tal_t* keys[] = {key};
         const aggregate wanted[] = {{agg::sum, value}, {agg::avg, value}, {agg::max, value}};
-        ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(rows));
+        ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(rows)).value();
         tal_mem_stats(&after);
         ASSERT_EQ(tal_items(got)[0]->len, 10);
         EXPECT_LT(after.peak_bytes - before.peak_bytes, rows); // less than a byte for each

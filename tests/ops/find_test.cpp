@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "ops/columns.h"
-#include "ops/keys/row_table.h"
+#include "ops/groups/row_groups.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/gather.h"
 #include "runtime/pool.h"
@@ -110,7 +110,7 @@ TEST_P(searching, first_rows_of_long_columns) {
             ASSERT_EQ(tal_data<int64_t>(found)[i + 1'000], INT64_MIN);
         }
         for (int64_t i = 0; i < n; ++i) {
-            ASSERT_EQ(groups.group[i], i % 1'000);
+            ASSERT_EQ(groups.numbers()[i], i % 1'000);
             ASSERT_EQ(tal_data<int64_t>(found_back)[i], i * 7919 % 1'000);
         }
     }
@@ -130,10 +130,9 @@ TEST_P(searching, groups_rows_of_several_columns) {
         }
         key_rows keys;
         row_groups groups;
-        grouped_rows together;
         ASSERT_EQ(keys.open(columns.data(), int(columns.size())), TAL_OK);
         ASSERT_EQ(group_rows(keys, &groups), TAL_OK);
-        ASSERT_EQ(collect_groups(groups, n, &together), TAL_OK);
+        ASSERT_EQ(collect_rows(&groups), TAL_OK);
         auto equal = [&](int64_t i, int64_t j) {
             for (tal_t* c : columns) {
                 ref a = collection_elem(c, i), b = collection_elem(c, j);
@@ -145,21 +144,21 @@ TEST_P(searching, groups_rows_of_several_columns) {
         for (int64_t i = 0; i < n; ++i) {
             int64_t first = 0;
             while (!equal(first, i)) ++first;
-            ASSERT_EQ(groups.first[groups.group[i]], first) << types;
+            ASSERT_EQ(groups.first[groups.numbers()[i]], first) << types;
             if (first == i) {
-                ASSERT_EQ(groups.group[i], seen++);
+                ASSERT_EQ(groups.numbers()[i], seen++);
             }
         }
         ASSERT_EQ(groups.count, seen);
         for (int64_t g = 0; g < groups.count; ++g) {
-            for (int64_t i = together.start[g]; i < together.start[g + 1]; ++i) {
-                ASSERT_EQ(groups.group[together.rows[i]], g);
-                if (i > together.start[g]) {
-                    ASSERT_LT(together.rows[i - 1], together.rows[i]);
+            for (int64_t i = groups.start[g]; i < groups.start[g + 1]; ++i) {
+                ASSERT_EQ(groups.numbers()[groups.rows[i]], g);
+                if (i > groups.start[g]) {
+                    ASSERT_LT(groups.rows[i - 1], groups.rows[i]);
                 }
             }
         }
-        ASSERT_EQ(together.start[groups.count], n);
+        ASSERT_EQ(groups.start[groups.count], n);
     }
 }
 

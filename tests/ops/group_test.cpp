@@ -33,12 +33,12 @@ TEST(distinct, counts_values) {
 
 TEST(distinct, counts_values_of_groups) {
     ref group = longs({1, -1, 1, 3, 0, 1, 1}), value = longs({5, 5, 6, 7, INT64_MIN, 5, INT64_MIN});
-    EXPECT_EQ(read(tal_count_distinct_per_group(value, group, 3)), (std::vector<int64_t>{0, 2, 0}));
+    EXPECT_EQ(read(tal_count_distinct_per_group(value, group, 3).value()), (std::vector<int64_t>{0, 2, 0}));
     ref floats = column<double>(TAL_F64, {0.0, 1, -0.0, 1, nan_, nan_, 2});
-    EXPECT_EQ(read(tal_count_distinct_per_group(floats, group, 4)), (std::vector<int64_t>{0, 2, 0, 1}));
-    EXPECT_TRUE(tal_count_distinct_per_group(value, group, -1).failed());
+    EXPECT_EQ(read(tal_count_distinct_per_group(floats, group, 4).value()), (std::vector<int64_t>{0, 2, 0, 1}));
+    EXPECT_TRUE(tal_count_distinct_per_group(value, group, -1).value().failed());
     ref few = longs({1});
-    EXPECT_TRUE(tal_count_distinct_per_group(few, group, 3).failed());
+    EXPECT_TRUE(tal_count_distinct_per_group(few, group, 3).value().failed());
 }
 
 TEST(distinct, selects_first_rows) {
@@ -64,11 +64,11 @@ TEST(distinct, selects_first_rows) {
 }
 
 TEST(groups, have_medians_and_outermost_values) {
-    grouped_rows rows{buffer<int64_t>(4), buffer<int64_t>(6)};
+    row_groups rows{.count = 3, .start = buffer<int64_t>(4), .rows = buffer<int64_t>(6)};
     std::copy_n(std::vector<int64_t>{0, 5, 5, 6}.data(), 4, rows.start.get()); // the second has no rows
     std::copy_n(std::vector<int64_t>{0, 1, 2, 3, 5, 4}.data(), 6, rows.rows.get());
     ref value = column<int32_t>(TAL_I32, {4, 9, INT32_MIN, 9, INT32_MIN, 1});
-    ref median = tal_median_per_group_buf(value, rows, 3);
+    ref median = tal_median_per_group_buf(value, rows).value();
     EXPECT_EQ(tal_data<double>(median)[0], 6.5);
     EXPECT_TRUE(std::isnan(tal_data<double>(median)[1]) && std::isnan(tal_data<double>(median)[2]));
 
@@ -76,20 +76,19 @@ TEST(groups, have_medians_and_outermost_values) {
         const tal_t* v = tal_items(list)[g];
         return std::vector<int32_t>(tal_data<int32_t>(v), tal_data<int32_t>(v) + v->len);
     };
-    ref top = tal_topk_per_group_buf(value, 3, true, rows, 3),
-        bottom = tal_topk_per_group_buf(value, 9, false, rows, 3);
+    ref top = tal_topk_per_group_buf(value, 3, true, rows).value(),
+        bottom = tal_topk_per_group_buf(value, 9, false, rows).value();
     EXPECT_EQ(cell(top, 0), (std::vector<int32_t>{9, 9, 4}));
     EXPECT_EQ(cell(bottom, 0), (std::vector<int32_t>{1, 4, 9, 9}));
     EXPECT_EQ(tal_items(bottom)[1]->len + tal_items(bottom)[2]->len, 0);
     ref days = column<int32_t>(TAL_DATE, {4, 9, INT32_MIN, 9, INT32_MIN, 1}); // a date that is missing is the earliest
-    EXPECT_EQ(cell(tal_topk_per_group_buf(days, 2, false, rows, 3), 0), (std::vector<int32_t>{INT32_MIN, 1}));
+    EXPECT_EQ(cell(tal_topk_per_group_buf(days, 2, false, rows).value(), 0), (std::vector<int32_t>{INT32_MIN, 1}));
     ref moments = column<double>(TAL_DATETIME, {4, nan_, 9, nan_, 0, 1}); // and so is a datetime
-    ref latest = tal_topk_per_group_buf(moments, 3, true, rows, 3);
+    ref latest = tal_topk_per_group_buf(moments, 3, true, rows).value();
     for (int64_t i = 0; i < 3; ++i)
         EXPECT_EQ(tal_data<double>(tal_items(latest)[0])[i], (std::vector<double>{9, 4, 1})[i]);
     for (int64_t k : {0, 1025}) {
-        ref refused = tal_topk_per_group_buf(value, k, true, rows, 3);
-        EXPECT_FALSE(refused) << k;
+        EXPECT_FALSE(tal_topk_per_group_buf(value, k, true, rows)) << k;
     }
 }
 
@@ -106,13 +105,14 @@ TEST(groups, without_values_follow_the_rule_for_nulls) {
         return row;
     };
     row_set rows = row_set::all(4);
-    EXPECT_EQ(first(aggregate_by(keys, 1, wanted, 5, rows)), (std::vector<int64_t>{INT64_MAX, -INT64_MAX, 1, 0, 1}));
+    EXPECT_EQ(first(aggregate_by(keys, 1, wanted, 5, rows).value()),
+              (std::vector<int64_t>{INT64_MAX, -INT64_MAX, 1, 0, 1}));
     const int64_t null = INT64_MIN;
-    EXPECT_EQ(first(aggregate_by(keys, 1, wanted, 5, rows, null_rule::report)),
+    EXPECT_EQ(first(aggregate_by(keys, 1, wanted, 5, rows, null_rule::report).value()),
               (std::vector<int64_t>{null, null, null, 0, 0}));
 
     const aggregate floats[] = {{agg::min, real}, {agg::prd, real}, {agg::med, real}};
-    ref got = aggregate_by(keys, 1, floats, 3, rows, null_rule::report);
+    ref got = aggregate_by(keys, 1, floats, 3, rows, null_rule::report).value();
     for (int64_t k = 1; k <= 3; ++k) {
         EXPECT_TRUE(std::isnan(tal_data<double>(tal_items(got)[k])[0])) << k;
         EXPECT_EQ(tal_data<double>(tal_items(got)[k])[1], 3) << k;

@@ -34,13 +34,13 @@ void expect_right(const tal_t* v) {
     ASSERT_EQ(tal_index_values(v->index), int64_t(rows.size()));
     std::vector<int64_t> first;
     for (auto& [value, all] : rows) {
-        ref item = collection_elem(v, all[0]), found = tal_index_rows(v, item, v->len);
+        ref item = collection_elem(v, all[0]), found = tal_index_rows(v, item, v->len).value();
         EXPECT_EQ(tal_index_find(v, item), all[0]);
         EXPECT_EQ(as_longs(found), all);
         first.push_back(all[0]);
     }
     std::sort(first.begin(), first.end());
-    ref known = tal_index_first_rows(v), groups = tal_index_group_rows(v);
+    ref known = tal_index_first_rows(v).value(), groups = tal_index_group_rows(v).value();
     EXPECT_EQ(as_longs(known), first);
     for (int64_t g = 0; g < groups->len; ++g) EXPECT_EQ(tal_data<int64_t>(tal_items(groups)[g])[0], first[size_t(g)]);
 }
@@ -127,8 +127,7 @@ ref in_rough_order(const ref& v, std::mt19937_64& random) {
 }
 
 std::vector<int64_t> rows_that_meet(const condition& c, row_set rows) {
-    ref problem = filter(&c, 1, &rows);
-    EXPECT_FALSE(problem);
+    EXPECT_FALSE(filter(&c, 1, &rows));
     ref numbers = rows.numbers();
     return as_longs(numbers);
 }
@@ -212,14 +211,9 @@ TEST(index, answers_searches_and_sorts_as_a_scan_does) {
             SCOPED_TRACE(std::string(tal_type_name(type)) + " " + tal_index_name(kind));
             ref order = tal_iasc_fn(plain), same_order = tal_iasc_fn(known);
             EXPECT_EQ(as_longs(order), as_longs(same_order));
-            group_lists groups, same_groups;
             tal_t *a = plain, *b = known;
-            for (const failure& problem : {group_columns(&a, 1, &groups), group_columns(&b, 1, &same_groups)})
-                ASSERT_FALSE(problem);
-            EXPECT_EQ(as_longs(groups.first), as_longs(same_groups.first));
-            ASSERT_EQ(groups.rows->len, same_groups.rows->len);
-            for (int64_t g = 0; g < groups.rows->len; ++g)
-                EXPECT_EQ(as_longs(tal_items(groups.rows)[g]), as_longs(tal_items(same_groups.rows)[g]));
+            ref groups = group_columns(&a, 1), same_groups = group_columns(&b, 1);
+            EXPECT_TRUE(atom_eq(groups, same_groups));
             ref distinct = distinct_rows(plain), same_distinct = distinct_rows(known);
             EXPECT_TRUE(atom_eq(distinct, same_distinct));
             ref others = random_column(type, 100, 800, random);

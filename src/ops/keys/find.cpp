@@ -4,9 +4,9 @@
 #include <atomic>
 #include <string>
 
+#include "ops/groups/row_groups.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
-#include "ops/keys/row_table.h"
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
@@ -160,15 +160,15 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
 }
 
 // Both arguments of a set operation as columns; a dictionary or table is refused.
-ref checked(const char* name, tal_t* x, tal_t* y) {
+failure checked(const char* name, tal_t* x, tal_t* y) {
     if (is_column(x) && is_column(y)) return {};
     return tal_error("type", "%s: both args must be lists, got %s and %s", name, tal_type_name(x->type),
                      tal_type_name(y->type));
 }
 
-// What x's attribute answers about an atom or vector of its own type, without a look at the items; else null.
-ref find_by_attribute(const tal_t* x, tal_t* y) {
-    if (y->type != x->type && y->type != -x->type) return ref();
+// What x's attribute answers about an atom or vector of its own type, without a look at the items.
+std::optional<ref> find_by_attribute(const tal_t* x, tal_t* y) {
+    if (y->type != x->type && y->type != -x->type) return std::nullopt;
     if (tal_is_atom(y) && tal_index_lacks(x, y)) return tal_i64(INT64_MIN);
     if (tal_index_of_kind(x, index_kind::hash)) {
         if (tal_is_atom(y)) {
@@ -180,10 +180,11 @@ ref find_by_attribute(const tal_t* x, tal_t* y) {
         if (!tal_index_find_all(x, y, tal_data<int64_t>(rows))) return failure(TAL_ERR_CANCEL);
         return misses_as_null(std::move(rows));
     }
-    if (!(x->attrs & TAL_ATTR_SORTED) || !tal_is_atom(y) || x->type >= TAL_ENUM || x->type == TAL_SYM) return ref();
-    return with_items(x, [&]<class T>(type_tag<T>) {
+    if (!(x->attrs & TAL_ATTR_SORTED) || !tal_is_atom(y) || x->type >= TAL_ENUM || x->type == TAL_SYM)
+        return std::nullopt;
+    return with_items(x, [&]<class T>(type_tag<T>) -> std::optional<ref> {
         if constexpr (T::is_float || T::cls == type_class::guid || T::cls == type_class::symbol) {
-            return ref();
+            return std::nullopt;
         } else {
             const auto* items = tal_data<typename T::item>(x);
             auto wanted = atom_item<T>(y);
@@ -198,9 +199,9 @@ ref find_by_attribute(const tal_t* x, tal_t* y) {
 ref tal_find_fn(tal_t* x, tal_t* y) {
     if (!is_column(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
     if (x->attrs & (TAL_ATTR_INDEX | TAL_ATTR_SORTED)) {
-        ref known = find_by_attribute(x, y);
+        std::optional<ref> known = find_by_attribute(x, y);
         tal_index_asked(index_route::find, bool(known));
-        if (known) return known;
+        if (known) return std::move(*known);
     }
     if (tal_is_atom(y) && y->type == -x->type && x->type != TAL_ENUM && x->type != TAL_STR &&
         x->len <= 8 * tal_task_items) {
@@ -242,7 +243,7 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
 ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
     if (columns == 1 && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         tal_index_on_search(keys[0], probe_rows);
-        if (ref known = find_by_attribute(keys[0], probes[0])) return known;
+        if (std::optional<ref> known = find_by_attribute(keys[0], probes[0])) return std::move(*known);
     }
     if (columns > 1 && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
         ref rows = tal_vec_of_len(TAL_I64, probe_rows);
@@ -259,18 +260,17 @@ ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
     row_groups groups;
-    grouped_rows rows;
     buffer<int64_t> first(want.len());
     if (!first) return tal_oom();
     tal_err_t status = group_rows(have, &groups);
-    if (!status) status = collect_groups(groups, have.len(), &rows);
+    if (!status) status = collect_rows(&groups);
     if (!status) status = find_all(have, want, first.get());
     if (status) return failure(status);
     ref answer = tal_list_new(want.len());
     for (int64_t i = 0; i < want.len() && !answer.failed(); ++i) {
-        int64_t g = first[i] < 0 ? -1 : int64_t(groups.group[first[i]]);
-        ref equal = g < 0 ? tal_vec_new(TAL_I64, 0)
-                          : tal_vec_from_raw(TAL_I64, &rows.rows[rows.start[g]], rows.start[g + 1] - rows.start[g]);
+        int64_t g = first[i] < 0 ? -1 : int64_t(groups.numbers()[first[i]]);
+        ref equal =
+            g < 0 ? tal_vec_new(TAL_I64, 0) : tal_vec_from_raw(TAL_I64, &groups.rows[groups.start[g]], groups.size(g));
         if (equal.failed()) return equal;
         answer = tal_list_push(std::move(answer), std::move(equal));
     }
@@ -284,12 +284,12 @@ ref tal_except_fn(tal_t* x, tal_t* y) {
 }
 
 ref tal_sect_fn(tal_t* x, tal_t* y) {
-    if (ref refused = checked("sect", x, y)) return refused;
+    if (failure problem = checked("sect", x, y)) return problem;
     return members(x, y, true);
 }
 
 ref tal_union_fn(tal_t* x, tal_t* y) {
-    if (ref refused = checked("union", x, y)) return refused;
+    if (failure problem = checked("union", x, y)) return problem;
     ref missing = members(y, x, false);
     if (missing.failed()) return missing;
     if (x->type == missing->type && x->type != TAL_LIST) return tal_vec_concat(x, missing);
@@ -314,14 +314,15 @@ ref distinct_rows(tal_t* x) {
         if (!plain.failed()) tal_vec_detach_index(plain);
         return plain;
     }
-    if (ref first = tal_index_first_rows(x)) {
+    if (std::optional<ref> known = tal_index_first_rows(x)) {
         tal_index_asked(index_route::distinct, true);
-        return first.failed() ? std::move(first) : gather(x, tal_data<int64_t>(first), first->len);
+        const ref& first = *known;
+        return first.failed() ? std::move(*known) : gather(x, tal_data<int64_t>(first), first->len);
     }
     key_rows keys;
     row_groups groups;
     tal_err_t status = keys.open(&x, 1);
-    if (!status) status = group_rows(keys, &groups, false);
+    if (!status) status = find_first_rows(keys, &groups);
     if (status) return failure(status);
     return groups.count == x->len ? share(x) : gather(x, groups.first.get(), groups.count);
 }

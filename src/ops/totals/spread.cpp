@@ -251,10 +251,10 @@ ref tal_wavg_fn(tal_t* weights, tal_t* x) {
     return ran ? tal_f64(weighted_mean(total.weight.value(), total.weighted.value())) : tal_error("oom", nullptr);
 }
 
-ref tal_weigh(tal_t* weights, tal_t* x, ref* weighted) {
+std::optional<ref> tal_weigh(tal_t* weights, tal_t* x, ref* weighted) {
     const bool numbers =
         tal_is_vector(weights) && tal_is_vector(x) && is_number_or_char(weights->type) && is_number_or_char(x->type);
-    if (!numbers || weights->len != x->len) return ref();
+    if (!numbers || weights->len != x->len) return std::nullopt;
     const weighing pairs(weights, x);
     // The weights may be added up as they are while their sum is exact, or a float.
     const int8_t type = weights->type;

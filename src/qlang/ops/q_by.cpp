@@ -1,7 +1,7 @@
 // Groups of a query, and the values of phrases for each of them.
 #include <algorithm>
 
-#include "ops/keys/row_table.h"
+#include "ops/groups/row_groups.h"
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_fill.h"
@@ -12,7 +12,7 @@
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
-ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
+failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     scope = &rows_in_force;
     int64_t n = scope->count();
     if (phrases.size() > key_limit) return q_err(Q_ERR_LIMIT);
@@ -25,7 +25,7 @@ ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
         by.push_back(columns.back());
     }
     tal_err_t status = q_query_plain ? TAL_ERR_TYPE : number_groups(by.data(), int(by.size()), n, &keys, &numbers);
-    if (status != TAL_ERR_TYPE) return status ? ref(failure(status)) : ref();
+    if (status != TAL_ERR_TYPE) return status;
 
     // Keys that are no numbers: strings, lists, GUIDs.
     keys = std::move(columns);
@@ -33,7 +33,7 @@ ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     row_groups found;
     status = words.open(by.data(), int(by.size()));
     if (!status) status = group_rows(words, &found);
-    if (status) return failure(status);
+    if (status) return status;
     numbers.count = found.count;
     ref table = tal_table_new(int64_t(keys.size()));
     for (size_t k = 0; k < keys.size() && !table.failed(); ++k) {
@@ -54,9 +54,9 @@ ref q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     if (!rank || !numbers.start || numbers.group.failed()) return q_err(Q_ERR_WSFULL);
     for (int64_t g = 0; g < found.count; ++g) rank[sorted[g]] = uint32_t(g);
     auto* group = tal_data<uint32_t>(numbers.group);
-    for (int64_t i = 0; i < n; ++i) ++numbers.start[(group[i] = rank[found.group[i]]) + 1];
+    for (int64_t i = 0; i < n; ++i) ++numbers.start[(group[i] = rank[found.numbers()[i]]) + 1];
     for (int64_t g = 0; g < found.count; ++g) numbers.start[g + 1] += numbers.start[g];
-    return ref();
+    return {};
 }
 
 // What a column has in the rows of one group.
@@ -212,13 +212,12 @@ class engine_phrases {
 public:
     // `whole`: they read the source's own columns, else what the rows in force leave of them. What an
     // expression aggregates is evaluated here, once. `rows`: the results will be spread over the rows.
-    // Answers an error, else nothing.
-    ref open(const q_phrases& phrases, q_scope& rows_in_force, bool whole, bool rows = false) {
+    failure open(const q_phrases& phrases, q_scope& rows_in_force, bool whole, bool rows = false) {
         scope = &rows_in_force;
         taken.assign(phrases.size(), nullptr);
         for (size_t k = 0; k < phrases.size(); ++k) {
             const size_t before = aggregates.size();
-            ref problem;
+            failure problem;
             if (each_aggregate(phrases[k], scope->source, rows,
                                [&](tal_t* part) { return add(part, part == phrases[k], whole, &problem); })) {
                 taken[k] = phrases[k];
@@ -228,7 +227,7 @@ public:
             }
             if (problem) return problem;
         }
-        return ref();
+        return {};
     }
 
     bool has_all() const {
@@ -237,17 +236,19 @@ public:
 
     // Puts their values, one for each group, where the phrases stand; with `spread`, each row's group, one for
     // each row. Nothing is put when the engine does not know such keys.
-    ref run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
-            const tal_t* spread = nullptr) const {
+    failure run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
+                const tal_t* spread = nullptr) const {
         const int total = int(aggregates.size());
-        if (total == 0 && !keys) return ref();
+        if (total == 0 && !keys) return {};
         std::vector<ref> results;
         do {
             const int done = int(results.size()), n = std::min(total - done, aggregate_limit);
-            ref got = aggregate_by(by, by_count, aggregates.data() + done, n, rows);
-            if (!got || got.failed()) return got;
-            for (int k = 0; k < by_count && keys && done == 0; ++k) keys->push_back(share(tal_items(got)[k]));
-            for (int k = 0; k < n; ++k) results.push_back(share(tal_items(got)[by_count + k]));
+            std::optional<ref> got = aggregate_by(by, by_count, aggregates.data() + done, n, rows);
+            if (!got) return {};
+            if (got->failed()) return std::move(*got);
+            tal_t** column = tal_items(*got);
+            for (int k = 0; k < by_count && keys && done == 0; ++k) keys->push_back(share(column[k]));
+            for (int k = 0; k < n; ++k) results.push_back(share(column[by_count + k]));
         } while (int(results.size()) < total);
 
         ref* next = results.data();
@@ -264,12 +265,12 @@ public:
             // A list comes out as its items, collected one by one, would have.
             (*values)[k] = column->type == TAL_LIST ? q_list_collapse(std::move(column)) : std::move(column);
         }
-        return ref();
+        return {};
     }
 
 private:
     // Whether the engine knows the aggregate; `alone`: nothing is done with its values.
-    bool add(tal_t* part, bool alone, bool whole, ref* problem) {
+    bool add(tal_t* part, bool alone, bool whole, failure* problem) {
         if (calls(part, "wavg") || calls(part, "cor")) return add_pair(part, problem);
         agg op;
         tal_t* argument;
@@ -286,7 +287,7 @@ private:
         return push(op, std::move(column));
     }
 
-    bool add_pair(tal_t* part, ref* problem) {
+    bool add_pair(tal_t* part, failure* problem) {
         ref side[2];
         for (int i = 0; i < 2; ++i) {
             bool reads = false;
@@ -296,10 +297,11 @@ private:
         }
         if (q_count(side[0]) != scope->count()) return false;
         if (calls(part, "cor")) return push(agg::cor, std::move(side[1]), std::move(side[0]));
-        ref weighted, weights = tal_weigh(side[0], side[1], &weighted);
+        ref weighted;
+        std::optional<ref> weights = tal_weigh(side[0], side[1], &weighted);
         if (!weights) return false;
-        if (weights.failed()) return *problem = std::move(weights), false;
-        return push(agg::sum, std::move(weights)) && push(agg::sum, std::move(weighted));
+        if (weights->failed()) return *problem = std::move(*weights), false;
+        return push(agg::sum, std::move(*weights)) && push(agg::sum, std::move(weighted));
     }
 
     bool push(agg op, ref column, ref other = {}) {
@@ -337,20 +339,20 @@ bool aggregates_columns(tal_t* phrase, const q_source& source) {
 }
 
 // All of it by the engine; `values` stays as it was where that cannot be.
-ref answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
-                     std::vector<ref>* values) {
+failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+                         std::vector<ref>* values) {
     // Where only columns are named, they are read where they lie.
     bool whole = std::ranges::all_of(by, [&](const ref& p) { return is_column(p, scope.source); }) &&
                  std::ranges::all_of(phrases, [&](const ref& p) { return aggregates_columns(p, scope.source); });
     engine_phrases known;
-    if (ref problem = known.open(phrases, scope, whole)) return problem;
-    if (!known.has_all() || scope.count() == 0) return ref();
+    if (failure problem = known.open(phrases, scope, whole)) return problem;
+    if (!known.has_all() || scope.count() == 0) return {};
     std::vector<ref> columns;
     std::vector<tal_t*> key;
     for (const ref& phrase : by) {
         columns.push_back(whole ? scope.source.column(phrase->i64) : scope.eval_column(phrase));
         if (columns.back().failed()) return std::move(columns.back());
-        if (!whole && q_count(columns.back()) != scope.count()) return ref();
+        if (!whole && q_count(columns.back()) != scope.count()) return {};
         key.push_back(columns.back());
     }
     row_set everything = row_set::all(scope.count());
@@ -369,32 +371,33 @@ bool q_known_aggregate(const tal_t* f, agg* op) {
     return false;
 }
 
-ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
-    if (q_query_plain || groups.count() == 0) return ref();
+std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    if (q_query_plain || groups.count() == 0) return std::nullopt;
     engine_phrases known;
-    if (ref problem = known.open(q_phrase_alone(phrase), scope, false, true)) return problem;
-    if (!known.has_all()) return ref();
+    if (failure problem = known.open(q_phrase_alone(phrase), scope, false, true)) return problem;
+    if (!known.has_all()) return std::nullopt;
     std::vector<ref> value(1);
     tal_t* number = groups.numbers.group;
-    if (ref problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value, number)) return problem;
+    if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value, number)) return problem;
+    if (!value[0]) return std::nullopt;
     return std::move(value[0]);
 }
 
-ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
-                 std::vector<ref>* values) {
+failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+                     std::vector<ref>* values) {
     values->resize(phrases.size());
     bool engine = !q_query_plain && !scope.source.is_dict();
     if (engine) {
-        if (ref problem = answer_by_engine(phrases, by, scope, keys, values)) return problem;
-        if (!keys->empty()) return ref();
+        if (failure problem = answer_by_engine(phrases, by, scope, keys, values)) return problem;
+        if (!keys->empty()) return {};
     }
     q_groups groups;
-    if (ref problem = groups.open(by, scope)) return problem;
+    if (failure problem = groups.open(by, scope)) return problem;
     if (engine && groups.count() > 0) {
         engine_phrases known;
-        if (ref problem = known.open(phrases, scope, false)) return problem;
+        if (failure problem = known.open(phrases, scope, false)) return problem;
         tal_t* number = groups.numbers.group;
-        if (ref problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, values)) return problem;
+        if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, values)) return problem;
     }
     for (size_t k = 0; k < phrases.size(); ++k) {
         ref& column = (*values)[k];
@@ -402,5 +405,5 @@ ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, 
         if (column.failed()) return std::move(column);
     }
     *keys = std::move(groups.keys);
-    return ref();
+    return {};
 }

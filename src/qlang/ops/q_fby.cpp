@@ -1,6 +1,5 @@
 // `(f;values) fby keys`: f of each group's values, in every row of the group.
 #include "qlang/ops/q_fby.h"
-#include "ops/keys/row_table.h"
 #include "qlang/ops/q_group.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_query.h"
@@ -38,13 +37,13 @@ ref q_fby_wrap(tal_t* x, tal_t* keys) {
             for (int64_t i = 0; i < tal_table_ncols(keys); ++i) columns.push_back(tal_table_get_col_idx(keys, i));
         aggregate wanted{op, values};
         std::vector<ref> distinct;
-        group_numbers numbers;
+        row_groups numbers;
         if (aggregate_admits(wanted) &&
             number_groups(columns.data(), int(columns.size()), n, &distinct, &numbers) == TAL_OK) {
             tal_t* group = numbers.group;
-            ref got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
-            if (got)
-                return got.failed() ? std::move(got) : gather(tal_items(got)[1], tal_data<uint32_t>(numbers.group), n);
+            std::optional<ref> got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
+            if (got && got->failed()) return std::move(*got);
+            if (got) return gather(tal_items(*got)[1], tal_data<uint32_t>(numbers.group), n);
         }
     }
     ref groups = q_group_wrap(keys);

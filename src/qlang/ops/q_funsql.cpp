@@ -33,7 +33,7 @@ int64_t rows_wanted(const tal_t* limit) {
 }
 
 // `(idesc;`price)`: the rows in the order that the function grades the column into, or the first of them.
-ref ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
+failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     if (order->type != TAL_LIST || order->len != 2) return q_err(Q_ERR_TYPE);
     tal_t *grade = tal_items(order)[0], *name = tal_items(order)[1];
     if (!grade || !name || name->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
@@ -65,11 +65,11 @@ ref ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     if (rows.failed()) return rows;
     if (rows->type != TAL_I64) return q_err(Q_ERR_TYPE);
     *out = row_set::list(std::move(rows), scope.source.rows);
-    return ref();
+    return {};
 }
 
 // n rows from the start, -n from the end, or (start;n).
-ref limited(const row_set& rows, tal_t* limit, row_set* out) {
+failure limited(const row_set& rows, tal_t* limit, row_set* out) {
     int64_t k = rows.count(), start = 0, n = 0;
     if (q_type_is_int_atom(limit) && !tal_atom_is_null(limit)) {
         n = std::clamp(q_type_as_i64(limit), -k, k);
@@ -82,7 +82,7 @@ ref limited(const row_set& rows, tal_t* limit, row_set* out) {
         return q_err(Q_ERR_TYPE);
     }
     *out = rows.part(start, n);
-    return ref();
+    return {};
 }
 
 // ---- results -----------------------------------------------------------------------------------
@@ -105,12 +105,12 @@ ref whole_rows(q_scope& scope) {
     return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(source.value)), std::move(values));
 }
 
-ref eval_all(tal_t* phrases, q_scope& scope, std::vector<ref>* values) {
+failure eval_all(tal_t* phrases, q_scope& scope, std::vector<ref>* values) {
     for (const ref& phrase : q_phrases_of(phrases)) {
         values->push_back(scope.eval(phrase));
         if (values->back().failed()) return std::move(values->back());
     }
-    return ref();
+    return {};
 }
 
 ref collected(std::vector<ref>& values) {
@@ -124,7 +124,7 @@ ref selected(tal_t* columns, q_scope& scope) {
     tal_t *names = tal_dict_keys(columns), *phrases = tal_dict_vals(columns);
     if (q_names_collide(names)) return q_err(Q_ERR_DUP);
     std::vector<ref> values;
-    if (ref problem = eval_all(phrases, scope, &values)) return problem;
+    if (failure problem = eval_all(phrases, scope, &values)) return problem;
     if (scope.source.is_dict()) return tal_dict_new(share(names), collected(values));
     return q_named_table(names, std::move(values));
 }
@@ -147,7 +147,7 @@ ref executed(tal_t* columns, q_scope& scope) {
     if (q_is_empty_clause(columns)) return last_row(scope);
     if (columns->type != TAL_DICT) return scope.eval(columns);
     std::vector<ref> values;
-    if (ref problem = eval_all(tal_dict_vals(columns), scope, &values)) return problem;
+    if (failure problem = eval_all(tal_dict_vals(columns), scope, &values)) return problem;
     ref list = collected(values);
     return list.failed() ? std::move(list) : tal_dict_new(share(tal_dict_keys(columns)), std::move(list));
 }
@@ -162,7 +162,7 @@ ref executed_as_one_group(tal_t* columns, q_scope& scope) {
     ref name = empty_name(), value;
     if (columns->type == TAL_DICT) {
         std::vector<ref> values;
-        if (ref problem = eval_all(tal_dict_vals(columns), scope, &values)) return problem;
+        if (failure problem = eval_all(tal_dict_vals(columns), scope, &values)) return problem;
         for (ref& v : values) {
             tal_t* one = v;
             v = q_enlist_wrap(&one, 1);
@@ -184,7 +184,7 @@ ref last_rows(tal_t* by, q_scope& scope) {
     ref name = tal_sym(tal_sym_intern("i")), last = share(q_registry_lookup_name("last", 1)),
         phrase = tal_list_of(last, name);
     if (phrase.failed()) return phrase;
-    if (ref problem = q_by_columns(q_phrase_alone(phrase), q_phrases_of(tal_dict_vals(by)), scope, &keys, &numbers))
+    if (failure problem = q_by_columns(q_phrase_alone(phrase), q_phrases_of(tal_dict_vals(by)), scope, &keys, &numbers))
         return problem;
     ref key_table = q_named_table(tal_dict_keys(by), std::move(keys));
     if (key_table.failed()) return key_table;
@@ -214,7 +214,7 @@ ref grouped(tal_t* by, tal_t* columns, q_scope& scope) {
     q_phrases phrases = named ? q_phrases_of(tal_dict_vals(columns)) : q_phrase_alone(columns);
     q_phrases by_phrases = select ? q_phrases_of(tal_dict_vals(by)) : q_phrase_alone(by);
     std::vector<ref> keys, values;
-    if (ref problem = q_by_columns(phrases, by_phrases, scope, &keys, &values)) return problem;
+    if (failure problem = q_by_columns(phrases, by_phrases, scope, &keys, &values)) return problem;
     ref key;
     if (select || named) {
         ref names = select ? share(tal_dict_keys(by)) : empty_name();
@@ -232,20 +232,21 @@ ref grouped(tal_t* by, tal_t* columns, q_scope& scope) {
 ref query(tal_t** args, int64_t n) {
     tal_t *where = args[1], *by = args[2], *columns = args[3];
     q_source source;
-    if (ref problem = source.open(args[0])) return problem;
+    if (failure problem = source.open(args[0])) return problem;
     if (!by || !columns) return q_err(Q_ERR_TYPE);
     bool plain = by->type == -TAL_B8, exec = q_is_empty_clause(by);
     if (source.is_dict() && !exec && !(plain && !by->i64)) return q_err(Q_ERR_NYI);
 
     q_scope scope(source, row_set::all(source.rows));
-    if (ref problem = scope.where(where)) return problem;
+    if (failure problem = scope.where(where)) return problem;
     if (n > 4) {
+        if (!args[4]) return q_err(Q_ERR_TYPE);
         row_set rows = scope.rows().share();
         if (n == 6) {
-            if (ref problem = args[4] && args[5] ? ordered(scope, args[5], args[4], &rows) : q_err(Q_ERR_TYPE))
-                return problem;
+            if (!args[5]) return q_err(Q_ERR_TYPE);
+            if (failure problem = ordered(scope, args[5], args[4], &rows)) return problem;
         }
-        if (ref problem = args[4] ? limited(rows, args[4], &rows) : q_err(Q_ERR_TYPE)) return problem;
+        if (failure problem = limited(rows, args[4], &rows)) return problem;
         scope.set_rows(std::move(rows));
     }
     if (exec) return executed(columns, scope);
@@ -290,7 +291,7 @@ ref choose(tal_t* flags, tal_t* x, tal_t* y) {
 
 ref phrase_at_rows(tal_t* table, tal_t* rows, tal_t* phrase) {
     q_source source;
-    if (ref problem = source.open(table)) return problem;
+    if (failure problem = source.open(table)) return problem;
     if (!rows) return q_err(Q_ERR_TYPE);
     ref numbers = q_is_list(rows) ? share(rows) : q_enlist_wrap(&rows, 1);
     if (!numbers.failed() && numbers->type != TAL_I64) numbers = q_dollar_cast(TAL_I64, numbers);

@@ -34,7 +34,7 @@ int64_t dict_rows(tal_t* dict) {
 
 } // namespace
 
-ref q_source::open(tal_t* operand) {
+failure q_source::open(tal_t* operand) {
     value = share(operand);
     for (int named = 0; value->type == -TAL_SYM; ++named) {
         if (named == name_limit) return q_err(Q_ERR_TYPE);
@@ -50,7 +50,7 @@ ref q_source::open(tal_t* operand) {
     }
     if (!q_type_is_table(value) && !q_type_is_dict(value)) return q_err(Q_ERR_TYPE);
     rows = is_dict() ? dict_rows(value) : tal_table_nrows(value);
-    return ref();
+    return {};
 }
 
 ref q_source::column(int64_t name) const {
@@ -84,7 +84,7 @@ q_scope::q_scope(q_groups& groups, int64_t g) : q_scope(groups.scope->source, gr
 }
 
 const row_set& q_scope::rows() {
-    if (!waiting.empty()) failed = settle();
+    if (!waiting.empty()) failed = apply_waiting();
     return in_force;
 }
 int64_t q_scope::count() { return rows().count(); }
@@ -95,12 +95,12 @@ void q_scope::set_rows(row_set rows) {
     read.clear();
 }
 
-ref q_scope::settle() {
+failure q_scope::apply_waiting() {
     std::vector<condition> all = std::move(waiting);
     waiting.clear();
-    if (all.empty()) return ref();
+    if (all.empty()) return {};
     row_set rows = std::move(in_force);
-    ref problem = filter(all.data(), int(all.size()), &rows);
+    failure problem = filter(all.data(), int(all.size()), &rows);
     if (!problem && rows.failed()) problem = no_rows();
     set_rows(std::move(rows));
     return problem;
@@ -193,16 +193,16 @@ const known_test* find_test(tal_t* f) {
 } // namespace
 
 // A word that compares a column with a value waits, to be tested together with those that follow.
-ref q_scope::add_condition(tal_t* phrase, bool* taken) {
+failure q_scope::add_condition(tal_t* phrase, bool* taken) {
     *taken = false;
-    if (source.is_dict() || phrase->type != TAL_LIST || phrase->len != 3 || !in_force.ascending()) return ref();
+    if (source.is_dict() || phrase->type != TAL_LIST || phrase->len != 3 || !in_force.ascending()) return {};
     tal_t** item = tal_items(phrase);
     const known_test* test = find_test(item[0]);
-    if (!test || !item[1] || !item[2]) return ref();
+    if (!test || !item[1] || !item[2]) return {};
     auto names_column = [&](const tal_t* x) { return x->type == -TAL_SYM && source.has(x->i64); };
     bool swapped = !names_column(item[1]) && test->how == condition::compare;
     tal_t *name = item[swapped ? 2 : 1], *other = item[swapped ? 1 : 2];
-    if (!names_column(name)) return ref();
+    if (!names_column(name)) return {};
     // What the other side reads, it reads from the rows that are left: asking for them applies what waits.
     ref value = eval(other);
     if (value.failed()) return value;
@@ -211,7 +211,7 @@ ref q_scope::add_condition(tal_t* phrase, bool* taken) {
     *taken = true;
     if (!q_query_plain && condition_admits(c)) {
         waiting.push_back(std::move(c));
-        return ref();
+        return {};
     }
     ref at = this->column(name->i64);
     if (at.failed()) return at;
@@ -220,14 +220,15 @@ ref q_scope::add_condition(tal_t* phrase, bool* taken) {
 }
 
 // Keeps the rows whose flag is set; numbers say how often a row is taken.
-ref q_scope::keep(ref flags) {
+failure q_scope::keep(ref flags) {
     if (!flags) return q_err(Q_ERR_TYPE);
     if (flags.failed()) return flags;
     const row_set& now = rows();
     if (failed) return std::move(failed);
     if (flags->type == TAL_B8 && flags->len == now.count() && now.ascending()) {
         set_rows(now.keep(tal_data<uint8_t>(flags)));
-        return in_force.failed() ? no_rows() : ref();
+        if (in_force.failed()) return no_rows();
+        return {};
     }
     ref places = q_where_wrap(flags);
     if (!places) return q_err(Q_ERR_TYPE);
@@ -242,22 +243,23 @@ ref q_scope::keep(ref flags) {
         if (uint64_t(row) >= uint64_t(source.rows)) return q_err(Q_ERR_LENGTH);
     }
     set_rows(row_set::list(std::move(rows), source.rows));
-    return ref();
+    return {};
 }
 
-ref q_scope::where(tal_t* phrases) {
-    if (!phrases || tal_is_null(phrases)) return ref();
-    if (phrases->type != TAL_LIST) return tal_is_vector(phrases) && phrases->len == 0 ? ref() : q_err(Q_ERR_TYPE);
+failure q_scope::where(tal_t* phrases) {
+    if (!phrases || tal_is_null(phrases)) return {};
+    if (tal_is_vector(phrases) && phrases->len == 0) return {};
+    if (phrases->type != TAL_LIST) return q_err(Q_ERR_TYPE);
     for (int64_t k = 0; k < phrases->len; ++k) {
         tal_t* phrase = tal_items(phrases)[k];
         if (!phrase) return q_err(Q_ERR_TYPE);
         if (tal_is_error(phrase)) return share(phrase);
         bool taken = false;
-        ref problem = add_condition(phrase, &taken);
+        failure problem = add_condition(phrase, &taken);
         if (!problem && !taken) problem = keep(eval(phrase));
         if (problem) return problem;
     }
-    return settle();
+    return apply_waiting();
 }
 
 // ---- small helpers -----------------------------------------------------------------------------

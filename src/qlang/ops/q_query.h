@@ -15,8 +15,8 @@ struct q_source {
     int64_t keys = 0; // columns that were the key of a keyed table
     int64_t rows = 0;
 
-    // By value, by the name of a global, by the name of a file. Answers the error, else nothing.
-    ref open(tal_t* operand);
+    // By value, by the name of a global, by the name of a file.
+    failure open(tal_t* operand);
     bool is_dict() const { return value->type == TAL_DICT; }
     ref column(int64_t name) const; // whole; null when there is none
     bool has(int64_t name) const;   // `i` is never a column
@@ -36,20 +36,20 @@ public:
     ref eval_column(tal_t* phrase); // an atom is repeated for each row
 
     // Keeps the rows that meet these phrases, one after another.
-    ref where(tal_t* phrases);
+    failure where(tal_t* phrases);
 
     void set_rows(row_set rows);
 
 private:
-    ref add_condition(tal_t* phrase, bool* taken);
-    ref keep(ref flags);
-    ref settle(); // applies the conditions that wait; they are tested together
+    failure add_condition(tal_t* phrase, bool* taken);
+    failure keep(ref flags);
+    failure apply_waiting(); // conditions, which are tested together
     row_set in_force;
     q_groups* grouped = nullptr;
     int64_t group = 0;
     std::vector<condition> waiting;
     std::vector<std::pair<int64_t, ref>> read; // columns that phrases have named
-    ref failed;                                // why a column could not be read
+    failure failed;                            // why a column could not be read
 };
 
 // A phrase to be evaluated for many groups: lowered once.
@@ -76,9 +76,9 @@ extern bool q_query_plain;
 // The groups of the rows in force, in ascending order of their keys.
 struct q_groups {
     std::vector<ref> keys; // a column for each group phrase
-    group_numbers numbers;
+    row_groups numbers;
 
-    ref open(const q_phrases& by, q_scope& scope); // an error, else nothing
+    failure open(const q_phrases& by, q_scope& scope);
     int64_t count() const { return numbers.count; }
 
     row_set rows(int64_t group);
@@ -93,13 +93,13 @@ private:
 
 // The values of phrases, one item for each group: aggregates that the engine knows in one pass over the
 // rows, the rest group by group.
-ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
-                 std::vector<ref>* values);
+failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+                     std::vector<ref>* values);
 
 // The engine's aggregate that a word is, given as a function or by its name.
 bool q_known_aggregate(const tal_t* f, agg* op);
 // An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others.
-ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups);
+std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups);
 
 // A column for a result: a window into a far longer one would keep all of that in memory.
 ref q_own_column(ref column);

@@ -1,8 +1,8 @@
 // `distinct`, `union`, `inter`, `except`: of items, and of the rows of tables, which are compared
 // column by column whatever their names.
 #include "qlang/ops/q_set.h"
+#include "ops/groups/row_groups.h"
 #include "ops/keys/find.h"
-#include "ops/keys/row_table.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_fill.h"
@@ -68,7 +68,7 @@ ref q_distinct_wrap(tal_t* x) {
         row_groups groups;
         std::vector<tal_t*> columns = q_table_columns(x);
         tal_err_t status = keys.open(columns.data(), int(columns.size()));
-        if (!status) status = group_rows(keys, &groups, false);
+        if (!status) status = find_first_rows(keys, &groups);
         if (status) return failure(status);
         return gather(x, groups.first.get(), groups.count);
     }

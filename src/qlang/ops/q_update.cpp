@@ -34,7 +34,7 @@ ref update_dict(tal_t* dict, tal_t* where, tal_t* by, tal_t* columns) {
     if (!no_groups(by)) return q_err(Q_ERR_TYPE);
     if (!q_is_empty_clause(where)) return q_err(Q_ERR_NYI);
     q_source source;
-    if (ref problem = source.open(dict)) return problem;
+    if (failure problem = source.open(dict)) return problem;
     q_scope scope(source, row_set::all(source.rows));
     q_phrases phrases = q_phrases_of(tal_dict_vals(columns));
     q_results values(int64_t(phrases.size()));
@@ -99,7 +99,8 @@ ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
 ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups) {
     const q_source& source = scope.source;
     bool all = scope.count() == source.rows;
-    if (ref value = q_by_aggregate(tree, scope, groups)) { // an item for each row
+    if (std::optional<ref> known = q_by_aggregate(tree, scope, groups)) { // an item for each row
+        ref value = std::move(*known);
         if (value.failed() || all) return value;
         ref column = begin_column(source, name, value, all);
         if (column.failed()) return column;
@@ -141,7 +142,7 @@ ref update_table(q_scope& scope, tal_t* by, tal_t* columns) {
         q_phrases phrases =
             by->type < 0 ? q_phrase_alone(by) : q_phrases_of(by->type == TAL_DICT ? tal_dict_vals(by) : by);
         if (by->type == TAL_DICT && q_names_collide(tal_dict_keys(by))) return q_err(Q_ERR_DUP);
-        if (ref problem = groups.open(phrases, scope)) return problem;
+        if (failure problem = groups.open(phrases, scope)) return problem;
     }
     tal_t* names = tal_dict_keys(columns);
     if (names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
@@ -187,13 +188,13 @@ ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
     if (q_type_is_plain_dict(value)) return update_dict(value, where, by, columns);
     q_source source;
     if (!q_type_is_table(value) && !q_type_is_keyed(value)) return q_err(Q_ERR_TYPE);
-    if (ref problem = source.open(value)) return problem;
+    if (failure problem = source.open(value)) return problem;
     ref out;
     if (is_names(columns) && q_is_empty_clause(where)) {
         out = delete_columns(source, columns, &source.keys);
     } else {
         q_scope scope(source, row_set::all(source.rows));
-        if (ref problem = scope.where(where)) return problem;
+        if (failure problem = scope.where(where)) return problem;
         if (q_is_empty_clause(columns) || (columns->type == TAL_SYM && columns->len == 0)) {
             row_set kept = scope.rows().others();
             if (kept.failed()) return q_err(Q_ERR_WSFULL);

@@ -122,7 +122,7 @@ ref step(tal_t* v, int64_t segment) {
     if (!v) return ref();
     if (q_carrier(v) == Q_VIEW) return q_err(Q_ERR_NYI);
     if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
-    if (tal_is_link(v)) return tal_link_deref(v, segment);
+    if (tal_is_link(v)) return tal_link_deref(v, segment).value_or(ref());
     if (q_type_is_table(v)) return share(tal_table_get_col(v, segment));
     if (tal_t** slot = slot_in(v, segment)) return share(*slot);
     const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
