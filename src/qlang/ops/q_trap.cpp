@@ -38,7 +38,7 @@ ref protect(tal_t* handler, F&& call) {
         q_dbg_trap trap;
         result = trap.caught(call());
     }
-    if (ref damage = q_column_damage()) result = std::move(damage);
+    if (failure damage = q_column_damage()) result = std::move(damage);
     return caught(std::move(result), handler);
 }
 

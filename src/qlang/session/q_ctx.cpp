@@ -157,9 +157,10 @@ ref evaluate(std::string_view text, bool through_pi, bool* parsed, bool* answere
 }
 
 ref stopped_by_interrupt() {
-    ref damage = q_column_damage();
+    failure damage = q_column_damage();
     tal_interrupt_clear();
-    return damage ? std::move(damage) : q_err(Q_ERR_STOP);
+    if (damage) return damage;
+    return q_err(Q_ERR_STOP);
 }
 
 void collect_when_asked() {

@@ -179,8 +179,8 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 int64_t q_column_mapped_bytes() { return mapped; }
 int64_t q_column_expanded_blocks() { return expanded_blocks; }
 
-ref q_column_damage() {
-    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return ref();
+failure q_column_damage() {
+    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return {};
     tal_interrupt_clear();
     // Whoever touches a damaged part again is to be told again.
     const std::lock_guard lock(columns_change);
@@ -195,33 +195,32 @@ ref q_column_damage() {
     return q_err(Q_ERR_CORRUPT);
 }
 
-ref q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
+std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
     const size_t n = size_t(at) + size_t(count) * tal_type_sizes[type], bytes = in_pages(n);
     char* base = static_cast<char*>(reserve(page + bytes, PROT_READ | PROT_WRITE));
-    if (!base) return ref();
+    if (!base) return std::nullopt;
     char* file = base + page;
     if (mmap(file, n, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_FIXED | MAP_NORESERVE, descriptor, 0) == MAP_FAILED) {
         munmap(base, page + bytes);
-        return ref();
+        return std::nullopt;
     }
     mapped += int64_t(page + bytes);
     return value_at(file, at, type, count, 0);
 }
 
-ref q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int64_t count) {
+std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int64_t count) {
     q_mapped_file file;
     q_io_zip_map zip;
-    if (!file.open(descriptor)) return ref();
-    ref problem = q_io_zip_open(file.bytes, &zip);
-    if (problem) return problem;
+    if (!file.open(descriptor)) return std::nullopt;
+    if (failure problem = q_io_zip_open(file.bytes, &zip)) return problem;
     const int64_t n = at + count * tal_type_sizes[type];
     if (zip.length < n) return q_err(Q_ERR_CORRUPT);
     const size_t bytes = in_pages(size_t(zip.length));
     char* base = static_cast<char*>(reserve(page + bytes, PROT_NONE));
-    if (!base) return ref();
+    if (!base) return std::nullopt;
     if (mprotect(base, page, PROT_READ | PROT_WRITE) != 0) {
         munmap(base, page + bytes);
-        return ref();
+        return std::nullopt;
     }
     zipped_column* c;
     {
@@ -230,7 +229,7 @@ ref q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int
         for (c = columns; c && c->data; c = c->next) ++in_use;
         if (in_use == most_columns) {
             munmap(base, page + bytes);
-            return ref();
+            return std::nullopt;
         }
         const bool fresh = !c;
         if (fresh) c = new zipped_column;

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "mem/ref.h"
+#include "mem/error.h"
 
-ref q_mount_object(const std::string& file);
+failure q_mount_object(const std::string& file);
 ref q_mount_dir(const std::string& path);
