@@ -84,7 +84,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 // ---- lambdas ----
 
 ref call_lambda(tal_t* lambda, tal_t** args, int64_t n) {
-    ref problem;
+    failure problem;
     const q_code* code = q_lambda_code(lambda, &problem);
     if (!code) return problem;
     q_args owned(n);
@@ -238,7 +238,7 @@ ref watched(ref answer, tal_t* f, tal_t** args, int64_t n) {
 
 } // namespace
 
-const q_code* q_lambda_lower(tal_t* lambda, ref* problem) {
+const q_code* q_lambda_lower(tal_t* lambda, failure* problem) {
     ref lowered = q_lower_lambda(lambda);
     if (lowered.failed()) return *problem = std::move(lowered), nullptr;
     tal_t*& slot = tal_data<tal_t*>(lambda)[Q_LAM_CODE];
@@ -359,22 +359,22 @@ ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     return q_apply_row(f, row, args, n);
 }
 
-ref q_truth_err(tal_t* x, bool* out) {
+failure q_truth_err(tal_t* x, bool* out) {
     *out = false;
     if (!x) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_ERROR) return share(x);
     switch (x->type) {
     case -TAL_B8:
-    case -TAL_U8: return *out = x->u8 != 0, ref();
-    case TAL_CHARV: return *out = x->len > 0, ref();
-    case -TAL_CHARV: return *out = true, ref();
-    case -TAL_STR: return *out = tal_str_len(x) > 0, ref();
+    case -TAL_U8: return *out = x->u8 != 0, failure();
+    case TAL_CHARV: return *out = x->len > 0, failure();
+    case -TAL_CHARV: return *out = true, failure();
+    case -TAL_STR: return *out = tal_str_len(x) > 0, failure();
     case TAL_F64:
     case TAL_F32:
     case -TAL_F64:
     case -TAL_F32: return q_err(Q_ERR_TYPE);
     }
     int64_t count = 0;
-    if (tal_is_atom(x) && q_type_strict_i64(x, &count)) return *out = count != 0, ref();
+    if (tal_is_atom(x) && q_type_strict_i64(x, &count)) return *out = count != 0, failure();
     return q_err(Q_ERR_TYPE);
 }

@@ -60,7 +60,10 @@ public:
     }
 
     // The code's list, or what went wrong.
-    ref finish() { return problem ? std::move(problem) : std::move(kept); }
+    ref finish() {
+        if (problem) return std::move(problem);
+        return std::move(kept);
+    }
 
     const q_node* lower(tal_t* tree, bool unused = false) {
         if (problem) return nullptr;
@@ -96,7 +99,7 @@ public:
     }
 
 private:
-    ref problem;
+    failure problem;
     uint8_t *free = nullptr, *end = nullptr;
     int depth = 0;
 

@@ -44,7 +44,7 @@ val error(q_err_kind kind) { return val(q_err(kind)); }
     if (v.failed()) return false;
     bool yes = false;
     ref boxed = std::move(v).box();
-    if (ref problem = q_truth_err(boxed, &yes)) v = val(std::move(problem));
+    if (failure problem = q_truth_err(boxed, &yes)) v = val(std::move(problem));
     return yes;
 }
 inline bool truth(val& v) { return v.is(val::b8) || v.is(val::i64) ? v.as_i64() != 0 : truth_of_value(v); }
