@@ -234,10 +234,10 @@ public:
         return std::ranges::all_of(taken, [](tal_t* phrase) { return phrase != nullptr; });
     }
 
-    // Puts their values, one for each group, where the phrases stand; with `spread`, each row's group, one for
+    // Puts their values, one for each group, where the phrases stand; with `group`, each row's number, one for
     // each row. Nothing is put when the engine does not know such keys.
     failure run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
-                const tal_t* spread = nullptr) const {
+                const tal_t* group = nullptr) const {
         const int total = int(aggregates.size());
         if (total == 0 && !keys) return {};
         std::vector<ref> results;
@@ -255,7 +255,7 @@ public:
         auto value = [&](tal_t* part) {
             ref one = calls(part, "wavg") ? tal_weighted_means(next[0], next[1]) : std::move(next[0]);
             next += calls(part, "wavg") ? 2 : 1;
-            return spread && !one.failed() ? gather(one, tal_data<uint32_t>(spread), spread->len) : std::move(one);
+            return group && !one.failed() ? gather(one, tal_data<uint32_t>(group), group->len) : std::move(one);
         };
         for (size_t k = 0; k < taken.size(); ++k) {
             if (!taken[k]) continue;

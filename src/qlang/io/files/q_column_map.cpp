@@ -124,25 +124,25 @@ void interrupt_as_damaged() {
 
 struct sigaction segv_before, bus_before;
 
-void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* context) {
-    if (before.sa_flags & SA_SIGINFO) return before.sa_sigaction(signal, info, context);
+void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* state) {
+    if (before.sa_flags & SA_SIGINFO) return before.sa_sigaction(signal, info, state);
     sigaction(signal, &before, nullptr); // it happens again, and ends the process
 }
 
-void on_closed_page(int signal, siginfo_t* info, void* context) {
+void on_closed_page(int signal, siginfo_t* info, void* state) {
     const int error = errno;
     zipped_column* c = column_at(info->si_addr);
-    if (!c) return pass_on(segv_before, signal, info, context);
+    if (!c) return pass_on(segv_before, signal, info, state);
     if (!open_part(*c, (static_cast<char*>(info->si_addr) - c->data) / c->part_bytes())) interrupt_as_damaged();
     errno = error;
 }
 
 // Another program cut the file short: what is gone reads as zeros.
-void on_missing_page(int signal, siginfo_t* info, void* context) {
+void on_missing_page(int signal, siginfo_t* info, void* state) {
     void* at = reinterpret_cast<void*>(uintptr_t(info->si_addr) & ~uintptr_t(page - 1));
     const bool filled = info->si_code == BUS_ADRERR &&
                         mmap(at, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == at;
-    if (!filled) return pass_on(bus_before, signal, info, context);
+    if (!filled) return pass_on(bus_before, signal, info, state);
     interrupt_as_damaged();
 }
 
