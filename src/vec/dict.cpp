@@ -170,10 +170,10 @@ tal_t* tal_container_probe_sym(const tal_t* v, int64_t sym) {
     return v && v->type == TAL_TABLE ? tal_table_get_col(v, sym) : tal_dict_probe_sym_borrowed(v, sym);
 }
 
-ref tal_dict_get(const tal_t* dict, const tal_t* key) {
+std::optional<ref> tal_dict_get(const tal_t* dict, const tal_t* key) {
     int64_t i = tal_dict_find_idx(dict, key);
     tal_t* values = tal_dict_vals(dict);
-    if (i < 0 || values->type > TAL_STR || i >= values->len) return ref();
+    if (i < 0 || values->type > TAL_STR || i >= values->len) return std::nullopt;
     return collection_elem(values, i);
 }
 

@@ -18,8 +18,8 @@ struct q_source {
     // By value, by the name of a global, by the name of a file.
     failure open(tal_t* operand);
     bool is_dict() const { return value->type == TAL_DICT; }
-    ref column(int64_t name) const; // whole; null when there is none
-    bool has(int64_t name) const;   // `i` is never a column
+    std::optional<ref> column(int64_t name) const; // whole
+    bool has(int64_t name) const;                  // `i` is never a column
 };
 
 class q_scope : public q_table_scope {
@@ -31,9 +31,9 @@ public:
     int64_t count();
     const row_set& rows();
 
-    ref column(int64_t name);       // at the rows in force, `i` their numbers; null when there is none
-    ref eval(tal_t* phrase);        // a parse tree
-    ref eval_column(tal_t* phrase); // an atom is repeated for each row
+    std::optional<ref> column(int64_t name); // at the rows in force; `i` is their numbers
+    ref eval(tal_t* phrase);                 // a parse tree
+    ref eval_column(tal_t* phrase);          // an atom is repeated for each row
 
     // Keeps the rows that meet these phrases, one after another.
     failure where(tal_t* phrases);

@@ -64,9 +64,9 @@ bool differs_in_width(const tal_t* column, const tal_t* values) {
 
 // What an updated column begins with: the column, or nulls when it is new or replaced as a whole.
 ref begin_column(const q_source& source, int64_t name, tal_t* values, bool all) {
-    ref old = source.column(name);
+    std::optional<ref> old = source.column(name);
     bool typed = q_enum_is(values) || (values->type != TAL_LIST && std::abs(values->type) <= TAL_STR);
-    if (old && !(all && typed)) return old;
+    if (old && !(all && typed)) return std::move(*old);
     return null_column(values, source.rows);
 }
 
@@ -222,8 +222,9 @@ ref q_funsql_update(tal_t** args, int64_t n) {
 
     int64_t name = target->i64;
     if (q_env_ns_exists(name) && q_is_empty_clause(where) && is_names(columns)) return delete_names(name, columns);
-    ref value = q_env_handle_resolve(name);
-    if (!value) return q_err_name(tal_sym_text(name));
+    std::optional<ref> known = q_env_handle_resolve(name);
+    if (!known) return q_err_name(tal_sym_text(name));
+    ref value = std::move(*known);
     if (value.failed()) return value;
     ref result = changed(value, where, by, columns);
     if (result.failed()) return result;

@@ -341,9 +341,9 @@ ref q_apply_word(std::string_view word, tal_t** args, int64_t n) {
 }
 
 ref q_apply_name(int64_t name, tal_t** args, int64_t n) {
-    ref f = q_env_resolve(name);
-    if (!f || f.failed()) return q_err_name(tal_sym_text(name));
-    return q_apply(f, args, n);
+    const std::optional<ref> f = q_env_resolve(name);
+    if (!f || f->failed()) return q_err_name(tal_sym_text(name));
+    return q_apply(*f, args, n);
 }
 
 ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {

@@ -201,7 +201,7 @@ int run_script_statement(std::string_view text, bool show, ref* error) {
     ref answer = q_eval_statement(text, &parsed);
     if (tal_interrupted()) answer = stopped_by_interrupt();
     else if (answer.failed() && parsed)
-        if (ref instead = q_dbg_load_filter(answer)) answer = std::move(instead);
+        if (std::optional<ref> instead = q_dbg_load_filter(answer)) answer = std::move(*instead);
     int status = 0;
     if (answer.failed()) {
         q_dbg_locate(answer);
@@ -314,13 +314,14 @@ int q_ctx_run_file(const std::string& path, ref* error) {
 
 int q_ctx_run_load(const std::string& path) {
     const q_dbg_statement in_debugger(path, Q_DBG_OFF);
-    const ref error = q_sys_load(path);
-    if (error.failed()) q_ctx_show_err(error);
+    const std::optional<ref> answer = q_sys_load(path);
+    const bool failed = answer && answer->failed();
+    if (failed) q_ctx_show_err(*answer);
     collect_when_asked();
-    return error.failed();
+    return failed;
 }
 
-ref q_ctx_run_abort(int status, ref error) {
+failure q_ctx_run_abort(int status, ref error) {
     if (status <= 1 || error) return error;
     return status - 2 < q_err_kinds ? q_err(q_err_kind(status - 2)) : q_err(Q_ERR_TYPE);
 }

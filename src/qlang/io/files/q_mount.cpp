@@ -35,7 +35,8 @@ failure load_entry(const std::string& path, std::string_view name, bool scripts)
     if (name.size() > 2 && name.ends_with(".q")) {
         ref error;
         const int status = scripts ? q_ctx_run_file(path, &error) : 0;
-        return status == 1 ? q_err(Q_ERR_OS) : q_ctx_run_abort(status, std::move(error));
+        if (status == 1) return q_err(Q_ERR_OS);
+        return q_ctx_run_abort(status, std::move(error));
     }
     if (q_env_ident_ok(name)) return load_as(path, name);
     return {};
@@ -49,7 +50,7 @@ failure q_mount_object(const std::string& path) {
     return load_as(path, name);
 }
 
-ref q_mount_dir(const std::string& given) {
+std::optional<ref> q_mount_dir(const std::string& given) {
     std::string path = q_load_absolute(given);
     while (path.size() > 1 && path.ends_with('/')) path.pop_back();
     if (chdir(path.c_str()) != 0) return q_err(Q_ERR_OS);
@@ -70,5 +71,5 @@ ref q_mount_dir(const std::string& given) {
         // The rest of the database is still of use.
         q_console_write_err(name + " is not loaded: '" + std::string(q_err_text(problem.get())), true);
     }
-    return ref();
+    return std::nullopt;
 }
