@@ -249,6 +249,7 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     case -TAL_CHARV: {
         std::string_view text;
         if (n != 1 || !std::isalpha(noun->u8) || !q_text_of(args[0], &text)) return q_err(Q_ERR_TYPE);
+        const q_hidden_locals top_level;
         ref tree = q_parse_lang_tree(char(noun->u8), text);
         return tree.failed() ? std::move(tree) : q_eval(tree);
     }
