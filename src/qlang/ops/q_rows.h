@@ -18,5 +18,8 @@ struct q_probe {
     ref answer(ref positions) const;
 };
 
+// Whether a value is what one row of the column can hold: an atom, or a list where the column holds such lists.
+bool q_fits_cell(const tal_t* column, const tal_t* x);
+
 // Keys by position, an empty answer keeping their type.
 ref q_keys_at(tal_t* keys, tal_t* positions);
