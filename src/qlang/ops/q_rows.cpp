@@ -11,36 +11,34 @@
 
 namespace {
 
-// Each item of y stands in one row of its column.
-bool is_row(tal_t* table, tal_t* y) {
-    const int64_t n = tal_table_ncols(table);
-    bool fits = q_is_list(y) && q_count(y) == n;
-    for (int64_t j = 0; j < n && fits; ++j) {
-        const ref item = q_item(y, j);
-        fits = q_fits_cell(tal_table_get_col_idx(table, j), item);
-    }
-    return fits;
-}
-
 // A list whose items are rows, not one row with lists in it and not a list of columns.
 bool is_rows(tal_t* table, tal_t* y) {
     if (y->type != TAL_LIST || !y->len || !tal_items(y)[0] || tal_is_atom(tal_items(y)[0])) return false;
     if (!q_index_is_nested(tal_table_get_col_idx(table, 0))) return true;
-    return !is_row(table, y) && is_row(table, tal_items(y)[0]);
+    return !q_fits_row(table, y) && q_fits_row(table, tal_items(y)[0]);
 }
 
 } // namespace
 
 bool q_fits_cell(const tal_t* column, const tal_t* x) {
-    if (!q_is_list(x)) return true;
-    if (column->type == TAL_STR) return x->type == TAL_CHARV;
+    if (!q_is_list(x) && x->type != TAL_TABLE) return true;
+    if (column->type == TAL_STR || (column->type == TAL_LIST && column->len == 0)) return x->type == TAL_CHARV;
     if (column->type != TAL_LIST) return false;
     const int64_t rank = q_index_rank(x);
-    if (column->len == 0) return rank <= 1;
     // The first item speaks for all, unless it is an atom among lists.
     const std::span items(tal_items(column), size_t(column->len));
     if (q_index_rank(items[0])) return q_index_rank(items[0]) == rank;
     return std::ranges::any_of(items, [rank](const tal_t* item) { return q_index_rank(item) == rank; });
+}
+
+bool q_fits_row(const tal_t* table, tal_t* x) {
+    const int64_t n = tal_table_ncols(table);
+    bool fits = q_is_list(x) && x->len == n;
+    for (int64_t k = 0; k < n && fits; ++k) {
+        const ref item = q_item(x, k);
+        fits = q_fits_cell(tal_table_get_col_idx(table, k), item);
+    }
+    return fits;
 }
 
 q_probe::q_probe(tal_t* table, tal_t* y) {
