@@ -169,3 +169,5 @@ inline int q_frame_view(int n) { return std::exchange(q_frames.view, n); }
 
 ref q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down; null when absent
 tal_t** q_env_local_slot(int64_t name); // where an assignment by name writes; null when it means a global
+
+ref q_setg_wrap(tal_t* x, tal_t* y); // `set`
