@@ -56,7 +56,7 @@ failure q_source::open(tal_t* operand) {
 
 std::optional<ref> q_source::column(int64_t name) const {
     if (!is_dict()) {
-        int64_t at = q_table_col_index(value, name);
+        int64_t at = tal_table_find_col(value, name);
         if (at < 0) return std::nullopt;
         return share(tal_table_get_col_idx(value, at));
     }
@@ -69,7 +69,7 @@ std::optional<ref> q_source::column(int64_t name) const {
 
 bool q_source::has(int64_t name) const {
     if (name == sym_i()) return false;
-    if (!is_dict()) return q_table_col_index(value, name) >= 0;
+    if (!is_dict()) return tal_table_find_col(value, name) >= 0;
     return column(name).has_value();
 }
 
