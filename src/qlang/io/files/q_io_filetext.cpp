@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "lang/function.h"
+#include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_lines.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_fmt.h"
 #include "qlang/values/q_enum.h"
@@ -44,8 +44,10 @@ ref write_lines(tal_t* target, tal_t* y) {
 
 // ---- making lines ----
 
+// What a reader would take for the end of a field, of a line or of quotes stands in quotes.
 void put_quoted(std::string& out, std::string_view text, char delimiter) {
-    if (text.find(delimiter) == text.npos && text.find('\n') == text.npos) {
+    const char special[] = {delimiter, '"', '\n', '\r'};
+    if (text.find_first_of({special, 4}) == text.npos) {
         out += text;
         return;
     }

@@ -7,7 +7,7 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/ops/q_append.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_join.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_load.h"
@@ -385,20 +385,6 @@ ref q_domain_file::bind() {
     if (known.begins(q_env_peek(name))) return ref();
     const ref list = q_wirefile_read_column(path);
     return list.failed() ? list.share() : bind_domain(name, list);
-}
-
-// `:directory/sym?symbols
-ref q_enum_extend_file(tal_t* domain_symbol, tal_t* symbols) {
-    q_domain_file domain;
-    ref problem = domain.open(q_io_file_path(domain_symbol));
-    if (problem) return problem;
-    const ref list = symbols->type < 0 ? q_collect(&symbols, 1) : share(symbols);
-    ref out = list.failed() ? list.share() : domain.enumerate(list);
-    if (out.failed()) return out;
-    problem = domain.commit();
-    if (!problem) problem = domain.bind();
-    if (problem) return problem;
-    return symbols->type < 0 ? q_item(out, 0) : std::move(out);
 }
 
 // .Q.en: the table with its symbols enumerated over the list in `directory/sym`.
