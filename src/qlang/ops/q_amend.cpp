@@ -407,14 +407,6 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
     });
 }
 
-// A list is a list of keys, unless a key is a list itself.
-bool is_one_key(const tal_t* keys, tal_t* i) {
-    if (!q_is_list(i)) return true;
-    if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_rank(i) < q_index_rank(keys);
-    if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
-    return q_index_rank(i) == 1 || q_fits_row(keys, i);
-}
-
 ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (q_index_elided(i) || q_index_names_columns(x, i)) {
         return open_dict(std::move(x), [&](ref&, ref& values) -> ref {
@@ -424,7 +416,7 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
             return {};
         });
     }
-    if (is_one_key(tal_dict_keys(x), i)) return amend_key(std::move(x), i, rest, m, c, y);
+    if (q_index_is_one_key(x, i)) return amend_key(std::move(x), i, rest, m, c, y);
     return amend_each(std::move(x), i, rest, m, c, y);
 }
 
