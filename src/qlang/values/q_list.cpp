@@ -1,5 +1,7 @@
 #include "qlang/values/q_list.h"
 
+#include <algorithm>
+
 #include "ops/rows/depth.h"
 #include "qlang/values/q_table.h"
 
@@ -13,6 +15,9 @@ int64_t q_count(const tal_t* x) {
 }
 
 bool q_is_list(const tal_t* x) { return x && x->type >= 0 && x->type <= TAL_STR; }
+bool q_holds_lists(const tal_t* x) {
+    return x->type == TAL_LIST && std::any_of(tal_items(x), tal_items(x) + x->len, q_is_list);
+}
 bool q_iterates(const tal_t* x) { return x && ((x->type >= 0 && x->type <= TAL_ENUM) || x->type == TAL_TABLE); }
 
 ref q_item(tal_t* x, int64_t i) {
