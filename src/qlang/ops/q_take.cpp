@@ -19,6 +19,7 @@
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
+#include "runtime/os.h"
 
 namespace {
 
@@ -76,6 +77,19 @@ ref take_count(int64_t n, tal_t* x) {
     return n >= 0 ? wrapped(x, 0, n) : wrapped(x, n, -n);
 }
 
+// Whether there is memory for the rows of a shape, known before hours are spent on making them.
+bool has_room(const std::vector<int64_t>& shape, tal_t* x) {
+    const bool shares = has_items(x) && q_count(x) == shape.back(); // every row is x itself
+    int64_t lists = 1, bytes = 0;
+    for (size_t k = 0; k + 1 < shape.size(); ++k) {
+        int64_t more;
+        if (__builtin_mul_overflow(lists, shape[k], &lists) || __builtin_mul_overflow(lists, shares ? 8 : 72, &more) ||
+            __builtin_add_overflow(bytes, more, &bytes))
+            return false;
+    }
+    return bytes < int64_t{256} << 20 || uint64_t(bytes) <= tal_available_memory();
+}
+
 // Rows of a shape; `at` moves on through the items of x.
 ref shaped(const int64_t* shape, int64_t levels, tal_t* x, int64_t& at) {
     if (levels == 1) {
@@ -120,6 +134,7 @@ ref take_shape(tal_t* shape, tal_t* x) {
         return out.done_as_list();
     }
     if (std::any_of(sizes.begin(), sizes.end(), [](int64_t s) { return s < 0; })) return q_err(Q_ERR_LENGTH);
+    if (!has_room(sizes, x)) return q_err(Q_ERR_WSFULL);
     int64_t at = 0;
     return shaped(sizes.data(), n, x, at);
 }

@@ -16,7 +16,7 @@ ref q_list_uncollapse(tal_t* x);                 // a list of the items
 ref q_typed_empty_like(ref x, tal_t* prototype); // an empty list takes the prototype's item type
 
 // Collects results one at a time, n or more: into a vector as long as they are atoms of one type, without keeping
-// the atoms.
+// the atoms. Ends with 'stop when that is asked for, so that no loop that fills one need look.
 class q_results {
 public:
     explicit q_results(int64_t n) : room(n) {}
@@ -30,8 +30,8 @@ public:
 private:
     bool start(int8_t type);
     bool loosen();
-    bool grow();
-    bool has_room() { return out->len < room || grow(); }
+    bool go_on();
+    bool has_room() { return (out->len < room && (out->len & 1023)) || go_on(); }
     int64_t room;
     ref out, problem;
 };
