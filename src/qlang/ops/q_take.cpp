@@ -13,13 +13,13 @@
 // Tables are taken by rows, dictionaries by entries; keyed tables by rows, and by a table of keys.
 #include <algorithm>
 
+#include "mem/pages.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
-#include "runtime/os.h"
 
 namespace {
 
