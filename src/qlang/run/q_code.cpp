@@ -46,11 +46,11 @@ public:
         return made;
     }
 
-    tal_t* keep(ref v) {
-        if (v.failed()) return fail(std::move(v)), nullptr;
+    tal_t* keep(ref v) { return v.failed() ? (fail(std::move(v)), nullptr) : keep_any(std::move(v)); }
+    tal_t* keep_any(ref v) {
         tal_t* borrowed = v.get();
-        kept = tal_list_push(std::move(kept), std::move(v));
-        if (kept.failed()) return fail(std::move(kept)), nullptr;
+        // What was made so far stays where it is: whoever called may still write to it.
+        if (ref why = settle(kept, tal_list_push(std::move(kept), std::move(v)))) return fail(std::move(why)), nullptr;
         return borrowed;
     }
 
@@ -118,10 +118,8 @@ private:
         return n;
     }
     q_node* error(q_err_kind kind) {
-        ref made = q_err(kind);
-        tal_t* borrowed = made.get();
-        kept = tal_list_push(std::move(kept), std::move(made));
-        return node(run::fail, borrowed);
+        tal_t* made = keep_any(q_err(kind));
+        return made ? node(run::fail, made) : nullptr;
     }
 
     // A node over the lowered items; a null item is `::`.
@@ -189,9 +187,18 @@ private:
         int64_t n = arg_count(tree);
         if (head == q_registry_list_value()) return literal(items + 1, n);
         if (q_parse_is_seq_head(head)) return block(items + 1, n, unused);
-        if (head && tal_is_null(head) && n == 2 && is_target(items[1])) return assign(items[1], nullptr, items[2]);
+        const bool partial = n == 2 && (q_is_hole(items[1]) || q_is_hole(items[2])); // it sets nothing yet
+        if (head && tal_is_null(head) && n == 2 && !partial && is_target(items[1]))
+            return assign(items[1], nullptr, items[2]);
         if (!head) return n == 0 ? constant(&__tal_null) : error(n > max_args ? Q_ERR_RANK : Q_ERR_TYPE);
-        if (is_name(head)) {
+        if (is_name(head) && partial) {
+            const q_op_row* op = assign_op(tal_sym_text(head->i64));
+            if (tal_t* verb = op ? q_registry_row_value(op, 2) : nullptr) {
+                ref f = share(verb), x = share(items[1]), y = share(items[2]);
+                tal_t* made = keep(tal_list_of(f, x, y));
+                return made ? list(made, false) : nullptr;
+            }
+        } else if (is_name(head)) {
             if (q_node* made = word_form(tal_sym_text(head->i64), items + 1, n)) return made;
         } else if (head->type == -TAL_CHARV && n == 1) {
             if (head->u8 == '\'') return with_kids(run::signal, items + 1, 1);

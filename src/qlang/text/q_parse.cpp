@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_call.h"
 #include "qlang/text/q_parser.h"
 
@@ -68,7 +67,10 @@ void mark(const ref& node, uint8_t bits) {
 ref q_parser::collector::list() {
     ref out = tal_vec_of_len(TAL_LIST, int64_t(size()));
     if (out.failed()) return out;
-    for (size_t i = 0; i < size(); ++i) tal_items(out)[i] = (*this)[i].detach();
+    for (size_t i = 0; i < size(); ++i) {
+        if ((*this)[i].failed()) return std::move((*this)[i]);
+        tal_items(out)[i] = (*this)[i].detach();
+    }
     return out;
 }
 
@@ -522,7 +524,7 @@ bool q_parse_is_assign(const tal_t* tree) {
     if (q_parse_is_seq_head(item[0])) return tree->len > 1 && q_parse_is_assign(item[tree->len - 1]);
     const bool assigns = tal_is_null(item[0]) || q_is_assign_head(item[0]) ||
                          (item[0] && item[0]->type == -TAL_SYM && q_marker_row(item[0]->i64));
-    if (!assigns || tree->len != 3) return false;
+    if (!assigns || tree->len != 3 || q_is_hole(item[2])) return false;
     const tal_t* target = item[1];
     return q_is_name(target) ||
            (target && target->type == TAL_LIST && target->len > 1 && q_is_name(tal_items(target)[0]));
