@@ -1,8 +1,8 @@
 #include "qlang/values/q_list.h"
 
-#include "lang/function.h"
 #include "ops/rows/depth.h"
 #include "qlang/values/q_table.h"
+#include "runtime/interrupt.h"
 
 int64_t q_count(const tal_t* x) {
     if (!x || x->type == TAL_ERROR) return -1;
