@@ -89,8 +89,8 @@ private:
         const bool at = c.args() == 2 && word_of(head, 2) == "@";
         const ref of = at ? c.at(1) : share(const_cast<tal_t*>(head));
         if (of->type != -TAL_SYM || !source.has(of->i64)) return false;
-        const ref column = source.column(of->i64);
-        if (column->type != TAL_LIST) return false;
+        const std::optional<ref> column = source.column(of->i64);
+        if ((*column)->type != TAL_LIST) return false;
         for (int i = at ? 2 : 1; i <= c.args(); ++i)
             if (const ref index = c.at(i); q_is_hole(index) || has_rows(index)) return false;
         return true;

@@ -50,7 +50,8 @@ public:
     tal_t* keep_any(ref v) {
         tal_t* borrowed = v.get();
         // What was made so far stays where it is: whoever called may still write to it.
-        if (ref why = settle(kept, tal_list_push(std::move(kept), std::move(v)))) return fail(std::move(why)), nullptr;
+        if (failure why = replace(kept, tal_list_push(std::move(kept), std::move(v))))
+            return fail(std::move(why)), nullptr;
         return borrowed;
     }
 
