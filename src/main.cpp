@@ -118,8 +118,9 @@ void set_up_console(bool classic) {
 int replay_options(const arguments& given) {
     q_sys_launching(true);
     for (const auto& [option, command] : given.replay) {
-        const ref answer = q_sys_run(command);
-        if (answer.failed()) return complain("invalid " + std::string(option) + " value '" + command.substr(3) + "'");
+        const std::optional<ref> answer = q_sys_run(command);
+        if (answer && answer->failed())
+            return complain("invalid " + std::string(option) + " value '" + command.substr(3) + "'");
     }
     q_sys_launching(false);
     return 0;

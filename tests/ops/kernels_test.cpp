@@ -211,22 +211,19 @@ TEST(kernels, long_vectors_and_slices) {
 }
 
 TEST(kernels, write_in_place_only_what_nobody_else_holds) {
-    auto refused = [](tal_op op, ref& x, ref& y) {
-        ref answer = tal_binary_in_place(op, x, y);
-        return !answer;
-    };
+    auto refused = [](tal_op op, ref& x, ref& y) { return !tal_binary_in_place(op, x, y); };
     ref one = value("j 1"), x = value("j: 1 2 3"), held = x.share();
     EXPECT_TRUE(refused(tal_op::add, x, one));
     EXPECT_EQ(text_of(x), "j: 1 2 3");
     held = ref();
     tal_t* block = x;
-    ref sum = tal_binary_in_place(tal_op::sub, one, x); // the right side gives its room too
+    ref sum = tal_binary_in_place(tal_op::sub, one, x).value(); // the right side gives its room too
     EXPECT_EQ(sum.get(), block);
     EXPECT_EQ(text_of(sum), "j: 0 -1 -2");
     EXPECT_TRUE(refused(tal_op::lt, sum, one)) << "the result has another type";
     ref more = value("j: 1 0N 3"), less = value("j: 1 2");
     EXPECT_TRUE(refused(tal_op::add, more, less)) << "lengths differ";
-    sum = tal_binary_in_place(tal_op::mul, sum, more);
+    sum = tal_binary_in_place(tal_op::mul, sum, more).value();
     EXPECT_EQ(text_of(sum), "j: 0 0N -6");
 }
 

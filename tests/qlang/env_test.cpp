@@ -10,8 +10,8 @@ struct env : front_end {
         return q_env_set(sym(name), atom);
     }
     static std::string get(std::string_view name) {
-        ref value = q_env_resolve(sym(name));
-        return value ? tree_text(value) : "unbound";
+        std::optional<ref> value = q_env_resolve(sym(name));
+        return value ? tree_text(*value) : "unbound";
     }
 };
 
@@ -72,10 +72,10 @@ TEST_F(env, paths_reach_into_dictionaries_and_tables) {
 // Somebody who holds a namespace keeps what he saw; nobody else pays for a copy.
 TEST_F(env, assigns_in_place_unless_the_namespace_is_held) {
     set(".a.x", 1);
-    const tal_t* before = q_env_ns_view(sym(".a")).get();
+    const tal_t* before = q_env_ns_view(sym(".a"))->get();
     set(".a.x", 2);
-    EXPECT_EQ(q_env_ns_view(sym(".a")).get(), before);
-    ref held = q_env_ns_view(sym(".a"));
+    EXPECT_EQ(q_env_ns_view(sym(".a"))->get(), before);
+    ref held = q_env_ns_view(sym(".a")).value();
     set(".a.x", 3);
     set(".a.y", 4);
     EXPECT_EQ(tree_text(held), "``x!(:: 2)");
@@ -93,7 +93,7 @@ TEST_F(env, cells_follow_their_variable) {
     for (int i = 0; i < 100; ++i) set(".a.n" + std::to_string(i), i);
     EXPECT_EQ(read(), "2");
     {
-        ref held = q_env_ns_view(sym(".a"));
+        ref held = q_env_ns_view(sym(".a")).value();
         set(".a.x", 3);
     }
     EXPECT_EQ(read(), "3");
@@ -109,7 +109,7 @@ TEST_F(env, cells_that_write_respect_who_else_holds_the_namespace) {
     };
     for (int i = 0; i < 3; ++i) write(i);
     EXPECT_EQ(get(".a.x"), "2");
-    ref held = q_env_resolve(sym(".a"));
+    ref held = q_env_resolve(sym(".a")).value();
     write(3);
     write(4);
     EXPECT_EQ(tree_text(held), "``x!(:: 2)");
@@ -145,7 +145,7 @@ TEST_F(env, sealed_words_cannot_be_rebound) {
     EXPECT_EQ(set(".q.mine", 1), 0);
     EXPECT_EQ(set(".a.count", 1), 0);
     EXPECT_EQ(q_env_unbind(sym(".q")), Q_ENV_ASSIGN);
-    ref dotq = q_env_ns_view(sym(".q"));
+    ref dotq = q_env_ns_view(sym(".q")).value();
     EXPECT_EQ(q_env_set(sym(".q"), dotq), 0); // keeps what is sealed
 }
 
@@ -167,7 +167,7 @@ TEST_F(env, listings_by_kind) {
     set(".n.x", 1);
     const char* const expected[] = {"`a`b`t", "`f", "`t"};
     for (int kind = 0; kind < 3; ++kind) {
-        ref names = q_env_ns_names(0, kind);
+        ref names = q_env_ns_names(0, kind).value();
         EXPECT_EQ(tree_text(names), expected[kind]);
     }
     ref roster = q_env_ns_roster();
@@ -183,13 +183,15 @@ TEST_F(env, frames) {
     EXPECT_EQ(get("a"), "1");
     EXPECT_EQ(get("b"), "9"); // a local without a value does not hide the global
     ref five = tal_i64(5);
-    q_env_local_set(sym("b"), five);
-    q_env_local_set(sym("made"), five);
+    *q_env_local_slot(sym("b")) = five.share().detach();
     EXPECT_EQ(get("b"), "5");
-    EXPECT_EQ(get("made"), "5");
+    EXPECT_EQ(q_env_local_slot(sym("made")), nullptr);
 
     struct columns : q_table_scope {
-        static ref read(q_table_scope*, int64_t name) { return name == sym("price") ? tal_i64(7) : ref(); }
+        static std::optional<ref> read(q_table_scope*, int64_t name) {
+            if (name != sym("price")) return std::nullopt;
+            return tal_i64(7);
+        }
     } table{{columns::read}};
     ASSERT_TRUE(q_frame_push({.table = &table}));
     EXPECT_EQ(get("price"), "7");

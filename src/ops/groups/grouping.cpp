@@ -26,8 +26,8 @@ const uint64_t code_seed = [] {
 namespace {
 
 constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
-constexpr uint64_t spread_groups = 512;     // below, rows that follow each other would wait for one state
-constexpr uint32_t spread = 4;              // so they take turns among several
+constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
+constexpr uint32_t turns = 4;               // so they take turns among several
 constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, oom, cancel, limit };
@@ -75,7 +75,7 @@ private:
         return true;
     }
 
-    // work(worker, block) for all blocks; it answers whether to go on.
+    // work(worker, block) for all blocks that have rows; it answers whether to go on.
     template <class F>
     outcome each_block(F&& work) const {
         std::atomic<outcome> result = outcome::ok;
@@ -83,7 +83,9 @@ private:
             if (result.load(std::memory_order_relaxed) != outcome::ok) return;
             input_block b;
             for (int64_t at = start; at < end; at += block_rows) {
-                outcome o = read(b, at, end) ? work(worker, b) : outcome::oom;
+                if (!read(b, at, end)) return result.store(outcome::oom, std::memory_order_relaxed);
+                if (!b.rows.n) continue; // states are opened for rows only
+                outcome o = work(worker, b);
                 if (o != outcome::ok) return result.store(o, std::memory_order_relaxed);
             }
         });
@@ -92,7 +94,7 @@ private:
 
     outcome by_code(found_groups* out) {
         int64_t range = int64_t(keys.range());
-        uint32_t places = uint64_t(range) <= spread_groups && rows.extent() > tal_task_items ? spread : 1;
+        uint32_t places = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items ? turns : 1;
         uint32_t workers = tal_pool_threads();
         std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
         if (!own) return outcome::oom;
@@ -105,7 +107,7 @@ private:
             uint32_t group[block_rows];
             if (!keys.codes(b.rows, group)) return outcome::outside;
             if (places > 1) {
-                for (int64_t i = 0; i < b.rows.n; ++i) group[i] = group[i] * spread + (uint32_t(i) % spread);
+                for (int64_t i = 0; i < b.rows.n; ++i) group[i] = group[i] * turns + (uint32_t(i) % turns);
             }
             s.update(group, b.items, b.row_numbers, b.rows.n);
             return outcome::ok;

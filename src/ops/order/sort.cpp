@@ -251,12 +251,13 @@ private:
         const bool sparse = can_keep_bits && std::popcount(uint64_t(range.varying)) < bits;
         if (sparse) low = 0, bits = std::popcount(uint64_t(range.varying));
         const int lost = std::max(0, bits - (room - used)), shift = 64 - used - (bits - lost);
-        bool done = in_parts(by, n, [&](int64_t a, int64_t b) {
-            if (sparse) keep_bits(word + a, b - a, range.varying);
-            if (!used) {
-                for (int64_t i = a; i < b; ++i) pack[i] = (pack[i] - low) >> lost << shift | uint64_t(i);
+        const bool first = !used;
+        bool done = in_parts(by, n, [=, kept = uint64_t(range.varying), packed = pack.get()](int64_t a, int64_t b) {
+            if (sparse) keep_bits(word + a, b - a, kept);
+            if (first) {
+                for (int64_t i = a; i < b; ++i) packed[i] = (packed[i] - low) >> lost << shift | uint64_t(i);
             } else {
-                for (int64_t i = a; i < b; ++i) pack[i] |= (spare[i] - low) >> lost << shift;
+                for (int64_t i = a; i < b; ++i) packed[i] |= (word[i] - low) >> lost << shift;
             }
         });
         used += bits - lost;
@@ -273,15 +274,17 @@ private:
 
     bool write_rows() {
         const uint64_t row_mask = ~uint64_t{0} >> room;
+        const uint64_t* packed = pack.get();
+        int64_t *row = rows, *moved = reinterpret_cast<int64_t*>(spare);
         if (to_number)
-            return in_parts(by, n, [&](int64_t a, int64_t b) {
-                for (int64_t i = a; i < b; ++i) rows[i] = int64_t(pack[i] & row_mask);
+            return in_parts(by, n, [=](int64_t a, int64_t b) {
+                for (int64_t i = a; i < b; ++i) row[i] = int64_t(packed[i] & row_mask);
             });
-        return in_parts(by, n,
-                        [&](int64_t a, int64_t b) {
-                            for (int64_t i = a; i < b; ++i) spare[i] = uint64_t(rows[pack[i] & row_mask]);
-                        }) &&
-               in_parts(by, n, [&](int64_t a, int64_t b) { memcpy(rows + a, spare + a, (b - a) * sizeof *rows); });
+        bool done = in_parts(by, n, [=](int64_t a, int64_t b) {
+            for (int64_t i = a; i < b; ++i) moved[i] = row[packed[i] & row_mask];
+        });
+        return done &&
+               in_parts(by, n, [=](int64_t a, int64_t b) { memcpy(row + a, moved + a, (b - a) * sizeof *row); });
     }
 
     const row_sorter& sorter;

@@ -12,6 +12,7 @@
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_join.h"
+#include "qlang/ops/q_rows.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -19,13 +20,6 @@
 // ---- the rows as columns -----------------------------------------------------------------------
 
 namespace {
-
-// Whether a value fills one cell of the column. Text does where the column holds texts, or anything yet.
-bool is_cell(const tal_t* column, const tal_t* x) {
-    if (!q_is_list(x) && x->type != TAL_TABLE) return true;
-    if (x->type != TAL_CHARV || column->type != TAL_LIST) return false;
-    return column->len == 0 || !tal_items(column)[0] || tal_items(column)[0]->type >= 0;
-}
 
 ref table_like(const tal_t* table, std::vector<ref>& columns) {
     ref out = tal_table_new(int64_t(columns.size()));
@@ -40,7 +34,7 @@ ref from_table(tal_t* table, tal_t* rows, bool fill) {
     ref flat = q_table_flatten(rows);
     if (flat.failed()) return flat;
     for (int64_t k = 0; k < tal_table_ncols(flat); ++k) {
-        if (q_table_col_index(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
+        if (tal_table_find_col(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
     }
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
@@ -60,7 +54,7 @@ ref from_dict(tal_t* table, tal_t* row, bool fill) {
     tal_t* names = tal_dict_keys(row);
     if (!names || names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     for (int64_t i = 0; i < names->len; ++i) {
-        if (q_table_col_index(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
+        if (tal_table_find_col(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
     }
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
@@ -72,22 +66,22 @@ ref from_dict(tal_t* table, tal_t* row, bool fill) {
     return table_like(table, columns);
 }
 
-// A list with an item for each column, cells repeated for all rows. Null when it is no such list.
-ref from_columns(tal_t* table, tal_t* list) {
+// A list with an item for each column, cells repeated for all rows. Nothing when it is no such list.
+std::optional<ref> from_columns(tal_t* table, tal_t* list) {
     int64_t rows = -1;
     std::vector<ref> columns;
     for (int64_t k = 0; k < list->len; ++k) {
         ref item = q_item(list, k);
         if (item.failed()) return item;
-        if (item->type == TAL_TABLE || item->type == TAL_DICT) return ref();
-        if (!is_cell(tal_table_get_col_idx(table, k), item)) {
+        if (item->type == TAL_TABLE || item->type == TAL_DICT) return std::nullopt;
+        if (!q_fits_cell(tal_table_get_col_idx(table, k), item)) {
             if (rows >= 0 && item->len != rows) return q_err(Q_ERR_LENGTH);
             rows = item->len;
         }
         columns.push_back(std::move(item));
     }
     for (int64_t k = 0; k < list->len; ++k) {
-        if (is_cell(tal_table_get_col_idx(table, k), columns[k])) columns[k] = q_table_bcast_col(columns[k], rows);
+        if (q_fits_cell(tal_table_get_col_idx(table, k), columns[k])) columns[k] = q_table_bcast_col(columns[k], rows);
     }
     return table_like(table, columns);
 }
@@ -97,6 +91,7 @@ ref from_rows(tal_t* table, tal_t* list, bool single) {
     std::vector<ref> rows;
     for (int64_t i = 0; i < n; ++i) {
         ref row = single ? share(list) : q_item(list, i);
+        if (!row.failed()) row = q_as_row(table, row);
         if (row.failed()) return row;
         if (!q_is_list(row) || row->len != count) return q_err(Q_ERR_LENGTH);
         rows.push_back(std::move(row));
@@ -126,11 +121,12 @@ ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
         return table_like(table, columns);
     }
     if (rows->type == TAL_ENUM) return q_err(Q_ERR_TYPE);
+    if (count == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), rows)) return from_rows(table, rows, true);
     ref first = rows->len ? q_item(rows, 0) : ref();
     if (first && first.failed()) return first;
-    if (first && is_cell(tal_table_get_col_idx(table, 0), first)) return from_rows(table, rows, true);
+    if (first && q_fits_cell(tal_table_get_col_idx(table, 0), first)) return from_rows(table, rows, true);
     if (!fill && rows->len == count) {
-        if (ref out = from_columns(table, rows)) return out;
+        if (std::optional<ref> out = from_columns(table, rows)) return std::move(*out);
     }
     return from_rows(table, rows, false);
 }
@@ -164,7 +160,7 @@ namespace {
 class growth {
 public:
     // `table` is held by the caller alone from then on. Answers an error, else nothing.
-    ref open(ref& table, tal_t* rows) {
+    failure open(ref& table, tal_t* rows) {
         int64_t added = tal_table_nrows(rows);
         for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
             tal_t* column = tal_table_get_col_idx(table, k);
@@ -177,7 +173,7 @@ public:
             if (items.failed()) return items;
             more.push_back({std::move(items), whole});
         }
-        if (ref problem = own_columns(table)) return problem;
+        if (failure problem = own_columns(table)) return problem;
         for (size_t k = 0; k < more.size(); ++k) {
             if (more[k].whole) continue;
             ref& column = owner(columns[k]);
@@ -185,7 +181,7 @@ public:
             if (roomy.failed()) return roomy;
             column = std::move(roomy);
         }
-        return ref();
+        return {};
     }
     void commit() {
         grown->attrs &= ~TAL_ATTR_SORTED;
@@ -196,7 +192,7 @@ public:
     }
 
     // The places of a table's columns, which nobody else sees any more.
-    ref own_columns(ref& table) {
+    failure own_columns(ref& table) {
         ref own = tal_cow(std::move(table));
         if (own.failed()) return own;
         table = std::move(own);
@@ -206,7 +202,7 @@ public:
         list = std::move(own_list);
         columns = tal_items(list);
         grown = table;
-        return ref();
+        return {};
     }
     tal_t** columns = nullptr;
 
@@ -224,7 +220,7 @@ private:
 ref q_table_append(ref&& table, tal_t* rows) {
     if (tal_table_nrows(rows) == 0) return std::move(table);
     growth both;
-    if (ref problem = both.open(table, rows)) return problem;
+    if (failure problem = both.open(table, rows)) return problem;
     both.commit();
     return std::move(table);
 }
@@ -248,19 +244,21 @@ tal_t* values_in_order(std::initializer_list<const tal_t*> tables, tal_t* row) {
     return at == names->len ? tal_dict_vals(row) : row;
 }
 
-// The cells of a row, which comes as a vector when all are of one type. Null when there are not n.
-ref cells_of(tal_t* row, int64_t n) {
-    if (row->type < 0 || row->type >= TAL_ENUM || row->len != n) return ref();
+// The cells of a row, which comes as a vector when all are of one type. Nothing when there are not n.
+std::optional<ref> cells_of(tal_t* row, int64_t n) {
+    if (row->type < 0 || row->type >= TAL_ENUM || row->len != n) return std::nullopt;
     ref cells = q_list_uncollapse(row);
-    return cells.failed() ? ref() : std::move(cells);
+    if (cells.failed()) return std::nullopt;
+    return cells;
 }
 
 } // namespace
 
 bool q_table_append_atoms(tal_t* table, tal_t* row) {
     int64_t n = tal_table_ncols(table);
-    ref cells = is_open(table) ? cells_of(values_in_order({table}, row), n) : ref();
-    if (!cells || !tal_append_row(column_slots(table), tal_items(cells), n)) return false;
+    if (!is_open(table)) return false;
+    std::optional<ref> cells = cells_of(values_in_order({table}, row), n);
+    if (!cells || !tal_append_row(column_slots(table), tal_items(*cells), n)) return false;
     table->attrs &= ~TAL_ATTR_SORTED;
     return true;
 }
@@ -332,8 +330,8 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     keyed = std::move(own);
     ref &key_table = owner(tal_items(keyed)[0]), &value_table = owner(tal_items(keyed)[1]);
     growth longer, wider;
-    if (ref problem = longer.open(key_table, more_keys)) return problem;
-    if (ref problem = wider.open(value_table, more_values)) return problem;
+    if (failure problem = longer.open(key_table, more_keys)) return problem;
+    if (failure problem = wider.open(value_table, more_values)) return problem;
     std::vector<ref> written;
     for (int64_t k = 0; k < tal_table_ncols(over); ++k) {
         ref column = share(tal_table_get_col_idx(over, k));
@@ -380,18 +378,18 @@ bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
 
 } // namespace
 
-ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
+std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
     int64_t width = tal_table_ncols(keys), n = width + tal_table_ncols(values), at = 0;
     if (tal_is_shared(keyed) || !is_open(keys) || !is_open(values) || !tal_has_index(column_slots(keys)[0]))
-        return ref();
-    ref list = cells_of(values_in_order({keys, values}, row), n);
-    tal_t** cells = list ? tal_items(list) : nullptr;
-    if (!cells || !find_key(column_slots(keys), cells, int(width), &at)) return ref();
+        return std::nullopt;
+    std::optional<ref> list = cells_of(values_in_order({keys, values}, row), n);
+    tal_t** cells = list ? tal_items(*list) : nullptr;
+    if (!cells || !find_key(column_slots(keys), cells, int(width), &at)) return std::nullopt;
     if (at >= 0 && insert) return q_err(Q_ERR_INSERT);
     // All columns in a line, so that they change together or not at all.
     buffer<tal_t*> slots(n);
-    if (!slots) return ref();
+    if (!slots) return std::nullopt;
     ref together = at < 0 && width > 1 ? keyed_rows_take(column_slots(keys), int(width)) : ref();
     std::copy(column_slots(keys), column_slots(keys) + width, &slots[0]);
     std::copy(column_slots(values), column_slots(values) + n - width, &slots[width]);
@@ -400,7 +398,7 @@ ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     std::copy(&slots[0], &slots[width], column_slots(keys)); // they may have moved
     std::copy(&slots[width], &slots[n], column_slots(values));
     keyed_rows_give(column_slots(keys), int(width), std::move(together));
-    if (!done) return ref();
+    if (!done) return std::nullopt;
     for (tal_t* changed : {keyed.get(), keys, values}) changed->attrs &= ~TAL_ATTR_SORTED;
     return std::move(keyed);
 }
@@ -412,7 +410,7 @@ ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {
         if (!rows.failed() && typed) rows = q_table_rows_typed(table, rows);
         return rows.failed() ? std::move(rows) : q_table_append(std::move(table), rows);
     }
-    if (ref done = q_table_put_atoms(table, y, false)) return done;
+    if (std::optional<ref> done = q_table_put_atoms(table, y, false)) return std::move(*done);
     tal_t *keys = tal_dict_keys(table), *values = tal_dict_vals(table);
     ref more = share(y), present;
     if (q_is_any_table(y)) {

@@ -63,7 +63,7 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
 ref q_groups::column(int64_t name, int64_t group) {
     auto at = std::ranges::find_if(columns, [name](auto& known) { return known.first == name; });
     if (at == columns.end()) {
-        ref here = scope->column(name);
+        ref here = *scope->column(name);
         if (here.failed()) return here;
         columns.emplace_back(name, arrange(here, numbers));
         at = columns.end() - 1;
@@ -134,8 +134,8 @@ bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     if (!x) return false;
     if (x->type == -TAL_SYM) {
         if (source.has(x->i64) || tal_sym_text(x->i64) == "i") return *reads = true;
-        ref value = q_env_resolve(x->i64);
-        return value && !value.failed() && tal_is_atom(value) && value->type > -TAL_ENUM;
+        const std::optional<ref> value = q_env_resolve(x->i64);
+        return value && !value->failed() && tal_is_atom(*value) && (*value)->type > -TAL_ENUM;
     }
     if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST); // a quoted symbol
     if (x->type != TAL_LIST) return tal_is_atom(x) && x->type > -TAL_ENUM;
@@ -234,10 +234,10 @@ public:
         return std::ranges::all_of(taken, [](tal_t* phrase) { return phrase != nullptr; });
     }
 
-    // Puts their values, one for each group, where the phrases stand; with `spread`, each row's group, one for
+    // Puts their values, one for each group, where the phrases stand; with `group`, each row's number, one for
     // each row. Nothing is put when the engine does not know such keys.
     failure run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
-                const tal_t* spread = nullptr) const {
+                const tal_t* group = nullptr) const {
         const int total = int(aggregates.size());
         if (total == 0 && !keys) return {};
         std::vector<ref> results;
@@ -255,7 +255,7 @@ public:
         auto value = [&](tal_t* part) {
             ref one = calls(part, "wavg") ? tal_weighted_means(next[0], next[1]) : std::move(next[0]);
             next += calls(part, "wavg") ? 2 : 1;
-            return spread && !one.failed() ? gather(one, tal_data<uint32_t>(spread), spread->len) : std::move(one);
+            return group && !one.failed() ? gather(one, tal_data<uint32_t>(group), group->len) : std::move(one);
         };
         for (size_t k = 0; k < taken.size(); ++k) {
             if (!taken[k]) continue;
@@ -279,7 +279,7 @@ private:
             return false;
         ref column;
         if (op != agg::count) {
-            column = whole ? scope->source.column(argument->i64) : scope->eval(argument);
+            column = whole ? *scope->source.column(argument->i64) : scope->eval(argument);
             if (column.failed()) return *problem = std::move(column), false;
             if (!q_is_list(column) || (!whole && column->len != scope->count())) return false;
             if (!alone && !is_computable(column->type)) return false;
@@ -350,7 +350,7 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
     std::vector<ref> columns;
     std::vector<tal_t*> key;
     for (const ref& phrase : by) {
-        columns.push_back(whole ? scope.source.column(phrase->i64) : scope.eval_column(phrase));
+        columns.push_back(whole ? *scope.source.column(phrase->i64) : scope.eval_column(phrase));
         if (columns.back().failed()) return std::move(columns.back());
         if (!whole && q_count(columns.back()) != scope.count()) return {};
         key.push_back(columns.back());

@@ -10,7 +10,7 @@
 namespace {
 
 // Places a group's results, one for each of its rows, where the rows are.
-ref spread_back(tal_t* results, tal_t* group_rows, int64_t n) {
+ref put_back(tal_t* results, tal_t* group_rows, int64_t n) {
     ref values = q_raze_wrap(results), rows = q_raze_wrap(group_rows);
     if (values.failed() || rows.failed()) return values.failed() ? std::move(values) : std::move(rows);
     if (!q_is_list(values) || values->len != n) return q_err(Q_ERR_LENGTH);
@@ -60,7 +60,7 @@ ref q_fby_wrap(tal_t* x, tal_t* keys) {
     }
     ref all = atoms ? results.done() : results.done_as_list();
     if (all.failed()) return all;
-    if (!atoms) return spread_back(all, rows, n);
+    if (!atoms) return put_back(all, rows, n);
     buffer<int64_t> from(n);
     if (!from) return q_err(Q_ERR_WSFULL);
     for (int64_t g = 0; g < rows->len; ++g) {

@@ -102,11 +102,11 @@ ref q_ungroup_wrap(tal_t* x) {
     ref out = tal_table_new(columns);
     for (int64_t k = 0; k < columns && !out.failed(); ++k) {
         tal_t* column = tal_table_get_col_idx(flat, k);
-        ref spread =
+        ref cells =
             column->type == TAL_LIST ? q_raze_wrap(column) : gather(column, source.data(), int64_t(source.size()));
-        if (spread.failed()) return spread;
-        if (q_count(spread) != int64_t(source.size())) return q_err(Q_ERR_LENGTH);
-        out = tal_table_add_col(std::move(out), tal_table_col_name(flat, k), spread);
+        if (cells.failed()) return cells;
+        if (q_count(cells) != int64_t(source.size())) return q_err(Q_ERR_LENGTH);
+        out = tal_table_add_col(std::move(out), tal_table_col_name(flat, k), cells);
     }
     return out;
 }

@@ -110,13 +110,13 @@ ref key_of_path(int64_t name) {
 ref key_of_name(int64_t name) {
     std::string_view text = tal_sym_text(name);
     if (text.empty()) {
-        ref all = q_env_ns_roster();
-        return all ? std::move(all) : q_err(Q_ERR_WSFULL);
+        return q_env_ns_roster();
     }
     if (text[0] == ':') return key_of_path(name);
     if (text == ".z") return tal_list_new(0);
-    ref value = q_env_handle_resolve(name);
-    if (!value || (value.failed() && q_err_is(value, Q_ERR_NAME))) return tal_list_new(0);
+    std::optional<ref> known = q_env_handle_resolve(name);
+    if (!known || q_err_is(*known, Q_ERR_NAME)) return tal_list_new(0);
+    ref value = std::move(*known);
     if (value.failed()) return value;
     return value->type == TAL_DICT ? names_in(value, text == ".") : tal_sym(name);
 }

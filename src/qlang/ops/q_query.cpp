@@ -39,8 +39,9 @@ failure q_source::open(tal_t* operand) {
     for (int named = 0; value->type == -TAL_SYM; ++named) {
         if (named == name_limit) return q_err(Q_ERR_TYPE);
         int64_t name = value->i64;
-        value = names_file(value) ? q_eval_value_wrap(value) : q_env_handle_resolve(name);
-        if (!value) return q_err_name(tal_sym_text(name));
+        std::optional<ref> known = names_file(value) ? q_eval_value_wrap(value) : q_env_handle_resolve(name);
+        if (!known) return q_err_name(tal_sym_text(name));
+        value = std::move(*known);
         if (value.failed()) return std::move(value);
     }
     if (q_type_is_keyed(value)) {
@@ -53,23 +54,23 @@ failure q_source::open(tal_t* operand) {
     return {};
 }
 
-ref q_source::column(int64_t name) const {
+std::optional<ref> q_source::column(int64_t name) const {
     if (!is_dict()) {
-        int64_t at = q_table_col_index(value, name);
-        return at < 0 ? ref() : share(tal_table_get_col_idx(value, at));
+        int64_t at = tal_table_find_col(value, name);
+        if (at < 0) return std::nullopt;
+        return share(tal_table_get_col_idx(value, at));
     }
     const tal_t* names = tal_dict_keys(value);
     for (int64_t i = 0; names->type == TAL_SYM && i < names->len; ++i) {
         if (tal_sym_at(names, i) == name) return q_item(tal_dict_vals(value), i);
     }
-    return ref();
+    return std::nullopt;
 }
 
 bool q_source::has(int64_t name) const {
     if (name == sym_i()) return false;
-    if (!is_dict()) return q_table_col_index(value, name) >= 0;
-    ref entry = column(name);
-    return bool(entry);
+    if (!is_dict()) return tal_table_find_col(value, name) >= 0;
+    return column(name).has_value();
 }
 
 // ---- the rows ----------------------------------------------------------------------------------
@@ -106,12 +107,16 @@ failure q_scope::apply_waiting() {
     return problem;
 }
 
-ref q_scope::column(int64_t name) {
+std::optional<ref> q_scope::column(int64_t name) {
     for (auto& [known, column] : read) {
         if (known == name) return column.share();
     }
-    ref column = name == sym_i() ? ref() : source.column(name);
-    if (name != sym_i() && !column) return ref();
+    ref column; // none: the rows' numbers
+    if (name != sym_i()) {
+        std::optional<ref> known = source.column(name);
+        if (!known) return known;
+        column = std::move(*known);
+    }
     if (grouped && column && !source.is_dict() && tal_is_vector(column) && column->type != TAL_STR) {
         return grouped->column(name, group);
     }
@@ -152,7 +157,7 @@ ref q_phrase::eval(q_scope& scope) const {
     if (!tree) return q_err(Q_ERR_TYPE);
     if (tal_interrupted()) return q_err(Q_ERR_STOP);
     if (tree->type == -TAL_SYM) {
-        if (ref column = scope.column(tree->i64)) return column;
+        if (std::optional<ref> column = scope.column(tree->i64)) return std::move(*column);
     } else if (!code) {
         return share(tree);
     }
@@ -213,7 +218,7 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
         waiting.push_back(std::move(c));
         return {};
     }
-    ref at = this->column(name->i64);
+    ref at = *this->column(name->i64);
     if (at.failed()) return at;
     ref flags = swapped ? q_apply2(item[0], value, at) : q_apply2(item[0], at, value);
     return keep(std::move(flags));

@@ -18,8 +18,8 @@ struct q_source {
     // By value, by the name of a global, by the name of a file.
     failure open(tal_t* operand);
     bool is_dict() const { return value->type == TAL_DICT; }
-    ref column(int64_t name) const; // whole; null when there is none
-    bool has(int64_t name) const;   // `i` is never a column
+    std::optional<ref> column(int64_t name) const; // whole
+    bool has(int64_t name) const;                  // `i` is never a column
 };
 
 class q_scope : public q_table_scope {
@@ -31,9 +31,9 @@ public:
     int64_t count();
     const row_set& rows();
 
-    ref column(int64_t name);       // at the rows in force, `i` their numbers; null when there is none
-    ref eval(tal_t* phrase);        // a parse tree
-    ref eval_column(tal_t* phrase); // an atom is repeated for each row
+    std::optional<ref> column(int64_t name); // at the rows in force; `i` is their numbers
+    ref eval(tal_t* phrase);                 // a parse tree
+    ref eval_column(tal_t* phrase);          // an atom is repeated for each row
 
     // Keeps the rows that meet these phrases, one after another.
     failure where(tal_t* phrases);
@@ -67,6 +67,10 @@ bool q_is_empty_clause(const tal_t* x); // () or ::
 using q_phrases = std::vector<ref>;
 q_phrases q_phrases_of(tal_t* list); // the values of a clause: a list of trees, or a vector of names or constants
 q_phrases q_phrase_alone(tal_t* tree);
+
+// Whether a phrase's value is one cell that stands in each of so many rows: an item that was made from them, or a
+// string that does not depend on them. Otherwise a list is a column.
+bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, int64_t rows);
 
 // Runs every phrase and condition in the evaluator, so that tests can compare.
 extern bool q_query_plain;

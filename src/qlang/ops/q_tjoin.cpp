@@ -59,10 +59,11 @@ struct table_keys {
 
 // ---- columns -------------------------------------------------------------------------------------
 
-// A string that is not there is the untyped null, not an empty one.
+// What is not there is an empty list in a column of lists, which strings are too, and in a mixed one the long null.
 ref take(tal_t* column, const ref& rows) {
     if (!rows) return share(column);
-    ref missing = column->type == TAL_LIST ? tal_i64(INT64_MIN) : ref();
+    ref missing = column->type == TAL_LIST ? missing_item(column) : ref();
+    if (missing && (tal_is_atom(missing) || column->len == 0)) missing = tal_i64(INT64_MIN);
     ref out = gather(column, numbers(rows), rows->len, missing);
     return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
 }
@@ -116,7 +117,7 @@ ref rows_with_value(tal_t* column, const ref& rows) {
     auto* flag = tal_data<uint8_t>(null);
     for (int64_t i = 0; column->type == TAL_LIST && i < column->len; ++i) {
         tal_t* item = tal_items(column)[i];
-        flag[i] = tal_is_null(item) ||
+        flag[i] = tal_is_null(item) || (item->type == TAL_CHARV && item->len == 0) ||
                   (tal_is_atom(item) && (tal_atom_is_null(item) || (item->type == -TAL_SYM && item->i64 == 0)));
     }
     ref out = tal_vec_of_len(TAL_I64, rows->len);
@@ -184,10 +185,10 @@ ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared
 }
 
 // Only the left rows that have a partner.
-ref keep_matches(joined_rows& rows) {
+failure keep_matches(joined_rows& rows) {
     int64_t n = rows.right->len, kept = 0;
     for (int64_t row : items<int64_t>(rows.right)) kept += row >= 0;
-    if (kept == n) return ref();
+    if (kept == n) return {};
     ref left = tal_vec_of_len(TAL_I64, kept), right = tal_vec_of_len(TAL_I64, kept);
     if (left.failed()) return left;
     if (right.failed()) return right;
@@ -198,7 +199,7 @@ ref keep_matches(joined_rows& rows) {
         tal_data<int64_t>(right)[k++] = row;
     }
     rows = {std::move(left), std::move(right)};
-    return ref();
+    return {};
 }
 
 ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
@@ -215,7 +216,7 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     joined_rows rows{ref(), join_first(columns.pairs)};
     if (rows.right.failed()) return std::move(rows.right);
     if (inner) {
-        if (ref problem = keep_matches(rows)) return problem;
+        if (failure problem = keep_matches(rows)) return problem;
     }
     return build(x, tal_dict_vals(y), keys, rows, rule);
 }
@@ -326,7 +327,7 @@ struct window_column {
     int64_t name;
     tal_t* source;
 
-    ref open(tal_t* x, tal_t* table) {
+    failure open(tal_t* x, tal_t* table) {
         if (x->type != TAL_LIST || x->len != 2 || tal_items(x)[1]->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
         tal_t* f = tal_items(x)[0];
         auto known =
@@ -338,7 +339,8 @@ struct window_column {
         what = known->second;
         name = tal_items(x)[1]->i64;
         source = tal_table_get_col(table, name);
-        return source ? ref() : tal_error("domain", "window-join: aggregation source column not found");
+        if (!source) return tal_error("domain", "window-join: aggregation source column not found");
+        return {};
     }
 };
 
@@ -362,7 +364,7 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     }
     std::vector<window_column> wanted(list->len - 1);
     for (size_t i = 0; i < wanted.size(); ++i) {
-        if (ref problem = wanted[i].open(tal_items(list)[i + 1], y)) return problem;
+        if (failure problem = wanted[i].open(tal_items(list)[i + 1], y)) return problem;
     }
     --columns.pairs.count;
     row_windows windows;

@@ -84,7 +84,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 // ---- lambdas ----
 
 ref call_lambda(tal_t* lambda, tal_t** args, int64_t n) {
-    ref problem;
+    failure problem;
     const q_code* code = q_lambda_code(lambda, &problem);
     if (!code) return problem;
     q_args owned(n);
@@ -197,9 +197,11 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 
     if (!is_fn) return q_noun_index(f, args, n);
 
-    if (kind == Q_PROJECTION) return apply_projection(f, args, n);
-    if (kind == Q_DERIVED) return q_iterate(q_fn_iter(f), q_slot(f, Q_DERIV_FN), q_fn_row(f), args, n);
-    if (kind == Q_COMPOSITION) {
+    if (kind == Q_PROJECTION || kind == Q_DERIVED || kind == Q_COMPOSITION) {
+        const q_call_level level; // the function in it may be another one
+        if (level.exceeded()) return q_err(Q_ERR_LIMIT);
+        if (kind == Q_PROJECTION) return apply_projection(f, args, n);
+        if (kind == Q_DERIVED) return q_iterate(q_fn_iter(f), q_slot(f, Q_DERIV_FN), q_fn_row(f), args, n);
         if (elided) return q_projection_new(f, nullptr, args, n, rank < 0 ? n : rank);
         ref inner = q_apply_row(q_slot(f, 1), nullptr, args, n);
         return inner.failed() ? std::move(inner) : q_apply1(q_slot(f, 0), inner);
@@ -238,7 +240,7 @@ ref watched(ref answer, tal_t* f, tal_t** args, int64_t n) {
 
 } // namespace
 
-const q_code* q_lambda_lower(tal_t* lambda, ref* problem) {
+const q_code* q_lambda_lower(tal_t* lambda, failure* problem) {
     ref lowered = q_lower_lambda(lambda);
     if (lowered.failed()) return *problem = std::move(lowered), nullptr;
     tal_t*& slot = tal_data<tal_t*>(lambda)[Q_LAM_CODE];
@@ -341,9 +343,9 @@ ref q_apply_word(std::string_view word, tal_t** args, int64_t n) {
 }
 
 ref q_apply_name(int64_t name, tal_t** args, int64_t n) {
-    ref f = q_env_resolve(name);
-    if (!f || f.failed()) return q_err_name(tal_sym_text(name));
-    return q_apply(f, args, n);
+    const std::optional<ref> f = q_env_resolve(name);
+    if (!f || f->failed()) return q_err_name(tal_sym_text(name));
+    return q_apply(*f, args, n);
 }
 
 ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
@@ -359,22 +361,22 @@ ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     return q_apply_row(f, row, args, n);
 }
 
-ref q_truth_err(tal_t* x, bool* out) {
+failure q_truth_err(tal_t* x, bool* out) {
     *out = false;
     if (!x) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_ERROR) return share(x);
     switch (x->type) {
     case -TAL_B8:
-    case -TAL_U8: return *out = x->u8 != 0, ref();
-    case TAL_CHARV: return *out = x->len > 0, ref();
-    case -TAL_CHARV: return *out = true, ref();
-    case -TAL_STR: return *out = tal_str_len(x) > 0, ref();
+    case -TAL_U8: return *out = x->u8 != 0, failure();
+    case TAL_CHARV: return *out = x->len > 0, failure();
+    case -TAL_CHARV: return *out = true, failure();
+    case -TAL_STR: return *out = tal_str_len(x) > 0, failure();
     case TAL_F64:
     case TAL_F32:
     case -TAL_F64:
     case -TAL_F32: return q_err(Q_ERR_TYPE);
     }
     int64_t count = 0;
-    if (tal_is_atom(x) && q_type_strict_i64(x, &count)) return *out = count != 0, ref();
+    if (tal_is_atom(x) && q_type_strict_i64(x, &count)) return *out = count != 0, failure();
     return q_err(Q_ERR_TYPE);
 }

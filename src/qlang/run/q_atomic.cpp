@@ -200,7 +200,7 @@ ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
             return q_apply_row(f, row, positions, 2);
         }
         int op = word == "==" ? 0 : word == "!=" ? 1 : q_enum_is(args[0]) ? 2 : 3;
-        if (ref answer = q_enum_cmp(args[0], args[1], op)) return answer;
+        if (std::optional<ref> answer = q_enum_cmp(args[0], args[1], op)) return std::move(*answer);
     }
     ref plain[2];
     tal_t* now[2];

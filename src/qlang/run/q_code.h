@@ -5,6 +5,8 @@
 // yet, so that `i<n` and `x+1` in a loop allocate nothing.
 #pragma once
 
+#include <optional>
+
 #include "ops/items/result_type.h"
 #include "qlang/run/q_eval.h"
 
@@ -73,6 +75,8 @@ public:
         if (word >= boxed) tal_retain(get());
         return {word, payload};
     }
+
+    q_out look() const { return {word, payload}; } // still owned here
 
     bool is(kind k) const { return word == k; }
     bool is_boxed() const { return word >= boxed; }
@@ -198,9 +202,9 @@ private:
 // Runs a lambda whose arguments, as many as it takes, lie at the top of the value stack or begin
 // where it ends now. They are released, and the stack ends where they began.
 q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots);
-const q_code* q_lambda_lower(tal_t* lambda, ref* problem);
+const q_code* q_lambda_lower(tal_t* lambda, failure* problem);
 inline tal_t* q_lambda_lowered(const tal_t* lambda) { return reinterpret_cast<tal_t* const*>(lambda + 1)[Q_LAM_CODE]; }
-inline const q_code* q_lambda_code(tal_t* lambda, ref* problem) { // made by the first call; null when that fails
+inline const q_code* q_lambda_code(tal_t* lambda, failure* problem) { // made by the first call; null when that fails
     tal_t* lowered = q_lambda_lowered(lambda);
     return __builtin_expect(lowered != nullptr, 1) ? q_code_of(lowered) : q_lambda_lower(lambda, problem);
 }
@@ -215,10 +219,7 @@ q_out fail(const q_node&, tal_t**); // the value is an error to answer
 q_out list(const q_node&, tal_t**);
 q_out block(const q_node&, tal_t**);
 q_out apply(const q_node&, tal_t**);
-q_out call_local(const q_node&, tal_t**); // a variable applied to arguments that are all there
-q_out call_global(const q_node&, tal_t**);
-q_out call_global1(const q_node&, tal_t**); // of one argument, of two
-q_out call_global2(const q_node&, tal_t**);
+q_run_fn call_of(const q_node& head, int n); // the runner for a variable or `.z.s` with n arguments, all there
 q_out signal(const q_node&, tal_t**);
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);
@@ -235,6 +236,7 @@ q_out change(const q_node&, tal_t**);           // name or slot +: kids[0]
 q_out change_by(const q_node&, tal_t**, val y); // the same, its right side computed
 q_out extend(const q_node&, tal_t**);           // name or slot ,: kids[0]
 q_out store(const q_node&, tal_t**);            // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
+q_out store_local(const q_node&, tal_t**);      // the same for a slot with one index
 } // namespace run
 
 q_out q_set_slot(tal_t*& slot, val v); // stores into a local and answers the value
@@ -257,4 +259,4 @@ struct q_quick_verb {
 };
 const q_quick_verb* q_quick(const q_op_row* row);
 // The answer of such a verb written over a vector that nobody else holds; nothing when that cannot be.
-ref q_quick_in_place(const q_op_row* row, ref& x, ref& y);
+std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y);

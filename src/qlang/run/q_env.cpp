@@ -117,21 +117,28 @@ tal_t** slot_under(const tal_t* dict, const int64_t* segments, size_t n) {
     return slot;
 }
 
-// One further segment of a dotted name: an entry, a column, or what a foreign key leads to.
-ref step(tal_t* v, int64_t segment) {
-    if (!v) return ref();
-    if (q_carrier(v) == Q_VIEW) return q_err(Q_ERR_NYI);
-    if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
-    if (tal_is_link(v)) return tal_link_deref(v, segment).value_or(ref());
-    if (q_type_is_table(v)) return share(tal_table_get_col(v, segment));
-    if (tal_t** slot = slot_in(v, segment)) return share(*slot);
-    const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
-    return at < 0 ? ref() : q_item(tal_dict_vals(v), at);
+std::optional<ref> shared_if_there(tal_t* v) {
+    if (!v) return std::nullopt;
+    return share(v);
 }
 
-ref load_library(int64_t name) {
+// One further segment of a dotted name: an entry, a column, or what a foreign key leads to.
+std::optional<ref> step(tal_t* v, int64_t segment) {
+    if (!v) return std::nullopt;
+    if (q_carrier(v) == Q_VIEW) return q_err(Q_ERR_NYI);
+    if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
+    if (tal_is_link(v)) return tal_link_deref(v, segment);
+    if (q_type_is_table(v)) return shared_if_there(tal_table_get_col(v, segment));
+    if (tal_t** slot = slot_in(v, segment)) return shared_if_there(*slot);
+    const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
+    if (at < 0) return std::nullopt;
+    return q_item(tal_dict_vals(v), at);
+}
+
+std::optional<ref> load_library(int64_t name) {
     const name_path path = path_of(name);
-    return path.in_spaces && q_env_on.load_library ? q_env_on.load_library(path.segments()[0]) : ref();
+    if (path.in_spaces && q_env_on.load_library) return q_env_on.load_library(path.segments()[0]);
+    return std::nullopt;
 }
 
 int64_t scope_in_force() { return q_env_scope_now >= 0 ? q_env_scope_now : env->ctx; }
@@ -156,20 +163,20 @@ tal_t** variable_slot(const name_path& path, bool scoped) {
     return slot && path.count > 1 ? slot_under(*slot, path.segments() + 1, path.count - 1) : slot;
 }
 
-ref lookup(int64_t name, bool locals) {
+std::optional<ref> lookup(int64_t name, bool locals) {
     if (name == env->dot) return share(handed_out(env->root));
     const name_path path = path_of(name);
-    if (!path.count || path.count > max_segments) return ref();
+    if (!path.count || path.count > max_segments) return std::nullopt;
     const int64_t* segments = path.segments();
-    ref value;
+    std::optional<ref> value;
     if (locals && !path.in_spaces && !path.from_root) value = q_env_local_find(segments[0], path.count > 1);
     if (!value) {
         tal_t** slot = global_slot(path, locals);
-        if (!slot) return ref();
-        value = share(*slot);
+        if (!slot) return std::nullopt;
+        value = shared_if_there(*slot);
     }
-    for (size_t i = 1; i < path.count && value && !value.failed(); ++i) value = step(value, segments[i]);
-    handed_out(value);
+    for (size_t i = 1; i < path.count && value && !value->failed(); ++i) value = step(*value, segments[i]);
+    if (value) handed_out(*value);
     return value;
 }
 
@@ -407,32 +414,32 @@ ref q_env_err(int status) {
     }
 }
 
-ref q_env_resolve(int64_t name) {
-    if (!env || name < 0) return ref();
-    ref value = q_env_local_find(name);
+std::optional<ref> q_env_resolve(int64_t name) {
+    if (!env || name < 0) return std::nullopt;
+    std::optional<ref> value = q_env_local_find(name);
     if (value || text_of(name).empty()) return value;
     value = lookup(name, true);
     if (value || is_plain(name)) return value;
-    ref loaded = load_library(name);
-    if (!loaded || loaded.failed()) return loaded;
+    std::optional<ref> loaded = load_library(name);
+    if (!loaded || loaded->failed()) return loaded;
     return lookup(name, true);
 }
 
 tal_t* q_env_peek(int64_t name) {
     if (!env || name < 0) return nullptr;
-    ref value = lookup(name, false);
-    if (value.failed()) return nullptr;
-    tal_t* borrowed = value;
+    std::optional<ref> value = lookup(name, false);
+    if (!value || value->failed()) return nullptr;
+    tal_t* borrowed = *value;
     // Made for this call, it would die here; otherwise holding on to it would make it look shared.
-    if (value && !tal_is_shared(value)) env->boxed = std::move(value);
+    if (!tal_is_shared(borrowed)) env->boxed = std::move(*value);
     return borrowed;
 }
 
 tal_t* q_env_get(int64_t name) {
     tal_t* value = q_env_peek(name);
     if (value || !env || name < 0 || is_plain(name)) return value;
-    ref loaded = load_library(name);
-    return loaded && !loaded.failed() ? q_env_peek(name) : nullptr;
+    std::optional<ref> loaded = load_library(name);
+    return loaded && !loaded->failed() ? q_env_peek(name) : nullptr;
 }
 
 tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name) {
@@ -453,7 +460,7 @@ int q_env_set(int64_t name, tal_t* value) {
     if (name == env->dot) return assign_root(value);
     if (q_registry_sealed() && !is_plain(name)) {
         // Assigning into a library's namespace loads the library first.
-        ref loaded = load_library(name);
+        (void)load_library(name);
     }
     ref old;
     if (int status = write(name, value, false, &old)) return status;
@@ -588,24 +595,26 @@ bool q_env_handle_at_hand(int64_t name) { return last.is(name); }
 void q_env_handle_changed(int64_t name) {
     if (q_env_on.changed) q_env_on.changed(name);
 }
-ref q_env_handle_resolve(int64_t name) {
+std::optional<ref> q_env_handle_resolve(int64_t name) {
     handle_scope scope;
     const int floor = q_frame_floor(-1);
-    ref value = q_env_resolve(q_env_fullname(name, nullptr));
+    std::optional<ref> value = q_env_resolve(q_env_fullname(name, nullptr));
     q_frame_floor(floor);
     return value;
 }
 
-ref q_env_ns_view(int64_t name) {
+std::optional<ref> q_env_ns_view(int64_t name) {
     tal_t* v = q_env_get(name); // which knows that a namespace is handed out
-    return q_type_is_dict(v) ? share(v) : ref();
+    if (q_type_is_dict(v)) return share(v);
+    return std::nullopt;
 }
 
 bool q_env_ns_exists(int64_t name) { return is_namespace(q_env_get(name)); }
 
-ref q_env_ns_names(int64_t ns, int kind) {
-    ref dict = ns > 0 ? q_env_ns_view(ns) : env->root.share();
-    if (!dict || !is_namespace(dict)) return ref();
+std::optional<ref> q_env_ns_names(int64_t ns, int kind) {
+    const std::optional<ref> space = ns > 0 ? q_env_ns_view(ns) : env->root.share();
+    if (!space || !is_namespace(*space)) return std::nullopt;
+    const tal_t* dict = *space;
     std::vector<int64_t> names;
     const tal_t *keys = tal_dict_keys(dict), *values = tal_dict_vals(dict);
     for (int64_t i = 1; i < keys->len; ++i) {
@@ -669,43 +678,40 @@ bool q_env_ctx_ok(std::string_view text) {
     return false;
 }
 
-ref q_env_local_find(int64_t name, bool dotted) {
+namespace {
+
+// The frames that a name is searched in: from the view down to the call that it stands in.
+template <class Visit>
+auto visible_frames(Visit&& visit) -> decltype(visit(q_frame_slots[0])) {
     const q_frame_stack& s = q_frames;
-    if (s.view == -2) return ref();
+    if (s.view == -2) return {};
     for (int i = s.view >= 0 && s.view < s.depth - 1 ? s.view : s.depth - 1; i >= s.floor; --i) {
         const q_frame& f = q_frame_slots[i];
-        // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
-        if (dotted && f.opaque()) break;
-        for (int32_t slot = 0; slot < f.count; ++slot) {
-            if (f.names[slot] == name && f.values[slot]) return share(f.values[slot]);
-        }
-        if (f.extra) {
-            if (tal_t** extra = slot_in(f.extra, name)) return share(*extra);
-        }
-        if (f.table) {
-            ref column = f.table->column(f.table, name);
-            if (column) return column;
-        }
+        if (auto found = visit(f)) return found;
         if (f.opaque()) break;
     }
-    return ref();
+    return {};
 }
 
-int q_env_local_set(int64_t name, tal_t* value) {
-    q_frame* f = q_frame_top();
-    if (!f) return q_env_set(name, value);
-    tal_retain(value);
-    ref kept(value);
-    for (int32_t slot = 0; slot < f->count; ++slot) {
-        if (f->names[slot] != name) continue;
-        tal_release(std::exchange(f->values[slot], kept.detach()));
-        return Q_ENV_OK;
-    }
-    ref extra = f->extra ? ref(std::exchange(f->extra, nullptr)) : namespace_new();
-    if (!extra.failed()) extra = tal_dict_upsert_sym(std::move(extra), name, value);
-    if (extra.failed()) return Q_ENV_OOM;
-    f->extra = extra.detach();
-    return Q_ENV_OK;
+tal_t** slot_of(const q_frame& f, int64_t name) {
+    const int64_t* at = std::find(f.names, f.names + f.count, name);
+    return at == f.names + f.count ? nullptr : f.values + (at - f.names);
+}
+
+} // namespace
+
+std::optional<ref> q_env_local_find(int64_t name, bool dotted) {
+    return visible_frames([&](const q_frame& f) -> std::optional<ref> {
+        // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
+        if (dotted && f.opaque()) return std::nullopt;
+        if (tal_t** slot = slot_of(f, name); slot && *slot) return share(*slot);
+        if (f.table) return f.table->column(f.table, name);
+        return std::nullopt;
+    });
+}
+
+tal_t** q_env_local_slot(int64_t name) {
+    return visible_frames([&](const q_frame& f) { return slot_of(f, name); });
 }
 
 // `x set y`: a variable, or a file when the symbol begins with a colon.

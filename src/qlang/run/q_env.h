@@ -1,6 +1,8 @@
 // Every q variable: globals in a tree of namespace dictionaries, locals in a stack of frames.
 #pragma once
 
+#include <optional>
+
 #include "qlang/values/q_registry.h"
 
 bool q_env_init();
@@ -19,11 +21,11 @@ ref q_env_err(int status);
 
 // Globals. Names are symbol ids, dotted paths included. A borrowed value is alive until its variable
 // is assigned or the next name is looked up.
-ref q_env_resolve(int64_t name);            // as evaluation sees it, locals included; null when unbound
-tal_t* q_env_get(int64_t name);             // borrowed; loads a library that has the name; null when unbound
-tal_t* q_env_peek(int64_t name);            // the same without loading
-int q_env_set(int64_t name, tal_t* value);  // tells views and hooks; a null value deletes
-int q_env_bind(int64_t name, tal_t* value); // at start-up, and to put a value back: tells nobody
+std::optional<ref> q_env_resolve(int64_t name); // as evaluation sees it, locals included; nothing when unbound
+tal_t* q_env_get(int64_t name);                 // borrowed; loads a library that has the name; null when unbound
+tal_t* q_env_peek(int64_t name);                // the same without loading
+int q_env_set(int64_t name, tal_t* value);      // tells views and hooks; a null value deletes
+int q_env_bind(int64_t name, tal_t* value);     // at start-up, and to put a value back: tells nobody
 int q_env_unbind(int64_t name);
 // Takes the value out of its variable, so that the caller may hold the only reference and amend in
 // place; the caller binds it again, also when the amend fails.
@@ -70,7 +72,8 @@ struct q_env_hooks {
     // A stored table may have to be tied to its name, and the one before untied. A status is passed on.
     int (*replaced)(int64_t name, tal_t* value, tal_t* old);
     void (*defined)(int64_t name, tal_t* value); // last: comments above a definition belong to it
-    ref (*load_library)(int64_t ns); // a script that defines the namespace: null when there is none or it is loaded
+    // Runs the script that defines the namespace; nothing when there is none or it is loaded.
+    std::optional<ref> (*load_library)(int64_t ns);
 };
 extern q_env_hooks q_env_on;
 
@@ -80,14 +83,14 @@ bool q_env_handle_take(int64_t name, const tal_t* value,
                        bool for_rows = false); // `for_rows`: its columns keep their types
 int q_env_handle_bind(int64_t name, tal_t* value);
 int q_env_handle_set(int64_t name, tal_t* value);
-ref q_env_handle_resolve(int64_t name);
+std::optional<ref> q_env_handle_resolve(int64_t name);
 // A verb that was given the same name before may change the value where it lies, when the variable alone holds it.
 // False when it was not; then it has to be taken and set. After the change those who depend on it are told.
 bool q_env_handle_at_hand(int64_t name);
 void q_env_handle_changed(int64_t name);
 
-ref q_env_ns_view(int64_t name);          // the dictionary of a namespace; null when there is none
-ref q_env_ns_names(int64_t ns, int kind); // sorted names: 1 functions, 2 tables, 0 the other values
+std::optional<ref> q_env_ns_view(int64_t name);          // the dictionary of a namespace, if there is one
+std::optional<ref> q_env_ns_names(int64_t ns, int kind); // sorted names: 1 functions, 2 tables, 0 the other values
 ref q_env_ns_roster();
 bool q_env_ns_exists(int64_t name);
 
@@ -113,15 +116,14 @@ struct alignas(64) q_frame {
     int32_t view = -1; // set by the push: where searching began before
     // Of a qSQL phrase: the columns of a table at chosen rows, read when a name asks for one.
     struct q_table_scope* table = nullptr;
-    tal_t* extra = nullptr; // dictionary of locals made by name at run time, owned or absent
 
     bool opaque() const { return !table; } // a call: names of the caller cannot be seen through it
 };
 inline constexpr int q_frame_limit = 2048;
 
-// Answers a column of the phrase's table for the rows in force; null when it has no such column.
+// Answers a column of the phrase's table for the rows in force, if it has such a column.
 struct q_table_scope {
-    ref (*column)(q_table_scope* self, int64_t name);
+    std::optional<ref> (*column)(q_table_scope* self, int64_t name);
 };
 
 // The frames of one thread; a call costs a copy of its frame and nothing else.
@@ -151,14 +153,12 @@ inline void q_frame_leave(q_frame* top, int taken = 0) { // releases what the fr
     --s.depth;
     for (tal_t **v = top->values + taken, **end = top->values + top->count; v != end; ++v) tal_release(*v);
     if (__builtin_expect(top->view != -1, 0)) s.view = std::exchange(top->view, -1);
-    if (__builtin_expect(top->extra != nullptr, 0)) tal_release(std::exchange(top->extra, nullptr));
     top->table = nullptr;
 }
 inline bool q_frame_push(const q_frame& frame) {
     q_frame* top = q_frame_enter(frame.names, frame.values, frame.count, frame.lambda);
     if (!top) return false;
     top->table = frame.table;
-    top->extra = frame.extra;
     return true;
 }
 inline void q_frame_pop() { q_frame_leave(&q_frame_slots[q_frames.depth - 1]); }
@@ -170,7 +170,7 @@ inline int q_frame_floor(int n) { return std::exchange(q_frames.floor, n < 0 ? q
 // Where searching by name starts: -1 the top, -2 nothing is visible. Answers the one before.
 inline int q_frame_view(int n) { return std::exchange(q_frames.view, n); }
 
-ref q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down; null when absent
-int q_env_local_set(int64_t name, tal_t* value);
+std::optional<ref> q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down
+tal_t** q_env_local_slot(int64_t name); // where an assignment by name writes; null when it means a global
 
 ref q_setg_wrap(tal_t* x, tal_t* y); // `set`

@@ -79,7 +79,7 @@ ref repeat(tal_t* f, const q_op_row* row, tal_t* times, tal_t* x, bool scan) {
             ref answer = q_apply1(times, now);
             if (answer.failed()) return answer;
             bool more = false;
-            if (ref why = q_truth_err(answer, &more)) return why;
+            if (failure why = q_truth_err(answer, &more)) return why;
             if (!more) break;
         }
         if (tal_interrupted()) return q_err(Q_ERR_STOP);

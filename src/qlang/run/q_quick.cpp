@@ -81,7 +81,7 @@ constexpr tal_op kernel_of[] = {tal_op::add,  tal_op::sub, tal_op::mul,  tal_op:
 [[gnu::noinline]] q_out properly(const q_node& self, arith_op op, q_out x, q_out y) {
     ref left = val(x).box(), right = val(y).box();
     if (tal_is_vector(left) || tal_is_vector(right)) {
-        if (ref answer = tal_binary_in_place(kernel_of[op], left, right)) return val(std::move(answer));
+        if (std::optional<ref> answer = tal_binary_in_place(kernel_of[op], left, right)) return val(std::move(*answer));
     }
     tal_t* args[] = {left, right};
     return val(q_apply_row(self.value, self.row, args, 2));
@@ -201,7 +201,8 @@ const q_quick_verb* q_quick(const q_op_row* row) {
     return nullptr;
 }
 
-ref q_quick_in_place(const q_op_row* row, ref& x, ref& y) {
+std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y) {
     const q_quick_verb* verb = q_quick(row);
-    return verb ? tal_binary_in_place(verb->kernel, x, y) : ref();
+    if (verb) return tal_binary_in_place(verb->kernel, x, y);
+    return std::nullopt;
 }

@@ -157,9 +157,10 @@ ref evaluate(std::string_view text, bool through_pi, bool* parsed, bool* answere
 }
 
 ref stopped_by_interrupt() {
-    ref damage = q_column_damage();
+    failure damage = q_column_damage();
     tal_interrupt_clear();
-    return damage ? std::move(damage) : q_err(Q_ERR_STOP);
+    if (damage) return damage;
+    return q_err(Q_ERR_STOP);
 }
 
 void collect_when_asked() {
@@ -200,7 +201,7 @@ int run_script_statement(std::string_view text, bool show, ref* error) {
     ref answer = q_eval_statement(text, &parsed);
     if (tal_interrupted()) answer = stopped_by_interrupt();
     else if (answer.failed() && parsed)
-        if (ref instead = q_dbg_load_filter(answer)) answer = std::move(instead);
+        if (std::optional<ref> instead = q_dbg_load_filter(answer)) answer = std::move(*instead);
     int status = 0;
     if (answer.failed()) {
         q_dbg_locate(answer);
@@ -275,6 +276,7 @@ int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {
 }
 
 ref q_ctx_eval_src(std::string_view text) {
+    const q_hidden_locals top_level;
     ref answer = tal_null();
     ctx_walk_script(text, q_parse_origin.file, true, [&](std::string_view statement) {
         answer = q_eval_text(statement);
@@ -313,13 +315,14 @@ int q_ctx_run_file(const std::string& path, ref* error) {
 
 int q_ctx_run_load(const std::string& path) {
     const q_dbg_statement in_debugger(path, Q_DBG_OFF);
-    const ref error = q_sys_load(path);
-    if (error.failed()) q_ctx_show_err(error);
+    const std::optional<ref> answer = q_sys_load(path);
+    const bool failed = answer && answer->failed();
+    if (failed) q_ctx_show_err(*answer);
     collect_when_asked();
-    return error.failed();
+    return failed;
 }
 
-ref q_ctx_run_abort(int status, ref error) {
+failure q_ctx_run_abort(int status, ref error) {
     if (status <= 1 || error) return error;
     return status - 2 < q_err_kinds ? q_err(q_err_kind(status - 2)) : q_err(Q_ERR_TYPE);
 }
@@ -329,6 +332,7 @@ void q_ctx_run_debug_line(std::string_view text) { run_typed_line(text, true); }
 
 ref q_ctx_remote_value(tal_t* request) {
     const int64_t context = q_env_ctx();
+    const q_hidden_locals top_level;
     std::string_view text;
     // A list is a function and its arguments, which are taken as they are.
     const bool call = request->type == TAL_LIST || request->type == TAL_SYM;

@@ -71,8 +71,8 @@ ref q_dotq_s_fn(tal_t* x) {
 ref q_dotq_ops_fn(tal_t**, int64_t) {
     int count;
     const q_op_row* rows = q_ops_table(&count);
-    const ref dot_q = q_env_ns_view(tal_sym_intern(".q"));
-    const tal_t* words = dot_q && !dot_q.failed() ? tal_dict_keys(dot_q) : nullptr;
+    const std::optional<ref> dot_q = q_env_ns_view(tal_sym_intern(".q"));
+    const tal_t* words = dot_q ? tal_dict_keys(*dot_q) : nullptr;
     ops_table table(count + (words ? words->len : 0));
     for (int i = 0; i < count; ++i) {
         const q_op_row& row = rows[i];
@@ -84,7 +84,7 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
         const auto written_in_q = [](const q_op_spec& form) {
             return form.kind == Q_FORM_NONE || form.kind == Q_FORM_QSRC;
         };
-        tal_t* word = words ? tal_dict_probe_sym_borrowed(dot_q, tal_sym_intern(row.name)) : nullptr;
+        tal_t* word = words ? tal_dict_probe_sym_borrowed(*dot_q, tal_sym_intern(row.name)) : nullptr;
         const bool q_source = word && written_in_q(row.monadic) && written_in_q(row.dyadic);
         const int rank = q_source ? q_fn_rank(word) : 0;
         table.add(row.name, cls, q_source ? rank == 1 : row.monadic.kind != Q_FORM_NONE,
@@ -93,7 +93,7 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
     }
     for (int64_t i = 0; words && i < words->len; ++i) {
         const std::string_view name = tal_sym_text(tal_sym_at(words, i));
-        tal_t* word = tal_dict_probe_sym_borrowed(dot_q, tal_sym_at(words, i));
+        tal_t* word = tal_dict_probe_sym_borrowed(*dot_q, tal_sym_at(words, i));
         if (name.empty() || !word || q_ops_find(name)) continue;
         const int rank = q_fn_rank(word);
         table.add(name, keyword_class(name), rank == 1, rank == 2, true, false, "", "q");

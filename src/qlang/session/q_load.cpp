@@ -41,20 +41,26 @@ bool q_sys_load_find(const std::string& path, std::string* found) {
     return false;
 }
 
-ref q_sys_load(std::string_view text) {
+std::optional<ref> q_sys_load(std::string_view text) {
     if (text.empty()) return q_err(Q_ERR_NYI);
     if (text[0] == ':') text.remove_prefix(1);
     const std::string path(text);
     std::string file;
     const bool found = q_sys_load_find(path, &file);
-    if ((!found && path == "vl") || path.starts_with("vl/")) return q_vl_load_file(path, found ? file : "");
-    if (found && is_data(file)) return q_mount_object(file);
-    if (found) {
+    failure problem;
+    if ((!found && path == "vl") || path.starts_with("vl/")) {
+        problem = q_vl_load_file(path, found ? file : "");
+    } else if (found && is_data(file)) {
+        problem = q_mount_object(file);
+    } else if (found) {
         ref error;
         const int status = q_ctx_run_file(file, &error);
-        return q_ctx_run_abort(status, std::move(error));
+        problem = q_ctx_run_abort(status, std::move(error));
+    } else {
+        std::error_code ignored;
+        if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);
+        return q_err_name(path);
     }
-    std::error_code ignored;
-    if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);
-    return q_err_name(path);
+    if (problem) return problem;
+    return std::nullopt;
 }

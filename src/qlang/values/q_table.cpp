@@ -90,13 +90,6 @@ std::vector<tal_t*> q_table_columns(const tal_t* table) {
     return columns;
 }
 
-int64_t q_table_col_index(const tal_t* table, int64_t name) {
-    for (int64_t i = 0, n = tal_table_ncols(table); i < n; ++i) {
-        if (tal_table_col_name(table, i) == name) return i;
-    }
-    return -1;
-}
-
 int sym_ids(const tal_t* x, int64_t ids[64]) {
     if (!x) return -1;
     if (x->type == -TAL_SYM) return ids[0] = x->i64, 1;
@@ -129,14 +122,14 @@ ref q_table_row_at(tal_t* table, int64_t i) {
     return row.failed() ? std::move(row) : tal_dict_new(std::move(names), std::move(row));
 }
 
-ref q_table_at(tal_t* table, tal_t* index) {
-    if (!q_type_is_table(table) || !index) return {};
+std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
+    if (!q_type_is_table(table) || !index) return std::nullopt;
     int type = index->type < 0 ? -index->type : index->type;
-    if (type == TAL_LIST || type > TAL_TIME) return {};
+    if (type == TAL_LIST || type > TAL_TIME) return std::nullopt;
     const type_info& info = type_infos[type];
     if (info.cls == type_class::real || info.cls == type_class::boolean || info.cls == type_class::guid ||
         info.cls == type_class::symbol || type == TAL_DATETIME) {
-        return {};
+        return std::nullopt;
     }
     if (index->type < 0)
         return q_table_row_at(table, tal_atom_is_null(index) && type != TAL_CHARV ? -1 : q_type_as_i64(index));

@@ -22,7 +22,7 @@ struct q_io_part {
     std::string path;
     int64_t offset = 0, length = -1;
 };
-ref q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out); // null, or the error
+failure q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out);
 
 // A byte vector. `expanded` tells whether the file was compressed.
 ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
@@ -45,17 +45,17 @@ public:
     byte_span bytes;
 };
 
-// The pieces one after the other become the file, whole or not at all; its directories are made. Null, or the error.
-ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces);
-ref q_io_write_refused(const std::string& path);  // why nothing may be written there; null
-bool q_io_mkdir_parents(const std::string& path); // makes the directories above it
+// The pieces one after the other become the file, whole or not at all; its directories are made.
+failure q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces);
+failure q_io_write_refused(const std::string& path); // why nothing may be written there
+bool q_io_mkdir_parents(const std::string& path);    // makes the directories above it
 
 // Files that change together: all are written beside their places, then take them one after the other.
 class q_io_batch {
 public:
-    ref write(const std::string& path, std::initializer_list<byte_span> pieces); // null, or the error
+    failure write(const std::string& path, std::initializer_list<byte_span> pieces);
     void remove(const std::string& path) { gone.push_back(path); }
-    ref commit();
+    failure commit();
 
 private:
     std::vector<tal_new_file> files;
