@@ -2,8 +2,21 @@
 
 #include <algorithm>
 
-#include "qlang/ops/verbs.h"
+#include "qlang/io/files/q_file_words.h"
+#include "qlang/io/files/q_io_zip.h"
+#include "qlang/io/files/q_wire.h"
+#include "qlang/io/net/q_conn.h"
+#include "qlang/io/net/q_handles.h"
+#include "qlang/io/net/q_log.h"
+#include "qlang/ops/q_codec.h"
+#include "qlang/ops/q_funsql.h"
+#include "qlang/ops/q_later.h"
+#include "qlang/run/q_debug.h"
+#include "qlang/session/q_sys.h"
 #include "qlang/show/q_console.h"
+#include "qlang/show/q_fmt.h"
+#include "qlang/text/q_parse.h"
+#include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -44,7 +57,10 @@ ref format_floats(tal_t* y) {
 }
 
 ref reference_count(tal_t* y) { return tal_i64(y->rc); }
-ref evaluate(tal_t* y) { return q_eval(y); }
+ref evaluate(tal_t* y) {
+    const q_hidden_locals top_level;
+    return q_eval(y);
+}
 ref time_and_space(tal_t* y) {
     if (y->type != TAL_LIST || y->len != 2) return q_err(Q_ERR_TYPE);
     return q_sys_ts_apply(tal_items(y)[0], tal_items(y)[1]);

@@ -1,6 +1,7 @@
 // `value`: what a value stands for. Text is run, a name gives its variable, a list is applied, a
 // function is taken apart.
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_value.h"
+#include "qlang/io/files/q_io_set.h"
 #include "qlang/run/q_call.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/values/q_enum.h"
@@ -116,10 +117,7 @@ ref q_eval_value_wrap(tal_t* x) {
     if (tal_is_null(x)) return tal_i64(0);
     if (q_enum_is(x)) return q_enum_decay(x);
     std::string_view text;
-    if (q_text_of(x, &text)) {
-        q_hidden_locals none;
-        return q_ctx_eval_src(text);
-    }
+    if (q_text_of(x, &text)) return q_ctx_eval_src(text);
     switch (x->type) {
     case TAL_SYM: {
         if (x->len < 2) return q_err(Q_ERR_NYI);

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "mem/pages.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_cast.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
 #include "qlang/session/q_dotz.h"

@@ -2,7 +2,6 @@
 
 #include "ops/rows/buffer.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_list.h"
 
@@ -89,13 +88,6 @@ std::vector<tal_t*> q_table_columns(const tal_t* table) {
     std::vector<tal_t*> columns;
     for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
     return columns;
-}
-
-int64_t q_table_col_index(const tal_t* table, int64_t name) {
-    for (int64_t i = 0, n = tal_table_ncols(table); i < n; ++i) {
-        if (tal_table_col_name(table, i) == name) return i;
-    }
-    return -1;
 }
 
 int sym_ids(const tal_t* x, int64_t ids[64]) {
