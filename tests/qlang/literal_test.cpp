@@ -9,9 +9,9 @@ struct literal : front_end {
     // The value, and behind a bar what the literal left in the text.
     static std::string scanned(std::string_view text) {
         size_t pos = 0;
-        ref value = q_tok_literal(text, &pos);
+        std::optional<ref> value = q_tok_literal(text, &pos);
         if (!value) return "bad";
-        std::string out = tree_text(value);
+        std::string out = tree_text(*value);
         return pos == text.size() ? out : out + "|" + std::string(text.substr(pos));
     }
 };
@@ -113,13 +113,13 @@ TEST_F(literal, length_and_nulls) {
     std::string text = "1";
     for (int i = 1; i < 4096; ++i) text += " 1";
     size_t pos = 0;
-    ref most = q_tok_literal(text, &pos);
+    ref most = q_tok_literal(text, &pos).value();
     ASSERT_TRUE(most);
     EXPECT_EQ(most->len, 4096);
     EXPECT_FALSE(tal_may_have_nulls(most));
     EXPECT_EQ(scanned(text + " 1"), "bad");
     pos = 0;
-    ref nulls = q_tok_literal("1 0N", &pos);
+    ref nulls = q_tok_literal("1 0N", &pos).value();
     EXPECT_TRUE(tal_may_have_nulls(nulls));
 }
 

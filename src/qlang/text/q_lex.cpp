@@ -70,8 +70,8 @@ struct scanner {
 
     bool number() {
         size_t end = pos;
-        ref value = q_tok_literal(text, &end);
-        return noun(std::move(value), end);
+        std::optional<ref> value = q_tok_literal(text, &end);
+        return value && noun(std::move(*value), end);
     }
 
     // Name characters and dotted segments; a last point without a segment belongs to the name.

@@ -30,12 +30,12 @@ ref q_item(tal_t* x, int64_t i) {
 
 namespace {
 
-// Records with the same symbol keys as one table; null when the items are none.
-ref rows_table(tal_t* const* items, int64_t n) {
+// Records with the same symbol keys as one table; nothing when the items are none.
+std::optional<ref> rows_table(tal_t* const* items, int64_t n) {
     tal_t* keys = tal_dict_keys(items[0]);
-    if (!keys || keys->type != TAL_SYM || keys->len == 0 || q_type_is_keyed(items[0])) return {};
+    if (!keys || keys->type != TAL_SYM || keys->len == 0 || q_type_is_keyed(items[0])) return std::nullopt;
     for (int64_t i = 1; i < n; ++i) {
-        if (!items[i] || items[i]->type != TAL_DICT || !tal_equal(tal_dict_keys(items[i]), keys)) return {};
+        if (!items[i] || items[i]->type != TAL_DICT || !tal_equal(tal_dict_keys(items[i]), keys)) return std::nullopt;
     }
     ref table = tal_table_new(keys->len);
     for (int64_t k = 0; k < keys->len && !table.failed(); ++k) {
@@ -50,18 +50,18 @@ ref rows_table(tal_t* const* items, int64_t n) {
     return table;
 }
 
-// One vector, table or null when the items have to stay a list.
-ref joined(tal_t* const* items, int64_t n) {
+// One vector or table; nothing when the items have to stay a list.
+std::optional<ref> joined(tal_t* const* items, int64_t n) {
     const tal_t* first = n ? items[0] : nullptr;
-    if (!first) return {};
+    if (!first) return std::nullopt;
     if (first->type == TAL_DICT) return rows_table(items, n);
-    if (first->type >= 0 || first->type < -TAL_ENUM) return {};
+    if (first->type >= 0 || first->type < -TAL_ENUM) return std::nullopt;
     for (int64_t i = 1; i < n; ++i) {
-        if (!items[i] || items[i]->type != first->type) return {};
+        if (!items[i] || items[i]->type != first->type) return std::nullopt;
     }
     if (first->type == -TAL_ENUM) {
         for (int64_t i = 1; i < n; ++i) {
-            if (tal_enum_domain(items[i]) != tal_enum_domain(first)) return {};
+            if (tal_enum_domain(items[i]) != tal_enum_domain(first)) return std::nullopt;
         }
         ref out = tal_vec_of_len(TAL_ENUM, n);
         if (out.failed()) return out;
@@ -86,7 +86,7 @@ ref joined(tal_t* const* items, int64_t n) {
 } // namespace
 
 ref q_collect(tal_t* const* items, int64_t n) {
-    if (ref out = joined(items, n)) return out;
+    if (std::optional<ref> out = joined(items, n)) return std::move(*out);
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
     for (int64_t i = 0; i < n; ++i) tal_items(list)[i] = share(items[i]).detach();
@@ -149,8 +149,8 @@ ref q_results::done_as_list() {
 
 ref q_list_collapse(ref list) {
     if (!list || list->type != TAL_LIST || list->len == 0) return list;
-    ref out = joined(tal_items(list), list->len);
-    return out ? std::move(out) : std::move(list);
+    if (std::optional<ref> out = joined(tal_items(list), list->len)) return std::move(*out);
+    return list;
 }
 
 ref q_list_uncollapse(tal_t* x) {
