@@ -1,5 +1,6 @@
 // Whether what a phrase gives is a column, with an item for each row, or one cell that stands in every row.
 // `last s` of strings and `"ab"` are cells, however many rows there are; `upper c` is a column.
+#include "ops/rows/gather.h"
 #include "qlang/ops/q_query.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
@@ -100,6 +101,17 @@ private:
 };
 
 } // namespace
+
+ref q_item_of_none(const tal_t* phrase, const q_source& source) {
+    if (!call::is(phrase)) return {};
+    const call c(phrase);
+    const ref f = c.at(0), name = c.at(1);
+    const std::string_view word = word_of(f, 1);
+    if (c.args() != 1 || (word != "first" && word != "last") || name->type != -TAL_SYM) return {};
+    const ref column = source.column(name->i64);
+    if (!column || column->type != TAL_LIST) return {};
+    return column->len ? missing_item(column) : tal_charv("");
+}
 
 bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, int64_t rows) {
     if (!q_is_list(value)) return false; // such a value is taken whole anyway

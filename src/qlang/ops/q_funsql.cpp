@@ -107,8 +107,12 @@ ref whole_rows(q_scope& scope) {
 
 ref eval_all(tal_t* phrases, q_scope& scope, std::vector<ref>* values) {
     for (const ref& phrase : q_phrases_of(phrases)) {
-        values->push_back(scope.eval(phrase));
-        if (values->back().failed()) return std::move(values->back());
+        ref value = scope.eval(phrase);
+        if (value.failed()) return value;
+        if (value->type == TAL_LIST && value->len == 0 && scope.count() == 0) {
+            if (ref item = q_item_of_none(phrase, scope.source)) value = std::move(item);
+        }
+        values->push_back(std::move(value));
     }
     return ref();
 }
