@@ -171,8 +171,14 @@ ref each_further(ref values, tal_t* const* rest, int64_t m) {
     if (values->type != TAL_TABLE || q_index_elided(rest[0]) || std::abs(rest[0]->type) != TAL_SYM)
         return m == 1 && q_index_elided(rest[0]) ? std::move(values) : map(values, nullptr, rest, m);
     ref cells = table_read(values, rest[0]);
-    if (!cells.failed() && rest[0]->type == TAL_SYM) cells = q_flip_wrap(cells);
-    return cells.failed() || m == 1 ? std::move(cells) : map(cells, nullptr, rest + 1, m - 1);
+    if (rest[0]->type < 0) return each_further(std::move(cells), rest + 1, m - 1);
+    if (!cells.failed()) cells = q_flip_wrap(cells); // a list for each row
+    if (cells.failed() || m == 1) return cells;
+    q_results rows(cells->len);
+    for (int64_t k = 0; k < cells->len; ++k) {
+        if (!rows.add(each_further(q_item(cells, k), rest + 1, m - 1))) break;
+    }
+    return rows.done();
 }
 
 ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
