@@ -105,16 +105,9 @@ ref whole_rows(q_scope& scope) {
     return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(source.value)), std::move(values));
 }
 
-ref eval_one(tal_t* phrase, q_scope& scope) {
-    ref value = scope.eval(phrase);
-    if (value.failed() || value->type != TAL_LIST || value->len || scope.count()) return value;
-    ref item = q_item_of_none(phrase, scope.source);
-    return item ? std::move(item) : std::move(value);
-}
-
 ref eval_all(tal_t* phrases, q_scope& scope, std::vector<ref>* values) {
     for (const ref& phrase : q_phrases_of(phrases)) {
-        values->push_back(eval_one(phrase, scope));
+        values->push_back(scope.eval(phrase));
         if (values->back().failed()) return std::move(values->back());
     }
     return ref();
@@ -160,7 +153,7 @@ ref last_row(q_scope& scope) {
 
 ref executed(tal_t* columns, q_scope& scope) {
     if (q_is_empty_clause(columns)) return last_row(scope);
-    if (columns->type != TAL_DICT) return eval_one(columns, scope);
+    if (columns->type != TAL_DICT) return scope.eval(columns);
     std::vector<ref> values;
     if (ref problem = eval_all(tal_dict_vals(columns), scope, &values)) return problem;
     ref list = collected(values);
