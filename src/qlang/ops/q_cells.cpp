@@ -13,7 +13,10 @@ class call {
 public:
     explicit call(const tal_t* tree) : tree(tree) {}
     int args() const { return int(tree->len) - 1; }
-    ref at(int64_t i) const { return q_item(const_cast<tal_t*>(tree), i); } // 0 is the head
+    ref at(int64_t i) const { // 0 is the head
+        ref part = q_item(const_cast<tal_t*>(tree), i);
+        return part ? std::move(part) : tal_null();
+    }
     static bool is(const tal_t* x) { return x && x->len > 1 && (x->type == TAL_LIST || x->type == TAL_SYM); }
 
 private:
@@ -92,8 +95,9 @@ private:
         if (of->type != -TAL_SYM || !source.has(of->i64)) return false;
         const ref column = source.column(of->i64);
         if (column->type != TAL_LIST) return false;
-        for (int i = at ? 2 : 1; i <= c.args(); ++i)
-            if (const ref index = c.at(i); q_is_hole(index) || has_rows(index)) return false;
+        const int first = at ? 2 : 1;
+        for (int i = first; i <= c.args(); ++i)
+            if (const ref index = c.at(i); has_rows(index) || (i == first && q_is_hole(index))) return false;
         return true;
     }
 
