@@ -81,7 +81,9 @@ public:
 
 private:
     bool is_column(const tal_t* x) const {
-        return x->type == -TAL_SYM && (source.has(x->i64) || tal_sym_text(x->i64) == "i");
+        if (source.has(x->i64)) return true;
+        const std::string_view name = tal_sym_text(x->i64), first = name.substr(0, name.find('.'));
+        return name == "i" || (first.size() < name.size() && source.has(tal_sym_find(first))); // `key.column`
     }
 
     static bool is_aggregate(const call& c, const tal_t* f) {
