@@ -54,8 +54,8 @@ public:
         if (x && x->type == -TAL_SYM) return is_column(x);
         if (!call::is(x)) return false;
         const call c(x);
-        const ref head = c.at(0);
-        if (picks_item(c, head) || is_aggregate(c, head)) return false;
+        const ref head = c.at(0), last = c.at(c.args());
+        if (picks_item(c, head) || (is_aggregate(c, head) && !is_list_of_parts(last))) return false;
         bool rows = false;
         for (int i = 0; i <= c.args() && !rows; ++i) {
             const ref part = c.at(i);
@@ -64,39 +64,44 @@ public:
         return rows;
     }
 
-    // Whether it is one item made from many, or several of them combined.
+    // Whether it is an item of a column of lists, or one made of them all.
     bool is_item(const tal_t* x) const {
         if (!call::is(x)) return false;
         const call c(x);
-        const ref head = c.at(0);
-        if (picks_item(c, head)) return ref(c.at(c.args()))->type < 0;
-        bool item = false, rows = false;
-        for (int i = 1; i <= c.args(); ++i) {
-            const ref part = c.at(i);
-            item |= is_item(part);
-            rows |= has_rows(part);
-        }
-        return is_aggregate(c, head) ? rows : item && !rows && has_shape(head, c.args(), "atomic");
+        const ref head = c.at(0), last = c.at(c.args());
+        if (picks_item(c, head)) return last->type < 0;
+        return c.args() == 1 && is_aggregate(c, head) && holds_lists(last);
     }
 
-private:
     bool is_column(const tal_t* x) const {
         if (source.has(x->i64)) return true;
         const std::string_view name = tal_sym_text(x->i64), first = name.substr(0, name.find('.'));
         return name == "i" || (first.size() < name.size() && source.has(tal_sym_find(first))); // `key.column`
     }
 
+private:
     static bool is_aggregate(const call& c, const tal_t* f) {
         return has_shape(f, c.args(), "aggregate") || word_of(f, c.args()) == "sv" || is_fold(f);
+    }
+
+    // `max(a;b)` compares columns, row by row.
+    static bool is_list_of_parts(const tal_t* x) {
+        if (!call::is(x) || x->type != TAL_LIST) return false;
+        const std::string_view word = word_of(tal_items(x)[0], 1);
+        return word == "," || word == "enlist";
+    }
+
+    bool holds_lists(const tal_t* name) const {
+        if (name->type != -TAL_SYM || !source.has(name->i64)) return false;
+        const ref column = source.column(name->i64);
+        return column->type == TAL_LIST;
     }
 
     // `s[0]`, `s 0` and `s@0` of a column of lists, at a place that is the same for all rows.
     bool picks_item(const call& c, const tal_t* head) const {
         const bool at = c.args() == 2 && word_of(head, 2) == "@";
         const ref of = at ? c.at(1) : share(const_cast<tal_t*>(head));
-        if (of->type != -TAL_SYM || !source.has(of->i64)) return false;
-        const ref column = source.column(of->i64);
-        if (column->type != TAL_LIST) return false;
+        if (!holds_lists(of)) return false;
         const int first = at ? 2 : 1;
         for (int i = first; i <= c.args(); ++i)
             if (const ref index = c.at(i); has_rows(index) || (i == first && q_is_hole(index))) return false;
@@ -126,6 +131,6 @@ bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, 
     if (!tree.has_rows(phrase)) return true;
     // Only the length tells what a function of the user's made of the rows.
     const ref head = call::is(phrase) ? call(phrase).at(0) : ref();
-    return head && (head->type == TAL_QFN || head->type == -TAL_SYM) && !row_of(head, call(phrase).args()) &&
-           value->len != rows;
+    const bool is_users = head && (head->type == TAL_QFN || (head->type == -TAL_SYM && !tree.is_column(head)));
+    return is_users && !row_of(head, call(phrase).args()) && value->len != rows;
 }
