@@ -4,6 +4,7 @@
 
 #include "ops/rows/depth.h"
 #include "qlang/values/q_table.h"
+#include "runtime/interrupt.h"
 
 int64_t q_count(const tal_t* x) {
     if (!x || x->type == TAL_ERROR) return -1;
@@ -99,7 +100,9 @@ bool q_results::start(int8_t type) {
     return false;
 }
 
-bool q_results::grow() {
+bool q_results::go_on() {
+    if (tal_interrupted()) return problem = q_err(Q_ERR_STOP), false;
+    if (out->len < room) return true;
     room = 2 * room + 4;
     out = tal_vec_reserve(std::move(out), room);
     return out.failed() ? problem = std::move(out), false : true;

@@ -20,7 +20,7 @@ template <class F>
 ref q_each_item(tal_t* list, F&& f); // what f answers for the items of a general list, collected
 
 // Collects results one at a time, n or more: into a vector as long as they are atoms of one type, without keeping
-// the atoms.
+// the atoms. Ends with 'stop when that is asked for, so that no loop that fills one need look.
 class q_results {
 public:
     explicit q_results(int64_t n) : room(n) {}
@@ -34,8 +34,8 @@ public:
 private:
     bool start(int8_t type);
     bool loosen();
-    bool grow();
-    bool has_room() { return out->len < room || grow(); }
+    bool go_on();
+    bool has_room() { return (out->len < room && (out->len & 1023)) || go_on(); }
     int64_t room;
     ref out, problem;
 };
