@@ -13,6 +13,7 @@
 // Tables are taken by rows, dictionaries by entries; keyed tables by rows, and by a table of keys.
 #include <algorithm>
 
+#include "mem/pages.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
 #include "qlang/ops/q_take.h"
@@ -77,6 +78,19 @@ ref take_count(int64_t n, tal_t* x) {
     return n >= 0 ? wrapped(x, 0, n) : wrapped(x, n, -n);
 }
 
+// Whether there is memory for the rows of a shape, known before hours are spent on making them.
+bool has_room(const std::vector<int64_t>& shape, tal_t* x) {
+    const bool shares = has_items(x) && q_count(x) == shape.back(); // every row is x itself
+    int64_t lists = 1, bytes = 0;
+    for (size_t k = 0; k + 1 < shape.size(); ++k) {
+        int64_t more;
+        if (__builtin_mul_overflow(lists, shape[k], &lists) || __builtin_mul_overflow(lists, shares ? 8 : 72, &more) ||
+            __builtin_add_overflow(bytes, more, &bytes))
+            return false;
+    }
+    return bytes < int64_t{256} << 20 || uint64_t(bytes) <= tal_available_memory();
+}
+
 // Rows of a shape; `at` moves on through the items of x.
 ref shaped(const int64_t* shape, int64_t levels, tal_t* x, int64_t& at) {
     if (levels == 1) {
@@ -121,6 +135,7 @@ ref take_shape(tal_t* shape, tal_t* x) {
         return out.done_as_list();
     }
     if (std::any_of(sizes.begin(), sizes.end(), [](int64_t s) { return s < 0; })) return q_err(Q_ERR_LENGTH);
+    if (!has_room(sizes, x)) return q_err(Q_ERR_WSFULL);
     int64_t at = 0;
     return shaped(sizes.data(), n, x, at);
 }
@@ -144,7 +159,7 @@ ref take_entries(tal_t* keys, tal_t* x) {
     if (x->type == TAL_TABLE) {
         std::vector<int64_t> columns;
         for (int64_t i = 0; i < keys->len; ++i) {
-            int64_t at = keys->type == TAL_SYM ? q_table_col_index(x, tal_sym_at(keys, i)) : -1;
+            int64_t at = keys->type == TAL_SYM ? tal_table_find_col(x, tal_sym_at(keys, i)) : -1;
             if (at < 0) return q_err(Q_ERR_TYPE);
             columns.push_back(at);
         }
@@ -169,9 +184,7 @@ ref drop_entries(tal_t* keys, tal_t* x) {
         if (keys->type != TAL_SYM) return q_err(Q_ERR_TYPE);
         std::vector<int64_t> columns;
         for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
-            bool goes = false;
-            for (int64_t k = 0; k < keys->len; ++k) goes |= tal_sym_at(keys, k) == tal_table_col_name(x, i);
-            if (!goes) columns.push_back(i);
+            if (tal_keys_find(keys, tal_table_col_name(x, i)) < 0) columns.push_back(i);
         }
         return columns_at(x, columns);
     }
