@@ -548,6 +548,20 @@ ref amend_columns(ref&& table, tal_t* names, tal_t* const* path, int64_t n, cons
     return out;
 }
 
+bool works_by_item(const q_op_row* row) { return row && row->shape && std::string_view(row->shape) == "atomic"; }
+
+// A function that may look at a row as a whole gets each as a dictionary.
+ref amend_row_by_row(ref&& table, tal_t* i, const change& c, tal_t* y) {
+    int64_t p = 0;
+    if (q_index_elided(i) || i->type >= 0) {
+        const ref count = tal_i64(tal_table_nrows(table)), rows = q_index_elided(i) ? q_til_wrap(count) : share(i);
+        return rows.failed() ? rows.share() : amend_each(std::move(table), rows, nullptr, 0, c, y);
+    }
+    if (!q_type_count_i64(i, &p) || p < 0 || p >= tal_table_nrows(table)) return q_err(Q_ERR_INDEX);
+    const ref old = q_table_row_at(table, p), row = old.failed() ? old.share() : item_after(c, old, y);
+    return row.failed() ? row.share() : amend(std::move(table), i, nullptr, 0, {}, row);
+}
+
 ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (!q_index_elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
     const bool names_first = !q_index_elided(i) && i->type == TAL_SYM;
@@ -572,11 +586,13 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     bool truth = !q_index_elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
     if (m > 0 || truth) return q_err(Q_ERR_TYPE);
     if (!q_index_elided(i) && i->type == TAL_LIST) return amend_each(std::move(x), i, rest, m, c, y);
+    if (c.f && !works_by_item(c.row)) return amend_row_by_row(std::move(x), i, c, y);
     // Rows, column by column.
+    const bool many = q_index_elided(i) || i->type >= 0;
     const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
     if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
     ref cells, parts;
-    if (y && !named && !q_index_elided(i) && i->type < 0) {
+    if (y && !named && !many) {
         cells = q_as_row(x, y);
         if (cells.failed()) return cells;
         y = cells;
@@ -594,15 +610,11 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
         int64_t name = tal_table_col_name(x, k);
         ref cell = named ? part_for(y, name) : parts ? share(tal_items(parts)[k]) : share(y);
-        if (c.f) {
-            ref column_part = q_index_at(tal_table_get_col_idx(x, k), &i, 1);
-            if (column_part.failed()) return column_part;
-            cell = item_after(c, column_part, cell);
-        } else if (!cell) {
-            continue;
-        }
+        if (named && !cell) continue;
+        if (many && named && y->type == TAL_DICT && q_is_list(cell) && q_fits_cell(tal_table_get_col_idx(x, k), cell))
+            cell = q_table_bcast_col(cell, q_index_elided(i) ? tal_table_nrows(x) : i->len);
         if (cell.failed()) return cell;
-        ref next = amend_column(std::move(out), name, &i, 1, change{nullptr, nullptr, false, c.assigns, nullptr}, cell);
+        ref next = amend_column(std::move(out), name, &i, 1, c, cell);
         if (next.failed()) return next;
         out = std::move(next);
     }
