@@ -334,6 +334,12 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     return rows.failed() ? std::move(rows) : q_table_upsert(std::move(x), rows, true, true);
 }
 
+ref append_key(ref&& keys, tal_t* key) {
+    if (keys->type != TAL_TABLE) return q_append(std::move(keys), key);
+    const ref row = q_table_rows_normalize(keys, key, true);
+    return row.failed() ? row.share() : q_table_append(std::move(keys), row);
+}
+
 // Dictionaries under keys lie together as the rows of a table for as long as their names are the same.
 // Answers whether this one could be put there.
 bool put_row(ref& keys, tal_t* key, ref& values, tal_t* at, bool known, tal_t* y) {
@@ -383,7 +389,7 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
         ref grown = q_append(std::move(values), item);
         if (grown.failed()) return grown;
         values = std::move(grown);
-        ref longer = q_append(std::move(keys), key);
+        ref longer = append_key(std::move(keys), key);
         if (longer.failed()) {
             values = q_drop_last(std::move(values));
             return longer;
