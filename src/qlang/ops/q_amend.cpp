@@ -460,17 +460,21 @@ ref part_for(tal_t* rows, int64_t column) {
     return at < 0 ? ref() : q_item(tal_dict_vals(rows), at);
 }
 
-// One row of atoms that their columns take as they are changes where it lies. False when it is another.
+// One row of values that their columns take as they are changes where it lies. False when it is another.
 bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
     const int64_t n = tal_table_ncols(table);
     int64_t p = 0;
     if (i->type >= 0 || !q_type_count_i64(i, &p) || p < 0 || p >= tal_table_nrows(table)) return false;
     if (!q_type_is_plain_dict(row) && (!q_is_list(row) || row->len != n)) return false;
     std::vector<ref> cells;
+    auto is_list_item = [](const tal_t* column, const tal_t* cell) {
+        return column->type == TAL_LIST && q_is_list(cell); // strings and other lists
+    };
     for (int64_t k = 0; k < n; ++k) {
+        const tal_t* column = tal_table_get_col_idx(table, k);
         cells.push_back(row->type == TAL_DICT ? part_for(row, tal_table_col_name(table, k)) : q_item(row, k));
         const ref& cell = cells.back();
-        if (cell && (cell->type >= 0 || !tal_takes_items(tal_table_get_col_idx(table, k), cell))) return false;
+        if (cell && !is_list_item(column, cell) && (cell->type >= 0 || !tal_takes_items(column, cell))) return false;
     }
     ref out = tal_cow(std::move(table));
     if (out.failed()) return problem = std::move(out), true;
@@ -483,7 +487,10 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
         tal_table_set_col_idx(out, k, problem ? column : own);
     }
     for (int64_t k = 0; k < n && !problem; ++k) {
-        if (cells[size_t(k)]) tal_store_items(tal_table_get_col_idx(out, k), &p, 1, cells[size_t(k)]);
+        ref& cell = cells[size_t(k)];
+        tal_t* column = tal_table_get_col_idx(out, k);
+        if (cell && is_list_item(column, cell)) owner(tal_items(column)[p]) = std::move(cell);
+        else if (cell) tal_store_items(column, &p, 1, cell);
     }
     table = std::move(out);
     return true;
