@@ -165,7 +165,7 @@ ref take_entries(tal_t* keys, tal_t* x) {
         }
         return columns_at(x, columns);
     }
-    if (!q_type_is_keyed(x)) {
+    if (tal_dict_keys(x)->type != TAL_TABLE) {
         ref values = q_index_at(x, &keys, 1);
         return values.failed() ? std::move(values) : tal_dict_new(share(keys), std::move(values));
     }

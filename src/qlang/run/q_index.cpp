@@ -187,7 +187,8 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
     if (q_index_elided(i)) return every_item(x, rest, m);
-    if (q_type_is_plain_dict(i) && !q_type_is_keyed(x)) {
+    const bool by_rows = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE; // a dictionary is one key then
+    if (q_type_is_plain_dict(i) && !by_rows) {
         ref values = walk(x, tal_dict_vals(i), rest, m);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
     }
