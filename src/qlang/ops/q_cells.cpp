@@ -118,9 +118,9 @@ ref q_item_of_none(const tal_t* phrase, const q_source& source) {
     const ref f = c.at(0), name = c.at(1);
     const std::string_view word = word_of(f, 1);
     if (c.args() != 1 || (word != "first" && word != "last") || name->type != -TAL_SYM) return {};
-    const ref column = *source.column(name->i64);
-    if (!column || column->type != TAL_LIST) return {};
-    return column->len ? missing_item(column) : tal_charv("");
+    const std::optional<ref> column = source.column(name->i64);
+    if (!column || (*column)->type != TAL_LIST) return {};
+    return (*column)->len ? missing_item(*column) : tal_charv("");
 }
 
 bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, int64_t rows) {
