@@ -20,7 +20,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
         // A list of rows, turned into columns; but a row itself where the first column holds lists.
         if (!q_index_is_nested(tal_table_get_col_idx(table, 0))) probe = q_flip_wrap(y);
     } else if (q_type_is_table(y)) {
-        probe = q_table_to_dict(y);
+        probe = tal_table_to_dict(y);
     }
     if (problem || probe.failed()) {
         if (!problem) problem = std::move(probe);
