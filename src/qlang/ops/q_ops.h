@@ -1,5 +1,9 @@
 // The table of q's built-in words: how each is spelt, where its one- and two-argument forms come
 // from, and what the parser, application, iterators and the wire need to know of it.
+//
+// The functions that it names stand in the headers beside their sources; what is still to come, in q_later.h.
+// They borrow their arguments and answer a new reference or an error. One that is atomic is given atoms and typed
+// vectors only: lists, dictionaries and tables were taken apart before.
 #pragma once
 
 #include <string_view>

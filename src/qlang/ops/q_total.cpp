@@ -1,7 +1,7 @@
 // q's totals: what they add to the engine's for general lists.
+#include "qlang/ops/q_total.h"
 #include "ops/items/kernels.h"
 #include "ops/totals/totals.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_registry.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_later.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"

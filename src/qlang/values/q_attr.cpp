@@ -3,7 +3,6 @@
 #include "lang/attributes.h"
 #include "ops/index/index.h"
 #include "ops/rows/write.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -159,9 +158,11 @@ ref q_attr_stamp_byte(ref x, uint8_t byte) {
     return byte >= 1 && byte <= letters.size() ? q_attr_rebuild(std::move(x), letters[byte - 1]) : std::move(x);
 }
 
-// What sorting has just made is known to be in order, whoever holds it.
+// What sorting has just made is known to be in order, whoever holds it. One item or none needed no
+// sorting: there x may still be a variable's own value.
 ref q_attr_stamp_sorted(tal_t* x) {
     if (!may_be_marked(x) || x->type >= TAL_TABLE || tal_is_slice(x) || (x->attrs & TAL_ATTR_NOREF)) return share(x);
+    if (x->len < 2) return marked_sorted(share(x));
     x->attrs |= TAL_ATTR_SORTED;
     return share(x);
 }
