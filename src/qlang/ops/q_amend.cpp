@@ -9,6 +9,7 @@
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_join.h"
+#include "qlang/ops/q_rows.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_caller.h"
 #include "qlang/run/q_index.h"
@@ -402,6 +403,14 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
     });
 }
 
+// A list is a list of keys, unless a key is a list itself.
+bool is_one_key(const tal_t* keys, tal_t* i) {
+    if (!q_is_list(i)) return true;
+    if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_rank(i) < q_index_rank(keys);
+    if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
+    return q_index_rank(i) == 1 || q_fits_row(keys, i);
+}
+
 ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (q_index_elided(i) || q_index_names_columns(x, i)) {
         return open_dict(std::move(x), [&](ref&, ref& values) -> ref {
@@ -411,13 +420,7 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
             return {};
         });
     }
-    // A list is a list of keys, unless a key is a list itself.
-    const tal_t* held = tal_dict_keys(x);
-    bool one_key = !q_is_list(i) || (held->type == TAL_LIST && q_index_rank(i) < q_index_rank(held)) ||
-                   (held->type == TAL_TABLE && tal_table_ncols(held) > 1 && q_index_rank(i) == 1);
-    if (one_key) {
-        return amend_key(std::move(x), i, rest, m, c, y);
-    }
+    if (is_one_key(tal_dict_keys(x), i)) return amend_key(std::move(x), i, rest, m, c, y);
     operands values{y, y && q_iterates(y)};
     if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
     ref out = x.share(); // the caller's stays whole when a key fails

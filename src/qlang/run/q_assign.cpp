@@ -18,22 +18,13 @@ bool locked(int64_t name) {
     return q_registry_is_reserved(name) || q_registry_locked(name);
 }
 
-// Text that runs inside a call writes the call's own locals, but makes no new ones.
-tal_t** visible_local(int64_t name) {
-    q_frame* top = q_frame_top();
-    if (!top || !top->opaque()) return nullptr;
-    const int64_t* end = top->names + top->count;
-    const int64_t* at = std::find(top->names, end, name);
-    return at == end ? nullptr : top->values + (at - top->names);
-}
-
 // Where a name is written: a local's place, or the global.
 class variable {
 public:
     variable(const q_node& self, tal_t** locals)
         : name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr),
           free(self.flags & Q_NODE_FREE) {
-        if (!slot && !locals) slot = visible_local(name);
+        if (!slot && !locals) slot = q_env_local_slot(name);
     }
 
     bool refused() const { return !free && refused_name(); }
