@@ -279,7 +279,7 @@ bool fits(const tal_t* table, tal_t* rows) {
     const tal_t* names = tal_dict_keys(rows);
     if (!many && names->type != TAL_SYM) return false;
     for (int64_t i = 0, n = many ? tal_table_ncols(rows) : names->len; i < n; ++i) {
-        if (q_table_col_index(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
+        if (tal_table_find_col(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
     }
     return true;
 }
@@ -439,7 +439,7 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
 // ---- tables ----
 
 ref amend_column(ref&& table, int64_t name, tal_t* const* path, int64_t n, const change& c, tal_t* y) {
-    int64_t at = q_table_col_index(table, name);
+    int64_t at = tal_table_find_col(table, name);
     if (at < 0 && (n > 0 || c.f)) return q_err(Q_ERR_INDEX);
     ref column = at < 0 ? ref() : share(tal_table_get_col_idx(table, at));
     int64_t rows = tal_table_nrows(table);

@@ -34,7 +34,7 @@ ref from_table(tal_t* table, tal_t* rows, bool fill) {
     ref flat = q_table_flatten(rows);
     if (flat.failed()) return flat;
     for (int64_t k = 0; k < tal_table_ncols(flat); ++k) {
-        if (q_table_col_index(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
+        if (tal_table_find_col(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
     }
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
@@ -54,7 +54,7 @@ ref from_dict(tal_t* table, tal_t* row, bool fill) {
     tal_t* names = tal_dict_keys(row);
     if (!names || names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     for (int64_t i = 0; i < names->len; ++i) {
-        if (q_table_col_index(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
+        if (tal_table_find_col(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
     }
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {

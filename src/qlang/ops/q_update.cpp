@@ -173,7 +173,7 @@ ref update_table(q_scope& scope, tal_t* by, tal_t* columns) {
     }
     for (int64_t k = 0; k < names->len && !out.failed(); ++k) {
         int64_t name = tal_sym_at(names, k);
-        if (q_table_col_index(out, name) < 0) out = tal_table_add_col(std::move(out), name, made[last_named(name)]);
+        if (tal_table_find_col(out, name) < 0) out = tal_table_add_col(std::move(out), name, made[last_named(name)]);
     }
     return out;
 }
@@ -183,7 +183,7 @@ ref delete_columns(const q_source& source, tal_t* names, int64_t* keys) {
     if (left.failed()) return left;
     if (tal_table_ncols(left) == 0) return q_err(Q_ERR_DOMAIN);
     for (int64_t k = 0, was = *keys; k < was; ++k) {
-        if (q_table_col_index(left, tal_table_col_name(source.value, k)) < 0) *keys = 0;
+        if (tal_table_find_col(left, tal_table_col_name(source.value, k)) < 0) *keys = 0;
     }
     if (*keys >= tal_table_ncols(left)) *keys = 0;
     return left;
