@@ -4,23 +4,6 @@
 
 #include "vec/sym.h"
 
-int64_t part_of(day_time at, time_part part) {
-    switch (part) {
-    case time_part::hour: return at.ns / ns_per_hour;
-    case time_part::minute: return at.ns / ns_per_minute % 60;
-    case time_part::second: return at.ns / ns_per_second % 60;
-    case time_part::weekday: return floor_mod(at.day + 5, 7) + 1;
-    default: break;
-    }
-    civil_date date = civil_from_days(at.day);
-    switch (part) {
-    case time_part::year: return date.year;
-    case time_part::month: return date.month;
-    case time_part::day: return date.day;
-    default: return at.day - days_from_civil(date.year, 1, 1) + 1;
-    }
-}
-
 namespace {
 
 bool has_parts(const tal_t* x) {

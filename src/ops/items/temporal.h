@@ -5,7 +5,24 @@
 #include "runtime/calendar.h"
 
 enum class time_part : uint8_t { year, month, day, hour, minute, second, weekday, yearday };
-int64_t part_of(day_time at, time_part part); // days of the week run from 1, Monday, to 7
+
+// Days of the week run from 1, Monday, to 7. Inline, so that a loop asks once which part it wants.
+inline int64_t part_of(day_time at, time_part part) {
+    switch (part) {
+    case time_part::hour: return at.ns / ns_per_hour;
+    case time_part::minute: return at.ns / ns_per_minute % 60;
+    case time_part::second: return at.ns / ns_per_second % 60;
+    case time_part::weekday: return floor_mod(at.day + 5, 7) + 1;
+    default: break;
+    }
+    civil_date date = civil_from_days(at.day);
+    switch (part) {
+    case time_part::year: return date.year;
+    case time_part::month: return date.month;
+    case time_part::day: return date.day;
+    default: return at.day - days_from_civil(date.year, 1, 1) + 1;
+    }
+}
 
 // The moment that an item means. A time of day is one of the first day, a timespan as long as it is.
 template <class T>

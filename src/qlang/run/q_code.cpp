@@ -46,11 +46,11 @@ public:
         return made;
     }
 
-    tal_t* keep(ref v) {
-        if (v.failed()) return fail(std::move(v)), nullptr;
+    tal_t* keep(ref v) { return v.failed() ? (fail(std::move(v)), nullptr) : keep_any(std::move(v)); }
+    tal_t* keep_any(ref v) {
         tal_t* borrowed = v.get();
-        kept = tal_list_push(std::move(kept), std::move(v));
-        if (kept.failed()) return fail(std::move(kept)), nullptr;
+        // What was made so far stays where it is: whoever called may still write to it.
+        if (ref why = settle(kept, tal_list_push(std::move(kept), std::move(v)))) return fail(std::move(why)), nullptr;
         return borrowed;
     }
 
@@ -118,10 +118,8 @@ private:
         return n;
     }
     q_node* error(q_err_kind kind) {
-        ref made = q_err(kind);
-        tal_t* borrowed = made.get();
-        kept = tal_list_push(std::move(kept), std::move(made));
-        return node(run::fail, borrowed);
+        tal_t* made = keep_any(q_err(kind));
+        return made ? node(run::fail, made) : nullptr;
     }
 
     // A node over the lowered items; a null item is `::`.
@@ -395,10 +393,11 @@ private:
         made->slot = slot;
         made->row = op;
         if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
-        if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE)
-            made->run = run::store_local;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
-        if (const q_quick_verb* quick = q_quick(op)) {
+        const q_quick_verb* quick = q_quick(op);
+        if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op))
+            made->run = op ? run::change_at_local : run::store_local;
+        if (quick) {
             made->quick = quick->fn;
             if (made->run == run::change && slot >= 0) made->run = quick->change_local;
         }
