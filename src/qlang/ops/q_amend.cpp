@@ -224,6 +224,24 @@ buffer<int64_t> rows_of(const tal_t* i, int64_t count) {
     return rows;
 }
 
+// A list of indexes, each with its part of y. The value is shared meanwhile, so that the caller's stays whole when
+// one of them fails.
+ref amend_each(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    operands values{y, y && q_iterates(y)};
+    if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
+    ref out = x.share();
+    for (int64_t k = 0; k < i->len; ++k) {
+        const ref index = q_item(i, k), item = values.at(k);
+        ref next = index.failed()  ? index.share()
+                   : item.failed() ? item.share()
+                                   : amend(std::move(out), index, rest, m, c, item);
+        if (next.failed()) return next;
+        out = std::move(next);
+    }
+    x = ref();
+    return out;
+}
+
 ref amend_list(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (q_index_elided(i) || (i->type > 0 && q_index_counts(i->type))) {
         tal_t* index = q_index_elided(i) ? nullptr : i;
@@ -231,21 +249,7 @@ ref amend_list(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
         if (!rows) return q_err(Q_ERR_WSFULL);
         return amend_rows(std::move(x), rows.get(), index ? index->len : x->len, rest, m, c, y);
     }
-    if (i->type == TAL_LIST) {
-        // A list of indexes, each with its part of y. The value is shared meanwhile, so that the
-        // caller's stays whole when one of them fails.
-        operands values{y, y && q_iterates(y)};
-        if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
-        ref out = x.share();
-        for (int64_t k = 0; k < i->len; ++k) {
-            ref item = values.at(k);
-            ref next = item.failed() ? std::move(item) : amend(std::move(out), tal_items(i)[k], rest, m, c, item);
-            if (next.failed()) return next;
-            out = std::move(next);
-        }
-        x = ref();
-        return out;
-    }
+    if (i->type == TAL_LIST) return amend_each(std::move(x), i, rest, m, c, y);
     int64_t p = 0;
     if (i->type >= 0 || !q_type_count_i64(i, &p)) return q_err(Q_ERR_TYPE);
     return settled(amend_item(std::move(x), p, rest, m, c, y), p);
@@ -279,7 +283,7 @@ bool fits(const tal_t* table, tal_t* rows) {
     const tal_t* names = tal_dict_keys(rows);
     if (!many && names->type != TAL_SYM) return false;
     for (int64_t i = 0, n = many ? tal_table_ncols(rows) : names->len; i < n; ++i) {
-        if (q_table_col_index(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
+        if (tal_table_find_col(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
     }
     return true;
 }
@@ -310,8 +314,8 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     }
     if (row.failed()) return row;
     if (key->type != TAL_TABLE && !q_type_is_plain_dict(row)) {
-        tal_t* one = row;
-        ref cells = q_is_list(row) ? std::move(row) : q_collect(&one, 1);
+        ref cells = q_as_row(values, row);
+        if (!cells.failed() && !q_is_list(cells)) cells = tal_list_of(std::move(cells));
         if (cells.failed()) return cells;
         if (cells->len != tal_table_ncols(values)) return q_err(Q_ERR_LENGTH);
         row = tal_dict_new(table_colnames(values), std::move(cells));
@@ -328,6 +332,12 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     if (row.failed()) return row;
     ref rows = tal_dict_new(std::move(where), std::move(row));
     return rows.failed() ? std::move(rows) : q_table_upsert(std::move(x), rows, true, true);
+}
+
+ref append_key(ref&& keys, tal_t* key) {
+    if (keys->type != TAL_TABLE) return q_append(std::move(keys), key);
+    const ref row = q_table_rows_normalize(keys, key, true);
+    return row.failed() ? row.share() : q_table_append(std::move(keys), row);
 }
 
 // Dictionaries under keys lie together as the rows of a table for as long as their names are the same.
@@ -379,7 +389,7 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
         ref grown = q_append(std::move(values), item);
         if (grown.failed()) return grown;
         values = std::move(grown);
-        ref longer = q_append(std::move(keys), key);
+        ref longer = append_key(std::move(keys), key);
         if (longer.failed()) {
             values = q_drop_last(std::move(values));
             return longer;
@@ -403,14 +413,6 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
     });
 }
 
-// A list is a list of keys, unless a key is a list itself.
-bool is_one_key(const tal_t* keys, tal_t* i) {
-    if (!q_is_list(i)) return true;
-    if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_rank(i) < q_index_rank(keys);
-    if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
-    return q_index_rank(i) == 1 || q_fits_row(keys, i);
-}
-
 ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (q_index_elided(i) || q_index_names_columns(x, i)) {
         return open_dict(std::move(x), [&](ref&, ref& values) -> ref {
@@ -420,37 +422,26 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
             return {};
         });
     }
-    if (is_one_key(tal_dict_keys(x), i)) return amend_key(std::move(x), i, rest, m, c, y);
-    operands values{y, y && q_iterates(y)};
-    if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
-    ref out = x.share(); // the caller's stays whole when a key fails
-    for (int64_t k = 0; k < i->len; ++k) {
-        ref key = q_item(i, k), item = values.at(k);
-        if (key.failed()) return key;
-        if (item.failed()) return item;
-        ref next = amend_key(std::move(out), key, rest, m, c, item);
-        if (next.failed()) return next;
-        out = std::move(next);
-    }
-    x = ref();
-    return out;
+    if (q_index_is_one_key(x, i)) return amend_key(std::move(x), i, rest, m, c, y);
+    return amend_each(std::move(x), i, rest, m, c, y);
 }
 
 // ---- tables ----
 
 ref amend_column(ref&& table, int64_t name, tal_t* const* path, int64_t n, const change& c, tal_t* y) {
-    int64_t at = q_table_col_index(table, name);
+    int64_t at = tal_table_find_col(table, name);
     if (at < 0 && (n > 0 || c.f)) return q_err(Q_ERR_INDEX);
     ref column = at < 0 ? ref() : share(tal_table_get_col_idx(table, at));
+    const bool first = tal_table_ncols(table) == 0; // it decides how many rows there are
     int64_t rows = tal_table_nrows(table);
     ref out = tal_cow(std::move(table));
     if (out.failed()) return out;
     if (at >= 0) tal_table_set_col_idx(out, at, &__tal_null); // so that the column is held here alone
     ref changed = n > 0 ? amend(std::move(column), path[0], path + 1, n - 1, c, y) : item_after(c, column, y);
     if (!changed.failed() && n == 0) {
-        if (changed->type == TAL_DICT) changed = q_err(Q_ERR_TYPE);
+        if (changed->type >= TAL_DICT) changed = q_err(Q_ERR_TYPE);
         else if (changed->type < 0) changed = q_table_bcast_col(changed, rows);
-        else if (q_count(changed) != rows) changed = q_err(Q_ERR_LENGTH);
+        else if (q_count(changed) != rows && !first) changed = q_err(Q_ERR_LENGTH);
     }
     if (changed.failed()) {
         if (at >= 0) tal_table_set_col_idx(out, at, column);
@@ -469,17 +460,21 @@ ref part_for(tal_t* rows, int64_t column) {
     return at < 0 ? ref() : q_item(tal_dict_vals(rows), at);
 }
 
-// One row of atoms that their columns take as they are changes where it lies. False when it is another.
+// One row of values that their columns take as they are changes where it lies. False when it is another.
 bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
     const int64_t n = tal_table_ncols(table);
     int64_t p = 0;
     if (i->type >= 0 || !q_type_count_i64(i, &p) || p < 0 || p >= tal_table_nrows(table)) return false;
     if (!q_type_is_plain_dict(row) && (!q_is_list(row) || row->len != n)) return false;
     std::vector<ref> cells;
+    auto is_list_item = [](const tal_t* column, const tal_t* cell) {
+        return column->type == TAL_LIST && q_is_list(cell); // strings and other lists
+    };
     for (int64_t k = 0; k < n; ++k) {
+        const tal_t* column = tal_table_get_col_idx(table, k);
         cells.push_back(row->type == TAL_DICT ? part_for(row, tal_table_col_name(table, k)) : q_item(row, k));
         const ref& cell = cells.back();
-        if (cell && (cell->type >= 0 || !tal_takes_items(tal_table_get_col_idx(table, k), cell))) return false;
+        if (cell && !is_list_item(column, cell) && (cell->type >= 0 || !tal_takes_items(column, cell))) return false;
     }
     ref out = tal_cow(std::move(table));
     if (out.failed()) return problem = std::move(out), true;
@@ -492,7 +487,10 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
         tal_table_set_col_idx(out, k, problem ? column : own);
     }
     for (int64_t k = 0; k < n && !problem; ++k) {
-        if (cells[size_t(k)]) tal_store_items(tal_table_get_col_idx(out, k), &p, 1, cells[size_t(k)]);
+        ref& cell = cells[size_t(k)];
+        tal_t* column = tal_table_get_col_idx(out, k);
+        if (cell && is_list_item(column, cell)) owner(tal_items(column)[p]) = std::move(cell);
+        else if (cell) tal_store_items(column, &p, 1, cell);
     }
     table = std::move(out);
     return true;
@@ -523,8 +521,9 @@ ref parts_for(const tal_t* table, tal_t* names, tal_t* rows, bool rows_first, ta
             continue;
         }
         q_results cells(count);
+        const tal_t* only = n == 1 ? tal_table_get_col(table, tal_sym_at(names, 0)) : nullptr;
         for (tal_t* row : std::span(tal_items(y), size_t(count))) {
-            const bool has_cells = q_iterates(row);
+            const bool has_cells = q_iterates(row) && !(only && q_fits_cell(only, row));
             if (has_cells && q_count(row) != n) return q_err(Q_ERR_LENGTH);
             if (!cells.add(has_cells ? q_item(row, k) : share(row))) break;
         }
@@ -563,6 +562,20 @@ ref amend_columns(ref&& table, tal_t* names, tal_t* const* path, int64_t n, cons
     return out;
 }
 
+bool works_by_item(const q_op_row* row) { return row && row->shape && std::string_view(row->shape) == "atomic"; }
+
+// A function that may look at a row as a whole gets each as a dictionary.
+ref amend_row_by_row(ref&& table, tal_t* i, const change& c, tal_t* y) {
+    int64_t p = 0;
+    if (q_index_elided(i) || i->type >= 0) {
+        const ref count = tal_i64(tal_table_nrows(table)), rows = q_index_elided(i) ? q_til_wrap(count) : share(i);
+        return rows.failed() ? rows.share() : amend_each(std::move(table), rows, nullptr, 0, c, y);
+    }
+    if (!q_type_count_i64(i, &p) || p < 0 || p >= tal_table_nrows(table)) return q_err(Q_ERR_INDEX);
+    const ref old = q_table_row_at(table, p), row = old.failed() ? old.share() : item_after(c, old, y);
+    return row.failed() ? row.share() : amend(std::move(table), i, nullptr, 0, {}, row);
+}
+
 ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (!q_index_elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
     const bool names_first = !q_index_elided(i) && i->type == TAL_SYM;
@@ -586,29 +599,36 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     }
     bool truth = !q_index_elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
     if (m > 0 || truth) return q_err(Q_ERR_TYPE);
+    if (!q_index_elided(i) && i->type == TAL_LIST) return amend_each(std::move(x), i, rest, m, c, y);
+    if (c.f && !works_by_item(c.row)) return amend_row_by_row(std::move(x), i, c, y);
     // Rows, column by column.
+    const bool many = q_index_elided(i) || i->type >= 0;
     const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
     if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
+    ref cells, parts;
+    if (y && !named && !many) {
+        cells = q_as_row(x, y);
+        if (cells.failed()) return cells;
+        y = cells;
+    }
     if (ref problem; !c.f && !q_index_elided(i) && store_row(x, i, y, problem))
         return problem ? std::move(problem) : std::move(x);
+    if (y && !named && q_is_list(y)) {
+        const ref names = table_colnames(x);
+        parts = names.failed() ? names.share() : parts_for(x, names, i, true, y);
+        if (parts.failed()) return parts;
+    } else if (!named && !c.f) {
+        return q_err(Q_ERR_LENGTH);
+    }
     ref out = x.share();
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
         int64_t name = tal_table_col_name(x, k);
-        ref cell;
-        if (c.f) {
-            ref column_part = q_index_at(tal_table_get_col_idx(x, k), &i, 1);
-            if (column_part.failed()) return column_part;
-            ref part = named ? part_for(y, name) : share(y);
-            cell = item_after(c, column_part, part);
-        } else if (named) {
-            cell = part_for(y, name);
-            if (!cell) continue;
-        } else {
-            if (!q_is_list(y) || y->len != tal_table_ncols(x)) return q_err(Q_ERR_LENGTH);
-            cell = q_item(y, k);
-        }
+        ref cell = named ? part_for(y, name) : parts ? share(tal_items(parts)[k]) : share(y);
+        if (named && !cell) continue;
+        if (many && named && y->type == TAL_DICT && q_is_list(cell) && q_fits_cell(tal_table_get_col_idx(x, k), cell))
+            cell = q_table_bcast_col(cell, q_index_elided(i) ? tal_table_nrows(x) : i->len);
         if (cell.failed()) return cell;
-        ref next = amend_column(std::move(out), name, &i, 1, change{nullptr, nullptr, false, c.assigns, nullptr}, cell);
+        ref next = amend_column(std::move(out), name, &i, 1, c, cell);
         if (next.failed()) return next;
         out = std::move(next);
     }

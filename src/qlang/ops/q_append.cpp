@@ -11,6 +11,7 @@
 #include "ops/rows/write.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_rows.h"
 #include "qlang/values/q_enum.h"
@@ -34,7 +35,7 @@ ref from_table(tal_t* table, tal_t* rows, bool fill) {
     ref flat = q_table_flatten(rows);
     if (flat.failed()) return flat;
     for (int64_t k = 0; k < tal_table_ncols(flat); ++k) {
-        if (q_table_col_index(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
+        if (tal_table_find_col(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
     }
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
@@ -54,7 +55,7 @@ ref from_dict(tal_t* table, tal_t* row, bool fill) {
     tal_t* names = tal_dict_keys(row);
     if (!names || names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     for (int64_t i = 0; i < names->len; ++i) {
-        if (q_table_col_index(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
+        if (tal_table_find_col(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
     }
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
@@ -91,6 +92,7 @@ ref from_rows(tal_t* table, tal_t* list, bool single) {
     std::vector<ref> rows;
     for (int64_t i = 0; i < n; ++i) {
         ref row = single ? share(list) : q_item(list, i);
+        if (!row.failed()) row = q_as_row(table, row);
         if (row.failed()) return row;
         if (!q_is_list(row) || row->len != count) return q_err(Q_ERR_LENGTH);
         rows.push_back(std::move(row));
@@ -110,7 +112,11 @@ ref from_rows(tal_t* table, tal_t* list, bool single) {
 
 ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
     int64_t count = tal_table_ncols(table);
-    if (!rows || count == 0) return q_err(Q_ERR_TYPE);
+    if (!rows) return q_err(Q_ERR_TYPE);
+    if (count == 0) { // the first rows bring the columns
+        if (q_type_is_plain_dict(rows) && tal_dict_keys(rows)->type == TAL_SYM) return q_enlist_wrap(&rows, 1);
+        return q_is_any_table(rows) ? q_table_flatten(rows) : q_err(Q_ERR_TYPE);
+    }
     if (q_is_any_table(rows)) return from_table(table, rows, fill);
     if (rows->type == TAL_DICT) return from_dict(table, rows, fill);
     if (!q_is_list(rows)) {
@@ -120,10 +126,7 @@ ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
         return table_like(table, columns);
     }
     if (rows->type == TAL_ENUM) return q_err(Q_ERR_TYPE);
-    if (count == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), rows)) {
-        const ref row = tal_list_of(share(rows));
-        return row.failed() ? row.share() : from_rows(table, row, true);
-    }
+    if (count == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), rows)) return from_rows(table, rows, true);
     ref first = rows->len ? q_item(rows, 0) : ref();
     if (first && first.failed()) return first;
     if (first && q_fits_cell(tal_table_get_col_idx(table, 0), first)) return from_rows(table, rows, true);
@@ -134,6 +137,7 @@ ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
 }
 
 ref q_table_rows_typed(tal_t* table, tal_t* rows) {
+    if (tal_table_ncols(table) == 0) return share(rows);
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(rows); ++k) {
         tal_t *to = tal_table_get_col_idx(table, k), *from = tal_table_get_col_idx(rows, k);
@@ -220,6 +224,7 @@ private:
 } // namespace
 
 ref q_table_append(ref&& table, tal_t* rows) {
+    if (tal_table_ncols(table) == 0) return share(rows);
     if (tal_table_nrows(rows) == 0) return std::move(table);
     growth both;
     if (ref problem = both.open(table, rows)) return problem;

@@ -55,7 +55,7 @@ ref q_source::open(tal_t* operand) {
 
 ref q_source::column(int64_t name) const {
     if (!is_dict()) {
-        int64_t at = q_table_col_index(value, name);
+        int64_t at = tal_table_find_col(value, name);
         return at < 0 ? ref() : share(tal_table_get_col_idx(value, at));
     }
     const tal_t* names = tal_dict_keys(value);
@@ -67,7 +67,7 @@ ref q_source::column(int64_t name) const {
 
 bool q_source::has(int64_t name) const {
     if (name == sym_i()) return false;
-    if (!is_dict()) return q_table_col_index(value, name) >= 0;
+    if (!is_dict()) return tal_table_find_col(value, name) >= 0;
     ref entry = column(name);
     return bool(entry);
 }
@@ -162,7 +162,10 @@ ref q_phrase::eval(q_scope& scope) const {
     if (!q_frame_push({.table = &scope})) return q_err(Q_ERR_STACK);
     ref value = code ? q_run(*q_code_of(code)->statements[0], nullptr).box() : q_name_value(tree->i64);
     q_frame_pop();
-    return value ? std::move(value) : q_err(Q_ERR_TYPE);
+    if (!value) return q_err(Q_ERR_TYPE);
+    if (value->type != TAL_LIST || value->len || scope.count()) return value;
+    ref item = q_item_of_none(tree, scope.source);
+    return item ? std::move(item) : std::move(value);
 }
 
 // ---- conditions --------------------------------------------------------------------------------

@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "ops/rows/write.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
 #include "qlang/run/q_index.h"
+#include "qlang/run/q_lambda.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 
@@ -91,46 +93,91 @@ private:
 
 val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
 
+// One look at the header's middle: a value of this type on the heap, held once, without a mark but that of nulls.
+inline bool held_alone(const tal_t* v, uint8_t type) {
+    constexpr uint64_t looked_at = 0xffffffff00ff00c0 | uint64_t(uint8_t(~TAL_ATTR_HAS_NULLS)) << 8;
+    uint64_t middle;
+    __builtin_memcpy(&middle, &v->order, sizeof middle);
+    return (middle & looked_at) == (uint64_t(1) << 32 | uint64_t(type) << 16);
+}
 // Whether a plain number can be written into a vector of its type where that lies.
-inline bool takes_number(const tal_t* v, const val& x) {
-    return x.is(v->type == TAL_I64 ? val::i64 : val::f64) && (v->type == TAL_I64 || v->type == TAL_F64) && v->rc == 1 &&
-           !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP;
+inline bool takes_number(const tal_t* v, q_out x) {
+    return x.word == val::i64 ? held_alone(v, TAL_I64) : x.word == val::f64 && held_alone(v, TAL_F64);
 }
-inline void write_number(tal_t* v, int64_t i, const val& x) {
-    reinterpret_cast<int64_t*>(v + 1)[i] = x.bits();
-    if (x.is(val::i64) ? x.as_i64() == type_row<TAL_I64>::null() : x.as_f64() != x.as_f64())
-        v->attrs |= TAL_ATTR_HAS_NULLS;
+inline void write_number(tal_t* v, int64_t i, q_out x) {
+    reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
+    const double real = std::bit_cast<double>(x.payload);
+    if (x.word == val::i64 ? x.payload == type_row<TAL_I64>::null() : real != real) v->attrs |= TAL_ATTR_HAS_NULLS;
 }
 
-// Stores one plain number into a vector that only this variable holds, in place and without an atom.
-// Answers the new item; nothing when it has to be done properly.
-inline val store_number(const q_node& self, tal_t* v, const val& i, const val& right) {
-    bool whole = v->type == TAL_I64;
-    val::kind kind = whole ? val::i64 : val::f64;
-    if (!i.is(val::i64) || uint64_t(i.as_i64()) >= uint64_t(v->len) || !takes_number(v, right)) return {};
-    int64_t item = reinterpret_cast<int64_t*>(v + 1)[i.as_i64()];
-    val next = whole ? val::of(right.as_i64()) : val::of(right.as_f64());
+// Stores one plain number into a vector that only this variable holds, in place and without an atom; `next`
+// is the new item. False when it has to be done properly.
+inline bool store_number(const q_node& self, tal_t* v, int64_t i, q_out right, q_out& next) {
+    if (uint64_t(i) >= uint64_t(v->len) || !takes_number(v, right)) return false;
+    next = right;
     if (self.quick) {
-        val old = whole ? val::of(item) : val::of(std::bit_cast<double>(item));
-        next = val();
-        if (!self.quick(old, right, next) || !next.is(kind)) return {};
+        val changed;
+        if (!self.quick(val(q_out{right.word, reinterpret_cast<int64_t*>(v + 1)[i]}), val(right), changed))
+            return false;
+        next = std::move(changed);
+        if (next.word != right.word) return false;
     } else if (self.value) {
-        return {};
+        return false;
     }
-    write_number(v, i.as_i64(), next);
-    return next;
+    write_number(v, i, next);
+    return true;
 }
 
-// The same under a key that a dictionary has.
-val store_under(const q_node& self, tal_t* d, tal_t* key, const val& right) {
-    if (d->type != TAL_DICT || d->rc != 1 || d->attrs & ~TAL_ATTR_NOREF) return {};
-    if (key->type >= 0 || tal_dict_keys(d)->type != -key->type || !takes_number(tal_dict_vals(d), right)) return {};
-    ref at = q_dict_positions(d, key);
-    return at->type == -TAL_I64 ? store_number(self, tal_dict_vals(d), val::of(at->i64), right) : val();
+// Whether a list stays one when item i becomes an atom of this type: beside an item of another type.
+inline bool stays_list(const tal_t* list, int64_t i, int type) {
+    const tal_t* other = list->len > 1 ? reinterpret_cast<tal_t* const*>(list + 1)[i == 0] : nullptr;
+    return other && other->type != type;
+}
+
+inline bool store_long(tal_t* v, int64_t i, int64_t y) {
+    if (uint64_t(i) >= uint64_t(v->len)) return false;
+    if (held_alone(v, TAL_I64)) return write_number(v, i, {val::i64, y}), true;
+    if (!held_alone(v, TAL_LIST) || !stays_list(v, i, -TAL_I64)) return false;
+    tal_t* item = reinterpret_cast<tal_t**>(v + 1)[i]; // a counter keeps its atom
+    return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
+}
+
+// The same for any value, where nothing but the item changes.
+bool store_value(tal_t* v, int64_t i, const val& y) {
+    if (!q_is_list(v) || uint64_t(i) >= uint64_t(v->len) || v->rc != 1 || tal_mmod(v) != TAL_MMOD_HEAP) return false;
+    const int type = y.is_boxed() ? y.get()->type : y.is(val::i64) ? -TAL_I64 : y.is(val::f64) ? -TAL_F64 : -TAL_B8;
+    if (v->type == TAL_LIST) {
+        if (v->attrs || type > TAL_TIME || (type < 0 && !stays_list(v, i, type)) || !tal_items(v)[i]) return false;
+        return !val(q_set_slot(tal_items(v)[i], y.copy())).failed();
+    }
+    constexpr uint8_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    if (v->attrs & marks) return false;
+    if (y.is(val::b8) && v->type == TAL_B8) return tal_data<uint8_t>(v)[i] = uint8_t(y.bits()), true;
+    if (!y.is_boxed() || type >= 0 || !tal_takes_items(v, y.get())) return false;
+    tal_store_items(v, &i, 1, y.get());
+    return true;
+}
+
+// Where an item lies: in the list itself, or among the values of a dictionary that has the key.
+struct item_place {
+    tal_t* list;
+    int64_t at;
+};
+inline item_place place_of(tal_t* x, const q_out& index) {
+    if (x->type != TAL_DICT) return {x, index.word == val::i64 ? index.payload : -1};
+    tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
+    if (!held_alone(x, TAL_DICT)) return {values, -1};
+    if (index.word >= val::boxed) {
+        const tal_t* key = reinterpret_cast<tal_t*>(index.word);
+        return {values, keys->type == TAL_SYM && key->type == -TAL_SYM ? tal_keys_find(keys, key->i64) : -1};
+    }
+    if (index.word != val::i64 || keys->type != TAL_I64) return {values, -1};
+    ref key = val::of(index.payload).box();
+    return {values, ref(q_dict_positions(x, key))->i64};
 }
 
 // The same behind the last item.
-inline bool append_number(tal_t* v, const val& right) {
+inline bool append_number(tal_t* v, q_out right) {
     if (!takes_number(v, right) || v->len >= tal_vec_capacity(v)) return false;
     write_number(v, v->len++, right);
     return true;
@@ -190,7 +237,7 @@ q_out extend(const q_node& self, tal_t** locals) {
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
     val right = q_run(*self.kids[0], locals);
     if (right.failed()) return right;
-    if (tal_t** at = target.place(); at && append_number(*at, right)) {
+    if (tal_t** at = target.place(); at && append_number(*at, right.look())) {
         ref value = share(*at), problem = target.is_global() ? target.write(value) : ref();
         return problem ? val(std::move(problem)) : nothing_or(self, std::move(value));
     }
@@ -251,25 +298,79 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     return nothing_or(self, std::move(changed));
 }
 
+// `x[i]:y` with one index, both sides computed.
+[[gnu::noinline]] static q_out store_one(const q_node& self, tal_t** locals, q_out given, q_out at) {
+    val right(given), i(at), answer;
+    variable target(self, locals);
+    if (tal_t** x = target.place()) {
+        const item_place place = place_of(*x, at);
+        // Others know the places of a namespace's entries.
+        const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
+        q_out next;
+        if (store_number(self, place.list, place.at, given, next)) answer = val(next);
+        else if (!self.value && !may_be_known && store_value(place.list, place.at, right)) answer = std::move(right);
+    }
+    if (!answer.is(val::none) && !target.is_global()) return answer;
+    ref index = std::move(i).box();
+    tal_t* path[] = {index};
+    if (answer.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
+    if (ref problem = target.tell(path, 1)) return val(std::move(problem));
+    return answer;
+}
+
+[[gnu::noinline]] static q_out store_after(const q_node& self, tal_t** locals, q_out right) {
+    if (q_is_error(right)) return right;
+    val given(right), i = q_run(*self.kids[1], locals);
+    return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(given), std::move(i)));
+}
+
+// Where a local's item lies under an index that is there already.
+static inline item_place place_in_local(const q_node& self, tal_t** locals) {
+    const q_node& index = *self.kids[1];
+    tal_t* x = locals[self.slot];
+    if (index.kind < Q_RUN_CONST) return {x, -1};
+    const tal_t* i = index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value;
+    if (i->type == -TAL_I64) return {x, i->i64};
+    if (i->type != -TAL_SYM || !held_alone(x, TAL_DICT)) return {x, -1};
+    tal_t** parts = reinterpret_cast<tal_t**>(x + 1);
+    return {parts[1], parts[0]->type == TAL_SYM ? tal_keys_find(parts[0], i->i64) : -1};
+}
+
+// The same on a local. A number that takes the place of another leaves nothing to clean up, and a long that is
+// there already needs no call.
+[[gnu::noinline]] static q_out store_computed(const q_node& self, tal_t** locals) {
+    const q_out right = q_run(*self.kids[0], locals);
+    const item_place place = place_in_local(self, locals);
+    if (uint64_t(place.at) >= uint64_t(place.list->len) || !takes_number(place.list, right))
+        return store_after(self, locals, right);
+    write_number(place.list, place.at, right);
+    return right;
+}
+q_out store_local(const q_node& self, tal_t** locals) {
+    const q_node& from = *self.kids[0];
+    if (from.kind < Q_RUN_CONST) return store_computed(self, locals);
+    const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
+    const item_place place = place_in_local(self, locals);
+    if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF || !store_long(place.list, place.at, y->i64))
+        return store_computed(self, locals);
+    return {val::i64, y->i64};
+}
+q_out change_at_local(const q_node& self, tal_t** locals) {
+    const q_out right = q_run(*self.kids[0], locals);
+    const item_place place = place_in_local(self, locals);
+    q_out next;
+    return store_number(self, place.list, place.at, right, next) ? next : store_after(self, locals, right);
+}
+
 q_out store(const q_node& self, tal_t** locals) {
     variable target(self, locals);
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
     val right = q_run(*self.kids[0], locals);
     if (right.failed()) return right;
     int levels = self.count - 1;
-
     if (levels == 1 && self.kids[1]->kind != Q_RUN_HOLE) {
         val i = q_run(*self.kids[1], locals);
-        if (i.failed()) return i;
-        tal_t** at = target.place();
-        val next = at ? store_number(self, *at, i, right) : val();
-        if (!next.is(val::none) && !target.is_global()) return next;
-        ref index = std::move(i).box();
-        tal_t* path[] = {index};
-        if (at && next.is(val::none)) next = store_under(self, *at, index, right);
-        if (next.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
-        if (ref problem = target.is_global() ? target.tell(path, 1) : ref()) return val(std::move(problem));
-        return next;
+        return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(right), std::move(i)));
     }
 
     q_args path(levels);

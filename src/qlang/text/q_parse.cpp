@@ -43,6 +43,18 @@ bool begins_operand(const q_token& t) {
            t.kind == Q_TOK_LBRACE;
 }
 
+// A name, or an item of one.
+bool is_assignable(const tal_t* tree) {
+    return q_is_name(tree) || (tree && tree->type == TAL_LIST && tree->len > 1 && q_is_name(tal_items(tree)[0]));
+}
+// `f:'[g;h]`, `a:[b:1;b+1]` and `a+:[..]` behind a name assign: the colon belongs to neither quote nor bracket.
+bool assigns_what_follows(const q_token* verb) {
+    if (verb->kind != Q_TOK_VERB) return false;
+    const bool plain = verb->sym == q_sym_colon || verb->sym == q_sym_double_colon;
+    if (verb[1].kind == Q_TOK_ITER) return plain && verb[1].sym == Q_EACH;
+    return verb[1].kind == Q_TOK_LBRACKET && (plain || q_marker_row(verb->sym));
+}
+
 // What the verb of a derived function finally works on.
 const tal_t* innermost_operand(const tal_t* derived) {
     while (derived && derived->type == TAL_LIST && derived->len == 2 &&
@@ -147,7 +159,12 @@ q_expr q_parser::expression(q_phrase phrase) {
     q_expr left = term(phrase);
     if (left.kind == q_expr::NONE || left.failed()) return left;
     deeper level(*this);
-    return level.too_deep() ? q_expr::error(Q_ERR_LIMIT) : continued(std::move(left), phrase);
+    if (level.too_deep()) return q_expr::error(Q_ERR_LIMIT);
+    if (left.kind == q_expr::NOUN && is_assignable(left.tree) && assigns_what_follows(at)) {
+        const int64_t verb = at++->sym;
+        return dyadic(std::move(left), {q_expr::VERB, false, verb, ref()}, phrase);
+    }
+    return continued(std::move(left), phrase);
 }
 
 q_expr q_parser::continued(q_expr left, q_phrase phrase) {

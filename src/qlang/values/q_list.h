@@ -11,9 +11,16 @@ ref q_item(tal_t* x, int64_t i); // an item within the count; rows are dictionar
 
 // Borrowed values as one: atoms of one type a vector, records with the same keys a table, else a list.
 ref q_collect(tal_t* const* items, int64_t n);
+// The same for one item of x. A row of a table is cut out as a table: what lies in its cells, tables too, is not
+// taken apart and put together again at each level.
+ref q_collect_item(tal_t* x, int64_t i);
 ref q_list_collapse(ref list);                   // the same for a list that is there already; other values as they are
 ref q_list_uncollapse(tal_t* x);                 // a list of the items
 ref q_typed_empty_like(ref x, tal_t* prototype); // an empty list takes the prototype's item type
+
+bool q_holds_lists(const tal_t* x); // a general list with a list among its items
+template <class F>
+ref q_each_item(tal_t* list, F&& f); // what f answers for the items of a general list, collected
 
 // Collects results one at a time, n or more: into a vector as long as they are atoms of one type, without keeping
 // the atoms. Ends with 'stop when that is asked for, so that no loop that fills one need look.
@@ -44,4 +51,14 @@ bool q_results::add_item(typename T::item x) {
     if (T::is_null(x)) out->attrs |= TAL_ATTR_HAS_NULLS;
     tal_data<typename T::item>(out)[out->len++] = x;
     return true;
+}
+
+template <class F>
+ref q_each_item(tal_t* list, F&& f) {
+    q_results answers(list->len);
+    for (int64_t i = 0; i < list->len; ++i) {
+        const ref item = q_item(list, i);
+        if (!answers.add(f(item))) break;
+    }
+    return answers.done();
 }

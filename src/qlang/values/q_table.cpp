@@ -73,7 +73,7 @@ ref q_table_from_dict(tal_t* dict) {
         if (rows >= 0 && rows != q_count(column)) return q_err(Q_ERR_LENGTH);
         rows = q_count(column);
     }
-    if (rows < 0) return q_err(Q_ERR_RANK);
+    if (rows < 0 && names->len) return q_err(Q_ERR_RANK);
     ref table = tal_table_new(names->len);
     for (int64_t i = 0; i < names->len && !table.failed(); ++i) {
         ref column = q_item(columns, i);
@@ -88,13 +88,6 @@ std::vector<tal_t*> q_table_columns(const tal_t* table) {
     std::vector<tal_t*> columns;
     for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
     return columns;
-}
-
-int64_t q_table_col_index(const tal_t* table, int64_t name) {
-    for (int64_t i = 0, n = tal_table_ncols(table); i < n; ++i) {
-        if (tal_table_col_name(table, i) == name) return i;
-    }
-    return -1;
 }
 
 int sym_ids(const tal_t* x, int64_t ids[64]) {
@@ -121,6 +114,10 @@ ref q_join_item(tal_t* x, int64_t i) {
 ref q_table_row_at(tal_t* table, int64_t i) {
     ref names = column_names(table);
     if (names.failed()) return names;
+    if (names->len == 1 && i >= 0 && i < tal_table_nrows(table)) {
+        ref cell = q_collect_item(tal_table_get_col_idx(table, 0), i);
+        return cell.failed() ? std::move(cell) : tal_dict_new(std::move(names), std::move(cell));
+    }
     q_results cells(names->len);
     for (int64_t k = 0; k < names->len; ++k) {
         if (!cells.add(q_join_item(tal_table_get_col_idx(table, k), i))) break;
