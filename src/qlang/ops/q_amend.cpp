@@ -7,7 +7,6 @@
 #include "ops/rows/write.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_caller.h"
@@ -318,7 +317,7 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     if (q_type_is_plain_dict(row)) {
         if (!fits(values, row)) return q_err(Q_ERR_INDEX);
         tal_t* only = row; // it may have some of the columns only
-        row = q_enlist_wrap(&only, 1);
+        row = q_collect(&only, 1);
     } else {
         row = q_table_rows_normalize(values, row, true);
     }

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
-#include "ops/keys/find.h"
 #include "ops/keys/key_column.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/write.h"

@@ -1,6 +1,5 @@
 #include "qlang/ops/q_rows.h"
 
-#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_find.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
@@ -14,7 +13,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
     }
     ref probe = share(y), place;                // by column of the table: where it stands in the probe
     if (!q_iterates(y) && !q_type_is_dict(y)) { // an atom is a row of one column
-        if (count == 1) probe = q_enlist_wrap(&y, 1);
+        if (count == 1) probe = q_collect(&y, 1);
         else problem = q_err(Q_ERR_TYPE);
     } else if (y->type == TAL_LIST && y->len && tal_items(y)[0] && !tal_is_atom(tal_items(y)[0])) {
         // A list of rows, turned into columns; but a row itself where the first column holds lists.
@@ -45,7 +44,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
         ref column = from < count ? q_item(probe, from) : q_err(Q_ERR_TYPE);
         if (!column.failed() && !q_is_list(column)) {
             tal_t* one = column;
-            column = q_enlist_wrap(&one, 1);
+            column = q_collect(&one, 1);
         } else if (!column.failed()) {
             if (!single && column->len != rows) column = q_err(Q_ERR_LENGTH);
             else rows = column->len, single = false;

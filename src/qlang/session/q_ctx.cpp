@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "qlang/io/files/q_column_map.h"
+#include "qlang/io/files/q_io.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/q_value.h"
 #include "qlang/run/q_debug.h"

@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "qlang/io/net/q_sys_listen.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_view.h"

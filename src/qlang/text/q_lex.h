@@ -51,3 +51,5 @@ struct q_open_state {
     bool is_open() const { return open_string || open_fence; }
 };
 void q_parse_open_feed(q_open_state* state, std::string_view line);
+
+bool q_env_ident_ok(std::string_view text); // it may be a name: letters, then also digits and `_`

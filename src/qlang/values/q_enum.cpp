@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "ops/index/find.h"
 #include "ops/joins/link.h"
-#include "ops/keys/find.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_rows.h"

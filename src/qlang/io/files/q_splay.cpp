@@ -10,7 +10,7 @@
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
-#include "qlang/session/q_load.h"
+#include "qlang/text/q_lex.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

@@ -10,9 +10,8 @@
 #include "lang/function.h"
 #include "ops/rows/buffer.h"
 #include "qlang/io/files/q_column_map.h"
-#include "qlang/io/files/q_wire.h"
-#include "qlang/io/files/q_wire_bytes.h"
-#include "qlang/ops/q_fill.h"
+#include "qlang/io/wire/q_wire.h"
+#include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/ops/q_insert.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_eval.h"
@@ -563,7 +562,7 @@ ref q_wirefile_append_path(const std::string& path, tal_t* value) {
     const bool there = stat(path.c_str(), &about) == 0;
     if (there && !S_ISREG(about.st_mode)) return q_err(Q_ERR_TYPE);
     if (!there || about.st_size == 0) {
-        const ref items = value->type < 0 ? q_enlist_wrap(&value, 1) : share(value);
+        const ref items = value->type < 0 ? q_collect(&value, 1) : share(value);
         return items.failed() ? items.share() : q_wirefile_write(path, items, q_wirefile_default_zip());
     }
     unlink((path + ".vlattr").c_str());

@@ -4,9 +4,9 @@
 #include <charconv>
 #include <cstring>
 
-#include "qlang/io/files/q_gz.h"
 #include "qlang/io/net/q_http_docs.h"
-#include "qlang/ops/q_codec.h"
+#include "qlang/io/wire/q_codec.h"
+#include "qlang/io/wire/q_gz.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "vec/vec.h"
