@@ -8,6 +8,7 @@
 #include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_bin.h"
 #include "qlang/ops/q_find.h"
+#include "qlang/ops/q_rows.h"
 #include "qlang/run/q_call.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -174,7 +175,10 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
         ref values = walk(x, tal_dict_vals(i), rest, m);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
     }
-    if (x->type == TAL_DICT) return further(dict_read(x, i), rest, m);
+    if (x->type == TAL_DICT) {
+        const bool columns = q_index_names_columns(x, i);
+        return further(columns ? table_read(tal_dict_vals(x), i) : dict_read(x, i), rest, m);
+    }
     if (x->type == TAL_TABLE) return further(table_read(x, i), rest, m);
     if (q_is_list(i)) return map(x, i, rest, m);
     return further(one(x, i), rest, m);
@@ -192,8 +196,24 @@ bool q_index_counts(int type) {
            info.cls != type_class::symbol && type != TAL_DATETIME;
 }
 
+bool q_index_names_columns(const tal_t* x, const tal_t* i) {
+    if (std::abs(i->type) != TAL_SYM || !q_type_is_keyed(x)) return false;
+    const tal_t* keys = tal_dict_keys(x);
+    for (int64_t k = 0; k < tal_table_ncols(keys); ++k) {
+        const tal_t* key = tal_table_get_col_idx(keys, k);
+        if (!tal_is_vector(key) || key->type == TAL_SYM || key->type == TAL_ENUM) return false;
+    }
+    return true;
+}
+
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {
     return n <= 0 ? share(x) : walk(x, path[0], path + 1, n - 1);
+}
+
+// Keys of one column may be given as that column.
+static bool is_key_column(const tal_t* held, tal_t* keys) {
+    if (!q_is_list(keys) || q_fits_cell(held, keys)) return false;
+    return keys->type != TAL_LIST || (keys->len && held->type == TAL_LIST && q_fits_cell(held, tal_items(keys)[0]));
 }
 
 ref q_dict_positions(tal_t* dict, tal_t* keys) {
@@ -202,8 +222,7 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
         int64_t at = tal_dict_find_sym(dict, keys->i64);
         return tal_i64(at < 0 ? held->len : at);
     }
-    if (held->type == TAL_TABLE && tal_table_ncols(held) == 1 && keys->type > 0 && keys->type <= TAL_STR) {
-        // Keys of one column may be given as that column.
+    if (held->type == TAL_TABLE && tal_table_ncols(held) == 1 && is_key_column(tal_table_get_col_idx(held, 0), keys)) {
         ref rows = tal_table_add_col(tal_table_new(1), tal_table_col_name(held, 0), keys);
         return rows.failed() ? std::move(rows) : q_search_find(held, rows);
     }
@@ -250,6 +269,7 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     case -TAL_CHARV: {
         std::string_view text;
         if (n != 1 || !std::isalpha(noun->u8) || !q_text_of(args[0], &text)) return q_err(Q_ERR_TYPE);
+        const q_hidden_locals top_level;
         ref tree = q_parse_lang_tree(char(noun->u8), text);
         return tree.failed() ? std::move(tree) : q_eval(tree);
     }
