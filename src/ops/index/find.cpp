@@ -1,3 +1,5 @@
+// The shortest way that answers: an attribute or index of the column, a plain scan for one value, else a hash table
+// of the rows. With fewer probes than rows the table holds the probes, and the rows run past it.
 #include "ops/index/find.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Whatever form new rows come in, they become columns like those of the table first. `growth` then makes room in all
+// columns before it writes to the first. Keyed tables look the keys up and write over the rows that they find.
 #include "qlang/ops/q_append.h"
 
 #include <algorithm>

@@ -1,4 +1,6 @@
-// Groups of a query, and the values of phrases for each of them.
+// Groups of a query, and the values of phrases for each of them. `q_by_columns` gives the aggregates that the engine
+// knows to `aggregate_by`, which finds them for all groups in one pass over the rows. Every other phrase is evaluated
+// group by group, on rows that were laid out group after group.
 #include <algorithm>
 
 #include "ops/keys/row_table.h"

@@ -1,3 +1,6 @@
+// `q_scope` holds the rows in force. `where` narrows them phrase by phrase: comparisons of a column with a value wait
+// and are tested together by `filter`, anything else is evaluated and its flags are kept. `q_phrase` runs a tree in a
+// frame that finds columns before variables.
 #include "qlang/query/q_query.h"
 
 #include "ops/order/sort.h"

@@ -1,3 +1,5 @@
+// `ctx_walk_script` cuts a script into statements. Each is evaluated by `q_eval_statement`; its answer is shown, its
+// error reported with the calls that led to it. Lines typed at the prompt and requests of connections end here too.
 #include "qlang/session/q_ctx.h"
 
 #include <utility>

@@ -1,3 +1,5 @@
+// Commands of one letter stand in two tables: settings that are one number, and functions. Longer words are tested one
+// by one, and what is left goes to the shell.
 #include "qlang/session/q_sys.h"
 
 #include <algorithm>

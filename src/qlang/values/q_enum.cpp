@@ -1,3 +1,5 @@
+// Positions are looked up in the domain, and read back, for whole vectors at once. The engine knows nothing of q's
+// variables: it asks through the functions installed here what an enumeration stands for.
 #include "qlang/values/q_enum.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// What is written appears whole or not at all: a new file beside the old one takes its place at the end. Below stand
+// the words that read whole files and parts of them.
 #include "qlang/io/files/q_io.h"
 
 #include <algorithm>

@@ -1,4 +1,6 @@
-// Tables as directories, and the lists of symbols that their columns stand on.
+// Tables as directories, and the lists of symbols that their columns stand on. All files are written before the first
+// takes its place, and `.d`, which makes a directory a table, comes last. New symbols go behind the list of the domain,
+// so that positions in older columns stay right.
 #include <algorithm>
 #include <map>
 #include <sys/stat.h>

@@ -1,3 +1,6 @@
+// `layout_of` learns from a file's first bytes what it holds and where the items begin; then plain items are mapped and
+// the rest is read. Writing makes an image first, a head and the items as they lie in memory. Appending writes behind
+// the items and corrects the count in the head; where that cannot do, the file is written anew.
 #include "qlang/io/files/q_wirefile.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// A request is read strictly: what two programs could read in two ways is refused. Its method chooses the callback;
+// what that leaves goes to the documents (q_http_docs.cpp). Responses are compressed for those who take it.
 #include "qlang/io/net/q_http.h"
 
 #include <algorithm>

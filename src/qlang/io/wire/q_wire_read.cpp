@@ -1,4 +1,5 @@
-// Bytes to values: -9!
+// Bytes to values: `-9!x`. One walk along the body, which trusts nothing: a count is only believed as far as bytes
+// follow, and what nests too deeply is refused.
 #include <algorithm>
 #include <cstring>
 #include <vector>

@@ -1,4 +1,5 @@
-// Values to bytes: -8! -18! -22!
+// Values to bytes: `-8!x`, `-18!x`. One walk over the value writes into a vector that grows; `-22!x` takes the same
+// walk and only counts.
 #include <algorithm>
 #include <cstring>
 
