@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <string>
 
-#include "qlang/ops/q_string.h"
 #include "qlang/ops/q_vs_sv.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
+#include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
 namespace {

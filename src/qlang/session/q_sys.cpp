@@ -11,7 +11,6 @@
 #include <unistd.h>
 
 #include "qlang/io/net/q_sys_listen.h"
-#include "qlang/ops/q_string.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_view.h"
 #include "qlang/session/q_dotz.h"
@@ -20,6 +19,7 @@
 #include "qlang/session/q_vl.h"
 #include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
+#include "qlang/values/q_text.h"
 #include "qlang/values/q_tok.h"
 #include "runtime/file.h"
 #include "runtime/os.h"

@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "qlang/io/wire/q_gz.h"
-#include "qlang/ops/q_string.h"
+#include "qlang/values/q_text.h"
 #include "qlang/values/q_type.h"
 
 namespace {
