@@ -7,6 +7,7 @@
 #include "ops/rows/write.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_rows.h"
 #include "qlang/run/q_call.h"
