@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "qlang/ops/q_later.h"
+#include "qlang/q_later.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
@@ -295,8 +295,6 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     q_values.top = slots;
     return answer;
 }
-
-bool q_is_builtin(const tal_t* f) { return f && f->type >= TAL_UNARY && f->type <= TAL_VARY; }
 
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);

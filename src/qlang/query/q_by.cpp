@@ -1,0 +1,410 @@
+// Groups of a query, and the values of phrases for each of them. `q_by_columns` gives the aggregates that the engine
+// knows to `aggregate_by`, which finds them for all groups in one pass over the rows. Every other phrase is evaluated
+// group by group, on rows that were laid out group after group.
+#include <algorithm>
+
+#include "ops/groups/row_groups.h"
+#include "ops/order/sort.h"
+#include "ops/totals/totals.h"
+#include "qlang/ops/q_sort.h"
+#include "qlang/query/q_query.h"
+#include "qlang/text/q_parse.h"
+#include "qlang/values/q_list.h"
+#include "runtime/pool.h"
+#include "vec/sym.h"
+
+failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
+    scope = &rows_in_force;
+    int64_t n = scope->count();
+    if (phrases.size() > key_limit) return q_err(Q_ERR_LIMIT);
+    std::vector<ref> columns;
+    std::vector<tal_t*> by;
+    for (const ref& phrase : phrases) {
+        columns.push_back(scope->eval_column(phrase));
+        if (columns.back().failed()) return std::move(columns.back());
+        if (q_count(columns.back()) != n) return q_err(Q_ERR_LENGTH);
+        by.push_back(columns.back());
+    }
+    tal_err_t status = q_query_plain ? TAL_ERR_TYPE : number_groups(by.data(), int(by.size()), n, &keys, &numbers);
+    if (status != TAL_ERR_TYPE) return status;
+
+    // Keys that are no numbers: strings, lists, GUIDs.
+    keys = std::move(columns);
+    key_rows words;
+    row_groups found;
+    status = words.open(by.data(), int(by.size()));
+    if (!status) status = group_rows(words, &found);
+    if (status) return status;
+    numbers.count = found.count;
+    ref table = tal_table_new(int64_t(keys.size()));
+    for (size_t k = 0; k < keys.size() && !table.failed(); ++k) {
+        keys[k] = gather(keys[k], found.first.get(), found.count);
+        if (keys[k].failed()) return std::move(keys[k]);
+        table = tal_table_add_col(std::move(table), int64_t(k), keys[k]);
+    }
+    ref order = table.failed() ? std::move(table) : q_sort_grade(table, false);
+    if (order.failed()) return order;
+    const int64_t* sorted = tal_data<int64_t>(order);
+    for (ref& key : keys) {
+        key = gather(key, sorted, found.count);
+        if (key.failed()) return std::move(key);
+    }
+    buffer<uint32_t> rank(found.count);
+    numbers.start = buffer<int64_t>::zeroed(found.count + 1);
+    numbers.group = tal_vec_of_len(TAL_I32, n);
+    if (!rank || !numbers.start || numbers.group.failed()) return q_err(Q_ERR_WSFULL);
+    for (int64_t g = 0; g < found.count; ++g) rank[sorted[g]] = uint32_t(g);
+    auto* group = tal_data<uint32_t>(numbers.group);
+    for (int64_t i = 0; i < n; ++i) ++numbers.start[(group[i] = rank[found.numbers()[i]]) + 1];
+    for (int64_t g = 0; g < found.count; ++g) numbers.start[g + 1] += numbers.start[g];
+    return {};
+}
+
+// What a column has in the rows of one group.
+ref q_groups::column(int64_t name, int64_t group) {
+    auto at = std::ranges::find_if(columns, [name](auto& known) { return known.first == name; });
+    if (at == columns.end()) {
+        ref here = *scope->column(name);
+        if (here.failed()) return here;
+        columns.emplace_back(name, arrange(here, numbers));
+        at = columns.end() - 1;
+    }
+    if (at->second.failed()) return at->second.share();
+    return tal_vec_slice(at->second, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
+}
+
+row_set q_groups::rows(int64_t group) {
+    if (!row_numbers) {
+        ref here = scope->rows().numbers();
+        row_numbers = here.failed() ? std::move(here) : arrange(here, numbers);
+    }
+    ref mine = row_numbers.failed()
+                   ? row_numbers.share()
+                   : tal_vec_slice(row_numbers, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
+    return row_set::list(mine.failed() ? tal_vec_new(TAL_I64, 0) : std::move(mine), scope->source.rows);
+}
+
+// ---- phrases that are an aggregate of one column -----------------------------------------------
+
+namespace {
+
+struct known_aggregate {
+    std::string_view word;
+    agg op;
+};
+constexpr known_aggregate known_aggregates[] = {
+    {"count", agg::count}, {"sum", agg::sum},   {"prd", agg::prd},     {"avg", agg::avg},   {"min", agg::min},
+    {"max", agg::max},     {"med", agg::med},   {"first", agg::first}, {"last", agg::last}, {"dev", agg::dev},
+    {"var", agg::var},     {"sdev", agg::sdev}, {"svar", agg::svar},
+};
+
+std::string_view word_of(const tal_t* f) {
+    // A word written in q stands in a tree as its name.
+    if (f && ((f->type == -TAL_SYM && tal_sym_text(f->i64) == "med") || f == q_registry_lookup_name("med", 1)))
+        return "med";
+    const q_op_row* row = f && f->type >= TAL_UNARY ? q_registry_row_of(f, 1) : nullptr;
+    return row ? row->name : std::string_view();
+}
+
+// Which aggregate a phrase is, and of what; false for those that the engine does not know.
+bool known_phrase(const tal_t* phrase, agg* op, tal_t** argument) {
+    if (!phrase || phrase->type != TAL_LIST || phrase->len != 2) return false;
+    tal_t** item = tal_items(phrase);
+    *argument = item[1];
+    if (!q_known_aggregate(item[0], op)) return false;
+    if (*op == agg::count && item[1] && item[1]->type == TAL_LIST && item[1]->len == 2 &&
+        word_of(tal_items(item[1])[0]) == "distinct") {
+        *op = agg::distinct;
+        *argument = tal_items(item[1])[1];
+    }
+    return true;
+}
+
+// A call of a word that works item by item.
+bool is_itemwise_call(const tal_t* x) {
+    if (x->type != TAL_LIST || x->len < 2 || x->len > 3 || !tal_items(x)[0]) return false;
+    tal_t* f = tal_items(x)[0];
+    const q_op_row* row =
+        f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
+    return row && row->shape && std::string_view(row->shape) == "atomic" && row->deterministic;
+}
+
+// Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
+// combined by words that work item by item.
+bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
+    if (!x) return false;
+    if (x->type == -TAL_SYM) {
+        if (source.has(x->i64) || tal_sym_text(x->i64) == "i") return *reads = true;
+        const std::optional<ref> value = q_env_resolve(x->i64);
+        return value && !value->failed() && tal_is_atom(*value) && (*value)->type > -TAL_ENUM;
+    }
+    if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST); // a quoted symbol
+    if (x->type != TAL_LIST) return tal_is_atom(x) && x->type > -TAL_ENUM;
+    if (!is_itemwise_call(x)) return false;
+    for (int64_t i = 1; i < x->len; ++i) {
+        if (!is_itemwise(tal_items(x)[i], source, reads)) return false;
+    }
+    return true;
+}
+
+// The aggregates of two columns: `wavg` and `cor`.
+bool calls(const tal_t* phrase, const char* word) {
+    return phrase->type == TAL_LIST && phrase->len == 3 && tal_items(phrase)[0] == q_registry_lookup_name(word, 2);
+}
+
+bool is_aggregate(const tal_t* phrase) {
+    agg op;
+    tal_t* argument;
+    return known_phrase(phrase, &op, &argument) || calls(phrase, "wavg") || calls(phrase, "cor");
+}
+
+// Calls f for each aggregate of a phrase that consists of them, of constants, and of words that work item by
+// item, such as `(max x)-min x`. With `rows` the phrase may look at columns as well. False for other phrases.
+template <class F>
+bool each_aggregate(tal_t* phrase, const q_source& source, bool rows, F&& f) {
+    if (!phrase) return false;
+    if (is_aggregate(phrase)) return f(phrase);
+    if (!is_itemwise_call(phrase)) return false;
+    bool any = false;
+    for (tal_t* item : std::span(tal_items(phrase) + 1, size_t(phrase->len) - 1)) {
+        bool reads = false;
+        if (is_itemwise(item, source, &reads) && (rows || !reads)) continue;
+        if (!each_aggregate(item, source, rows, f)) return false;
+        any = true;
+    }
+    return any;
+}
+
+// The phrase with a value in the place of each aggregate, in the same order.
+template <class F>
+ref with_values(tal_t* phrase, F&& next) {
+    if (is_aggregate(phrase)) return next(phrase);
+    if (!is_itemwise_call(phrase)) return share(phrase);
+    ref out = tal_list_append(tal_list_new(phrase->len), tal_items(phrase)[0]);
+    for (tal_t* item : std::span(tal_items(phrase) + 1, size_t(phrase->len) - 1)) {
+        ref value = with_values(item, next);
+        if (value.failed()) return value;
+        out = tal_list_push(std::move(out), std::move(value));
+    }
+    return out;
+}
+
+// The values of one phrase, group by group.
+ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
+    q_phrase phrase(tree);
+    if (groups.count() == 0) {
+        q_scope none(scope.source, row_set::list(tal_vec_new(TAL_I64, 0), scope.source.rows));
+        ref value = phrase.eval(none);
+        if (value.failed()) return value;
+        tal_t* one = value;
+        ref sample = q_collect(&one, 1);
+        return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
+    }
+    q_results values(groups.count());
+    for (int64_t g = 0; g < groups.count(); ++g) {
+        q_scope rows(groups, g);
+        if (!values.add(phrase.eval(rows))) break;
+    }
+    return values.done();
+}
+
+// Those of a query's phrases that the engine computes for all groups in one pass over the rows.
+class engine_phrases {
+public:
+    // `whole`: they read the source's own columns, else what the rows in force leave of them. What an
+    // expression aggregates is evaluated here, once. `rows`: the results will be spread over the rows.
+    failure open(const q_phrases& phrases, q_scope& rows_in_force, bool whole, bool rows = false) {
+        scope = &rows_in_force;
+        taken.assign(phrases.size(), nullptr);
+        for (size_t k = 0; k < phrases.size(); ++k) {
+            const size_t before = aggregates.size();
+            failure problem;
+            if (each_aggregate(phrases[k], scope->source, rows,
+                               [&](tal_t* part) { return add(part, part == phrases[k], whole, &problem); })) {
+                taken[k] = phrases[k];
+            } else {
+                aggregates.erase(aggregates.begin() + before, aggregates.end());
+                columns.erase(columns.begin() + before, columns.end());
+            }
+            if (problem) return problem;
+        }
+        return {};
+    }
+
+    bool has_all() const {
+        return std::ranges::all_of(taken, [](tal_t* phrase) { return phrase != nullptr; });
+    }
+
+    // Puts their values, one for each group, where the phrases stand; with `group`, each row's number, one for
+    // each row. Nothing is put when the engine does not know such keys.
+    failure run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
+                const tal_t* group = nullptr) const {
+        const int total = int(aggregates.size());
+        if (total == 0 && !keys) return {};
+        std::vector<ref> results;
+        do {
+            const int done = int(results.size()), n = std::min(total - done, aggregate_limit);
+            std::optional<ref> got = aggregate_by(by, by_count, aggregates.data() + done, n, rows);
+            if (!got) return {};
+            if (got->failed()) return std::move(*got);
+            tal_t** column = tal_items(*got);
+            for (int k = 0; k < by_count && keys && done == 0; ++k) keys->push_back(share(column[k]));
+            for (int k = 0; k < n; ++k) results.push_back(share(column[by_count + k]));
+        } while (int(results.size()) < total);
+
+        ref* next = results.data();
+        auto value = [&](tal_t* part) {
+            ref one = calls(part, "wavg") ? tal_weighted_means(next[0], next[1]) : std::move(next[0]);
+            next += calls(part, "wavg") ? 2 : 1;
+            return group && !one.failed() ? gather(one, tal_data<uint32_t>(group), group->len) : std::move(one);
+        };
+        for (size_t k = 0; k < taken.size(); ++k) {
+            if (!taken[k]) continue;
+            ref column = with_values(taken[k], value);
+            if (!column.failed() && !is_aggregate(taken[k])) column = scope->eval(column);
+            if (column.failed()) return column;
+            // A list comes out as its items, collected one by one, would have.
+            (*values)[k] = column->type == TAL_LIST ? q_list_collapse(std::move(column)) : std::move(column);
+        }
+        return {};
+    }
+
+private:
+    // Whether the engine knows the aggregate; `alone`: nothing is done with its values.
+    bool add(tal_t* part, bool alone, bool whole, failure* problem) {
+        if (calls(part, "wavg") || calls(part, "cor")) return add_pair(part, problem);
+        agg op;
+        tal_t* argument;
+        bool reads = false;
+        if (!known_phrase(part, &op, &argument) || !is_itemwise(argument, scope->source, &reads) || !reads)
+            return false;
+        ref column;
+        if (op != agg::count) {
+            column = whole ? *scope->source.column(argument->i64) : scope->eval(argument);
+            if (column.failed()) return *problem = std::move(column), false;
+            if (!q_is_list(column) || (!whole && column->len != scope->count())) return false;
+            if (!alone && !is_computable(column->type)) return false;
+        }
+        return push(op, std::move(column));
+    }
+
+    bool add_pair(tal_t* part, failure* problem) {
+        ref side[2];
+        for (int i = 0; i < 2; ++i) {
+            bool reads = false;
+            if (!is_itemwise(tal_items(part)[i + 1], scope->source, &reads) || !reads) return false;
+            side[i] = scope->eval(tal_items(part)[i + 1]);
+            if (side[i].failed()) return *problem = std::move(side[i]), false;
+        }
+        if (q_count(side[0]) != scope->count()) return false;
+        if (calls(part, "cor")) return push(agg::cor, std::move(side[1]), std::move(side[0]));
+        ref weighted;
+        std::optional<ref> weights = tal_weigh(side[0], side[1], &weighted);
+        if (!weights) return false;
+        if (weights->failed()) return *problem = std::move(*weights), false;
+        return push(agg::sum, std::move(*weights)) && push(agg::sum, std::move(weighted));
+    }
+
+    bool push(agg op, ref column, ref other = {}) {
+        aggregate a{op, column, 1, other};
+        if (!aggregate_admits(a)) return false;
+        aggregates.push_back(a);
+        columns.push_back(other ? tal_list_of(std::move(column), std::move(other)) : std::move(column));
+        return true;
+    }
+
+    // Vectors that stand for themselves within a phrase.
+    static bool is_computable(int8_t type) {
+        return type > 0 && type <= TAL_TIME && type != TAL_SYM && type != TAL_CHARV;
+    }
+
+    q_scope* scope = nullptr;
+    std::vector<tal_t*> taken; // by phrase, null for those that the engine does not know
+    std::vector<aggregate> aggregates;
+    std::vector<ref> columns;
+};
+
+bool is_column(const tal_t* phrase, const q_source& source) {
+    return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64);
+}
+
+// Aggregates of columns, not of expressions.
+bool aggregates_columns(tal_t* phrase, const q_source& source) {
+    return each_aggregate(phrase, source, false, [&](tal_t* part) {
+        agg op;
+        tal_t* argument;
+        if (!known_phrase(part, &op, &argument)) return false;
+        return is_column(argument, source) ||
+               (op == agg::count && argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
+    });
+}
+
+// All of it by the engine; `values` stays as it was where that cannot be.
+failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+                         std::vector<ref>* values) {
+    // Where only columns are named, they are read where they lie.
+    bool whole = std::ranges::all_of(by, [&](const ref& p) { return is_column(p, scope.source); }) &&
+                 std::ranges::all_of(phrases, [&](const ref& p) { return aggregates_columns(p, scope.source); });
+    engine_phrases known;
+    if (failure problem = known.open(phrases, scope, whole)) return problem;
+    if (!known.has_all() || scope.count() == 0) return {};
+    std::vector<ref> columns;
+    std::vector<tal_t*> key;
+    for (const ref& phrase : by) {
+        columns.push_back(whole ? *scope.source.column(phrase->i64) : scope.eval_column(phrase));
+        if (columns.back().failed()) return std::move(columns.back());
+        if (!whole && q_count(columns.back()) != scope.count()) return {};
+        key.push_back(columns.back());
+    }
+    row_set everything = row_set::all(scope.count());
+    return known.run(key.data(), int(key.size()), whole ? scope.rows() : everything, keys, values);
+}
+
+} // namespace
+
+bool q_query_plain = false;
+
+bool q_known_aggregate(const tal_t* f, agg* op) {
+    std::string_view word = word_of(f);
+    for (const known_aggregate& known : known_aggregates) {
+        if (known.word == word) return *op = known.op, true;
+    }
+    return false;
+}
+
+std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    if (q_query_plain || groups.count() == 0) return std::nullopt;
+    engine_phrases known;
+    if (failure problem = known.open(q_phrase_alone(phrase), scope, false, true)) return problem;
+    if (!known.has_all()) return std::nullopt;
+    std::vector<ref> value(1);
+    tal_t* number = groups.numbers.group;
+    if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value, number)) return problem;
+    if (!value[0]) return std::nullopt;
+    return std::move(value[0]);
+}
+
+failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+                     std::vector<ref>* values) {
+    values->resize(phrases.size());
+    bool engine = !q_query_plain && !scope.source.is_dict();
+    if (engine) {
+        if (failure problem = answer_by_engine(phrases, by, scope, keys, values)) return problem;
+        if (!keys->empty()) return {};
+    }
+    q_groups groups;
+    if (failure problem = groups.open(by, scope)) return problem;
+    if (engine && groups.count() > 0) {
+        engine_phrases known;
+        if (failure problem = known.open(phrases, scope, false)) return problem;
+        tal_t* number = groups.numbers.group;
+        if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, values)) return problem;
+    }
+    for (size_t k = 0; k < phrases.size(); ++k) {
+        ref& column = (*values)[k];
+        if (!column) column = by_group(phrases[k], scope, groups);
+        if (column.failed()) return std::move(column);
+    }
+    *keys = std::move(groups.keys);
+    return {};
+}
