@@ -4,11 +4,11 @@
 #include <random>
 #include <vector>
 
+#include "lang/engine.h"
 #include "measure.h"
 #include "qlang/ops/q_cast.h"
 #include "runtime/calendar.h"
 #include "runtime/pool.h"
-#include "runtime/runtime.h"
 
 int main() {
     tal_runtime_create();

@@ -2,11 +2,11 @@
 #include <random>
 
 #include "duckdb.h"
+#include "lang/engine.h"
 #include "measure.h"
 #include "ops/order/sort.h"
 #include "ops/rows/gather.h"
 #include "runtime/pool.h"
-#include "runtime/runtime.h"
 #include "vec/sym.h"
 
 int main(int argc, char** argv) {

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
+#include "lang/engine.h"
 #include "measure.h"
 #include "qlang/text/q_parse.h"
-#include "runtime/runtime.h"
 
 namespace {
 

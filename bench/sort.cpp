@@ -7,12 +7,12 @@
 #include <unordered_map>
 #include <vector>
 
+#include "lang/engine.h"
 #include "measure.h"
 #include "ops/keys/find.h"
 #include "ops/rows/hash.h"
 #include "runtime/os.h"
 #include "runtime/pool.h"
-#include "runtime/runtime.h"
 
 namespace {
 

@@ -5,10 +5,12 @@
 #include "lang/function.h"
 
 #include <cstring>
+#include <utility>
 
 namespace {
 
 constexpr size_t name_at = 2, name_max = 13;
+thread_local bool restricted;
 
 template <class Fn>
 ref make(int8_t type, const char* name, uint8_t flags, Fn fn) {
@@ -35,3 +37,6 @@ uint16_t tal_fn_opcode(const tal_t* fn) {
     return opcode;
 }
 void tal_fn_set_opcode(tal_t* fn, uint16_t opcode) { std::memcpy(fn->bytes, &opcode, sizeof opcode); }
+
+bool tal_eval_get_restricted() { return restricted; }
+bool tal_eval_set_restricted(bool on) { return std::exchange(restricted, on); }

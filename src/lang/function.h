@@ -2,9 +2,8 @@
 // answer a new reference or an error.
 #pragma once
 
-#include <atomic>
-
 #include "mem/error.h"
+#include "runtime/interrupt.h"
 
 using tal_unary_fn = ref (*)(tal_t* x);
 using tal_binary_fn = ref (*)(tal_t* x, tal_t* y);
@@ -34,12 +33,6 @@ void tal_fn_set_opcode(tal_t* fn, uint16_t opcode);
 tal_err_t tal_lang_init();
 void tal_lang_destroy();
 tal_t* tal_lang_builtin(const char* name); // borrowed; null when there is none
-
-// A request to stop what runs, from the keyboard or another thread. Long loops ask for it.
-extern std::atomic<int> tal_interrupt_flag;
-inline bool tal_interrupted() { return tal_interrupt_flag.load(std::memory_order_relaxed); }
-inline void tal_interrupt() { tal_interrupt_flag.store(1, std::memory_order_relaxed); } // safe in a signal handler
-inline void tal_interrupt_clear() { tal_interrupt_flag.store(0, std::memory_order_relaxed); }
 
 // Restricted mode of the calling thread: while a request from a client without rights is served,
 // functions with TAL_FN_RESTRICTED, and whatever reaches files, processes or the network, refuse.

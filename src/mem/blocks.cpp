@@ -25,7 +25,7 @@
 #include <utility>
 
 #include "mem/mappings.h"
-#include "runtime/os.h"
+#include "mem/pages.h"
 
 [[gnu::visibility(
     "hidden")]] constinit thread_local tal_block_stack tal_stacks[tal_stack_last - tal_stack_first + 1] = {};

@@ -8,7 +8,7 @@
 #include <mutex>
 #include <new>
 
-#include "runtime/os.h"
+#include "mem/pages.h"
 
 std::atomic<void*> address_map[uint64_t{1} << (48 - pool_order)];
 memory_held memory;

@@ -1,23 +1,10 @@
-// What the program asks of the system: memory pages, threads, clocks. Linux.
+// What the program asks of the system: threads and clocks. Linux.
 #pragma once
 
 #include <atomic>
-#include <cstddef>
 #include <cstdint>
 
-void* tal_vm_alloc(size_t bytes); // zeroed pages, taken when touched; null when refused
-void* tal_vm_alloc_aligned(size_t bytes, size_t alignment);
-void tal_vm_free(void* p, size_t bytes);
-void tal_vm_release(void* p, size_t bytes);     // gives the pages back, keeps the addresses
-void tal_vm_reclaimable(void* p, size_t bytes); // the system may take them when memory is short; read as anything
-bool tal_vm_hugepage(void* p, size_t bytes);
-// Moves the pages under p into a mapping of another size, without copying them; null leaves p as it was.
-void* tal_vm_move(void* p, size_t old_bytes, size_t bytes, size_t alignment);
-
-uint32_t tal_cpu_count();       // processors that this process may use
-uint64_t tal_physical_memory(); // what the machine has, or the control group's limit when that is less
-uint64_t tal_swap_space();
-uint64_t tal_available_memory(); // what can be had now, swap space included
+uint32_t tal_cpu_count(); // processors that this process may use
 
 int64_t tal_now_ns();       // since 1970, UTC
 int64_t tal_monotonic_ns(); // for measuring

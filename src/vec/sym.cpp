@@ -8,7 +8,7 @@
 #include <cstring>
 #include <mutex>
 
-#include "runtime/os.h"
+#include "mem/pages.h"
 #include "vec/hash_parts.h"
 #include "vec/types.h"
 

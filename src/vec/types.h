@@ -21,25 +21,28 @@ enum class type_class : uint8_t { boolean, guid, byte, integer, real, character,
 inline constexpr int64_t ns_per_second = 1'000'000'000, ns_per_minute = 60 * ns_per_second,
                          ns_per_hour = 60 * ns_per_minute, ns_per_day = 24 * ns_per_hour;
 
+// clang-format off
 //   code           item     engine names             q letter, name   class           nanoseconds of one unit
-#define TAL_TYPE_TABLE(row)                                                                                            \
-    row(TAL_B8, uint8_t, "B8", "b8", 'b', "boolean", boolean, 0) row(                                                  \
-        TAL_GUID, guid_t, "GUID", "guid", 'g', "guid", guid, 0) row(TAL_U8, uint8_t, "U8", "u8", 'x', "byte", byte, 0) \
-        row(TAL_I16, int16_t, "I16", "i16", 'h', "short", integer,                                                     \
-            0) row(TAL_I32, int32_t, "I32", "i32", 'i', "int", integer,                                                \
-                   0) row(TAL_I64, int64_t, "I64", "i64", 'j', "long", integer,                                        \
-                          0) row(TAL_F32, float, "F32", "f32", 'e', "real", real, 0)                                   \
-            row(TAL_F64, double, "F64", "f64", 'f', "float", real,                                                     \
-                0) row(TAL_CHARV, uint8_t, "CHARV", "char", 'c', "char", character,                                    \
-                       0) row(TAL_SYM, int64_t, "SYM", "sym", 's', "symbol", symbol,                                   \
-                              0) row(TAL_TIMESTAMP, int64_t, "TIMESTAMP", "timestamp", 'p', "timestamp", instant, 1)   \
-                row(TAL_MONTH, int32_t, "MONTH", "month", 'm', "month", instant,                                       \
-                    0) row(TAL_DATE, int32_t, "DATE", "date", 'd', "date", instant, ns_per_day)                        \
-                    row(TAL_DATETIME, double, "DATETIME", "datetime", 'z', "datetime", instant, ns_per_day)            \
-                        row(TAL_TIMESPAN, int64_t, "TIMESPAN", "timespan", 'n', "timespan", duration, 1)               \
-                            row(TAL_MINUTE, int32_t, "MINUTE", "minute", 'u', "minute", duration, ns_per_minute)       \
-                                row(TAL_SECOND, int32_t, "SECOND", "second", 'v', "second", duration, ns_per_second)   \
-                                    row(TAL_TIME, int32_t, "TIME", "time", 't', "time", duration, 1'000'000)
+#define TAL_TYPE_TABLE(row)                                                                                \
+    row(TAL_B8, uint8_t, "B8", "b8", 'b', "boolean", boolean, 0)                                           \
+    row(TAL_GUID, guid_t, "GUID", "guid", 'g', "guid", guid, 0)                                            \
+    row(TAL_U8, uint8_t, "U8", "u8", 'x', "byte", byte, 0)                                                 \
+    row(TAL_I16, int16_t, "I16", "i16", 'h', "short", integer, 0)                                          \
+    row(TAL_I32, int32_t, "I32", "i32", 'i', "int", integer, 0)                                            \
+    row(TAL_I64, int64_t, "I64", "i64", 'j', "long", integer, 0)                                           \
+    row(TAL_F32, float, "F32", "f32", 'e', "real", real, 0)                                                \
+    row(TAL_F64, double, "F64", "f64", 'f', "float", real, 0)                                              \
+    row(TAL_CHARV, uint8_t, "CHARV", "char", 'c', "char", character, 0)                                    \
+    row(TAL_SYM, int64_t, "SYM", "sym", 's', "symbol", symbol, 0)                                          \
+    row(TAL_TIMESTAMP, int64_t, "TIMESTAMP", "timestamp", 'p', "timestamp", instant, 1)                    \
+    row(TAL_MONTH, int32_t, "MONTH", "month", 'm', "month", instant, 0)                                    \
+    row(TAL_DATE, int32_t, "DATE", "date", 'd', "date", instant, ns_per_day)                               \
+    row(TAL_DATETIME, double, "DATETIME", "datetime", 'z', "datetime", instant, ns_per_day)                \
+    row(TAL_TIMESPAN, int64_t, "TIMESPAN", "timespan", 'n', "timespan", duration, 1)                       \
+    row(TAL_MINUTE, int32_t, "MINUTE", "minute", 'u', "minute", duration, ns_per_minute)                   \
+    row(TAL_SECOND, int32_t, "SECOND", "second", 'v', "second", duration, ns_per_second)                   \
+    row(TAL_TIME, int32_t, "TIME", "time", 't', "time", duration, 1'000'000)
+// clang-format on
 
 // What all types share. `item` is what a vector stores; an atom stores it in its header's payload.
 template <int8_t Code, class Item, type_class Class>

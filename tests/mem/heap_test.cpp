@@ -5,7 +5,7 @@
 #include <random>
 #include <thread>
 
-#include "runtime/os.h"
+#include "mem/pages.h"
 #include "vec/dict.h"
 #include "vec/str.h"
 #include "vec/vec.h"

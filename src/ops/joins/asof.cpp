@@ -3,8 +3,8 @@
 #include <mutex>
 #include <vector>
 
-#include "lang/function.h"
 #include "ops/joins/join_runs.h"
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
 namespace {

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <string>
 
-#include "lang/function.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
 #include "ops/keys/row_table.h"

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <utility>
 
-#include "lang/function.h"
 #include "ops/rows/buffer.h"
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
 namespace {

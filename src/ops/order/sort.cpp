@@ -11,8 +11,8 @@
 #include <numeric>
 #include <vector>
 
-#include "lang/function.h"
 #include "ops/order/radix.h"
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
 namespace {

@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
+#include "mem/pages.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/values/q_list.h"
-#include "runtime/os.h"
 #include "vec/sym.h"
 
 constinit thread_local q_stack q_values;

@@ -6,6 +6,7 @@
 #include <string>
 #include <unistd.h>
 
+#include "lang/engine.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/ops/verbs.h"
 #include "qlang/run/q_debug.h"
@@ -17,7 +18,6 @@
 #include "qlang/show/q_console.h"
 #include "runtime/embedded.h"
 #include "runtime/loop.h"
-#include "runtime/runtime.h"
 
 extern "C" [[gnu::weak]] void __asan_init(); // there in a sanitizer build
 

@@ -66,7 +66,8 @@ bool is_domain_name(std::string_view name) {
     return !name.empty() && name.size() <= longest_domain && name.find_first_of("/\\") == name.npos;
 }
 
-// FE, a name, then 4-byte positions behind their count. Where the count stands depends on who wrote the file.
+// FE, a name, a zero, the count in 8 bytes, then positions of 4 bytes each. The count begins at the first multiple
+// of 8 behind the zero, but not below 16, or 8 bytes later.
 ref old_enum_layout(byte_span head, int64_t size, layout* out) {
     const auto zero = std::find(head.begin() + 1, head.end(), 0);
     if (zero == head.end() || size % 4) return corrupt();

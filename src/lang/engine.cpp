@@ -1,5 +1,5 @@
 // The engine's parts in the order in which they need each other.
-#include "runtime/runtime.h"
+#include "lang/engine.h"
 
 #include "lang/function.h"
 #include "runtime/pool.h"

@@ -1,0 +1,18 @@
+// Memory as the system gives it: pages, and how many there are. Linux.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+void* tal_vm_alloc(size_t bytes); // zeroed pages, taken when touched; null when refused
+void* tal_vm_alloc_aligned(size_t bytes, size_t alignment);
+void tal_vm_free(void* p, size_t bytes);
+void tal_vm_release(void* p, size_t bytes);     // gives the pages back, keeps the addresses
+void tal_vm_reclaimable(void* p, size_t bytes); // the system may take them when memory is short; read as anything
+bool tal_vm_hugepage(void* p, size_t bytes);
+// Moves the pages under p into a mapping of another size, without copying them; null leaves p as it was.
+void* tal_vm_move(void* p, size_t old_bytes, size_t bytes, size_t alignment);
+
+uint64_t tal_physical_memory(); // what the machine has, or the control group's limit when that is less
+uint64_t tal_swap_space();
+uint64_t tal_available_memory(); // what can be had now, swap space included

@@ -1,0 +1,11 @@
+// A request to stop what runs, from the keyboard or another thread. Long loops ask for it.
+#pragma once
+
+#include <atomic>
+
+inline std::atomic<int> tal_interrupt_flag;
+static_assert(std::atomic<int>::is_always_lock_free); // a signal handler writes it
+
+inline bool tal_interrupted() { return tal_interrupt_flag.load(std::memory_order_relaxed); }
+inline void tal_interrupt() { tal_interrupt_flag.store(1, std::memory_order_relaxed); } // safe in a signal handler
+inline void tal_interrupt_clear() { tal_interrupt_flag.store(0, std::memory_order_relaxed); }
