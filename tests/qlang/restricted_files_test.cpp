@@ -36,7 +36,6 @@ TEST(restricted_files, refuse_everything) {
                              "d upsert t",
                              ".[f;();,;1]",
                              ".[f;();:;1]",
-                             "f?`a",
                              ".Q.en[f;t]",
                              "-11!f",
                              "select from d",

@@ -48,13 +48,14 @@ void timestamps_to_datetimes(void* out, const void* in, int64_t n) {
         r[i] = longs::is_null(x[i]) ? type_row<TAL_F64>::null() : double(x[i]) / double(ns_per_day);
 }
 
-// To a finer unit. What lies beyond is an infinity.
-bool refine(void* out, const void* in, const void* factor, int64_t n) {
-    map_longs<int64_t>(out, in, n, [by = *static_cast<const int64_t*>(factor)](int64_t x) {
-        int64_t v;
-        return __builtin_mul_overflow(x, by, &v) || longs::is_null(v) ? (x < 0 ? -INT64_MAX : INT64_MAX) : v;
-    });
-    return false;
+// Times with 32 bits: what lies beyond is an infinity.
+void narrow_times(void* out, const void* in, int64_t n) {
+    using T = type_row<TAL_TIME>;
+    auto* r = static_cast<int32_t*>(out);
+    auto* x = static_cast<const int64_t*>(in);
+    constexpr int64_t most = T::infinity();
+    for (int64_t i = 0; i < n; ++i)
+        r[i] = longs::is_null(x[i]) ? T::null() : int32_t(x[i] > most ? most : x[i] < -most ? -most : x[i]);
 }
 
 // What happens to a block on its way: changes of type, and products, quotients and remainders of longs.
@@ -69,12 +70,13 @@ class route {
 
 public:
     bool refused = false;
+    convert_fn correct = nullptr; // looks at the block as it was, last of all
 
     void convert(convert_fn fn) {
         if (fn) steps[count++] = {fn, nullptr, 0};
     }
     void change_unit(int64_t from, int64_t to) {
-        if (from > to) steps[count++] = {nullptr, refine, from / to};
+        if (from > to) steps[count++] = {nullptr, finer_unit(TAL_I64), from / to};
         if (from < to) steps[count++] = {nullptr, divide_loop(tal_op::idiv, TAL_I64, atom_right, true), to / from};
     }
     void run(void* out, const void* in, int64_t n, uint32_t width) const {
@@ -83,18 +85,23 @@ public:
             return;
         }
         int64_t block[block_items];
+        const void* items = in;
         for (int i = 0; i < count; ++i) {
             void* to = i + 1 == count ? out : block;
             if (steps[i].convert) steps[i].convert(to, in, n);
             else steps[i].compute(to, in, &steps[i].factor, n);
             in = block;
         }
+        if (correct) correct(out, items, n);
     }
 };
 
 // Between dates and times; the counts are longs on the way.
 void route_times(route& r, kind from, kind to, cast_rule rule) {
     int8_t in = lane_of(from.code), out = lane_of(to.code);
+    const bool saturates = rule == cast_rule::nearest;
+    auto narrow = [&] { r.convert(saturates && out == TAL_I32 ? narrow_times : lane_cast(out, TAL_I64, false)); };
+    if (saturates) r.correct = keep_infinities(out, in);
     bool clock = from.is(TAL_TIMESTAMP) || from.is(TAL_DATETIME);
     bool count_passes = (from.is(TAL_TIME) && (to.is(TAL_DATE) || (to.is(TAL_TIMESTAMP) && rule == cast_rule::cut))) ||
                         (from.is(TAL_DATE) && to.is(TAL_TIME));
@@ -105,7 +112,7 @@ void route_times(route& r, kind from, kind to, cast_rule rule) {
     } else if (from.duration() && (to.duration() || (from.is(TAL_TIME) && to.is(TAL_TIMESTAMP)))) {
         r.convert(lane_cast(TAL_I64, in, false));
         r.change_unit(unit_of(from.code), unit_of(to.code));
-        r.convert(lane_cast(out, TAL_I64, false));
+        narrow();
     } else if (from.instant() && to.is(TAL_DATETIME)) {
         if (from.is(TAL_MONTH)) r.convert(months_to_days(TAL_F64));
         else if (from.is(TAL_TIMESTAMP)) r.convert(timestamps_to_datetimes);
@@ -117,7 +124,7 @@ void route_times(route& r, kind from, kind to, cast_rule rule) {
         else r.convert(lane_cast(TAL_I64, in, false));
         r.change_unit(clock ? 1 : ns_per_day, to.is(TAL_TIMESTAMP) ? 1 : ns_per_day);
         if (to.is(TAL_MONTH)) r.convert(days_to_months);
-        r.convert(lane_cast(out, TAL_I64, false));
+        narrow();
     } else {
         r.refused = true;
     }

@@ -106,7 +106,7 @@ operand operand::of(const tal_t* v) {
     return x;
 }
 
-binary_kernel::side binary_kernel::prepare(const operand& from, int64_t unit, bool clock) const {
+binary_kernel::side binary_kernel::prepare(const operand& from, int64_t unit, bool orders, bool clock) const {
     side s{
         .width = int8_t(lane_width(from.lane)), .atom = from.atom != nullptr, .convert = lane_convert(lane, from.lane)};
     int64_t own = unit_of(from.type);
@@ -119,12 +119,13 @@ binary_kernel::side binary_kernel::prepare(const operand& from, int64_t unit, bo
         own = unit;
     }
     if (unit != 0 && own != 0 && own != unit) {
-        s.scale = add_loop(tal_op::mul, lane, atom_right, true);
+        s.scale = orders ? finer_unit(lane) : add_loop(tal_op::mul, lane, atom_right, true);
         with_lane(lane, [&]<class T>(type_tag<T>) {
             auto factor = typename T::item(T::is_float ? double(own) / double(unit) : own / unit);
             memcpy(&s.factor, &factor, sizeof factor);
         });
     }
+    if (orders && unit != 0 && own != 0 && (s.convert || s.scale)) s.correct = keep_infinities(lane, from.lane);
     if (s.atom) {
         const void* item = load(s, from.atom, &s.value, 1);
         if (item != &s.value) memcpy(&s.value, item, lane_width(lane));
@@ -133,6 +134,7 @@ binary_kernel::side binary_kernel::prepare(const operand& from, int64_t unit, bo
 }
 
 const void* binary_kernel::load(const side& s, const void* items, void* block, int64_t n) const {
+    const void* source = items;
     if (s.convert) {
         s.convert(block, items, n);
         items = block;
@@ -141,6 +143,7 @@ const void* binary_kernel::load(const side& s, const void* items, void* block, i
         s.scale(block, items, &s.factor, n);
         items = block;
     }
+    if (s.correct) s.correct(block, source, n);
     return items;
 }
 
@@ -162,9 +165,9 @@ binary_kernel::binary_kernel(tal_op op, operand a, operand b) : result(result_ty
 
     meeting at = meet(op, a, b, result);
     lane = at.lane;
-    bool clock = (is_compare(op) || is_choice(op)) && by_clock(a, b);
-    left = prepare(a, at.unit, clock);
-    right = prepare(b, at.unit, clock);
+    bool orders = is_compare(op) || is_choice(op), clock = orders && by_clock(a, b);
+    left = prepare(a, at.unit, orders, clock);
+    right = prepare(b, at.unit, orders, clock);
     swapped = exchanges(op);
     if (swapped) std::swap(left, right);
     sides s = left.atom == right.atom ? two_vectors : right.atom ? atom_right : atom_left;

@@ -31,9 +31,10 @@ private:
         bool atom = false;
         convert_fn convert = nullptr;   // into the lane
         span_fn scale = nullptr;        // then into the unit
+        convert_fn correct = nullptr;   // then infinite again what was
         uint64_t factor = 0, value = 0; // items of the lane
     };
-    side prepare(const operand& from, int64_t unit, bool clock) const;
+    side prepare(const operand& from, int64_t unit, bool orders, bool clock) const;
     const void* load(const side& s, const void* items, void* block, int64_t n) const;
 
     tal_type_t result;

@@ -42,6 +42,37 @@ convert_fn time_in(int64_t unit) {
     }
 }
 
+template <class T, class A>
+FOR_EACH_PROCESSOR void restore_infinities(void* out, const void* in, int64_t n) {
+    constexpr auto most = A::infinity();
+    auto* r = static_cast<typename T::item*>(out);
+    auto* x = static_cast<const typename A::item*>(in);
+    lane_mask<A> some = 0;
+    for (int64_t i = 0; i < n; ++i) some |= lane_mask<A>(x[i] == most) | lane_mask<A>(x[i] == -most);
+    if (!some) return;
+    for (int64_t i = 0; i < n; ++i) {
+        if (x[i] == most || x[i] == -most) r[i] = x[i] == most ? T::infinity() : -T::infinity();
+    }
+}
+
+template <class T>
+FOR_EACH_PROCESSOR bool multiply_times(void* out, const void* in, const void* factor, int64_t n) {
+    using item = typename T::item;
+    auto* r = static_cast<item*>(out);
+    auto* x = static_cast<const item*>(in);
+    const item by = *static_cast<const item*>(factor);
+    if constexpr (T::is_float) {
+        for (int64_t i = 0; i < n; ++i) r[i] = x[i] * by;
+    } else {
+        const item most = T::infinity() / by;
+        for (int64_t i = 0; i < n; ++i) {
+            const item product = item(std::make_unsigned_t<item>(x[i]) * std::make_unsigned_t<item>(by));
+            r[i] = T::is_null(x[i]) ? T::null() : x[i] > most ? T::infinity() : x[i] < -most ? -T::infinity() : product;
+        }
+    }
+    return false;
+}
+
 } // namespace
 
 convert_fn lane_convert(int8_t to, int8_t from) {
@@ -58,6 +89,22 @@ convert_fn months_to_days(int8_t to) {
 
 convert_fn clock_time(int8_t from, int64_t unit) {
     return from == TAL_F64 ? time_in<type_row<TAL_F64>>(unit) : time_in<type_row<TAL_I64>>(unit);
+}
+
+convert_fn keep_infinities(int8_t to, int8_t from) {
+    // Dates and times lie in three lanes.
+    auto with_times = [](int8_t lane, auto f) {
+        if (lane == TAL_F64) return f(type_tag<type_row<TAL_F64>>{});
+        return lane == TAL_I64 ? f(type_tag<type_row<TAL_I64>>{}) : f(type_tag<type_row<TAL_I32>>{});
+    };
+    return with_times(to, [&]<class T>(type_tag<T>) {
+        return with_times(from, [&]<class A>(type_tag<A>) -> convert_fn { return restore_infinities<T, A>; });
+    });
+}
+
+span_fn finer_unit(int8_t lane) {
+    if (lane == TAL_F64) return multiply_times<type_row<TAL_F64>>;
+    return lane == TAL_I64 ? multiply_times<type_row<TAL_I64>> : multiply_times<type_row<TAL_I32>>;
 }
 
 namespace {

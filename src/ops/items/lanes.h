@@ -100,6 +100,8 @@ convert_fn lane_convert(int8_t to, int8_t from); // null where nothing has to ch
 convert_fn months_to_days(int8_t to);            // months to the first day of each
 // Timestamps (I64) or datetimes (F64) to the time of day in a unit: longs for nanoseconds, else ints.
 convert_fn clock_time(int8_t from, int64_t unit);
+// Dates and times that were infinite before a conversion are so behind it: `in` is what it read.
+convert_fn keep_infinities(int8_t to, int8_t from);
 bool lane_has_null(int8_t lane, const void* items, int64_t n);
 
 // Which sides are one item that stands at every position.
@@ -146,6 +148,9 @@ span_fn choose_loop(sides s, bool nulls) {
 }
 
 constexpr bool exchanges(tal_op op) { return op == tal_op::gt || op == tal_op::le; } // its loop takes y first
+// Times by a factor, into a finer unit: what lies beyond is an infinity.
+span_fn finer_unit(int8_t lane);
+
 span_fn find_loop(tal_op op, int8_t lane, sides s, bool nulls);
 
 // Each file of loops answers for its own operations and lanes, null for others.

@@ -66,7 +66,8 @@ ref grade_by_comparing(tal_t* list, bool descending) {
 }
 
 ref grade_list(tal_t* list, bool descending) {
-    if (is_text_list(list)) return descending ? tal_idesc_fn(list) : tal_iasc_fn(list);
+    if (const uint8_t down = descending; is_text_list(list))
+        return tal_sort_indices(&list, &down, nullptr, 1, list->len);
     ref plain = q_list_collapse(share(list));
     if (plain.failed() || plain->type != TAL_LIST)
         return plain.failed() ? std::move(plain) : q_sort_grade(plain, descending);

@@ -232,7 +232,6 @@ ref q_hopen_wrap(tal_t* x);
 ref q_hclose_wrap(tal_t* x);
 ref q_io_get(int64_t name);                          // what a file symbol stands for
 ref q_wirefile_append(tal_t* target, tal_t* value);  // `upsert` and `,` of a file
-ref q_enum_extend_file(tal_t* file, tal_t* symbols); // `?` with a list of symbols that lies in a file
 Q_LATER ref q_io_resource_table(tal_t* source);      // text, documents and the like as a table, by the name's ending
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
 Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n);   // functions of loaded libraries

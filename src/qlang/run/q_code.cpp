@@ -184,9 +184,18 @@ private:
         int64_t n = arg_count(tree);
         if (head == q_registry_list_value()) return literal(items + 1, n);
         if (q_parse_is_seq_head(head)) return block(items + 1, n, unused);
-        if (head && tal_is_null(head) && n == 2 && is_target(items[1])) return assign(items[1], nullptr, items[2]);
+        const bool partial = n == 2 && (q_is_hole(items[1]) || q_is_hole(items[2])); // it sets nothing yet
+        if (head && tal_is_null(head) && n == 2 && !partial && is_target(items[1]))
+            return assign(items[1], nullptr, items[2]);
         if (!head) return n == 0 ? constant(&__tal_null) : error(n > max_args ? Q_ERR_RANK : Q_ERR_TYPE);
-        if (is_name(head)) {
+        if (is_name(head) && partial) {
+            const q_op_row* op = q_marker_row(head->i64);
+            if (tal_t* verb = op ? q_registry_row_value(op, 2) : nullptr) {
+                ref f = share(verb), x = share(items[1]), y = share(items[2]);
+                tal_t* made = keep(tal_list_of(f, x, y));
+                return made ? list(made, false) : nullptr;
+            }
+        } else if (is_name(head)) {
             if (q_node* made = word_form(head->i64, items + 1, n)) return made;
         } else if (head->type == -TAL_CHARV && n == 1) {
             if (head->u8 == '\'') return with_kids(run::signal, items + 1, 1);

@@ -159,9 +159,11 @@ ref q_attr_stamp_byte(ref x, uint8_t byte) {
     return byte >= 1 && byte <= letters.size() ? q_attr_rebuild(std::move(x), letters[byte - 1]) : std::move(x);
 }
 
-// What sorting has just made is known to be in order, whoever holds it.
+// What sorting has just made is known to be in order, whoever holds it. One item or none needed no
+// sorting: there x may still be a variable's own value.
 ref q_attr_stamp_sorted(tal_t* x) {
     if (!may_be_marked(x) || x->type >= TAL_TABLE || tal_is_slice(x) || (x->attrs & TAL_ATTR_NOREF)) return share(x);
+    if (x->len < 2) return marked_sorted(share(x));
     x->attrs |= TAL_ATTR_SORTED;
     return share(x);
 }

@@ -176,7 +176,7 @@ ref q_enum_dollar(tal_t* domain, tal_t* y) {
 
 ref q_enum_extend_try(tal_t* domain, tal_t* y) {
     if (domain->type != -TAL_SYM || !is_symbols(y)) return {};
-    if (tal_sym_text(domain->i64).starts_with(':')) return q_enum_extend_file(domain, y);
+    if (tal_sym_text(domain->i64).starts_with(':')) return q_err(Q_ERR_NYI); // a file
     tal_t* bound = q_env_handle_get(domain->i64);
     if (bound && bound->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     ref held = bound ? share(bound) : tal_column_new(TAL_SYM, 0);

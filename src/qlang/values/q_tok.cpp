@@ -166,6 +166,7 @@ bool q_tok_day(std::string_view s, int64_t* days) {
 }
 
 bool q_tok_month(std::string_view s, int64_t* months) {
+    if (s.ends_with('m')) s.remove_suffix(1); // as it is shown
     if (s.size() != 6 && !(s.size() == 7 && is_separator(s[4]))) return false;
     const int64_t year = fixed(s, 0, 4), month = fixed(s, s.size() - 2, 2);
     if (year < 1 || month < 1 || month > 12) return false;

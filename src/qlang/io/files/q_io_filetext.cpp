@@ -44,8 +44,10 @@ ref write_lines(tal_t* target, tal_t* y) {
 
 // ---- making lines ----
 
+// What a reader would take for the end of a field, of a line or of quotes stands in quotes.
 void put_quoted(std::string& out, std::string_view text, char delimiter) {
-    if (text.find(delimiter) == text.npos && text.find('\n') == text.npos) {
+    const char special[] = {delimiter, '"', '\n', '\r'};
+    if (text.find_first_of({special, 4}) == text.npos) {
         out += text;
         return;
     }

@@ -387,20 +387,6 @@ ref q_domain_file::bind() {
     return list.failed() ? list.share() : bind_domain(name, list);
 }
 
-// `:directory/sym?symbols
-ref q_enum_extend_file(tal_t* domain_symbol, tal_t* symbols) {
-    q_domain_file domain;
-    ref problem = domain.open(q_io_file_path(domain_symbol));
-    if (problem) return problem;
-    const ref list = symbols->type < 0 ? q_collect(&symbols, 1) : share(symbols);
-    ref out = list.failed() ? list.share() : domain.enumerate(list);
-    if (out.failed()) return out;
-    problem = domain.commit();
-    if (!problem) problem = domain.bind();
-    if (problem) return problem;
-    return symbols->type < 0 ? q_item(out, 0) : std::move(out);
-}
-
 // .Q.en: the table with its symbols enumerated over the list in `directory/sym`.
 ref q_dotq_en_fn(tal_t* x, tal_t* table) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
