@@ -5,7 +5,8 @@
 #include <vector>
 
 #include "measure.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_like.h"
+#include "qlang/ops/q_regex.h"
 #include "qlang/session/q_runtime.h"
 #include "vec/sym.h"
 #include "vec/vec.h"

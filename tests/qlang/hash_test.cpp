@@ -1,8 +1,8 @@
 // The hash functions against values that their authors publish.
 #include <gtest/gtest.h>
 
+#include "qlang/ops/q_hash.h"
 #include "qlang/ops/rapidhash.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
 #include "qlang/show/q_fmt.h"

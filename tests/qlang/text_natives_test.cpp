@@ -1,7 +1,8 @@
 // The natives that the scripts of text formatting and regular expressions stand on.
 #include <gtest/gtest.h>
 
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_regex.h"
+#include "qlang/ops/q_strfmt.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
 #include "qlang/show/q_fmt.h"

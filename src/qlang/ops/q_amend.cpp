@@ -7,8 +7,9 @@
 #include "ops/rows/write.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_join.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_trap.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_caller.h"
 #include "qlang/run/q_index.h"
@@ -403,9 +404,9 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
 }
 
 ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
-    if (q_index_elided(i)) {
+    if (q_index_elided(i) || q_index_names_columns(x, i)) {
         return open_dict(std::move(x), [&](ref&, ref& values) -> ref {
-            ref changed = amend(std::move(values), nullptr, rest, m, c, y);
+            ref changed = amend(std::move(values), i, rest, m, c, y);
             if (changed.failed()) return changed;
             values = std::move(changed);
             return {};
@@ -445,7 +446,8 @@ ref amend_column(ref&& table, int64_t name, tal_t* const* path, int64_t n, const
     if (at >= 0) tal_table_set_col_idx(out, at, &__tal_null); // so that the column is held here alone
     ref changed = n > 0 ? amend(std::move(column), path[0], path + 1, n - 1, c, y) : item_after(c, column, y);
     if (!changed.failed() && n == 0) {
-        if (changed->type < 0) changed = q_table_bcast_col(changed, rows);
+        if (changed->type == TAL_DICT) changed = q_err(Q_ERR_TYPE);
+        else if (changed->type < 0) changed = q_table_bcast_col(changed, rows);
         else if (q_count(changed) != rows) changed = q_err(Q_ERR_LENGTH);
     }
     if (changed.failed()) {
@@ -494,8 +496,84 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
     return true;
 }
 
+// What each of several columns gets of y: the part of its name, the part in its place, or y whole. Behind a
+// list of rows, or behind all of them, y has an item for each row.
+ref parts_for(const tal_t* table, tal_t* names, tal_t* rows, bool rows_first, tal_t* y) {
+    const int64_t n = names->len;
+    q_results parts(n);
+    if (y->type == TAL_DICT || y->type == TAL_TABLE) {
+        for (int64_t k = 0; k < n; ++k) {
+            ref part = part_for(y, tal_sym_at(names, k));
+            if (!parts.add(part ? std::move(part) : q_err(Q_ERR_INDEX))) break;
+        }
+        return parts.done_as_list();
+    }
+    const bool by_row = rows_first && (q_index_elided(rows) || rows->type >= 0), each = q_iterates(y);
+    const int64_t count = !by_row ? n : q_index_elided(rows) ? tal_table_nrows(table) : q_count(rows);
+    if (each && y->len != count) return q_err(Q_ERR_LENGTH);
+    for (int64_t k = 0; k < n; ++k) {
+        if (!each || (by_row && y->type != TAL_LIST)) {
+            if (!parts.add(share(y))) break;
+            continue;
+        }
+        if (!by_row) {
+            if (!parts.add(q_item(y, k))) break;
+            continue;
+        }
+        q_results cells(count);
+        for (tal_t* row : std::span(tal_items(y), size_t(count))) {
+            const bool has_cells = q_iterates(row);
+            if (has_cells && q_count(row) != n) return q_err(Q_ERR_LENGTH);
+            if (!cells.add(has_cells ? q_item(row, k) : share(row))) break;
+        }
+        if (!parts.add(cells.done())) break;
+    }
+    return parts.done_as_list();
+}
+
+// The caller's table stays whole when a column fails: it is shared meanwhile, or, where only some items of plain
+// vectors change, those are put back.
+ref amend_columns(ref&& table, tal_t* names, tal_t* const* path, int64_t n, const change& c, tal_t* parts) {
+    bool in_place = n > 0 && !q_index_elided(path[0]);
+    for (int64_t k = 0; k < names->len && in_place; ++k) {
+        const tal_t* column = tal_table_get_col(table, tal_sym_at(names, k));
+        in_place = column && tal_is_vector(column) && !(column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX));
+    }
+    ref out = in_place ? std::move(table) : table.share();
+    std::vector<ref> before;
+    for (int64_t k = 0; k < names->len; ++k) {
+        const int64_t name = tal_sym_at(names, k);
+        if (in_place) before.push_back(q_index_at(tal_table_get_col(out, name), path, 1));
+        ref next = amend_column(std::move(out), name, path, n, c, parts ? tal_items(parts)[k] : nullptr);
+        if (!next.failed()) {
+            out = std::move(next);
+            continue;
+        }
+        if (!in_place) return next;
+        while (k-- > 0) {
+            ref restored = amend_column(std::move(out), tal_sym_at(names, k), path, 1, {}, before[size_t(k)]);
+            if (!restored.failed()) out = std::move(restored);
+        }
+        table = std::move(out);
+        return next;
+    }
+    table = ref();
+    return out;
+}
+
 ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (!q_index_elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
+    const bool names_first = !q_index_elided(i) && i->type == TAL_SYM;
+    if (names_first || (m > 0 && (q_index_elided(rest[0]) || rest[0]->type == TAL_SYM))) {
+        // Several columns, before their rows or behind them.
+        buffer<tal_t*> path(m + 1);
+        if (!path) return q_err(Q_ERR_WSFULL);
+        path[0] = i;
+        if (m > 0) std::copy(rest + !names_first, rest + m, path.get() + !names_first);
+        ref names = names_first ? share(i) : q_index_elided(rest[0]) ? table_colnames(x) : share(rest[0]);
+        ref parts = names.failed() ? std::move(names) : y ? parts_for(x, names, i, !names_first, y) : ref();
+        return parts.failed() ? std::move(parts) : amend_columns(std::move(x), names, path.get(), m, c, parts);
+    }
     if (m > 0 && rest[0] && rest[0]->type == -TAL_SYM) {
         // Rows, then a column: one column changes, at these rows.
         buffer<tal_t*> path(m);

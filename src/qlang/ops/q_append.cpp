@@ -11,7 +11,7 @@
 #include "ops/rows/write.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_join.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"

@@ -2,8 +2,21 @@
 
 #include <algorithm>
 
-#include "qlang/ops/verbs.h"
+#include "qlang/io/files/q_file_words.h"
+#include "qlang/io/files/q_io_zip.h"
+#include "qlang/io/files/q_wire.h"
+#include "qlang/io/net/q_conn.h"
+#include "qlang/io/net/q_handles.h"
+#include "qlang/io/net/q_log.h"
+#include "qlang/ops/q_codec.h"
+#include "qlang/ops/q_funsql.h"
+#include "qlang/ops/q_later.h"
+#include "qlang/run/q_debug.h"
+#include "qlang/session/q_sys.h"
 #include "qlang/show/q_console.h"
+#include "qlang/show/q_fmt.h"
+#include "qlang/text/q_parse.h"
+#include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"

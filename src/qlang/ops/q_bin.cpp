@@ -4,10 +4,10 @@
 
 #include "ops/keys/find.h"
 #include "ops/keys/key_column.h"
+#include "qlang/ops/q_bin.h"
 #include "qlang/ops/q_find.h"
 #include "qlang/ops/q_rows.h"
 #include "qlang/ops/q_sort.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

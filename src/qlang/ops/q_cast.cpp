@@ -6,7 +6,6 @@
 #include "ops/items/cast.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_sys.h"
 #include "qlang/values/q_enum.h"

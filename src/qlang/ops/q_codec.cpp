@@ -7,7 +7,6 @@
 
 #include "qlang/io/files/q_gz.h"
 #include "qlang/ops/q_string.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/values/q_type.h"
 
 namespace {

@@ -1,7 +1,9 @@
 // `(f;values) fby keys`: f of each group's values, in every row of the group.
+#include "qlang/ops/q_fby.h"
 #include "ops/keys/row_table.h"
+#include "qlang/ops/q_group.h"
+#include "qlang/ops/q_join.h"
 #include "qlang/ops/q_query.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"

@@ -9,7 +9,7 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_fill.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

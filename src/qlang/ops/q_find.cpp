@@ -5,8 +5,8 @@
 
 #include "ops/keys/find.h"
 #include "ops/rows/fill.h"
+#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_rows.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"

@@ -11,3 +11,6 @@ ref q_roll_wrap(tal_t* x, tal_t* y); // `x?y`, whatever x is
 
 // Whether a typed vector may be searched for values of the probe's type.
 bool q_search_admits(const tal_t* x, const tal_t* probe);
+
+ref q_in_wrap(tal_t* x, tal_t* y);     // `in`
+ref q_within_wrap(tal_t* x, tal_t* y); // `within`

@@ -3,9 +3,9 @@
 #include <murmurhash.h>
 #include <xxhash.h>
 
+#include "qlang/ops/q_hash.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/rapidhash.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "vec/sym.h"
 

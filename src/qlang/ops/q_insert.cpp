@@ -2,9 +2,10 @@
 // they lie; it is put back also when something fails, and is then as it was.
 #include <numeric>
 
+#include "qlang/io/files/q_wirefile.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_insert.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

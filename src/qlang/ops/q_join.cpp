@@ -7,7 +7,6 @@
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

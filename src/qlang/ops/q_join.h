@@ -7,3 +7,6 @@
 ref q_join_grow(ref&& x, tal_t* y);
 ref q_append(ref&& x, tal_t* item); // one more item, whole; 'type when a typed vector cannot take it
 ref q_drop_last(ref x);
+
+ref q_join_wrap(tal_t* x, tal_t* y); // `x,y`
+ref q_raze_wrap(tal_t* x);           // `raze`

@@ -2,9 +2,9 @@
 #include <string>
 
 #include "ops/items/glob.h"
+#include "qlang/ops/q_like.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/q_text_test.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "vec/vec.h"
 

@@ -3,7 +3,7 @@
 
 #include "ops/items/kernels.h"
 #include "ops/items/unary.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_math.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/values/q_type.h"
 #include "runtime/calendar.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "ops/totals/matrix.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_matrix.h"
 #include "qlang/values/q_type.h"
 
 namespace {

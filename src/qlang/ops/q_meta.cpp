@@ -2,7 +2,9 @@
 #include <vector>
 
 #include "qlang/io/files/q_io.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_fill.h"
+#include "qlang/ops/q_meta.h"
+#include "qlang/ops/q_value.h"
 #include "qlang/run/q_env.h"
 #include "qlang/session/q_builtins.h"
 #include "qlang/values/q_attr.h"

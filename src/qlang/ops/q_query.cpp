@@ -2,7 +2,8 @@
 
 #include "ops/order/sort.h"
 #include "qlang/ops/q_bang.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_fill.h"
+#include "qlang/ops/q_value.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
 #include "qlang/run/q_index.h"

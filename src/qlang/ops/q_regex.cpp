@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
+#include "qlang/ops/q_regex.h"
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/q_text_test.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"

@@ -10,7 +10,6 @@
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "runtime/rand.h"

@@ -1,7 +1,7 @@
 #include "qlang/ops/q_rows.h"
 
+#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"

@@ -1,6 +1,6 @@
 // The words for totals along a list: sums, msum, ema and their kin.
+#include "qlang/ops/q_running.h"
 #include "ops/totals/running.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/values/q_fn.h"
 
 namespace {

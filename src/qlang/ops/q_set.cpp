@@ -1,11 +1,14 @@
 // `distinct`, `union`, `inter`, `except`: of items, and of the rows of tables, which are compared
 // column by column whatever their names.
+#include "qlang/ops/q_set.h"
 #include "ops/keys/find.h"
 #include "ops/keys/row_table.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
+#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_join.h"
+#include "qlang/ops/q_math.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

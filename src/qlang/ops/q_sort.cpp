@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "ops/order/sort.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "ops/rows/depth.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/show/q_fmt.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_list.h"

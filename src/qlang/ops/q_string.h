@@ -16,3 +16,10 @@ ref q_str_split_lines(std::string_view text); // strings; line ends may be LF or
 
 // f over each text of a list, symbol vector or dictionary; an empty one gives an empty vector of that type.
 ref q_str_subject_map(tal_t* subject, int8_t empty_type, const std::function<ref(tal_t*)>& f);
+
+ref q_string_fn(tal_t* x);
+ref q_upper_fn(tal_t* x);
+ref q_lower_fn(tal_t* x);
+ref q_trim_fn(tal_t* x);
+ref q_ltrim_fn(tal_t* x);
+ref q_rtrim_fn(tal_t* x);

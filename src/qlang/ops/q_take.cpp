@@ -15,8 +15,9 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_take.h"
 #include "qlang/run/q_index.h"
+#include "qlang/values/q_attr.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 

@@ -4,7 +4,6 @@
 #include "ops/items/kernels.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_registry.h"
 

@@ -1,9 +1,17 @@
-// The parts of `q_group_rule` for totals that are made of others: the columns to aggregate, and the values made
-// from what comes out, group by group.
+// `sum`, `avg` and their kin, which give one value for a list.
 #pragma once
 
 #include "mem/ref.h"
 
+ref q_sum_wrap(tal_t* x);
+ref q_prd_wrap(tal_t* x);
+ref q_avg_wrap(tal_t* x);
+ref q_wavg_wrap(tal_t* x, tal_t* y);
+ref q_first_wrap(tal_t* x);
+ref q_last_wrap(tal_t* x);
+
+// For `q_group_rule`, totals that are made of others: the columns to aggregate, and the values made from what
+// comes out, group by group.
 void q_truth_column(tal_t* const* x, ref* columns); // any, all: the greatest and the least of them
 void q_wsum_columns(tal_t* const* args, ref* columns);
 void q_wavg_columns(tal_t* const* args, ref* columns); // weights, weighted items

@@ -2,8 +2,10 @@
 // a global named by `t` is assigned once, at the end, so a failure leaves it as it was.
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_funsql.h"
+#include "qlang/ops/q_join.h"
 #include "qlang/ops/q_query.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_take.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

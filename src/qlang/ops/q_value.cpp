@@ -1,6 +1,7 @@
 // `value`: what a value stands for. Text is run, a name gives its variable, a list is applied, a
 // function is taken apart.
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_value.h"
+#include "qlang/io/files/q_io_set.h"
 #include "qlang/run/q_call.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/values/q_enum.h"

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "qlang/ops/q_string.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_vs_sv.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
 #include "vec/sym.h"

@@ -5,7 +5,6 @@
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
 #include "qlang/ops/q_join.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

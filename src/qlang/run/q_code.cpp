@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_join.h"
 #include "qlang/run/q_call.h"
 #include "qlang/values/q_registry.h"
 #include "vec/sym.h"

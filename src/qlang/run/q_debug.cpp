@@ -3,7 +3,7 @@
 #include <utility>
 #include <vector>
 
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_trap.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
 #include "qlang/session/q_ctx.h"

@@ -52,3 +52,9 @@ void q_dbg_reset();
 ref q_dbg_self(); // `.z.s`
 ref q_dbg_zex();  // the function that failed, and its arguments; null without one
 ref q_dbg_zey();
+
+ref q_dbg_trp_fn(tal_t** args, int64_t n);  // `.Q.trp`
+ref q_dbg_trpd_fn(tal_t** args, int64_t n); // `.Q.trpd`
+ref q_dbg_trp_dot(tal_t* x);                // `-105!x`
+ref q_dbg_bt_fn(tal_t** args, int64_t n);   // `.Q.bt`
+ref q_dbg_sbt_fn(tal_t* x);                 // `.Q.sbt`

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "ops/joins/link.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/io/files/q_io_set.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 

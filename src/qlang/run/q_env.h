@@ -172,3 +172,5 @@ inline int q_frame_view(int n) { return std::exchange(q_frames.view, n); }
 
 ref q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down; null when absent
 int q_env_local_set(int64_t name, tal_t* value);
+
+ref q_setg_wrap(tal_t* x, tal_t* y); // `set`

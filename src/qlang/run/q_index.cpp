@@ -5,8 +5,9 @@
 #include "ops/index/index.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
+#include "qlang/io/net/q_handles.h"
+#include "qlang/ops/q_bin.h"
 #include "qlang/ops/q_find.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_call.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -173,7 +174,10 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
         ref values = walk(x, tal_dict_vals(i), rest, m);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
     }
-    if (x->type == TAL_DICT) return further(dict_read(x, i), rest, m);
+    if (x->type == TAL_DICT) {
+        const bool columns = q_index_names_columns(x, i);
+        return further(columns ? table_read(tal_dict_vals(x), i) : dict_read(x, i), rest, m);
+    }
     if (x->type == TAL_TABLE) return further(table_read(x, i), rest, m);
     if (q_is_list(i)) return map(x, i, rest, m);
     return further(one(x, i), rest, m);
@@ -189,6 +193,16 @@ bool q_index_counts(int type) {
     const type_info& info = type_infos[type];
     return info.width && info.cls != type_class::real && info.cls != type_class::guid &&
            info.cls != type_class::symbol && type != TAL_DATETIME;
+}
+
+bool q_index_names_columns(const tal_t* x, const tal_t* i) {
+    if (std::abs(i->type) != TAL_SYM || !q_type_is_keyed(x)) return false;
+    const tal_t* keys = tal_dict_keys(x);
+    for (int64_t k = 0; k < tal_table_ncols(keys); ++k) {
+        const tal_t* key = tal_table_get_col_idx(keys, k);
+        if (!tal_is_vector(key) || key->type == TAL_SYM || key->type == TAL_ENUM) return false;
+    }
+    return true;
 }
 
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {

@@ -10,6 +10,8 @@ ref q_index_lift(tal_t* f, tal_t** args, int64_t n);     // `reverse`, `rotate` 
 
 // The positions of keys among a dictionary's: a long or longs, the count of the keys where absent.
 ref q_dict_positions(tal_t* dict, tal_t* keys);
+// Whether symbols mean the value columns of a keyed table, since none of its keys can be one.
+bool q_index_names_columns(const tal_t* x, const tal_t* i);
 
 bool q_index_elided(const tal_t* i); // absent or `::`
 bool q_index_counts(int type); // whole numbers, times and single bytes are positions; floats, symbols and GUIDs are not

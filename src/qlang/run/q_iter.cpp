@@ -4,7 +4,6 @@
 #include <array>
 
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_caller.h"
 #include "qlang/values/q_enum.h"

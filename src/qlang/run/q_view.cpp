@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/values/q_list.h"

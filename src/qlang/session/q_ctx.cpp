@@ -4,7 +4,7 @@
 
 #include "qlang/io/files/q_column_map.h"
 #include "qlang/ops/q_string.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_value.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_comment.h"
 #include "qlang/session/q_load.h"

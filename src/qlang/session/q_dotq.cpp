@@ -1,6 +1,6 @@
 // The natives of the `.Q` namespace that need the inside of the interpreter.
+#include "qlang/session/q_dotq.h"
 #include "qlang/io/files/q_column_map.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "qlang/session/q_builtins.h"
 #include "qlang/show/q_console.h"

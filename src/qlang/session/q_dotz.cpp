@@ -10,8 +10,9 @@
 
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_ipc.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/run/q_debug.h"
 #include "qlang/run/q_eval.h"
+#include "qlang/run/q_view.h"
 #include "qlang/session/q_sys.h"
 #include "runtime/calendar.h"
 #include "runtime/os.h"

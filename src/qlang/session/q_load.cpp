@@ -4,8 +4,9 @@
 #include <filesystem>
 #include <unistd.h>
 
-#include "qlang/ops/verbs.h"
+#include "qlang/io/files/q_mount.h"
 #include "qlang/session/q_ctx.h"
+#include "qlang/session/q_vl.h"
 #include "runtime/file.h"
 
 namespace {

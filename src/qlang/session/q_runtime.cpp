@@ -8,8 +8,8 @@
 
 #include "lang/engine.h"
 #include "qlang/io/net/q_ipc.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_debug.h"
+#include "qlang/session/q_builtins.h"
 #include "qlang/session/q_comment.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_dotz.h"

@@ -3,6 +3,8 @@
 
 #include <string_view>
 
+#include "mem/ref.h"
+
 bool q_runtime_create(int argc, char** argv); // false, with a message written, when it cannot start
 void q_runtime_destroy();
 
@@ -15,3 +17,5 @@ void q_sys_exit(int status, bool idle = false);
 
 // A script stored in the program, by its path in the repository; empty when there is none.
 std::string_view q_stored_script(std::string_view path);
+
+ref q_exit_wrap(tal_t* x); // `exit`

@@ -9,8 +9,8 @@
 #include <unistd.h>
 
 #include "qlang/ops/q_string.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
+#include "qlang/run/q_view.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/session/q_load.h"
 #include "qlang/session/q_runtime.h"

@@ -38,3 +38,8 @@ int q_sys_listen(const q_listen_spec& spec); // the port; 0 with errno
 void q_sys_listen_stop();
 int q_sys_listen_port();
 uint32_t q_sys_listen_ip();
+
+ref q_system_fn(tal_t* x);             // `system`
+ref q_getenv_wrap(tal_t* x);           // `getenv`
+ref q_setenv_wrap(tal_t* x, tal_t* y); // `setenv`
+ref q_sys_ts_apply(tal_t* x, tal_t* y);

@@ -1,5 +1,5 @@
 // The timer behind `.z.ts`, and what expressions cost.
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_trap.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/session/q_sys.h"

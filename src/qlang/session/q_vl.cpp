@@ -5,8 +5,11 @@
 #include <unordered_set>
 #include <vector>
 
+#include "qlang/io/files/q_file_words.h"
 #include "qlang/io/net/q_conn.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_hash.h"
+#include "qlang/ops/q_regex.h"
+#include "qlang/ops/q_strfmt.h"
 #include "qlang/session/q_comment.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_load.h"

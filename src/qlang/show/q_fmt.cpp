@@ -4,7 +4,6 @@
 
 #include <cmath>
 
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_attr.h"

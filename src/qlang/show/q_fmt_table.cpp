@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "qlang/ops/verbs.h"
+#include "ops/totals/totals.h"
 #include "qlang/show/q_fmt.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_enum.h"

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_call.h"
 #include "qlang/text/q_parser.h"
 

@@ -41,3 +41,6 @@ bool q_parse_is_assign(const tal_t* tree); // the console shows no value of thes
 void q_ast_fill_empty_stmts(tal_t* tree);  // empty statements of a sequence become ()
 
 inline bool q_parse_is_seq_head(const tal_t* x) { return x && x->type == -TAL_CHARV && x->u8 == ';'; }
+
+ref q_parse_builtin_fn(tal_t* x); // `parse, -5!x`
+ref q_tokens_fn(tal_t* x);        // `-4!x`

@@ -3,7 +3,6 @@
 #include "lang/attributes.h"
 #include "ops/index/index.h"
 #include "ops/rows/write.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"

@@ -7,7 +7,6 @@
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_rows.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"

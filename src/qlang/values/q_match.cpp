@@ -4,7 +4,6 @@
 
 #include "ops/items/compare.h"
 #include "ops/rows/equal.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_fn.h"
 

@@ -13,3 +13,5 @@ ref q_unless_too_deep(F&& f) {
 }
 
 bool q_match_rec(tal_t* x, tal_t* y); // values nested too deeply do not match; `~` itself answers 'stack
+
+ref q_match_wrap(tal_t* x, tal_t* y); // `x~y`

@@ -2,7 +2,6 @@
 
 #include "ops/rows/buffer.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_list.h"
 

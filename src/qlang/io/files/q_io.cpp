@@ -9,9 +9,10 @@
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io_lines.h"
 #include "qlang/io/files/q_io_zip.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/io/net/q_handles.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"

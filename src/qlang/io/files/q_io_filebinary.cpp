@@ -4,10 +4,11 @@
 #include <vector>
 
 #include "lang/function.h"
+#include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
 #include "qlang/io/files/q_wire_bytes.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_fill.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"
 #include "runtime/pool.h"

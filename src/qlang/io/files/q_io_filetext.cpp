@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "lang/function.h"
+#include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_lines.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_fmt.h"
 #include "qlang/values/q_enum.h"

@@ -8,8 +8,8 @@
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "runtime/file.h"
 

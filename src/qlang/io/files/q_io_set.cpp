@@ -1,7 +1,9 @@
 // `set` and `get` of files: the ending of the name, and a slash behind it, say how a value is kept.
+#include "qlang/io/files/q_io_set.h"
 #include "lang/function.h"
+#include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_later.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 

@@ -10,7 +10,6 @@
 #include "lang/function.h"
 #include "ops/rows/buffer.h"
 #include "qlang/io/files/q_io.h"
-#include "qlang/ops/verbs.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"

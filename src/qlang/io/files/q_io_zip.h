@@ -34,3 +34,5 @@ ref q_io_zip_open(byte_span file, q_io_zip_map* out); // null, or the error
 
 int64_t q_io_zip_length(const std::string& path); // of the data; -1 when the file is not compressed, or damaged
 ref q_io_zip_setting(const std::string& path, q_io_zip_how* out); // how a file was compressed; null, or the error
+
+ref q_io_zip_stats(tal_t* x); // `-21!x`

@@ -5,8 +5,8 @@
 #include <unistd.h>
 #include <vector>
 
+#include "qlang/io/files/q_mount.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_load.h"

@@ -7,7 +7,7 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/ops/q_append.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_join.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_load.h"

@@ -40,3 +40,8 @@ ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap);
 ref q_wire_compress(tal_t* message);
 // The body of a compressed message, given what follows its header.
 ref q_wire_uncompress_payload(byte_span payload, bool big_endian);
+
+ref q_wire_serialize_fn(tal_t* x);  // `-8!x`
+ref q_wire_serialize_len(tal_t* x); // `-22!x`
+ref q_wire_deserialize(tal_t* x);   // `-9!x`
+ref q_wire_compress_fn(tal_t* x);   // `-18!x`

@@ -7,7 +7,6 @@
 #include "qlang/io/files/q_wire_bytes.h"
 #include "qlang/io/files/q_wire_codes.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_list.h"

@@ -109,3 +109,6 @@ private:
     std::vector<int64_t> added;
 };
 std::string q_splay_domain_path(std::string_view directory);
+
+ref q_dotq_en_fn(tal_t* x, tal_t* y);               // `.Q.en`
+ref q_wirefile_append(tal_t* target, tal_t* value); // `upsert` and `,` of a file

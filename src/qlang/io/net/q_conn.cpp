@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "qlang/io/net/q_handles.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "vec/vec.h"
 

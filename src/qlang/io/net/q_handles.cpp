@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
 #include "vec/vec.h"

@@ -24,3 +24,13 @@ struct q_target {
     int port = 0;                     // 0: none that is valid
 };
 q_target q_target_of(std::string_view text);
+
+ref q_handles_read1(int64_t handle, int64_t count);             // of a pipe that is open
+ref q_hopen_wrap(tal_t* x);                                     // `hopen`
+ref q_hclose_wrap(tal_t* x);                                    // `hclose`
+ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
+ref q_net_host(tal_t* x);                                       // `-12!x`
+ref q_net_addr(tal_t* x);                                       // `-13!x`
+ref q_handles_broadcast_fn(tal_t* x);                           // `-25!x`
+ref q_handles_deferred(tal_t* x);                               // `-30!x`
+ref q_handles_apply(tal_t* handle, tal_t* x);                   // `-1"text"`

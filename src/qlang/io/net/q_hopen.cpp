@@ -8,7 +8,6 @@
 
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_handles.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/session/q_sys.h"
 #include "qlang/values/q_type.h"

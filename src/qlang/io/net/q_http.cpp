@@ -6,7 +6,7 @@
 
 #include "qlang/io/files/q_gz.h"
 #include "qlang/io/net/q_http_docs.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_codec.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "vec/vec.h"

@@ -6,7 +6,6 @@
 #include <sys/stat.h>
 
 #include "qlang/io/net/q_http.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/run/q_env.h"
 #include "runtime/file.h"
 #include "vec/vec.h"

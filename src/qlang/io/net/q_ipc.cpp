@@ -9,7 +9,6 @@
 #include <unistd.h>
 
 #include "qlang/io/net/q_http.h"
-#include "qlang/ops/verbs.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/show/q_console.h"

@@ -1,8 +1,9 @@
 // Replay of journals, `-11!`: a data file that holds a list, to which messages were added one by one.
+#include "qlang/io/net/q_log.h"
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_wire.h"
-#include "qlang/ops/verbs.h"
+#include "qlang/ops/q_value.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/file.h"
 

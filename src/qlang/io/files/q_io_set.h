@@ -1,0 +1,7 @@
+// `set` and `get` of files.
+#pragma once
+
+#include "mem/ref.h"
+
+ref q_io_set(tal_t* x, tal_t* y); // `set` of a file
+ref q_io_get(int64_t name);       // what a file symbol stands for

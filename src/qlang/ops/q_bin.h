@@ -1,0 +1,7 @@
+// `bin` and `binr`: where a value would stand in a sorted list.
+#pragma once
+
+#include "mem/ref.h"
+
+ref q_bin_wrap(tal_t* x, tal_t* y);
+ref q_binr_wrap(tal_t* x, tal_t* y);

@@ -1,0 +1,7 @@
+// Queries as functions: `?[t;c;b;a]` selects, `![t;c;b;a]` updates and deletes.
+#pragma once
+
+#include "mem/ref.h"
+
+ref q_funsql_ques_wrap(tal_t** args, int64_t n);
+ref q_funsql_update(tal_t** args, int64_t n); // `![t;c;b;a]`

@@ -1,0 +1,6 @@
+// `group`: the distinct items, and where each occurs.
+#pragma once
+
+#include "mem/ref.h"
+
+ref q_group_wrap(tal_t* x);

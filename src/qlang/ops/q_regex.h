@@ -1,0 +1,7 @@
+// Regular expressions.
+#pragma once
+
+#include "mem/ref.h"
+
+ref q_rlike_wrap(tal_t* x, tal_t* y);
+void q_regex_register();

@@ -1,0 +1,6 @@
+// `value`: what a text, a name, a list or a function stands for.
+#pragma once
+
+#include "mem/ref.h"
+
+ref q_eval_value_wrap(tal_t* x);
