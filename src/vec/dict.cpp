@@ -11,6 +11,12 @@ namespace {
 
 constexpr int64_t scan_max = 32; // keys that are searched one by one
 
+// The ids as they are stored: narrow in a symbol vector, longs in the names of a table's columns.
+template <class F>
+auto with_key_ids(const tal_t* keys, F&& f) {
+    return keys->type == TAL_SYM ? with_ids(keys, f) : f(type_tag<int64_t>{});
+}
+
 // A long vector with a power of two of slots, at most half of them taken. A slot is 0 while free,
 // else the symbol's id above its position plus 1. Of equal keys the first counts.
 uint64_t home(const tal_t* table, uint64_t sym) {
@@ -46,12 +52,15 @@ ref make_table(const tal_t* keys) {
     ref table = tal_vec_of_len(TAL_I64, int64_t(std::bit_ceil(uint64_t(keys->len) * 3)));
     if (table.failed()) return table;
     std::ranges::fill(items<int64_t>(table), 0);
-    for (int64_t i = 0; i < keys->len; ++i) {
-        int64_t sym = tal_sym_at(keys, i);
-        if (sym < 0 || sym > UINT32_MAX) return ref(); // no symbol: ids of damaged data are searched one by one
-        enter(table, uint64_t(sym), i);
-    }
-    return table;
+    bool sound = with_key_ids(keys, [&]<class Id>(type_tag<Id>) {
+        for (int64_t i = 0; i < keys->len; ++i) {
+            int64_t sym = int64_t(tal_data<Id>(keys)[i]);
+            if (sym < 0 || sym > UINT32_MAX) return false;
+            enter(table, uint64_t(sym), i);
+        }
+        return true;
+    });
+    return sound ? std::move(table) : ref(); // ids of damaged data are searched one by one
 }
 
 // The table of many keys. It is made by the second search: a dictionary made for one is not worth it.
@@ -115,16 +124,19 @@ int64_t tal_dict_len(const tal_t* dict) {
     return keys->type == TAL_TABLE ? tal_table_nrows(keys) : keys->len;
 }
 
-int64_t tal_dict_find_sym(const tal_t* dict, int64_t sym) {
-    tal_t* keys = tal_dict_keys(dict);
-    if (!keys || keys->type != TAL_SYM) return -1;
+int64_t tal_keys_find(tal_t* keys, int64_t sym) {
     if (keys->len > scan_max && uint64_t(sym) <= UINT32_MAX) {
         if (tal_t* table = table_for_search(keys)) return lookup(table, uint64_t(sym));
     }
-    int64_t at = with_ids(keys, [&]<class Id>(type_tag<Id>) {
+    int64_t at = with_key_ids(keys, [&]<class Id>(type_tag<Id>) {
         return first_match(tal_data<Id>(keys), keys->len, [sym](Id id) { return int64_t(id) == sym; });
     });
     return at < keys->len ? at : -1;
+}
+
+int64_t tal_dict_find_sym(const tal_t* dict, int64_t sym) {
+    tal_t* keys = tal_dict_keys(dict);
+    return keys && keys->type == TAL_SYM ? tal_keys_find(keys, sym) : -1;
 }
 
 int64_t tal_dict_find_idx(const tal_t* dict, const tal_t* key) {

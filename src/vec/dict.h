@@ -21,12 +21,15 @@ ref tal_dict_get(const tal_t* dict, const tal_t* key); // null when absent
 // In place where nobody else holds the dictionary. Typed values become a list.
 ref tal_dict_upsert(ref&& dict, const tal_t* key, tal_t* value);
 ref tal_dict_upsert_sym(ref&& dict, int64_t sym, tal_t* value);
-ref tal_keys_append(ref&& keys, int64_t sym); // symbols that may have a hash table, which is extended
+// Symbols that may have a hash table, which is extended: a symbol vector, or the names of a table's columns.
+int64_t tal_keys_find(tal_t* keys, int64_t sym); // -1 when absent
+ref tal_keys_append(ref&& keys, int64_t sym);
 ref tal_dict_remove(ref&& dict, const tal_t* key);
 
 ref tal_table_new(int64_t columns);
 ref tal_table_add_col(ref&& table, int64_t name, tal_t* column);
-tal_t* tal_table_get_col(const tal_t* table, int64_t name); // null when absent
+int64_t tal_table_find_col(const tal_t* table, int64_t name); // -1 when absent
+tal_t* tal_table_get_col(const tal_t* table, int64_t name);   // null when absent
 tal_t* tal_table_get_col_idx(const tal_t* table, int64_t i);
 void tal_table_set_col_idx(tal_t* table, int64_t i, tal_t* column); // a table that nobody else holds
 int64_t tal_table_col_name(const tal_t* table, int64_t i);          // -1 when absent

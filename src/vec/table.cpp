@@ -37,14 +37,16 @@ ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
         table = std::move(out);
         return failure;
     }
-    names = tal_vec_push<int64_t>(std::move(names), name);
+    names = tal_keys_append(std::move(names), name);
     return out;
 }
 
+int64_t tal_table_find_col(const tal_t* table, int64_t name) {
+    return is_table(table) ? tal_keys_find(names_of(table), name) : -1;
+}
+
 tal_t* tal_table_get_col(const tal_t* table, int64_t name) {
-    if (!is_table(table)) return nullptr;
-    std::span<int64_t> names = items<int64_t>(names_of(table));
-    return tal_table_get_col_idx(table, std::ranges::find(names, name) - names.begin());
+    return tal_table_get_col_idx(table, tal_table_find_col(table, name));
 }
 
 tal_t* tal_table_get_col_idx(const tal_t* table, int64_t i) {

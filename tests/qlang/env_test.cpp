@@ -183,10 +183,9 @@ TEST_F(env, frames) {
     EXPECT_EQ(get("a"), "1");
     EXPECT_EQ(get("b"), "9"); // a local without a value does not hide the global
     ref five = tal_i64(5);
-    q_env_local_set(sym("b"), five);
-    q_env_local_set(sym("made"), five);
+    *q_env_local_slot(sym("b")) = five.share().detach();
     EXPECT_EQ(get("b"), "5");
-    EXPECT_EQ(get("made"), "5");
+    EXPECT_EQ(q_env_local_slot(sym("made")), nullptr);
 
     struct columns : q_table_scope {
         static ref read(q_table_scope*, int64_t name) { return name == sym("price") ? tal_i64(7) : ref(); }

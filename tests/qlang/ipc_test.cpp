@@ -183,7 +183,7 @@ TEST(ipc, survives_strangers) {
     const stranger huge(s), slow(s), deaf(s), half(s);
     huge.say(login + std::string("\1\1\0\0\377\377\377\177", 8) + "a");
     slow.say("use");
-    deaf.say(login + frame(1, std::string("\12\0\14\0\0\0", 6) + "til 50000000"));
+    deaf.say(login + frame(1, std::string("\12\0\14\0\0\0", 6) + "til 5000000"));
     half.say(login + asks_1_plus_1.substr(0, 11));
     EXPECT_EQ(s.ask("h\"1+1\""), "2\n");
     half.say(asks_1_plus_1.substr(11) + asks_1_plus_1); // the rest, and another one

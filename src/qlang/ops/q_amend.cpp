@@ -9,6 +9,7 @@
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_join.h"
+#include "qlang/ops/q_rows.h"
 #include "qlang/ops/q_trap.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_caller.h"
@@ -279,7 +280,7 @@ bool fits(const tal_t* table, tal_t* rows) {
     const tal_t* names = tal_dict_keys(rows);
     if (!many && names->type != TAL_SYM) return false;
     for (int64_t i = 0, n = many ? tal_table_ncols(rows) : names->len; i < n; ++i) {
-        if (q_table_col_index(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
+        if (tal_table_find_col(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
     }
     return true;
 }
@@ -403,6 +404,14 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
     });
 }
 
+// A list is a list of keys, unless a key is a list itself.
+bool is_one_key(const tal_t* keys, tal_t* i) {
+    if (!q_is_list(i)) return true;
+    if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_rank(i) < q_index_rank(keys);
+    if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
+    return q_index_rank(i) == 1 || q_fits_row(keys, i);
+}
+
 ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (q_index_elided(i) || q_index_names_columns(x, i)) {
         return open_dict(std::move(x), [&](ref&, ref& values) -> ref {
@@ -412,13 +421,7 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
             return {};
         });
     }
-    // A list is a list of keys, unless a key is a list itself.
-    const tal_t* held = tal_dict_keys(x);
-    bool one_key = !q_is_list(i) || (held->type == TAL_LIST && q_index_rank(i) < q_index_rank(held)) ||
-                   (held->type == TAL_TABLE && tal_table_ncols(held) > 1 && q_index_rank(i) == 1);
-    if (one_key) {
-        return amend_key(std::move(x), i, rest, m, c, y);
-    }
+    if (is_one_key(tal_dict_keys(x), i)) return amend_key(std::move(x), i, rest, m, c, y);
     operands values{y, y && q_iterates(y)};
     if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
     ref out = x.share(); // the caller's stays whole when a key fails
@@ -437,7 +440,7 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
 // ---- tables ----
 
 ref amend_column(ref&& table, int64_t name, tal_t* const* path, int64_t n, const change& c, tal_t* y) {
-    int64_t at = q_table_col_index(table, name);
+    int64_t at = tal_table_find_col(table, name);
     if (at < 0 && (n > 0 || c.f)) return q_err(Q_ERR_INDEX);
     ref column = at < 0 ? ref() : share(tal_table_get_col_idx(table, at));
     int64_t rows = tal_table_nrows(table);

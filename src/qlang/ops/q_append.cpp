@@ -12,6 +12,7 @@
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_join.h"
+#include "qlang/ops/q_rows.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -19,13 +20,6 @@
 // ---- the rows as columns -----------------------------------------------------------------------
 
 namespace {
-
-// Whether a value fills one cell of the column. Text does where the column holds texts, or anything yet.
-bool is_cell(const tal_t* column, const tal_t* x) {
-    if (!q_is_list(x) && x->type != TAL_TABLE) return true;
-    if (x->type != TAL_CHARV || column->type != TAL_LIST) return false;
-    return column->len == 0 || !tal_items(column)[0] || tal_items(column)[0]->type >= 0;
-}
 
 ref table_like(const tal_t* table, std::vector<ref>& columns) {
     ref out = tal_table_new(int64_t(columns.size()));
@@ -40,7 +34,7 @@ ref from_table(tal_t* table, tal_t* rows, bool fill) {
     ref flat = q_table_flatten(rows);
     if (flat.failed()) return flat;
     for (int64_t k = 0; k < tal_table_ncols(flat); ++k) {
-        if (q_table_col_index(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
+        if (tal_table_find_col(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
     }
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
@@ -60,7 +54,7 @@ ref from_dict(tal_t* table, tal_t* row, bool fill) {
     tal_t* names = tal_dict_keys(row);
     if (!names || names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     for (int64_t i = 0; i < names->len; ++i) {
-        if (q_table_col_index(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
+        if (tal_table_find_col(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
     }
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
@@ -80,14 +74,14 @@ ref from_columns(tal_t* table, tal_t* list) {
         ref item = q_item(list, k);
         if (item.failed()) return item;
         if (item->type == TAL_TABLE || item->type == TAL_DICT) return ref();
-        if (!is_cell(tal_table_get_col_idx(table, k), item)) {
+        if (!q_fits_cell(tal_table_get_col_idx(table, k), item)) {
             if (rows >= 0 && item->len != rows) return q_err(Q_ERR_LENGTH);
             rows = item->len;
         }
         columns.push_back(std::move(item));
     }
     for (int64_t k = 0; k < list->len; ++k) {
-        if (is_cell(tal_table_get_col_idx(table, k), columns[k])) columns[k] = q_table_bcast_col(columns[k], rows);
+        if (q_fits_cell(tal_table_get_col_idx(table, k), columns[k])) columns[k] = q_table_bcast_col(columns[k], rows);
     }
     return table_like(table, columns);
 }
@@ -126,9 +120,13 @@ ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
         return table_like(table, columns);
     }
     if (rows->type == TAL_ENUM) return q_err(Q_ERR_TYPE);
+    if (count == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), rows)) {
+        const ref row = tal_list_of(share(rows));
+        return row.failed() ? row.share() : from_rows(table, row, true);
+    }
     ref first = rows->len ? q_item(rows, 0) : ref();
     if (first && first.failed()) return first;
-    if (first && is_cell(tal_table_get_col_idx(table, 0), first)) return from_rows(table, rows, true);
+    if (first && q_fits_cell(tal_table_get_col_idx(table, 0), first)) return from_rows(table, rows, true);
     if (!fill && rows->len == count) {
         if (ref out = from_columns(table, rows)) return out;
     }

@@ -57,7 +57,10 @@ ref format_floats(tal_t* y) {
 }
 
 ref reference_count(tal_t* y) { return tal_i64(y->rc); }
-ref evaluate(tal_t* y) { return q_eval(y); }
+ref evaluate(tal_t* y) {
+    const q_hidden_locals top_level;
+    return q_eval(y);
+}
 ref time_and_space(tal_t* y) {
     if (y->type != TAL_LIST || y->len != 2) return q_err(Q_ERR_TYPE);
     return q_sys_ts_apply(tal_items(y)[0], tal_items(y)[1]);

@@ -119,13 +119,21 @@ ref collected(std::vector<ref>& values) {
     return list.done();
 }
 
-// Columns by name. When all are atoms it is one row, else atoms are repeated.
+// Columns by name. When all are single cells it is one row, else those are repeated.
 ref selected(tal_t* columns, q_scope& scope) {
     tal_t *names = tal_dict_keys(columns), *phrases = tal_dict_vals(columns);
     if (q_names_collide(names)) return q_err(Q_ERR_DUP);
     std::vector<ref> values;
     if (ref problem = eval_all(phrases, scope, &values)) return problem;
     if (scope.source.is_dict()) return tal_dict_new(share(names), collected(values));
+    const q_phrases trees = q_phrases_of(phrases);
+    std::vector<ref*> cells;
+    int64_t rows = -1;
+    for (size_t k = 0; k < values.size(); ++k) {
+        if (q_is_cell(trees[k], values[k], scope.source, scope.count())) cells.push_back(&values[k]);
+        else if (q_iterates(values[k])) rows = q_count(values[k]);
+    }
+    for (ref* cell : cells) *cell = q_table_bcast_col(*cell, rows < 0 ? 1 : rows);
     return q_named_table(names, std::move(values));
 }
 

@@ -55,7 +55,7 @@ ref q_source::open(tal_t* operand) {
 
 ref q_source::column(int64_t name) const {
     if (!is_dict()) {
-        int64_t at = q_table_col_index(value, name);
+        int64_t at = tal_table_find_col(value, name);
         return at < 0 ? ref() : share(tal_table_get_col_idx(value, at));
     }
     const tal_t* names = tal_dict_keys(value);
@@ -67,7 +67,7 @@ ref q_source::column(int64_t name) const {
 
 bool q_source::has(int64_t name) const {
     if (name == sym_i()) return false;
-    if (!is_dict()) return q_table_col_index(value, name) >= 0;
+    if (!is_dict()) return tal_table_find_col(value, name) >= 0;
     ref entry = column(name);
     return bool(entry);
 }

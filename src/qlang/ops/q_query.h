@@ -68,6 +68,10 @@ using q_phrases = std::vector<ref>;
 q_phrases q_phrases_of(tal_t* list); // the values of a clause: a list of trees, or a vector of names or constants
 q_phrases q_phrase_alone(tal_t* tree);
 
+// Whether a phrase's value is one cell that stands in each of so many rows: an item that was made from them, or a
+// string that does not depend on them. Otherwise a list is a column.
+bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, int64_t rows);
+
 // Runs every phrase and condition in the evaluator, so that tests can compare.
 extern bool q_query_plain;
 

@@ -5,6 +5,40 @@
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
+#include <algorithm>
+#include <span>
+
+namespace {
+
+// A list whose items are rows, not one row with lists in it and not a list of columns.
+bool is_rows(tal_t* table, tal_t* y) {
+    if (y->type != TAL_LIST || !y->len || !tal_items(y)[0] || tal_is_atom(tal_items(y)[0])) return false;
+    if (!q_index_is_nested(tal_table_get_col_idx(table, 0))) return true;
+    return !q_fits_row(table, y) && q_fits_row(table, tal_items(y)[0]);
+}
+
+} // namespace
+
+bool q_fits_cell(const tal_t* column, const tal_t* x) {
+    if (!q_is_list(x) && x->type != TAL_TABLE) return true;
+    if (column->type == TAL_STR || (column->type == TAL_LIST && column->len == 0)) return x->type == TAL_CHARV;
+    if (column->type != TAL_LIST) return false;
+    const int64_t rank = q_index_rank(x);
+    // The first item speaks for all, unless it is an atom among lists.
+    const std::span items(tal_items(column), size_t(column->len));
+    if (q_index_rank(items[0])) return q_index_rank(items[0]) == rank;
+    return std::ranges::any_of(items, [rank](const tal_t* item) { return q_index_rank(item) == rank; });
+}
+
+bool q_fits_row(const tal_t* table, tal_t* x) {
+    const int64_t n = tal_table_ncols(table);
+    bool fits = q_is_list(x) && x->len == n;
+    for (int64_t k = 0; k < n && fits; ++k) {
+        const ref item = q_item(x, k);
+        fits = q_fits_cell(tal_table_get_col_idx(table, k), item);
+    }
+    return fits;
+}
 
 q_probe::q_probe(tal_t* table, tal_t* y) {
     int64_t count = tal_table_ncols(table);
@@ -12,16 +46,13 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
         problem = q_err(Q_ERR_TYPE);
         return;
     }
-    ref probe = share(y), place;                // by column of the table: where it stands in the probe
-    if (!q_iterates(y) && !q_type_is_dict(y)) { // an atom is a row of one column
-        if (count == 1) probe = q_enlist_wrap(&y, 1);
-        else problem = q_err(Q_ERR_TYPE);
-    } else if (y->type == TAL_LIST && y->len && tal_items(y)[0] && !tal_is_atom(tal_items(y)[0])) {
-        // A list of rows, turned into columns; but a row itself where the first column holds lists.
-        if (!q_index_is_nested(tal_table_get_col_idx(table, 0))) probe = q_flip_wrap(y);
-    } else if (q_type_is_table(y)) {
-        probe = q_table_to_dict(y);
-    }
+    const bool has_columns = q_type_is_table(y);
+    ref probe = share(y), place; // by column of the table: where it stands in the probe
+    if (has_columns) probe = q_table_to_dict(y);
+    else if (q_type_is_dict(y)) probe = share(y);
+    else if (count == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), y)) probe = tal_list_of(share(y));
+    else if (!q_iterates(y)) problem = q_err(Q_ERR_TYPE);
+    else if (is_rows(table, y)) probe = q_flip_wrap(y);
     if (problem || probe.failed()) {
         if (!problem) problem = std::move(probe);
         return;
@@ -43,7 +74,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
     for (int64_t j = 0; j < count; ++j) {
         int64_t from = named ? tal_data<int64_t>(place)[j] : j;
         ref column = from < count ? q_item(probe, from) : q_err(Q_ERR_TYPE);
-        if (!column.failed() && !q_is_list(column)) {
+        if (!column.failed() && !has_columns && q_fits_cell(tal_table_get_col_idx(table, j), column)) {
             tal_t* one = column;
             column = q_enlist_wrap(&one, 1);
         } else if (!column.failed()) {

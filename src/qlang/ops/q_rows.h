@@ -1,5 +1,6 @@
 // Rows to look for in a table: given as a row, a list of rows, a dictionary with the columns in any
-// order, or a table. Shared by `?`, `bin` and `binr`.
+// order, or a table. Shared by `?`, `bin` and `binr`;
+// and what counts as a row, for all who take one.
 #pragma once
 
 #include <vector>
@@ -17,6 +18,11 @@ struct q_probe {
 
     ref answer(ref positions) const;
 };
+
+// Whether a value is what one row of the column can hold: an atom, or a list where the column holds such lists.
+// Text is one cell where nothing stands yet.
+bool q_fits_cell(const tal_t* column, const tal_t* x);
+bool q_fits_row(const tal_t* table, tal_t* x); // a list with such a value for each column
 
 // Keys by position, an empty answer keeping their type.
 ref q_keys_at(tal_t* keys, tal_t* positions);

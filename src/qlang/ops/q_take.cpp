@@ -144,7 +144,7 @@ ref take_entries(tal_t* keys, tal_t* x) {
     if (x->type == TAL_TABLE) {
         std::vector<int64_t> columns;
         for (int64_t i = 0; i < keys->len; ++i) {
-            int64_t at = keys->type == TAL_SYM ? q_table_col_index(x, tal_sym_at(keys, i)) : -1;
+            int64_t at = keys->type == TAL_SYM ? tal_table_find_col(x, tal_sym_at(keys, i)) : -1;
             if (at < 0) return q_err(Q_ERR_TYPE);
             columns.push_back(at);
         }
@@ -169,9 +169,7 @@ ref drop_entries(tal_t* keys, tal_t* x) {
         if (keys->type != TAL_SYM) return q_err(Q_ERR_TYPE);
         std::vector<int64_t> columns;
         for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
-            bool goes = false;
-            for (int64_t k = 0; k < keys->len; ++k) goes |= tal_sym_at(keys, k) == tal_table_col_name(x, i);
-            if (!goes) columns.push_back(i);
+            if (tal_keys_find(keys, tal_table_col_name(x, i)) < 0) columns.push_back(i);
         }
         return columns_at(x, columns);
     }

@@ -59,10 +59,11 @@ struct table_keys {
 
 // ---- columns -------------------------------------------------------------------------------------
 
-// A string that is not there is the untyped null, not an empty one.
+// What is not there is an empty list in a column of lists, which strings are too, and in a mixed one the long null.
 ref take(tal_t* column, const ref& rows) {
     if (!rows) return share(column);
-    ref missing = column->type == TAL_LIST ? tal_i64(INT64_MIN) : ref();
+    ref missing = column->type == TAL_LIST ? missing_item(column) : ref();
+    if (missing && (tal_is_atom(missing) || column->len == 0)) missing = tal_i64(INT64_MIN);
     ref out = gather(column, numbers(rows), rows->len, missing);
     return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
 }
@@ -116,7 +117,7 @@ ref rows_with_value(tal_t* column, const ref& rows) {
     auto* flag = tal_data<uint8_t>(null);
     for (int64_t i = 0; column->type == TAL_LIST && i < column->len; ++i) {
         tal_t* item = tal_items(column)[i];
-        flag[i] = tal_is_null(item) ||
+        flag[i] = tal_is_null(item) || (item->type == TAL_CHARV && item->len == 0) ||
                   (tal_is_atom(item) && (tal_atom_is_null(item) || (item->type == -TAL_SYM && item->i64 == 0)));
     }
     ref out = tal_vec_of_len(TAL_I64, rows->len);

@@ -1,5 +1,6 @@
 // `![t;c;b;a]`: update and delete in their functional form. The new value is built beside the old one;
 // a global named by `t` is assigned once, at the end, so a failure leaves it as it was.
+#include "ops/rows/gather.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_funsql.h"
@@ -53,6 +54,8 @@ ref null_column(tal_t* values, int64_t rows) {
     if (q_enum_is(values)) return q_enum_null_col(q_enum_domain(values), rows);
     int type = std::abs(values->type);
     ref null = type && type <= TAL_STR ? tal_typed_null(int8_t(-type)) : tal_null();
+    if (ref missing = type == TAL_LIST ? missing_item(values) : ref(); missing && missing->type == TAL_CHARV)
+        null = std::move(missing); // rows of strings
     return null.failed() ? std::move(null) : q_table_bcast_col(null, rows);
 }
 
@@ -78,16 +81,19 @@ ref store(ref column, tal_t* rows, tal_t* values) {
     return out ? std::move(out) : q_err(Q_ERR_TYPE);
 }
 
-// An empty list stands for itself in each row.
-ref one_for_each(ref value, int64_t rows) {
-    return rows > 0 && q_is_list(value) && value->len == 0 ? q_table_bcast_col(value, rows) : std::move(value);
+// A phrase's value as a column or an atom. An empty list stands for itself in each row, as every cell does.
+ref one_for_each(const tal_t* phrase, ref value, q_scope& scope) {
+    const int64_t rows = scope.count();
+    const bool repeats =
+        rows > 0 && ((q_is_list(value) && value->len == 0) || q_is_cell(phrase, value, scope.source, rows));
+    return repeats ? q_table_bcast_col(value, rows) : std::move(value);
 }
 
 ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
     bool all = scope.count() == scope.source.rows;
     ref value = scope.eval(phrase);
     if (value.failed()) return value;
-    value = one_for_each(std::move(value), scope.count());
+    value = one_for_each(phrase, std::move(value), scope);
     if (value.failed() || (all && q_is_list(value) && value->len == scope.source.rows)) return value;
     ref column = begin_column(scope.source, name, value, all);
     if (column.failed()) return column;
@@ -119,7 +125,7 @@ ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups
         ref value = phrase.eval(group);
         if (value.failed()) return value;
         bool empty = n > 0 && q_is_list(value) && value->len == 0;
-        value = one_for_each(std::move(value), n);
+        value = one_for_each(tree, std::move(value), group);
         if (value.failed()) return value;
         if (!column)
             column =
@@ -167,7 +173,7 @@ ref update_table(q_scope& scope, tal_t* by, tal_t* columns) {
     }
     for (int64_t k = 0; k < names->len && !out.failed(); ++k) {
         int64_t name = tal_sym_at(names, k);
-        if (q_table_col_index(out, name) < 0) out = tal_table_add_col(std::move(out), name, made[last_named(name)]);
+        if (tal_table_find_col(out, name) < 0) out = tal_table_add_col(std::move(out), name, made[last_named(name)]);
     }
     return out;
 }
@@ -177,7 +183,7 @@ ref delete_columns(const q_source& source, tal_t* names, int64_t* keys) {
     if (left.failed()) return left;
     if (tal_table_ncols(left) == 0) return q_err(Q_ERR_DOMAIN);
     for (int64_t k = 0, was = *keys; k < was; ++k) {
-        if (q_table_col_index(left, tal_table_col_name(source.value, k)) < 0) *keys = 0;
+        if (tal_table_find_col(left, tal_table_col_name(source.value, k)) < 0) *keys = 0;
     }
     if (*keys >= tal_table_ncols(left)) *keys = 0;
     return left;

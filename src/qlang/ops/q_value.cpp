@@ -117,10 +117,7 @@ ref q_eval_value_wrap(tal_t* x) {
     if (tal_is_null(x)) return tal_i64(0);
     if (q_enum_is(x)) return q_enum_decay(x);
     std::string_view text;
-    if (q_text_of(x, &text)) {
-        q_hidden_locals none;
-        return q_ctx_eval_src(text);
-    }
+    if (q_text_of(x, &text)) return q_ctx_eval_src(text);
     switch (x->type) {
     case TAL_SYM: {
         if (x->len < 2) return q_err(Q_ERR_NYI);

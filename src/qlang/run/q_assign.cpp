@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "ops/rows/write.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
 #include "qlang/run/q_index.h"
+#include "qlang/run/q_lambda.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 
@@ -18,22 +20,13 @@ bool locked(int64_t name) {
     return q_registry_is_reserved(name) || q_registry_locked(name);
 }
 
-// Text that runs inside a call writes the call's own locals, but makes no new ones.
-tal_t** visible_local(int64_t name) {
-    q_frame* top = q_frame_top();
-    if (!top || !top->opaque()) return nullptr;
-    const int64_t* end = top->names + top->count;
-    const int64_t* at = std::find(top->names, end, name);
-    return at == end ? nullptr : top->values + (at - top->names);
-}
-
 // Where a name is written: a local's place, or the global.
 class variable {
 public:
     variable(const q_node& self, tal_t** locals)
         : name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr),
           free(self.flags & Q_NODE_FREE) {
-        if (!slot && !locals) slot = visible_local(name);
+        if (!slot && !locals) slot = q_env_local_slot(name);
     }
 
     bool refused() const { return !free && refused_name(); }
@@ -101,45 +94,72 @@ private:
 val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
 
 // Whether a plain number can be written into a vector of its type where that lies.
-inline bool takes_number(const tal_t* v, const val& x) {
-    return x.is(v->type == TAL_I64 ? val::i64 : val::f64) && (v->type == TAL_I64 || v->type == TAL_F64) && v->rc == 1 &&
-           !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP;
+inline bool takes_number(const tal_t* v, q_out x) {
+    return x.word == (v->type == TAL_I64 ? val::i64 : val::f64) && (v->type == TAL_I64 || v->type == TAL_F64) &&
+           v->rc == 1 && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP;
 }
-inline void write_number(tal_t* v, int64_t i, const val& x) {
-    reinterpret_cast<int64_t*>(v + 1)[i] = x.bits();
-    if (x.is(val::i64) ? x.as_i64() == type_row<TAL_I64>::null() : x.as_f64() != x.as_f64())
-        v->attrs |= TAL_ATTR_HAS_NULLS;
+inline void write_number(tal_t* v, int64_t i, q_out x) {
+    reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
+    const double real = std::bit_cast<double>(x.payload);
+    if (x.word == val::i64 ? x.payload == type_row<TAL_I64>::null() : real != real) v->attrs |= TAL_ATTR_HAS_NULLS;
 }
 
-// Stores one plain number into a vector that only this variable holds, in place and without an atom.
-// Answers the new item; nothing when it has to be done properly.
-inline val store_number(const q_node& self, tal_t* v, const val& i, const val& right) {
-    bool whole = v->type == TAL_I64;
-    val::kind kind = whole ? val::i64 : val::f64;
-    if (!i.is(val::i64) || uint64_t(i.as_i64()) >= uint64_t(v->len) || !takes_number(v, right)) return {};
-    int64_t item = reinterpret_cast<int64_t*>(v + 1)[i.as_i64()];
-    val next = whole ? val::of(right.as_i64()) : val::of(right.as_f64());
+// Stores one plain number into a vector that only this variable holds, in place and without an atom; `next`
+// is the new item. False when it has to be done properly.
+inline bool store_number(const q_node& self, tal_t* v, int64_t i, q_out right, q_out& next) {
+    if (uint64_t(i) >= uint64_t(v->len) || !takes_number(v, right)) return false;
+    next = right;
     if (self.quick) {
-        val old = whole ? val::of(item) : val::of(std::bit_cast<double>(item));
-        next = val();
-        if (!self.quick(old, right, next) || !next.is(kind)) return {};
+        val changed;
+        if (!self.quick(val(q_out{right.word, reinterpret_cast<int64_t*>(v + 1)[i]}), val(right), changed))
+            return false;
+        next = std::move(changed);
+        if (next.word != right.word) return false;
     } else if (self.value) {
-        return {};
+        return false;
     }
-    write_number(v, i.as_i64(), next);
-    return next;
+    write_number(v, i, next);
+    return true;
 }
 
-// The same under a key that a dictionary has.
-val store_under(const q_node& self, tal_t* d, tal_t* key, const val& right) {
-    if (d->type != TAL_DICT || d->rc != 1 || d->attrs & ~TAL_ATTR_NOREF) return {};
-    if (key->type >= 0 || tal_dict_keys(d)->type != -key->type || !takes_number(tal_dict_vals(d), right)) return {};
-    ref at = q_dict_positions(d, key);
-    return at->type == -TAL_I64 ? store_number(self, tal_dict_vals(d), val::of(at->i64), right) : val();
+// The same for any value, where nothing but the item changes.
+bool store_value(tal_t* v, int64_t i, const val& y) {
+    if (!q_is_list(v) || uint64_t(i) >= uint64_t(v->len) || v->rc != 1 || tal_mmod(v) != TAL_MMOD_HEAP) return false;
+    const int type = y.is_boxed() ? y.get()->type : y.is(val::i64) ? -TAL_I64 : y.is(val::f64) ? -TAL_F64 : -TAL_B8;
+    if (v->type == TAL_LIST) {
+        // Beside an item of another type it stays a list.
+        if (v->attrs || type > TAL_TIME || (type < 0 && (v->len == 1 || tal_items(v)[i == 0]->type == type)))
+            return false;
+        return !val(q_set_slot(tal_items(v)[i], y.copy())).failed();
+    }
+    constexpr uint8_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    if (v->attrs & marks) return false;
+    if (y.is(val::b8) && v->type == TAL_B8) return tal_data<uint8_t>(v)[i] = uint8_t(y.bits()), true;
+    if (!y.is_boxed() || type >= 0 || !tal_takes_items(v, y.get())) return false;
+    tal_store_items(v, &i, 1, y.get());
+    return true;
+}
+
+// Where an item lies: in the list itself, or among the values of a dictionary that has the key.
+struct item_place {
+    tal_t* list;
+    int64_t at;
+};
+inline item_place place_of(tal_t* x, const q_out& index) {
+    if (x->type != TAL_DICT) return {x, index.word == val::i64 ? index.payload : -1};
+    tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
+    if (x->rc != 1 || x->attrs & ~TAL_ATTR_NOREF) return {values, -1};
+    if (index.word >= val::boxed) {
+        const tal_t* key = reinterpret_cast<tal_t*>(index.word);
+        return {values, keys->type == TAL_SYM && key->type == -TAL_SYM ? tal_keys_find(keys, key->i64) : -1};
+    }
+    if (index.word != val::i64 || keys->type != TAL_I64) return {values, -1};
+    ref key = val::of(index.payload).box();
+    return {values, ref(q_dict_positions(x, key))->i64};
 }
 
 // The same behind the last item.
-inline bool append_number(tal_t* v, const val& right) {
+inline bool append_number(tal_t* v, q_out right) {
     if (!takes_number(v, right) || v->len >= tal_vec_capacity(v)) return false;
     write_number(v, v->len++, right);
     return true;
@@ -199,7 +219,7 @@ q_out extend(const q_node& self, tal_t** locals) {
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
     val right = q_run(*self.kids[0], locals);
     if (right.failed()) return right;
-    if (tal_t** at = target.place(); at && append_number(*at, right)) {
+    if (tal_t** at = target.place(); at && append_number(*at, right.look())) {
         ref value = share(*at), problem = target.is_global() ? target.write(value) : ref();
         return problem ? val(std::move(problem)) : nothing_or(self, std::move(value));
     }
@@ -260,25 +280,60 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     return nothing_or(self, std::move(changed));
 }
 
+// `x[i]:y` with one index, both sides computed.
+[[gnu::noinline]] static q_out store_one(const q_node& self, tal_t** locals, q_out given, q_out at) {
+    val right(given), i(at), answer;
+    variable target(self, locals);
+    if (tal_t** x = target.place()) {
+        const item_place place = place_of(*x, at);
+        // Others know the places of a namespace's entries.
+        const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
+        q_out next;
+        if (store_number(self, place.list, place.at, given, next)) answer = val(next);
+        else if (!self.value && !may_be_known && store_value(place.list, place.at, right)) answer = std::move(right);
+    }
+    if (!answer.is(val::none) && !target.is_global()) return answer;
+    ref index = std::move(i).box();
+    tal_t* path[] = {index};
+    if (answer.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
+    if (ref problem = target.tell(path, 1)) return val(std::move(problem));
+    return answer;
+}
+
+[[gnu::noinline]] static q_out store_after(const q_node& self, tal_t** locals, q_out right) {
+    if (q_is_error(right)) return right;
+    val given(right), i = q_run(*self.kids[1], locals);
+    return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(given), std::move(i)));
+}
+
+// The same on a local. A number that takes the place of another leaves nothing to clean up.
+q_out store_local(const q_node& self, tal_t** locals) {
+    const q_out right = q_run(*self.kids[0], locals);
+    const q_node& index = *self.kids[1];
+    if (right.word >= val::boxed || index.kind < Q_RUN_CONST) return store_after(self, locals, right);
+    const tal_t* i = index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value;
+    tal_t *x = locals[self.slot], *list = x;
+    int64_t at = -1;
+    if (i->type == -TAL_I64) {
+        at = i->i64;
+    } else if (i->type == -TAL_SYM && x->type == TAL_DICT && x->rc == 1 && tal_items(x)[0]->type == TAL_SYM) {
+        list = tal_items(x)[1];
+        at = tal_keys_find(tal_items(x)[0], i->i64);
+    }
+    q_out next;
+    if (store_number(self, list, at, right, next)) return next;
+    return store_after(self, locals, right);
+}
+
 q_out store(const q_node& self, tal_t** locals) {
     variable target(self, locals);
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
     val right = q_run(*self.kids[0], locals);
     if (right.failed()) return right;
     int levels = self.count - 1;
-
     if (levels == 1 && self.kids[1]->kind != Q_RUN_HOLE) {
         val i = q_run(*self.kids[1], locals);
-        if (i.failed()) return i;
-        tal_t** at = target.place();
-        val next = at ? store_number(self, *at, i, right) : val();
-        if (!next.is(val::none) && !target.is_global()) return next;
-        ref index = std::move(i).box();
-        tal_t* path[] = {index};
-        if (at && next.is(val::none)) next = store_under(self, *at, index, right);
-        if (next.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
-        if (ref problem = target.is_global() ? target.tell(path, 1) : ref()) return val(std::move(problem));
-        return next;
+        return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(right), std::move(i)));
     }
 
     q_args path(levels);

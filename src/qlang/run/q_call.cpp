@@ -12,16 +12,22 @@ namespace run {
 
 static val error(q_err_kind kind) { return val(q_err(kind)); }
 
-// An item of a typed vector at a plain position, without an atom for either.
-static bool quick_item(const tal_t* v, int64_t i, val& out) {
+// An item of a list at a plain position, or under a symbol that a dictionary has, without an atom for either.
+static bool quick_item(tal_t* v, int64_t i, val& out) {
     if (uint64_t(i) >= uint64_t(v->len)) return false;
     switch (v->type) {
     case TAL_I64: return out = val::of(tal_data<int64_t>(v)[i]), true;
     case TAL_F64: return out = val::of(tal_data<double>(v)[i]), true;
     case TAL_B8: return out = val::of(bool(tal_data<uint8_t>(v)[i])), true;
     case TAL_LIST: return out = val::from(tal_items(v)[i]), true;
-    default: return false;
+    default: return out = val(q_item(v, i)), true;
     }
+}
+static bool quick_item(tal_t* v, q_out index, val& out) {
+    if (index.word == val::i64) return q_is_list(v) && quick_item(v, index.payload, out);
+    if (v->type != TAL_DICT || index.word < val::boxed) return false;
+    const tal_t* key = reinterpret_cast<tal_t*>(index.word);
+    return key->type == -TAL_SYM && quick_item(tal_dict_vals(v), tal_dict_find_sym(v, key->i64), out);
 }
 
 namespace {
@@ -90,30 +96,36 @@ inline q_out call_with(const q_node& self, tal_t** locals, Head&& head) {
     return finish(self, f, row, args.data(), n);
 }
 
-static inline ref global_function(const q_node& head, tal_t** locals) {
-    tal_t* f = q_env_cell_get(&head.cell, head.name);
-    return __builtin_expect(f && q_carrier(f) != Q_VIEW, 1) ? share(f) : val(global(head, locals)).box();
+// What a call's head names, borrowed: a variable, or the lambda that runs.
+using head_fn = tal_t* (*)(const q_node& head, tal_t** locals);
+static tal_t* in_local(const q_node& head, tal_t** locals) { return locals[head.slot]; }
+static tal_t* in_global(const q_node& head, tal_t**) { return q_env_cell_get(&head.cell, head.name); }
+static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.depth - 1].lambda; }
+
+q_out call_named(const q_node& self, tal_t** locals) {
+    return call_with(self, locals, [&] { return q_run(*self.kids[0], locals).box(); });
 }
 
-q_out call_global(const q_node& self, tal_t** locals) {
-    return call_with(self, locals, [&] { return global_function(*self.kids[0], locals); });
-}
-
-// Calls of a global that holds a lambda of so many arguments: what most programs spend their time on,
-// so everything else is kept out of the way.
-[[gnu::noinline]] static q_out call_other(const q_node& self, tal_t** locals, q_out* given, int n) {
+// Calls of a lambda of so many arguments: what most programs spend their time on, so everything else is
+// kept out of the way.
+[[gnu::noinline]] static q_out call_other(const q_node& self, tal_t** locals, tal_t* f, q_out* given, int n) {
+    val item;
+    if (n == 1 && f && quick_item(f, given[0], item)) {
+        val index(given[0]);
+        return item;
+    }
     q_args args(n);
     if (!args) return error(Q_ERR_STACK);
     for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
-    ref f = global_function(*self.kids[0], locals);
-    return finish(self, f, q_is_builtin(f) ? q_registry_row_of(f, n) : nullptr, args.data(), n);
+    ref named = q_run(*self.kids[0], locals).box();
+    return finish(self, named, q_is_builtin(named) ? q_registry_row_of(named, n) : nullptr, args.data(), n);
 }
 [[gnu::noinline]] static q_out call_failed(q_out answer, tal_t* f) {
     return val(q_dbg_filter(val(answer).box(), f, nullptr, 0));
 }
 
-template <int N>
-static inline q_out call_few(const q_node& self, tal_t** locals) {
+template <head_fn Head, int N>
+static q_out call_few(const q_node& self, tal_t** locals) {
     q_out given[N];
     for (int i = N - 1; i >= 0; --i) {
         given[i] = q_run(*self.kids[i + 1], locals);
@@ -122,14 +134,13 @@ static inline q_out call_few(const q_node& self, tal_t** locals) {
             return given[i];
         }
     }
-    const q_node& head = *self.kids[0];
-    tal_t* f = q_env_cell_get(&head.cell, head.name);
+    tal_t* f = Head(*self.kids[0], locals);
     const tal_t* lowered = __builtin_expect(q_carrier(f) == Q_LAMBDA, 1) ? q_lambda_lowered(f) : nullptr;
     tal_t** slots = q_values.top;
     if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) {
         q_out kept[N]; // so that the others may stay in registers
         std::copy(given, given + N, kept);
-        return call_other(self, locals, kept, N);
+        return call_other(self, locals, f, kept, N);
     }
     const q_code& code = *q_code_of(lowered);
     for (int i = 0; i < N; ++i) slots[i] = val(given[i]).detach();
@@ -138,21 +149,15 @@ static inline q_out call_few(const q_node& self, tal_t** locals) {
         __builtin_expect(q_can_run_only(code), 1) ? q_run_only<N>(f, code, slots) : q_run_lambda_inside(f, code, slots);
     return q_is_error(answer) ? call_failed(answer, f) : answer;
 }
-q_out call_global1(const q_node& self, tal_t** locals) { return call_few<1>(self, locals); }
-q_out call_global2(const q_node& self, tal_t** locals) { return call_few<2>(self, locals); }
 
-q_out call_local(const q_node& self, tal_t** locals) {
-    tal_t* f = locals[self.kids[0]->slot];
-    if (self.count == 2 && q_is_list(f)) {
-        val i = q_run(*self.kids[1], locals);
-        if (i.failed()) return i;
-        val item;
-        if (i.is(val::i64) && quick_item(locals[self.kids[0]->slot], i.as_i64(), item)) return item;
-        ref index = std::move(i).box();
-        tal_t* path = index;
-        return val(q_apply_row(locals[self.kids[0]->slot], nullptr, &path, 1));
-    }
-    return call_with(self, locals, [&] { return share(locals[self.kids[0]->slot]); });
+template <head_fn Head>
+static q_run_fn call_by_count(int n) {
+    return n == 1 ? call_few<Head, 1> : n == 2 ? call_few<Head, 2> : n == 3 ? call_few<Head, 3> : call_named;
+}
+q_run_fn call_of(const q_node& head, int n) {
+    if (head.kind == Q_RUN_LOCAL) return call_by_count<in_local>(n);
+    if (head.run == global) return call_by_count<in_global>(n);
+    return head.run == run::self ? call_by_count<itself>(n) : apply;
 }
 
 } // namespace run

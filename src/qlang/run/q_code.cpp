@@ -339,10 +339,7 @@ private:
         if (holes) made->flags |= Q_NODE_HOLES;
         const q_node* head = kids[0];
         if (head->kind != Q_RUN_CONST) {
-            if (made->flags) return made;
-            if (head->kind == Q_RUN_LOCAL) made->run = run::call_local;
-            else if (head->run == run::global)
-                made->run = n == 1 ? run::call_global1 : n == 2 ? run::call_global2 : run::call_global;
+            if (!made->flags) made->run = run::call_of(*head, int(n));
             return made;
         }
         made->value = head->value;
@@ -387,6 +384,8 @@ private:
         made->slot = slot;
         made->row = op;
         if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
+        if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE)
+            made->run = run::store_local;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
         if (const q_quick_verb* quick = q_quick(op)) {
             made->quick = quick->fn;

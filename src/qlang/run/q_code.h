@@ -74,6 +74,8 @@ public:
         return {word, payload};
     }
 
+    q_out look() const { return {word, payload}; } // still owned here
+
     bool is(kind k) const { return word == k; }
     bool is_boxed() const { return word >= boxed; }
     int64_t as_i64() const { return payload; }
@@ -215,10 +217,7 @@ q_out fail(const q_node&, tal_t**); // the value is an error to answer
 q_out list(const q_node&, tal_t**);
 q_out block(const q_node&, tal_t**);
 q_out apply(const q_node&, tal_t**);
-q_out call_local(const q_node&, tal_t**); // a variable applied to arguments that are all there
-q_out call_global(const q_node&, tal_t**);
-q_out call_global1(const q_node&, tal_t**); // of one argument, of two
-q_out call_global2(const q_node&, tal_t**);
+q_run_fn call_of(const q_node& head, int n); // the runner for a variable or `.z.s` with n arguments, all there
 q_out signal(const q_node&, tal_t**);
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);
@@ -235,6 +234,7 @@ q_out change(const q_node&, tal_t**);           // name or slot +: kids[0]
 q_out change_by(const q_node&, tal_t**, val y); // the same, its right side computed
 q_out extend(const q_node&, tal_t**);           // name or slot ,: kids[0]
 q_out store(const q_node&, tal_t**);            // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
+q_out store_local(const q_node&, tal_t**);      // the same for a slot with one index
 } // namespace run
 
 q_out q_set_slot(tal_t*& slot, val v); // stores into a local and answers the value

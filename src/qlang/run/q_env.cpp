@@ -670,43 +670,39 @@ bool q_env_ctx_ok(std::string_view text) {
     return false;
 }
 
-ref q_env_local_find(int64_t name, bool dotted) {
+namespace {
+
+// The frames that a name is searched in: from the view down to the call that it stands in.
+template <class Visit>
+auto visible_frames(Visit&& visit) -> decltype(visit(q_frame_slots[0])) {
     const q_frame_stack& s = q_frames;
-    if (s.view == -2) return ref();
+    if (s.view == -2) return {};
     for (int i = s.view >= 0 && s.view < s.depth - 1 ? s.view : s.depth - 1; i >= s.floor; --i) {
         const q_frame& f = q_frame_slots[i];
-        // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
-        if (dotted && f.opaque()) break;
-        for (int32_t slot = 0; slot < f.count; ++slot) {
-            if (f.names[slot] == name && f.values[slot]) return share(f.values[slot]);
-        }
-        if (f.extra) {
-            if (tal_t** extra = slot_in(f.extra, name)) return share(*extra);
-        }
-        if (f.table) {
-            ref column = f.table->column(f.table, name);
-            if (column) return column;
-        }
+        if (auto found = visit(f)) return found;
         if (f.opaque()) break;
     }
-    return ref();
+    return {};
 }
 
-int q_env_local_set(int64_t name, tal_t* value) {
-    q_frame* f = q_frame_top();
-    if (!f) return q_env_set(name, value);
-    tal_retain(value);
-    ref kept(value);
-    for (int32_t slot = 0; slot < f->count; ++slot) {
-        if (f->names[slot] != name) continue;
-        tal_release(std::exchange(f->values[slot], kept.detach()));
-        return Q_ENV_OK;
-    }
-    ref extra = f->extra ? ref(std::exchange(f->extra, nullptr)) : namespace_new();
-    if (!extra.failed()) extra = tal_dict_upsert_sym(std::move(extra), name, value);
-    if (extra.failed()) return Q_ENV_OOM;
-    f->extra = extra.detach();
-    return Q_ENV_OK;
+tal_t** slot_of(const q_frame& f, int64_t name) {
+    const int64_t* at = std::find(f.names, f.names + f.count, name);
+    return at == f.names + f.count ? nullptr : f.values + (at - f.names);
+}
+
+} // namespace
+
+ref q_env_local_find(int64_t name, bool dotted) {
+    return visible_frames([&](const q_frame& f) -> ref {
+        // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
+        if (dotted && f.opaque()) return {};
+        if (tal_t** slot = slot_of(f, name); slot && *slot) return share(*slot);
+        return f.table ? f.table->column(f.table, name) : ref();
+    });
+}
+
+tal_t** q_env_local_slot(int64_t name) {
+    return visible_frames([&](const q_frame& f) { return slot_of(f, name); });
 }
 
 // `x set y`: a variable, or a file when the symbol begins with a colon.

@@ -113,7 +113,6 @@ struct alignas(64) q_frame {
     int32_t view = -1; // set by the push: where searching began before
     // Of a qSQL phrase: the columns of a table at chosen rows, read when a name asks for one.
     struct q_table_scope* table = nullptr;
-    tal_t* extra = nullptr; // dictionary of locals made by name at run time, owned or absent
 
     bool opaque() const { return !table; } // a call: names of the caller cannot be seen through it
 };
@@ -151,14 +150,12 @@ inline void q_frame_leave(q_frame* top, int taken = 0) { // releases what the fr
     --s.depth;
     for (tal_t **v = top->values + taken, **end = top->values + top->count; v != end; ++v) tal_release(*v);
     if (__builtin_expect(top->view != -1, 0)) s.view = std::exchange(top->view, -1);
-    if (__builtin_expect(top->extra != nullptr, 0)) tal_release(std::exchange(top->extra, nullptr));
     top->table = nullptr;
 }
 inline bool q_frame_push(const q_frame& frame) {
     q_frame* top = q_frame_enter(frame.names, frame.values, frame.count, frame.lambda);
     if (!top) return false;
     top->table = frame.table;
-    top->extra = frame.extra;
     return true;
 }
 inline void q_frame_pop() { q_frame_leave(&q_frame_slots[q_frames.depth - 1]); }
@@ -171,6 +168,6 @@ inline int q_frame_floor(int n) { return std::exchange(q_frames.floor, n < 0 ? q
 inline int q_frame_view(int n) { return std::exchange(q_frames.view, n); }
 
 ref q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down; null when absent
-int q_env_local_set(int64_t name, tal_t* value);
+tal_t** q_env_local_slot(int64_t name); // where an assignment by name writes; null when it means a global
 
 ref q_setg_wrap(tal_t* x, tal_t* y); // `set`

@@ -8,6 +8,7 @@
 #include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_bin.h"
 #include "qlang/ops/q_find.h"
+#include "qlang/ops/q_rows.h"
 #include "qlang/run/q_call.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -209,14 +210,19 @@ ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {
     return n <= 0 ? share(x) : walk(x, path[0], path + 1, n - 1);
 }
 
+// Keys of one column may be given as that column.
+static bool is_key_column(const tal_t* held, tal_t* keys) {
+    if (!q_is_list(keys) || q_fits_cell(held, keys)) return false;
+    return keys->type != TAL_LIST || (keys->len && held->type == TAL_LIST && q_fits_cell(held, tal_items(keys)[0]));
+}
+
 ref q_dict_positions(tal_t* dict, tal_t* keys) {
     tal_t* held = tal_dict_keys(dict);
     if (keys->type == -TAL_SYM && held->type == TAL_SYM) {
         int64_t at = tal_dict_find_sym(dict, keys->i64);
         return tal_i64(at < 0 ? held->len : at);
     }
-    if (held->type == TAL_TABLE && tal_table_ncols(held) == 1 && keys->type > 0 && keys->type <= TAL_STR) {
-        // Keys of one column may be given as that column.
+    if (held->type == TAL_TABLE && tal_table_ncols(held) == 1 && is_key_column(tal_table_get_col_idx(held, 0), keys)) {
         ref rows = tal_table_add_col(tal_table_new(1), tal_table_col_name(held, 0), keys);
         return rows.failed() ? std::move(rows) : q_search_find(held, rows);
     }
@@ -263,6 +269,7 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     case -TAL_CHARV: {
         std::string_view text;
         if (n != 1 || !std::isalpha(noun->u8) || !q_text_of(args[0], &text)) return q_err(Q_ERR_TYPE);
+        const q_hidden_locals top_level;
         ref tree = q_parse_lang_tree(char(noun->u8), text);
         return tree.failed() ? std::move(tree) : q_eval(tree);
     }

@@ -81,6 +81,5 @@ template <int N>
     for (int i = 0; i < N; ++i) {
         q_spares.give_back(slots[i]);
     }
-    if (__builtin_expect(frame->extra != nullptr, 0)) tal_release(std::exchange(frame->extra, nullptr));
     return answer;
 }

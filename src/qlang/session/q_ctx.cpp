@@ -275,6 +275,7 @@ int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {
 }
 
 ref q_ctx_eval_src(std::string_view text) {
+    const q_hidden_locals top_level;
     ref answer = tal_null();
     ctx_walk_script(text, q_parse_origin.file, true, [&](std::string_view statement) {
         answer = q_eval_text(statement);
@@ -329,6 +330,7 @@ void q_ctx_run_debug_line(std::string_view text) { run_typed_line(text, true); }
 
 ref q_ctx_remote_value(tal_t* request) {
     const int64_t context = q_env_ctx();
+    const q_hidden_locals top_level;
     std::string_view text;
     // A list is a function and its arguments, which are taken as they are.
     const bool call = request->type == TAL_LIST || request->type == TAL_SYM;

@@ -90,13 +90,6 @@ std::vector<tal_t*> q_table_columns(const tal_t* table) {
     return columns;
 }
 
-int64_t q_table_col_index(const tal_t* table, int64_t name) {
-    for (int64_t i = 0, n = tal_table_ncols(table); i < n; ++i) {
-        if (tal_table_col_name(table, i) == name) return i;
-    }
-    return -1;
-}
-
 int sym_ids(const tal_t* x, int64_t ids[64]) {
     if (!x) return -1;
     if (x->type == -TAL_SYM) return ids[0] = x->i64, 1;
