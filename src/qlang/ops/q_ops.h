@@ -89,6 +89,7 @@ struct q_op_row {
     const q_op_spec& form(int64_t arguments) const { return arguments == 1 ? monadic : dyadic; }
     bool calls(tal_unary_fn f) const { return monadic.f1 == f; }
     bool calls(tal_binary_fn f) const { return dyadic.f2 == f; }
+    bool calls(tal_vary_fn f) const { return dyadic.fv == f; }
 };
 
 const q_op_row* q_ops_table(int* count);
