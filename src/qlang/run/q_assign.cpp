@@ -198,7 +198,8 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     if (ref problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     if (!self.value) return val(std::move(right));
-    return val(has_items ? q_index_at(changed, path, n) : std::move(changed));
+    ref items = has_items ? q_index_at(changed, path, n) : ref();
+    return val(items && !items.failed() ? std::move(items) : std::move(changed)); // it has changed, read or not
 }
 
 } // namespace
