@@ -1,6 +1,9 @@
 // Whether what a phrase gives is a column, with an item for each row, or one cell that stands in every row.
 // `last s` of strings and `"ab"` are cells, however many rows there are; `upper c` is a column.
+#include "qlang/ops/q_join.h"
 #include "qlang/ops/q_query.h"
+#include "qlang/ops/q_trap.h"
+#include "qlang/ops/q_vs_sv.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
 #include "vec/sym.h"
@@ -20,25 +23,26 @@ private:
 };
 
 const q_op_row* row_of(const tal_t* f, int valence) {
-    if (f && f->type == -TAL_SYM) return q_ops_find(tal_sym_text(f->i64)); // a word that is written in q
+    if (f && f->type == -TAL_SYM) return q_registry_row(f->i64); // a word that is written in q
     return f && f->type >= TAL_UNARY ? q_registry_row_of(f, valence) : nullptr;
 }
 
-std::string_view word_of(const tal_t* f, int valence) {
-    const q_op_row* row = row_of(f, valence);
-    return row ? row->name : std::string_view();
+template <class F>
+bool is_call(const tal_t* f, F verb) {
+    const q_op_row* row = row_of(f, 2);
+    return row && row->calls(verb);
 }
 
-bool has_shape(const tal_t* f, int valence, std::string_view shape) {
+bool is_of(const tal_t* f, int valence, q_family family) {
     const q_op_row* row = row_of(f, valence);
-    return row && row->shape && row->shape == shape;
+    return row && row->family == family;
 }
 
 // `f/` joins items to one, unless it puts them one behind the other.
 bool is_fold(const tal_t* f) {
     if (!f || f->type != TAL_LIST || f->len != 2) return false;
     const tal_t *iterator = tal_items(f)[0], *verb = tal_items(f)[1];
-    return q_carrier(iterator) == Q_ITERATOR && q_fn_iter(iterator) == Q_OVER && word_of(verb, 2) != ",";
+    return q_carrier(iterator) == Q_ITERATOR && q_fn_iter(iterator) == Q_OVER && !is_call(verb, q_join_wrap);
 }
 
 class reader {
@@ -72,7 +76,7 @@ public:
             item |= is_item(part);
             rows |= has_rows(part);
         }
-        return is_aggregate(c, head) ? rows : item && !rows && has_shape(head, c.args(), "atomic");
+        return is_aggregate(c, head) ? rows : item && !rows && is_of(head, c.args(), q_family::atomic);
     }
 
 private:
@@ -81,12 +85,12 @@ private:
     }
 
     static bool is_aggregate(const call& c, const tal_t* f) {
-        return has_shape(f, c.args(), "aggregate") || word_of(f, c.args()) == "sv" || is_fold(f);
+        return is_of(f, c.args(), q_family::aggregate) || (c.args() == 2 && is_call(f, q_sv_wrap)) || is_fold(f);
     }
 
     // `s[0]`, `s 0` and `s@0` of a column of lists, at a place that is the same for all rows.
     bool picks_item(const call& c, const tal_t* head) const {
-        const bool at = c.args() == 2 && word_of(head, 2) == "@";
+        const bool at = c.args() == 2 && is_call(head, q_eval_at_wrap);
         const ref of = at ? c.at(1) : share(const_cast<tal_t*>(head));
         if (of->type != -TAL_SYM || !source.has(of->i64)) return false;
         const ref column = source.column(of->i64);
