@@ -129,6 +129,7 @@ void compare_queries(int rows) {
                               "select h wsum f,k wsum j,fn wsum b,e wsum h,r:1+h wsum e by g from t",
                               "select f cov j,k scov fn,r:2*fn cov h by g from t",
                               "select g,a:(any;b)fby k,m:(all;h)fby g from t",
+                              "update a:any b,r:h cov f by g from t where b",
                               "exec (max j)-min j by g from t",
                               "exec r:(max j)-min j,f wavg h by g from t",
                               "select r:f-avg f,(max f)-min f by g from t",
