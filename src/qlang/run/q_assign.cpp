@@ -374,7 +374,7 @@ q_out store(const q_node& self, tal_t** locals) {
         return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(right), std::move(i)));
     }
 
-    q_args path(levels);
+    call_args path(levels);
     if (!path) return val(q_err(Q_ERR_STACK));
     for (int i = levels - 1; i >= 0; --i) {
         const q_node& kid = *self.kids[i + 1];
