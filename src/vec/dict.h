@@ -21,8 +21,23 @@ ref tal_dict_get(const tal_t* dict, const tal_t* key); // null when absent
 // In place where nobody else holds the dictionary. Typed values become a list.
 ref tal_dict_upsert(ref&& dict, const tal_t* key, tal_t* value);
 ref tal_dict_upsert_sym(ref&& dict, int64_t sym, tal_t* value);
-// Symbols that may have a hash table, which is extended: a symbol vector, or the names of a table's columns.
-int64_t tal_keys_find(tal_t* keys, int64_t sym); // -1 when absent
+// Symbols that may have a hash table, which is extended: a symbol vector, or the names of a table's columns,
+// which are longs.
+template <class F>
+[[gnu::always_inline]] inline auto with_key_ids(const tal_t* keys, F&& f) {
+    return keys->type == TAL_SYM ? with_ids(keys, f) : f(type_tag<int64_t>{});
+}
+int64_t tal_keys_search(tal_t* keys, int64_t sym);       // for many keys, or a slice
+inline int64_t tal_keys_find(tal_t* keys, int64_t sym) { // -1 when absent
+    if (keys->len > 32 || tal_is_slice(keys)) return tal_keys_search(keys, sym);
+    return with_key_ids(keys, [&]<class Id>(type_tag<Id>) -> int64_t {
+        const Id* ids = reinterpret_cast<const Id*>(keys + 1);
+        for (int64_t i = 0, n = keys->len; i < n; ++i) {
+            if (int64_t(ids[i]) == sym) return i;
+        }
+        return -1;
+    });
+}
 ref tal_keys_append(ref&& keys, int64_t sym);
 ref tal_dict_remove(ref&& dict, const tal_t* key);
 

@@ -393,10 +393,11 @@ private:
         made->slot = slot;
         made->row = op;
         if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
-        if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE)
-            made->run = run::store_local;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
-        if (const q_quick_verb* quick = q_quick(op)) {
+        const q_quick_verb* quick = q_quick(op);
+        if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op))
+            made->run = op ? run::change_at_local : run::store_local;
+        if (quick) {
             made->quick = quick->fn;
             if (made->run == run::change && slot >= 0) made->run = quick->change_local;
         }

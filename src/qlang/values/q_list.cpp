@@ -40,10 +40,10 @@ ref rows_table(tal_t* const* items, int64_t n) {
     ref table = tal_table_new(keys->len);
     for (int64_t k = 0; k < keys->len && !table.failed(); ++k) {
         q_results cells(n);
-        for (int64_t i = 0; i < n; ++i) {
+        for (int64_t i = 0; i < n && n > 1; ++i) {
             if (!cells.add(q_item(tal_dict_vals(items[i]), k))) break;
         }
-        ref column = cells.done();
+        ref column = n > 1 ? cells.done() : q_collect_item(tal_dict_vals(items[0]), k);
         if (column.failed()) return column;
         table = tal_table_add_col(std::move(table), tal_sym_at(keys, k), column);
     }
@@ -91,6 +91,23 @@ ref q_collect(tal_t* const* items, int64_t n) {
     if (list.failed()) return list;
     for (int64_t i = 0; i < n; ++i) tal_items(list)[i] = share(items[i]).detach();
     return list;
+}
+
+ref q_collect_item(tal_t* x, int64_t i) {
+    if (x->type != TAL_TABLE) {
+        const ref item = q_item(x, i);
+        tal_t* only = item;
+        return item.failed() ? item.share() : q_collect(&only, 1);
+    }
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
+    ref out = tal_table_new(tal_table_ncols(x));
+    for (int64_t k = 0; k < tal_table_ncols(x) && !out.failed(); ++k) {
+        const ref column = q_collect_item(tal_table_get_col_idx(x, k), i);
+        if (column.failed()) return column.share();
+        out = tal_table_add_col(std::move(out), tal_table_col_name(x, k), column);
+    }
+    return out;
 }
 
 bool q_results::start(int8_t type) {
