@@ -284,7 +284,7 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     if (value.failed()) {
         if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
         // A name that is not bound yet starts from what the verb leaves as it is.
-        ref identity = q_ops_identity(self.row->name, 0);
+        ref identity = q_ops_identity(self.row, Q_IDENTITY_ANY);
         if (!identity) return val(std::move(value));
         value = std::move(identity);
     }
@@ -378,7 +378,7 @@ q_out store(const q_node& self, tal_t** locals) {
         return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(right), std::move(i)));
     }
 
-    q_args path(levels);
+    call_args path(levels);
     if (!path) return val(q_err(Q_ERR_STACK));
     for (int i = levels - 1; i >= 0; --i) {
         const q_node& kid = *self.kids[i + 1];
