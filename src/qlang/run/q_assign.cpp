@@ -198,7 +198,8 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     if (ref problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     if (!self.value) return val(std::move(right));
-    return val(has_items ? q_index_at(changed, path, n) : std::move(changed));
+    ref items = has_items ? q_index_at(changed, path, n) : ref();
+    return val(items && !items.failed() ? std::move(items) : std::move(changed)); // it has changed, read or not
 }
 
 } // namespace
@@ -279,7 +280,7 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     if (value.failed()) {
         if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
         // A name that is not bound yet starts from what the verb leaves as it is.
-        ref identity = q_ops_identity(self.row->name, 0);
+        ref identity = q_ops_identity(self.row, Q_IDENTITY_ANY);
         if (!identity) return val(std::move(value));
         value = std::move(identity);
     }
@@ -373,7 +374,7 @@ q_out store(const q_node& self, tal_t** locals) {
         return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(right), std::move(i)));
     }
 
-    q_args path(levels);
+    call_args path(levels);
     if (!path) return val(q_err(Q_ERR_STACK));
     for (int i = levels - 1; i >= 0; --i) {
         const q_node& kid = *self.kids[i + 1];

@@ -250,7 +250,7 @@ void q_dbg_reset() {
     statements.clear();
     reader = nullptr;
     prompts = cursor = prompt_frames = 0;
-    q_spares.free();
+    spares.free();
 }
 
 std::string q_dbg_trace(const tal_t* error) {
