@@ -43,7 +43,7 @@ ref each_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
 }
 
 ref table_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
-    ref a = q_table_to_dict(x), b = q_table_to_dict(y);
+    ref a = tal_table_to_dict(x), b = tal_table_to_dict(y);
     if (a.failed()) return a;
     if (b.failed()) return b;
     ref columns = q_dict_pair(row, a, b, [&](tal_t* v, tal_t* w) { return q_atomic2(f, row, v, w); });
@@ -287,7 +287,7 @@ ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         return row->nested_fold == 3 ? each_of_flipped(f, row, args, n) : fold_items(row, x);
     }
     if (x->type == TAL_TABLE && y->type == TAL_TABLE) {
-        ref a = q_table_to_dict(x), b = q_table_to_dict(y);
+        ref a = tal_table_to_dict(x), b = tal_table_to_dict(y);
         if (a.failed()) return a;
         if (b.failed()) return b;
         return q_dict_pair(row, a, b, [&](tal_t* v, tal_t* w) {
