@@ -8,7 +8,9 @@
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_ipc.h"
+#include "qlang/io/net/q_sys_listen.h"
 #include "qlang/repl/q_client.h"
 #include "qlang/repl/q_repl.h"
 #include "qlang/session/q_ctx.h"

@@ -324,7 +324,7 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     if (q_type_is_plain_dict(row)) {
         if (!fits(values, row)) return q_err(Q_ERR_INDEX);
         tal_t* only = row; // it may have some of the columns only
-        row = q_enlist_wrap(&only, 1);
+        row = q_collect(&only, 1);
     } else {
         row = q_table_rows_normalize(values, row, true);
     }

@@ -1,3 +1,5 @@
+// Two operands meet by their shapes: lists one behind the other, dictionaries by their keys, and what fits a table
+// becomes rows of it. A left side that nobody else holds grows where it lies.
 #include "qlang/ops/q_join.h"
 
 #include <algorithm>

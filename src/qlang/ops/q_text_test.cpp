@@ -1,9 +1,9 @@
 #include "qlang/ops/q_text_test.h"
+#include "qlang/values/q_text.h"
 
 #include <atomic>
 #include <vector>
 
-#include "qlang/ops/q_string.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 

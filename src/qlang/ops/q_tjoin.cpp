@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "ops/groups/aggregate.h"
+#include "ops/joins/window.h"
 #include "ops/rows/gather.h"
-#include "ops/totals/window.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_fill.h"

@@ -2,7 +2,7 @@
 // projection, a composition, an iterator, a built-in word and indexing.
 #include <algorithm>
 
-#include "qlang/ops/q_later.h"
+#include "qlang/q_later.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
@@ -263,8 +263,6 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     call_values.top = slots;
     return answer;
 }
-
-bool q_is_builtin(const tal_t* f) { return f && f->type >= TAL_UNARY && f->type <= TAL_VARY; }
 
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);

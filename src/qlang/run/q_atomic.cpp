@@ -1,3 +1,5 @@
+// Lists are walked item by item, dictionaries matched by their keys, tables column by column, until an atom or a typed
+// vector is left for the word itself. Aggregates of a list of lists become folds by the verb that they stand for.
 #include "qlang/run/q_atomic.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Every failure passes `observe`, which takes the snapshot the first time that it sees an error, and opens the prompt
+// where that is asked for. What the user answers there takes the place of the failed expression's value.
 #include "qlang/run/q_debug.h"
 
 #include <utility>

@@ -4,6 +4,7 @@
 #include <new>
 #include <stdexcept>
 
+#include "qlang/run/q_env.h"
 #include "qlang/text/q_parse.h"
 #include "runtime/os.h"
 

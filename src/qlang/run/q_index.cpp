@@ -1,3 +1,5 @@
+// `walk` takes one index after the other: a typed vector of positions reads all its items in one pass, a list of
+// indexes goes on item by item. Dictionaries turn keys into positions first.
 #include "qlang/run/q_index.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// A built-in verb runs over the whole vector where there is a word for that: `+/` is `sum`, and under each a word that
+// works item by item takes the vector as it is. All other functions are called item by item (q_caller.h).
 #include "qlang/run/q_iter.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 // The natives of the `.Q` namespace that need the inside of the interpreter.
 #include "qlang/session/q_dotq.h"
 #include "qlang/io/files/q_column_map.h"
+#include "qlang/ops/q_meta.h"
 #include "qlang/run/q_env.h"
-#include "qlang/session/q_builtins.h"
 #include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
 #include "vec/sym.h"

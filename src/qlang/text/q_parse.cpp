@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "qlang/run/q_call.h"
 #include "qlang/text/q_parser.h"
 
 q_parse_place q_parse_origin;

@@ -1,9 +1,11 @@
+// Positions are looked up in the domain, and read back, for whole vectors at once. The engine knows nothing of q's
+// variables: it asks through the functions installed here what an enumeration stands for.
 #include "qlang/values/q_enum.h"
 
 #include <algorithm>
 
+#include "ops/index/find.h"
 #include "ops/joins/link.h"
-#include "ops/keys/find.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_rows.h"

@@ -1,4 +1,5 @@
-// Dates, clocks, addresses and numbers from text.
+// Dates, clocks, addresses and numbers from text. Every form has a parser of its own; `q_tok_item` picks that of a type
+// and writes an item of a vector, a null for text that is not of its form.
 #include "qlang/values/q_tok.h"
 
 #include <algorithm>

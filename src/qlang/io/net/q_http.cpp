@@ -1,12 +1,14 @@
+// A request is read strictly: what two programs could read in two ways is refused. Its method chooses the callback;
+// what that leaves goes to the documents (q_http_docs.cpp). Responses are compressed for those who take it.
 #include "qlang/io/net/q_http.h"
 
 #include <algorithm>
 #include <charconv>
 #include <cstring>
 
-#include "qlang/io/files/q_gz.h"
 #include "qlang/io/net/q_http_docs.h"
-#include "qlang/ops/q_codec.h"
+#include "qlang/io/wire/q_codec.h"
+#include "qlang/io/wire/q_gz.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "vec/vec.h"
