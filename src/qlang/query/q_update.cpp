@@ -10,6 +10,7 @@
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "runtime/interrupt.h"
 #include "vec/sym.h"
 
 namespace {
@@ -124,6 +125,7 @@ ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups
         return value.failed() ? std::move(value) : begin_column(source, name, value, all);
     }
     for (int64_t g = 0; g < groups.count(); ++g) {
+        if (g % 1024 == 0 && tal_interrupted()) return q_err(Q_ERR_STOP);
         q_scope group(groups, g);
         int64_t n = group.count();
         ref value = phrase.eval(group);

@@ -152,10 +152,12 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     }
 
     // A hole among several arguments is an elided one; alone it is passed to a function as it is.
-    int rank = is_fn ? q_fn_rank(f) : -1;
     tal_t* copy[max_args];
     bool elided = false;
     for (int64_t i = 0; i < n; ++i) elided |= !args[i] || q_is_hole(args[i]);
+    // What is made of other functions calls them, and only then does their rank count.
+    const bool made = kind == Q_PROJECTION || kind == Q_DERIVED || kind == Q_COMPOSITION;
+    const int rank = is_fn && (elided || !made) ? q_fn_rank(f) : -1;
     if (__builtin_expect(elided, 0)) {
         bool as_null = is_fn ? rank >= 2 || (rank < 0 && n >= 2) : f->type >= 0 && f->type <= TAL_DICT;
         for (int64_t i = 0; i < n; ++i) copy[i] = args[i] && q_is_hole(args[i]) && as_null ? nullptr : args[i];
@@ -165,7 +167,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 
     if (!is_fn) return q_noun_index(f, args, n);
 
-    if (kind == Q_PROJECTION || kind == Q_DERIVED || kind == Q_COMPOSITION) {
+    if (made) {
         const q_call_level level; // the function in it may be another one
         if (level.exceeded()) return q_err(Q_ERR_LIMIT);
         if (kind == Q_PROJECTION) return apply_projection(f, args, n);
