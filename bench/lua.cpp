@@ -2,6 +2,8 @@
 // process measures them in the same run; and verbs whose time has to grow with the number of columns or levels.
 #include <unistd.h>
 
+#include <algorithm>
+#include <ctime>
 #include <map>
 #include <string>
 
@@ -35,6 +37,13 @@ const struct {
      "local d={} for i=1,100000 do d[many[i]]=i end"},
 };
 
+// Both sides measure the processor's time: others may be at work.
+double seconds_of(const char* text) {
+    const std::clock_t start = std::clock();
+    keep(q_eval_text(text));
+    return double(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
 void keep_best(std::map<std::string, double>& times, const char* what, double seconds) {
     double& best = times.emplace(what, seconds).first->second;
     best = std::min(best, seconds);
@@ -62,12 +71,13 @@ local function run(what,f) local t=os.clock() f() print(what..'\t'..os.clock()-t
     remove(path.c_str());
 }
 
-// Ten times as many columns or levels should take ten times as long.
+// Ten times as many columns or levels take about ten times as long.
 void grows(const char* what, const char* prepare, const char* text, int small) {
     double seconds[2];
     for (int i : {0, 1}) {
         keep(q_eval_text(std::string("n:") + std::to_string(i ? 10 * small : small) + ";" + prepare));
-        seconds[i] = best_of(5, [&] { keep(q_eval_text(text)); });
+        seconds[i] = 1e99;
+        for (int run = 0; run < 5; ++run) seconds[i] = std::min(seconds[i], seconds_of(text));
     }
     compare(what, seconds[1], "a tenth, 10 times", 10 * seconds[0]);
 }
@@ -84,13 +94,13 @@ int main(int argc, char** argv) {
     std::map<std::string, double> lua, ours;
     for (int i = 0; i < runs; ++i) {
         measure_lua(lua);
-        for (const auto& p : programs) keep_best(ours, p.what, best_of(1, [&] { keep(q_eval_text(p.q)); }));
+        for (const auto& p : programs) keep_best(ours, p.what, seconds_of(p.q));
     }
     for (const auto& p : programs) compare(p.what, ours[p.what], "Lua", lua[p.what]);
 
     const char* wide = "t:flip(`$\"c\",/:string til n)!n#enlist 1 2";
     grows("t,t with 100,000 columns", wide, "t,t", 10000);
     grows("t uj t with 100,000 columns", wide, "t uj t", 10000);
-    if (argc > 1) grows("enlist of 1,000 nested dictionaries", "", "d:1;do[n;d:(enlist`a)!enlist d]", 100);
+    grows("1,000 enlists of 1,000 levels", "d:1;do[n;d:(enlist`a)!enlist d]", "do[1000;enlist d]", 100);
     q_runtime_destroy();
 }

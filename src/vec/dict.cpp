@@ -9,14 +9,6 @@
 
 namespace {
 
-constexpr int64_t scan_max = 32; // keys that are searched one by one
-
-// The ids as they are stored: narrow in a symbol vector, longs in the names of a table's columns.
-template <class F>
-auto with_key_ids(const tal_t* keys, F&& f) {
-    return keys->type == TAL_SYM ? with_ids(keys, f) : f(type_tag<int64_t>{});
-}
-
 // A long vector with a power of two of slots, at most half of them taken. A slot is 0 while free,
 // else the symbol's id above its position plus 1. Of equal keys the first counts.
 uint64_t home(const tal_t* table, uint64_t sym) {
@@ -124,8 +116,8 @@ int64_t tal_dict_len(const tal_t* dict) {
     return keys->type == TAL_TABLE ? tal_table_nrows(keys) : keys->len;
 }
 
-int64_t tal_keys_find(tal_t* keys, int64_t sym) {
-    if (keys->len > scan_max && uint64_t(sym) <= UINT32_MAX) {
+int64_t tal_keys_search(tal_t* keys, int64_t sym) {
+    if (keys->len > 32 && uint64_t(sym) <= UINT32_MAX) {
         if (tal_t* table = table_for_search(keys)) return lookup(table, uint64_t(sym));
     }
     int64_t at = with_key_ids(keys, [&]<class Id>(type_tag<Id>) {

@@ -23,8 +23,23 @@ std::optional<ref> tal_dict_get(const tal_t* dict, const tal_t* key); // nothing
 // In place where nobody else holds the dictionary. Typed values become a list.
 ref tal_dict_upsert(ref&& dict, const tal_t* key, tal_t* value);
 ref tal_dict_upsert_sym(ref&& dict, int64_t sym, tal_t* value);
-// Symbols that may have a hash table, which is extended: a symbol vector, or the names of a table's columns.
-int64_t tal_keys_find(tal_t* keys, int64_t sym); // -1 when absent
+// Symbols that may have a hash table, which is extended: a symbol vector, or the names of a table's columns,
+// which are longs.
+template <class F>
+[[gnu::always_inline]] inline auto with_key_ids(const tal_t* keys, F&& f) {
+    return keys->type == TAL_SYM ? with_ids(keys, f) : f(type_tag<int64_t>{});
+}
+int64_t tal_keys_search(tal_t* keys, int64_t sym);       // for many keys, or a slice
+inline int64_t tal_keys_find(tal_t* keys, int64_t sym) { // -1 when absent
+    if (keys->len > 32 || tal_is_slice(keys)) return tal_keys_search(keys, sym);
+    return with_key_ids(keys, [&]<class Id>(type_tag<Id>) -> int64_t {
+        const Id* ids = reinterpret_cast<const Id*>(keys + 1);
+        for (int64_t i = 0, n = keys->len; i < n; ++i) {
+            if (int64_t(ids[i]) == sym) return i;
+        }
+        return -1;
+    });
+}
 ref tal_keys_append(ref&& keys, int64_t sym);
 ref tal_dict_remove(ref&& dict, const tal_t* key);
 
@@ -39,4 +54,6 @@ void tal_table_set_col_name(tal_t* table, int64_t i, int64_t name);
 int64_t tal_table_ncols(const tal_t* table);
 int64_t tal_table_nrows(const tal_t* table);
 tal_t* tal_table_schema(const tal_t* table); // the names' symbol ids, a long vector
+ref tal_table_names(const tal_t* table);     // the same as symbols
+ref tal_table_to_dict(const tal_t* table);   // names to columns
 int64_t tal_parted_nrows(const tal_t* column);

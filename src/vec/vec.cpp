@@ -1,4 +1,5 @@
-// Typed vectors, and what lists share with them: growing, slicing, joining, inserting, nulls.
+// Typed vectors, and what lists share with them: growing, slicing, joining, inserting, nulls. Whatever changes a vector
+// keeps its marks for nulls and order right, and drops its index.
 #include "vec/vec.h"
 
 #include <algorithm>

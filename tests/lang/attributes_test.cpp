@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "../ops/notation.h"
 #include "ops/index/index.h"
 #include "ops/joins/link.h"
+#include "ops/notation.h"
 #include "vec/dict.h"
 
 namespace {

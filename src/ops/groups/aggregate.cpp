@@ -1,3 +1,7 @@
+// What the wanted aggregates need of each row becomes one plan of folds, in which equal folds stand once
+// (`require`). `find_groups` runs it in one pass over the rows, and `result_column` reads the answers out of the
+// states. Aggregates that need all values of a group, such as medians, are made afterwards, from a column laid out
+// group after group.
 #include "ops/groups/aggregate.h"
 
 #include <atomic>

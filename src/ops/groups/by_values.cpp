@@ -1,3 +1,5 @@
+// `number_rows` says for each row which group it belongs to, and `arrange` lays a column out group after group, so
+// that the values of one lie side by side. A word over such a stretch then runs as over any other vector.
 #include "ops/groups/by_values.h"
 
 #include <algorithm>

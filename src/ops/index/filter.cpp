@@ -1,3 +1,6 @@
+// Conditions that a sorted column or an index answers come first and leave a range of rows, or a list. The others
+// are tested on what is left, block by block: each makes a byte for each row, and 64 of them become the bits of one
+// word. A zone index passes or leaves out whole stretches without a look at their items.
 #include "ops/index/filter.h"
 
 #include <algorithm>

@@ -1,4 +1,6 @@
-// The hash index, which the attributes stand on: where each value of a vector occurs.
+// The hash index, which the attributes stand on: where each value of a vector occurs. An open table leads from a
+// value to its first row; for values that come again all over the vector, to a group, whose rows lie in chunks that
+// double in size. Appending extends both.
 #include <algorithm>
 #include <atomic>
 #include <numeric>

@@ -1,4 +1,6 @@
-// As-of joins: which right row was in force at the time of each left row.
+// As-of joins: which right row was in force at the time of each left row. Many left rows are matched in the order
+// of time, in one walk through both sides that remembers the last right row of each key; a few are looked up one by
+// one.
 #include <algorithm>
 #include <mutex>
 #include <vector>

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "ops/index/find.h"
 #include "ops/joins/join_runs.h"
-#include "ops/keys/find.h"
 #include "runtime/pool.h"
 
 namespace {

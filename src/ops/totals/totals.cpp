@@ -1,3 +1,5 @@
+// Each total is a loop over typed blocks, wide enough that nothing overflows on the way: whole numbers add up in
+// halves, floats in several running sums side by side. General lists are read number by number.
 #include "ops/totals/totals.h"
 
 #include <algorithm>

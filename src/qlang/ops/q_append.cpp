@@ -1,11 +1,13 @@
+// Whatever form new rows come in, they become columns like those of the table first. `growth` then makes room in all
+// columns before it writes to the first. Keyed tables look the keys up and write over the rows that they find.
 #include "qlang/ops/q_append.h"
 
 #include <algorithm>
 #include <vector>
 
+#include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
-#include "ops/keys/find.h"
 #include "ops/keys/key_column.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/write.h"

@@ -5,11 +5,11 @@
 #include <vector>
 
 #include "qlang/ops/q_regex.h"
-#include "qlang/ops/q_string.h"
 #include "qlang/ops/q_text_test.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // column by column whatever their names.
 #include "qlang/ops/q_set.h"
 #include "ops/groups/row_groups.h"
-#include "ops/keys/find.h"
+#include "ops/index/find.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_fill.h"
@@ -36,7 +36,7 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         if (in.failed()) return in;
         if (in->type == -TAL_B8) { // an atom is a list of one item here
             tal_t* one = x;
-            return bool(in->i64) == wanted ? q_enlist_wrap(&one, 1) : q_type_empty(int8_t(-x->type));
+            return bool(in->i64) == wanted ? q_collect(&one, 1) : q_type_empty(int8_t(-x->type));
         }
         if (in->type != TAL_B8) return q_err(Q_ERR_TYPE);
         flags = wanted ? std::move(in) : q_not_wrap(in);

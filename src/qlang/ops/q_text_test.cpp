@@ -1,10 +1,10 @@
 #include "qlang/ops/q_text_test.h"
+#include "qlang/values/q_text.h"
 
 #include <atomic>
 #include <optional>
 #include <vector>
 
-#include "qlang/ops/q_string.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 

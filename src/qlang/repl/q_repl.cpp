@@ -1,4 +1,5 @@
 #include "qlang/repl/q_repl.h"
+#include "qlang/io/net/q_sys_listen.h"
 
 #include <cerrno>
 #include <csignal>
@@ -66,6 +67,7 @@ bool read_debug_line(const std::string& prompt, std::string* line) {
         if (input.ended) return false;
         read_more();
     }
+    tal_interrupt_clear(); // Ctrl-C before the line was there
     if (input.echo) q_console_write(*line, true);
     return true;
 }

@@ -93,10 +93,16 @@ private:
 
 val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
 
+// One look at the header's middle: a value of this type on the heap, held once, without a mark but that of nulls.
+inline bool held_alone(const tal_t* v, uint8_t type) {
+    constexpr uint64_t looked_at = 0xffffffff00ff00c0 | uint64_t(uint8_t(~TAL_ATTR_HAS_NULLS)) << 8;
+    uint64_t middle;
+    __builtin_memcpy(&middle, &v->order, sizeof middle);
+    return (middle & looked_at) == (uint64_t(1) << 32 | uint64_t(type) << 16);
+}
 // Whether a plain number can be written into a vector of its type where that lies.
 inline bool takes_number(const tal_t* v, q_out x) {
-    return x.word == (v->type == TAL_I64 ? val::i64 : val::f64) && (v->type == TAL_I64 || v->type == TAL_F64) &&
-           v->rc == 1 && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP;
+    return x.word == val::i64 ? held_alone(v, TAL_I64) : x.word == val::f64 && held_alone(v, TAL_F64);
 }
 inline void write_number(tal_t* v, int64_t i, q_out x) {
     reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
@@ -122,14 +128,26 @@ inline bool store_number(const q_node& self, tal_t* v, int64_t i, q_out right, q
     return true;
 }
 
+// Whether a list stays one when item i becomes an atom of this type: beside an item of another type.
+inline bool stays_list(const tal_t* list, int64_t i, int type) {
+    const tal_t* other = list->len > 1 ? reinterpret_cast<tal_t* const*>(list + 1)[i == 0] : nullptr;
+    return other && other->type != type;
+}
+
+inline bool store_long(tal_t* v, int64_t i, int64_t y) {
+    if (uint64_t(i) >= uint64_t(v->len)) return false;
+    if (held_alone(v, TAL_I64)) return write_number(v, i, {val::i64, y}), true;
+    if (!held_alone(v, TAL_LIST) || !stays_list(v, i, -TAL_I64)) return false;
+    tal_t* item = reinterpret_cast<tal_t**>(v + 1)[i]; // a counter keeps its atom
+    return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
+}
+
 // The same for any value, where nothing but the item changes.
 bool store_value(tal_t* v, int64_t i, const val& y) {
     if (!q_is_list(v) || uint64_t(i) >= uint64_t(v->len) || v->rc != 1 || tal_mmod(v) != TAL_MMOD_HEAP) return false;
     const int type = y.is_boxed() ? y.get()->type : y.is(val::i64) ? -TAL_I64 : y.is(val::f64) ? -TAL_F64 : -TAL_B8;
     if (v->type == TAL_LIST) {
-        // Beside an item of another type it stays a list.
-        if (v->attrs || type > TAL_TIME || (type < 0 && (v->len == 1 || tal_items(v)[i == 0]->type == type)))
-            return false;
+        if (v->attrs || type > TAL_TIME || (type < 0 && !stays_list(v, i, type)) || !tal_items(v)[i]) return false;
         return !val(q_set_slot(tal_items(v)[i], y.copy())).failed();
     }
     constexpr uint8_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
@@ -148,7 +166,7 @@ struct item_place {
 inline item_place place_of(tal_t* x, const q_out& index) {
     if (x->type != TAL_DICT) return {x, index.word == val::i64 ? index.payload : -1};
     tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
-    if (x->rc != 1 || x->attrs & ~TAL_ATTR_NOREF) return {values, -1};
+    if (!held_alone(x, TAL_DICT)) return {values, -1};
     if (index.word >= val::boxed) {
         const tal_t* key = reinterpret_cast<tal_t*>(index.word);
         return {values, keys->type == TAL_SYM && key->type == -TAL_SYM ? tal_keys_find(keys, key->i64) : -1};
@@ -180,7 +198,8 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     if (failure problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     if (!self.value) return val(std::move(right));
-    return val(has_items ? q_index_at(changed, path, n) : std::move(changed));
+    ref items = has_items ? q_index_at(changed, path, n) : ref();
+    return val(items && !items.failed() ? std::move(items) : std::move(changed)); // it has changed, read or not
 }
 
 } // namespace
@@ -265,7 +284,7 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     if (value.failed()) {
         if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
         // A name that is not bound yet starts from what the verb leaves as it is.
-        ref identity = q_ops_identity(self.row->name, 0);
+        ref identity = q_ops_identity(self.row, Q_IDENTITY_ANY);
         if (!identity) return val(std::move(value));
         value = std::move(identity);
     }
@@ -310,23 +329,42 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(given), std::move(i)));
 }
 
-// The same on a local. A number that takes the place of another leaves nothing to clean up.
-q_out store_local(const q_node& self, tal_t** locals) {
-    const q_out right = q_run(*self.kids[0], locals);
+// Where a local's item lies under an index that is there already.
+static inline item_place place_in_local(const q_node& self, tal_t** locals) {
     const q_node& index = *self.kids[1];
-    if (right.word >= val::boxed || index.kind < Q_RUN_CONST) return store_after(self, locals, right);
+    tal_t* x = locals[self.slot];
+    if (index.kind < Q_RUN_CONST) return {x, -1};
     const tal_t* i = index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value;
-    tal_t *x = locals[self.slot], *list = x;
-    int64_t at = -1;
-    if (i->type == -TAL_I64) {
-        at = i->i64;
-    } else if (i->type == -TAL_SYM && x->type == TAL_DICT && x->rc == 1 && tal_items(x)[0]->type == TAL_SYM) {
-        list = tal_items(x)[1];
-        at = tal_keys_find(tal_items(x)[0], i->i64);
-    }
+    if (i->type == -TAL_I64) return {x, i->i64};
+    if (i->type != -TAL_SYM || !held_alone(x, TAL_DICT)) return {x, -1};
+    tal_t** parts = reinterpret_cast<tal_t**>(x + 1);
+    return {parts[1], parts[0]->type == TAL_SYM ? tal_keys_find(parts[0], i->i64) : -1};
+}
+
+// The same on a local. A number that takes the place of another leaves nothing to clean up, and a long that is
+// there already needs no call.
+[[gnu::noinline]] static q_out store_computed(const q_node& self, tal_t** locals) {
+    const q_out right = q_run(*self.kids[0], locals);
+    const item_place place = place_in_local(self, locals);
+    if (uint64_t(place.at) >= uint64_t(place.list->len) || !takes_number(place.list, right))
+        return store_after(self, locals, right);
+    write_number(place.list, place.at, right);
+    return right;
+}
+q_out store_local(const q_node& self, tal_t** locals) {
+    const q_node& from = *self.kids[0];
+    if (from.kind < Q_RUN_CONST) return store_computed(self, locals);
+    const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
+    const item_place place = place_in_local(self, locals);
+    if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF || !store_long(place.list, place.at, y->i64))
+        return store_computed(self, locals);
+    return {val::i64, y->i64};
+}
+q_out change_at_local(const q_node& self, tal_t** locals) {
+    const q_out right = q_run(*self.kids[0], locals);
+    const item_place place = place_in_local(self, locals);
     q_out next;
-    if (store_number(self, list, at, right, next)) return next;
-    return store_after(self, locals, right);
+    return store_number(self, place.list, place.at, right, next) ? next : store_after(self, locals, right);
 }
 
 q_out store(const q_node& self, tal_t** locals) {
@@ -340,7 +378,7 @@ q_out store(const q_node& self, tal_t** locals) {
         return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(right), std::move(i)));
     }
 
-    q_args path(levels);
+    call_args path(levels);
     if (!path) return val(q_err(Q_ERR_STACK));
     for (int i = levels - 1; i >= 0; --i) {
         const q_node& kid = *self.kids[i + 1];

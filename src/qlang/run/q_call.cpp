@@ -27,7 +27,8 @@ static bool quick_item(tal_t* v, q_out index, val& out) {
     if (index.word == val::i64) return q_is_list(v) && quick_item(v, index.payload, out);
     if (v->type != TAL_DICT || index.word < val::boxed) return false;
     const tal_t* key = reinterpret_cast<tal_t*>(index.word);
-    return key->type == -TAL_SYM && quick_item(tal_dict_vals(v), tal_dict_find_sym(v, key->i64), out);
+    tal_t *keys = tal_items(v)[0], *values = tal_items(v)[1];
+    return key->type == -TAL_SYM && keys->type == TAL_SYM && quick_item(values, tal_keys_find(keys, key->i64), out);
 }
 
 namespace {
@@ -54,7 +55,7 @@ ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
 
 q_out apply(const q_node& self, tal_t** locals) {
     int n = self.count - 1;
-    q_args args(n);
+    call_args args(n);
     if (!args) return error(Q_ERR_STACK);
     for (int i = n; i > 0; --i) {
         const q_node& kid = *self.kids[i];
@@ -74,7 +75,7 @@ q_out apply(const q_node& self, tal_t** locals) {
 template <class Head>
 inline q_out call_with(const q_node& self, tal_t** locals, Head&& head) {
     int n = self.count - 1;
-    q_args args(n);
+    call_args args(n);
     if (__builtin_expect(!args, 0)) return error(Q_ERR_STACK);
     for (int i = n; i > 0; --i) {
         val v = q_run(*self.kids[i], locals);
@@ -114,7 +115,7 @@ q_out call_named(const q_node& self, tal_t** locals) {
         val index(given[0]);
         return item;
     }
-    q_args args(n);
+    call_args args(n);
     if (!args) return error(Q_ERR_STACK);
     for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
     ref named = q_run(*self.kids[0], locals).box();
@@ -136,7 +137,7 @@ static q_out call_few(const q_node& self, tal_t** locals) {
     }
     tal_t* f = Head(*self.kids[0], locals);
     const tal_t* lowered = __builtin_expect(q_carrier(f) == Q_LAMBDA, 1) ? q_lambda_lowered(f) : nullptr;
-    tal_t** slots = q_values.top;
+    tal_t** slots = call_values.top;
     if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) {
         q_out kept[N]; // so that the others may stay in registers
         std::copy(given, given + N, kept);
@@ -150,12 +151,29 @@ static q_out call_few(const q_node& self, tal_t** locals) {
     return q_is_error(answer) ? call_failed(answer, f) : answer;
 }
 
+// `x i` on a local. An index that is there already is only looked at.
+static q_out call_local1(const q_node& self, tal_t** locals) {
+    tal_t*& x = locals[self.kids[0]->slot];
+    if (x->type < 0 || x->type > TAL_DICT) return call_few<in_local, 1>(self, locals);
+    const q_node& index = *self.kids[1];
+    val item;
+    if (index.kind >= Q_RUN_CONST) {
+        tal_t* i = index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value;
+        if (quick_item(x, i->type == -TAL_I64 ? q_out{val::i64, i->i64} : q_out{uintptr_t(i), 0}, item)) return item;
+    }
+    val i = q_run(index, locals);
+    if (i.failed()) return i;
+    if (quick_item(x, i.look(), item)) return item;
+    q_out given = std::move(i);
+    return call_other(self, locals, x, &given, 1);
+}
+
 template <head_fn Head>
 static q_run_fn call_by_count(int n) {
     return n == 1 ? call_few<Head, 1> : n == 2 ? call_few<Head, 2> : n == 3 ? call_few<Head, 3> : call_named;
 }
 q_run_fn call_of(const q_node& head, int n) {
-    if (head.kind == Q_RUN_LOCAL) return call_by_count<in_local>(n);
+    if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : call_by_count<in_local>(n);
     if (head.run == global) return call_by_count<in_global>(n);
     return head.run == run::self ? call_by_count<itself>(n) : apply;
 }

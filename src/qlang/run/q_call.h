@@ -13,8 +13,6 @@ ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
 // The native function of a built-in word, called with these arguments as they are.
 ref q_call_native(tal_t* f, tal_t** args, int64_t n);
 
-bool q_is_builtin(const tal_t* f); // a function of the engine or of the table of words
-
 // Views: the value of one, and the definition that a statement makes, if it makes one.
 ref q_view_value(ref view);
 std::optional<ref> q_view_define(tal_t* tree, std::string_view text);

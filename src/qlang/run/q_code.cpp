@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "qlang/ops/q_join.h"
 #include "qlang/run/q_call.h"
 #include "qlang/values/q_registry.h"
 #include "vec/sym.h"
@@ -16,68 +17,26 @@ constexpr int max_depth = 2048;
 bool is_name(const tal_t* x) { return x && x->type == -TAL_SYM; }
 int64_t arg_count(const tal_t* tree) { return tree->len - 1; }
 
-const q_op_row* word_row(std::string_view name) {
-    const q_op_row* row = q_ops_find(name);
-    const q_op_row* target = q_ops_alias_target(row);
-    return target ? target : row;
-}
-
 // Builds nodes into blocks that the code's list owns, beside the values that the nodes refer to.
 class lowering {
 public:
-    ref kept = tal_list_new(4);
+    node_store store;
     std::span<const int64_t> locals; // of a lambda, by slot
     bool in_lambda = false;
     bool only_globals = false; // what is no local here is none of a caller's
 
-    template <class T>
-    T* make(int64_t n = 1) {
-        int64_t bytes = (sizeof(T) * n + 15) & ~15;
-        if (bytes > end - free) {
-            int64_t size = std::max<int64_t>(bytes, kept->len ? 2048 : 992);
-            ref block = tal_vec_of_len(TAL_U8, size);
-            if (block.failed()) return fail(std::move(block)), nullptr;
-            free = tal_data<uint8_t>(block);
-            end = free + size;
-            if (!keep(std::move(block))) return nullptr;
-        }
-        T* made = new (free) T[n]{};
-        free += bytes;
-        return made;
-    }
-
-    tal_t* keep(ref v) { return v.failed() ? (fail(std::move(v)), nullptr) : keep_any(std::move(v)); }
-    tal_t* keep_any(ref v) {
-        tal_t* borrowed = v.get();
-        // What was made so far stays where it is: whoever called may still write to it.
-        if (failure why = replace(kept, tal_list_push(std::move(kept), std::move(v))))
-            return fail(std::move(why)), nullptr;
-        return borrowed;
-    }
-
-    void fail(ref error) {
-        if (!problem) problem = std::move(error);
-        free = end = nullptr;
-    }
-
-    // The code's list, or what went wrong.
-    ref finish() {
-        if (problem) return std::move(problem);
-        return std::move(kept);
-    }
-
     const q_node* lower(tal_t* tree, bool unused = false) {
-        if (problem) return nullptr;
-        if (depth >= max_depth) return fail(q_err(Q_ERR_LIMIT)), nullptr;
+        if (store.failed()) return nullptr;
+        if (depth >= max_depth) return store.fail(q_err(Q_ERR_LIMIT)), nullptr;
         ++depth;
         q_node* n = form(tree, unused);
         --depth;
         if (n && unused) n->flags |= Q_NODE_UNUSED;
-        return problem ? nullptr : n;
+        return store.failed() ? nullptr : n;
     }
 
     const q_node** statements(tal_t* const* trees, int64_t n, bool all_unused = false) {
-        const q_node** made = make<const q_node*>(std::max<int64_t>(n, 1));
+        const q_node** made = store.make<const q_node*>(std::max<int64_t>(n, 1));
         if (!made) return nullptr;
         for (int64_t i = 0; i < n; ++i) {
             made[i] = lower(trees[i], all_unused || i < n - 1);
@@ -90,7 +49,7 @@ public:
     const q_node* restricted(const q_node* statement) {
         const bool leaves = statement->kind == Q_RUN_RETURN;
         q_node* made = node(leaves ? run::give_back : run::restricted);
-        const q_node** kid = make<const q_node*>();
+        const q_node** kid = store.make<const q_node*>();
         if (!made || !kid) return nullptr;
         *kid = leaves ? restricted(statement->kids[0]) : statement;
         made->kids = kid;
@@ -100,8 +59,6 @@ public:
     }
 
 private:
-    failure problem;
-    uint8_t *free = nullptr, *end = nullptr;
     int depth = 0;
 
     int slot_of(int64_t name) const {
@@ -110,7 +67,7 @@ private:
     }
 
     q_node* node(q_run_fn fn, tal_t* value = nullptr) {
-        q_node* n = make<q_node>();
+        q_node* n = store.make<q_node>();
         if (n) n->run = fn, n->value = value;
         return n;
     }
@@ -122,14 +79,14 @@ private:
         return n;
     }
     q_node* error(q_err_kind kind) {
-        tal_t* made = keep_any(q_err(kind));
+        tal_t* made = store.keep_any(q_err(kind));
         return made ? node(run::fail, made) : nullptr;
     }
 
     // A node over the lowered items; a null item is `::`.
     q_node* with_kids(q_run_fn fn, tal_t* const* trees, int64_t n, bool unused = false) {
         q_node* made = node(fn);
-        const q_node** kids = make<const q_node*>(std::max<int64_t>(n, 1));
+        const q_node** kids = store.make<const q_node*>(std::max<int64_t>(n, 1));
         if (!made || !kids) return nullptr;
         for (int64_t i = 0; i < n; ++i) {
             kids[i] = lower(trees[i], unused);
@@ -153,7 +110,7 @@ private:
         if (!word) word = q_registry_lookup(sym, 2);
         if (word) {
             q_node* n = constant(word);
-            if (n) n->row = word_row(tal_sym_text(sym)), n->name = sym;
+            if (n) n->row = q_registry_row(sym), n->name = sym;
             return n;
         }
         int slot = slot_of(sym);
@@ -172,16 +129,16 @@ private:
         if (tree->len == 1) {
             int64_t sym = tal_sym_at(tree, 0);
             if ((tree->attrs & Q_SYM_LIST) && !tal_sym_text(sym).empty()) {
-                return constant(keep(tal_vec_from_raw(TAL_SYM, &sym, 1)));
+                return constant(store.keep(tal_vec_from_raw(TAL_SYM, &sym, 1)));
             }
             ref atom = tal_sym(sym);
             if (!atom.failed()) atom->attrs |= Q_SYM_LITERAL;
-            return constant(keep(std::move(atom)));
+            return constant(store.keep(std::move(atom)));
         }
         ref names = tal_list_new(tree->len);
         for (int64_t i = 0; i < tree->len && !names.failed(); ++i)
             names = tal_list_push(std::move(names), tal_sym(tal_sym_at(tree, i)));
-        tal_t* made = keep(std::move(names));
+        tal_t* made = store.keep(std::move(names));
         return made ? list(made, false) : nullptr;
     }
 
@@ -196,14 +153,14 @@ private:
             return assign(items[1], nullptr, items[2]);
         if (!head) return n == 0 ? constant(&__tal_null) : error(n > max_args ? Q_ERR_RANK : Q_ERR_TYPE);
         if (is_name(head) && partial) {
-            const q_op_row* op = assign_op(tal_sym_text(head->i64));
+            const q_op_row* op = q_marker_row(head->i64);
             if (tal_t* verb = op ? q_registry_row_value(op, 2) : nullptr) {
                 ref f = share(verb), x = share(items[1]), y = share(items[2]);
-                tal_t* made = keep(tal_list_of(f, x, y));
+                tal_t* made = store.keep(tal_list_of(f, x, y));
                 return made ? list(made, false) : nullptr;
             }
         } else if (is_name(head)) {
-            if (q_node* made = word_form(tal_sym_text(head->i64), items + 1, n)) return made;
+            if (q_node* made = word_form(head->i64, items + 1, n)) return made;
         } else if (head->type == -TAL_CHARV && n == 1) {
             if (head->u8 == '\'') return with_kids(run::signal, items + 1, 1);
             if (head->u8 == ':') {
@@ -216,28 +173,29 @@ private:
         } else if (n > 2 && q_is_builtin(head) && head == q_registry_lookup(q_glyph_sym('$'), 2)) {
             return cond(items + 1, n);
         }
-        if (problem) return nullptr;
+        if (store.failed()) return nullptr;
         if (n == 0) return constant(head);
         if (n > max_args) return error(Q_ERR_RANK);
         return apply(tree, items, n);
     }
 
     // Heads that are names but no functions: assignment, control, iterators.
-    q_node* word_form(std::string_view word, tal_t** args, int64_t n) {
-        if (word == ":" && n == 2) return assign(args[0], nullptr, args[1]);
-        if (word == "if" || word == "while") return control(word == "if" ? run::if_ : run::while_, args, n);
-        if (word == "do") return control(run::do_, args, n);
+    q_node* word_form(int64_t word, tal_t** args, int64_t n) {
+        switch (q_registry_syntax(word)) {
+        case Q_IF: return control(run::if_, args, n);
+        case Q_WHILE: return control(run::while_, args, n);
+        case Q_DO: return control(run::do_, args, n);
+        default: break;
+        }
         if (n == 2) {
-            if (const q_op_row* op = assign_op(word)) return assign(args[0], op, args[1]);
+            const q_op_row* op = q_marker_row(word);
+            if (word == q_sym_colon || op) return assign(args[0], op, args[1]);
         }
         if (n == 1) {
-            static constexpr std::string_view iterators[] = {"'", "/", "\\", "':", "/:", "\\:"};
-            for (int i = 0; i < 6; ++i) {
-                if (word == iterators[i]) return derive(q_iter_id(i), args[0]);
-            }
+            const q_op_row* row = q_registry_row(word);
+            if (row && row->cls == Q_OP_ITERATOR) return derive(row->iterator, args[0]);
         }
-        if (word == "$" && n > 2) return cond(args, n);
-        return nullptr;
+        return word == q_glyph_sym('$') && n > 2 ? cond(args, n) : nullptr;
     }
 
     q_node* cond(tal_t** args, int64_t n) {
@@ -255,7 +213,7 @@ private:
     q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
         if (n == 0) return constant(&__tal_null);
         q_node* made = node(fn);
-        const q_node** kids = make<const q_node*>(n);
+        const q_node** kids = store.make<const q_node*>(n);
         if (!made || !kids) return nullptr;
         for (int64_t i = 0; i < n; ++i) {
             if (!(kids[i] = lower(args[i], i > 0))) return nullptr;
@@ -281,7 +239,7 @@ private:
         bool fixed =
             std::all_of(made->kids, made->kids + n, [](const q_node* kid) { return kid->kind == Q_RUN_CONST; });
         if (!fixed || n == 0) return made;
-        return constant(keep(val(made->run(*made, nullptr)).box()));
+        return constant(store.keep(val(made->run(*made, nullptr)).box()));
     }
 
     q_node* derive(q_iter_id iter, tal_t* operand) {
@@ -296,8 +254,8 @@ private:
             if (tal_t* dyad = q_registry_lookup(operand->i64, 2); q_is_builtin(dyad)) {
                 q_node* word = constant(dyad);
                 if (!word) return nullptr;
-                word->row = made->row = word_row(tal_sym_text(operand->i64));
-                const q_node** kids = make<const q_node*>();
+                word->row = made->row = q_registry_row(operand->i64);
+                const q_node** kids = store.make<const q_node*>();
                 if (!kids) return nullptr;
                 kids[0] = word;
                 made->kids = kids;
@@ -305,7 +263,7 @@ private:
             }
         }
         if (f->kind != Q_RUN_CONST) return made;
-        return constant(keep(val(made->run(*made, nullptr)).box()));
+        return constant(store.keep(val(made->run(*made, nullptr)).box()));
     }
 
     // Two arguments of a verb that is quick with plain numbers.
@@ -330,7 +288,7 @@ private:
 
     q_node* apply(tal_t* tree, tal_t** items, int64_t n) {
         q_node* made = node(run::apply);
-        const q_node** kids = make<const q_node*>(n + 1);
+        const q_node** kids = store.make<const q_node*>(n + 1);
         if (!made || !kids) return nullptr;
         // A symbol vector at the head is data to index; elsewhere it would be a node of names.
         bool data = items[0]->type == TAL_SYM && items[0]->len != 1;
@@ -363,13 +321,6 @@ private:
         return is_name(x) || (x && x->type == TAL_LIST && x->len > 1 && is_name(tal_items(x)[0]));
     }
 
-    // The verb of `+:`; null for what is no such word.
-    static const q_op_row* assign_op(std::string_view word) {
-        if (word.size() < 2 || word.back() != ':' || word.front() == ':') return nullptr;
-        const q_op_row* row = q_ops_find(word.substr(0, word.size() - 1));
-        return row && q_is_builtin(q_registry_row_value(row, 2)) ? row : nullptr;
-    }
-
     q_node* assign(tal_t* target, const q_op_row* op, tal_t* expression) {
         if (!is_target(target)) return error(Q_ERR_NYI);
         bool indexed = !is_name(target);
@@ -379,13 +330,13 @@ private:
         if (slot >= 0 && q_registry_is_reserved(sym)) return error(Q_ERR_ASSIGN);
         if (levels > max_args) return error(Q_ERR_NYI);
 
-        bool joins = op && std::string_view(op->name) == ",";
+        bool joins = op && op->calls(q_join_wrap);
         q_node* made = node(indexed     ? run::store
                             : joins     ? run::extend
                             : op        ? run::change
                             : slot >= 0 ? run::set_local
                                         : run::set_name);
-        const q_node** kids = make<const q_node*>(1 + levels);
+        const q_node** kids = store.make<const q_node*>(1 + levels);
         if (!made || !kids) return nullptr;
         if (!(kids[0] = lower(expression))) return nullptr;
         for (int64_t i = 0; i < levels; ++i) {
@@ -397,10 +348,11 @@ private:
         made->slot = slot;
         made->row = op;
         if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
-        if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE)
-            made->run = run::store_local;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
-        if (const q_quick_verb* quick = q_quick(op)) {
+        const q_quick_verb* quick = q_quick(op);
+        if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op))
+            made->run = op ? run::change_at_local : run::store_local;
+        if (quick) {
             made->quick = quick->fn;
             if (made->run == run::change && slot >= 0) made->run = quick->change_local;
         }
@@ -411,15 +363,14 @@ private:
 ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda,
           bool only_globals) {
     lowering l;
-    if (l.kept.failed()) return std::move(l.kept);
     l.locals = names;
     l.in_lambda = lambda != nullptr;
     l.only_globals = only_globals;
-    q_code* code = l.make<q_code>();
-    if (!code) return l.finish();
+    q_code* code = l.store.make<q_code>();
+    if (!code) return l.store.finish();
     // The names are copied, so that a frame needs nothing but the code.
-    int64_t* slots = l.make<int64_t>(std::max<int64_t>(names.size(), 1));
-    if (!slots) return l.finish();
+    int64_t* slots = l.store.make<int64_t>(std::max<int64_t>(names.size(), 1));
+    if (!slots) return l.store.finish();
     std::copy(names.begin(), names.end(), slots);
     code->names = slots;
     code->params = int32_t(params);
@@ -440,7 +391,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->statements[0]->kind == Q_RUN_OTHER) {
         code->only = code->statements[0];
     }
-    return l.finish();
+    return l.store.finish();
 }
 
 } // namespace

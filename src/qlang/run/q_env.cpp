@@ -9,6 +9,7 @@
 
 #include "ops/joins/link.h"
 #include "qlang/io/files/q_io_set.h"
+#include "qlang/text/q_lex.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 
@@ -659,13 +660,6 @@ int64_t q_env_fullname(int64_t name, int64_t* ns) {
         *ns = last == std::string_view::npos || !last ? env->dot : tal_sym_intern(text_of(full).substr(0, last));
     }
     return full;
-}
-
-bool q_env_ident_ok(std::string_view text) {
-    const auto is_letter = [](char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; };
-    return !text.empty() && is_letter(text[0]) && std::all_of(text.begin(), text.end(), [&](char c) {
-        return is_letter(c) || c == '_' || (c >= '0' && c <= '9');
-    });
 }
 
 bool q_env_ctx_ok(std::string_view text) {

@@ -102,7 +102,6 @@ inline int64_t q_env_scope(int64_t ns) { return std::exchange(q_env_scope_now, n
 int64_t q_env_scope_ctx(); // the namespace in force
 int64_t q_env_qualify(int64_t ctx, int64_t name);
 int64_t q_env_fullname(int64_t name, int64_t* ns);
-bool q_env_ident_ok(std::string_view text);
 bool q_env_ctx_ok(std::string_view text);
 
 // Frames. A lambda's locals lie in slots that were numbered when the lambda was built; a name is

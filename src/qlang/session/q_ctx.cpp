@@ -1,15 +1,18 @@
+// `ctx_walk_script` cuts a script into statements. Each is evaluated by `q_eval_statement`; its answer is shown, its
+// error reported with the calls that led to it. Lines typed at the prompt and requests of connections end here too.
 #include "qlang/session/q_ctx.h"
 
 #include <utility>
 
 #include "qlang/io/files/q_column_map.h"
-#include "qlang/ops/q_string.h"
+#include "qlang/io/files/q_io.h"
 #include "qlang/ops/q_value.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_comment.h"
 #include "qlang/session/q_load.h"
 #include "qlang/session/q_sys.h"
 #include "qlang/show/q_console.h"
+#include "qlang/values/q_text.h"
 #include "runtime/file.h"
 #include "runtime/timer.h"
 #include "vec/str.h"
@@ -107,6 +110,7 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
         const std::string_view content = line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
         at = end + 1;
         ++number;
+        if (number == 1 && whole.starts_with("#!")) continue; // names the program that runs the script
         if (in_comment) {
             in_comment = content != "\\";
             continue;

@@ -24,12 +24,6 @@ bool is_readable_file(const std::string& path) {
 
 } // namespace
 
-std::string q_load_absolute(const std::string& path) {
-    std::error_code error;
-    const std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
-    return error ? path : absolute;
-}
-
 bool q_sys_load_find(const std::string& path, std::string* found) {
     const char* home = getenv("QHOME");
     const bool search_home = !path.starts_with('/') && home && *home;

@@ -10,5 +10,3 @@
 bool q_sys_load_find(const std::string& path, std::string* found);
 // Loads a script, a data file or a directory. Answers the name of a table that is a directory.
 std::optional<ref> q_sys_load(std::string_view path);
-
-std::string q_load_absolute(const std::string& path);

@@ -1,3 +1,5 @@
+// Commands of one letter stand in two tables: settings that are one number, and functions. Longer words are tested one
+// by one, and what is left goes to the shell.
 #include "qlang/session/q_sys.h"
 
 #include <algorithm>
@@ -8,7 +10,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "qlang/ops/q_string.h"
+#include "qlang/io/net/q_sys_listen.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_view.h"
 #include "qlang/session/q_dotz.h"
@@ -17,6 +19,7 @@
 #include "qlang/session/q_vl.h"
 #include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
+#include "qlang/values/q_text.h"
 #include "qlang/values/q_tok.h"
 #include "runtime/file.h"
 #include "runtime/os.h"

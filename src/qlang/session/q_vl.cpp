@@ -16,6 +16,7 @@
 #include "qlang/session/q_runtime.h"
 #include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
+#include "qlang/text/q_lex.h"
 #include "vec/sym.h"
 
 namespace {

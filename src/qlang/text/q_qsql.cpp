@@ -19,12 +19,11 @@ tal_t* function_of(const tal_t* name) {
 }
 
 ref convert(ref tree);
-// Null, or the error.
-ref convert_in_place(tal_t*& tree) {
+failure convert_in_place(tal_t*& tree) {
     ref converted = convert(ref(std::exchange(tree, nullptr)));
     if (converted.failed()) return converted;
     tree = converted.detach();
-    return ref();
+    return {};
 }
 
 // The tree of a phrase, changed where it stands: nobody else holds a tree that is being parsed.
@@ -47,11 +46,11 @@ ref convert(ref tree) {
             tal_release(std::exchange(item[0], enlist));
         }
     } else if (function_of(item[0]) || (item[0] && item[0]->type == TAL_LIST)) {
-        if (ref error = convert_in_place(item[0])) return error;
+        if (failure error = convert_in_place(item[0])) return error;
     }
     for (int64_t i = 1; i < tree->len; ++i) {
         if (!item[i]) continue;
-        if (ref error = convert_in_place(item[i])) return error;
+        if (failure error = convert_in_place(item[i])) return error;
     }
     return tree;
 }
@@ -75,7 +74,7 @@ failure named(ref phrases, dictionary* out) {
             tal_retain(value);
             tal_release(std::exchange(phrase, value));
         }
-        if (ref error = convert_in_place(phrase)) return error;
+        if (failure error = convert_in_place(phrase)) return error;
         if (!given) {
             name = qsql_derive_alias(phrase);
             if (name == Q_NO_ALIAS) name = tal_sym_intern("x");
@@ -146,7 +145,7 @@ ref by_part(ref phrases, statement kind, bool distinct) {
 ref where_part(ref phrases) {
     if (!phrases->len) return phrases;
     for (tal_t*& phrase : items<tal_t*>(phrases)) {
-        if (ref error = convert_in_place(phrase)) return error;
+        if (failure error = convert_in_place(phrase)) return error;
     }
     return tal_list_of(phrases);
 }

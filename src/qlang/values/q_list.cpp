@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ops/rows/collect.h"
 #include "ops/rows/depth.h"
 #include "qlang/values/q_table.h"
 #include "runtime/interrupt.h"
@@ -30,67 +31,61 @@ ref q_item(tal_t* x, int64_t i) {
 
 namespace {
 
-// Records with the same symbol keys as one table; null when the items are none.
-ref rows_table(tal_t* const* items, int64_t n) {
+// Records with the same symbol keys as one table; nothing when the items are none.
+std::optional<ref> rows_table(tal_t* const* items, int64_t n) {
     tal_t* keys = tal_dict_keys(items[0]);
-    if (!keys || keys->type != TAL_SYM || keys->len == 0 || q_type_is_keyed(items[0])) return {};
+    if (!keys || keys->type != TAL_SYM || keys->len == 0 || q_type_is_keyed(items[0])) return std::nullopt;
     for (int64_t i = 1; i < n; ++i) {
-        if (!items[i] || items[i]->type != TAL_DICT || !tal_equal(tal_dict_keys(items[i]), keys)) return {};
+        if (!items[i] || items[i]->type != TAL_DICT || !tal_equal(tal_dict_keys(items[i]), keys)) return std::nullopt;
     }
     ref table = tal_table_new(keys->len);
     for (int64_t k = 0; k < keys->len && !table.failed(); ++k) {
         q_results cells(n);
-        for (int64_t i = 0; i < n; ++i) {
+        for (int64_t i = 0; i < n && n > 1; ++i) {
             if (!cells.add(q_item(tal_dict_vals(items[i]), k))) break;
         }
-        ref column = cells.done();
+        ref column = n > 1 ? cells.done() : q_collect_item(tal_dict_vals(items[0]), k);
         if (column.failed()) return column;
         table = tal_table_add_col(std::move(table), tal_sym_at(keys, k), column);
     }
     return table;
 }
 
-// One vector, table or null when the items have to stay a list.
-ref joined(tal_t* const* items, int64_t n) {
+// One vector or table; nothing when the items have to stay a list.
+std::optional<ref> joined(tal_t* const* items, int64_t n) {
     const tal_t* first = n ? items[0] : nullptr;
-    if (!first) return {};
+    if (!first) return std::nullopt;
     if (first->type == TAL_DICT) return rows_table(items, n);
-    if (first->type >= 0 || first->type < -TAL_ENUM) return {};
-    for (int64_t i = 1; i < n; ++i) {
-        if (!items[i] || items[i]->type != first->type) return {};
-    }
-    if (first->type == -TAL_ENUM) {
-        for (int64_t i = 1; i < n; ++i) {
-            if (tal_enum_domain(items[i]) != tal_enum_domain(first)) return {};
-        }
-        ref out = tal_vec_of_len(TAL_ENUM, n);
-        if (out.failed()) return out;
-        out->word[1] = uint64_t(tal_enum_domain(first));
-        for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(out)[i] = items[i]->i64;
-        return out;
-    }
-    ref out = tal_column_new(int8_t(-first->type), n);
-    if (out.failed()) return out;
-    with_items(out, [&]<class T>(type_tag<T>) {
-        typename T::item* to = tal_data<typename T::item>(out);
-        bool nulls = false;
-        for (int64_t i = 0; i < n; ++i) {
-            to[i] = atom_item<T>(items[i]);
-            nulls |= T::is_null(to[i]);
-        }
-        if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
-    });
-    return out;
+    int8_t type = common_type(items, n);
+    if (!type || type == TAL_STR) return std::nullopt;
+    return vector_of_atoms(type, items, n);
 }
 
 } // namespace
 
 ref q_collect(tal_t* const* items, int64_t n) {
-    if (ref out = joined(items, n)) return out;
+    if (std::optional<ref> out = joined(items, n)) return std::move(*out);
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
     for (int64_t i = 0; i < n; ++i) tal_items(list)[i] = share(items[i]).detach();
     return list;
+}
+
+ref q_collect_item(tal_t* x, int64_t i) {
+    if (x->type != TAL_TABLE) {
+        const ref item = q_item(x, i);
+        tal_t* only = item;
+        return item.failed() ? item.share() : q_collect(&only, 1);
+    }
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
+    ref out = tal_table_new(tal_table_ncols(x));
+    for (int64_t k = 0; k < tal_table_ncols(x) && !out.failed(); ++k) {
+        const ref column = q_collect_item(tal_table_get_col_idx(x, k), i);
+        if (column.failed()) return column.share();
+        out = tal_table_add_col(std::move(out), tal_table_col_name(x, k), column);
+    }
+    return out;
 }
 
 bool q_results::start(int8_t type) {
@@ -110,9 +105,7 @@ bool q_results::go_on() {
 
 // The atoms so far as a list, because the next item does not go with them.
 bool q_results::loosen() {
-    ref list = tal_list_new(room);
-    for (int64_t i = 0; i < out->len && !list.failed(); ++i)
-        list = tal_list_push(std::move(list), collection_elem(out, i));
+    ref list = boxed_items(out, room);
     if (list.failed()) return problem = std::move(list), false;
     out = std::move(list);
     return true;
@@ -149,14 +142,15 @@ ref q_results::done_as_list() {
 
 ref q_list_collapse(ref list) {
     if (!list || list->type != TAL_LIST || list->len == 0) return list;
-    ref out = joined(tal_items(list), list->len);
-    return out ? std::move(out) : std::move(list);
+    if (std::optional<ref> out = joined(tal_items(list), list->len)) return std::move(*out);
+    return list;
 }
 
 ref q_list_uncollapse(tal_t* x) {
     int64_t n = q_count(x);
     if (n < 0) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_LIST) return share(x);
+    if (x->type > 0 && x->type <= TAL_ENUM) return boxed_items(x);
     q_results items(n);
     for (int64_t i = 0; i < n; ++i) {
         if (!items.add(q_item(x, i))) break;

@@ -11,6 +11,9 @@ ref q_item(tal_t* x, int64_t i); // an item within the count; rows are dictionar
 
 // Borrowed values as one: atoms of one type a vector, records with the same keys a table, else a list.
 ref q_collect(tal_t* const* items, int64_t n);
+// The same for one item of x. A row of a table is cut out as a table: what lies in its cells, tables too, is not
+// taken apart and put together again at each level.
+ref q_collect_item(tal_t* x, int64_t i);
 ref q_list_collapse(ref list);                   // the same for a list that is there already; other values as they are
 ref q_list_uncollapse(tal_t* x);                 // a list of the items
 ref q_typed_empty_like(ref x, tal_t* prototype); // an empty list takes the prototype's item type

@@ -1,3 +1,6 @@
+// The file's pages are mapped behind one of our own, in which the value's header ends. A compressed file gets pages
+// that nobody may touch: the first touch of a part raises a signal, whose handler expands that part in its place. A
+// damaged part stops what runs, and `q_column_damage` tells why.
 #include "qlang/io/files/q_column_map.h"
 
 #include <atomic>

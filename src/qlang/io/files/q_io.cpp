@@ -1,9 +1,12 @@
+// What is written appears whole or not at all: a new file beside the old one takes its place at the end. Below stand
+// the words that read whole files and parts of them.
 #include "qlang/io/files/q_io.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -60,6 +63,12 @@ std::string q_io_file_path(const tal_t* x) {
     std::string_view text;
     if (x && x->type == -TAL_SYM) return q_io_is_fsym(x) ? path_in(tal_sym_text(x->i64)) : std::string();
     return q_text_of(x, &text) ? path_in(text) : std::string();
+}
+
+std::string q_load_absolute(const std::string& path) {
+    std::error_code error;
+    const std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
+    return error ? path : absolute;
 }
 
 std::string q_io_path_operand(const tal_t* x) {

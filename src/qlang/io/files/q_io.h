@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "qlang/io/files/q_gz.h" // byte_span
+#include "qlang/io/wire/q_gz.h" // byte_span
 #include "runtime/file.h"
 
 inline byte_span q_bytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
@@ -16,6 +16,8 @@ bool q_io_is_fsym(const tal_t* x);
 // The path, without its colon, of a file symbol or a text; empty for anything else.
 std::string q_io_file_path(const tal_t* x);
 std::string q_io_path_operand(const tal_t* x); // the same, where a plain symbol names a file too
+
+std::string q_load_absolute(const std::string& path);
 
 // `(file;offset)` or `(file;offset;length)`. Negative: from the start, to the end.
 struct q_io_part {

@@ -7,8 +7,7 @@
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
-#include "qlang/io/files/q_wire_bytes.h"
-#include "qlang/ops/q_fill.h"
+#include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"
 #include "runtime/pool.h"
@@ -30,7 +29,7 @@ ref save(tal_t* target, tal_t* y, const q_io_zip_how* zip) {
     } else if (q_text_of(y, &text)) {
         problem = q_io_write_all(path, {q_bytes(text)});
     } else {
-        const ref items = y->type < 0 ? q_enlist_wrap(&y, 1) : share(y);
+        const ref items = y->type < 0 ? q_collect(&y, 1) : share(y);
         if (items.failed()) return items.share();
         if (items->type <= 0 || items->type == TAL_SYM || items->type > TAL_TIME) return q_err(Q_ERR_NYI);
         problem = q_io_write_all(path, {{tal_data<uint8_t>(items), size_t(items->len) * tal_width(items)}});

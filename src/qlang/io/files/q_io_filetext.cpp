@@ -1,4 +1,5 @@
-// Dyadic `0:`: writes lines, makes them from tables, and reads delimited, fixed-width and key-value text.
+// Dyadic `0:`: writes lines, makes them from tables, and reads delimited, fixed-width and key-value text. What reads
+// columns first cuts the text into fields, and then parses each column's fields as its type (q_io_lines.h).
 #include <algorithm>
 #include <cstring>
 

@@ -4,7 +4,7 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/ops/q_later.h"
+#include "qlang/q_later.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include <optional>

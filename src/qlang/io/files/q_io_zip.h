@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "qlang/io/files/q_gz.h"
+#include "qlang/io/wire/q_gz.h"
 
 inline constexpr std::string_view q_io_zip_magic = "vlzipped";
 

@@ -9,8 +9,8 @@
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/run/q_env.h"
 #include "qlang/session/q_ctx.h"
-#include "qlang/session/q_load.h"
 #include "qlang/show/q_console.h"
+#include "qlang/text/q_lex.h"
 
 namespace {
 

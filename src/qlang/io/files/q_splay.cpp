@@ -1,4 +1,6 @@
-// Tables as directories, and the lists of symbols that their columns stand on.
+// Tables as directories, and the lists of symbols that their columns stand on. All files are written before the first
+// takes its place, and `.d`, which makes a directory a table, comes last. New symbols go behind the list of the domain,
+// so that positions in older columns stay right.
 #include <algorithm>
 #include <map>
 #include <sys/stat.h>
@@ -10,7 +12,7 @@
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
-#include "qlang/session/q_load.h"
+#include "qlang/text/q_lex.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

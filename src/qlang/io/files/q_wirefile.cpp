@@ -1,3 +1,6 @@
+// `layout_of` learns from a file's first bytes what it holds and where the items begin; then plain items are mapped and
+// the rest is read. Writing makes an image first, a head and the items as they lie in memory. Appending writes behind
+// the items and corrects the count in the head; where that cannot do, the file is written anew.
 #include "qlang/io/files/q_wirefile.h"
 
 #include <algorithm>
@@ -10,9 +13,8 @@
 #include "lang/function.h"
 #include "ops/rows/buffer.h"
 #include "qlang/io/files/q_column_map.h"
-#include "qlang/io/files/q_wire.h"
-#include "qlang/io/files/q_wire_bytes.h"
-#include "qlang/ops/q_fill.h"
+#include "qlang/io/wire/q_wire.h"
+#include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/ops/q_insert.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_eval.h"
@@ -565,7 +567,7 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
     const bool there = stat(path.c_str(), &about) == 0;
     if (there && !S_ISREG(about.st_mode)) return q_err(Q_ERR_TYPE);
     if (!there || about.st_size == 0) {
-        const ref items = value->type < 0 ? q_enlist_wrap(&value, 1) : share(value);
+        const ref items = value->type < 0 ? q_collect(&value, 1) : share(value);
         if (items.failed()) return items.share();
         return q_wirefile_write(path, items, q_wirefile_default_zip());
     }

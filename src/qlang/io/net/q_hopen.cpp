@@ -8,8 +8,8 @@
 
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_handles.h"
+#include "qlang/io/net/q_sys_listen.h"
 #include "qlang/session/q_dotz.h"
-#include "qlang/session/q_sys.h"
 #include "qlang/values/q_type.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"

@@ -2,7 +2,7 @@
 #include "qlang/io/net/q_log.h"
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
-#include "qlang/io/files/q_wire.h"
+#include "qlang/io/wire/q_wire.h"
 #include "qlang/ops/q_value.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/file.h"

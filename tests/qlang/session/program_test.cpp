@@ -1,0 +1,176 @@
+// The program as a user starts it: options, scripts, piped input, exit statuses.
+#include <filesystem>
+#include <fstream>
+
+#include <gtest/gtest.h>
+
+#include "process.h"
+#include "terminal.h"
+
+namespace {
+
+struct program : testing::Test {
+    std::string folder = testing::TempDir() + "programXXXXXX";
+    void SetUp() override { ASSERT_TRUE(mkdtemp(folder.data())); }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
+    void file(const std::string& name, const std::string& text) { std::ofstream(folder + "/" + name) << text; }
+
+    process_outcome run(std::vector<std::string> arguments, const std::string& input = "",
+                        std::vector<std::string> environment = {}) {
+        arguments.insert(arguments.begin(), VORLEN_PROGRAM);
+        return start(arguments, input, environment);
+    }
+    process_outcome shell(const std::string& command) { return start({"/bin/sh", "-c", command}, "", {}); }
+
+private:
+    process_outcome start(const std::vector<std::string>& command, const std::string& input,
+                          std::vector<std::string> environment) {
+        environment.insert(environment.end(),
+                           {"QINIT", "QHOME", "LINES", "COLUMNS", "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
+        return run_process(command, input, {.directory = folder, .environment = environment, .seconds = 30});
+    }
+};
+
+TEST_F(program, refuses_a_wrong_command_line) {
+    const struct {
+        std::vector<std::string> arguments;
+        const char* message;
+    } cases[] = {
+        {{"-c", "30"}, "q: -c needs 2 parameters\n"},
+        {{"-eval"}, "q: -eval needs 1 parameter\n"},
+        {{"-e", "3"}, "q: invalid -e value '3' (expected 0|1|2)\n"},
+        {{"-P", "x"}, "q: invalid -P value 'x'\n"},
+        {{"-U", "none"}, "q: cannot read password file 'none': No such file or directory\n"},
+        {{"-p", "0"}, "q: invalid port '0' (expected [rp,][host:](port|0W|lo/hi|servicename), port 1..65535)\n"},
+    };
+    for (const auto& c : cases) {
+        const process_outcome outcome = run(c.arguments);
+        EXPECT_EQ(outcome.output, c.message);
+        EXPECT_EQ(outcome.status, 2) << c.message;
+    }
+}
+
+TEST_F(program, reads_piped_lines) {
+    EXPECT_EQ(run({}, "1+1\r\n\nx:2\nx").output, "q)1+1\n2\nq)\nq)x:2\nq)x\n2\nq)\n");
+    EXPECT_EQ(run({"-q"}, "1+1\nx:2\nx").output, "2\n2\n");
+    // One line, however long, is one statement.
+    const std::string many(200'000, '1');
+    EXPECT_EQ(run({"-q"}, "count \"" + many + "\"\n").output, "200000\n");
+    // Files and the null device are no pipes.
+    file("lines", "1+1\n2+2");
+    EXPECT_EQ(shell("$V -q < lines; $V -q < /dev/null; echo end").output, "2\n4\nend\n");
+}
+
+TEST_F(program, runs_start_up_texts_in_order) {
+    file("init.q", "0N!`init;");
+    file("main.q", "0N!`script;");
+    const process_outcome outcome =
+        run({"main.q", "-q", "-eval", "0N!`after", "-eval-before", "0N!`before"}, "`line", {"QINIT=init.q"});
+    EXPECT_EQ(outcome.output, "`init\n`before\n`script\n`after\n`line\n");
+    EXPECT_EQ(outcome.status, 0);
+}
+
+TEST_F(program, takes_settings_from_options_and_environment) {
+    EXPECT_EQ(run({"-q", "-s", "3", "-P", "3", "-z", "1", "-c", "30", "100"}, "\\s\n\\s 2\n\\s\n\\s 4\n1%3\n\\z\n\\c\n")
+                  .output,
+              "3i\n2i\n'threads\n  [0]  \\s 4\n0.333\n1i\n30 100i\n");
+    EXPECT_EQ(run({"-q"}, "\\c\n", {"LINES=12", "COLUMNS=40"}).output, "12 40i\n");
+    EXPECT_EQ(run({"a.q", "-q", "-foo", "1", "-P", "3", "x"}, "", {}).status, 1);
+    file("a.q", "0N!.z.f; 0N!.z.x;");
+    EXPECT_EQ(run({"a.q", "-q", "-foo", "1", "-P", "3", "x"}).output, "`a.q\n(\"-foo\";,\"1\";,\"x\")\n");
+}
+
+TEST_F(program, stops_at_a_failing_script) {
+    file("bad.q", "f:{x+`a}\nf 1\n0N!`never\n");
+    const process_outcome outcome = run({"bad.q", "-eval", "0N!`never"}, "0N!`never");
+    EXPECT_EQ(outcome.output, "'type\n  [1]  " + folder + "/bad.q:1: f:{x+`a}\n  [0]  " + folder + "/bad.q:2: f 1\n");
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_EQ(run({"-eval", "1+`a"}).status, 2); // the kind of the error, 'type being the first
+    file("open.q", "x:1\ny:(1;2\n");
+    EXPECT_EQ(run({"open.q"}).output, "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n");
+    EXPECT_EQ(run({"-q"}, "\\l open.q\nf:{1+`a}\nf 1").output, // the debug prompt stands open, but f is in no script
+              "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n'type\n  [1]  f:{1+`a}\n");
+    const process_outcome missing = run({"none.q"});
+    EXPECT_EQ(missing.output, "'none.q\n  [0]  none.q\n");
+    EXPECT_EQ(missing.status, 1);
+}
+
+TEST_F(program, leaves_console_lines_to_their_callback) {
+    EXPECT_EQ(run({"-q"}, ".z.pi:{\"[\",(-3!value x),\"]\\n\"}\n1+1\n\\x .z.pi\n1+1").output, "[2]\n2\n");
+}
+
+TEST_F(program, ends_with_the_status_asked_for) {
+    EXPECT_EQ(run({"-q"}, "exit 3\n1").status, 3);
+    EXPECT_EQ(run({"-q"}, "\\\\\n1").output, "");
+    const process_outcome outcome = run({"-q"}, ".z.exit:{0N!x;exit 7}\nexit 3");
+    EXPECT_EQ(outcome.output, "3\n");
+    EXPECT_EQ(outcome.status, 3);
+}
+
+TEST_F(program, fires_its_timer_while_it_waits_for_input) {
+    file("timer.q", "n:0\n.z.ts:{n+:1;if[n=3;exit n]}\n\\t 5\n");
+    // A pipe that stays open and says nothing.
+    EXPECT_EQ(shell("mkfifo quiet && $V timer.q -q <>quiet").status, 3);
+}
+
+TEST_F(program, keeps_its_files_from_child_processes) {
+    EXPECT_EQ(run({"-q"}, "\\ls /proc/self/fd | wc -l\n").output, run({"-q"}, "\\ls /proc/self/fd | wc -l\n").output);
+    const process_outcome outcome = run({"-q"}, "\\ls -l /proc/self/fd | grep -c -e epoll -e vorlen\n");
+    EXPECT_EQ(outcome.output.substr(0, 3), "'os"); // grep found nothing
+}
+
+TEST_F(program, talks_at_a_terminal_that_only_knows_lines) {
+    terminal_session screen({"/usr/bin/env", "TERM=dumb", VORLEN_PROGRAM, "-eval", "x:6"});
+    EXPECT_EQ(screen.until("\n").substr(0, 7), "vorlen ");
+    screen.until("q)");
+    screen.type("x*7\n");
+    EXPECT_NE(screen.until("q)").find("42"), std::string::npos);
+    screen.type("-1\"runs\";while[1b;asc 1000000?0]\n"); // Ctrl-C stops what runs, not the session
+    screen.until("runs\r\n");                            // before that the terminal would throw the line away
+    std::string seen;
+    for (int i = 0; i < 50 && seen.find("'stop") == std::string::npos; ++i) {
+        screen.type("\x03");
+        seen += screen.until("'stop", 1);
+    }
+    screen.until("q)");
+    screen.type("1b\n");
+    EXPECT_NE(screen.until("1b\r\n1b").find("1b\r\n1b"), std::string::npos);
+    screen.type("{x+`a}1\n"); // and after an error nothing at all
+    screen.until("q))");
+    screen.type("\x03");
+    screen.until("^C");
+    screen.type("20+3\n");
+    EXPECT_NE(screen.until("q))").find("23"), std::string::npos);
+    screen.type("\x04");
+    EXPECT_EQ(screen.status(), 0);
+}
+
+TEST_F(program, goes_on_when_memory_ends) {
+    process_outcome session = shell(R"(ulimit -v 200000; echo 't:raze 2000000#enlist"a+"
+parse t
+@[parse;t;{"caught ",x}]
+til 1000000000
+{til x}1000000000
+\
+x
+1+1' | $V -q)");
+    if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
+    EXPECT_EQ(session.output, "'wsfull\n  [0]  parse t\n\"caught wsfull\"\n'oom\n  [0]  til 1000000000\n"
+                              "'oom\n  [1]  {til x}\n  [0]  {til x}1000000000\n'x\n  [0]  x\n2\n"); // no debug prompt
+}
+
+TEST_F(program, says_when_it_cannot_write) {
+    EXPECT_EQ(shell("ulimit -f 8; echo '@[set[`:f];til 100000;{-1 x;}]' | $V -q").output, "io\n");
+    for (const char* line : {"1+1", "-1\"a\";", "@[-1;\"a\";0];exit 0"})
+        EXPECT_EQ(shell("echo '" + std::string(line) + "' | $V -q >/dev/full").status, 1) << line;
+}
+
+TEST_F(program, starts_whole_or_not_at_all) {
+    process_outcome session = shell("for v in $(seq 90000 2000 160000); do (ulimit -v $v; echo 'count .Q.id each`a`b' "
+                                    "| $V -q 2>&1); done | sort -u");
+    if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
+    EXPECT_EQ(session.output, "2\nruntime init failed\n");
+}
+
+} // namespace
