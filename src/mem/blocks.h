@@ -34,3 +34,9 @@ bool block_is_zeroed(const tal_t* fresh); // the data of a block that was just m
 // A thread that sleeps lets others collect its heap.
 void heap_rest();
 void heap_resume();
+
+#ifdef TAL_BLOCKS_FROM_MALLOC
+// For tests of what happens when memory ends: the n-th allocation from now on is refused, those behind it are not.
+// 0 refuses none. Answers how many were left until the one asked for before, 0 when that was refused.
+int64_t blocks_refuse(int64_t nth);
+#endif

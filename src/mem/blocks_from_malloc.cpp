@@ -11,11 +11,15 @@ namespace {
 std::atomic<int64_t> made, gone, in_use, peak;
 constexpr int64_t no_limit = int64_t{1} << 34;
 std::atomic<int64_t> limit = no_limit;
+std::atomic<int64_t> until_refused;
 } // namespace
+
+int64_t blocks_refuse(int64_t nth) { return until_refused.exchange(nth); }
 
 tal_t* tal_alloc_slow(uint64_t data_bytes) {
     uint8_t order = tal_order_for_size(data_bytes);
     if (order > 38) return nullptr;
+    if (until_refused > 0 && --until_refused == 0) return nullptr;
     int64_t bytes = int64_t{1} << order;
     int64_t now = in_use += bytes;
     auto* v = now > limit ? nullptr : static_cast<tal_t*>(std::malloc(size_t(bytes)));

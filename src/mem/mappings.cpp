@@ -111,9 +111,12 @@ void carve(int64_t bytes) {
 bool room_for(int64_t bytes) {
     // The system gives addresses freely and kills when the pages run out, so what takes long to fill
     // is asked for beforehand.
+    // Small ones ask each time that together they took as much.
     auto fits = [&] {
-        return memory.held + bytes <= memory_limit() &&
-               (bytes < worth_asking || bytes <= int64_t(tal_available_memory()));
+        const int64_t now = memory.held, then = now + bytes;
+        if (then > memory_limit()) return false;
+        return now / worth_asking == then / worth_asking ||
+               std::max(bytes, worth_asking) <= int64_t(tal_available_memory());
     };
     if (fits()) return true;
     dead.empty();

@@ -75,7 +75,7 @@ private:
         return true;
     }
 
-    // work(worker, block) for all blocks; it answers whether to go on.
+    // work(worker, block) for all blocks that have rows; it answers whether to go on.
     template <class F>
     outcome each_block(F&& work) const {
         std::atomic<outcome> result = outcome::ok;
@@ -83,7 +83,9 @@ private:
             if (result.load(std::memory_order_relaxed) != outcome::ok) return;
             input_block b;
             for (int64_t at = start; at < end; at += block_rows) {
-                outcome o = read(b, at, end) ? work(worker, b) : outcome::oom;
+                if (!read(b, at, end)) return result.store(outcome::oom, std::memory_order_relaxed);
+                if (!b.rows.n) continue; // states are opened for rows only
+                outcome o = work(worker, b);
                 if (o != outcome::ok) return result.store(o, std::memory_order_relaxed);
             }
         });

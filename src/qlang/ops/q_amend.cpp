@@ -224,6 +224,24 @@ buffer<int64_t> rows_of(const tal_t* i, int64_t count) {
     return rows;
 }
 
+// A list of indexes, each with its part of y. The value is shared meanwhile, so that the caller's stays whole when
+// one of them fails.
+ref amend_each(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    operands values{y, y && q_iterates(y)};
+    if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
+    ref out = x.share();
+    for (int64_t k = 0; k < i->len; ++k) {
+        const ref index = q_item(i, k), item = values.at(k);
+        ref next = index.failed()  ? index.share()
+                   : item.failed() ? item.share()
+                                   : amend(std::move(out), index, rest, m, c, item);
+        if (next.failed()) return next;
+        out = std::move(next);
+    }
+    x = ref();
+    return out;
+}
+
 ref amend_list(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (q_index_elided(i) || (i->type > 0 && q_index_counts(i->type))) {
         tal_t* index = q_index_elided(i) ? nullptr : i;
@@ -231,21 +249,7 @@ ref amend_list(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
         if (!rows) return q_err(Q_ERR_WSFULL);
         return amend_rows(std::move(x), rows.get(), index ? index->len : x->len, rest, m, c, y);
     }
-    if (i->type == TAL_LIST) {
-        // A list of indexes, each with its part of y. The value is shared meanwhile, so that the
-        // caller's stays whole when one of them fails.
-        operands values{y, y && q_iterates(y)};
-        if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
-        ref out = x.share();
-        for (int64_t k = 0; k < i->len; ++k) {
-            ref item = values.at(k);
-            ref next = item.failed() ? std::move(item) : amend(std::move(out), tal_items(i)[k], rest, m, c, item);
-            if (next.failed()) return next;
-            out = std::move(next);
-        }
-        x = ref();
-        return out;
-    }
+    if (i->type == TAL_LIST) return amend_each(std::move(x), i, rest, m, c, y);
     int64_t p = 0;
     if (i->type >= 0 || !q_type_count_i64(i, &p)) return q_err(Q_ERR_TYPE);
     return settled(amend_item(std::move(x), p, rest, m, c, y), p);
@@ -310,8 +314,8 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     }
     if (row.failed()) return row;
     if (key->type != TAL_TABLE && !q_type_is_plain_dict(row)) {
-        tal_t* one = row;
-        ref cells = q_is_list(row) ? std::move(row) : q_collect(&one, 1);
+        ref cells = q_as_row(values, row);
+        if (!cells.failed() && !q_is_list(cells)) cells = tal_list_of(std::move(cells));
         if (cells.failed()) return cells;
         if (cells->len != tal_table_ncols(values)) return q_err(Q_ERR_LENGTH);
         row = tal_dict_new(table_colnames(values), std::move(cells));
@@ -403,14 +407,6 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
     });
 }
 
-// A list is a list of keys, unless a key is a list itself.
-bool is_one_key(const tal_t* keys, tal_t* i) {
-    if (!q_is_list(i)) return true;
-    if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_rank(i) < q_index_rank(keys);
-    if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
-    return q_index_rank(i) == 1 || q_fits_row(keys, i);
-}
-
 ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (q_index_elided(i) || q_index_names_columns(x, i)) {
         return open_dict(std::move(x), [&](ref&, ref& values) -> ref {
@@ -420,20 +416,8 @@ ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c
             return {};
         });
     }
-    if (is_one_key(tal_dict_keys(x), i)) return amend_key(std::move(x), i, rest, m, c, y);
-    operands values{y, y && q_iterates(y)};
-    if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
-    ref out = x.share(); // the caller's stays whole when a key fails
-    for (int64_t k = 0; k < i->len; ++k) {
-        ref key = q_item(i, k), item = values.at(k);
-        if (key.failed()) return key;
-        if (item.failed()) return item;
-        ref next = amend_key(std::move(out), key, rest, m, c, item);
-        if (next.failed()) return next;
-        out = std::move(next);
-    }
-    x = ref();
-    return out;
+    if (q_index_is_one_key(x, i)) return amend_key(std::move(x), i, rest, m, c, y);
+    return amend_each(std::move(x), i, rest, m, c, y);
 }
 
 // ---- tables ----
@@ -523,8 +507,9 @@ ref parts_for(const tal_t* table, tal_t* names, tal_t* rows, bool rows_first, ta
             continue;
         }
         q_results cells(count);
+        const tal_t* only = n == 1 ? tal_table_get_col(table, tal_sym_at(names, 0)) : nullptr;
         for (tal_t* row : std::span(tal_items(y), size_t(count))) {
-            const bool has_cells = q_iterates(row);
+            const bool has_cells = q_iterates(row) && !(only && q_fits_cell(only, row));
             if (has_cells && q_count(row) != n) return q_err(Q_ERR_LENGTH);
             if (!cells.add(has_cells ? q_item(row, k) : share(row))) break;
         }
@@ -586,26 +571,35 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     }
     bool truth = !q_index_elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
     if (m > 0 || truth) return q_err(Q_ERR_TYPE);
+    if (!q_index_elided(i) && i->type == TAL_LIST) return amend_each(std::move(x), i, rest, m, c, y);
     // Rows, column by column.
     const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
     if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
+    ref cells, parts;
+    if (y && !named && !q_index_elided(i) && i->type < 0) {
+        cells = q_as_row(x, y);
+        if (cells.failed()) return cells;
+        y = cells;
+    }
     if (ref problem; !c.f && !q_index_elided(i) && store_row(x, i, y, problem))
         return problem ? std::move(problem) : std::move(x);
+    if (y && !named && q_is_list(y)) {
+        const ref names = table_colnames(x);
+        parts = names.failed() ? names.share() : parts_for(x, names, i, true, y);
+        if (parts.failed()) return parts;
+    } else if (!named && !c.f) {
+        return q_err(Q_ERR_LENGTH);
+    }
     ref out = x.share();
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
         int64_t name = tal_table_col_name(x, k);
-        ref cell;
+        ref cell = named ? part_for(y, name) : parts ? share(tal_items(parts)[k]) : share(y);
         if (c.f) {
             ref column_part = q_index_at(tal_table_get_col_idx(x, k), &i, 1);
             if (column_part.failed()) return column_part;
-            ref part = named ? part_for(y, name) : share(y);
-            cell = item_after(c, column_part, part);
-        } else if (named) {
-            cell = part_for(y, name);
-            if (!cell) continue;
-        } else {
-            if (!q_is_list(y) || y->len != tal_table_ncols(x)) return q_err(Q_ERR_LENGTH);
-            cell = q_item(y, k);
+            cell = item_after(c, column_part, cell);
+        } else if (!cell) {
+            continue;
         }
         if (cell.failed()) return cell;
         ref next = amend_column(std::move(out), name, &i, 1, change{nullptr, nullptr, false, c.assigns, nullptr}, cell);

@@ -91,6 +91,7 @@ ref from_rows(tal_t* table, tal_t* list, bool single) {
     std::vector<ref> rows;
     for (int64_t i = 0; i < n; ++i) {
         ref row = single ? share(list) : q_item(list, i);
+        if (!row.failed()) row = q_as_row(table, row);
         if (row.failed()) return row;
         if (!q_is_list(row) || row->len != count) return q_err(Q_ERR_LENGTH);
         rows.push_back(std::move(row));
@@ -120,10 +121,7 @@ ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
         return table_like(table, columns);
     }
     if (rows->type == TAL_ENUM) return q_err(Q_ERR_TYPE);
-    if (count == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), rows)) {
-        const ref row = tal_list_of(share(rows));
-        return row.failed() ? row.share() : from_rows(table, row, true);
-    }
+    if (count == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), rows)) return from_rows(table, rows, true);
     ref first = rows->len ? q_item(rows, 0) : ref();
     if (first && first.failed()) return first;
     if (first && q_fits_cell(tal_table_get_col_idx(table, 0), first)) return from_rows(table, rows, true);

@@ -147,6 +147,8 @@ ref search_any(tal_t* x, tal_t* y, side which) {
         (x->type != TAL_SYM || tal_is_atom(y) || tal_width(x) == tal_width(y))) {
         return search_vector(x, y, which);
     }
+    if (x->type != TAL_LIST && q_holds_lists(y))
+        return q_each_item(y, [&](tal_t* item) { return search_any(x, item, which); });
     int64_t n = x->len;
     auto one = [&](tal_t* probe) {
         int64_t at;

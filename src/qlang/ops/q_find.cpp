@@ -140,6 +140,7 @@ static ref search(tal_t* x, tal_t* y) {
         return q_enum_is(values) || q_enum_is(wanted) ? q_err(Q_ERR_TYPE) : search(values, wanted);
     }
     if (!tal_is_vector(x) || !q_search_admits(x, y)) return q_err(Q_ERR_TYPE);
+    if (q_holds_lists(y)) return q_each_item(y, [x](tal_t* item) { return search(x, item); });
     return miss_is_count(tal_find_fn(x, y), x->len);
 }
 
@@ -167,6 +168,7 @@ ref q_in_wrap(tal_t* x, tal_t* y) {
     }
     if (x->type == TAL_LIST && x->len == 0) return q_type_empty(TAL_B8);
     if (!tal_is_atom(y) && !tal_is_vector(y)) return q_err(Q_ERR_TYPE);
+    if (q_holds_lists(x)) return q_each_item(x, [y](tal_t* item) { return q_in_wrap(item, y); });
     return tal_in_fn(x, y);
 }
 

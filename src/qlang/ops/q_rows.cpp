@@ -40,6 +40,11 @@ bool q_fits_row(const tal_t* table, tal_t* x) {
     return fits;
 }
 
+ref q_as_row(const tal_t* table, tal_t* x) {
+    const bool is_cell = tal_table_ncols(table) == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), x);
+    return is_cell ? tal_list_of(share(x)) : share(x);
+}
+
 q_probe::q_probe(tal_t* table, tal_t* y) {
     int64_t count = tal_table_ncols(table);
     if (count == 0) {
@@ -50,9 +55,9 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
     ref probe = share(y), place; // by column of the table: where it stands in the probe
     if (has_columns) probe = q_table_to_dict(y);
     else if (q_type_is_dict(y)) probe = share(y);
-    else if (count == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), y)) probe = tal_list_of(share(y));
-    else if (!q_iterates(y)) problem = q_err(Q_ERR_TYPE);
     else if (is_rows(table, y)) probe = q_flip_wrap(y);
+    else probe = q_as_row(table, y);
+    if (!probe.failed() && !q_iterates(probe) && !q_type_is_dict(probe)) problem = q_err(Q_ERR_TYPE);
     if (problem || probe.failed()) {
         if (!problem) problem = std::move(probe);
         return;

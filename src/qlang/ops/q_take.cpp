@@ -13,6 +13,7 @@
 // Tables are taken by rows, dictionaries by entries; keyed tables by rows, and by a table of keys.
 #include <algorithm>
 
+#include "mem/pages.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
 #include "qlang/ops/q_take.h"
@@ -77,6 +78,19 @@ ref take_count(int64_t n, tal_t* x) {
     return n >= 0 ? wrapped(x, 0, n) : wrapped(x, n, -n);
 }
 
+// Whether there is memory for the rows of a shape, known before hours are spent on making them.
+bool has_room(const std::vector<int64_t>& shape, tal_t* x) {
+    const bool shares = has_items(x) && q_count(x) == shape.back(); // every row is x itself
+    int64_t lists = 1, bytes = 0;
+    for (size_t k = 0; k + 1 < shape.size(); ++k) {
+        int64_t more;
+        if (__builtin_mul_overflow(lists, shape[k], &lists) || __builtin_mul_overflow(lists, shares ? 8 : 72, &more) ||
+            __builtin_add_overflow(bytes, more, &bytes))
+            return false;
+    }
+    return bytes < int64_t{256} << 20 || uint64_t(bytes) <= tal_available_memory();
+}
+
 // Rows of a shape; `at` moves on through the items of x.
 ref shaped(const int64_t* shape, int64_t levels, tal_t* x, int64_t& at) {
     if (levels == 1) {
@@ -121,6 +135,7 @@ ref take_shape(tal_t* shape, tal_t* x) {
         return out.done_as_list();
     }
     if (std::any_of(sizes.begin(), sizes.end(), [](int64_t s) { return s < 0; })) return q_err(Q_ERR_LENGTH);
+    if (!has_room(sizes, x)) return q_err(Q_ERR_WSFULL);
     int64_t at = 0;
     return shaped(sizes.data(), n, x, at);
 }

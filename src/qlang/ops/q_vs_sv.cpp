@@ -161,7 +161,6 @@ ref digits_of(const radix& base, uint64_t n, int64_t width) {
 ref encode(const radix& base, tal_t* y, int64_t width) {
     uint64_t n;
     if (whole_number(y, &n)) return digits_of(base, n, width);
-    if (y->len == 0) return tal_list_new(0);
     q_results encoded(y->len);
     for (int64_t i = 0; i < y->len; ++i) {
         ref item = collection_elem(y, i);

@@ -197,9 +197,11 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 
     if (!is_fn) return q_noun_index(f, args, n);
 
-    if (kind == Q_PROJECTION) return apply_projection(f, args, n);
-    if (kind == Q_DERIVED) return q_iterate(q_fn_iter(f), q_slot(f, Q_DERIV_FN), q_fn_row(f), args, n);
-    if (kind == Q_COMPOSITION) {
+    if (kind == Q_PROJECTION || kind == Q_DERIVED || kind == Q_COMPOSITION) {
+        const q_call_level level; // the function in it may be another one
+        if (level.exceeded()) return q_err(Q_ERR_LIMIT);
+        if (kind == Q_PROJECTION) return apply_projection(f, args, n);
+        if (kind == Q_DERIVED) return q_iterate(q_fn_iter(f), q_slot(f, Q_DERIV_FN), q_fn_row(f), args, n);
         if (elided) return q_projection_new(f, nullptr, args, n, rank < 0 ? n : rank);
         ref inner = q_apply_row(q_slot(f, 1), nullptr, args, n);
         return inner.failed() ? std::move(inner) : q_apply1(q_slot(f, 0), inner);

@@ -46,11 +46,11 @@ public:
         return made;
     }
 
-    tal_t* keep(ref v) {
-        if (v.failed()) return fail(std::move(v)), nullptr;
+    tal_t* keep(ref v) { return v.failed() ? (fail(std::move(v)), nullptr) : keep_any(std::move(v)); }
+    tal_t* keep_any(ref v) {
         tal_t* borrowed = v.get();
-        kept = tal_list_push(std::move(kept), std::move(v));
-        if (kept.failed()) return fail(std::move(kept)), nullptr;
+        // What was made so far stays where it is: whoever called may still write to it.
+        if (ref why = settle(kept, tal_list_push(std::move(kept), std::move(v)))) return fail(std::move(why)), nullptr;
         return borrowed;
     }
 
@@ -118,10 +118,8 @@ private:
         return n;
     }
     q_node* error(q_err_kind kind) {
-        ref made = q_err(kind);
-        tal_t* borrowed = made.get();
-        kept = tal_list_push(std::move(kept), std::move(made));
-        return node(run::fail, borrowed);
+        tal_t* made = keep_any(q_err(kind));
+        return made ? node(run::fail, made) : nullptr;
     }
 
     // A node over the lowered items; a null item is `::`.

@@ -165,6 +165,16 @@ ref table_read(tal_t* x, tal_t* i) {
     return q_is_list(i) ? map(x, i, nullptr, 0) : q_err(Q_ERR_TYPE);
 }
 
+// The values under a list of keys, rows or columns: each goes on by itself, as each would alone.
+ref each_further(ref values, tal_t* const* rest, int64_t m) {
+    if (values.failed() || m == 0) return values;
+    if (values->type != TAL_TABLE || q_index_elided(rest[0]) || std::abs(rest[0]->type) != TAL_SYM)
+        return m == 1 && q_index_elided(rest[0]) ? std::move(values) : map(values, nullptr, rest, m);
+    ref cells = table_read(values, rest[0]);
+    if (!cells.failed() && rest[0]->type == TAL_SYM) cells = q_flip_wrap(cells);
+    return cells.failed() || m == 1 ? std::move(cells) : map(cells, nullptr, rest + 1, m - 1);
+}
+
 ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
     if (!x) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_ERROR) return share(x);
@@ -175,11 +185,15 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
         ref values = walk(x, tal_dict_vals(i), rest, m);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
     }
-    if (x->type == TAL_DICT) {
+    if (x->type == TAL_DICT || x->type == TAL_TABLE) {
         const bool columns = q_index_names_columns(x, i);
-        return further(columns ? table_read(tal_dict_vals(x), i) : dict_read(x, i), rest, m);
+        const bool many = q_is_list(i) && (x->type == TAL_TABLE || columns || !q_index_is_one_key(x, i));
+        if (many && m > 0 && i->type == TAL_LIST) return map(x, i, rest, m);
+        ref found = x->type == TAL_TABLE ? table_read(x, i)
+                    : columns            ? table_read(tal_dict_vals(x), i)
+                                         : dict_read(x, i);
+        return many ? each_further(std::move(found), rest, m) : further(std::move(found), rest, m);
     }
-    if (x->type == TAL_TABLE) return further(table_read(x, i), rest, m);
     if (q_is_list(i)) return map(x, i, rest, m);
     return further(one(x, i), rest, m);
 }
@@ -204,6 +218,14 @@ bool q_index_names_columns(const tal_t* x, const tal_t* i) {
         if (!tal_is_vector(key) || key->type == TAL_SYM || key->type == TAL_ENUM) return false;
     }
     return true;
+}
+
+bool q_index_is_one_key(const tal_t* dict, tal_t* i) {
+    const tal_t* keys = tal_dict_keys(dict);
+    if (!q_is_list(i)) return true;
+    if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_rank(i) < q_index_rank(keys);
+    if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
+    return q_index_rank(i) == 1 || q_fits_row(keys, i);
 }
 
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {

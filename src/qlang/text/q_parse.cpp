@@ -67,7 +67,10 @@ void mark(const ref& node, uint8_t bits) {
 ref q_parser::collector::list() {
     ref out = tal_vec_of_len(TAL_LIST, int64_t(size()));
     if (out.failed()) return out;
-    for (size_t i = 0; i < size(); ++i) tal_items(out)[i] = (*this)[i].detach();
+    for (size_t i = 0; i < size(); ++i) {
+        if ((*this)[i].failed()) return std::move((*this)[i]);
+        tal_items(out)[i] = (*this)[i].detach();
+    }
     return out;
 }
 

@@ -18,6 +18,15 @@ tal_t* function_of(const tal_t* name) {
     return q_is_fn(fn) ? fn : nullptr;
 }
 
+ref convert(ref tree);
+// Null, or the error.
+ref convert_in_place(tal_t*& tree) {
+    ref converted = convert(ref(std::exchange(tree, nullptr)));
+    if (converted.failed()) return converted;
+    tree = converted.detach();
+    return ref();
+}
+
 // The tree of a phrase, changed where it stands: nobody else holds a tree that is being parsed.
 ref convert(ref tree) {
     if (!tree) return tal_null();
@@ -38,10 +47,11 @@ ref convert(ref tree) {
             tal_release(std::exchange(item[0], enlist));
         }
     } else if (function_of(item[0]) || (item[0] && item[0]->type == TAL_LIST)) {
-        item[0] = convert(ref(item[0])).detach();
+        if (ref error = convert_in_place(item[0])) return error;
     }
     for (int64_t i = 1; i < tree->len; ++i) {
-        if (item[i]) item[i] = convert(ref(item[i])).detach();
+        if (!item[i]) continue;
+        if (ref error = convert_in_place(item[i])) return error;
     }
     return tree;
 }
@@ -65,15 +75,13 @@ ref named(ref phrases, dictionary* out) {
             tal_retain(value);
             tal_release(std::exchange(phrase, value));
         }
-        ref converted = convert(ref(std::exchange(phrase, nullptr)));
-        if (converted.failed()) return converted;
+        if (ref error = convert_in_place(phrase)) return error;
         if (!given) {
-            name = qsql_derive_alias(converted);
+            name = qsql_derive_alias(phrase);
             if (name == Q_NO_ALIAS) name = tal_sym_intern("x");
             name = q_name_dedup(name, out->names.data(), int64_t(out->names.size()), false);
         }
         out->names.push_back(name);
-        phrase = converted.detach();
     }
     out->values = std::move(phrases);
     return ref();
@@ -137,7 +145,9 @@ ref by_part(ref phrases, statement kind, bool distinct) {
 
 ref where_part(ref phrases) {
     if (!phrases->len) return phrases;
-    for (tal_t*& phrase : items<tal_t*>(phrases)) phrase = convert(ref(phrase)).detach();
+    for (tal_t*& phrase : items<tal_t*>(phrases)) {
+        if (ref error = convert_in_place(phrase)) return error;
+    }
     return tal_list_of(phrases);
 }
 
@@ -255,6 +265,7 @@ q_expr q_parser::query() {
     const statement kind = word == "select" ? SELECT : word == "exec" ? EXEC : word == "update" ? UPDATE : DELETE;
     ++at;
     ref limit, sort, columns, by = tal_list_new(0), where = tal_list_new(0);
+    if (by.failed() || where.failed()) return q_expr::error(Q_ERR_WSFULL);
     if (kind == SELECT && take(Q_TOK_LBRACKET)) {
         if (ref error = limit_and_sort(&limit, &sort)) return q_expr::noun(std::move(error));
     }

@@ -197,7 +197,9 @@ bool q_is_fn(const tal_t* v) {
     return kind && kind != Q_VIEW && kind != Q_FOREIGN;
 }
 
-int q_fn_rank(const tal_t* v) {
+namespace {
+
+int rank_itself(const tal_t* v) {
     if (!v) return -1;
     if (v->type == TAL_UNARY) return 1;
     if (v->type == TAL_BINARY) return 2;
@@ -208,19 +210,27 @@ int q_fn_rank(const tal_t* v) {
         for (int64_t i = Q_PROJ_ARGS; i < v->len; ++i) open += !q_slot(v, int(i)) || q_is_hole(q_slot(v, int(i)));
         return open;
     }
-    case Q_DERIVED:
-        switch (q_fn_iter(v)) {
-        case Q_EACH: return q_fn_rank(q_slot(v, Q_DERIV_FN));
-        case Q_EACH_RIGHT:
-        case Q_EACH_LEFT: return 2;
-        case Q_PRIOR: return q_fn_rank(q_slot(v, Q_DERIV_FN)) == 1 ? 1 : -1;
-        default: return -1;
-        }
-    case Q_COMPOSITION: return q_fn_rank(q_slot(v, 1));
+    case Q_DERIVED: return q_fn_iter(v) == Q_EACH_RIGHT || q_fn_iter(v) == Q_EACH_LEFT ? 2 : -1;
     case Q_ITERATOR: return 1;
     case Q_NATIVE: return int(q_slot(v, 1)->i64);
     default: return -1;
     }
+}
+
+} // namespace
+
+int q_fn_rank(const tal_t* v) {
+    // What is made of a function has its rank, through any number of them; `prior` only that of one argument.
+    bool prior = false;
+    for (;;) {
+        const q_carrier_kind kind = q_carrier(v);
+        const q_iter_id iter = kind == Q_DERIVED ? q_fn_iter(v) : Q_NO_ITER;
+        if (kind != Q_COMPOSITION && iter != Q_EACH && iter != Q_PRIOR) break;
+        prior |= iter == Q_PRIOR;
+        v = q_slot(v, kind == Q_COMPOSITION ? 1 : int(Q_DERIV_FN));
+    }
+    const int rank = rank_itself(v);
+    return prior && rank != 1 ? -1 : rank;
 }
 
 const q_op_row* q_fn_row(const tal_t* v) {

@@ -1,7 +1,10 @@
 #include "qlang/values/q_list.h"
 
+#include <algorithm>
+
 #include "ops/rows/depth.h"
 #include "qlang/values/q_table.h"
+#include "runtime/interrupt.h"
 
 int64_t q_count(const tal_t* x) {
     if (!x || x->type == TAL_ERROR) return -1;
@@ -13,6 +16,9 @@ int64_t q_count(const tal_t* x) {
 }
 
 bool q_is_list(const tal_t* x) { return x && x->type >= 0 && x->type <= TAL_STR; }
+bool q_holds_lists(const tal_t* x) {
+    return x->type == TAL_LIST && std::any_of(tal_items(x), tal_items(x) + x->len, q_is_list);
+}
 bool q_iterates(const tal_t* x) { return x && ((x->type >= 0 && x->type <= TAL_ENUM) || x->type == TAL_TABLE); }
 
 ref q_item(tal_t* x, int64_t i) {
@@ -111,7 +117,9 @@ bool q_results::start(int8_t type) {
     return false;
 }
 
-bool q_results::grow() {
+bool q_results::go_on() {
+    if (tal_interrupted()) return problem = q_err(Q_ERR_STOP), false;
+    if (out->len < room) return true;
     room = 2 * room + 4;
     out = tal_vec_reserve(std::move(out), room);
     return out.failed() ? problem = std::move(out), false : true;

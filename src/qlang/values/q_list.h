@@ -18,8 +18,12 @@ ref q_list_collapse(ref list);                   // the same for a list that is 
 ref q_list_uncollapse(tal_t* x);                 // a list of the items
 ref q_typed_empty_like(ref x, tal_t* prototype); // an empty list takes the prototype's item type
 
+bool q_holds_lists(const tal_t* x); // a general list with a list among its items
+template <class F>
+ref q_each_item(tal_t* list, F&& f); // what f answers for the items of a general list, collected
+
 // Collects results one at a time, n or more: into a vector as long as they are atoms of one type, without keeping
-// the atoms.
+// the atoms. Ends with 'stop when that is asked for, so that no loop that fills one need look.
 class q_results {
 public:
     explicit q_results(int64_t n) : room(n) {}
@@ -33,8 +37,8 @@ public:
 private:
     bool start(int8_t type);
     bool loosen();
-    bool grow();
-    bool has_room() { return out->len < room || grow(); }
+    bool go_on();
+    bool has_room() { return (out->len < room && (out->len & 1023)) || go_on(); }
     int64_t room;
     ref out, problem;
 };
@@ -47,4 +51,14 @@ bool q_results::add_item(typename T::item x) {
     if (T::is_null(x)) out->attrs |= TAL_ATTR_HAS_NULLS;
     tal_data<typename T::item>(out)[out->len++] = x;
     return true;
+}
+
+template <class F>
+ref q_each_item(tal_t* list, F&& f) {
+    q_results answers(list->len);
+    for (int64_t i = 0; i < list->len; ++i) {
+        const ref item = q_item(list, i);
+        if (!answers.add(f(item))) break;
+    }
+    return answers.done();
 }

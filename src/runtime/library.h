@@ -1,0 +1,22 @@
+// Shared libraries that are opened while the program runs: those that only some users have, and users' own.
+#pragma once
+
+#include <initializer_list>
+#include <span>
+#include <string>
+
+// One function that is wanted of a library, and where its address goes.
+struct tal_import {
+    const char* name;
+    void** address;
+};
+
+// Opens the library at a path, or by the name that the system's loader looks for. Null, with the loader's own
+// reason, when that fails. What is open stays so for the life of the process.
+void* tal_library_open(const char* path, std::string* reason);
+void* tal_library_find(void* library, const char* name); // the address of an exported name; null for none
+
+// The first of these libraries that has every import; all addresses are set, or none. The reason names what each
+// candidate lacked.
+void* tal_library_load(std::initializer_list<const char*> candidates, std::span<const tal_import> imports,
+                       std::string* reason);
