@@ -46,6 +46,10 @@ tal_err_t tal_file_sync(const tal_file& file);
 tal_err_t tal_file_sync_dir(const char* path);                               // of a directory: the names in it
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n); // all of them, at the file's position
 tal_err_t tal_file_read(const char* path, std::string& content);
+// A text may begin with a byte order mark, which is no part of it.
+inline std::string_view tal_text_after_mark(std::string_view text) {
+    return text.starts_with("\xef\xbb\xbf") ? text.substr(3) : text;
+}
 
 // Puts a finished file in the place of another. Its content is on the disk before its name changes.
 tal_err_t tal_file_rename(const char* from, const char* to);

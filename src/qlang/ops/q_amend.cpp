@@ -426,15 +426,16 @@ ref amend_column(ref&& table, int64_t name, tal_t* const* path, int64_t n, const
     int64_t at = tal_table_find_col(table, name);
     if (at < 0 && (n > 0 || c.f)) return q_err(Q_ERR_INDEX);
     ref column = at < 0 ? ref() : share(tal_table_get_col_idx(table, at));
+    const bool first = tal_table_ncols(table) == 0; // it decides how many rows there are
     int64_t rows = tal_table_nrows(table);
     ref out = tal_cow(std::move(table));
     if (out.failed()) return out;
     if (at >= 0) tal_table_set_col_idx(out, at, &__tal_null); // so that the column is held here alone
     ref changed = n > 0 ? amend(std::move(column), path[0], path + 1, n - 1, c, y) : item_after(c, column, y);
     if (!changed.failed() && n == 0) {
-        if (changed->type == TAL_DICT) changed = q_err(Q_ERR_TYPE);
+        if (changed->type >= TAL_DICT) changed = q_err(Q_ERR_TYPE);
         else if (changed->type < 0) changed = q_table_bcast_col(changed, rows);
-        else if (q_count(changed) != rows) changed = q_err(Q_ERR_LENGTH);
+        else if (q_count(changed) != rows && !first) changed = q_err(Q_ERR_LENGTH);
     }
     if (changed.failed()) {
         if (at >= 0) tal_table_set_col_idx(out, at, column);

@@ -11,6 +11,7 @@
 #include "ops/rows/write.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_rows.h"
 #include "qlang/values/q_enum.h"
@@ -111,7 +112,11 @@ ref from_rows(tal_t* table, tal_t* list, bool single) {
 
 ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
     int64_t count = tal_table_ncols(table);
-    if (!rows || count == 0) return q_err(Q_ERR_TYPE);
+    if (!rows) return q_err(Q_ERR_TYPE);
+    if (count == 0) { // the first rows bring the columns
+        if (q_type_is_plain_dict(rows) && tal_dict_keys(rows)->type == TAL_SYM) return q_enlist_wrap(&rows, 1);
+        return q_is_any_table(rows) ? q_table_flatten(rows) : q_err(Q_ERR_TYPE);
+    }
     if (q_is_any_table(rows)) return from_table(table, rows, fill);
     if (rows->type == TAL_DICT) return from_dict(table, rows, fill);
     if (!q_is_list(rows)) {
@@ -132,6 +137,7 @@ ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
 }
 
 ref q_table_rows_typed(tal_t* table, tal_t* rows) {
+    if (tal_table_ncols(table) == 0) return share(rows);
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(rows); ++k) {
         tal_t *to = tal_table_get_col_idx(table, k), *from = tal_table_get_col_idx(rows, k);
@@ -218,6 +224,7 @@ private:
 } // namespace
 
 ref q_table_append(ref&& table, tal_t* rows) {
+    if (tal_table_ncols(table) == 0) return share(rows);
     if (tal_table_nrows(rows) == 0) return std::move(table);
     growth both;
     if (ref problem = both.open(table, rows)) return problem;

@@ -152,9 +152,21 @@ ref grown(ref& x, tal_t* y) {
 
 } // namespace
 
+namespace {
+
+// A keyed table as it comes out of joining it to an empty one: what stood last under a key counts.
+ref each_key_once(tal_t* keyed) {
+    const int64_t* no_rows = nullptr;
+    ref empty = tal_dict_new(gather(tal_dict_keys(keyed), no_rows, 0), gather(tal_dict_vals(keyed), no_rows, 0));
+    ref out = empty.failed() ? std::move(empty) : q_table_upsert(std::move(empty), keyed, true, true);
+    return !out.failed() && q_count(out) == q_count(keyed) ? share(keyed) : std::move(out);
+}
+
+} // namespace
+
 ref q_join_wrap(tal_t* x, tal_t* y) {
     if (q_is_any_table(x) && q_is_any_table(y)) {
-        if (q_count(x) == 0) return share(y);
+        if (q_count(x) == 0) return q_type_is_keyed(x) && q_type_is_keyed(y) ? each_key_once(y) : share(y);
         if (q_count(y) == 0) return share(x);
     }
     return join(share(x), y, false);

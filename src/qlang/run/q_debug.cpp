@@ -38,7 +38,15 @@ q_dbg_reader reader = nullptr;
 // The prompt: how many are open, the frame it looks at, the frames when it opened.
 int prompts = 0, cursor = 0, prompt_frames = 0;
 
-constexpr size_t kept_frames = 64, kept_args = 8;
+constexpr size_t kept_frames = 64, kept_args = 8, shown_text = 2000;
+
+// A trace shows where it was, not megabytes of data that stand in the source.
+std::string beginning(std::string_view text) {
+    if (text.size() <= shown_text) return std::string(text);
+    size_t end = shown_text;
+    while (end > 0 && (text[end] & 0xc0) == 0x80) --end; // whole characters
+    return std::string(text.substr(0, end)) + "..";
+}
 
 statement& current() {
     static statement outside;
@@ -82,12 +90,12 @@ std::string frame_line(int number, tal_t* lambda, const statement& at, bool mark
     std::string_view text;
     if (name && q_text_of(name, &text) && !text.ends_with('@'))
         out.append(text.substr(text.rfind('.') + 1)).append(":");
-    return source && q_text_of(source, &text) ? out.append(text) : out + "{}";
+    return source && q_text_of(source, &text) ? out + beginning(text) : out + "{}";
 }
 
 std::string error_line(const tal_t* error) {
     std::string_view text = q_err_text(error);
-    return "'" + std::string(text.empty() ? "eval" : text);
+    return "'" + beginning(text.empty() ? "eval" : text);
 }
 
 // ---- the prompt ----
@@ -207,7 +215,7 @@ ref q_dbg_load_filter(const tal_t* error) {
 }
 
 q_dbg_statement::q_dbg_statement(std::string_view text, q_dbg_mode mode, int64_t file, int64_t line) {
-    statement s{std::string(text), file, line, mode, 0};
+    statement s{beginning(text), file, line, mode, 0};
     if (mode == Q_DBG_INHERIT) {
         s.mode = current().mode == Q_DBG_OFF ? Q_DBG_OFF : Q_DBG_STATEMENTS;
         s.traps = current().traps;

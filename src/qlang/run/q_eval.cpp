@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "mem/pages.h"
+#include "qlang/ops/q_cast.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
 #include "qlang/session/q_dotz.h"
@@ -80,10 +81,10 @@ ref dot_cast(int64_t name) {
     ref value = q_env_resolve(tal_sym_intern(text.substr(0, dot)));
     if (!value || value.failed() || value->type == TAL_DICT || q_carrier(value) == Q_VIEW) return {};
     ref field = tal_sym(tal_sym_intern(text.substr(dot + 1)));
-    tal_t* args[] = {field, value};
-    ref answer = q_apply_word("$", args, 2);
+    ref answer = q_dollar(field, value); // not applied as a verb: a failure is none that the debugger should see
     int type = std::abs(value->type);
-    if (answer.failed() && !(type >= TAL_TIMESTAMP && type <= TAL_TIME)) return {};
+    // What is no field either is told by its whole name.
+    if (answer.failed() && (!(type >= TAL_TIMESTAMP && type <= TAL_TIME) || q_err_is(answer, Q_ERR_NAME))) return {};
     return answer;
 }
 

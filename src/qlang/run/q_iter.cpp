@@ -246,6 +246,12 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     if (x->type == TAL_DICT) return with_keys(x, prior_each(f, row, seed, tal_dict_vals(x)));
     const bool typed = x->type > 0 && x->type <= TAL_TIME && x->len > 0;
     const bool first_alone = !seed && row && std::string_view(row->name) == "~";
+    if (x->type > 0 && x->type <= TAL_ENUM && x->len == 0 && row) {
+        // No items, but of the type that they would have.
+        if (first_alone) return q_type_empty(TAL_B8);
+        const bool atomic = row->shape && std::string_view(row->shape) == "atomic";
+        if (ref none = atomic ? q_apply2(f, x, x) : ref(); none && !none.failed()) return none;
+    }
     if (first_alone && typed) return like_prior(x);
     if (first_alone && x->type == TAL_ENUM && x->len > 0) {
         const ref positions = q_enum_positions(x);

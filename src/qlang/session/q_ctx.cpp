@@ -85,6 +85,7 @@ private:
 // all lines are one statement, and a string or bracket that spans lines keeps them as they are.
 template <class Run>
 int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
+    text = tal_text_after_mark(text);
     const q_parse_place outer = std::exchange(q_parse_origin, {file, 0});
     q_comments comments(joined ? 0 : file);
     std::string statement;
@@ -167,6 +168,7 @@ void collect_when_asked() {
 }
 
 void run_console_line(std::string_view text, bool debugging) {
+    text = tal_text_after_mark(text); // of a script that is piped in
     if (text.empty()) return;
     const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
     bool parsed = true, answered_by_pi = false;
@@ -241,7 +243,7 @@ tal_t* evaluator_of(std::string_view ending) {
 int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
     const int64_t context = q_env_ctx();
     const q_hidden_locals top_level;
-    const ref held = share(function), lines = q_str_split_lines(text);
+    const ref held = share(function), lines = q_str_split_lines(tal_text_after_mark(text));
     ref answer = lines.failed() ? lines.share() : q_apply1(held, lines);
     if (!answer.failed()) {
         q_env_ctx_set(context);

@@ -33,6 +33,14 @@ struct scanner {
     q_tokens& out;
     size_t pos = 0;
     bool after_noun = false;
+    uint64_t heads = 0; // a bit for each open bracket: it heads a lambda, table or query, and is no operand
+
+    bool begins_head() const {
+        if (out.all.empty()) return false;
+        const q_token& t = out.all.back();
+        return t.kind == Q_TOK_LBRACE || t.kind == Q_TOK_LPAREN ||
+               (t.kind == Q_TOK_NAME && q_is_query_word(text.substr(t.start, t.len)));
+    }
 
     char peek(size_t i) const { return i < text.size() ? text[i] : '\0'; }
     bool is(size_t i, uint8_t cls) const { return i < text.size() && classes[uint8_t(text[i])] & cls; }
@@ -219,8 +227,16 @@ struct scanner {
         case ')': add(Q_TOK_RPAREN, pos + 1); return true;
         case '{': add(Q_TOK_LBRACE, pos + 1); return true;
         case '}': add(Q_TOK_RBRACE, pos + 1); return true;
-        case '[': add(Q_TOK_LBRACKET, pos + 1); return true;
-        case ']': add(Q_TOK_RBRACKET, pos + 1); return true;
+        case '[': {
+            heads = heads << 1 | begins_head();
+            add(Q_TOK_LBRACKET, pos + 1);
+            return true;
+        }
+        case ']':
+            add(Q_TOK_RBRACKET, pos + 1);
+            after_noun = !(heads & 1);
+            heads >>= 1;
+            return true;
         case ';': add(Q_TOK_SEMI, pos + 1); return true;
         }
         const uint8_t cls = classes[uint8_t(c)];

@@ -51,3 +51,7 @@ struct q_open_state {
     bool is_open() const { return open_string || open_fence; }
 };
 void q_parse_open_feed(q_open_state* state, std::string_view line);
+
+inline bool q_is_query_word(std::string_view w) {
+    return w == "select" || w == "exec" || w == "update" || w == "delete";
+}

@@ -43,6 +43,12 @@ bool begins_operand(const q_token& t) {
            t.kind == Q_TOK_LBRACE;
 }
 
+// A name, or an item of one.
+bool is_assignable(const tal_t* tree) {
+    return q_is_name(tree) || (tree && tree->type == TAL_LIST && tree->len > 1 && q_is_name(tal_items(tree)[0]));
+}
+bool assigns(int64_t verb) { return verb == q_sym_colon || verb == q_sym_double_colon || q_marker_row(verb); }
+
 // What the verb of a derived function finally works on.
 const tal_t* innermost_operand(const tal_t* derived) {
     while (derived && derived->type == TAL_LIST && derived->len == 2 &&
@@ -147,7 +153,14 @@ q_expr q_parser::expression(q_phrase phrase) {
     q_expr left = term(phrase);
     if (left.kind == q_expr::NONE || left.failed()) return left;
     deeper level(*this);
-    return level.too_deep() ? q_expr::error(Q_ERR_LIMIT) : continued(std::move(left), phrase);
+    if (level.too_deep()) return q_expr::error(Q_ERR_LIMIT);
+    const bool bound = at[0].kind == Q_TOK_VERB && (at[1].kind == Q_TOK_ITER || at[1].kind == Q_TOK_LBRACKET);
+    if (bound && left.kind == q_expr::NOUN && is_assignable(left.tree) && assigns(at->sym)) {
+        // `f:'[g;h]` and `a:[b:1;b+1]`: the colon assigns, whatever stands behind it.
+        const int64_t verb = at++->sym;
+        return dyadic(std::move(left), {q_expr::VERB, false, verb, ref()}, phrase);
+    }
+    return continued(std::move(left), phrase);
 }
 
 q_expr q_parser::continued(q_expr left, q_phrase phrase) {

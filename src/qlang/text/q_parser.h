@@ -99,6 +99,3 @@ ref text_capture(ref sql, uint8_t* implicit);
 
 inline constexpr int64_t Q_NO_ALIAS = -1;
 int64_t qsql_derive_alias(const tal_t* converted);
-inline bool q_is_query_word(std::string_view w) {
-    return w == "select" || w == "exec" || w == "update" || w == "delete";
-}

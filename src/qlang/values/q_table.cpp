@@ -73,7 +73,7 @@ ref q_table_from_dict(tal_t* dict) {
         if (rows >= 0 && rows != q_count(column)) return q_err(Q_ERR_LENGTH);
         rows = q_count(column);
     }
-    if (rows < 0) return q_err(Q_ERR_RANK);
+    if (rows < 0 && names->len) return q_err(Q_ERR_RANK);
     ref table = tal_table_new(names->len);
     for (int64_t i = 0; i < names->len && !table.failed(); ++i) {
         ref column = q_item(columns, i);

@@ -12,6 +12,7 @@
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_tok.h"
+#include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
@@ -181,7 +182,8 @@ ref read_lines(tal_t* y, q_lines* out, bool* one) {
         if (problem) return problem;
         out->held = q_io_read_slice(from.path, from.offset, from.length);
         if (out->held.failed()) return std::move(out->held);
-        out->split({tal_data<char>(out->held), size_t(out->held->len)});
+        const std::string_view bytes(tal_data<char>(out->held), size_t(out->held->len));
+        out->split(from.offset ? bytes : tal_text_after_mark(bytes));
         return ref();
     }
     if (is_texts(y)) return texts_of(y, &out->lines) ? ref() : q_err(Q_ERR_TYPE);
