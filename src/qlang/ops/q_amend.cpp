@@ -334,6 +334,12 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     return rows.failed() ? std::move(rows) : q_table_upsert(std::move(x), rows, true, true);
 }
 
+ref append_key(ref&& keys, tal_t* key) {
+    if (keys->type != TAL_TABLE) return q_append(std::move(keys), key);
+    const ref row = q_table_rows_normalize(keys, key, true);
+    return row.failed() ? row.share() : q_table_append(std::move(keys), row);
+}
+
 // Dictionaries under keys lie together as the rows of a table for as long as their names are the same.
 // Answers whether this one could be put there.
 bool put_row(ref& keys, tal_t* key, ref& values, tal_t* at, bool known, tal_t* y) {
@@ -383,7 +389,7 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
         ref grown = q_append(std::move(values), item);
         if (grown.failed()) return grown;
         values = std::move(grown);
-        ref longer = q_append(std::move(keys), key);
+        ref longer = append_key(std::move(keys), key);
         if (longer.failed()) {
             values = q_drop_last(std::move(values));
             return longer;
@@ -454,17 +460,21 @@ ref part_for(tal_t* rows, int64_t column) {
     return at < 0 ? ref() : q_item(tal_dict_vals(rows), at);
 }
 
-// One row of atoms that their columns take as they are changes where it lies. False when it is another.
+// One row of values that their columns take as they are changes where it lies. False when it is another.
 bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
     const int64_t n = tal_table_ncols(table);
     int64_t p = 0;
     if (i->type >= 0 || !q_type_count_i64(i, &p) || p < 0 || p >= tal_table_nrows(table)) return false;
     if (!q_type_is_plain_dict(row) && (!q_is_list(row) || row->len != n)) return false;
     std::vector<ref> cells;
+    auto is_list_item = [](const tal_t* column, const tal_t* cell) {
+        return column->type == TAL_LIST && q_is_list(cell); // strings and other lists
+    };
     for (int64_t k = 0; k < n; ++k) {
+        const tal_t* column = tal_table_get_col_idx(table, k);
         cells.push_back(row->type == TAL_DICT ? part_for(row, tal_table_col_name(table, k)) : q_item(row, k));
         const ref& cell = cells.back();
-        if (cell && (cell->type >= 0 || !tal_takes_items(tal_table_get_col_idx(table, k), cell))) return false;
+        if (cell && !is_list_item(column, cell) && (cell->type >= 0 || !tal_takes_items(column, cell))) return false;
     }
     ref out = tal_cow(std::move(table));
     if (out.failed()) return problem = std::move(out), true;
@@ -477,7 +487,10 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
         tal_table_set_col_idx(out, k, problem ? column : own);
     }
     for (int64_t k = 0; k < n && !problem; ++k) {
-        if (cells[size_t(k)]) tal_store_items(tal_table_get_col_idx(out, k), &p, 1, cells[size_t(k)]);
+        ref& cell = cells[size_t(k)];
+        tal_t* column = tal_table_get_col_idx(out, k);
+        if (cell && is_list_item(column, cell)) owner(tal_items(column)[p]) = std::move(cell);
+        else if (cell) tal_store_items(column, &p, 1, cell);
     }
     table = std::move(out);
     return true;
@@ -549,6 +562,20 @@ ref amend_columns(ref&& table, tal_t* names, tal_t* const* path, int64_t n, cons
     return out;
 }
 
+bool works_by_item(const q_op_row* row) { return row && row->shape && std::string_view(row->shape) == "atomic"; }
+
+// A function that may look at a row as a whole gets each as a dictionary.
+ref amend_row_by_row(ref&& table, tal_t* i, const change& c, tal_t* y) {
+    int64_t p = 0;
+    if (q_index_elided(i) || i->type >= 0) {
+        const ref count = tal_i64(tal_table_nrows(table)), rows = q_index_elided(i) ? q_til_wrap(count) : share(i);
+        return rows.failed() ? rows.share() : amend_each(std::move(table), rows, nullptr, 0, c, y);
+    }
+    if (!q_type_count_i64(i, &p) || p < 0 || p >= tal_table_nrows(table)) return q_err(Q_ERR_INDEX);
+    const ref old = q_table_row_at(table, p), row = old.failed() ? old.share() : item_after(c, old, y);
+    return row.failed() ? row.share() : amend(std::move(table), i, nullptr, 0, {}, row);
+}
+
 ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (!q_index_elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
     const bool names_first = !q_index_elided(i) && i->type == TAL_SYM;
@@ -573,11 +600,13 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     bool truth = !q_index_elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
     if (m > 0 || truth) return q_err(Q_ERR_TYPE);
     if (!q_index_elided(i) && i->type == TAL_LIST) return amend_each(std::move(x), i, rest, m, c, y);
+    if (c.f && !works_by_item(c.row)) return amend_row_by_row(std::move(x), i, c, y);
     // Rows, column by column.
+    const bool many = q_index_elided(i) || i->type >= 0;
     const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
     if (named && !fits(x, y)) return q_err(Q_ERR_INDEX);
     ref cells, parts;
-    if (y && !named && !q_index_elided(i) && i->type < 0) {
+    if (y && !named && !many) {
         cells = q_as_row(x, y);
         if (cells.failed()) return cells;
         y = cells;
@@ -595,15 +624,11 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
         int64_t name = tal_table_col_name(x, k);
         ref cell = named ? part_for(y, name) : parts ? share(tal_items(parts)[k]) : share(y);
-        if (c.f) {
-            ref column_part = q_index_at(tal_table_get_col_idx(x, k), &i, 1);
-            if (column_part.failed()) return column_part;
-            cell = item_after(c, column_part, cell);
-        } else if (!cell) {
-            continue;
-        }
+        if (named && !cell) continue;
+        if (many && named && y->type == TAL_DICT && q_is_list(cell) && q_fits_cell(tal_table_get_col_idx(x, k), cell))
+            cell = q_table_bcast_col(cell, q_index_elided(i) ? tal_table_nrows(x) : i->len);
         if (cell.failed()) return cell;
-        ref next = amend_column(std::move(out), name, &i, 1, change{nullptr, nullptr, false, c.assigns, nullptr}, cell);
+        ref next = amend_column(std::move(out), name, &i, 1, c, cell);
         if (next.failed()) return next;
         out = std::move(next);
     }

@@ -1,5 +1,6 @@
 // Whether what a phrase gives is a column, with an item for each row, or one cell that stands in every row.
 // `last s` of strings and `"ab"` are cells, however many rows there are; `upper c` is a column.
+#include "ops/rows/gather.h"
 #include "qlang/ops/q_query.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
@@ -12,7 +13,10 @@ class call {
 public:
     explicit call(const tal_t* tree) : tree(tree) {}
     int args() const { return int(tree->len) - 1; }
-    ref at(int64_t i) const { return q_item(const_cast<tal_t*>(tree), i); } // 0 is the head
+    ref at(int64_t i) const { // 0 is the head
+        ref part = q_item(const_cast<tal_t*>(tree), i);
+        return part ? std::move(part) : tal_null();
+    }
     static bool is(const tal_t* x) { return x && x->len > 1 && (x->type == TAL_LIST || x->type == TAL_SYM); }
 
 private:
@@ -50,8 +54,8 @@ public:
         if (x && x->type == -TAL_SYM) return is_column(x);
         if (!call::is(x)) return false;
         const call c(x);
-        const ref head = c.at(0);
-        if (picks_item(c, head) || is_aggregate(c, head)) return false;
+        const ref head = c.at(0), last = c.at(c.args());
+        if (picks_item(c, head) || (is_aggregate(c, head) && !is_list_of_parts(last))) return false;
         bool rows = false;
         for (int i = 0; i <= c.args() && !rows; ++i) {
             const ref part = c.at(i);
@@ -60,39 +64,47 @@ public:
         return rows;
     }
 
-    // Whether it is one item made from many, or several of them combined.
+    // Whether it is an item of a column of lists, or one made of them all.
     bool is_item(const tal_t* x) const {
         if (!call::is(x)) return false;
         const call c(x);
-        const ref head = c.at(0);
-        if (picks_item(c, head)) return ref(c.at(c.args()))->type < 0;
-        bool item = false, rows = false;
-        for (int i = 1; i <= c.args(); ++i) {
-            const ref part = c.at(i);
-            item |= is_item(part);
-            rows |= has_rows(part);
-        }
-        return is_aggregate(c, head) ? rows : item && !rows && has_shape(head, c.args(), "atomic");
+        const ref head = c.at(0), last = c.at(c.args());
+        if (picks_item(c, head)) return last->type < 0;
+        return c.args() == 1 && is_aggregate(c, head) && holds_lists(last);
+    }
+
+    bool is_column(const tal_t* x) const {
+        if (source.has(x->i64)) return true;
+        const std::string_view name = tal_sym_text(x->i64), first = name.substr(0, name.find('.'));
+        return name == "i" || (first.size() < name.size() && source.has(tal_sym_find(first))); // `key.column`
     }
 
 private:
-    bool is_column(const tal_t* x) const {
-        return x->type == -TAL_SYM && (source.has(x->i64) || tal_sym_text(x->i64) == "i");
-    }
-
     static bool is_aggregate(const call& c, const tal_t* f) {
         return has_shape(f, c.args(), "aggregate") || word_of(f, c.args()) == "sv" || is_fold(f);
+    }
+
+    // `max(a;b)` compares columns, row by row.
+    static bool is_list_of_parts(const tal_t* x) {
+        if (!call::is(x) || x->type != TAL_LIST) return false;
+        const std::string_view word = word_of(tal_items(x)[0], 1);
+        return word == "," || word == "enlist";
+    }
+
+    bool holds_lists(const tal_t* name) const {
+        if (name->type != -TAL_SYM || !source.has(name->i64)) return false;
+        const ref column = source.column(name->i64);
+        return column->type == TAL_LIST;
     }
 
     // `s[0]`, `s 0` and `s@0` of a column of lists, at a place that is the same for all rows.
     bool picks_item(const call& c, const tal_t* head) const {
         const bool at = c.args() == 2 && word_of(head, 2) == "@";
         const ref of = at ? c.at(1) : share(const_cast<tal_t*>(head));
-        if (of->type != -TAL_SYM || !source.has(of->i64)) return false;
-        const ref column = source.column(of->i64);
-        if (column->type != TAL_LIST) return false;
-        for (int i = at ? 2 : 1; i <= c.args(); ++i)
-            if (const ref index = c.at(i); q_is_hole(index) || has_rows(index)) return false;
+        if (!holds_lists(of)) return false;
+        const int first = at ? 2 : 1;
+        for (int i = first; i <= c.args(); ++i)
+            if (const ref index = c.at(i); has_rows(index) || (i == first && q_is_hole(index))) return false;
         return true;
     }
 
@@ -101,6 +113,17 @@ private:
 
 } // namespace
 
+ref q_item_of_none(const tal_t* phrase, const q_source& source) {
+    if (!call::is(phrase)) return {};
+    const call c(phrase);
+    const ref f = c.at(0), name = c.at(1);
+    const std::string_view word = word_of(f, 1);
+    if (c.args() != 1 || (word != "first" && word != "last") || name->type != -TAL_SYM) return {};
+    const ref column = source.column(name->i64);
+    if (!column || column->type != TAL_LIST) return {};
+    return column->len ? missing_item(column) : tal_charv("");
+}
+
 bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, int64_t rows) {
     if (!q_is_list(value)) return false; // such a value is taken whole anyway
     const reader tree(source);
@@ -108,6 +131,6 @@ bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, 
     if (!tree.has_rows(phrase)) return true;
     // Only the length tells what a function of the user's made of the rows.
     const ref head = call::is(phrase) ? call(phrase).at(0) : ref();
-    return head && (head->type == TAL_QFN || head->type == -TAL_SYM) && !row_of(head, call(phrase).args()) &&
-           value->len != rows;
+    const bool is_users = head && (head->type == TAL_QFN || (head->type == -TAL_SYM && !tree.is_column(head)));
+    return is_users && !row_of(head, call(phrase).args()) && value->len != rows;
 }

@@ -51,17 +51,20 @@ ref q_fby_wrap(tal_t* x, tal_t* keys) {
     if (groups.failed()) return groups;
     tal_t* rows = tal_dict_vals(groups);
     q_results results(rows->len);
-    bool atoms = true;
+    bool cells = true, by_row = true; // a string is one cell, unless each group's has an item for each of its rows
     for (int64_t g = 0; g < rows->len; ++g) {
         ref part = q_index_at(values, &tal_items(rows)[g], 1);
         if (part.failed()) return part;
         ref value = q_apply1(f, part);
-        atoms &= value && !q_iterates(value);
+        const bool list = value && q_iterates(value);
+        cells &= !list || value->type == TAL_CHARV;
+        by_row &= list && q_count(value) == q_count(part);
         if (!results.add(std::move(value))) break;
     }
-    ref all = atoms ? results.done() : results.done_as_list();
+    const bool spread = !cells || (by_row && rows->len);
+    ref all = spread ? results.done_as_list() : results.done();
     if (all.failed()) return all;
-    if (!atoms) return spread_back(all, rows, n);
+    if (spread) return spread_back(all, rows, n);
     buffer<int64_t> from(n);
     if (!from) return q_err(Q_ERR_WSFULL);
     for (int64_t g = 0; g < rows->len; ++g) {

@@ -162,7 +162,10 @@ ref q_phrase::eval(q_scope& scope) const {
     if (!q_frame_push({.table = &scope})) return q_err(Q_ERR_STACK);
     ref value = code ? q_run(*q_code_of(code)->statements[0], nullptr).box() : q_name_value(tree->i64);
     q_frame_pop();
-    return value ? std::move(value) : q_err(Q_ERR_TYPE);
+    if (!value) return q_err(Q_ERR_TYPE);
+    if (value->type != TAL_LIST || value->len || scope.count()) return value;
+    ref item = q_item_of_none(tree, scope.source);
+    return item ? std::move(item) : std::move(value);
 }
 
 // ---- conditions --------------------------------------------------------------------------------

@@ -71,6 +71,8 @@ q_phrases q_phrase_alone(tal_t* tree);
 // Whether a phrase's value is one cell that stands in each of so many rows: an item that was made from them, or a
 // string that does not depend on them. Otherwise a list is a column.
 bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, int64_t rows);
+// The first or last item of a column of lists that has no rows in force; null for other phrases.
+ref q_item_of_none(const tal_t* phrase, const q_source& source);
 
 // Runs every phrase and condition in the evaluator, so that tests can compare.
 extern bool q_query_plain;

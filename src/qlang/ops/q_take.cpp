@@ -165,7 +165,7 @@ ref take_entries(tal_t* keys, tal_t* x) {
         }
         return columns_at(x, columns);
     }
-    if (!q_type_is_keyed(x)) {
+    if (tal_dict_keys(x)->type != TAL_TABLE) {
         ref values = q_index_at(x, &keys, 1);
         return values.failed() ? std::move(values) : tal_dict_new(share(keys), std::move(values));
     }
@@ -230,6 +230,12 @@ ref drop_item(tal_t* x, int64_t at) {
     return gather(x, rows.data(), count - 1);
 }
 
+// A key alone, which can be a list itself, as the list of keys that it stands for.
+ref keys_of(const tal_t* dict, tal_t* x) {
+    const bool is_key = x->type != TAL_TABLE && x->type != TAL_DICT && q_index_is_one_key(dict, x);
+    return !is_key ? share(x) : q_is_list(x) ? tal_list_of(share(x)) : q_collect(&x, 1);
+}
+
 bool is_count(const tal_t* x, int64_t* n) { return x->type < 0 && q_type_count_i64(x, n); }
 
 } // namespace
@@ -240,16 +246,17 @@ ref q_take_wrap(tal_t* x, tal_t* y) {
     if (is_count(x, &n)) return take_count(tal_atom_is_null(x) ? null_i64 : n, y);
     if ((y->type == TAL_TABLE && x->type == TAL_SYM) ||
         (y->type == TAL_DICT && !q_type_is_int_vec(x) && (q_is_list(x) || x->type == TAL_TABLE))) {
-        return take_entries(x, y);
+        const ref keys = y->type == TAL_DICT ? keys_of(y, x) : share(x);
+        return keys.failed() ? keys.share() : take_entries(keys, y);
     }
     return q_type_is_int_vec(x) ? take_shape(x, y) : q_err(Q_ERR_TYPE);
 }
 
 ref q_drop_wrap(tal_t* x, tal_t* y) {
     int64_t n = 0;
-    if (x->type == TAL_DICT && !has_items(y)) {
-        ref key = q_collect(&y, 1);
-        return key.failed() ? std::move(key) : drop_entries(key, x);
+    if (x->type == TAL_DICT && (!has_items(y) || (q_is_list(y) && q_index_is_one_key(x, y)))) {
+        const ref key = keys_of(x, y);
+        return key.failed() ? key.share() : drop_entries(key, x);
     }
     if (is_count(x, &n) && has_items(y)) return drop_count(tal_atom_is_null(x) ? null_i64 : n, y);
     if (q_is_list(x) && !has_items(y) && is_count(y, &n)) return drop_item(x, tal_atom_is_null(y) ? -1 : n);

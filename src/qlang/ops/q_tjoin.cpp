@@ -59,11 +59,12 @@ struct table_keys {
 
 // ---- columns -------------------------------------------------------------------------------------
 
-// What is not there is an empty list in a column of lists, which strings are too, and in a mixed one the long null.
+// What is not there is an empty string in a column of strings, and in one without rows, which could hold anything; in
+// a column of other lists it is such a list, in a mixed one the long null.
 ref take(tal_t* column, const ref& rows) {
     if (!rows) return share(column);
-    ref missing = column->type == TAL_LIST ? missing_item(column) : ref();
-    if (missing && (tal_is_atom(missing) || column->len == 0)) missing = tal_i64(INT64_MIN);
+    ref missing = column->type == TAL_LIST ? column->len ? missing_item(column) : tal_charv("") : ref();
+    if (missing && tal_is_atom(missing)) missing = tal_i64(INT64_MIN);
     ref out = gather(column, numbers(rows), rows->len, missing);
     return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
 }

@@ -81,22 +81,24 @@ ref store(ref column, tal_t* rows, tal_t* values) {
     return out ? std::move(out) : q_err(Q_ERR_TYPE);
 }
 
-// A phrase's value as a column or an atom. An empty list stands for itself in each row, as every cell does.
+// A phrase's value as a column or an atom. An empty list stands for itself in each row, as every cell does; where there
+// are no rows, one only says what the column is.
 ref one_for_each(const tal_t* phrase, ref value, q_scope& scope) {
     const int64_t rows = scope.count();
     const bool repeats =
-        rows > 0 && ((q_is_list(value) && value->len == 0) || q_is_cell(phrase, value, scope.source, rows));
-    return repeats ? q_table_bcast_col(value, rows) : std::move(value);
+        (rows > 0 && q_is_list(value) && value->len == 0) || q_is_cell(phrase, value, scope.source, rows);
+    return repeats ? q_table_bcast_col(value, std::max<int64_t>(rows, 1)) : std::move(value);
 }
 
 ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
     bool all = scope.count() == scope.source.rows;
     ref value = scope.eval(phrase);
     if (value.failed()) return value;
+    const bool nowhere = scope.count() == 0 && q_is_cell(phrase, value, scope.source, 0);
     value = one_for_each(phrase, std::move(value), scope);
     if (value.failed() || (all && q_is_list(value) && value->len == scope.source.rows)) return value;
     ref column = begin_column(scope.source, name, value, all);
-    if (column.failed()) return column;
+    if (column.failed() || nowhere) return column;
     ref rows = scope.rows().numbers();
     return rows.failed() ? std::move(rows) : store(std::move(column), rows, value);
 }
@@ -117,6 +119,7 @@ ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups
     if (groups.count() == 0) { // only says what the column is
         q_scope none(source, row_set::list(tal_vec_new(TAL_I64, 0), source.rows));
         ref value = phrase.eval(none);
+        if (!value.failed()) value = one_for_each(tree, std::move(value), none);
         return value.failed() ? std::move(value) : begin_column(source, name, value, all);
     }
     for (int64_t g = 0; g < groups.count(); ++g) {

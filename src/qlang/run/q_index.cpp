@@ -171,8 +171,14 @@ ref each_further(ref values, tal_t* const* rest, int64_t m) {
     if (values->type != TAL_TABLE || q_index_elided(rest[0]) || std::abs(rest[0]->type) != TAL_SYM)
         return m == 1 && q_index_elided(rest[0]) ? std::move(values) : map(values, nullptr, rest, m);
     ref cells = table_read(values, rest[0]);
-    if (!cells.failed() && rest[0]->type == TAL_SYM) cells = q_flip_wrap(cells);
-    return cells.failed() || m == 1 ? std::move(cells) : map(cells, nullptr, rest + 1, m - 1);
+    if (rest[0]->type < 0) return each_further(std::move(cells), rest + 1, m - 1);
+    if (!cells.failed()) cells = q_flip_wrap(cells); // a list for each row
+    if (cells.failed() || m == 1) return cells;
+    q_results rows(cells->len);
+    for (int64_t k = 0; k < cells->len; ++k) {
+        if (!rows.add(each_further(q_item(cells, k), rest + 1, m - 1))) break;
+    }
+    return rows.done();
 }
 
 ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
@@ -181,12 +187,17 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
     if (q_index_elided(i)) return every_item(x, rest, m);
-    if (q_type_is_plain_dict(i) && !q_type_is_keyed(x)) {
+    const bool by_rows = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE; // a dictionary is one key then
+    if (q_type_is_plain_dict(i) && !by_rows) {
         ref values = walk(x, tal_dict_vals(i), rest, m);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
     }
+    if (x->type == TAL_TABLE && m > 0 && rest[0] && rest[0]->type == -TAL_SYM && std::abs(i->type) == TAL_I64) {
+        // Some rows of one column, without making rows of the others.
+        if (tal_t* column = tal_table_get_col(x, rest[0]->i64)) return walk(column, i, rest + 1, m - 1);
+    }
     if (x->type == TAL_DICT || x->type == TAL_TABLE) {
-        const bool columns = q_index_names_columns(x, i);
+        const bool columns = x->type == TAL_DICT && q_index_names_columns(x, i);
         const bool many = q_is_list(i) && (x->type == TAL_TABLE || columns || !q_index_is_one_key(x, i));
         if (many && m > 0 && i->type == TAL_LIST) return map(x, i, rest, m);
         ref found = x->type == TAL_TABLE ? table_read(x, i)
@@ -244,9 +255,14 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
         int64_t at = tal_dict_find_sym(dict, keys->i64);
         return tal_i64(at < 0 ? held->len : at);
     }
-    if (held->type == TAL_TABLE && tal_table_ncols(held) == 1 && is_key_column(tal_table_get_col_idx(held, 0), keys)) {
-        ref rows = tal_table_add_col(tal_table_new(1), tal_table_col_name(held, 0), keys);
-        return rows.failed() ? std::move(rows) : q_search_find(held, rows);
+    if (held->type == TAL_TABLE && tal_table_ncols(held) == 1) {
+        tal_t* column = tal_table_get_col_idx(held, 0);
+        if (tal_is_atom(keys) && tal_is_vector(column) && column->type != TAL_ENUM) {
+            held = column; // the same, without a table to look for
+        } else if (is_key_column(column, keys)) {
+            ref rows = tal_table_add_col(tal_table_new(1), tal_table_col_name(held, 0), keys);
+            return rows.failed() ? std::move(rows) : q_search_find(held, rows);
+        }
     }
     if (q_is_list(held)) tal_index_on_search(held, q_count(keys));
     return q_search_find(held, keys);

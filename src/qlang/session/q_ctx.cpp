@@ -107,6 +107,7 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
         const std::string_view content = line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
         at = end + 1;
         ++number;
+        if (number == 1 && whole.starts_with("#!")) continue; // names the program that runs the script
         if (in_comment) {
             in_comment = content != "\\";
             continue;

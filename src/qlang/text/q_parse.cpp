@@ -47,7 +47,13 @@ bool begins_operand(const q_token& t) {
 bool is_assignable(const tal_t* tree) {
     return q_is_name(tree) || (tree && tree->type == TAL_LIST && tree->len > 1 && q_is_name(tal_items(tree)[0]));
 }
-bool assigns(int64_t verb) { return verb == q_sym_colon || verb == q_sym_double_colon || q_marker_row(verb); }
+// `f:'[g;h]`, `a:[b:1;b+1]` and `a+:[..]` behind a name assign: the colon belongs to neither quote nor bracket.
+bool assigns_what_follows(const q_token* verb) {
+    if (verb->kind != Q_TOK_VERB) return false;
+    const bool plain = verb->sym == q_sym_colon || verb->sym == q_sym_double_colon;
+    if (verb[1].kind == Q_TOK_ITER) return plain && verb[1].sym == Q_EACH;
+    return verb[1].kind == Q_TOK_LBRACKET && (plain || q_marker_row(verb->sym));
+}
 
 // What the verb of a derived function finally works on.
 const tal_t* innermost_operand(const tal_t* derived) {
@@ -154,9 +160,7 @@ q_expr q_parser::expression(q_phrase phrase) {
     if (left.kind == q_expr::NONE || left.failed()) return left;
     deeper level(*this);
     if (level.too_deep()) return q_expr::error(Q_ERR_LIMIT);
-    const bool bound = at[0].kind == Q_TOK_VERB && (at[1].kind == Q_TOK_ITER || at[1].kind == Q_TOK_LBRACKET);
-    if (bound && left.kind == q_expr::NOUN && is_assignable(left.tree) && assigns(at->sym)) {
-        // `f:'[g;h]` and `a:[b:1;b+1]`: the colon assigns, whatever stands behind it.
+    if (left.kind == q_expr::NOUN && is_assignable(left.tree) && assigns_what_follows(at)) {
         const int64_t verb = at++->sym;
         return dyadic(std::move(left), {q_expr::VERB, false, verb, ref()}, phrase);
     }
