@@ -335,7 +335,8 @@ ref q_map_lists(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         q_results none(x->len);
         for (int64_t i = 0; i < x->len; ++i) {
             tal_t* item = tal_items(x)[i];
-            if (!none.add(item->type < 0 ? q_type_empty(int8_t(-item->type)) : share(item))) break;
+            const ref listed = item->type < 0 ? q_collect(&item, 1) : ref();
+            if (!none.add(listed ? tal_vec_like(listed, 0) : share(item))) break;
         }
         return none.done_as_list();
     }
