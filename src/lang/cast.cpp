@@ -10,6 +10,7 @@
 #include "ops/items/cast.h"
 #include "ops/rows/fill.h"
 #include "runtime/calendar.h"
+#include "runtime/num.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -108,21 +109,14 @@ ref read_timestamp(std::string_view s) {
         in.number(&minutes, 2);
         ns += (west ? 1 : -1) * (hours * 60 + minutes) * ns_per_minute;
     }
-    return tal_timestamp(day * ns_per_day + ns);
+    return tal_timestamp(timestamp_or_infinity(day, ns));
 }
 
 ref read_guid(std::string_view s) {
     if (s.size() < 36)
         return tal_error("domain", "as: cannot parse str as guid, expected 36 chars, got %lld", (long long)s.size());
     uint8_t bytes[16];
-    const char *at = s.data(), *end = at + s.size();
-    for (uint8_t& byte : bytes) {
-        if (at < end && *at == '-') ++at;
-        auto [next, error] = std::from_chars(at, std::min(at + 2, end), byte, 16);
-        if (error != std::errc() || next != at + 2)
-            return tal_error("domain", "as: cannot parse str as guid, expected hex digits");
-        at = next;
-    }
+    if (!tal_parse_guid(s.data(), 36, bytes)) return tal_error("domain", "as: cannot parse str as guid");
     return tal_guid(bytes);
 }
 
@@ -229,17 +223,6 @@ ref cast_each(int8_t type, tal_t* x) {
     return out;
 }
 
-ref to_dict(tal_t* table) {
-    int64_t n = tal_table_ncols(table);
-    ref names = tal_vec_of_len(TAL_SYM, n), columns = tal_list_new(n);
-    if (names.failed()) return names;
-    for (int64_t i = 0; i < n && !columns.failed(); ++i) {
-        tal_data<int64_t>(names)[i] = tal_table_col_name(table, i);
-        columns = tal_list_append(std::move(columns), tal_table_get_col_idx(table, i));
-    }
-    return columns.failed() ? std::move(columns) : tal_dict_new(std::move(names), std::move(columns));
-}
-
 ref to_table(tal_t* dict) {
     tal_t *keys = tal_dict_keys(dict), *values = tal_dict_vals(dict);
     if (keys->type != TAL_SYM || values->type != TAL_LIST) {
@@ -263,7 +246,7 @@ ref tal_cast_fn(tal_t* target, tal_t* x) {
         return tal_error("domain", "as: unknown target type name");
     if (shape) {
         if (x->type == type) return share(x);
-        if (type == TAL_DICT && x->type == TAL_TABLE) return to_dict(x);
+        if (type == TAL_DICT && x->type == TAL_TABLE) return tal_table_to_dict(x);
         return type == TAL_TABLE && x->type == TAL_DICT ? to_table(x) : refuse(x, type);
     }
     if (tal_is_null(x) || tal_is_atom(x)) return cast_atom(type, x);

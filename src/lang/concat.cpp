@@ -2,6 +2,7 @@
 #include <string>
 
 #include "lang/values.h"
+#include "ops/rows/collect.h"
 #include "vec/str.h"
 
 namespace {
@@ -91,11 +92,10 @@ ref tal_raze_fn(tal_t* x) {
         return flat ? share(x) : tal_error("type", "raze: argument must be a list, got %s", tal_type_name(x->type));
     }
     if (x->len == 0) return tal_list_new(0);
-    tal_t** items = tal_items(x);
-    bool alike = tal_is_vector(items[0]) || items[0]->type == TAL_LIST;
-    for (int64_t i = 1; i < x->len && alike; ++i) alike = items[i]->type == items[0]->type;
-    if (alike && x->len > 1) return tal_vec_join({items, size_t(x->len)});
-    ref out = share(items[0]);
-    for (int64_t i = 1; i < x->len && !out.failed(); ++i) out = tal_concat_fn(out, items[i]);
+    if (x->len > 1) {
+        if (ref all = join_alike(x)) return all;
+    }
+    ref out = share(tal_items(x)[0]);
+    for (int64_t i = 1; i < x->len && !out.failed(); ++i) out = tal_concat_fn(out, tal_items(x)[i]);
     return out;
 }

@@ -7,8 +7,8 @@
 #include <fmt/format.h>
 
 #include "lang/function.h"
+#include "ops/items/item_text.h"
 #include "ops/rows/depth.h"
-#include "runtime/calendar.h"
 #include "vec/dict.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -37,20 +37,6 @@ void put_real(text& out, double x) {
     out += digits;
 }
 
-void put_date(text& out, int64_t day) {
-    civil_date d = civil_from_days(day);
-    fmt::format_to(std::back_inserter(out), "{:04}.{:02}.{:02}", d.year, d.month, d.day);
-}
-
-// Hours without a bound, or days in front of them; `digits` of the second's fraction.
-void put_time(text& out, uint64_t ns, int digits, bool seconds = true) {
-    fmt::format_to(std::back_inserter(out), "{:02}:{:02}", ns / ns_per_hour, ns / ns_per_minute % 60);
-    if (seconds) fmt::format_to(std::back_inserter(out), ":{:02}", ns / ns_per_second % 60);
-    if (digits)
-        fmt::format_to(std::back_inserter(out), ".{:0{}}", digits == 3 ? ns / 1'000'000 % 1000 : ns % ns_per_second,
-                       digits);
-}
-
 template <class T>
 void put_item(text& out, const typename T::item& x) {
     auto to = std::back_inserter(out);
@@ -61,38 +47,18 @@ void put_item(text& out, const typename T::item& x) {
         out += tal_sym_text(int64_t(x)).empty() ? "'" : tal_sym_text(int64_t(x));
     else if constexpr (T::cls == type_class::real) put_real(out, double(x));
     else if constexpr (T::cls == type_class::integer) fmt::format_to(to, "{}", x);
-    else if constexpr (T::cls == type_class::guid) {
-        auto* bytes = reinterpret_cast<const uint8_t*>(&x);
-        for (int i = 0; i < 16; ++i) {
-            if (i == 4 || i == 6 || i == 8 || i == 10) out += '-';
-            fmt::format_to(to, "{:02x}", bytes[i]);
-        }
-    } else if constexpr (T::code == TAL_MONTH) {
-        fmt::format_to(to, "{:04}.{:02}m", 2000 + floor_div(x, 12), floor_mod(x, 12) + 1);
-    } else if constexpr (T::code == TAL_DATE) {
-        put_date(out, x);
-    } else if constexpr (T::code == TAL_TIMESTAMP || T::code == TAL_DATETIME) {
-        day_time at;
-        if constexpr (T::is_float) at = datetime_split(x);
-        else at = timestamp_split(x);
-        put_date(out, at.day);
-        out += T::is_float ? 'T' : 'D';
-        put_time(out, uint64_t(at.ns), T::is_float ? 3 : 9);
-    } else {
-        if (x < 0) out += '-';
-        uint64_t count = x < 0 ? -uint64_t(x) : uint64_t(x);
-        if constexpr (T::code == TAL_TIMESPAN) fmt::format_to(to, "{}D", count / ns_per_day), count %= ns_per_day;
-        put_time(out, count * uint64_t(T::unit_ns),
-                 T::code == TAL_TIMESPAN ? 9
-                 : T::code == TAL_TIME   ? 3
-                                         : 0,
-                 T::code != TAL_MINUTE);
+    else {
+        char written[longest_item_text], *end;
+        if constexpr (T::cls == type_class::guid) end = write_guid(written, x);
+        else end = write_temporal<T>(written, x);
+        out.append(written, end);
+        if (T::code == TAL_MONTH) out += 'm';
     }
 }
 
 template <class T>
 void put_item_or_null(text& out, const typename T::item& x) {
-    if (T::is_null(x)) out += null_literal(T::code);
+    if (T::is_null(x)) (out += "0N") += T::code == TAL_I64 ? 'l' : T::letter;
     else put_item<T>(out, x);
 }
 
@@ -345,25 +311,3 @@ ref tal_fmt_pp(tal_t* x) {
 
 bool tal_fmt_set_precision(int digits) { return digits >= 0 && digits <= 20 && (precision = digits, true); }
 bool tal_fmt_set_width(int columns) { return columns > 0 && (line_width = columns, true); }
-
-const char* null_literal(int8_t type) {
-    switch (type) {
-    case TAL_B8: return "0Nb";
-    case TAL_GUID: return "0Ng";
-    case TAL_I16: return "0Nh";
-    case TAL_I32: return "0Ni";
-    case TAL_I64: return "0Nl";
-    case TAL_F32: return "0Ne";
-    case TAL_F64: return "0Nf";
-    case TAL_TIMESTAMP: return "0Np";
-    case TAL_MONTH: return "0Nm";
-    case TAL_DATE: return "0Nd";
-    case TAL_DATETIME: return "0Nz";
-    case TAL_TIMESPAN: return "0Nn";
-    case TAL_U8:
-    case TAL_MINUTE: return "0Nu";
-    case TAL_SECOND: return "0Nv";
-    case TAL_TIME: return "0Nt";
-    default: return "null";
-    }
-}

@@ -17,4 +17,3 @@ ref tal_fmt(tal_t* x, int mode); // 0 source, 1 display: the text as a string at
 ref tal_fmt_pp(tal_t* x);
 bool tal_fmt_set_precision(int digits); // behind the point, 0 to 20; 2 at first
 bool tal_fmt_set_width(int columns);    // 80 at first
-const char* null_literal(int8_t type);

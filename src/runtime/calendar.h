@@ -57,6 +57,20 @@ struct day_time {
 inline constexpr int64_t day_ns = 86'400'000'000'000;
 
 constexpr day_time timestamp_split(int64_t ns) { return {floor_div(ns, day_ns), floor_mod(ns, day_ns)}; }
+// The way back; false when no timestamp is that moment, nulls and infinities included.
+constexpr bool timestamp_join(int64_t days, int64_t ns, int64_t* out) {
+    __int128 sum = __int128(days) * day_ns + ns;
+    if (sum <= INT64_MIN || sum > INT64_MAX) return false;
+    *out = int64_t(sum);
+    return true;
+}
+constexpr int64_t timestamp_or_infinity(int64_t days, int64_t ns) {
+    int64_t out = 0;
+    return timestamp_join(days, ns, &out) ? out : days < 0 ? -INT64_MAX : INT64_MAX;
+}
+
+// The last day up to `day` that is `offset` modulo 7.
+constexpr int64_t week_start(int64_t day, int64_t offset) { return day - floor_mod(day - floor_mod(offset, 7), 7); }
 
 // A datetime is a float of days, too coarse for nanoseconds: where a whole millisecond lies within
 // what the float can tell apart, that is what was meant. Not for a null.
@@ -73,8 +87,5 @@ inline day_time datetime_split(double days) {
 }
 inline int64_t datetime_to_timestamp(double days) { // the nearest infinity when it has no such moment
     day_time at = datetime_split(days);
-    int64_t ns = 0;
-    bool over = __builtin_mul_overflow(at.day, day_ns, &ns) || __builtin_add_overflow(ns, at.ns, &ns);
-    if (over || ns == INT64_MIN) return at.day < 0 ? -INT64_MAX : INT64_MAX;
-    return ns;
+    return timestamp_or_infinity(at.day, at.ns);
 }

@@ -106,14 +106,25 @@ size_t tal_parse_u64_hex(const char* text, size_t n, uint64_t* out) {
     uint64_t value = 0;
     size_t i = 0;
     for (; i < n && i < 16; ++i) {
-        uint8_t digit = uint8_t(text[i] - '0');
-        if (digit > 9) {
-            digit = uint8_t(lower(text[i]) - 'a');
-            if (digit > 5) break;
-            digit += 10;
-        }
-        value = value * 16 + digit;
+        int digit = tal_hex_digit(text[i]);
+        if (digit < 0) break;
+        value = value * 16 + uint64_t(digit);
     }
     if (i) *out = value;
     return i;
+}
+
+bool tal_parse_guid(const char* text, size_t n, uint8_t bytes[16]) {
+    if (n != 36) return false;
+    for (size_t i = 0; i < n;) {
+        if (i == 8 || i == 13 || i == 18 || i == 23) {
+            if (text[i++] != '-') return false;
+            continue;
+        }
+        int high = tal_hex_digit(text[i]), low = tal_hex_digit(text[i + 1]);
+        if (high < 0 || low < 0) return false;
+        *bytes++ = uint8_t(high * 16 + low);
+        i += 2;
+    }
+    return true;
 }

@@ -11,6 +11,14 @@ size_t tal_parse_i64(const char* text, size_t n, int64_t* value);      // [+-]di
 size_t tal_parse_f64(const char* text, size_t n, double* value);       // also nan, inf and 0w, in either case
 size_t tal_parse_u64_hex(const char* text, size_t n, uint64_t* value); // at most 16 digits, no 0x
 
+bool tal_parse_guid(const char* text, size_t n, uint8_t bytes[16]); // exactly 8-4-4-4-12 hex digits
+
+inline int tal_hex_digit(char c) { // -1 for none
+    if (c >= '0' && c <= '9') return c - '0';
+    c |= 0x20;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
 // Eight characters at once.
 inline uint64_t tal_load_8(const char* text) {
     uint64_t word;

@@ -73,6 +73,16 @@ int64_t tal_table_ncols(const tal_t* table) { return is_table(table) ? names_of(
 
 tal_t* tal_table_schema(const tal_t* table) { return is_table(table) ? names_of(table).get() : nullptr; }
 
+ref tal_table_names(const tal_t* table) {
+    return tal_vec_from_raw(TAL_SYM, tal_data<int64_t>(names_of(table)), tal_table_ncols(table));
+}
+
+ref tal_table_to_dict(const tal_t* table) {
+    ref columns = tal_list_new(tal_table_ncols(table));
+    for (tal_t* column : items<tal_t*>(columns_of(table))) columns = tal_list_append(std::move(columns), column);
+    return tal_dict_new(tal_table_names(table), std::move(columns));
+}
+
 int64_t tal_parted_nrows(const tal_t* column) {
     if (!column || tal_is_error(column)) return 0;
     if (column->type >= TAL_PARTED && column->type < TAL_MAPCOMMON) {

@@ -37,28 +37,4 @@ TEST(temporal, fields) {
     }
 }
 
-TEST(temporal, truncation) {
-    constexpr int64_t moment = 850'225'530'123'456'789; // 2026.12.10D13:45:30.123456789
-    ref x = tal_timestamp(moment), day = tal_temporal_truncate(x, unit_day),
-        second = tal_temporal_truncate(x, unit_hour);
-    EXPECT_EQ(day->i64, moment - moment % 86'400'000'000'000);
-    EXPECT_EQ(second->i64, moment - 123'456'789);
-    ref before = value("p: -1 0N"), floor = tal_temporal_truncate(before, unit_second);
-    EXPECT_EQ(text_of(floor), "p: -1000000000 0N");
-    EXPECT_EQ(temporal_floor(moment, unit_month), temporal_floor(day->i64, unit_month));
-    EXPECT_EQ(temporal_floor(-1, unit_year), -365 * 86'400'000'000'000);
-}
-
-TEST(temporal, names) {
-    ASSERT_EQ(tal_sym_init(), TAL_OK);
-    auto field = [](const char* name) { return tal_temporal_field_from_sym(tal_sym_intern(name)); };
-    auto unit = [](const char* name) { return tal_temporal_trunc_from_sym(tal_sym_intern(name)); };
-    EXPECT_EQ(field("doy"), field_yearday);
-    EXPECT_EQ(field("MM"), -1);
-    EXPECT_EQ(unit("time"), unit_second);
-    EXPECT_EQ(unit("minute"), -1);
-    EXPECT_EQ(unit(""), -1);
-    EXPECT_EQ(tal_temporal_accessor(tal_sym_intern("hh")), tal_extract_hh_fn);
-}
-
 } // namespace

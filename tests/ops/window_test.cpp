@@ -10,12 +10,12 @@ namespace {
 
 TEST(windows, aggregates_are_those_of_the_words) {
     const struct {
-        window_total what;
+        agg what;
         ref (*word)(tal_t*);
     } cases[] = {
-        {window_total::sum, tal_sum_fn}, {window_total::prd, tal_prd_fn},  {window_total::min, tal_min_fn},
-        {window_total::max, tal_max_fn}, {window_total::avg, tal_avg_fn},  {window_total::var, tal_var_pop_fn},
-        {window_total::dev, tal_dev_fn}, {window_total::svar, tal_var_fn}, {window_total::sdev, tal_stddev_fn},
+        {agg::sum, tal_sum_fn}, {agg::prd, tal_prd_fn},  {agg::min, tal_min_fn},
+        {agg::max, tal_max_fn}, {agg::avg, tal_avg_fn},  {agg::var, tal_var_pop_fn},
+        {agg::dev, tal_dev_fn}, {agg::svar, tal_var_fn}, {agg::sdev, tal_stddev_fn},
     };
     std::mt19937_64 random(13);
     const int64_t n = 20'000;
@@ -37,7 +37,7 @@ TEST(windows, aggregates_are_those_of_the_words) {
                 tal_data<int64_t>(windows.last)[i] = std::min(n, first + int64_t(random() % longest));
             }
             for (auto& [what, word] : cases) {
-                if (type == TAL_TIMESPAN && what == window_total::prd) continue; // there is no such word
+                if (type == TAL_TIMESPAN && what == agg::prd) continue; // there is no such word
                 ref got = total_windows(what, column, windows);
                 ASSERT_FALSE(got.failed());
                 for (int64_t i = 0; i < 60; ++i) {
@@ -48,7 +48,7 @@ TEST(windows, aggregates_are_those_of_the_words) {
                     double mine = column_view(got).real(i),
                            theirs = wanted->type == -TAL_F64 ? wanted->f64 : double(wanted->i64);
                     if (values == 0) {
-                        ASSERT_TRUE(what == window_total::sum ? mine == 0 : mine != mine);
+                        ASSERT_TRUE(what == agg::sum ? mine == 0 : mine != mine);
                     } else if (theirs == theirs) {
                         ASSERT_NEAR(mine, theirs, std::fabs(theirs) * 1e-11)
                             << tal_type_name(type) << " aggregate " << int(what) << ", window " << i;

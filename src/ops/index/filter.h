@@ -5,8 +5,11 @@
 #include "ops/items/result_type.h"
 #include "ops/rows/row_set.h"
 
+enum class condition_kind : uint8_t { compare, within, in };
+
 struct condition {
-    enum kind : uint8_t { compare, within, in };
+    using kind = condition_kind;
+    using enum condition_kind;
     kind how;
     tal_op op;     // of a comparison; the column stands on its left
     tal_t* column; // borrowed

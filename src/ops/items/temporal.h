@@ -1,30 +1,67 @@
-// Parts of dates and times, the moments they fall back to, and the engine's clocks.
+// Parts of dates and times, as both languages take them, and the engine's clocks.
 #pragma once
 
-#include "vec/vec.h"
+#include "ops/rows/fill.h"
+#include "runtime/calendar.h"
 
-enum temporal_field : int {
-    field_year,
-    field_month,
-    field_day,
-    field_hour,
-    field_minute,
-    field_second,
-    field_weekday,
-    field_yearday,
-    field_microseconds
-};
-enum temporal_unit : int { unit_year, unit_month, unit_day, unit_hour, unit_minute, unit_second };
+enum class time_part : uint8_t { year, month, day, hour, minute, second, weekday, yearday };
 
-// A field of dates, times and timestamps, as longs. Days of the week run from 1, Monday, to 7.
-ref tal_temporal_extract(tal_t* x, int field);
-ref tal_temporal_truncate(tal_t* x, int unit); // down to the day or, for any other unit, the second: timestamps
-int64_t temporal_floor(int64_t ns, int unit);  // of a timestamp, down to any unit
+// Days of the week run from 1, Monday, to 7. Inline, so that a loop asks once which part it wants.
+inline int64_t part_of(day_time at, time_part part) {
+    switch (part) {
+    case time_part::hour: return at.ns / ns_per_hour;
+    case time_part::minute: return at.ns / ns_per_minute % 60;
+    case time_part::second: return at.ns / ns_per_second % 60;
+    case time_part::weekday: return floor_mod(at.day + 5, 7) + 1;
+    default: break;
+    }
+    civil_date date = civil_from_days(at.day);
+    switch (part) {
+    case time_part::year: return date.year;
+    case time_part::month: return date.month;
+    case time_part::day: return date.day;
+    default: return at.day - days_from_civil(date.year, 1, 1) + 1;
+    }
+}
 
-int tal_temporal_field_from_sym(int64_t sym);      // "yyyy" "mm" "dd" "hh" "minute" "ss" "dow" "doy"; -1 for others
-int tal_temporal_trunc_from_sym(int64_t sym);      // "year" "month" "date" "hour" "time"; -1 for others
-ref (*tal_temporal_accessor(int64_t sym))(tal_t*); // the word of that name below; null for others
+// The moment that an item means. A time of day is one of the first day, a timespan as long as it is.
+template <class T>
+day_time moment_of(typename T::item x) {
+    if constexpr (T::code == TAL_MONTH) return {days_from_month(x), 0};
+    else if constexpr (T::code == TAL_DATE) return {x, 0};
+    else if constexpr (T::code == TAL_DATETIME) return datetime_split(x);
+    else if constexpr (T::code == TAL_TIMESTAMP) return timestamp_split(x);
+    else if constexpr (T::code == TAL_TIMESPAN) return {0, x};
+    else {
+        constexpr int64_t units = ns_per_day / T::unit_ns;
+        return {floor_div(x, units), floor_mod(x, units) * T::unit_ns};
+    }
+}
 
+// An atom or vector of `Result`, whose items f(day_time) answers. A null has no parts. "type" for what is no time.
+template <int8_t Result, class F>
+ref map_moments(const tal_t* x, F&& f) {
+    using to = type_row<Result>;
+    using item = typename to::item;
+    return with_type(x->type, [&]<class T>(type_tag<T>) -> ref {
+        if constexpr (!T::is_temporal) return tal_error("type", nullptr);
+        else {
+            auto one = [&](const typename T::item& i) { return T::is_null(i) ? to::null() : item(f(moment_of<T>(i))); };
+            if (tal_is_atom(x)) return make_atom<to>(one(atom_item<T>(x)));
+            const auto* from = tal_data<typename T::item>(x);
+            return make_items(Result, x->len, [&](char* out, int64_t start, int64_t end) {
+                bool nulls = false;
+                for (int64_t i = start; i < end; ++i) {
+                    item made = reinterpret_cast<item*>(out)[i] = one(from[i]);
+                    nulls |= to::is_null(made);
+                }
+                return nulls;
+            });
+        }
+    });
+}
+
+// The engine's words for dates, times and timestamps: longs.
 ref tal_extract_yyyy_fn(tal_t* x);
 ref tal_extract_mm_fn(tal_t* x); // of a time, its minute
 ref tal_extract_dd_fn(tal_t* x);

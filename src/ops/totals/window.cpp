@@ -194,8 +194,8 @@ ref by_word(ref (*word)(tal_t*), const tal_t* column, const row_windows& windows
 
 } // namespace
 
-ref total_windows(window_total what, tal_t* column, const row_windows& windows) {
-    if (what == window_total::count) {
+ref total_windows(agg op, tal_t* column, const row_windows& windows) {
+    if (op == agg::count) {
         return each_window<type_row<TAL_I64>>(windows, [](int64_t a, int64_t b) { return b - a; });
     }
     return with_type(column->type, [&]<class T>(type_tag<T>) -> ref {
@@ -203,20 +203,20 @@ ref total_windows(window_total what, tal_t* column, const row_windows& windows) 
             return tal_error("type", "window-join: aggregation source must be numeric, got %s",
                              tal_type_name(column->type));
         } else {
-            switch (what) {
-            case window_total::sum: {
+            switch (op) {
+            case agg::sum: {
                 ref sums = fold_windows<T, sum_of<T>>(column, windows);
                 return sums.failed() || T::cls != type_class::duration ? std::move(sums) : cast_items(T::code, sums);
             }
-            case window_total::prd: return fold_windows<T, product_of<T>>(column, windows);
-            case window_total::avg: return fold_windows<T, average_of<T>>(column, windows);
-            case window_total::min: return fold_windows<T, extreme_of<T, false>>(column, windows);
-            case window_total::max: return fold_windows<T, extreme_of<T, true>>(column, windows);
-            case window_total::first: return outermost<T, true>(column, windows);
-            case window_total::last: return outermost<T, false>(column, windows);
-            case window_total::var: return by_word(tal_var_pop_fn, column, windows);
-            case window_total::dev: return by_word(tal_dev_fn, column, windows);
-            case window_total::svar: return by_word(tal_var_fn, column, windows);
+            case agg::prd: return fold_windows<T, product_of<T>>(column, windows);
+            case agg::avg: return fold_windows<T, average_of<T>>(column, windows);
+            case agg::min: return fold_windows<T, extreme_of<T, false>>(column, windows);
+            case agg::max: return fold_windows<T, extreme_of<T, true>>(column, windows);
+            case agg::first: return outermost<T, true>(column, windows);
+            case agg::last: return outermost<T, false>(column, windows);
+            case agg::var: return by_word(tal_var_pop_fn, column, windows);
+            case agg::dev: return by_word(tal_dev_fn, column, windows);
+            case agg::svar: return by_word(tal_var_fn, column, windows);
             default: return by_word(tal_stddev_fn, column, windows);
             }
         }

@@ -10,6 +10,7 @@
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_rows.h"
+#include "qlang/ops/q_trap.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_caller.h"
 #include "qlang/run/q_index.h"
@@ -272,7 +273,7 @@ ref open_dict(ref&& x, F&& f) {
 // The old item of a key that is new: what leaves the other operand as it is, else a null.
 ref first_item(const change& c, tal_t* values, bool with_y) {
     if (with_y && c.row) {
-        if (ref identity = q_ops_identity(c.row->name, 0)) return identity;
+        if (ref identity = q_ops_identity(c.row, Q_IDENTITY_ANY)) return identity;
     }
     return q_join_item(values, -1);
 }
@@ -562,7 +563,7 @@ ref amend_columns(ref&& table, tal_t* names, tal_t* const* path, int64_t n, cons
     return out;
 }
 
-bool works_by_item(const q_op_row* row) { return row && row->shape && std::string_view(row->shape) == "atomic"; }
+bool works_by_item(const q_op_row* row) { return row && row->family == q_family::atomic; }
 
 // A function that may look at a row as a whole gets each as a dictionary.
 ref amend_row_by_row(ref&& table, tal_t* i, const change& c, tal_t* y) {
@@ -652,10 +653,9 @@ ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
     if (!x || x.failed()) return q_err(Q_ERR_TYPE);
     if (x->type == -TAL_SYM) return q_err(Q_ERR_DOMAIN);
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, y ? 2 : 1) : nullptr;
-    std::string_view word = row ? row->name : "";
-    bool stores = y && word == ":";
+    bool stores = y && row && row->calls(q_index_assign_wrap);
     const q_quick_verb* quick = stores ? nullptr : q_quick(row);
-    change c{stores ? nullptr : f, row, word == ",", y && !f, quick ? quick->fn : nullptr};
+    change c{stores ? nullptr : f, row, row && row->calls(q_join_wrap), y && !f, quick ? quick->fn : nullptr};
     if (n > 0 && (q_is_list(x) || x->type == TAL_TABLE || x->type == TAL_DICT)) {
         return amend(std::move(x), path[0], path + 1, n - 1, c, y);
     }

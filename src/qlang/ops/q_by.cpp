@@ -6,7 +6,9 @@
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_query.h"
+#include "qlang/ops/q_set.h"
 #include "qlang/ops/q_sort.h"
+#include "qlang/run/q_eval.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
 #include "runtime/pool.h"
@@ -96,36 +98,37 @@ row_set q_groups::rows(int64_t group) {
 
 namespace {
 
-struct known_aggregate {
-    std::string_view word;
-    agg op;
-};
-constexpr known_aggregate known_aggregates[] = {
-    {"count", agg::count}, {"sum", agg::sum},   {"prd", agg::prd},     {"avg", agg::avg},   {"min", agg::min},
-    {"max", agg::max},     {"med", agg::med},   {"first", agg::first}, {"last", agg::last}, {"dev", agg::dev},
-    {"var", agg::var},     {"sdev", agg::sdev}, {"svar", agg::svar},
+// A phrase that is an aggregate: how the engine finds its values, and the trees of what is aggregated.
+struct total {
+    const q_group_rule* rule = nullptr; // null for other phrases
+    std::span<tal_t* const> args;
+    explicit operator bool() const { return rule != nullptr; }
 };
 
-std::string_view word_of(const tal_t* f) {
-    // A word written in q stands in a tree as its name.
-    if (f && ((f->type == -TAL_SYM && tal_sym_text(f->i64) == "med") || f == q_registry_lookup_name("med", 1)))
-        return "med";
-    const q_op_row* row = f && f->type >= TAL_UNARY ? q_registry_row_of(f, 1) : nullptr;
-    return row ? row->name : std::string_view();
+constexpr q_group_rule distinct_count{1, {agg::distinct}};
+
+// The word that a phrase begins with, as a function or by its name.
+const q_op_row* word_of(const tal_t* phrase, const q_source& source) {
+    if (!phrase || phrase->type != TAL_LIST || phrase->len < 2 || phrase->len > 3) return nullptr;
+    const tal_t* f = tal_items(phrase)[0];
+    const int n = int(phrase->len) - 1;
+    if (!f || f->type != -TAL_SYM) return q_registry_row_of(f, n);
+    if (!q_registry_row(f->i64) || source.has(f->i64)) return nullptr;
+    const ref value = q_name_value(f->i64);
+    return q_registry_row_of(value, n);
 }
 
-// Which aggregate a phrase is, and of what; false for those that the engine does not know.
-bool known_phrase(const tal_t* phrase, agg* op, tal_t** argument) {
-    if (!phrase || phrase->type != TAL_LIST || phrase->len != 2) return false;
-    tal_t** item = tal_items(phrase);
-    *argument = item[1];
-    if (!q_known_aggregate(item[0], op)) return false;
-    if (*op == agg::count && item[1] && item[1]->type == TAL_LIST && item[1]->len == 2 &&
-        word_of(tal_items(item[1])[0]) == "distinct") {
-        *op = agg::distinct;
-        *argument = tal_items(item[1])[1];
+total total_of(const tal_t* phrase, const q_source& source) {
+    const q_op_row* word = word_of(phrase, source);
+    const q_group_rule* rule = word ? &word->form(phrase->len - 1).by_group : nullptr;
+    if (!rule || !rule->count) return {};
+    const std::span<tal_t* const> args(tal_items(phrase) + 1, size_t(phrase->len) - 1);
+    if (rule->ops[0] == agg::count) {
+        const q_op_row* inner = word_of(args[0], source);
+        if (inner && args[0]->len == 2 && inner->calls(q_distinct_wrap))
+            return {&distinct_count, {tal_items(args[0]) + 1, 1}};
     }
-    return true;
+    return {rule, args};
 }
 
 // A call of a word that works item by item.
@@ -134,7 +137,7 @@ bool is_itemwise_call(const tal_t* x) {
     tal_t* f = tal_items(x)[0];
     const q_op_row* row =
         f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
-    return row && row->shape && std::string_view(row->shape) == "atomic" && row->deterministic;
+    return row && row->family == q_family::atomic && row->deterministic;
 }
 
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
@@ -155,23 +158,12 @@ bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     return true;
 }
 
-// The aggregates of two columns: `wavg` and `cor`.
-bool calls(const tal_t* phrase, const char* word) {
-    return phrase->type == TAL_LIST && phrase->len == 3 && tal_items(phrase)[0] == q_registry_lookup_name(word, 2);
-}
-
-bool is_aggregate(const tal_t* phrase) {
-    agg op;
-    tal_t* argument;
-    return known_phrase(phrase, &op, &argument) || calls(phrase, "wavg") || calls(phrase, "cor");
-}
-
 // Calls f for each aggregate of a phrase that consists of them, of constants, and of words that work item by
 // item, such as `(max x)-min x`. With `rows` the phrase may look at columns as well. False for other phrases.
 template <class F>
 bool each_aggregate(tal_t* phrase, const q_source& source, bool rows, F&& f) {
     if (!phrase) return false;
-    if (is_aggregate(phrase)) return f(phrase);
+    if (total_of(phrase, source)) return f(phrase);
     if (!is_itemwise_call(phrase)) return false;
     bool any = false;
     for (tal_t* item : std::span(tal_items(phrase) + 1, size_t(phrase->len) - 1)) {
@@ -185,12 +177,12 @@ bool each_aggregate(tal_t* phrase, const q_source& source, bool rows, F&& f) {
 
 // The phrase with a value in the place of each aggregate, in the same order.
 template <class F>
-ref with_values(tal_t* phrase, F&& next) {
-    if (is_aggregate(phrase)) return next(phrase);
+ref with_values(tal_t* phrase, const q_source& source, F&& next) {
+    if (const total known = total_of(phrase, source)) return next(*known.rule);
     if (!is_itemwise_call(phrase)) return share(phrase);
     ref out = tal_list_append(tal_list_new(phrase->len), tal_items(phrase)[0]);
     for (tal_t* item : std::span(tal_items(phrase) + 1, size_t(phrase->len) - 1)) {
-        ref value = with_values(item, next);
+        ref value = with_values(item, source, next);
         if (value.failed()) return value;
         out = tal_list_push(std::move(out), std::move(value));
     }
@@ -260,15 +252,15 @@ public:
         } while (int(results.size()) < total);
 
         ref* next = results.data();
-        auto value = [&](tal_t* part) {
-            ref one = calls(part, "wavg") ? tal_weighted_means(next[0], next[1]) : std::move(next[0]);
-            next += calls(part, "wavg") ? 2 : 1;
+        auto value = [&](const q_group_rule& rule) {
+            ref one = rule.value ? rule.value(next) : std::move(next[0]);
+            next += rule.count;
             return spread && !one.failed() ? gather(one, tal_data<uint32_t>(spread), spread->len) : std::move(one);
         };
         for (size_t k = 0; k < taken.size(); ++k) {
             if (!taken[k]) continue;
-            ref column = with_values(taken[k], value);
-            if (!column.failed() && !is_aggregate(taken[k])) column = scope->eval(column);
+            ref column = with_values(taken[k], scope->source, value);
+            if (!column.failed() && !total_of(taken[k], scope->source)) column = scope->eval(column);
             if (column.failed()) return column;
             // A list comes out as its items, collected one by one, would have.
             (*values)[k] = column->type == TAL_LIST ? q_list_collapse(std::move(column)) : std::move(column);
@@ -279,36 +271,32 @@ public:
 private:
     // Whether the engine knows the aggregate; `alone`: nothing is done with its values.
     bool add(tal_t* part, bool alone, bool whole, ref* problem) {
-        if (calls(part, "wavg") || calls(part, "cor")) return add_pair(part, problem);
-        agg op;
-        tal_t* argument;
-        bool reads = false;
-        if (!known_phrase(part, &op, &argument) || !is_itemwise(argument, scope->source, &reads) || !reads)
-            return false;
-        ref column;
-        if (op != agg::count) {
-            column = whole ? scope->source.column(argument->i64) : scope->eval(argument);
-            if (column.failed()) return *problem = std::move(column), false;
-            if (!q_is_list(column) || (!whole && column->len != scope->count())) return false;
-            if (!alone && !is_computable(column->type)) return false;
-        }
-        return push(op, std::move(column));
-    }
-
-    bool add_pair(tal_t* part, ref* problem) {
-        ref side[2];
-        for (int i = 0; i < 2; ++i) {
+        const total known = total_of(part, scope->source);
+        const q_group_rule& rule = *known.rule;
+        ref column[2];
+        for (size_t i = 0; i < known.args.size(); ++i) {
+            tal_t* tree = known.args[i];
             bool reads = false;
-            if (!is_itemwise(tal_items(part)[i + 1], scope->source, &reads) || !reads) return false;
-            side[i] = scope->eval(tal_items(part)[i + 1]);
-            if (side[i].failed()) return *problem = std::move(side[i]), false;
+            if (!is_itemwise(tree, scope->source, &reads) || !reads) return false;
+            if (rule.ops[0] == agg::count) return push(agg::count, ref());
+            column[i] = whole ? scope->source.column(tree->i64) : scope->eval(tree);
+            if (column[i].failed()) return *problem = std::move(column[i]), false;
+            if (!q_is_list(column[i]) || (!whole && column[i]->len != scope->count())) return false;
         }
-        if (q_count(side[0]) != scope->count()) return false;
-        if (calls(part, "cor")) return push(agg::cor, std::move(side[1]), std::move(side[0]));
-        ref weighted, weights = tal_weigh(side[0], side[1], &weighted);
-        if (!weights) return false;
-        if (weights.failed()) return *problem = std::move(weights), false;
-        return push(agg::sum, std::move(weights)) && push(agg::sum, std::move(weighted));
+        if (!rule.columns) {
+            if (!alone && !is_computable(column[0]->type)) return false;
+            return column[1] ? push(rule.ops[0], std::move(column[1]), std::move(column[0]))
+                             : push(rule.ops[0], std::move(column[0]));
+        }
+        tal_t* args[] = {column[0], column[1]};
+        ref made[std::size(rule.ops)];
+        rule.columns(args, made);
+        if (!made[0]) return false;
+        for (int i = 0; i < rule.count; ++i) {
+            if (made[i].failed()) return *problem = std::move(made[i]), false;
+            if (!push(rule.ops[i], std::move(made[i]))) return false;
+        }
+        return true;
     }
 
     bool push(agg op, ref column, ref other = {}) {
@@ -337,11 +325,9 @@ bool is_column(const tal_t* phrase, const q_source& source) {
 // Aggregates of columns, not of expressions.
 bool aggregates_columns(tal_t* phrase, const q_source& source) {
     return each_aggregate(phrase, source, false, [&](tal_t* part) {
-        agg op;
-        tal_t* argument;
-        if (!known_phrase(part, &op, &argument)) return false;
-        return is_column(argument, source) ||
-               (op == agg::count && argument && argument->type == -TAL_SYM && tal_sym_text(argument->i64) == "i");
+        const total known = total_of(part, source);
+        if (known.rule->columns || known.args.size() != 1) return false;
+        return known.rule->ops[0] == agg::count || is_column(known.args[0], source);
     });
 }
 
@@ -369,14 +355,6 @@ ref answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& sco
 } // namespace
 
 bool q_query_plain = false;
-
-bool q_known_aggregate(const tal_t* f, agg* op) {
-    std::string_view word = word_of(f);
-    for (const known_aggregate& known : known_aggregates) {
-        if (known.word == word) return *op = known.op, true;
-    }
-    return false;
-}
 
 ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
     if (q_query_plain || groups.count() == 0) return ref();

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ops/items/cast.h"
+#include "ops/items/temporal.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
 #include "qlang/run/q_eval.h"
@@ -13,7 +14,6 @@
 #include "qlang/values/q_registry.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_tok.h"
-#include "runtime/calendar.h"
 
 namespace {
 
@@ -70,74 +70,34 @@ ref to_chars(tal_t* x) {
 
 // ---- parts of dates and times ----
 
-enum part { part_none = -1, part_year, part_month, part_day, part_hour, part_minute, part_second, part_week };
+constexpr std::string_view part_names[] = {"year", "mm", "dd", "hh", "uu", "ss", "week"}; // as time_part, then weeks
+constexpr int week = 6;
 
-part part_named(const tal_t* x) {
-    if (x->type != -TAL_SYM) return part_none;
-    static constexpr std::string_view names[] = {"year", "mm", "dd", "hh", "uu", "ss", "week"};
-    const auto* found = std::find(std::begin(names), std::end(names), tal_sym_text(x->i64));
-    return found == std::end(names) ? part_none : part(found - names);
-}
-
-template <class T>
-day_time split(typename T::item x) {
-    if constexpr (T::code == TAL_MONTH) return {days_from_month(x), 0};
-    else if constexpr (T::code == TAL_DATE) return {x, 0};
-    else if constexpr (T::code == TAL_DATETIME) return datetime_split(x);
-    else if constexpr (T::code == TAL_TIMESTAMP) return timestamp_split(x);
-    else if constexpr (T::code == TAL_TIMESPAN) return {0, x};
-    else return {0, floor_mod(x, ns_per_day / T::unit_ns) * T::unit_ns};
-}
-
-int32_t part_of(part p, day_time at, int week_offset) {
-    switch (p) {
-    case part_year: return int32_t(civil_from_days(at.day).year);
-    case part_month: return civil_from_days(at.day).month;
-    case part_day: return civil_from_days(at.day).day;
-    case part_hour: return int32_t(at.ns / ns_per_hour);
-    case part_minute: return int32_t(at.ns / ns_per_minute % 60);
-    case part_second: return int32_t(at.ns / ns_per_second % 60);
-    default: return int32_t(q_calendar_week_start(at.day, week_offset));
-    }
+int part_named(const tal_t* x) { // -1 for none
+    if (x->type != -TAL_SYM) return -1;
+    const auto* found = std::find(std::begin(part_names), std::end(part_names), tal_sym_text(x->i64));
+    return found == std::end(part_names) ? -1 : int(found - part_names);
 }
 
 // Null where the value has no such part.
-ref read_part(tal_t* x, part p) {
+ref read_part(tal_t* x, int part) {
     if (x->type == TAL_LIST) {
         return each_item(x, [&](tal_t* item) {
-            ref value = item ? read_part(item, p) : ref();
+            ref value = item ? read_part(item, part) : ref();
             return value ? std::move(value) : q_err(Q_ERR_TYPE);
         });
     }
     if (!is_typed(x)) return {};
-    bool clock = p == part_hour || p == part_minute || p == part_second;
-    int8_t type = p == part_week ? TAL_DATE : TAL_I32;
-    int week_offset = q_sys_week_offset();
-    return with_type(x->type, [&]<class T>(type_tag<T>) -> ref {
-        if constexpr (!T::is_temporal) return {};
-        else {
-            constexpr bool has_clock =
-                T::cls == type_class::duration || T::code == TAL_TIMESTAMP || T::code == TAL_DATETIME;
-            constexpr bool has_date = T::cls == type_class::instant;
-            if (clock ? !has_clock : !has_date) return {};
-            auto read = [&](const typename T::item& item) {
-                return T::is_null(item) ? type_row<TAL_I32>::null() : part_of(p, split<T>(item), week_offset);
-            };
-            if (tal_is_atom(x)) {
-                int32_t value = read(atom_item<T>(x));
-                return atom_of_item(type, &value);
-            }
-            const auto* from = tal_data<typename T::item>(x);
-            return make_items(type, x->len, [&](char* out, int64_t start, int64_t end) {
-                bool nulls = false;
-                for (int64_t i = start; i < end; ++i) {
-                    int32_t value = reinterpret_cast<int32_t*>(out)[i] = read(from[i]);
-                    nulls |= value == type_row<TAL_I32>::null();
-                }
-                return nulls;
-            });
-        }
-    });
+    int8_t type = item_type(x);
+    bool clock = part >= int(time_part::hour) && part <= int(time_part::second);
+    type_class cls = type_infos[type].cls;
+    bool has_clock = cls == type_class::duration || type == TAL_TIMESTAMP || type == TAL_DATETIME;
+    if (clock ? !has_clock : cls != type_class::instant) return {};
+    if (part == week) {
+        return map_moments<TAL_DATE>(
+            x, [offset = q_sys_week_offset()](day_time at) { return week_start(at.day, offset); });
+    }
+    return map_moments<TAL_I32>(x, [=](day_time at) { return part_of(at, time_part(part)); });
 }
 
 // ---- text ----
@@ -205,7 +165,7 @@ int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity) {
 
 bool q_dollar_names_field(const tal_t* x) {
     bool parse;
-    return x && x->type == -TAL_SYM && ((q_cast_designator(x, &parse) && !parse) || part_named(x) != part_none);
+    return x && x->type == -TAL_SYM && ((q_cast_designator(x, &parse) && !parse) || part_named(x) >= 0);
 }
 
 ref q_dollar_cast(int8_t type, tal_t* y) {
@@ -286,7 +246,7 @@ ref q_dollar(tal_t* x, tal_t* y) {
     if (type) return parse ? q_dollar_tok(type, y) : q_dollar_cast(type, y);
     if (identity) return share(y);
     if (x->type != -TAL_SYM) return q_err(Q_ERR_NYI);
-    part p = part_named(x);
-    ref value = p == part_none ? ref() : read_part(y, p);
+    int part = part_named(x);
+    ref value = part < 0 ? ref() : read_part(y, part);
     return value ? std::move(value) : q_enum_dollar(x, y);
 }

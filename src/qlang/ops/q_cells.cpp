@@ -1,7 +1,12 @@
 // Whether what a phrase gives is a column, with an item for each row, or one cell that stands in every row.
 // `last s` of strings and `"ab"` are cells, however many rows there are; `upper c` is a column.
 #include "ops/rows/gather.h"
+#include "qlang/ops/q_fill.h"
+#include "qlang/ops/q_join.h"
 #include "qlang/ops/q_query.h"
+#include "qlang/ops/q_total.h"
+#include "qlang/ops/q_trap.h"
+#include "qlang/ops/q_vs_sv.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
 #include "vec/sym.h"
@@ -24,25 +29,26 @@ private:
 };
 
 const q_op_row* row_of(const tal_t* f, int valence) {
-    if (f && f->type == -TAL_SYM) return q_ops_find(tal_sym_text(f->i64)); // a word that is written in q
+    if (f && f->type == -TAL_SYM) return q_registry_row(f->i64); // a word that is written in q
     return f && f->type >= TAL_UNARY ? q_registry_row_of(f, valence) : nullptr;
 }
 
-std::string_view word_of(const tal_t* f, int valence) {
-    const q_op_row* row = row_of(f, valence);
-    return row ? row->name : std::string_view();
+template <class F>
+bool is_call(const tal_t* f, F verb) {
+    const q_op_row* row = row_of(f, 2);
+    return row && row->calls(verb);
 }
 
-bool has_shape(const tal_t* f, int valence, std::string_view shape) {
+bool is_of(const tal_t* f, int valence, q_family family) {
     const q_op_row* row = row_of(f, valence);
-    return row && row->shape && row->shape == shape;
+    return row && row->family == family;
 }
 
 // `f/` joins items to one, unless it puts them one behind the other.
 bool is_fold(const tal_t* f) {
     if (!f || f->type != TAL_LIST || f->len != 2) return false;
     const tal_t *iterator = tal_items(f)[0], *verb = tal_items(f)[1];
-    return q_carrier(iterator) == Q_ITERATOR && q_fn_iter(iterator) == Q_OVER && word_of(verb, 2) != ",";
+    return q_carrier(iterator) == Q_ITERATOR && q_fn_iter(iterator) == Q_OVER && !is_call(verb, q_join_wrap);
 }
 
 class reader {
@@ -81,14 +87,14 @@ public:
 
 private:
     static bool is_aggregate(const call& c, const tal_t* f) {
-        return has_shape(f, c.args(), "aggregate") || word_of(f, c.args()) == "sv" || is_fold(f);
+        return is_of(f, c.args(), q_family::aggregate) || (c.args() == 2 && is_call(f, q_sv_wrap)) || is_fold(f);
     }
 
     // `max(a;b)` compares columns, row by row.
     static bool is_list_of_parts(const tal_t* x) {
         if (!call::is(x) || x->type != TAL_LIST) return false;
-        const std::string_view word = word_of(tal_items(x)[0], 1);
-        return word == "," || word == "enlist";
+        const q_op_row* word = row_of(tal_items(x)[0], 1);
+        return word && word->monadic.fv == q_enlist_wrap;
     }
 
     bool holds_lists(const tal_t* name) const {
@@ -99,7 +105,7 @@ private:
 
     // `s[0]`, `s 0` and `s@0` of a column of lists, at a place that is the same for all rows.
     bool picks_item(const call& c, const tal_t* head) const {
-        const bool at = c.args() == 2 && word_of(head, 2) == "@";
+        const bool at = c.args() == 2 && is_call(head, q_eval_at_wrap);
         const ref of = at ? c.at(1) : share(const_cast<tal_t*>(head));
         if (!holds_lists(of)) return false;
         const int first = at ? 2 : 1;
@@ -117,8 +123,9 @@ ref q_item_of_none(const tal_t* phrase, const q_source& source) {
     if (!call::is(phrase)) return {};
     const call c(phrase);
     const ref f = c.at(0), name = c.at(1);
-    const std::string_view word = word_of(f, 1);
-    if (c.args() != 1 || (word != "first" && word != "last") || name->type != -TAL_SYM) return {};
+    const q_op_row* word = row_of(f, 1);
+    if (c.args() != 1 || !word || !(word->calls(q_first_wrap) || word->calls(q_last_wrap)) || name->type != -TAL_SYM)
+        return {};
     const ref column = source.column(name->i64);
     if (!column || column->type != TAL_LIST) return {};
     return column->len ? missing_item(column) : tal_charv("");

@@ -30,13 +30,17 @@ ref q_fby_wrap(tal_t* x, tal_t* keys) {
     if (!q_iterates(keys) || !q_iterates(values)) return q_err(Q_ERR_TYPE);
     if (q_count(values) != n) return q_err(Q_ERR_LENGTH);
 
-    agg op;
-    if (!q_query_plain && n > 0 && q_known_aggregate(f, &op)) {
+    const q_op_row* word = q_registry_row_of(f, 1);
+    if (!q_query_plain && n > 0 && word && word->monadic.by_group.count == 1) {
+        const q_group_rule& rule = word->monadic.by_group;
+        ref column = rule.columns ? ref() : share(values);
+        if (rule.columns) rule.columns(&values, &column);
+        if (column.failed()) return column;
         std::vector<tal_t*> columns;
         if (!q_type_is_table(keys)) columns.push_back(keys);
         else
             for (int64_t i = 0; i < tal_table_ncols(keys); ++i) columns.push_back(tal_table_get_col_idx(keys, i));
-        aggregate wanted{op, values};
+        aggregate wanted{rule.ops[0], column};
         std::vector<ref> distinct;
         group_numbers numbers;
         if (aggregate_admits(wanted) &&

@@ -1,11 +1,8 @@
 // Making and shifting lists, and filling their nulls: `enlist`, `til`, `where`, `xprev`, `fills`, `^`.
 #include <algorithm>
-#include <atomic>
-#include <bit>
-#include <cstring>
-#include <vector>
 
 #include "ops/rows/buffer.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
@@ -16,47 +13,6 @@
 #include "vec/dict.h"
 
 namespace {
-
-uint64_t eight_flags(const uint8_t* flags) {
-    uint64_t word;
-    memcpy(&word, flags, 8);
-    return word;
-}
-
-int64_t count_true(const uint8_t* flags, int64_t n) {
-    int64_t count = 0, i = 0;
-    for (; i + 8 <= n; i += 8) {
-        constexpr uint64_t low = 0x7f7f7f7f7f7f7f7f;
-        uint64_t word = eight_flags(flags + i);
-        count += std::popcount((((word & low) + low) | word) & ~low); // the top bit of each byte that is not 0
-    }
-    for (; i < n; ++i) count += flags[i] != 0;
-    return count;
-}
-
-// The positions of the true items. Each task counts first, so that all know where to write.
-ref true_positions(tal_t* x) {
-    const uint8_t* flags = tal_data<uint8_t>(x);
-    constexpr int64_t task = 1 << 16;
-    int64_t tasks = (x->len + task - 1) / task;
-    std::vector<int64_t> before(tasks + 1);
-    bool done = parallel_each(tasks, [&](uint32_t, int64_t t) {
-        before[t + 1] = count_true(flags + t * task, std::min(task, x->len - t * task));
-    });
-    for (int64_t t = 0; t < tasks; ++t) before[t + 1] += before[t];
-    ref out = tal_vec_of_len(TAL_I64, before[tasks]);
-    if (out.failed()) return out;
-    done = done && parallel_each(tasks, [&](uint32_t, int64_t t) {
-               int64_t *next = tal_data<int64_t>(out) + before[t], *end = tal_data<int64_t>(out) + before[t + 1];
-               const bool few = end - next < task / 64;
-               for (int64_t i = t * task; next < end; ++i) {
-                   while (few && i + 8 <= x->len && !eight_flags(flags + i)) i += 8;
-                   *next = i; // overwritten until the item is true
-                   next += flags[i] != 0;
-               }
-           });
-    return done ? std::move(out) : tal_error("cancel", nullptr);
-}
 
 // Each position as often as its count says.
 ref repeated_positions(tal_t* counts) {

@@ -14,6 +14,7 @@
 #include "qlang/ops/q_funsql.h"
 #include "qlang/ops/q_query.h"
 #include "qlang/ops/q_set.h"
+#include "qlang/ops/q_sort.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
@@ -41,8 +42,7 @@ ref ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     if (column.failed()) return column;
     ref places;
     const q_op_row* row = q_registry_row_of(grade, 1);
-    std::string_view word = row ? row->name : "";
-    bool descending = word == "idesc" || word == ">", ascending = word == "iasc" || word == "<";
+    bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
     int64_t wanted = rows_wanted(limit);
     if ((descending || ascending) && tal_is_vector(column) && wanted < column->len) {
         tal_t* by = column;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ops/rows/buffer.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/write.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
@@ -250,12 +251,7 @@ ref q_raze_wrap(tal_t* x) {
     int64_t n = q_count(x);
     if (n <= 0) return tal_list_new(0);
     if (x->type == TAL_LIST) {
-        tal_t** all = tal_items(x);
-        bool alike = std::all_of(all, all + n, [&](tal_t* v) {
-            return v && v->type >= 0 && v->type <= TAL_ENUM && v->type == all[0]->type &&
-                   (v->type != TAL_ENUM || tal_enum_domain(v) == tal_enum_domain(all[0]));
-        });
-        if (alike) return q_list_collapse(tal_vec_join({all, size_t(n)}));
+        if (ref all = join_alike(x)) return q_list_collapse(std::move(all));
     }
     ref out = tal_list_new(0);
     for (int64_t i = 0; i < n; ++i) {

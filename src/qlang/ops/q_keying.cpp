@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "ops/groups/group.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_join.h"
@@ -81,31 +82,5 @@ ref q_xgroup_wrap(tal_t* x, tal_t* y) {
 ref q_ungroup_wrap(tal_t* x) {
     ref flat = q_table_open(x);
     if (flat.failed()) return flat;
-    int64_t columns = tal_table_ncols(flat), rows = tal_table_nrows(flat);
-    if (columns > most_lists) return q_err(Q_ERR_LIMIT);
-
-    // How often each row comes, from the cells that are lists.
-    std::vector<int64_t> source;
-    auto cell_count = [](const tal_t* cell) { return q_is_list(cell) ? cell->len : 1; };
-    std::vector<tal_t*> lists;
-    for (int64_t k = 0; k < columns; ++k) {
-        if (tal_table_get_col_idx(flat, k)->type == TAL_LIST) lists.push_back(tal_table_get_col_idx(flat, k));
-    }
-    for (int64_t i = 0; i < rows; ++i) {
-        int64_t n = lists.empty() ? 1 : cell_count(tal_items(lists[0])[i]);
-        for (tal_t* list : lists) {
-            if (cell_count(tal_items(list)[i]) != n) return q_err(Q_ERR_LENGTH);
-        }
-        source.insert(source.end(), size_t(n), i);
-    }
-    ref out = tal_table_new(columns);
-    for (int64_t k = 0; k < columns && !out.failed(); ++k) {
-        tal_t* column = tal_table_get_col_idx(flat, k);
-        ref spread =
-            column->type == TAL_LIST ? q_raze_wrap(column) : gather(column, source.data(), int64_t(source.size()));
-        if (spread.failed()) return spread;
-        if (q_count(spread) != int64_t(source.size())) return q_err(Q_ERR_LENGTH);
-        out = tal_table_add_col(std::move(out), tal_table_col_name(flat, k), spread);
-    }
-    return out;
+    return tal_table_ncols(flat) > most_lists ? q_err(Q_ERR_LIMIT) : spread_lists(flat, q_raze_wrap);
 }

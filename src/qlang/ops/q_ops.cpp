@@ -1,9 +1,11 @@
-// The table of q's built-in words, and the small tables of reserved words and identity elements.
+// The table of q's built-in words, and the small table of reserved words.
 // Order counts: the first row that carries a wire number is what the number stands for.
 #include "qlang/ops/q_ops.h"
 
 #include <array>
 
+#include "ops/groups/aggregate.h"
+#include "ops/index/filter.h"
 #include "ops/items/kernels.h"
 #include "ops/items/unary.h"
 #include "ops/totals/totals.h"
@@ -49,101 +51,171 @@
 
 namespace {
 
+// ---- how a row is written ----------------------------------------------------------------------
+
 constexpr q_op_spec none;
-constexpr bool atomic = true;
 
-constexpr q_op_spec spec(const char* name, tal_unary_fn f) { return {Q_FORM_NATIVE, name, f, nullptr, nullptr}; }
-constexpr q_op_spec spec(const char* name, tal_binary_fn f) { return {Q_FORM_NATIVE, name, nullptr, f, nullptr}; }
-constexpr q_op_spec spec(const char* name, tal_vary_fn f) { return {Q_FORM_NATIVE, name, nullptr, nullptr, f}; }
+// What is said of a form, in any order, behind its function.
+constexpr struct {
+} atomic;
+using enum q_enum_use;
 
-template <class F>
-constexpr q_op_spec native(const char* name, F f, bool atomic = false) {
-    q_op_spec s = spec(name, f);
-    s.atomic = atomic;
+constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
+constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
+constexpr void say(q_op_spec& s, condition_kind kind) { s.condition = kind; }
+constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
+constexpr void say(q_op_spec& s, const q_group_rule& rule) { s.by_group = rule; }
+constexpr void say(q_op_spec& s, tal_op op) {
+    s.op = op;
+    if (is_compare(op)) s.condition = condition_kind::compare;
+}
+
+constexpr void run(q_op_spec& s, tal_unary_fn f) { s.f1 = f; }
+constexpr void run(q_op_spec& s, tal_binary_fn f) { s.f2 = f; }
+constexpr void run(q_op_spec& s, tal_vary_fn f) { s.fv = f; }
+
+template <class... Facts>
+constexpr q_op_spec form(q_op_source kind, const char* name, const Facts&... facts) {
+    q_op_spec s;
+    s.kind = kind;
+    s.name = name;
+    (say(s, facts), ...);
     return s;
 }
-template <class F>
-constexpr q_op_spec engine(const char* name, F f, bool atomic = false) {
-    q_op_spec s = native(name, f, atomic);
+template <class F, class... Facts>
+constexpr q_op_spec native(const char* name, F f, const Facts&... facts) {
+    q_op_spec s = form(Q_FORM_NATIVE, name, facts...);
+    run(s, f);
+    return s;
+}
+template <class F, class... Facts>
+constexpr q_op_spec engine(const char* name, F f, const Facts&... facts) {
+    q_op_spec s = native(name, f, facts...);
     s.engine = true;
     return s;
 }
-constexpr q_op_spec qsrc(const char* name) { return {Q_FORM_QSRC, name, nullptr, nullptr, nullptr}; }
-constexpr q_op_spec alias(const char* row) { return {Q_FORM_ALIAS, row, nullptr, nullptr, nullptr}; }
+template <class... Facts>
+constexpr q_op_spec qsrc(const char* name, const Facts&... facts) {
+    return form(Q_FORM_QSRC, name, facts...);
+}
+template <class... Facts>
+constexpr q_op_spec alias(const char* row, const Facts&... facts) {
+    return form(Q_FORM_ALIAS, row, facts...);
+}
+// A function of .q that trees know by its name.
+template <class... Facts>
+constexpr q_op_spec named(const Facts&... facts) {
+    return form(Q_FORM_NONE, nullptr, facts...);
+}
+
+constexpr bool seeds = true, fills = true;
 
 struct traits {
     int8_t wire = -1;
     const char *over = nullptr, *scan = nullptr;
     uint8_t nested_fold = 0;
-    bool side_effect = false, apply = false, random = false;
-    const char* iterator = nullptr;
+    bool side_effect = false, random = false;
+    q_iter_id iterator = Q_NO_ITER;
+    q_identity identity = {};
 };
 
-constexpr q_op_row row(const char* name, q_op_class cls, q_op_spec monadic, q_op_spec dyadic, const char* shape,
-                       traits t) {
-    return {name,          cls,    monadic, dyadic,        t.iterator, shape, !t.random,
-            t.side_effect, t.over, t.scan,  t.nested_fold, t.apply,    t.wire};
-}
-constexpr q_op_row glyph(const char* name, q_op_spec monadic, q_op_spec dyadic, const char* shape, traits t = {}) {
-    return row(name, Q_OP_GLYPH, monadic, dyadic, shape, t);
-}
-constexpr q_op_row keyword(const char* name, q_op_spec monadic, q_op_spec dyadic, const char* shape, traits t = {}) {
-    return row(name, Q_OP_KEYWORD, monadic, dyadic, shape, t);
-}
-constexpr q_op_row iterator(const char* name, const char* engine_name) {
-    return row(name, Q_OP_ITERATOR, none, none, "none", {.iterator = engine_name});
+constexpr std::string_view FAMILIES[] = {"none", "atomic", "aggregate", "map", "index", "rowid", "structural"};
+
+constexpr q_family family_of(std::string_view name) {
+    for (size_t i = 0; i < std::size(FAMILIES); ++i) {
+        if (FAMILIES[i] == name) return q_family(i);
+    }
+    throw "no such family";
 }
 
-//  word, one-argument form, two-argument form, shape of the result, traits
-const q_op_row Q_OPS[] = {
-    glyph("+", native("flip", q_flip_wrap), engine("+", tal_add_fn, atomic), "atomic",
-          {.wire = 1, .over = "sum", .scan = "sums"}),
-    glyph("-", native("neg", q_neg_wrap, atomic), engine("-", tal_sub_fn, atomic), "atomic", {.wire = 2}),
-    glyph("*", native("first", q_first_wrap), engine("*", tal_mul_fn, atomic), "atomic",
-          {.wire = 3, .over = "prd", .scan = "prds"}),
-    glyph("%", qsrc("reciprocal"), engine("/", tal_div_fn, atomic), "atomic", {.wire = 4}),
-    glyph("<", native("iasc", q_iasc_wrap), engine("<", tal_lt_fn, atomic), "atomic", {.wire = 9}),
-    glyph(">", native("idesc", q_idesc_wrap), engine(">", tal_gt_fn, atomic), "atomic", {.wire = 10}),
-    glyph("<=", none, engine("<=", tal_lte_fn, atomic), "atomic"),
-    glyph(">=", none, engine(">=", tal_gte_fn, atomic), "atomic"),
-    glyph("=", native("group", q_group_wrap), native("==", q_eq_wrap), "atomic", {.wire = 8}),
-    glyph("<>", none, native("!=", q_ne_wrap), "atomic"),
-    glyph("#", engine("count", q_count_fn), native("take", q_take_wrap), "none", {.wire = 13}),
-    glyph("_", native("floor", q_floor_wrap, atomic), native("drop", q_drop_wrap), "none", {.wire = 14}),
-    glyph("|", engine("reverse", tal_reverse_fn), native("or", q_max2_wrap, atomic), "atomic",
+// The family speaks of the two-argument form where there is one.
+constexpr q_spread spread_of(const q_op_spec& form, q_family family, bool speaks) {
+    if (form.atomic || (speaks && family == q_family::atomic)) return q_spread::atomic;
+    if (speaks && family == q_family::index) return q_spread::index;
+    if (family == q_family::aggregate) return q_spread::aggregate;
+    return family == q_family::map ? q_spread::map : q_spread::direct;
+}
+
+constexpr q_op_row row(const char* name, q_op_class cls, q_op_spec monadic, q_op_spec dyadic, const char* family_name,
+                       traits t) {
+    const q_family family = family_of(family_name);
+    monadic.spread = spread_of(monadic, family, dyadic.kind == Q_FORM_NONE);
+    dyadic.spread = spread_of(dyadic, family, true);
+    return {name,          cls,    monadic, dyadic,        t.iterator, family,    !t.random,
+            t.side_effect, t.over, t.scan,  t.nested_fold, t.wire,     t.identity};
+}
+constexpr q_op_row glyph(const char* name, q_op_spec monadic, q_op_spec dyadic, const char* family, traits t = {}) {
+    return row(name, Q_OP_GLYPH, monadic, dyadic, family, t);
+}
+constexpr q_op_row keyword(const char* name, q_op_spec monadic, q_op_spec dyadic, const char* family, traits t = {}) {
+    return row(name, Q_OP_KEYWORD, monadic, dyadic, family, t);
+}
+constexpr q_op_row iterator(const char* name, q_iter_id id) {
+    return row(name, Q_OP_ITERATOR, none, none, "none", {.iterator = id});
+}
+
+// ---- totals that are made of others ------------------------------------------------------------
+
+constexpr q_group_rule weighted_sum{1, {agg::sum}, q_wsum_columns};
+constexpr q_group_rule weighted_mean{2, {agg::sum, agg::sum}, q_wavg_columns, q_wavg_of};
+constexpr q_group_rule covariance{3, {agg::avg, agg::avg, agg::avg}, q_cov_columns, q_cov_of};
+constexpr q_group_rule sample_covariance{4, {agg::avg, agg::avg, agg::avg, agg::count}, q_cov_columns, q_scov_of};
+constexpr q_group_rule some_true{1, {agg::max}, q_truth_column}, all_true{1, {agg::min}, q_truth_column};
+
+// ---- the table ---------------------------------------------------------------------------------
+
+//  word, one-argument form, two-argument form, family, traits
+constexpr q_op_row Q_OPS[] = {
+    glyph("+", native("flip", q_flip_wrap), engine("+", tal_add_fn, atomic, tal_op::add), "atomic",
+          {.wire = 1, .over = "sum", .scan = "sums", .identity = {q_identity::zero, seeds, fills}}),
+    glyph("-", native("neg", q_neg_wrap, atomic), engine("-", tal_sub_fn, atomic, tal_op::sub), "atomic",
+          {.wire = 2, .identity = {q_identity::zero, false, fills}}),
+    glyph("*", native("first", q_first_wrap, positions), engine("*", tal_mul_fn, atomic, tal_op::mul), "atomic",
+          {.wire = 3, .over = "prd", .scan = "prds", .identity = {q_identity::one, seeds, fills}}),
+    glyph("%", qsrc("reciprocal"), engine("/", tal_div_fn, atomic, tal_op::div), "atomic",
+          {.wire = 4, .identity = {q_identity::one}}),
+    glyph("<", native("iasc", q_iasc_wrap), engine("<", tal_lt_fn, atomic, tal_op::lt), "atomic", {.wire = 9}),
+    glyph(">", native("idesc", q_idesc_wrap), engine(">", tal_gt_fn, atomic, tal_op::gt), "atomic", {.wire = 10}),
+    glyph("<=", none, engine("<=", tal_lte_fn, atomic, tal_op::le), "atomic"),
+    glyph(">=", none, engine(">=", tal_gte_fn, atomic, tal_op::ge), "atomic"),
+    glyph("=", native("group", q_group_wrap), native("==", q_eq_wrap, compared, tal_op::eq), "atomic", {.wire = 8}),
+    glyph("<>", none, native("!=", q_ne_wrap, compared, tal_op::ne), "atomic"),
+    glyph("#", engine("count", q_count_fn, whole), native("take", q_take_wrap, positions), "none", {.wire = 13}),
+    glyph("_", native("floor", q_floor_wrap, atomic), native("drop", q_drop_wrap, positions), "none", {.wire = 14}),
+    glyph("|", engine("reverse", tal_reverse_fn, positions), native("or", q_max2_wrap, atomic, tal_op::max2), "atomic",
           {.wire = 6, .over = "max", .scan = "maxs"}),
-    glyph("&", native("where", q_where_wrap), native("and", q_min2_wrap, atomic), "atomic",
+    glyph("&", native("where", q_where_wrap), native("and", q_min2_wrap, atomic, tal_op::min2), "atomic",
           {.wire = 5, .over = "min", .scan = "mins"}),
-    glyph(",", engine("enlist", q_enlist_wrap), native("concat", q_join_wrap), "structural",
-          {.wire = 12, .over = "raze"}),
-    glyph("~", native("not", q_not_wrap, atomic), native("match", q_match_wrap), "none", {.wire = 15}),
-    glyph("^", native("nil?", q_null_wrap), native("fill", q_fill_wrap), "atomic", {.wire = 7}),
-    glyph("!", native("key", q_key_wrap), native("dict", q_funsql_bang_wrap), "structural", {.wire = 16}),
+    glyph(",", engine("enlist", q_enlist_wrap, whole), native("concat", q_join_wrap, one_domain), "structural",
+          {.wire = 12, .over = "raze", .identity = {q_identity::empty, seeds}}),
+    glyph("~", native("not", q_not_wrap, atomic), native("match", q_match_wrap, whole), "none", {.wire = 15}),
+    glyph("^", native("nil?", q_null_wrap), native("fill", q_fill_wrap, whole), "atomic", {.wire = 7}),
+    glyph("!", native("key", q_key_wrap, whole), native("dict", q_funsql_bang_wrap, whole), "structural", {.wire = 16}),
     glyph("?", native("distinct", q_distinct_wrap), native("rand", q_funsql_ques_wrap), "index",
           {.wire = 17, .random = true}),
-    glyph("$", engine("string", q_string_fn), native("as", q_dollar), "none", {.wire = 11}),
+    glyph("$", engine("string", q_string_fn), native("as", q_dollar, whole), "none", {.wire = 11}),
     glyph(":", none, native("assign", q_index_assign_wrap), "none", {.wire = 0}),
-    glyph("@", engine("type", type_fn), native("at", q_eval_at_wrap), "none",
-          {.wire = 18, .side_effect = true, .apply = true}),
-    glyph(".", native("value", q_eval_value_wrap), native("apply", q_eval_dot_wrap), "none",
-          {.wire = 19, .side_effect = true, .apply = true}),
-    keyword("div", none, engine("div", tal_idiv_fn, atomic), "atomic", {.wire = 31}),
-    keyword("mod", none, engine("%", tal_mod_fn, atomic), "atomic"),
+    glyph("@", engine("type", type_fn, whole), native("at", q_eval_at_wrap, whole), "none",
+          {.wire = 18, .side_effect = true}),
+    glyph(".", native("value", q_eval_value_wrap, whole), native("apply", q_eval_dot_wrap, whole), "none",
+          {.wire = 19, .side_effect = true}),
+    keyword("div", none, engine("div", tal_idiv_fn, atomic, tal_op::idiv), "atomic", {.wire = 31}),
+    keyword("mod", none, engine("%", tal_mod_fn, atomic, tal_op::mod), "atomic"),
     keyword("xexp", none, native("xexp", q_xexp_wrap, atomic), "atomic", {.wire = 32}),
     keyword("xlog", none, native("xlog", q_xlog_wrap, atomic), "atomic"),
-    keyword("each", none, qsrc("each"), "none", {.iterator = "map"}),
-    keyword("in", none, native("in", q_in_wrap), "none", {.wire = 23}),
-    keyword("and", none, native("and", q_min2_wrap, atomic), "atomic", {.wire = 5}),
-    keyword("or", none, native("or", q_max2_wrap, atomic), "atomic", {.wire = 6}),
-    keyword("within", none, native("within", q_within_wrap), "none", {.wire = 24}),
+    keyword("each", none, qsrc("each"), "none", {.iterator = Q_EACH}),
+    keyword("in", none, native("in", q_in_wrap, compared, condition_kind::in), "none", {.wire = 23}),
+    keyword("and", none, native("and", q_min2_wrap, atomic, tal_op::min2), "atomic", {.wire = 5}),
+    keyword("or", none, native("or", q_max2_wrap, atomic, tal_op::max2), "atomic", {.wire = 6}),
+    keyword("within", none, native("within", q_within_wrap, condition_kind::within), "none", {.wire = 24}),
     keyword("cut", none, native("cut", q_cut_wrap), "index"),
-    keyword("rotate", none, native("rotate", q_rotate_wrap), "index"),
+    keyword("rotate", none, native("rotate", q_rotate_wrap, positions), "index"),
     keyword("sublist", none, qsrc("sublist"), "index"),
     keyword("vs", none, native("vs", q_vs_wrap), "none"),
     keyword("sv", none, native("sv", q_sv_wrap), "none"),
-    keyword("except", none, native("except", q_except_wrap), "rowid"),
+    keyword("except", none, native("except", q_except_wrap, whole), "rowid"),
     keyword("union", none, native("union", q_union_wrap), "rowid"),
-    keyword("inter", none, native("sect", q_inter_wrap), "rowid"),
+    keyword("inter", none, native("sect", q_inter_wrap, whole), "rowid"),
     keyword("cross", none, native("cross", q_cross_wrap), "structural"),
     keyword("lj", none, native("lj", q_lj_wrap), "structural"),
     keyword("ljf", none, native("ljf", q_ljf_wrap), "structural"),
@@ -166,19 +238,19 @@ const q_op_row Q_OPS[] = {
     keyword("xbar", none, native("xbar", q_xbar_wrap), "atomic"),
     keyword("sums", native("sums", q_sums_wrap), none, "map"),
     keyword("prds", native("prds", q_prds_wrap), none, "map"),
-    keyword("prd", native("prd", q_prd_wrap), none, "aggregate", {.wire = 26, .nested_fold = 1}),
+    keyword("prd", native("prd", q_prd_wrap, agg::prd), none, "aggregate", {.wire = 26, .nested_fold = 1}),
     keyword("maxs", native("maxs", q_maxs_wrap), none, "map"),
     keyword("mins", native("mins", q_mins_wrap), none, "map"),
     keyword("avgs", native("avgs", q_avgs_wrap), none, "map"),
     keyword("ratios", native("ratios", q_ratios_wrap), none, "map"),
-    keyword("wsum", none, qsrc("wsum"), "aggregate", {.wire = 29}),
-    keyword("wavg", none, native("wavg", q_wavg_wrap), "aggregate", {.wire = 30, .nested_fold = 3}),
-    keyword("var", engine("var_pop", tal_var_pop_fn), none, "aggregate", {.wire = 42, .nested_fold = 3}),
-    keyword("svar", engine("var", tal_var_fn), none, "aggregate", {.nested_fold = 3}),
-    keyword("sdev", engine("stddev", tal_stddev_fn), none, "aggregate", {.nested_fold = 3}),
-    keyword("cor", none, engine("pearson_corr", tal_pearson_corr_fn), "aggregate", {.wire = 36}),
-    keyword("cov", none, qsrc("cov"), "aggregate", {.wire = 35}),
-    keyword("scov", none, qsrc("scov"), "aggregate"),
+    keyword("wsum", none, qsrc("wsum", weighted_sum), "aggregate", {.wire = 29}),
+    keyword("wavg", none, native("wavg", q_wavg_wrap, weighted_mean), "aggregate", {.wire = 30, .nested_fold = 3}),
+    keyword("var", engine("var_pop", tal_var_pop_fn, agg::var), none, "aggregate", {.wire = 42, .nested_fold = 3}),
+    keyword("svar", engine("var", tal_var_fn, agg::svar), none, "aggregate", {.nested_fold = 3}),
+    keyword("sdev", engine("stddev", tal_stddev_fn, agg::sdev), none, "aggregate", {.nested_fold = 3}),
+    keyword("cor", none, engine("pearson_corr", tal_pearson_corr_fn, agg::cor), "aggregate", {.wire = 36}),
+    keyword("cov", none, qsrc("cov", covariance), "aggregate", {.wire = 35}),
+    keyword("scov", none, qsrc("scov", sample_covariance), "aggregate"),
     keyword("fby", none, native("fby", q_fby_wrap), "none"),
     keyword("msum", none, native("msum", q_msum_wrap), "map"),
     keyword("mavg", none, qsrc("mavg"), "map"),
@@ -190,34 +262,34 @@ const q_op_row Q_OPS[] = {
     keyword("mmu", none, native("mmu", q_mmu_wrap), "none"),
     keyword("inv", native("inv", q_inv_wrap), none, "none"),
     keyword("lsq", none, native("lsq", q_lsq_wrap), "none"),
-    keyword("over", none, qsrc("over"), "none", {.iterator = "fold"}),
-    keyword("scan", none, qsrc("scan"), "none", {.iterator = "scan"}),
-    keyword("prior", none, qsrc("prior"), "none", {.iterator = "prior"}),
-    keyword("peach", none, qsrc("peach"), "none", {.iterator = "map"}),
-    keyword("not", alias("~"), none, nullptr),
-    keyword("type", alias("@"), none, nullptr),
+    keyword("over", none, qsrc("over"), "none", {.iterator = Q_OVER}),
+    keyword("scan", none, qsrc("scan"), "none", {.iterator = Q_SCAN}),
+    keyword("prior", none, qsrc("prior"), "none", {.iterator = Q_PRIOR}),
+    keyword("peach", none, qsrc("peach"), "none", {.iterator = Q_EACH}),
+    keyword("not", alias("~", atomic), none, "none"),
+    keyword("type", alias("@", whole), none, "none", {.side_effect = true}),
     keyword("neg", native("neg", q_neg_wrap, atomic), none, "atomic", {.wire = 2}),
     keyword("til", native("til", q_til_wrap), none, "none", {.wire = 16}),
-    keyword("count", engine("count", q_count_fn), none, "none", {.wire = 13}),
-    keyword("first", native("first", q_first_wrap), none, "aggregate", {.wire = 3}),
-    keyword("last", native("last", q_last_wrap), none, "aggregate", {.wire = 24}),
-    keyword("xprev", none, native("xprev", q_xprev_wrap), "index"),
+    keyword("count", engine("count", q_count_fn, whole, agg::count), none, "none", {.wire = 13}),
+    keyword("first", native("first", q_first_wrap, positions, agg::first), none, "aggregate", {.wire = 3}),
+    keyword("last", native("last", q_last_wrap, positions, agg::last), none, "aggregate", {.wire = 24}),
+    keyword("xprev", none, native("xprev", q_xprev_wrap, positions), "index"),
     keyword("fills", native("fills", q_fills_wrap), none, "map"),
     keyword("where", native("where", q_where_wrap), none, "none", {.wire = 5}),
-    keyword("reverse", engine("reverse", tal_reverse_fn), none, "index", {.wire = 6}),
-    keyword("sum", native("sum", q_sum_wrap), none, "aggregate", {.wire = 25, .nested_fold = 1}),
+    keyword("reverse", engine("reverse", tal_reverse_fn, positions), none, "index", {.wire = 6}),
+    keyword("sum", native("sum", q_sum_wrap, agg::sum), none, "aggregate", {.wire = 25, .nested_fold = 1}),
     keyword("group", native("group", q_group_wrap), none, "rowid", {.wire = 8}),
     keyword("iasc", native("iasc", q_iasc_wrap), none, "rowid", {.wire = 9}),
     keyword("idesc", native("idesc", q_idesc_wrap), none, "rowid", {.wire = 10}),
-    keyword("avg", native("avg", q_avg_wrap), none, "aggregate", {.wire = 23, .nested_fold = 2}),
+    keyword("avg", native("avg", q_avg_wrap, agg::avg), none, "aggregate", {.wire = 23, .nested_fold = 2}),
     keyword("floor", native("floor", q_floor_wrap, atomic), none, "atomic", {.wire = 14}),
-    keyword("key", native("key", q_key_wrap), none, "structural", {.wire = 16}),
+    keyword("key", native("key", q_key_wrap, whole), none, "structural", {.wire = 16}),
     keyword("tables", none, none, "structural"),
     keyword("views", none, none, "structural"),
     keyword("view", native("view", q_view_wrap), none, "none"),
-    keyword("value", native("value", q_eval_value_wrap), none, "structural", {.wire = 19}),
-    keyword("get", native("value", q_eval_value_wrap), none, "structural", {.wire = 19}),
-    keyword("set", none, native("set-g", q_setg_wrap), "none", {.side_effect = true}),
+    keyword("value", native("value", q_eval_value_wrap, whole), none, "structural", {.wire = 19}),
+    keyword("get", native("value", q_eval_value_wrap, whole), none, "structural", {.wire = 19}),
+    keyword("set", none, native("set-g", q_setg_wrap, whole), "none", {.side_effect = true}),
     keyword("distinct", native("distinct", q_distinct_wrap), none, "rowid", {.wire = 17}),
     keyword("string", engine("string", q_string_fn), none, "atomic", {.wire = 11}),
     keyword("upper", engine("upper", q_upper_fn), none, "atomic"),
@@ -229,21 +301,21 @@ const q_op_row Q_OPS[] = {
     keyword("ss", none, native("ss", q_ss_wrap), "none", {.wire = 27}),
     keyword("ssr", engine("ssr", q_ssr_wrap), none, "none"),
     keyword("rlike", none, native("rlike", q_rlike_wrap), "none"),
-    keyword("show", engine("show", show_fn), none, "none", {.side_effect = true}),
+    keyword("show", engine("show", show_fn, whole), none, "none", {.side_effect = true}),
     keyword("system", engine("system", q_system_fn), none, "none", {.side_effect = true}),
     keyword("exit", native("exit", q_exit_wrap), none, "none", {.wire = 29, .side_effect = true}),
     keyword("meta", engine("meta", q_meta_fn), none, "structural"),
     keyword("cols", engine("cols", q_cols_fn), none, "structural"),
-    keyword("attr", native("attr", q_attr_wrap), none, "structural"),
+    keyword("attr", native("attr", q_attr_wrap, whole), none, "structural"),
     keyword("abs", engine("abs", tal_abs_fn, atomic), none, "atomic", {.wire = 31}),
     keyword("null", native("nil?", q_null_wrap), none, "atomic", {.wire = 7}),
-    keyword("dev", engine("dev", tal_dev_fn), none, "aggregate", {.wire = 43, .nested_fold = 3}),
+    keyword("dev", engine("dev", tal_dev_fn, agg::dev), none, "aggregate", {.wire = 43, .nested_fold = 3}),
     keyword("exp", engine("exp", tal_exp_fn, atomic), none, "atomic", {.wire = 34}),
     keyword("log", engine("log", tal_log_fn, atomic), none, "atomic", {.wire = 33}),
-    keyword("max", engine("max", tal_max_fn), none, "aggregate", {.wire = 28, .nested_fold = 1}),
-    keyword("min", engine("min", tal_min_fn), none, "aggregate", {.wire = 27, .nested_fold = 1}),
+    keyword("max", engine("max", tal_max_fn, agg::max), none, "aggregate", {.wire = 28, .nested_fold = 1}),
+    keyword("min", engine("min", tal_min_fn, agg::min), none, "aggregate", {.wire = 27, .nested_fold = 1}),
     keyword("raze", native("raze", q_raze_wrap), none, "structural"),
-    keyword("enlist", native("enlist", q_enlist_wrap), none, "structural", {.wire = 41}),
+    keyword("enlist", native("enlist", q_enlist_wrap, whole), none, "structural", {.wire = 41}),
     keyword("sqrt", engine("sqrt", tal_sqrt_fn, atomic), none, "atomic", {.wire = 32}),
     keyword("sin", native("sin", q_sin_wrap, atomic), none, "atomic", {.wire = 35}),
     keyword("cos", native("cos", q_cos_wrap, atomic), none, "atomic", {.wire = 37}),
@@ -265,8 +337,8 @@ const q_op_row Q_OPS[] = {
     keyword("xgroup", none, native("xgroup", q_xgroup_wrap), "rowid"),
     keyword("insert", none, native("insert", q_insert_wrap), "structural", {.wire = 28, .side_effect = true}),
     keyword("upsert", none, native("upsert", q_upsert_wrap), "structural", {.side_effect = true}),
-    keyword("any", none, none, "aggregate"),
-    keyword("all", none, none, "aggregate"),
+    keyword("any", named(some_true), none, "aggregate"),
+    keyword("all", named(all_true), none, "aggregate"),
     keyword("hopen", native("hopen", q_hopen_wrap), none, "none", {.wire = 44, .side_effect = true}),
     keyword("hclose", native("hclose", q_hclose_wrap), none, "none", {.side_effect = true}),
     glyph("0:", native("read0", q_read0_wrap), native("file-text", q_io_filetext_wrap), "none",
@@ -282,25 +354,17 @@ const q_op_row Q_OPS[] = {
     keyword("setenv", none, native("setenv", q_setenv_wrap), "none", {.wire = 33, .side_effect = true}),
     keyword("gtime", native("gtime", q_gtime_wrap), none, "atomic"),
     keyword("ltime", native("ltime", q_ltime_wrap), none, "atomic"),
-    iterator("'", "map"),
-    iterator("/", "fold"),
-    iterator("\\", "scan"),
-    iterator("':", "prior"),
-    iterator("/:", "map-right"),
-    iterator("\\:", "map-left"),
+    iterator("'", Q_EACH),
+    iterator("/", Q_OVER),
+    iterator("\\", Q_SCAN),
+    iterator("':", Q_PRIOR),
+    iterator("/:", Q_EACH_RIGHT),
+    iterator("\\:", Q_EACH_LEFT),
+    row("med", Q_OP_LIBRARY, named(agg::med), none, "aggregate", {}),
 };
 constexpr int row_count = std::size(Q_OPS);
 
 const char* const SYNTAX_WORDS[] = {"do", "if", "while", "select", "exec", "update", "delete"};
-
-struct identity_row {
-    std::string_view verb;
-    int8_t value; // -1: the empty list
-    bool seed, fill;
-};
-constexpr identity_row IDENTITY[] = {
-    {"+", 0, true, true}, {"-", 0, false, true}, {"*", 1, true, true}, {"%", 1, false, false}, {",", -1, true, false},
-};
 
 // Open addressing over the names. Words are short, so their hash costs less than one miss in a map.
 struct name_index {
@@ -364,11 +428,16 @@ bool q_lex_is_kw_infix(std::string_view word) {
 
 const char* q_ops_syntax_word(int i) { return i >= 0 && i < int(std::size(SYNTAX_WORDS)) ? SYNTAX_WORDS[i] : nullptr; }
 
-ref q_ops_identity(std::string_view verb, int use) {
-    for (const identity_row& row : IDENTITY) {
-        if (row.verb != verb) continue;
-        if ((use == Q_IDENTITY_SEED && !row.seed) || (use == Q_IDENTITY_FILL && !row.fill)) return ref();
-        return row.value < 0 ? tal_list_new(0) : tal_i64(row.value);
+std::string_view q_ops_family_name(q_family family) { return FAMILIES[size_t(family)]; }
+
+ref q_ops_identity(const q_op_row* row, q_identity_use use) {
+    const q_identity identity = row ? row->identity : q_identity();
+    if ((use == Q_IDENTITY_SEED && !identity.seeds) || (use == Q_IDENTITY_FILL && !identity.fills)) return ref();
+    switch (identity.value) {
+    case q_identity::zero: return tal_i64(0);
+    case q_identity::one: return tal_i64(1);
+    case q_identity::empty: return tal_list_new(0);
+    case q_identity::none: break;
     }
     return ref();
 }

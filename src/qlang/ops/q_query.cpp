@@ -172,25 +172,15 @@ ref q_phrase::eval(q_scope& scope) const {
 
 namespace {
 
-struct known_test {
-    std::string_view word;
-    condition::kind how;
-    tal_op op, swapped; // swapped: with the column on the right
-};
-constexpr known_test known_tests[] = {
-    {"=", condition::compare, tal_op::eq, tal_op::eq},  {"<>", condition::compare, tal_op::ne, tal_op::ne},
-    {"<", condition::compare, tal_op::lt, tal_op::gt},  {">", condition::compare, tal_op::gt, tal_op::lt},
-    {"<=", condition::compare, tal_op::le, tal_op::ge}, {">=", condition::compare, tal_op::ge, tal_op::le},
-    {"in", condition::in, tal_op::eq, tal_op::eq},      {"within", condition::within, tal_op::eq, tal_op::eq},
-};
-
-const known_test* find_test(tal_t* f) {
-    if (!f || f->type != TAL_BINARY) return nullptr;
-    const q_op_row* row = q_registry_row_of(f, 2);
-    for (const known_test& test : known_tests) {
-        if (row && test.word == row->name) return &test;
+// The same comparison with its operands exchanged.
+tal_op swapped(tal_op op) {
+    switch (op) {
+    case tal_op::lt: return tal_op::gt;
+    case tal_op::gt: return tal_op::lt;
+    case tal_op::le: return tal_op::ge;
+    case tal_op::ge: return tal_op::le;
+    default: return op;
     }
-    return nullptr;
 }
 
 } // namespace
@@ -200,17 +190,19 @@ ref q_scope::add_condition(tal_t* phrase, bool* taken) {
     *taken = false;
     if (source.is_dict() || phrase->type != TAL_LIST || phrase->len != 3 || !in_force.ascending()) return ref();
     tal_t** item = tal_items(phrase);
-    const known_test* test = find_test(item[0]);
-    if (!test || !item[1] || !item[2]) return ref();
+    const q_op_row* word = item[0] && item[0]->type == TAL_BINARY ? q_registry_row_of(item[0], 2) : nullptr;
+    if (!word || !word->dyadic.condition || !item[1] || !item[2]) return ref();
+    const condition::kind how = *word->dyadic.condition;
     auto names_column = [&](const tal_t* x) { return x->type == -TAL_SYM && source.has(x->i64); };
-    bool swapped = !names_column(item[1]) && test->how == condition::compare;
-    tal_t *name = item[swapped ? 2 : 1], *other = item[swapped ? 1 : 2];
+    bool right = !names_column(item[1]) && how == condition::compare; // the column stands on the right
+    tal_t *name = item[right ? 2 : 1], *other = item[right ? 1 : 2];
     if (!names_column(name)) return ref();
     // What the other side reads, it reads from the rows that are left: asking for them applies what waits.
     ref value = eval(other);
     if (value.failed()) return value;
     tal_t* column = tal_table_get_col(source.value, name->i64);
-    condition c{test->how, swapped ? test->swapped : test->op, column, value.share()};
+    const tal_op op = word->dyadic.op.value_or(tal_op::eq);
+    condition c{how, right ? swapped(op) : op, column, value.share()};
     *taken = true;
     if (!q_query_plain && condition_admits(c)) {
         waiting.push_back(std::move(c));
@@ -218,7 +210,7 @@ ref q_scope::add_condition(tal_t* phrase, bool* taken) {
     }
     ref at = this->column(name->i64);
     if (at.failed()) return at;
-    ref flags = swapped ? q_apply2(item[0], value, at) : q_apply2(item[0], at, value);
+    ref flags = right ? q_apply2(item[0], value, at) : q_apply2(item[0], at, value);
     return keep(std::move(flags));
 }
 

@@ -102,8 +102,6 @@ private:
 ref q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
                  std::vector<ref>* values);
 
-// The engine's aggregate that a word is, given as a function or by its name.
-bool q_known_aggregate(const tal_t* f, agg* op);
 // An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others.
 ref q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups);
 

@@ -53,7 +53,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
     }
     const bool has_columns = q_type_is_table(y);
     ref probe = share(y), place; // by column of the table: where it stands in the probe
-    if (has_columns) probe = q_table_to_dict(y);
+    if (has_columns) probe = tal_table_to_dict(y);
     else if (q_type_is_dict(y)) probe = share(y);
     else if (is_rows(table, y)) probe = q_flip_wrap(y);
     else probe = q_as_row(table, y);

@@ -315,29 +315,21 @@ ref qj_uj_core(tal_t* x, tal_t* y, shared rule) {
 
 // ---- windows -------------------------------------------------------------------------------------
 
-constexpr std::pair<std::string_view, window_total> window_words[] = {
-    {"count", window_total::count}, {"sum", window_total::sum},   {"prd", window_total::prd},
-    {"min", window_total::min},     {"max", window_total::max},   {"first", window_total::first},
-    {"last", window_total::last},   {"avg", window_total::avg},   {"var", window_total::var},
-    {"dev", window_total::dev},     {"svar", window_total::svar}, {"sdev", window_total::sdev},
-};
-
 // Two-item lists of a function and a column's name.
 struct window_column {
-    window_total what;
+    agg op;
     int64_t name;
     tal_t* source;
 
     ref open(tal_t* x, tal_t* table) {
         if (x->type != TAL_LIST || x->len != 2 || tal_items(x)[1]->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
         tal_t* f = tal_items(x)[0];
-        auto known =
-            std::ranges::find_if(window_words, [f](auto& word) { return f == q_registry_lookup_name(word.first, 1); });
-        if (known == std::end(window_words)) {
-            return q_registry_row_of(f, 1) ? tal_error("domain", "window-join: unsupported aggregation op")
-                                           : q_err(Q_ERR_NYI);
-        }
-        what = known->second;
+        const q_op_row* word = q_registry_row_of(f, 1);
+        if (!word) return q_err(Q_ERR_NYI);
+        const q_group_rule& rule = word->monadic.by_group;
+        if (!rule.count || rule.columns || !has_windows(rule.ops[0]))
+            return tal_error("domain", "window-join: unsupported aggregation op");
+        op = rule.ops[0];
         name = tal_items(x)[1]->i64;
         source = tal_table_get_col(table, name);
         return source ? ref() : tal_error("domain", "window-join: aggregation source column not found");
@@ -375,13 +367,13 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     std::vector<std::pair<tal_t*, ref>> arranged;
     for (const window_column& w : wanted) {
         tal_t* source = w.source;
-        if (w.what != window_total::count) {
+        if (w.op != agg::count) {
             auto known = std::ranges::find(arranged, source, &std::pair<tal_t*, ref>::first);
             if (known == arranged.end()) known = arranged.insert(known, {source, take(source, windows.rows)});
             if (known->second.failed()) return std::move(known->second);
             source = known->second;
         }
-        ref column = total_windows(w.what, source, windows);
+        ref column = total_windows(w.op, source, windows);
         if (column.failed()) return column;
         used.push_back(q_name_dedup(w.name, used.data(), int64_t(used.size()), false));
         totals = tal_table_add_col(std::move(totals), used.back(), column);

@@ -1,7 +1,9 @@
-// q's totals: what they add to the engine's for general lists.
+// q's totals: what they add to the engine's for general lists, and how some are made of others by group.
 #include "qlang/ops/q_total.h"
+
 #include "ops/items/kernels.h"
 #include "ops/totals/totals.h"
+#include "qlang/ops/q_cast.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_registry.h"
 
@@ -48,3 +50,49 @@ ref q_wavg_wrap(tal_t* x, tal_t* y) { return tal_wavg_fn(x, y); }
 static bool lacks_items(const tal_t* x) { return x->type == TAL_LIST && x->len == 0; }
 ref q_first_wrap(tal_t* x) { return lacks_items(x) ? share(x) : tal_first_fn(x); }
 ref q_last_wrap(tal_t* x) { return lacks_items(x) ? share(x) : tal_last_fn(x); }
+
+// ---- by group ----------------------------------------------------------------------------------
+
+namespace {
+
+bool is_typed(const tal_t* x) { return tal_is_vector(x) && x->type <= TAL_TIME; }
+bool is_whole(const tal_t* x) { return x->type == TAL_I16 || x->type == TAL_I32 || x->type == TAL_I64; }
+
+// The operation on two results, either of which may be an error.
+ref compute(ref (*f)(tal_t* x, tal_t* y), ref x, ref y) {
+    if (x.failed()) return x;
+    return y.failed() ? std::move(y) : f(x, y);
+}
+
+} // namespace
+
+void q_truth_column(tal_t* const* x, ref* columns) {
+    if (is_typed(x[0])) columns[0] = q_dollar_cast(TAL_B8, x[0]);
+}
+
+// Long products may not wrap, so floats are summed.
+void q_wsum_columns(tal_t* const* args, ref* columns) {
+    tal_t *x = args[0], *y = args[1];
+    if (!is_typed(x) || !is_typed(y)) return;
+    columns[0] = compute(tal_mul_fn, share(x), is_whole(x) && is_whole(y) ? q_dollar_cast(TAL_F64, y) : share(y));
+}
+
+void q_wavg_columns(tal_t* const* args, ref* columns) { columns[0] = tal_weigh(args[0], args[1], &columns[1]); }
+ref q_wavg_of(const ref* totals) { return tal_weighted_means(totals[0], totals[1]); }
+
+// Where x is null, y is too.
+void q_cov_columns(tal_t* const* args, ref* columns) {
+    if (!is_typed(args[0]) || !is_typed(args[1])) return;
+    ref x = q_dollar_cast(TAL_F64, args[0]);
+    ref y = compute(tal_add_fn, share(args[1]), compute(tal_mul_fn, tal_i64(0), x.share()));
+    if (!y.failed()) y = q_dollar_cast(TAL_F64, y);
+    columns[0] = compute(tal_mul_fn, x.share(), y.share());
+    columns[1] = std::move(x);
+    columns[2] = std::move(y);
+}
+ref q_cov_of(const ref* totals) { return compute(tal_sub_fn, totals[0].share(), tal_mul_fn(totals[1], totals[2])); }
+ref q_scov_of(const ref* totals) {
+    const ref& n = totals[3];
+    return compute(tal_mul_fn, q_cov_of(totals),
+                   compute(tal_div_fn, n.share(), compute(tal_add_fn, tal_i64(-1), n.share())));
+}

@@ -9,3 +9,13 @@ ref q_avg_wrap(tal_t* x);
 ref q_wavg_wrap(tal_t* x, tal_t* y);
 ref q_first_wrap(tal_t* x);
 ref q_last_wrap(tal_t* x);
+
+// For `q_group_rule`, totals that are made of others: the columns to aggregate, and the values made from what
+// comes out, group by group.
+void q_truth_column(tal_t* const* x, ref* columns); // any, all: the greatest and the least of them
+void q_wsum_columns(tal_t* const* args, ref* columns);
+void q_wavg_columns(tal_t* const* args, ref* columns); // weights, weighted items
+ref q_wavg_of(const ref* totals);
+void q_cov_columns(tal_t* const* args, ref* columns); // x*y, x, y
+ref q_cov_of(const ref* totals);
+ref q_scov_of(const ref* totals); // the last is the count

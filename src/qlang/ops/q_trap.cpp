@@ -3,6 +3,7 @@
 #include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_io_set.h"
 #include "qlang/io/files/q_wirefile.h"
+#include "qlang/ops/q_join.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_index.h"
@@ -14,9 +15,9 @@ namespace {
 
 constexpr int max_dot_args = 8, max_path = 2048;
 
-bool is_word(const tal_t* f, std::string_view name) {
+bool is_verb(const tal_t* f, tal_binary_fn verb) {
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, 2) : nullptr;
-    return row && name == row->name;
+    return row && row->calls(verb);
 }
 
 // What a trap makes of an error: the handler's answer, or the handler itself when it is data.
@@ -64,14 +65,14 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
     tal_t *i = args[1], *f = args[2], *y = n == 4 ? args[3] : nullptr;
     const bool entire = dot && y && i->type == TAL_LIST && i->len == 0;
     if (!text.empty() && text[0] == ':') {
-        if (entire && is_word(f, ",")) return q_wirefile_append(args[0], y);
-        return entire && is_word(f, ":") ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
+        if (entire && is_verb(f, q_join_wrap)) return q_wirefile_append(args[0], y);
+        return entire && is_verb(f, q_index_assign_wrap) ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
     }
     ref value = share(q_env_handle_get(name));
     if (!value) value = q_env_ns_view(name);
     int status;
     if (!value) {
-        if (!entire || !is_word(f, ":")) return q_err(Q_ERR_DOMAIN);
+        if (!entire || !is_verb(f, q_index_assign_wrap)) return q_err(Q_ERR_DOMAIN);
         status = q_env_handle_set(name, y);
         return status ? q_env_err(status) : tal_sym(name);
     }

@@ -1,7 +1,6 @@
 // Application: the one road by which anything is called. Decides between a lambda's frame, a
 // projection, a composition, an iterator, a built-in word and indexing.
 #include <algorithm>
-#include <array>
 
 #include "qlang/ops/q_later.h"
 #include "qlang/run/q_atomic.h"
@@ -20,35 +19,6 @@ constexpr int max_args = 60;
 
 // ---- built-in words ----
 
-// How a word is spread over lists, dictionaries and tables.
-enum class way : uint8_t { unknown, direct, by_flag, atomic, aggregate, map, index };
-
-way way_of(const q_op_row* row, int64_t n) {
-    std::string_view shape = row->shape ? row->shape : "";
-    if (n == 1) {
-        if (row->monadic.atomic) return way::atomic;
-        if (shape == "atomic") return row->dyadic.kind == Q_FORM_NONE ? way::atomic : way::direct;
-        if (shape == "index") return row->dyadic.kind == Q_FORM_NONE ? way::index : way::direct;
-    } else {
-        if (shape == "atomic") return way::atomic;
-        if (shape == "index") return way::index;
-    }
-    if (shape == "aggregate") return way::aggregate;
-    if (shape == "map") return way::map;
-    return shape.empty() ? way::by_flag : way::direct;
-}
-
-way cached_way(const q_op_row* row, int64_t n) {
-    static std::array<std::array<way, 2>, 256> known{};
-    static int count = 0;
-    static const q_op_row* table = q_ops_table(&count);
-    way& w = known[row - table][n - 1];
-    if (w == way::unknown) w = way_of(row, n);
-    return w;
-}
-
-bool is_iterator_word(const q_op_row* row) { return row->cls == Q_OP_KEYWORD && row->iterator_name; }
-
 ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (n != 1 && n != 2) return q_call_native(f, args, n);
     if (row) {
@@ -59,24 +29,23 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
             }
         }
     }
-    way w = row ? cached_way(row, n) : way::by_flag;
-    if (w == way::by_flag) w = f->attrs & TAL_FN_ATOMIC ? way::atomic : way::direct;
-    switch (w) {
-    case way::atomic:
+    const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;
+    switch (row ? row->form(n).spread : without_row) {
+    case q_spread::atomic:
         if (n == 1 && f->type == TAL_UNARY) return q_atomic1(f, args[0]);
         if (n == 2 && f->type == TAL_BINARY) return q_atomic2(f, row, args[0], args[1]);
         break;
-    case way::aggregate: return q_aggregate(f, row, args, n);
-    case way::map:
+    case q_spread::aggregate: return q_aggregate(f, row, args, n);
+    case q_spread::map:
         if (q_spreads(args[n - 1]) && (n == 1 || tal_is_atom(args[0]))) return q_map_lists(f, row, args, n);
         break;
-    case way::index:
+    case q_spread::index:
         if ((args[n - 1]->type == TAL_TABLE || args[n - 1]->type == TAL_DICT) &&
             (n == 1 || q_type_is_int_atom(args[0]))) {
             return q_index_lift(f, args, n);
         }
         break;
-    default: break;
+    case q_spread::direct: break;
     }
     return q_call_native(f, args, n);
 }
@@ -143,11 +112,10 @@ ref compose(tal_t** args, int64_t n) {
 
 // `f each x`: the word stands between a function and its argument.
 ref apply_iterator_word(const q_op_row* row, tal_t** args) {
-    int iter = q_iter_by_name(row->iterator_name);
-    if (iter < 0) return q_err(Q_ERR_TYPE);
-    if (iter == Q_EACH && args[1] && args[0] && q_iterates(args[0])) return q_each(args[0], nullptr, &args[1], 1);
+    if (row->iterator == Q_EACH && args[1] && args[0] && q_iterates(args[0]))
+        return q_each(args[0], nullptr, &args[1], 1);
     const q_op_row* operand = q_is_builtin(args[0]) ? q_registry_operand_row(args[0]) : nullptr;
-    return q_iterate(q_iter_id(iter), args[0], operand, &args[1], 1);
+    return q_iterate(row->iterator, args[0], operand, &args[1], 1);
 }
 
 // `?`, `!`, `@` and `.` take two to four arguments: fewer than two make a projection.
@@ -214,7 +182,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 
     if (elided) return q_projection_new(f, row, args, n, rank < 0 ? n : rank);
     if (f == q_registry_compose_value()) return compose(args, n);
-    if (row && n == 2 && is_iterator_word(row)) return apply_iterator_word(row, args);
+    if (row && n == 2 && row->iterator != Q_NO_ITER) return apply_iterator_word(row, args);
     if (rank >= 0 && n < rank) return q_projection_new(f, row, args, n, rank);
     if (rank >= 0 && n > rank) return q_err(Q_ERR_RANK);
     if (f->type == TAL_VARY && n < 2 && is_polyadic(f)) {
@@ -223,7 +191,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (kind == Q_LAMBDA) {
         if (!row && n == 2) {
             const q_op_row* word = q_registry_row_of(f, 2);
-            if (word && is_iterator_word(word)) return apply_iterator_word(word, args);
+            if (word && word->iterator != Q_NO_ITER) return apply_iterator_word(word, args);
         }
         return call_lambda(f, args, n);
     }

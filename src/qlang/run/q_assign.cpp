@@ -279,7 +279,7 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     if (value.failed()) {
         if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
         // A name that is not bound yet starts from what the verb leaves as it is.
-        ref identity = q_ops_identity(self.row->name, 0);
+        ref identity = q_ops_identity(self.row, Q_IDENTITY_ANY);
         if (!identity) return val(std::move(value));
         value = std::move(identity);
     }

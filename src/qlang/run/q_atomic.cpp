@@ -43,7 +43,7 @@ ref each_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
 }
 
 ref table_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
-    ref a = q_table_to_dict(x), b = q_table_to_dict(y);
+    ref a = tal_table_to_dict(x), b = tal_table_to_dict(y);
     if (a.failed()) return a;
     if (b.failed()) return b;
     ref columns = q_dict_pair(row, a, b, [&](tal_t* v, tal_t* w) { return q_atomic2(f, row, v, w); });
@@ -127,7 +127,7 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
         y_only[only_y++] = i;
     }
 
-    ref fill = row ? q_ops_identity(row->name, 2) : ref();
+    ref fill = row ? q_ops_identity(row, Q_IDENTITY_FILL) : ref();
     auto side = [&](tal_t* values, const int64_t* rows, int64_t count, bool left) -> ref {
         ref part = gather(values, rows, count);
         if (part.failed() || !fill || !count) return part;
@@ -158,51 +158,45 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
 
 namespace {
 
-template <size_t N>
-bool is_one_of(std::string_view word, const std::string_view (&words)[N]) {
-    return std::find(words, words + N, word) != words + N;
-}
-
-// Applies the word to the positions in place of argument i, and makes an enumeration of the answer.
-ref on_positions(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, int64_t i, bool stamp) {
-    ref positions = q_enum_positions(args[i]);
+// Moves the items of the last argument about, and makes an enumeration of the answer.
+ref on_positions(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    tal_t* x = args[n - 1];
+    ref positions = q_enum_positions(x);
     if (positions.failed()) return positions;
     tal_t* now[] = {args[0], args[n - 1]};
-    now[i] = positions;
+    now[n - 1] = positions;
     ref answer = q_apply_row(f, row, now, n);
-    return answer.failed() || !stamp ? std::move(answer) : q_enum_stamp(std::move(answer), q_enum_domain(args[i]));
+    return answer.failed() ? std::move(answer) : q_enum_stamp(std::move(answer), q_enum_domain(x));
+}
+
+ref compare_positions(tal_t* f, const q_op_row* row, tal_t** args) {
+    ref x = q_enum_positions(args[0]), y = q_enum_positions(args[1]);
+    if (x.failed()) return x;
+    if (y.failed()) return y;
+    tal_t* positions[] = {x, y};
+    return q_apply_row(f, row, positions, 2);
 }
 
 } // namespace
 
 ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
-    static constexpr std::string_view as_it_is[] = {"as",   "key",   "value", "type", "enlist", "attr",
-                                                    "at",   "apply", "show",  "dict", "set-g",  "except",
-                                                    "sect", "match", "find",  "fill"};
-    static constexpr std::string_view stays[] = {"reverse", "first", "last"};
-    static constexpr std::string_view takes[] = {"take", "drop", "sublist", "xprev", "rotate"};
-    const q_op_spec& form = n == 1 ? row->monadic : row->dyadic;
-    std::string_view word = form.name ? form.name : "";
-    if (is_one_of(word, as_it_is)) return {};
-    if (n == 1 && is_one_of(word, stays)) return on_positions(f, row, args, n, 0, true);
-    if (n == 1 && word == "count") return on_positions(f, row, args, n, 0, false);
-    if (n == 2 && q_enum_is(args[1]) && is_one_of(word, takes)) {
-        if (word == "take" && args[0]->type == -TAL_SYM) return {};
-        return on_positions(f, row, args, n, 1, true);
-    }
-    bool same_domain =
-        n == 2 && q_enum_is(args[0]) && q_enum_is(args[1]) && q_enum_domain(args[0]) == q_enum_domain(args[1]);
-    if (word == "concat" && same_domain) return {};
-    if (n == 2 && (word == "==" || word == "!=" || word == "in")) {
-        if (same_domain) {
-            ref x = q_enum_positions(args[0]), y = q_enum_positions(args[1]);
-            if (x.failed()) return x;
-            if (y.failed()) return y;
-            tal_t* positions[] = {x, y};
-            return q_apply_row(f, row, positions, 2);
-        }
-        int op = word == "==" ? 0 : word == "!=" ? 1 : q_enum_is(args[0]) ? 2 : 3;
-        if (ref answer = q_enum_cmp(args[0], args[1], op)) return answer;
+    const q_op_spec& form = row->form(n);
+    tal_t* last = args[n - 1];
+    const bool one_domain =
+        n == 2 && q_enum_is(args[0]) && q_enum_is(last) && q_enum_domain(args[0]) == q_enum_domain(last);
+    switch (form.enums) {
+    case q_enum_use::whole: return {};
+    case q_enum_use::positions:
+        if (!q_enum_is(last)) break;
+        return n == 2 && args[0]->type == -TAL_SYM ? ref() : on_positions(f, row, args, n); // a symbol is no number
+    case q_enum_use::one_domain:
+        if (one_domain) return {};
+        break;
+    case q_enum_use::compared:
+        if (one_domain) return compare_positions(f, row, args);
+        if (ref answer = q_enum_cmp(args[0], last, form.op)) return answer;
+        break;
+    case q_enum_use::symbols: break;
     }
     ref plain[2];
     tal_t* now[2];
@@ -293,7 +287,7 @@ ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         return row->nested_fold == 3 ? each_of_flipped(f, row, args, n) : fold_items(row, x);
     }
     if (x->type == TAL_TABLE && y->type == TAL_TABLE) {
-        ref a = q_table_to_dict(x), b = q_table_to_dict(y);
+        ref a = tal_table_to_dict(x), b = tal_table_to_dict(y);
         if (a.failed()) return a;
         if (b.failed()) return b;
         return q_dict_pair(row, a, b, [&](tal_t* v, tal_t* w) {

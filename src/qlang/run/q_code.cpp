@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "qlang/ops/q_join.h"
 #include "qlang/run/q_call.h"
 #include "qlang/values/q_registry.h"
 #include "vec/sym.h"
@@ -15,12 +16,6 @@ constexpr int max_depth = 2048;
 
 bool is_name(const tal_t* x) { return x && x->type == -TAL_SYM; }
 int64_t arg_count(const tal_t* tree) { return tree->len - 1; }
-
-const q_op_row* word_row(std::string_view name) {
-    const q_op_row* row = q_ops_find(name);
-    const q_op_row* target = q_ops_alias_target(row);
-    return target ? target : row;
-}
 
 // Builds nodes into blocks that the code's list owns, beside the values that the nodes refer to.
 class lowering {
@@ -149,7 +144,7 @@ private:
         if (!word) word = q_registry_lookup(sym, 2);
         if (word) {
             q_node* n = constant(word);
-            if (n) n->row = word_row(tal_sym_text(sym)), n->name = sym;
+            if (n) n->row = q_registry_row(sym), n->name = sym;
             return n;
         }
         int slot = slot_of(sym);
@@ -192,14 +187,14 @@ private:
             return assign(items[1], nullptr, items[2]);
         if (!head) return n == 0 ? constant(&__tal_null) : error(n > max_args ? Q_ERR_RANK : Q_ERR_TYPE);
         if (is_name(head) && partial) {
-            const q_op_row* op = assign_op(tal_sym_text(head->i64));
+            const q_op_row* op = q_marker_row(head->i64);
             if (tal_t* verb = op ? q_registry_row_value(op, 2) : nullptr) {
                 ref f = share(verb), x = share(items[1]), y = share(items[2]);
                 tal_t* made = keep(tal_list_of(f, x, y));
                 return made ? list(made, false) : nullptr;
             }
         } else if (is_name(head)) {
-            if (q_node* made = word_form(tal_sym_text(head->i64), items + 1, n)) return made;
+            if (q_node* made = word_form(head->i64, items + 1, n)) return made;
         } else if (head->type == -TAL_CHARV && n == 1) {
             if (head->u8 == '\'') return with_kids(run::signal, items + 1, 1);
             if (head->u8 == ':') {
@@ -219,21 +214,22 @@ private:
     }
 
     // Heads that are names but no functions: assignment, control, iterators.
-    q_node* word_form(std::string_view word, tal_t** args, int64_t n) {
-        if (word == ":" && n == 2) return assign(args[0], nullptr, args[1]);
-        if (word == "if" || word == "while") return control(word == "if" ? run::if_ : run::while_, args, n);
-        if (word == "do") return control(run::do_, args, n);
+    q_node* word_form(int64_t word, tal_t** args, int64_t n) {
+        switch (q_registry_syntax(word)) {
+        case Q_IF: return control(run::if_, args, n);
+        case Q_WHILE: return control(run::while_, args, n);
+        case Q_DO: return control(run::do_, args, n);
+        default: break;
+        }
         if (n == 2) {
-            if (const q_op_row* op = assign_op(word)) return assign(args[0], op, args[1]);
+            const q_op_row* op = q_marker_row(word);
+            if (word == q_sym_colon || op) return assign(args[0], op, args[1]);
         }
         if (n == 1) {
-            static constexpr std::string_view iterators[] = {"'", "/", "\\", "':", "/:", "\\:"};
-            for (int i = 0; i < 6; ++i) {
-                if (word == iterators[i]) return derive(q_iter_id(i), args[0]);
-            }
+            const q_op_row* row = q_registry_row(word);
+            if (row && row->cls == Q_OP_ITERATOR) return derive(row->iterator, args[0]);
         }
-        if (word == "$" && n > 2) return cond(args, n);
-        return nullptr;
+        return word == q_glyph_sym('$') && n > 2 ? cond(args, n) : nullptr;
     }
 
     q_node* cond(tal_t** args, int64_t n) {
@@ -292,7 +288,7 @@ private:
             if (tal_t* dyad = q_registry_lookup(operand->i64, 2); q_is_builtin(dyad)) {
                 q_node* word = constant(dyad);
                 if (!word) return nullptr;
-                word->row = made->row = word_row(tal_sym_text(operand->i64));
+                word->row = made->row = q_registry_row(operand->i64);
                 const q_node** kids = make<const q_node*>();
                 if (!kids) return nullptr;
                 kids[0] = word;
@@ -359,13 +355,6 @@ private:
         return is_name(x) || (x && x->type == TAL_LIST && x->len > 1 && is_name(tal_items(x)[0]));
     }
 
-    // The verb of `+:`; null for what is no such word.
-    static const q_op_row* assign_op(std::string_view word) {
-        if (word.size() < 2 || word.back() != ':' || word.front() == ':') return nullptr;
-        const q_op_row* row = q_ops_find(word.substr(0, word.size() - 1));
-        return row && q_is_builtin(q_registry_row_value(row, 2)) ? row : nullptr;
-    }
-
     q_node* assign(tal_t* target, const q_op_row* op, tal_t* expression) {
         if (!is_target(target)) return error(Q_ERR_NYI);
         bool indexed = !is_name(target);
@@ -375,7 +364,7 @@ private:
         if (slot >= 0 && q_registry_is_reserved(sym)) return error(Q_ERR_ASSIGN);
         if (levels > max_args) return error(Q_ERR_NYI);
 
-        bool joins = op && std::string_view(op->name) == ",";
+        bool joins = op && op->calls(q_join_wrap);
         q_node* made = node(indexed     ? run::store
                             : joins     ? run::extend
                             : op        ? run::change

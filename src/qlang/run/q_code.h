@@ -250,8 +250,6 @@ struct q_local_runners {
 
 // Verbs that are quick with plain numbers, and the runner of `x+y`; null for most words.
 struct q_quick_verb {
-    std::string_view word;
-    tal_op kernel;
     q_quick_fn fn;
     q_run_fn run;
     q_run_fn change_local; // x+:y

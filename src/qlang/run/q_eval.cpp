@@ -120,11 +120,7 @@ ref q_name_value(int64_t name, const q_op_row** row) {
     tal_t* word = q_registry_lookup(name, 1);
     if (!word) word = q_registry_lookup(name, 2);
     if (!word) return variable(name);
-    if (row) {
-        const q_op_row* found = q_ops_find(tal_sym_text(name));
-        const q_op_row* target = q_ops_alias_target(found);
-        *row = target ? target : found;
-    }
+    if (row) *row = q_registry_row(name);
     return share(word);
 }
 

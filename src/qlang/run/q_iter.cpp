@@ -104,7 +104,7 @@ ref fold(tal_t* f, const q_op_row* row, ref seed, tal_t** lists, int64_t k, bool
     }
     if (n == 0) {
         if (seed) return scan ? tal_list_new(0) : std::move(seed);
-        if (ref identity = row && !scan ? q_ops_identity(row->name, 0) : ref()) return identity;
+        if (ref identity = row && !scan ? q_ops_identity(row, Q_IDENTITY_ANY) : ref()) return identity;
         return empty_like(f);
     }
     q_call_args args(k + 1);
@@ -146,16 +146,16 @@ ref fold_one(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
     const q_op_row* word = partner ? q_ops_find(partner) : nullptr;
     tal_t* whole = word ? q_registry_row_value(word, 1) : nullptr;
     if (empty && !scan) {
-        if (ref identity = q_ops_identity(row->name, 0)) return identity;
+        if (ref identity = q_ops_identity(row, Q_IDENTITY_ANY)) return identity;
     }
     if (whole) {
-        bool structural = word->shape && std::string_view(word->shape) == "structural";
+        bool structural = word->family == q_family::structural;
         if (list->type != TAL_LIST || list->len == 0 || structural)
             return with_keys(dict, q_apply_row(whole, word, &list, 1));
     } else if (empty) {
         return empty_like(f);
     }
-    return fold(f, row, q_ops_identity(row->name, 1), &x, 1, scan);
+    return fold(f, row, q_ops_identity(row, Q_IDENTITY_SEED), &x, 1, scan);
 }
 
 ref over_or_scan(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, bool scan) {
@@ -245,11 +245,11 @@ ref like_prior(tal_t* x) {
 ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     if (x->type == TAL_DICT) return with_keys(x, prior_each(f, row, seed, tal_dict_vals(x)));
     const bool typed = x->type > 0 && x->type <= TAL_TIME && x->len > 0;
-    const bool first_alone = !seed && row && std::string_view(row->name) == "~";
+    const bool first_alone = !seed && row && row->calls(q_match_wrap);
     if (x->type > 0 && x->type <= TAL_ENUM && x->len == 0 && row) {
         // No items, but of the type that they would have.
         if (first_alone) return q_type_empty(TAL_B8);
-        const bool atomic = row->shape && std::string_view(row->shape) == "atomic";
+        const bool atomic = row->family == q_family::atomic;
         if (ref none = atomic ? q_apply2(f, x, x) : ref(); none && !none.failed()) return none;
     }
     if (first_alone && typed) return like_prior(x);
@@ -259,7 +259,7 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     }
     ref before = seed ? share(seed) : ref();
     if (!before && row) {
-        before = q_ops_identity(row->name, 0);
+        before = q_ops_identity(row, Q_IDENTITY_ANY);
         // `-` on dates starts from a date, on floats from a float.
         if (before && before->type < 0 && x->type > 0 && x->type <= TAL_STR) {
             ref typed = q_dollar_cast(x->type, before);
@@ -269,7 +269,7 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     }
     if (!before) before = q_iterates(x) ? q_join_item(x, -1) : tal_null();
     if (!q_iterates(x)) return q_apply2(f, x, before);
-    if (typed && before->type == -x->type && row && row->shape && std::string_view(row->shape) == "atomic") {
+    if (typed && before->type == -x->type && row && row->family == q_family::atomic) {
         ref all = items_before(x, before);
         return all.failed() ? std::move(all) : q_apply2(f, x, all);
     }
@@ -307,10 +307,6 @@ ref choose(tal_t* f, tal_t** args, int64_t n) {
 }
 
 } // namespace
-
-int q_iter_by_name(std::string_view name) {
-    return name == "map" ? Q_EACH : name == "fold" ? Q_OVER : name == "scan" ? Q_SCAN : name == "prior" ? Q_PRIOR : -1;
-}
 
 ref q_each(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (n < 1 || n > max_args) return q_err(Q_ERR_RANK);

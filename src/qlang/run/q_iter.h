@@ -5,4 +5,3 @@
 
 ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
 ref q_each(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
-int q_iter_by_name(std::string_view engine_name); // "map", "fold", "scan", "prior"; else -1

@@ -1,6 +1,7 @@
 // Verbs on plain numbers: computed where they stand, without atoms and without application. What is
 // no pair of longs or floats is left to the verb itself.
 #include <algorithm>
+#include <array>
 
 #include "ops/items/kernels.h"
 #include "qlang/run/q_code.h"
@@ -9,85 +10,64 @@ namespace {
 
 constexpr int64_t null_i64 = type_row<TAL_I64>::null();
 
-enum arith_op {
-    op_add,
-    op_sub,
-    op_mul,
-    op_div,
-    op_mod,
-    op_idiv,
-    op_lt,
-    op_gt,
-    op_le,
-    op_ge,
-    op_eq,
-    op_ne,
-    op_min,
-    op_max
-};
-
 // The floats are further apart than any tolerance, so that comparing them needs none.
 bool far_apart(double a, double b) { return std::fabs(a - b) > 1e-6 * std::max(std::fabs(a), std::fabs(b)); }
 
-template <arith_op Op>
+template <tal_op Op>
 bool on_longs(int64_t a, int64_t b, val& out) {
-    if constexpr (Op == op_lt) return out = val::of(a < b), true;
-    if constexpr (Op == op_gt) return out = val::of(a > b), true;
-    if constexpr (Op == op_le) return out = val::of(a <= b), true;
-    if constexpr (Op == op_ge) return out = val::of(a >= b), true;
-    if constexpr (Op == op_eq) return out = val::of(a == b), true;
-    if constexpr (Op == op_ne) return out = val::of(a != b), true;
-    if constexpr (Op == op_min) return out = val::of(std::min(a, b)), true;
-    if constexpr (Op == op_max) return out = val::of(std::max(a, b)), true;
+    if constexpr (Op == tal_op::lt) return out = val::of(a < b), true;
+    if constexpr (Op == tal_op::gt) return out = val::of(a > b), true;
+    if constexpr (Op == tal_op::le) return out = val::of(a <= b), true;
+    if constexpr (Op == tal_op::ge) return out = val::of(a >= b), true;
+    if constexpr (Op == tal_op::eq) return out = val::of(a == b), true;
+    if constexpr (Op == tal_op::ne) return out = val::of(a != b), true;
+    if constexpr (Op == tal_op::min2) return out = val::of(std::min(a, b)), true;
+    if constexpr (Op == tal_op::max2) return out = val::of(std::max(a, b)), true;
     if (a == null_i64 || b == null_i64) {
-        if constexpr (Op == op_div) return false;
+        if constexpr (Op == tal_op::div) return false;
         return out = val::of(null_i64), true;
     }
-    if constexpr (Op == op_add) return out = val::of(int64_t(uint64_t(a) + uint64_t(b))), true;
-    if constexpr (Op == op_sub) return out = val::of(int64_t(uint64_t(a) - uint64_t(b))), true;
-    if constexpr (Op == op_mul) return out = val::of(int64_t(uint64_t(a) * uint64_t(b))), true;
+    if constexpr (Op == tal_op::add) return out = val::of(int64_t(uint64_t(a) + uint64_t(b))), true;
+    if constexpr (Op == tal_op::sub) return out = val::of(int64_t(uint64_t(a) - uint64_t(b))), true;
+    if constexpr (Op == tal_op::mul) return out = val::of(int64_t(uint64_t(a) * uint64_t(b))), true;
     if (b == 0 || b == -1) return false;
-    if constexpr (Op == op_div) return out = val::of(double(a) / double(b)), true;
+    if constexpr (Op == tal_op::div) return out = val::of(double(a) / double(b)), true;
     int64_t quotient = a / b, rest = a % b;
     bool down = rest != 0 && (rest < 0) != (b < 0);
-    if constexpr (Op == op_idiv) return out = val::of(quotient - down), true;
-    if constexpr (Op == op_mod) return out = val::of(down ? rest + b : rest), true;
+    if constexpr (Op == tal_op::idiv) return out = val::of(quotient - down), true;
+    if constexpr (Op == tal_op::mod) return out = val::of(down ? rest + b : rest), true;
     return false;
 }
 
-template <arith_op Op>
+template <tal_op Op>
 bool on_floats(double a, double b, val& out) {
     if (a != a || b != b) return false;
-    if constexpr (Op == op_add || Op == op_sub || Op == op_mul || Op == op_div) {
-        double r = Op == op_add ? a + b : Op == op_sub ? a - b : Op == op_mul ? a * b : a / b;
+    if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mul || Op == tal_op::div) {
+        double r = Op == tal_op::add ? a + b : Op == tal_op::sub ? a - b : Op == tal_op::mul ? a * b : a / b;
         if (r != r) return false;
         return out = val::of(r), true;
     }
-    if constexpr (Op >= op_lt && Op <= op_ne) {
+    if constexpr (is_compare(Op)) {
         if (!far_apart(a, b)) return false;
-        return out = val::of(Op == op_lt || Op == op_le   ? a < b
-                             : Op == op_gt || Op == op_ge ? a > b
-                                                          : Op == op_ne),
+        return out = val::of(Op == tal_op::lt || Op == tal_op::le   ? a < b
+                             : Op == tal_op::gt || Op == tal_op::ge ? a > b
+                                                                    : Op == tal_op::ne),
                true;
     }
     return false;
 }
 
-constexpr tal_op kernel_of[] = {tal_op::add,  tal_op::sub, tal_op::mul,  tal_op::div, tal_op::mod,
-                                tal_op::idiv, tal_op::lt,  tal_op::gt,   tal_op::le,  tal_op::ge,
-                                tal_op::eq,   tal_op::ne,  tal_op::min2, tal_op::max2};
-
 // What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
-[[gnu::noinline]] q_out properly(const q_node& self, arith_op op, q_out x, q_out y) {
+[[gnu::noinline]] q_out properly(const q_node& self, tal_op op, q_out x, q_out y) {
     ref left = val(x).box(), right = val(y).box();
     if (tal_is_vector(left) || tal_is_vector(right)) {
-        if (ref answer = tal_binary_in_place(kernel_of[op], left, right)) return val(std::move(answer));
+        if (ref answer = tal_binary_in_place(op, left, right)) return val(std::move(answer));
     }
     tal_t* args[] = {left, right};
     return val(q_apply_row(self.value, self.row, args, 2));
 }
 
-template <arith_op Op>
+template <tal_op Op>
 inline bool quick(const val& x, const val& y, val& out) {
     if (x.is(val::i64)) {
         if (y.is(val::i64)) return on_longs<Op>(x.as_i64(), y.as_i64(), out);
@@ -98,7 +78,7 @@ inline bool quick(const val& x, const val& y, val& out) {
     return y.is(val::i64) && y.as_i64() != null_i64 && on_floats<Op>(x.as_f64(), double(y.as_i64()), out);
 }
 
-template <arith_op Op>
+template <tal_op Op>
 q_out arithmetic(const q_node& self, tal_t** locals) {
     val y = q_run(*self.kids[2], locals);
     if (y.failed()) return y;
@@ -112,7 +92,7 @@ q_out arithmetic(const q_node& self, tal_t** locals) {
 bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
 
 // A local beside a constant long, or beside another local: `self` knows where they are.
-template <arith_op Op, q_node_kind Right>
+template <tal_op Op, q_node_kind Right>
 [[gnu::always_inline]] inline bool on_local(const q_node& self, tal_t** locals, val& out) {
     const tal_t* x = locals[self.slot];
     if (!is_plain_long(x)) return false;
@@ -121,14 +101,14 @@ template <arith_op Op, q_node_kind Right>
     return is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out);
 }
 
-template <arith_op Op, q_node_kind Right>
+template <tal_op Op, q_node_kind Right>
 q_out compute(const q_node& self, tal_t** locals) {
     val out;
     if (on_local<Op, Right>(self, locals, out)) return out;
     return arithmetic<Op>(self, locals);
 }
 
-template <arith_op Op, q_node_kind Right>
+template <tal_op Op, q_node_kind Right>
 int test(const q_node& self, tal_t** locals) {
     val out;
     return on_local<Op, Right>(self, locals, out) ? int(out.as_i64()) : -1;
@@ -136,7 +116,7 @@ int test(const q_node& self, tal_t** locals) {
 
 // `$[x<2;a;b]`. The usual case leaves nothing to clean up, so that the branch takes over the frame. Each
 // branch has a jump of its own, which the processor foresees better than one that goes to both.
-template <arith_op Op, q_node_kind Right>
+template <tal_op Op, q_node_kind Right>
 q_out choose(const q_node& self, tal_t** locals) {
     int yes = test<Op, Right>(self, locals);
     if (__builtin_expect(yes < 0, 0)) return run::cond(self, locals);
@@ -145,21 +125,21 @@ q_out choose(const q_node& self, tal_t** locals) {
     return second->run(*second, locals);
 }
 
-template <arith_op Op, q_node_kind Right>
+template <tal_op Op, q_node_kind Right>
 constexpr q_local_runners on_locals() {
-    if constexpr (Op >= op_lt && Op <= op_ne) return {compute<Op, Right>, test<Op, Right>, choose<Op, Right>};
+    if constexpr (is_compare(Op)) return {compute<Op, Right>, test<Op, Right>, choose<Op, Right>};
     return {compute<Op, Right>, nullptr, nullptr};
 }
 
 // `x+:y` on a local: a counter that nobody else holds keeps its atom.
-template <arith_op Op>
+template <tal_op Op>
 inline bool counts(tal_t* x, int64_t y, val& out) {
     if (x->type != -TAL_I64 || x->rc != 1 || x->attrs || !on_longs<Op>(x->i64, y, out) || !out.is(val::i64))
         return false;
     x->i64 = out.as_i64();
     return true;
 }
-template <arith_op Op>
+template <tal_op Op>
 [[gnu::noinline]] q_out change_value(const q_node& self, tal_t** locals) {
     val y = q_run(*self.kids[0], locals);
     if (y.failed()) return y;
@@ -169,7 +149,7 @@ template <arith_op Op>
     if (quick<Op>(val::from(x), y, out)) return q_set_slot(x, std::move(out));
     return run::change_by(self, locals, std::move(y));
 }
-template <arith_op Op>
+template <tal_op Op>
 q_out change_local(const q_node& self, tal_t** locals) {
     const q_node& right = *self.kids[0];
     if (right.kind >= Q_RUN_CONST) {
@@ -180,33 +160,26 @@ q_out change_local(const q_node& self, tal_t** locals) {
     return change_value<Op>(self, locals);
 }
 
-template <arith_op Op>
-constexpr q_quick_verb verb(std::string_view word) {
-    return {word,
-            kernel_of[Op],
-            quick<Op>,
-            arithmetic<Op>,
-            change_local<Op>,
-            on_locals<Op, Q_RUN_CONST>(),
-            on_locals<Op, Q_RUN_LOCAL>()};
+template <tal_op... Op>
+constexpr auto verbs_for() {
+    std::array<q_quick_verb, size_t(tal_op::fill) + 1> all{};
+    ((all[size_t(Op)] = {quick<Op>, arithmetic<Op>, change_local<Op>, on_locals<Op, Q_RUN_CONST>(),
+                         on_locals<Op, Q_RUN_LOCAL>()}),
+     ...);
+    return all;
 }
-constexpr q_quick_verb quick_verbs[] = {
-    verb<op_add>("+"),   verb<op_sub>("-"),    verb<op_mul>("*"),   verb<op_div>("%"),
-    verb<op_mod>("mod"), verb<op_idiv>("div"), verb<op_lt>("<"),    verb<op_gt>(">"),
-    verb<op_le>("<="),   verb<op_ge>(">="),    verb<op_eq>("="),    verb<op_ne>("<>"),
-    verb<op_min>("&"),   verb<op_max>("|"),    verb<op_min>("and"), verb<op_max>("or"),
-};
+constexpr auto quick_verbs =
+    verbs_for<tal_op::add, tal_op::sub, tal_op::mul, tal_op::div, tal_op::mod, tal_op::idiv, tal_op::lt, tal_op::gt,
+              tal_op::le, tal_op::ge, tal_op::eq, tal_op::ne, tal_op::min2, tal_op::max2>();
 
 } // namespace
 
 const q_quick_verb* q_quick(const q_op_row* row) {
-    for (const q_quick_verb& v : quick_verbs) {
-        if (row && v.word == row->name) return &v;
-    }
-    return nullptr;
+    if (!row || !row->dyadic.op) return nullptr;
+    const q_quick_verb& verb = quick_verbs[size_t(*row->dyadic.op)];
+    return verb.fn ? &verb : nullptr;
 }
 
 ref q_quick_in_place(const q_op_row* row, ref& x, ref& y) {
-    const q_quick_verb* verb = q_quick(row);
-    return verb ? tal_binary_in_place(verb->kernel, x, y) : ref();
+    return row && row->dyadic.op ? tal_binary_in_place(*row->dyadic.op, x, y) : ref();
 }

@@ -76,8 +76,7 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
     ops_table table(count + (words ? words->len : 0));
     for (int i = 0; i < count; ++i) {
         const q_op_row& row = rows[i];
-        const q_op_row* facts = &row;
-        if (const q_op_row* target = q_ops_alias_target(&row)) facts = target;
+        if (row.cls == Q_OP_LIBRARY) continue;
         const std::string_view cls = row.cls == Q_OP_GLYPH      ? "glyph"
                                      : row.cls == Q_OP_ITERATOR ? "adverb"
                                                                 : keyword_class(row.name);
@@ -88,13 +87,14 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
         const bool q_source = word && written_in_q(row.monadic) && written_in_q(row.dyadic);
         const int rank = q_source ? q_fn_rank(word) : 0;
         table.add(row.name, cls, q_source ? rank == 1 : row.monadic.kind != Q_FORM_NONE,
-                  q_source ? rank == 2 : row.dyadic.kind != Q_FORM_NONE, facts->deterministic, facts->side_effect,
-                  facts->shape ? facts->shape : "", q_source ? "q" : "c");
+                  q_source ? rank == 2 : row.dyadic.kind != Q_FORM_NONE, row.deterministic, row.side_effect,
+                  q_ops_family_name(row.family), q_source ? "q" : "c");
     }
     for (int64_t i = 0; words && i < words->len; ++i) {
         const std::string_view name = tal_sym_text(tal_sym_at(words, i));
         tal_t* word = tal_dict_probe_sym_borrowed(dot_q, tal_sym_at(words, i));
-        if (name.empty() || !word || q_ops_find(name)) continue;
+        const q_op_row* row = q_ops_find(name);
+        if (name.empty() || !word || (row && row->cls != Q_OP_LIBRARY)) continue;
         const int rank = q_fn_rank(word);
         table.add(name, keyword_class(name), rank == 1, rank == 2, true, false, "", "q");
     }

@@ -4,12 +4,12 @@
 
 #include <cmath>
 
+#include "ops/items/item_text.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
-#include "runtime/calendar.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -20,108 +20,40 @@ int precision = 7;
 // What a piece of text says about the letter that a whole vector may need behind it.
 enum class token { plain, special, digits }; // special: a null or an infinity, which has no type of its own
 
-void put_padded_number(text_out& out, uint64_t x, int digits) {
-    char text[20];
-    for (int i = digits; i-- > 0; x /= 10) text[i] = char('0' + x % 10);
-    out.put({text, size_t(digits)});
+// What a function of ops/items/item_text.h writes.
+template <class Write>
+void put_text(text_out& out, Write&& write) {
+    char text[longest_item_text];
+    out.put({text, size_t(write(text) - text)});
 }
 
-// The parts of a time of day or a duration, each with the separator that stands before it.
-void put_clock(text_out& out, uint64_t seconds, bool with_seconds = true) {
-    const uint64_t hours = seconds / 3600;
-    put_padded_number(out, hours, hours < 100 ? 2 : hours < 1000 ? 3 : std::to_string(hours).size());
-    out.put(':');
-    put_padded_number(out, seconds / 60 % 60, 2);
-    if (!with_seconds) return;
-    out.put(':');
-    put_padded_number(out, seconds % 60, 2);
+void put_byte(text_out& out, uint8_t x) {
+    put_text(out, [&](char* to) { return write_hex(to, &x, 1); });
 }
 
-constexpr int64_t first_day = days_from_civil(1, 1, 1), last_day = days_from_civil(9999, 12, 31);
-
-void put_date(text_out& out, int64_t days) {
-    if (days < first_day || days > last_day) return out.put("0000.00.00");
-    const civil_date date = civil_from_days(days);
-    put_padded_number(out, date.year, 4);
-    out.put('.');
-    put_padded_number(out, date.month, 2);
-    out.put('.');
-    put_padded_number(out, date.day, 2);
-}
-
-void put_datetime(text_out& out, double days) {
-    if (!(days >= first_day && days < last_day + 1)) return out.put("0000.00.00T00:00:00.000");
-    const day_time at = datetime_split(days);
-    put_date(out, at.day);
-    out.put('T');
-    put_clock(out, at.ns / ns_per_second);
-    out.put('.');
-    put_padded_number(out, at.ns / 1'000'000 % 1000, 3);
-}
-
+// Years have four digits: what lies outside them is shown as zeros.
 template <class T>
 void put_temporal(text_out& out, typename T::item x) {
-    if constexpr (T::code == TAL_DATETIME) put_datetime(out, x);
-    else if constexpr (T::code == TAL_DATE) put_date(out, x);
-    else if constexpr (T::code == TAL_MONTH) {
-        const int64_t year = 2000 + floor_div(x, 12);
-        if (year < 1 || year > 9999) return out.put("0000.00");
-        put_padded_number(out, year, 4);
-        out.put('.');
-        put_padded_number(out, floor_mod(x, 12) + 1, 2);
-    } else if constexpr (T::code == TAL_TIMESTAMP) {
-        const day_time at = timestamp_split(x);
-        put_date(out, at.day);
-        out.put('D');
-        put_clock(out, at.ns / ns_per_second);
-        out.put('.');
-        put_padded_number(out, at.ns % ns_per_second, 9);
-    } else {
-        if (x < 0) out.put('-');
-        const uint64_t size = x < 0 ? -uint64_t(x) : uint64_t(x);
-        if constexpr (T::code == TAL_MINUTE) put_clock(out, size * 60, false);
-        else if constexpr (T::code == TAL_SECOND) put_clock(out, size);
-        else if constexpr (T::code == TAL_TIME) {
-            put_clock(out, size / 1000);
-            out.put('.');
-            put_padded_number(out, size % 1000, 3);
-        } else {
-            out.put_int(size / ns_per_day);
-            out.put('D');
-            put_clock(out, size % ns_per_day / ns_per_second);
-            out.put('.');
-            put_padded_number(out, size % ns_per_second, 9);
-        }
+    if constexpr (T::code == TAL_MONTH || T::code == TAL_DATE || T::code == TAL_DATETIME) {
+        constexpr int64_t first = T::code == TAL_MONTH ? -1999 * 12 : days_from_civil(1, 1, 1);
+        constexpr int64_t end = T::code == TAL_MONTH ? 8000 * 12 : days_from_civil(10'000, 1, 1);
+        constexpr std::string_view outside = "0000.00.00T00:00:00.000";
+        if (!(x >= first && x < end))
+            return out.put(outside.substr(0, T::code == TAL_MONTH ? 7 : T::code == TAL_DATE ? 10 : outside.size()));
     }
-}
-
-void put_hex(text_out& out, const void* bytes, int n) {
-    for (int i = 0; i < n; ++i) {
-        const uint8_t byte = static_cast<const uint8_t*>(bytes)[i];
-        out.put("0123456789abcdef"[byte >> 4]);
-        out.put("0123456789abcdef"[byte & 15]);
-    }
-}
-
-void put_guid(text_out& out, const guid_t& x) {
-    const uint8_t* bytes = reinterpret_cast<const uint8_t*>(&x);
-    for (int group : {4, 2, 2, 2, 6}) {
-        if (group != 4) out.put('-');
-        put_hex(out, bytes, group);
-        bytes += group;
-    }
+    put_text(out, [&](char* to) { return write_temporal<T>(to, x); });
 }
 
 template <class T>
 token put_item(text_out& out, typename T::item x) {
     constexpr type_class cls = T::cls;
     if constexpr (cls == type_class::boolean) out.put(x ? '1' : '0');
-    else if constexpr (cls == type_class::guid) put_guid(out, x);
+    else if constexpr (cls == type_class::guid) put_text(out, [&](char* to) { return write_guid(to, x); });
     else if constexpr (cls == type_class::character) out.put(char(x));
     else if constexpr (cls == type_class::symbol) out.put(tal_sym_text(int64_t(x)));
     else if constexpr (cls == type_class::byte) {
         out.put("0x");
-        put_hex(out, &x, 1);
+        put_byte(out, x);
     } else if constexpr (cls == type_class::real) {
         if (T::code == TAL_F32 && x != x) return out.put("0N"), token::special;
         return q_fmt_float(out, x) ? token::digits : token::plain;
@@ -146,7 +78,7 @@ void put_vector(text_out& out, const tal_t* v) {
         out.put('b');
     } else if constexpr (T::cls == type_class::byte) {
         out.put("0x");
-        for (int64_t i = 0; i < n && !out.line_done(); ++i) put_hex(out, x + i, 1);
+        for (int64_t i = 0; i < n && !out.line_done(); ++i) put_byte(out, x[i]);
     } else if constexpr (T::cls == type_class::symbol) {
         for (int64_t i = 0; i < n && !out.line_done(); ++i) {
             out.put('`');

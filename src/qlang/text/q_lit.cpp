@@ -6,6 +6,7 @@
 
 #include "qlang/values/q_tok.h"
 #include "qlang/values/q_type.h"
+#include "runtime/num.h"
 
 namespace {
 
@@ -61,9 +62,9 @@ int date_element(std::string_view s, size_t start, size_t* pos, q_tok_num* out) 
     if (mark != 'D' && mark != 'T') return temporal(out, TAL_DATE, days, pos, end);
     q_tok_clock_parts clock;
     if (!clock_tail(s, &++end, &clock)) return -1;
-    if (mark == 'D') return temporal(out, TAL_TIMESTAMP, q_calendar_ts_compose(days, clock_ns(clock)), pos, end);
+    if (mark == 'D') return temporal(out, TAL_TIMESTAMP, timestamp_or_infinity(days, clock_ns(clock)), pos, end);
     if (at(s, end) == 'p')
-        return temporal(out, TAL_TIMESTAMP, q_calendar_ts_compose(days, clock_ns(clock)), pos, end + 1);
+        return temporal(out, TAL_TIMESTAMP, timestamp_or_infinity(days, clock_ns(clock)), pos, end + 1);
     if (clock.fraction_digits > 3 || (clock.fraction_digits && clock.parts < 3)) return -1;
     out->f = double(days) + double(clock_ns(clock) / 1'000'000) / 86'400'000;
     return temporal(out, TAL_DATETIME, 0, pos, end);
@@ -93,7 +94,7 @@ int days_element(std::string_view s, int64_t days, size_t letter, size_t* pos, q
     size_t behind = end;
     if (is_letter(at(s, end)) && !q_tok_type_letter(s, &behind, &suffix, element)) return 0;
     int64_t ns;
-    if (!q_calendar_ts_compose_checked(days, clock_ns(clock), &ns)) return -1;
+    if (!timestamp_join(days, clock_ns(clock), &ns)) return -1;
     return temporal(out, TAL_TIMESPAN, ns, pos, end);
 }
 
@@ -193,7 +194,7 @@ bool convert(const q_tok_num& e, typename T::item* out) {
             if (e.form == Q_NUM_FLOAT) return false;
             int64_t x = e.i;
             if (is_temporal_form(e.form) && e.form != T::code && T::is_temporal) {
-                if constexpr (T::code == TAL_TIMESTAMP) x = q_calendar_ts_compose(x, 0);
+                if constexpr (T::code == TAL_TIMESTAMP) x = timestamp_or_infinity(x, 0);
                 else if constexpr (T::unit_ns != 0) x = floor_div(x * type_infos[e.form].unit_ns, T::unit_ns);
             }
             *out = item(x);
@@ -225,21 +226,21 @@ ref build(int8_t type, const std::vector<q_tok_num>& elements) {
 
 ref bytes_literal(std::string_view s, size_t* pos) {
     size_t end = *pos + 2;
-    while (q_hex_digit(at(s, end)) >= 0) ++end;
+    while (tal_hex_digit(at(s, end)) >= 0) ++end;
     if (is_letter(at(s, end)) || at(s, end) == '_' || at(s, end) == '.') return ref();
     const std::string_view digits = s.substr(*pos + 2, end - *pos - 2);
     if (digits.size() > max_hex_digits) return ref();
     *pos = end;
     if (digits.size() == 1 || digits.size() == 2) {
-        return tal_u8(uint8_t(digits.size() == 1 ? q_hex_digit(digits[0])
-                                                 : q_hex_digit(digits[0]) * 16 + q_hex_digit(digits[1])));
+        return tal_u8(uint8_t(digits.size() == 1 ? tal_hex_digit(digits[0])
+                                                 : tal_hex_digit(digits[0]) * 16 + tal_hex_digit(digits[1])));
     }
     ref vec = tal_vec_of_len(TAL_U8, int64_t(digits.size() + 1) / 2);
     if (vec.failed()) return vec;
     uint8_t* out = tal_data<uint8_t>(vec);
     size_t i = 0;
-    if (digits.size() % 2) *out++ = uint8_t(q_hex_digit(digits[i++])); // an odd digit stands alone, in front
-    for (; i < digits.size(); i += 2) *out++ = uint8_t(q_hex_digit(digits[i]) * 16 + q_hex_digit(digits[i + 1]));
+    if (digits.size() % 2) *out++ = uint8_t(tal_hex_digit(digits[i++])); // an odd digit stands alone, in front
+    for (; i < digits.size(); i += 2) *out++ = uint8_t(tal_hex_digit(digits[i]) * 16 + tal_hex_digit(digits[i + 1]));
     return vec;
 }
 

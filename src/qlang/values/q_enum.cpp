@@ -223,12 +223,12 @@ ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int wi
     return longs.failed() ? std::move(longs) : q_enum_stamp(q_dollar_cast(TAL_I64, longs), domain);
 }
 
-ref q_enum_cmp(tal_t* a, tal_t* b, int op) {
+ref q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op) {
     bool first = q_enum_is(a);
     tal_t *x = first ? a : b, *symbols = first ? b : a, *values = nullptr;
     // One look at each value of the domain answers for all rows. A list beside a list compares row by row.
-    bool one = symbols->type == -TAL_SYM, set = op == 2 && first && is_symbols(symbols);
-    if (x->type != TAL_ENUM || op > 2 || !(set || (one && op < 2))) return {};
+    bool one = symbols->type == -TAL_SYM, set = !op && first && is_symbols(symbols);
+    if (x->type != TAL_ENUM || !(set || (one && op))) return {};
     if (q_enum_domain_kind(q_enum_domain(x), &values) != Q_ENUM_SYMBOLS || values->len > x->len) return {};
     ref hit = tal_in_fn(values, symbols), nothing = tal_sym(0);
     ref null_hit = hit.failed() || nothing.failed() ? ref() : tal_in_fn(nothing, symbols);
@@ -236,7 +236,7 @@ ref q_enum_cmp(tal_t* a, tal_t* b, int op) {
     if (!null_hit || null_hit.failed() || answer.failed()) return {};
     const uint8_t* is_hit = tal_data<uint8_t>(hit);
     const int64_t* at = tal_data<int64_t>(x);
-    uint8_t beyond = uint8_t(null_hit->i64), flip = op == 1;
+    uint8_t beyond = uint8_t(null_hit->i64), flip = op == tal_op::ne;
     for (int64_t i = 0; i < x->len; ++i) {
         tal_data<uint8_t>(answer)[i] = (uint64_t(at[i]) < uint64_t(values->len) ? is_hit[at[i]] : beyond) ^ flip;
     }

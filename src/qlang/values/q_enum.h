@@ -4,6 +4,9 @@
 // A vector's letter of attribute lies in the top byte of the word that holds the domain.
 #pragma once
 
+#include <optional>
+
+#include "ops/items/result_type.h"
 #include "ops/rows/column.h"
 #include "qlang/values/q_type.h"
 
@@ -34,6 +37,6 @@ ref q_enum_null_col(int64_t domain, int64_t n);
 ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width); // 4 or 8 bytes each, -1 a null
 // Values as an enumeration over the same domain; 'cast for one that the domain lacks.
 ref q_enum_coerce(tal_t* enumeration, tal_t* values);
-// `=`, `<>`, `in` (2: enumeration first, 3: second) with symbols; null when the operands are others.
-ref q_enum_cmp(tal_t* a, tal_t* b, int op);
+// `=` and `<>` with symbols, or without an operation `in`; null when the operands are others.
+ref q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op);
 char q_enum_meta_f(const tal_t* column, int64_t* domain); // type letter when the domain is a table, else 0

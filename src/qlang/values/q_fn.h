@@ -19,8 +19,6 @@ enum q_carrier_kind : uint8_t {
     Q_FOREIGN,
 };
 
-enum q_iter_id : int8_t { Q_NO_ITER = -1, Q_EACH = 0, Q_OVER, Q_SCAN, Q_PRIOR, Q_EACH_RIGHT, Q_EACH_LEFT };
-
 // Slots by kind. A lambda's CODE is what the evaluator made of its body; it is no part of the value.
 enum q_lambda_slot {
     Q_LAM_PARAMS, // symbol vector

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ops/rows/collect.h"
 #include "ops/rows/depth.h"
 #include "qlang/values/q_table.h"
 #include "runtime/interrupt.h"
@@ -55,32 +56,8 @@ ref joined(tal_t* const* items, int64_t n) {
     const tal_t* first = n ? items[0] : nullptr;
     if (!first) return {};
     if (first->type == TAL_DICT) return rows_table(items, n);
-    if (first->type >= 0 || first->type < -TAL_ENUM) return {};
-    for (int64_t i = 1; i < n; ++i) {
-        if (!items[i] || items[i]->type != first->type) return {};
-    }
-    if (first->type == -TAL_ENUM) {
-        for (int64_t i = 1; i < n; ++i) {
-            if (tal_enum_domain(items[i]) != tal_enum_domain(first)) return {};
-        }
-        ref out = tal_vec_of_len(TAL_ENUM, n);
-        if (out.failed()) return out;
-        out->word[1] = uint64_t(tal_enum_domain(first));
-        for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(out)[i] = items[i]->i64;
-        return out;
-    }
-    ref out = tal_column_new(int8_t(-first->type), n);
-    if (out.failed()) return out;
-    with_items(out, [&]<class T>(type_tag<T>) {
-        typename T::item* to = tal_data<typename T::item>(out);
-        bool nulls = false;
-        for (int64_t i = 0; i < n; ++i) {
-            to[i] = atom_item<T>(items[i]);
-            nulls |= T::is_null(to[i]);
-        }
-        if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
-    });
-    return out;
+    int8_t type = common_type(items, n);
+    return type && type != TAL_STR ? vector_of_atoms(type, items, n) : ref();
 }
 
 } // namespace
@@ -127,9 +104,7 @@ bool q_results::go_on() {
 
 // The atoms so far as a list, because the next item does not go with them.
 bool q_results::loosen() {
-    ref list = tal_list_new(room);
-    for (int64_t i = 0; i < out->len && !list.failed(); ++i)
-        list = tal_list_push(std::move(list), collection_elem(out, i));
+    ref list = boxed_items(out, room);
     if (list.failed()) return problem = std::move(list), false;
     out = std::move(list);
     return true;
@@ -174,6 +149,7 @@ ref q_list_uncollapse(tal_t* x) {
     int64_t n = q_count(x);
     if (n < 0) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_LIST) return share(x);
+    if (x->type > 0 && x->type <= TAL_ENUM) return boxed_items(x);
     q_results items(n);
     for (int64_t i = 0; i < n; ++i) {
         if (!items.add(q_item(x, i))) break;

@@ -19,7 +19,8 @@ enum word_kind : uint8_t { NO_WORD, PRIMITIVE, SYNTAX_WORD, DOTQ_NAME };
 struct word {
     word_kind kind = NO_WORD;
     bool infix = false;
-    const q_op_row* row = nullptr;
+    q_syntax syntax = Q_NO_SYNTAX;
+    const q_op_row* row = nullptr;    // of what it is another name for, if it is
     const q_op_row* marker = nullptr; // for `+:` the row of `+`
     int16_t entry[2] = {-1, -1};      // by valence
 };
@@ -146,15 +147,21 @@ bool build() {
         const int64_t sym = tal_sym_intern(row->name);
         if (sym < 0) return false;
         word& w = reg->make(sym);
+        const q_op_row* target = q_ops_alias_target(row);
+        w.row = target ? target : row;
+        if (row->cls == Q_OP_LIBRARY) continue;
         w.kind = PRIMITIVE;
-        w.row = row;
         w.infix = q_lex_is_kw_infix(row->name);
         if (!add_form(row, 1, row->monadic) || !add_form(row, 2, row->dyadic)) return false;
         if (row->cls == Q_OP_GLYPH && row->name[0] != ':') {
             reg->make(tal_sym_intern(std::string(row->name) + ':')).marker = row;
         }
     }
-    for (int i = 0; const char* name = q_ops_syntax_word(i); ++i) reg->make(tal_sym_intern(name)).kind = SYNTAX_WORD;
+    for (int i = 0; const char* name = q_ops_syntax_word(i); ++i) {
+        word& w = reg->make(tal_sym_intern(name));
+        w.kind = SYNTAX_WORD;
+        w.syntax = q_syntax(i);
+    }
     q_sym_colon = tal_sym_intern(":");
     q_sym_double_colon = tal_sym_intern("::");
     for (char c : std::string_view(":+-*%!&|<>=~,^#_$?@.")) {
@@ -189,7 +196,10 @@ tal_err_t q_registry_bind_qsrc() {
     const q_op_row* rows = q_ops_table(&count);
     for (const q_op_row* row = rows; row < rows + count; ++row) {
         for (int valence : {1, 2}) {
-            const q_op_spec& spec = valence == 1 ? row->monadic : row->dyadic;
+            const q_op_spec& spec = row->form(valence);
+            if (spec.kind == Q_FORM_NONE && spec.by_group.count) { // trees know it by name, the engine by its function
+                if (tal_t* fn = q_env_dotq(tal_sym_intern(row->name))) reg->by_fn[fn].row[valence - 1] = row;
+            }
             if (spec.kind != Q_FORM_QSRC || q_registry_row_value(row, valence)) continue;
             tal_t* fn = q_env_dotq(tal_sym_intern(spec.name));
             if (!fn || !add_entry({row, valence, share(fn), spec.name, true, nullptr})) return TAL_ERR_NYI;
@@ -228,6 +238,8 @@ tal_t* q_registry_lookup_name(std::string_view name, int valence) {
 tal_t* q_registry_row_value(const q_op_row* row, int valence) {
     return row ? q_registry_lookup_name(row->name, valence) : nullptr;
 }
+
+const q_op_row* q_registry_row(int64_t sym) { return reg ? reg->find(sym).row : nullptr; }
 
 const q_op_row* q_registry_row_of(const tal_t* fn, int valence) {
     if (!reg || !fn || valence < 1 || valence > 2) return nullptr;
@@ -305,7 +317,7 @@ bool q_registry_is_reserved(int64_t sym) {
     const word_kind kind = reg ? reg->find(sym).kind : NO_WORD;
     return kind == PRIMITIVE || kind == SYNTAX_WORD;
 }
-bool q_registry_is_syntax_word(int64_t sym) { return reg && reg->find(sym).kind == SYNTAX_WORD; }
+q_syntax q_registry_syntax(int64_t sym) { return reg ? reg->find(sym).syntax : Q_NO_SYNTAX; }
 bool q_registry_locked(int64_t sym) { return reg && reg->sealed && reg->find(sym).kind != NO_WORD; }
 
 bool q_registry_is_infix(int64_t sym) {

@@ -15,6 +15,7 @@ void q_registry_destroy();
 tal_t* q_registry_lookup(int64_t sym, int valence);
 tal_t* q_registry_lookup_name(std::string_view name, int valence);
 tal_t* q_registry_row_value(const q_op_row* row, int valence);
+const q_op_row* q_registry_row(int64_t sym); // what the table says of a word, or of what it is another name for
 const q_op_row* q_registry_row_of(const tal_t* fn, int valence);
 const q_op_row* q_registry_operand_row(const tal_t* fn);
 tal_t* q_registry_wire_op_value(int number, int valence);
@@ -38,7 +39,8 @@ struct q_registry_prov {
 bool q_registry_provenance(const tal_t* fn, q_registry_prov* out);
 
 bool q_registry_is_reserved(int64_t sym);
-bool q_registry_is_syntax_word(int64_t sym);
+q_syntax q_registry_syntax(int64_t sym);
+inline bool q_registry_is_syntax_word(int64_t sym) { return q_registry_syntax(sym) != Q_NO_SYNTAX; }
 bool q_registry_locked(int64_t sym);
 bool q_registry_is_infix(int64_t sym); // written between its arguments; functions of .q may be too
 inline bool q_registry_is_infix(std::string_view word) { return q_registry_is_infix(tal_sym_find(word)); }

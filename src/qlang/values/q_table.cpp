@@ -35,31 +35,12 @@ ref q_table_flatten(tal_t* table) {
     return out;
 }
 
-namespace {
-
-ref column_names(tal_t* table) {
-    int64_t n = tal_table_ncols(table);
-    ref names = tal_vec_of_len(TAL_SYM, n);
-    for (int64_t i = 0; i < n && !names.failed(); ++i) tal_data<int64_t>(names)[i] = tal_table_col_name(table, i);
-    return names;
-}
-
-} // namespace
+namespace {} // namespace
 
 ref table_colnames(tal_t* table) {
     if (!q_type_is_table(table) && !q_type_is_keyed(table)) return q_err(Q_ERR_TYPE);
     ref flat = q_table_flatten(table);
-    return flat.failed() ? std::move(flat) : column_names(flat);
-}
-
-ref q_table_to_dict(tal_t* table) {
-    ref names = column_names(table);
-    if (names.failed()) return names;
-    ref columns = tal_list_new(names->len);
-    for (int64_t i = 0; i < names->len && !columns.failed(); ++i) {
-        columns = tal_list_append(std::move(columns), tal_table_get_col_idx(table, i));
-    }
-    return columns.failed() ? std::move(columns) : tal_dict_new(std::move(names), std::move(columns));
+    return flat.failed() ? std::move(flat) : tal_table_names(flat);
 }
 
 ref q_table_from_dict(tal_t* dict) {
@@ -112,7 +93,7 @@ ref q_join_item(tal_t* x, int64_t i) {
 }
 
 ref q_table_row_at(tal_t* table, int64_t i) {
-    ref names = column_names(table);
+    ref names = tal_table_names(table);
     if (names.failed()) return names;
     if (names->len == 1 && i >= 0 && i < tal_table_nrows(table)) {
         ref cell = q_collect_item(tal_table_get_col_idx(table, 0), i);
@@ -177,7 +158,7 @@ ref null_cell_like(tal_t* column) {
 }
 
 ref q_flip_wrap(tal_t* x) {
-    if (x->type == TAL_TABLE) return q_table_to_dict(x);
+    if (x->type == TAL_TABLE) return tal_table_to_dict(x);
     if (x->type == TAL_DICT && tal_dict_vals(x)->type == -TAL_SYM)
         return q_splay_flip(tal_dict_keys(x), tal_dict_vals(x));
     if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);

@@ -12,10 +12,9 @@
 tal_t* q_table_operand(tal_t* x, int64_t* name);
 ref q_table_open(tal_t* x, int64_t* name = nullptr); // the same, flattened; 'type for anything else
 
-ref q_table_flatten(tal_t* table);                       // key columns first; a plain table as it is
-ref q_table_to_dict(tal_t* table);                       // names to columns
-ref q_table_from_dict(tal_t* dict);                      // and back; 'length for columns of unequal length
-ref table_colnames(tal_t* table);                        // of a keyed table too
+ref q_table_flatten(tal_t* table);  // key columns first; a plain table as it is
+ref q_table_from_dict(tal_t* dict); // from names and columns; 'length for columns of unequal length
+ref table_colnames(tal_t* table);   // of a keyed table too
 std::vector<tal_t*> q_table_columns(const tal_t* table); // borrowed
 int sym_ids(const tal_t* x, int64_t ids[64]);            // up to 64 names; -1 when x is no list of names
 

@@ -65,7 +65,8 @@ bool ipv6(std::string_view s, uint8_t out[16]) {
         }
         size_t digits = 0;
         int x = 0;
-        while (digits < s.size() && digits < 4 && q_hex_digit(s[digits]) >= 0) x = x * 16 + q_hex_digit(s[digits++]);
+        while (digits < s.size() && digits < 4 && tal_hex_digit(s[digits]) >= 0)
+            x = x * 16 + tal_hex_digit(s[digits++]);
         if (!digits || n > 14) return false;
         bytes[n++] = uint8_t(x >> 8);
         bytes[n++] = uint8_t(x);
@@ -88,7 +89,7 @@ bool ipv6(std::string_view s, uint8_t out[16]) {
 
 void guid_of(std::string_view s, uint8_t bytes[16]) {
     std::fill_n(bytes, 16, uint8_t(0));
-    if (q_tok_uuid(s, bytes)) return;
+    if (tal_parse_guid(s.data(), s.size(), bytes)) return;
     std::fill_n(bytes, 16, uint8_t(0));
     if (ipv4(s, bytes + 12)) bytes[10] = bytes[11] = 0xff;
     else if (!ipv6(s, bytes)) std::fill_n(bytes, 16, uint8_t(0));
@@ -97,7 +98,7 @@ void guid_of(std::string_view s, uint8_t bytes[16]) {
 uint8_t byte_of(std::string_view s) {
     int x = 0;
     for (char c : s) {
-        const int digit = q_hex_digit(c);
+        const int digit = tal_hex_digit(c);
         if (digit < 0 || (x = x * 16 + digit) > 255) return 0;
     }
     return uint8_t(x);
@@ -249,7 +250,7 @@ bool q_tok_timespan_ns(std::string_view s, int64_t* ns) {
     }
     int64_t clock;
     return q_tok_clock(s, &seconds, &below) && !__builtin_mul_overflow(seconds, ns_per_second, &clock) &&
-           !__builtin_add_overflow(clock, below, &clock) && q_calendar_ts_compose_checked(days, clock, ns);
+           !__builtin_add_overflow(clock, below, &clock) && timestamp_join(days, clock, ns);
 }
 
 bool q_tok_ts(std::string_view s, int64_t* ns) {
@@ -274,7 +275,7 @@ bool q_tok_ts(std::string_view s, int64_t* ns) {
         if (c.colon_point || (c.point && (!c.fraction_digits || c.fraction_digits > 9))) return false;
         clock = c.seconds * ns_per_second + c.ns;
     }
-    return q_calendar_ts_compose_checked(days, clock, ns);
+    return timestamp_join(days, clock, ns);
 }
 
 bool tok_ts_bare_d(std::string_view s, int64_t* ns) {
@@ -282,21 +283,6 @@ bool tok_ts_bare_d(std::string_view s, int64_t* ns) {
     int month, day;
     if (s.ends_with('D') && q_tok_date(s.substr(0, s.size() - 1), &year, &month, &day)) s.remove_suffix(1);
     return q_tok_ts(s, ns);
-}
-
-bool q_tok_uuid(std::string_view s, uint8_t out[16]) {
-    if (s.size() != 36) return false;
-    for (size_t i = 0, n = 0; i < s.size();) {
-        if (i == 8 || i == 13 || i == 18 || i == 23) {
-            if (s[i++] != '-') return false;
-            continue;
-        }
-        const int high = q_hex_digit(s[i]), low = q_hex_digit(s[i + 1]);
-        if (high < 0 || low < 0) return false;
-        out[n++] = uint8_t(high * 16 + low);
-        i += 2;
-    }
-    return true;
 }
 
 bool q_tok_ipv4(std::string_view s, uint32_t* out) {
@@ -355,18 +341,3 @@ ref q_tok(int8_t type, std::string_view s) {
     default: return q_err(Q_ERR_NYI);
     }
 }
-
-bool q_calendar_ts_compose_checked(int64_t days, int64_t ns, int64_t* out) {
-    const __int128 sum = __int128(days) * ns_per_day + ns;
-    if (sum <= std::numeric_limits<int64_t>::min() || sum > std::numeric_limits<int64_t>::max()) return false;
-    *out = int64_t(sum);
-    return true;
-}
-
-int64_t q_calendar_ts_compose(int64_t days, int64_t ns) {
-    int64_t out;
-    if (q_calendar_ts_compose_checked(days, ns, &out)) return out;
-    return days < 0 ? -std::numeric_limits<int64_t>::max() : std::numeric_limits<int64_t>::max();
-}
-
-int64_t q_calendar_week_start(int64_t day, int64_t offset) { return day - floor_mod(day - floor_mod(offset, 7), 7); }

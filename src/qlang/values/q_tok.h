@@ -25,14 +25,7 @@ bool q_tok_clock(std::string_view text, int64_t* seconds, int64_t* ns);
 bool q_tok_timespan_ns(std::string_view text, int64_t* ns);
 bool q_tok_ts(std::string_view text, int64_t* ns);
 bool tok_ts_bare_d(std::string_view text, int64_t* ns); // also a date that ends in D
-bool q_tok_uuid(std::string_view text, uint8_t out[16]);
 bool q_tok_ipv4(std::string_view text, uint32_t* out);
-
-inline int q_hex_digit(char c) { // -1 for none
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 32;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 
 // 0 reads 01/02/2020 as January the 2nd, 1 as February the 1st.
 int q_tok_date_order_set(int order);
@@ -48,7 +41,3 @@ struct q_tok_clock_parts {
     bool valid = true;        // no group above 59, the hours fit 64 bits
 };
 size_t tok_clock_scan(std::string_view text, size_t at, q_tok_clock_parts* out); // answers where it ended
-
-bool q_calendar_ts_compose_checked(int64_t days, int64_t ns, int64_t* out);
-int64_t q_calendar_ts_compose(int64_t days, int64_t ns);    // saturates at the infinities
-int64_t q_calendar_week_start(int64_t day, int64_t offset); // the last day up to `day` that is `offset` modulo 7

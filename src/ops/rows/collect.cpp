@@ -1,0 +1,152 @@
+#include "ops/rows/collect.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <vector>
+
+#include "ops/rows/gather.h"
+#include "runtime/pool.h"
+#include "vec/dict.h"
+#include "vec/str.h"
+
+int8_t common_type(tal_t* const* atoms, int64_t n) {
+    const tal_t* first = n ? atoms[0] : nullptr;
+    if (!first || first->type >= 0 || first->type < -TAL_STR) return 0;
+    for (int64_t i = 1; i < n; ++i) {
+        if (!atoms[i] || atoms[i]->type != first->type) return 0;
+        if (first->type == -TAL_ENUM && tal_enum_domain(atoms[i]) != tal_enum_domain(first)) return 0;
+    }
+    return int8_t(-first->type);
+}
+
+ref vector_of_atoms(int8_t type, tal_t* const* atoms, int64_t n) {
+    if (type == TAL_STR) {
+        ref out = tal_vec_new(TAL_STR, n);
+        for (int64_t i = 0; i < n && !out.failed(); ++i) {
+            bool text = atoms[i]->type == -TAL_STR;
+            out =
+                tal_str_vec_append(std::move(out), text ? tal_str_ptr(atoms[i]) : "", text ? tal_str_len(atoms[i]) : 0);
+        }
+        return out;
+    }
+    if (type == TAL_ENUM) {
+        ref out = tal_vec_of_len(TAL_ENUM, n);
+        if (out.failed()) return out;
+        out->word[1] = uint64_t(tal_enum_domain(atoms[0]));
+        for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(out)[i] = atoms[i]->i64;
+        return out;
+    }
+    ref out = tal_column_new(type, n);
+    if (out.failed()) return out;
+    with_items(out, [&]<class T>(type_tag<T>) {
+        typename T::item* to = tal_data<typename T::item>(out);
+        bool nulls = false;
+        for (int64_t i = 0; i < n; ++i) {
+            const tal_t* x = atoms[i];
+            if (x->type == -type) to[i] = atom_item<T>(x);
+            else if (tal_atom_is_null(x)) to[i] = T::null();
+            else if constexpr (T::is_float) to[i] = typename T::item(x->i64);
+            nulls |= T::is_null(to[i]);
+        }
+        if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
+    });
+    return out;
+}
+
+ref boxed_items(const tal_t* vector, int64_t room) {
+    ref list = tal_list_new(std::max(room, vector->len));
+    for (int64_t i = 0; i < vector->len && !list.failed(); ++i) {
+        ref item = collection_elem(vector, i);
+        if (item.failed()) return item;
+        list = tal_list_push(std::move(list), std::move(item));
+    }
+    return list;
+}
+
+ref join_alike(const tal_t* list) {
+    std::span parts(tal_items(list), size_t(list->len));
+    bool alike = !parts.empty() && std::all_of(parts.begin(), parts.end(), [first = parts[0]](const tal_t* part) {
+        return part && (tal_is_vector(part) || part->type == TAL_LIST) && part->type == first->type &&
+               (part->type != TAL_ENUM || tal_enum_domain(part) == tal_enum_domain(first));
+    });
+    return alike ? tal_vec_join(parts) : ref();
+}
+
+namespace {
+
+uint64_t eight_flags(const uint8_t* flags) {
+    uint64_t word;
+    memcpy(&word, flags, 8);
+    return word;
+}
+
+int64_t count_true(const uint8_t* flags, int64_t n) {
+    int64_t count = 0, i = 0;
+    for (; i + 8 <= n; i += 8) {
+        constexpr uint64_t low = 0x7f7f7f7f7f7f7f7f;
+        uint64_t word = eight_flags(flags + i);
+        count += std::popcount((((word & low) + low) | word) & ~low); // the top bit of each byte that is not 0
+    }
+    for (; i < n; ++i) count += flags[i] != 0;
+    return count;
+}
+
+} // namespace
+
+// Each task counts first, so that all know where to write.
+ref true_positions(const tal_t* x) {
+    const uint8_t* flags = tal_data<uint8_t>(x);
+    constexpr int64_t task = 1 << 16;
+    int64_t tasks = (x->len + task - 1) / task;
+    std::vector<int64_t> before(tasks + 1);
+    bool done = parallel_each(tasks, [&](uint32_t, int64_t t) {
+        before[t + 1] = count_true(flags + t * task, std::min(task, x->len - t * task));
+    });
+    for (int64_t t = 0; t < tasks; ++t) before[t + 1] += before[t];
+    ref out = tal_vec_of_len(TAL_I64, before[tasks]);
+    if (out.failed()) return out;
+    done = done && parallel_each(tasks, [&](uint32_t, int64_t t) {
+               int64_t *next = tal_data<int64_t>(out) + before[t], *end = tal_data<int64_t>(out) + before[t + 1];
+               const bool few = end - next < task / 64;
+               for (int64_t i = t * task; next < end; ++i) {
+                   while (few && i + 8 <= x->len && !eight_flags(flags + i)) i += 8;
+                   *next = i; // overwritten until the item is true
+                   next += flags[i] != 0;
+               }
+           });
+    return done ? std::move(out) : tal_error("cancel", nullptr);
+}
+
+ref spread_lists(tal_t* table, ref (*raze)(tal_t*)) {
+    int64_t columns = tal_table_ncols(table), rows = tal_table_nrows(table);
+    std::vector<tal_t*> lists;
+    for (int64_t c = 0; c < columns; ++c) {
+        if (tal_t* column = tal_table_get_col_idx(table, c); column->type == TAL_LIST) lists.push_back(column);
+    }
+    std::vector<int64_t> source; // the row that each new one comes from
+    auto items_in = [](const tal_t* cell) {
+        return cell && (cell->type == TAL_LIST || tal_is_vector(cell)) ? cell->len : 1;
+    };
+    for (int64_t r = 0; r < rows; ++r) {
+        int64_t n = lists.empty() ? 1 : items_in(tal_items(lists[0])[r]);
+        for (const tal_t* list : lists) {
+            int64_t other = items_in(tal_items(list)[r]);
+            if (other != n)
+                return tal_error("length", "ungroup: nested columns disagree on row length, got %lld and %lld",
+                                 (long long)n, (long long)other);
+        }
+        source.insert(source.end(), size_t(n), r);
+    }
+    int64_t total = int64_t(source.size());
+    ref out = tal_table_new(columns);
+    for (int64_t c = 0; c < columns && !out.failed(); ++c) {
+        tal_t* column = tal_table_get_col_idx(table, c);
+        ref spread = column->type == TAL_LIST ? raze(column) : gather(column, source.data(), total);
+        if (spread.failed()) return spread;
+        bool fits = (tal_is_vector(spread) || spread->type == TAL_LIST) && spread->len == total;
+        if (!fits) return tal_error("length", "ungroup: a column of lists does not give a value for each new row");
+        out = tal_table_add_col(std::move(out), tal_table_col_name(table, c), spread);
+    }
+    return out;
+}
