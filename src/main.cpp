@@ -41,9 +41,11 @@ void make_room_for_recursion() {
 
 void handle_signals(bool terminal) {
     struct sigaction action {};
-    // A handler and not SIG_IGN, which our child processes would inherit.
+    // A write that cannot be done is an error, not our end. A handler and not SIG_IGN, which our child processes would
+    // inherit.
     action.sa_handler = [](int) {};
     sigaction(SIGPIPE, &action, nullptr);
+    sigaction(SIGXFSZ, &action, nullptr);
     // At a terminal Ctrl-C ends what runs; elsewhere it ends the process, as it does with any other.
     if (!terminal) return;
     action.sa_handler = [](int) { tal_interrupt(), tal_cancel(); };

@@ -1,6 +1,7 @@
 // The system's side of threads and clocks.
 #include "runtime/os.h"
 
+#include <algorithm>
 #include <csignal>
 #include <ctime>
 #include <linux/futex.h>
@@ -79,6 +80,17 @@ tal_thread* tal_thread_start(void (*run)(void*), void* argument) {
 void tal_thread_join(tal_thread* thread) {
     pthread_join(thread->id, nullptr);
     delete thread;
+}
+
+void tal_stack_measure() {
+    constexpr size_t reserve = 512 << 10;
+    pthread_attr_t attributes;
+    void* base = nullptr;
+    size_t size = 0;
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return;
+    pthread_attr_getstack(&attributes, &base, &size);
+    pthread_attr_destroy(&attributes);
+    tal_stack_end = static_cast<const char*>(base) + std::min(reserve, size / 4);
 }
 
 void tal_sleep_on(std::atomic<uint32_t>& word, uint32_t value) {

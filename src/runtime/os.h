@@ -14,6 +14,11 @@ struct tal_thread;
 tal_thread* tal_thread_start(void (*run)(void*), void* argument); // null when there is no thread to be had
 void tal_thread_join(tal_thread* thread);
 
+// Where the thread's stack ends, with enough left for a native function and the way back. Null until it was measured.
+inline constinit thread_local const char* tal_stack_end = nullptr;
+void tal_stack_measure();
+inline bool tal_stack_is_short() { return static_cast<const char*>(__builtin_frame_address(0)) < tal_stack_end; }
+
 // Sleeps while `word` holds `value`; may also wake without a cause.
 void tal_sleep_on(std::atomic<uint32_t>& word, uint32_t value);
 void tal_wake(std::atomic<uint32_t>& word, int sleepers = 1);

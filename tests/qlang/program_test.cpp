@@ -136,6 +136,12 @@ TEST_F(program, talks_at_a_terminal_that_only_knows_lines) {
     screen.until("q)");
     screen.type("1b\n");
     EXPECT_NE(screen.until("1b\r\n1b").find("1b\r\n1b"), std::string::npos);
+    screen.type("{x+`a}1\n"); // and after an error nothing at all
+    screen.until("q))");
+    screen.type("\x03");
+    screen.until("^C");
+    screen.type("20+3\n");
+    EXPECT_NE(screen.until("q))").find("23"), std::string::npos);
     screen.type("\x04");
     EXPECT_EQ(screen.status(), 0);
 }
@@ -151,7 +157,13 @@ x
 1+1' | $V -q)");
     if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
     EXPECT_EQ(session.output, "'wsfull\n  [0]  parse t\n\"caught wsfull\"\n'oom\n  [0]  til 1000000000\n"
-                              "'oom\n  [1]  {til x}\n'x\n  [0]  x\n2\n"); // one debug prompt, left by the backslash
+                              "'oom\n  [1]  {til x}\n  [0]  {til x}1000000000\n'x\n  [0]  x\n2\n"); // no debug prompt
+}
+
+TEST_F(program, says_when_it_cannot_write) {
+    EXPECT_EQ(shell("ulimit -f 8; echo '@[set[`:f];til 100000;{-1 x;}]' | $V -q").output, "io\n");
+    for (const char* line : {"1+1", "-1\"a\";", "@[-1;\"a\";0];exit 0"})
+        EXPECT_EQ(shell("echo '" + std::string(line) + "' | $V -q >/dev/full").status, 1) << line;
 }
 
 TEST_F(program, starts_whole_or_not_at_all) {

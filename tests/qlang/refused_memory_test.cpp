@@ -58,7 +58,10 @@ protected:
 
 TEST_P(refused_memory, ends_no_statement_badly) {
     for (const std::string& statement : statements(GetParam())) {
-        if (statement.starts_with("\\1 ") || statement.starts_with("\\2 ")) continue; // would take our own output
+        // These would take our own output, or wait for somebody at the other end.
+        if (statement.starts_with("\\1 ") || statement.starts_with("\\2 ") ||
+            statement.find("fifo://") != statement.npos)
+            continue;
         std::cout << statement << std::endl; // the last one is to blame when the process ends
         for (int64_t nth = 1; nth < 1000; nth += 1 + nth / 16) {
             blocks_refuse(nth);

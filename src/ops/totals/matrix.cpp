@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "ops/items/lanes.h"
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -38,7 +39,7 @@ FOR_EACH_PROCESSOR void add_tile(const double* a, int64_t a_columns, const doubl
 }
 
 void add_rows(const matrix& a, const matrix& b, matrix& out, int64_t start, int64_t end) {
-    for (int64_t k = 0; k < a.columns; k += near_rows) {
+    for (int64_t k = 0; k < a.columns && !tal_interrupted(); k += near_rows) {
         const int64_t k_end = std::min(k + near_rows, a.columns);
         int64_t c = 0;
         for (; c + tile_columns <= b.columns; c += tile_columns) {
@@ -69,11 +70,11 @@ FOR_EACH_PROCESSOR void solve_columns(const matrix& triangles, bool lower_has_on
     auto divide = [&](int64_t r) {
         for (int64_t c = first; c < end; ++c) x.row(r)[c] /= triangles.row(r)[r];
     };
-    for (int64_t r = 0; r < n; ++r) {
+    for (int64_t r = 0; r < n && !tal_interrupted(); ++r) {
         for (int64_t s = 0; s < r; ++s) subtract(r, s);
         if (!lower_has_ones) divide(r);
     }
-    for (int64_t r = n; r-- > 0;) {
+    for (int64_t r = n; r-- > 0 && !tal_interrupted();) {
         for (int64_t s = r + 1; s < n; ++s) subtract(r, s);
         divide(r);
     }
@@ -113,6 +114,7 @@ bool inverse(matrix a, matrix* out) {
     std::vector<int64_t> from(static_cast<size_t>(n)); // which row of the given matrix stands here
     std::iota(from.begin(), from.end(), 0);
     for (int64_t j = 0; j < n; ++j) {
+        if (tal_interrupted()) return false;
         int64_t pivot = j;
         for (int64_t r = j + 1; r < n; ++r) {
             if (std::fabs(a.row(r)[j]) > std::fabs(a.row(pivot)[j])) pivot = r;
@@ -140,6 +142,7 @@ bool least_squares(const matrix& x, const matrix& y, matrix* out) {
     *out = product(x, across);
     const int64_t n = l.rows;
     for (int64_t r = 0; r < n; ++r) {
+        if (tal_interrupted()) return false;
         for (int64_t c = 0; c <= r; ++c) {
             double left = l.row(r)[c];
             for (int64_t s = 0; s < c; ++s) left -= l.row(r)[s] * l.row(c)[s];

@@ -46,18 +46,21 @@ ref find_item(tal_t* x, tal_t* y) {
     return found.failed() ? std::move(found) : tal_i64(tal_data<int64_t>(found)[0]);
 }
 
+// How deep a list is that has such items as the first of x.
+int64_t list_depth(const tal_t* x) { return 1 + (x->len ? q_index_depth(tal_items(x)[0]) : 0); }
+
 // Each item of the list y by itself: whole items of x, or lists of them.
 ref find_each(tal_t* x, tal_t* y, int64_t n) {
-    int64_t rank = q_index_rank(x);
+    int64_t rank = list_depth(x);
     bool alike = n > 0; // all can be looked up at once
     for (tal_t* item : std::span(tal_items(y), size_t(y->len))) {
-        int64_t r = q_index_rank(item);
+        int64_t r = q_index_depth(item);
         alike &= rank > 1 ? r > 0 && r <= rank - 1 : r == 0;
     }
     if (alike) return miss_is_count(tal_find_fn(x, y), n);
     q_results found(y->len);
     for (tal_t* item : std::span(tal_items(y), size_t(y->len))) {
-        int64_t r = q_index_rank(item);
+        int64_t r = q_index_depth(item);
         if (!item || n == 0 || (r == 0 && rank > 1)) found.add(tal_i64(n));
         else if (rank > 1 && r <= rank - 1) found.add(find_item(x, item));
         else if (!found.add(q_search_find(x, item))) break;
@@ -66,7 +69,7 @@ ref find_each(tal_t* x, tal_t* y, int64_t n) {
 }
 
 ref find_in_list(tal_t* x, tal_t* y) {
-    int64_t n = x->len, rank = q_index_rank(x), probe_rank = q_index_rank(y);
+    int64_t n = x->len, rank = list_depth(x), probe_rank = q_index_depth(y);
     if (n > 0 && probe_rank == rank - 2) { // one level short: `("ab";"cd")` searched for "a" as a string
         ref wrapped = q_enlist_wrap(&y, 1);
         return wrapped.failed() ? std::move(wrapped) : find_item(x, wrapped);

@@ -4,6 +4,7 @@
 #include "ops/totals/matrix.h"
 #include "qlang/ops/q_matrix.h"
 #include "qlang/values/q_type.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -48,6 +49,11 @@ ref rows_of(const matrix& m) {
     return out;
 }
 
+ref solution(bool solved, const matrix& m) {
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
+    return solved ? rows_of(m) : q_err(Q_ERR_DOMAIN);
+}
+
 } // namespace
 
 ref q_mmu_wrap(tal_t* x, tal_t* y) {
@@ -59,6 +65,7 @@ ref q_mmu_wrap(tal_t* x, tal_t* y) {
     if (right == shape::vector) b = transposed(b);
     if (a.columns != b.rows || a.columns == 0) return q_err(Q_ERR_LENGTH);
     const matrix out = product(a, b);
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
     if (left == shape::vector) return right == shape::vector ? tal_f64(out.items[0]) : row_of(out, 0);
     return right == shape::vector ? row_of(transposed(out), 0) : rows_of(out);
 }
@@ -68,7 +75,8 @@ ref q_inv_wrap(tal_t* x) {
     if (kind == shape::other || kind == shape::vector) return q_err(Q_ERR_TYPE);
     if (kind == shape::ragged || x->len != tal_items(x)[0]->len) return q_err(Q_ERR_LENGTH);
     matrix out(0, 0);
-    return inverse(read(x), &out) ? rows_of(out) : q_err(Q_ERR_DOMAIN);
+    const bool solved = inverse(read(x), &out);
+    return solution(solved, out);
 }
 
 ref q_lsq_wrap(tal_t* x, tal_t* y) {
@@ -80,5 +88,6 @@ ref q_lsq_wrap(tal_t* x, tal_t* y) {
     const matrix a = read(x), b = read(y);
     if (a.columns != b.columns || a.columns == 0) return q_err(Q_ERR_LENGTH);
     matrix out(0, 0);
-    return least_squares(a, b, &out) ? rows_of(out) : q_err(Q_ERR_DOMAIN);
+    const bool solved = least_squares(a, b, &out);
+    return solution(solved, out);
 }

@@ -23,11 +23,11 @@ bool q_fits_cell(const tal_t* column, const tal_t* x) {
     if (!q_is_list(x) && x->type != TAL_TABLE) return true;
     if (column->type == TAL_STR || (column->type == TAL_LIST && column->len == 0)) return x->type == TAL_CHARV;
     if (column->type != TAL_LIST) return false;
-    const int64_t rank = q_index_rank(x);
+    const int64_t depth = q_index_depth(x);
     // The first item speaks for all, unless it is an atom among lists.
     const std::span items(tal_items(column), size_t(column->len));
-    if (q_index_rank(items[0])) return q_index_rank(items[0]) == rank;
-    return std::ranges::any_of(items, [rank](const tal_t* item) { return q_index_rank(item) == rank; });
+    if (q_index_rank(items[0])) return q_index_depth(items[0]) == depth;
+    return std::ranges::any_of(items, [depth](const tal_t* item) { return q_index_depth(item) == depth; });
 }
 
 bool q_fits_row(const tal_t* table, tal_t* x) {

@@ -66,6 +66,7 @@ bool read_debug_line(const std::string& prompt, std::string* line) {
         if (input.ended) return false;
         read_more();
     }
+    tal_interrupt_clear(); // Ctrl-C before the line was there
     if (input.echo) q_console_write(*line, true);
     return true;
 }

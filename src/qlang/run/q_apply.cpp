@@ -56,7 +56,7 @@ ref call_lambda(tal_t* lambda, tal_t** args, int64_t n) {
     ref problem;
     const q_code* code = q_lambda_code(lambda, &problem);
     if (!code) return problem;
-    q_args owned(n);
+    call_args owned(n);
     if (!owned) return q_err(Q_ERR_STACK);
     for (int64_t i = n; i > 0; --i) owned.push(share(args[i - 1]));
     val answer = q_run_lambda(lambda, *code, owned.data());
@@ -225,12 +225,10 @@ q_out run::restricted(const q_node& self, tal_t** locals) {
     return leaves && answer.is_boxed() && q_holds_free_fn(answer.get()) ? val(q_err(Q_ERR_ACCESS)) : std::move(answer);
 }
 
+static_assert(call_reserve >= 8 * q_frame_limit); // no lambda takes more than 8
+
 // What unassigned locals hold.
 constinit tal_t q_empty_list = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_LIST, .rc = 1};
-
-void q_spare_atoms::free() {
-    while (count) tal_release(atoms[--count]);
-}
 
 q_out q_refused_call(const q_code& code, tal_t** slots) {
     q_err_kind why = !q_types_match(code, slots)       ? Q_ERR_TYPE
@@ -260,7 +258,7 @@ q_out q_run_lambda_inside(tal_t* lambda, const q_code& code, tal_t** slots) {
 // The way in from verbs, traps and callbacks: memory that ends below is an error here.
 q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     val answer = q_catch_full([&] { return val(q_run_lambda_here(lambda, code, slots)); });
-    q_values.top = slots;
+    call_values.top = slots;
     return answer;
 }
 

@@ -198,7 +198,8 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     if (ref problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     if (!self.value) return val(std::move(right));
-    return val(has_items ? q_index_at(changed, path, n) : std::move(changed));
+    ref items = has_items ? q_index_at(changed, path, n) : ref();
+    return val(items && !items.failed() ? std::move(items) : std::move(changed)); // it has changed, read or not
 }
 
 } // namespace
@@ -373,7 +374,7 @@ q_out store(const q_node& self, tal_t** locals) {
         return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(right), std::move(i)));
     }
 
-    q_args path(levels);
+    call_args path(levels);
     if (!path) return val(q_err(Q_ERR_STACK));
     for (int i = levels - 1; i >= 0; --i) {
         const q_node& kid = *self.kids[i + 1];

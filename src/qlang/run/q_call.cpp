@@ -55,7 +55,7 @@ ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
 
 q_out apply(const q_node& self, tal_t** locals) {
     int n = self.count - 1;
-    q_args args(n);
+    call_args args(n);
     if (!args) return error(Q_ERR_STACK);
     for (int i = n; i > 0; --i) {
         const q_node& kid = *self.kids[i];
@@ -75,7 +75,7 @@ q_out apply(const q_node& self, tal_t** locals) {
 template <class Head>
 inline q_out call_with(const q_node& self, tal_t** locals, Head&& head) {
     int n = self.count - 1;
-    q_args args(n);
+    call_args args(n);
     if (__builtin_expect(!args, 0)) return error(Q_ERR_STACK);
     for (int i = n; i > 0; --i) {
         val v = q_run(*self.kids[i], locals);
@@ -115,7 +115,7 @@ q_out call_named(const q_node& self, tal_t** locals) {
         val index(given[0]);
         return item;
     }
-    q_args args(n);
+    call_args args(n);
     if (!args) return error(Q_ERR_STACK);
     for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
     ref named = q_run(*self.kids[0], locals).box();
@@ -137,7 +137,7 @@ static q_out call_few(const q_node& self, tal_t** locals) {
     }
     tal_t* f = Head(*self.kids[0], locals);
     const tal_t* lowered = __builtin_expect(q_carrier(f) == Q_LAMBDA, 1) ? q_lambda_lowered(f) : nullptr;
-    tal_t** slots = q_values.top;
+    tal_t** slots = call_values.top;
     if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) {
         q_out kept[N]; // so that the others may stay in registers
         std::copy(given, given + N, kept);

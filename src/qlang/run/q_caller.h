@@ -46,14 +46,14 @@ public:
 
     // Consumes the arguments.
     val operator()(val* args) {
-        tal_t** slots = q_values.top;
-        if (code && q_values.end - slots >= n) {
+        tal_t** slots = call_values.top;
+        if (code && call_values.end - slots >= n) {
             for (int64_t i = 0; i < n; ++i) slots[i] = std::move(args[i]).detach();
             val answer = q_run_lambda(f, *code, slots);
             if (__builtin_expect(!answer.failed(), 1)) return answer;
             return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
         }
-        q_args owned(n);
+        call_args owned(n);
         if (!owned) return val(q_err(Q_ERR_STACK));
         for (int64_t i = n; i > 0; --i) owned.push(std::move(args[i - 1]).box());
         return val(q_apply_row(f, row, owned.data(), n));

@@ -20,55 +20,23 @@ int64_t arg_count(const tal_t* tree) { return tree->len - 1; }
 // Builds nodes into blocks that the code's list owns, beside the values that the nodes refer to.
 class lowering {
 public:
-    ref kept = tal_list_new(4);
+    node_store store;
     std::span<const int64_t> locals; // of a lambda, by slot
     bool in_lambda = false;
     bool only_globals = false; // what is no local here is none of a caller's
 
-    template <class T>
-    T* make(int64_t n = 1) {
-        int64_t bytes = (sizeof(T) * n + 15) & ~15;
-        if (bytes > end - free) {
-            int64_t size = std::max<int64_t>(bytes, kept->len ? 2048 : 992);
-            ref block = tal_vec_of_len(TAL_U8, size);
-            if (block.failed()) return fail(std::move(block)), nullptr;
-            free = tal_data<uint8_t>(block);
-            end = free + size;
-            if (!keep(std::move(block))) return nullptr;
-        }
-        T* made = new (free) T[n]{};
-        free += bytes;
-        return made;
-    }
-
-    tal_t* keep(ref v) { return v.failed() ? (fail(std::move(v)), nullptr) : keep_any(std::move(v)); }
-    tal_t* keep_any(ref v) {
-        tal_t* borrowed = v.get();
-        // What was made so far stays where it is: whoever called may still write to it.
-        if (ref why = settle(kept, tal_list_push(std::move(kept), std::move(v)))) return fail(std::move(why)), nullptr;
-        return borrowed;
-    }
-
-    void fail(ref error) {
-        if (!problem) problem = std::move(error);
-        free = end = nullptr;
-    }
-
-    // The code's list, or what went wrong.
-    ref finish() { return problem ? std::move(problem) : std::move(kept); }
-
     const q_node* lower(tal_t* tree, bool unused = false) {
-        if (problem) return nullptr;
-        if (depth >= max_depth) return fail(q_err(Q_ERR_LIMIT)), nullptr;
+        if (store.failed()) return nullptr;
+        if (depth >= max_depth) return store.fail(q_err(Q_ERR_LIMIT)), nullptr;
         ++depth;
         q_node* n = form(tree, unused);
         --depth;
         if (n && unused) n->flags |= Q_NODE_UNUSED;
-        return problem ? nullptr : n;
+        return store.failed() ? nullptr : n;
     }
 
     const q_node** statements(tal_t* const* trees, int64_t n, bool all_unused = false) {
-        const q_node** made = make<const q_node*>(std::max<int64_t>(n, 1));
+        const q_node** made = store.make<const q_node*>(std::max<int64_t>(n, 1));
         if (!made) return nullptr;
         for (int64_t i = 0; i < n; ++i) {
             made[i] = lower(trees[i], all_unused || i < n - 1);
@@ -81,7 +49,7 @@ public:
     const q_node* restricted(const q_node* statement) {
         const bool leaves = statement->kind == Q_RUN_RETURN;
         q_node* made = node(leaves ? run::give_back : run::restricted);
-        const q_node** kid = make<const q_node*>();
+        const q_node** kid = store.make<const q_node*>();
         if (!made || !kid) return nullptr;
         *kid = leaves ? restricted(statement->kids[0]) : statement;
         made->kids = kid;
@@ -91,8 +59,6 @@ public:
     }
 
 private:
-    ref problem;
-    uint8_t *free = nullptr, *end = nullptr;
     int depth = 0;
 
     int slot_of(int64_t name) const {
@@ -101,7 +67,7 @@ private:
     }
 
     q_node* node(q_run_fn fn, tal_t* value = nullptr) {
-        q_node* n = make<q_node>();
+        q_node* n = store.make<q_node>();
         if (n) n->run = fn, n->value = value;
         return n;
     }
@@ -113,14 +79,14 @@ private:
         return n;
     }
     q_node* error(q_err_kind kind) {
-        tal_t* made = keep_any(q_err(kind));
+        tal_t* made = store.keep_any(q_err(kind));
         return made ? node(run::fail, made) : nullptr;
     }
 
     // A node over the lowered items; a null item is `::`.
     q_node* with_kids(q_run_fn fn, tal_t* const* trees, int64_t n, bool unused = false) {
         q_node* made = node(fn);
-        const q_node** kids = make<const q_node*>(std::max<int64_t>(n, 1));
+        const q_node** kids = store.make<const q_node*>(std::max<int64_t>(n, 1));
         if (!made || !kids) return nullptr;
         for (int64_t i = 0; i < n; ++i) {
             kids[i] = lower(trees[i], unused);
@@ -163,16 +129,16 @@ private:
         if (tree->len == 1) {
             int64_t sym = tal_sym_at(tree, 0);
             if ((tree->attrs & Q_SYM_LIST) && !tal_sym_text(sym).empty()) {
-                return constant(keep(tal_vec_from_raw(TAL_SYM, &sym, 1)));
+                return constant(store.keep(tal_vec_from_raw(TAL_SYM, &sym, 1)));
             }
             ref atom = tal_sym(sym);
             if (!atom.failed()) atom->attrs |= Q_SYM_LITERAL;
-            return constant(keep(std::move(atom)));
+            return constant(store.keep(std::move(atom)));
         }
         ref names = tal_list_new(tree->len);
         for (int64_t i = 0; i < tree->len && !names.failed(); ++i)
             names = tal_list_push(std::move(names), tal_sym(tal_sym_at(tree, i)));
-        tal_t* made = keep(std::move(names));
+        tal_t* made = store.keep(std::move(names));
         return made ? list(made, false) : nullptr;
     }
 
@@ -190,7 +156,7 @@ private:
             const q_op_row* op = q_marker_row(head->i64);
             if (tal_t* verb = op ? q_registry_row_value(op, 2) : nullptr) {
                 ref f = share(verb), x = share(items[1]), y = share(items[2]);
-                tal_t* made = keep(tal_list_of(f, x, y));
+                tal_t* made = store.keep(tal_list_of(f, x, y));
                 return made ? list(made, false) : nullptr;
             }
         } else if (is_name(head)) {
@@ -207,7 +173,7 @@ private:
         } else if (n > 2 && q_is_builtin(head) && head == q_registry_lookup(q_glyph_sym('$'), 2)) {
             return cond(items + 1, n);
         }
-        if (problem) return nullptr;
+        if (store.failed()) return nullptr;
         if (n == 0) return constant(head);
         if (n > max_args) return error(Q_ERR_RANK);
         return apply(tree, items, n);
@@ -247,7 +213,7 @@ private:
     q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
         if (n == 0) return constant(&__tal_null);
         q_node* made = node(fn);
-        const q_node** kids = make<const q_node*>(n);
+        const q_node** kids = store.make<const q_node*>(n);
         if (!made || !kids) return nullptr;
         for (int64_t i = 0; i < n; ++i) {
             if (!(kids[i] = lower(args[i], i > 0))) return nullptr;
@@ -273,7 +239,7 @@ private:
         bool fixed =
             std::all_of(made->kids, made->kids + n, [](const q_node* kid) { return kid->kind == Q_RUN_CONST; });
         if (!fixed || n == 0) return made;
-        return constant(keep(val(made->run(*made, nullptr)).box()));
+        return constant(store.keep(val(made->run(*made, nullptr)).box()));
     }
 
     q_node* derive(q_iter_id iter, tal_t* operand) {
@@ -289,7 +255,7 @@ private:
                 q_node* word = constant(dyad);
                 if (!word) return nullptr;
                 word->row = made->row = q_registry_row(operand->i64);
-                const q_node** kids = make<const q_node*>();
+                const q_node** kids = store.make<const q_node*>();
                 if (!kids) return nullptr;
                 kids[0] = word;
                 made->kids = kids;
@@ -297,7 +263,7 @@ private:
             }
         }
         if (f->kind != Q_RUN_CONST) return made;
-        return constant(keep(val(made->run(*made, nullptr)).box()));
+        return constant(store.keep(val(made->run(*made, nullptr)).box()));
     }
 
     // Two arguments of a verb that is quick with plain numbers.
@@ -322,7 +288,7 @@ private:
 
     q_node* apply(tal_t* tree, tal_t** items, int64_t n) {
         q_node* made = node(run::apply);
-        const q_node** kids = make<const q_node*>(n + 1);
+        const q_node** kids = store.make<const q_node*>(n + 1);
         if (!made || !kids) return nullptr;
         // A symbol vector at the head is data to index; elsewhere it would be a node of names.
         bool data = items[0]->type == TAL_SYM && items[0]->len != 1;
@@ -370,7 +336,7 @@ private:
                             : op        ? run::change
                             : slot >= 0 ? run::set_local
                                         : run::set_name);
-        const q_node** kids = make<const q_node*>(1 + levels);
+        const q_node** kids = store.make<const q_node*>(1 + levels);
         if (!made || !kids) return nullptr;
         if (!(kids[0] = lower(expression))) return nullptr;
         for (int64_t i = 0; i < levels; ++i) {
@@ -397,15 +363,14 @@ private:
 ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda,
           bool only_globals) {
     lowering l;
-    if (l.kept.failed()) return std::move(l.kept);
     l.locals = names;
     l.in_lambda = lambda != nullptr;
     l.only_globals = only_globals;
-    q_code* code = l.make<q_code>();
-    if (!code) return l.finish();
+    q_code* code = l.store.make<q_code>();
+    if (!code) return l.store.finish();
     // The names are copied, so that a frame needs nothing but the code.
-    int64_t* slots = l.make<int64_t>(std::max<int64_t>(names.size(), 1));
-    if (!slots) return l.finish();
+    int64_t* slots = l.store.make<int64_t>(std::max<int64_t>(names.size(), 1));
+    if (!slots) return l.store.finish();
     std::copy(names.begin(), names.end(), slots);
     code->names = slots;
     code->params = int32_t(params);
@@ -426,7 +391,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->statements[0]->kind == Q_RUN_OTHER) {
         code->only = code->statements[0];
     }
-    return l.finish();
+    return l.store.finish();
 }
 
 } // namespace

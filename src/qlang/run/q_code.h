@@ -1,109 +1,13 @@
 // What the evaluator runs: a tree lowered once into nodes that know their function, their local
 // slots and their built-in words. Trees stay the value that users see; nodes are never shown.
 //
-// A node answers a `val`: a value, or a long, float or boolean that has not been boxed into an atom
-// yet, so that `i<n` and `x+1` in a loop allocate nothing.
+// Nodes answer unboxed values, and calls find their arguments on the value stack, both of lang/machine.h.
 #pragma once
 
-#include "ops/items/result_type.h"
+#include "lang/machine.h"
 #include "qlang/run/q_eval.h"
 
-// Long atoms that calls have left behind: most calls need one for their argument. The end of a
-// statement frees them.
-struct q_spare_atoms {
-    int count = 0;
-    tal_t* atoms[256] = {};
-
-    tal_t* take(int64_t value) {
-        tal_t* atom = atoms[--count];
-        atom->i64 = value;
-        return atom;
-    }
-    [[gnu::always_inline]] void give_back(tal_t* v) { // releases any value
-        bool serves = v->type == -TAL_I64 && v->rc == 1 && !v->attrs && count < int(std::size(atoms));
-        if (__builtin_expect(serves, 1)) atoms[count++] = v;
-        else tal_release(v);
-    }
-    void free();
-};
-inline constinit thread_local q_spare_atoms q_spares;
-
-// How a node hands its answer over: two registers. Only `val` looks inside.
-struct q_out {
-    uintptr_t word;
-    int64_t payload;
-};
-
-class [[nodiscard]] val {
-public:
-    enum kind : uintptr_t { none = 0, i64 = 1, f64 = 2, b8 = 3, boxed = 8 };
-
-    val() = default;
-    val(q_out given) : word(given.word), payload(given.payload) {}
-    operator q_out() && { return {std::exchange(word, 0), payload}; }
-    explicit val(ref v) : word(reinterpret_cast<uintptr_t>(v.detach())) {}
-    static val of(int64_t x) { return {i64, x}; }
-    static val of(double x) { return {f64, std::bit_cast<int64_t>(x)}; }
-    static val of(bool x) { return {b8, x}; }
-    // A borrowed value: plain number atoms are copied out, anything else is shared.
-    [[gnu::always_inline]] static val from(tal_t* v) {
-        if (v->type < 0 && !(v->attrs & ~TAL_ATTR_NOREF)) {
-            if (v->type == -TAL_I64) return {i64, v->i64};
-            if (v->type == -TAL_F64) return {f64, v->i64};
-            if (v->type == -TAL_B8) return {b8, v->u8};
-        }
-        tal_retain(v);
-        return {reinterpret_cast<uintptr_t>(v), 0};
-    }
-
-    val(val&& other) noexcept : word(std::exchange(other.word, 0)), payload(other.payload) {}
-    val& operator=(val&& other) noexcept {
-        uintptr_t old = std::exchange(word, std::exchange(other.word, 0));
-        payload = other.payload;
-        if (old >= boxed) tal_release(reinterpret_cast<tal_t*>(old));
-        return *this;
-    }
-    val(const val&) = delete;
-    val& operator=(const val&) = delete;
-    ~val() {
-        if (word >= boxed) tal_release(reinterpret_cast<tal_t*>(word));
-    }
-
-    val copy() const {
-        if (word >= boxed) tal_retain(get());
-        return {word, payload};
-    }
-
-    q_out look() const { return {word, payload}; } // still owned here
-
-    bool is(kind k) const { return word == k; }
-    bool is_number() const { return word == i64 || word == f64; }
-    bool is_boxed() const { return word >= boxed; }
-    int64_t as_i64() const { return payload; }
-    double as_f64() const { return std::bit_cast<double>(payload); }
-    int64_t bits() const { return payload; }
-    tal_t* get() const { return reinterpret_cast<tal_t*>(word); } // of a boxed one
-    bool failed() const { return word >= boxed && get()->type == TAL_ERROR; }
-
-    ref box() && { return ref(std::move(*this).detach()); }
-    [[gnu::always_inline]] tal_t* detach() && { // the same, owned by the caller
-        if (__builtin_expect(word == i64 && q_spares.count, 1)) return q_spares.take(payload);
-        if (word >= boxed || !word) return reinterpret_cast<tal_t*>(std::exchange(word, 0));
-        return new_atom(word, payload);
-    }
-
-private:
-    [[gnu::noinline]] static tal_t* new_atom(uintptr_t word, int64_t payload) {
-        return (word == i64   ? tal_i64(payload)
-                : word == f64 ? tal_f64(std::bit_cast<double>(payload))
-                              : tal_bool(payload))
-            .detach();
-    }
-
-    val(uintptr_t w, int64_t p) : word(w), payload(p) {}
-    uintptr_t word = none;
-    int64_t payload = 0;
-};
+using q_out = val_out; // what running a node gives
 
 // A verb on two numbers that are not boxed; false when it has to be called properly.
 using q_quick_fn = bool (*)(const val& x, const val& y, val& out);
@@ -164,39 +68,6 @@ ref q_lower_tree(tal_t* tree, bool only_globals = false); // `only_globals`: no 
 inline const q_code* q_code_of(const tal_t* lowered) {    // a list that is no slice
     return reinterpret_cast<const q_code*>(*reinterpret_cast<tal_t* const*>(lowered + 1) + 1);
 }
-
-// The values of a call, on one preallocated stack: a lambda finds its arguments where it wants its
-// locals. What is still there is released at the end.
-struct q_stack {
-    tal_t** top = nullptr;
-    tal_t** end = nullptr; // behind it there is still room for the parameters of as many calls as can be
-};
-extern constinit thread_local q_stack q_values;
-bool q_stack_grow(int64_t slots); // false when there is no room
-
-class q_args {
-public:
-    explicit q_args(int64_t n) {
-        if (__builtin_expect(q_values.end - q_values.top < n, 0) && !q_stack_grow(n)) return;
-        base = q_values.top;
-        end = filled = base + n;
-        q_values.top = end;
-    }
-    ~q_args() {
-        for (tal_t** slot = filled; slot != end; ++slot) tal_release(*slot);
-        if (base) q_values.top = base;
-    }
-    q_args(const q_args&) = delete;
-    q_args& operator=(const q_args&) = delete;
-
-    explicit operator bool() const { return base != nullptr; }
-    tal_t** data() const { return base; }
-    void push(ref v) { *--filled = v.detach(); } // from the last to the first
-    void taken() { filled = end; }               // somebody else has released them
-
-private:
-    tal_t **base = nullptr, **filled = nullptr, **end = nullptr;
-};
 
 // Runs a lambda whose arguments, as many as it takes, lie at the top of the value stack or begin
 // where it ends now. They are released, and the stack ends where they began.

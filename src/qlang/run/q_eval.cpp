@@ -1,10 +1,7 @@
 // Running lowered trees: names, blocks, lists, control, signals. Calls stand in q_call.cpp, numbers in
 // q_quick.cpp, assignment in q_assign.cpp.
-#include <pthread.h>
-
 #include <algorithm>
 
-#include "mem/pages.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
@@ -12,31 +9,7 @@
 #include "qlang/values/q_list.h"
 #include "vec/sym.h"
 
-constinit thread_local q_stack q_values;
-
 namespace {
-
-constexpr int64_t value_stack_slots = 1 << 20, call_slots = q_frame_limit * 8;
-
-// Where the thread's stack ends, with enough left for a verb and the way back.
-void find_stack_end() {
-    constexpr size_t reserve = 512 << 10;
-    pthread_attr_t attributes;
-    void* base = nullptr;
-    size_t size = 0;
-    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return;
-    pthread_attr_getstack(&attributes, &base, &size);
-    pthread_attr_destroy(&attributes);
-    q_stack_end = static_cast<const char*>(base) + std::min(reserve, size / 4);
-}
-
-struct owned_stack {
-    tal_t** base = nullptr;
-    ~owned_stack() {
-        if (base) tal_vm_free(base, (value_stack_slots + call_slots) * sizeof(tal_t*));
-        q_values = {};
-    }
-};
 
 val error(q_err_kind kind) { return val(q_err(kind)); }
 
@@ -104,17 +77,6 @@ ref variable(int64_t name) {
 
 } // namespace
 
-bool q_stack_grow(int64_t slots) {
-    static thread_local owned_stack stack;
-    if (stack.base) return false;
-    if (slots > value_stack_slots) return false;
-    find_stack_end();
-    stack.base = static_cast<tal_t**>(tal_vm_alloc((value_stack_slots + call_slots) * sizeof(tal_t*)));
-    if (!stack.base) return false;
-    q_values = {stack.base, stack.base + value_stack_slots};
-    return true;
-}
-
 ref q_name_value(int64_t name, const q_op_row** row) {
     if (row) *row = nullptr;
     tal_t* word = q_registry_lookup(name, 1);
@@ -142,7 +104,7 @@ q_out self(const q_node&, tal_t**) { return val(share(q_frame_top()->lambda)); }
 
 q_out list(const q_node& self, tal_t** locals) {
     int n = self.count;
-    q_args items(n);
+    call_args items(n);
     if (!items) return error(Q_ERR_STACK);
     int holes = 0;
     for (int i = n - 1; i >= 0; --i) {
@@ -247,13 +209,13 @@ ref q_eval(tal_t* tree) {
     if (tree->type != TAL_LIST && tree->type != TAL_SYM) return share(tree);
     q_call_level level;
     if (level.exceeded()) return q_err(Q_ERR_LIMIT);
-    tal_t** top = q_values.top;
+    tal_t** top = call_values.top;
     ref answer = q_catch_full([&] {
         ref code = q_lower_tree(tree, q_frames.depth == 0);
         return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
     });
-    if (top) q_values.top = top;
-    if (!q_frames.depth) q_spares.free();
+    if (top) call_values.top = top;
+    if (!q_frames.depth) spares.free();
     return answer;
 }
 

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "qlang/text/q_parse.h"
+#include "runtime/os.h"
 
 ref q_eval(tal_t* tree);
 ref q_eval_text(std::string_view text); // parse and evaluate, in the frame that runs
@@ -61,8 +62,6 @@ private:
 // How deep work on one thread is nested: data inside data here, calls inside calls in q_call.h.
 // Both end at 2,048 levels, or when the machine's stack is nearly used up.
 inline constexpr int q_level_limit = 2048;
-inline constinit thread_local const char* q_stack_end = nullptr; // set by the first evaluation on a thread
-inline bool q_stack_is_short() { return static_cast<const char*>(__builtin_frame_address(0)) < q_stack_end; }
 
 template <class What>
 class q_level {
@@ -71,8 +70,8 @@ public:
     ~q_level() { --level; }
     q_level(const q_level&) = delete;
     q_level& operator=(const q_level&) = delete;
-    bool exceeded() const { return level > q_level_limit || q_stack_is_short(); }
-    static bool leaves_no_room() { return level > q_level_limit - 100 || q_stack_is_short(); }
+    bool exceeded() const { return level > q_level_limit || tal_stack_is_short(); }
+    static bool leaves_no_room() { return level > q_level_limit - 100 || tal_stack_is_short(); }
 
 private:
     static inline constinit thread_local int level = 0;

@@ -234,7 +234,8 @@ bool q_index_names_columns(const tal_t* x, const tal_t* i) {
 bool q_index_is_one_key(const tal_t* dict, tal_t* i) {
     const tal_t* keys = tal_dict_keys(dict);
     if (!q_is_list(i)) return true;
-    if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_rank(i) < q_index_rank(keys);
+    if (keys->type == TAL_LIST && keys->len == 0) return i->type == TAL_CHARV;
+    if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_depth(i) <= q_index_depth(tal_items(keys)[0]);
     if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
     return q_index_rank(i) == 1 || q_fits_row(keys, i);
 }
@@ -264,6 +265,10 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
             return rows.failed() ? std::move(rows) : q_search_find(held, rows);
         }
     }
+    if (held->type == TAL_LIST && q_is_list(keys) && q_index_is_one_key(dict, keys)) {
+        const ref one = tal_list_of(share(keys)), found = one.failed() ? one.share() : q_search_find(held, one);
+        return found.failed() ? found.share() : q_item(found, 0);
+    }
     if (q_is_list(held)) tal_index_on_search(held, q_count(keys));
     return q_search_find(held, keys);
 }
@@ -278,6 +283,17 @@ int64_t q_index_rank(const tal_t* x) {
         x = x->len ? tal_items(x)[0] : nullptr;
     }
     return rank;
+}
+
+int64_t q_index_depth(const tal_t* x) {
+    int64_t depth = 0;
+    for (; x && x->type == TAL_LIST && depth < nesting_limit; ++depth) {
+        const std::span items(tal_items(x), size_t(x->len));
+        const auto list = std::ranges::find_if(items, [](const tal_t* item) { return item && item->type >= 0; });
+        if (list == items.end()) return depth + 1;
+        x = *list;
+    }
+    return depth + q_index_rank(x);
 }
 
 bool q_index_is_nested(const tal_t* x) {

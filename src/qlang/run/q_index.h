@@ -17,7 +17,8 @@ bool q_index_names_columns(const tal_t* x, const tal_t* i);
 bool q_index_elided(const tal_t* i); // absent or `::`
 bool q_index_counts(int type); // whole numbers, times and single bytes are positions; floats, symbols and GUIDs are not
 
-int64_t q_index_rank(const tal_t* x); // how deep lists nest
+int64_t q_index_rank(const tal_t* x);  // how deep lists nest, as far as the first items tell
+int64_t q_index_depth(const tal_t* x); // the same where atoms may come first, as in ("x";"yz")
 bool q_index_is_nested(const tal_t* x);
 
 // Amends x and answers it, in place where nobody else holds it; x stays with the caller, as it was,

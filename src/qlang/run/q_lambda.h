@@ -38,19 +38,19 @@ inline q_out q_run_body(const q_code& code, tal_t** slots) {
 
 inline q_out q_run_lambda_here(tal_t* lambda, const q_code& code, tal_t** slots) {
     q_frame* frame = nullptr;
-    if (__builtin_expect(!q_types_match(code, slots) || tal_interrupted() || q_stack_is_short() ||
-                             q_values.end - slots < code.slots ||
+    if (__builtin_expect(!q_types_match(code, slots) || tal_interrupted() || tal_stack_is_short() ||
+                             call_values.end - slots < code.slots ||
                              !(frame = q_frame_enter(code.names, slots, code.slots, lambda)),
                          0)) {
         return q_refused_call(code, slots);
     }
     for (int i = code.params; i < code.slots; ++i) slots[i] = &q_empty_list;
-    q_values.top = slots + code.slots;
+    call_values.top = slots + code.slots;
     int64_t scope = q_env_scope(code.scope);
     q_out answer = q_run_body(code, slots);
     q_env_scope(scope);
-    q_values.top = slots;
-    for (int i = 0; i < code.params; ++i) q_spares.give_back(slots[i]);
+    call_values.top = slots;
+    for (int i = 0; i < code.params; ++i) spares.give_back(slots[i]);
     q_frame_leave(frame, code.params);
     return answer;
 }
@@ -59,7 +59,7 @@ q_out q_run_lambda_inside(tal_t* lambda, const q_code& code, tal_t** slots); // 
 
 // A lambda with one statement, called from one of the same namespace while nothing is out of the ordinary.
 inline bool q_can_run_only(const q_code& code) {
-    return code.only && q_env_scope_now == code.scope && !tal_interrupted() && !q_stack_is_short() &&
+    return code.only && q_env_scope_now == code.scope && !tal_interrupted() && !tal_stack_is_short() &&
            q_frames.view == -1 && q_frames.depth < q_frame_limit;
 }
 template <int N>
@@ -70,16 +70,16 @@ template <int N>
     frame->values = slots;
     frame->lambda = lambda;
     frame->count = N;
-    q_values.top = slots + N;
+    call_values.top = slots + N;
     q_out answer = code.only->run(*code.only, slots);
     if (q_is_error(answer)) {
         bool ends;
         answer = q_after_failure(answer, &ends);
     }
-    q_values.top = slots;
+    call_values.top = slots;
     --q_frames.depth;
     for (int i = 0; i < N; ++i) {
-        q_spares.give_back(slots[i]);
+        spares.give_back(slots[i]);
     }
     return answer;
 }

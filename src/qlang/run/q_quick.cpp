@@ -8,55 +8,6 @@
 
 namespace {
 
-constexpr int64_t null_i64 = type_row<TAL_I64>::null();
-
-// The floats are further apart than any tolerance, so that comparing them needs none.
-bool far_apart(double a, double b) { return std::fabs(a - b) > 1e-6 * std::max(std::fabs(a), std::fabs(b)); }
-
-template <tal_op Op>
-bool on_longs(int64_t a, int64_t b, val& out) {
-    if constexpr (Op == tal_op::lt) return out = val::of(a < b), true;
-    if constexpr (Op == tal_op::gt) return out = val::of(a > b), true;
-    if constexpr (Op == tal_op::le) return out = val::of(a <= b), true;
-    if constexpr (Op == tal_op::ge) return out = val::of(a >= b), true;
-    if constexpr (Op == tal_op::eq) return out = val::of(a == b), true;
-    if constexpr (Op == tal_op::ne) return out = val::of(a != b), true;
-    if constexpr (Op == tal_op::min2) return out = val::of(std::min(a, b)), true;
-    if constexpr (Op == tal_op::max2) return out = val::of(std::max(a, b)), true;
-    if (a == null_i64 || b == null_i64) {
-        if constexpr (Op == tal_op::div) return false;
-        return out = val::of(null_i64), true;
-    }
-    if constexpr (Op == tal_op::add) return out = val::of(int64_t(uint64_t(a) + uint64_t(b))), true;
-    if constexpr (Op == tal_op::sub) return out = val::of(int64_t(uint64_t(a) - uint64_t(b))), true;
-    if constexpr (Op == tal_op::mul) return out = val::of(int64_t(uint64_t(a) * uint64_t(b))), true;
-    if (b == 0 || b == -1) return false;
-    if constexpr (Op == tal_op::div) return out = val::of(double(a) / double(b)), true;
-    int64_t quotient = a / b, rest = a % b;
-    bool down = rest != 0 && (rest < 0) != (b < 0);
-    if constexpr (Op == tal_op::idiv) return out = val::of(quotient - down), true;
-    if constexpr (Op == tal_op::mod) return out = val::of(down ? rest + b : rest), true;
-    return false;
-}
-
-template <tal_op Op>
-bool on_floats(double a, double b, val& out) {
-    if (a != a || b != b) return false;
-    if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mul || Op == tal_op::div) {
-        double r = Op == tal_op::add ? a + b : Op == tal_op::sub ? a - b : Op == tal_op::mul ? a * b : a / b;
-        if (r != r) return false;
-        return out = val::of(r), true;
-    }
-    if constexpr (is_compare(Op)) {
-        if (!far_apart(a, b)) return false;
-        return out = val::of(Op == tal_op::lt || Op == tal_op::le   ? a < b
-                             : Op == tal_op::gt || Op == tal_op::ge ? a > b
-                                                                    : Op == tal_op::ne),
-               true;
-    }
-    return false;
-}
-
 // What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
 [[gnu::noinline]] q_out properly(const q_node& self, tal_op op, q_out x, q_out y) {
     ref left = val(x).box(), right = val(y).box();
@@ -68,24 +19,13 @@ bool on_floats(double a, double b, val& out) {
 }
 
 template <tal_op Op>
-inline bool quick(const val& x, const val& y, val& out) {
-    if (x.is(val::i64)) {
-        if (y.is(val::i64)) return on_longs<Op>(x.as_i64(), y.as_i64(), out);
-        return y.is(val::f64) && x.as_i64() != null_i64 && on_floats<Op>(double(x.as_i64()), y.as_f64(), out);
-    }
-    if (!x.is(val::f64)) return false;
-    if (y.is(val::f64)) return on_floats<Op>(x.as_f64(), y.as_f64(), out);
-    return y.is(val::i64) && y.as_i64() != null_i64 && on_floats<Op>(x.as_f64(), double(y.as_i64()), out);
-}
-
-template <tal_op Op>
 q_out arithmetic(const q_node& self, tal_t** locals) {
     val y = q_run(*self.kids[2], locals);
     if (y.failed()) return y;
     val x = q_run(*self.kids[1], locals);
     if (x.failed()) return x;
     val out;
-    if (quick<Op>(x, y, out)) return out;
+    if (on_numbers<Op>(x, y, out)) return out;
     return properly(self, Op, std::move(x), std::move(y));
 }
 
@@ -146,7 +86,7 @@ template <tal_op Op>
     tal_t*& x = locals[self.slot];
     val out;
     if (y.is(val::i64) && counts<Op>(x, y.as_i64(), out)) return out;
-    if (quick<Op>(val::from(x), y, out)) return q_set_slot(x, std::move(out));
+    if (on_numbers<Op>(val::from(x), y, out)) return q_set_slot(x, std::move(out));
     return run::change_by(self, locals, std::move(y));
 }
 template <tal_op Op>
@@ -163,7 +103,7 @@ q_out change_local(const q_node& self, tal_t** locals) {
 template <tal_op... Op>
 constexpr auto verbs_for() {
     std::array<q_quick_verb, size_t(tal_op::fill) + 1> all{};
-    ((all[size_t(Op)] = {quick<Op>, arithmetic<Op>, change_local<Op>, on_locals<Op, Q_RUN_CONST>(),
+    ((all[size_t(Op)] = {on_numbers<Op>, arithmetic<Op>, change_local<Op>, on_locals<Op, Q_RUN_CONST>(),
                          on_locals<Op, Q_RUN_LOCAL>()}),
      ...);
     return all;

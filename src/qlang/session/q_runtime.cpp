@@ -98,6 +98,7 @@ void q_sys_exit(int status, bool idle) {
         q_dotz_exit_fire(status);
         q_ipc_end();
     }
+    if (!first_status && q_console_lost_output()) first_status = 1;
     if (idle) {
         tal_runtime_set_poll(nullptr);
         q_runtime_destroy();

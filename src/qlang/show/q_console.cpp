@@ -1,6 +1,7 @@
 #include "qlang/show/q_console.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
@@ -19,6 +20,7 @@
 namespace {
 
 std::mutex writing;
+std::atomic<bool> lost_output = false;
 bool pipe_style = false;
 constexpr int64_t follow = INT64_MIN;
 int64_t set_lines = 25, set_columns = 80;
@@ -46,6 +48,7 @@ bool write_all(int descriptor, std::string_view text, bool newline) {
         }
         if (n < 0) {
             if (errno == EPIPE && descriptor == STDOUT_FILENO) reader_left();
+            lost_output = lost_output || descriptor == STDOUT_FILENO;
             return false;
         }
         const size_t first = std::min(size_t(n), parts[0].iov_len);
@@ -87,6 +90,8 @@ void (*q_console_on_write)(std::string_view, bool) = nullptr;
 
 bool q_console_write(std::string_view text, bool newline) { return write_all(1, text, newline); }
 bool q_console_write_err(std::string_view text, bool newline) { return write_all(2, text, newline); }
+
+bool q_console_lost_output() { return lost_output; }
 
 void q_console_show(tal_t* value) {
     if (!q_fmt_shows_nothing(value)) q_console_write(q_fmt_console(value), true);

@@ -30,7 +30,7 @@ public:
         : at(body.data()), end(body.data() + body.size()), swap(swap), in_file(in_file) {}
 
     ref value() {
-        if (depth >= wire_deepest || q_stack_is_short()) return bad();
+        if (depth >= wire_deepest || tal_stack_is_short()) return bad();
         ++depth;
         ref x = any();
         --depth;

@@ -25,7 +25,7 @@ public:
 
     bool value(tal_t* x) {
         if (!x) return fail(Q_ERR_TYPE);
-        if (depth >= wire_deepest || q_stack_is_short()) return fail(Q_ERR_LIMIT);
+        if (depth >= wire_deepest || tal_stack_is_short()) return fail(Q_ERR_LIMIT);
         ++depth;
         const bool good = any(x);
         --depth;
