@@ -79,6 +79,7 @@ public:
     val_out look() const { return {word, payload}; } // still owned here
 
     bool is(kind k) const { return word == k; }
+    bool is_number() const { return word == i64 || word == f64; }
     bool is_boxed() const { return word >= boxed; }
     int64_t as_i64() const { return payload; }
     double as_f64() const { return std::bit_cast<double>(payload); }

@@ -110,4 +110,4 @@ std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups&
 ref q_own_column(ref column);
 // names!columns as a table; 'dup and 'length.
 ref q_named_table(tal_t* names, std::vector<ref> columns);
-bool q_names_collide(const tal_t* names);
+bool q_names_collide(tal_t* names);

@@ -206,8 +206,8 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
 
 q_out q_set_slot(tal_t*& slot, val v) {
     // A counter keeps its atom.
-    if (v.is(val::i64) && slot->type == -TAL_I64 && slot->rc == 1 && !slot->attrs) {
-        slot->i64 = v.as_i64();
+    if (slot->type == (v.is(val::i64) ? -TAL_I64 : -TAL_F64) && v.is_number() && slot->rc == 1 && !slot->attrs) {
+        slot->i64 = v.bits();
         return v;
     }
     ref value = std::move(v).box();

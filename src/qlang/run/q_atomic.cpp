@@ -22,7 +22,9 @@ bool is_nested(const tal_t* x) {
 }
 
 ref same_keys(tal_t* dict, ref values) {
-    return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(dict)), std::move(values));
+    if (values.failed()) return values;
+    if (q_count(values) != q_count(dict)) return q_err(Q_ERR_LENGTH);
+    return tal_dict_new(share(tal_dict_keys(dict)), std::move(values));
 }
 
 // Pairs items; a side that is no list stands whole beside each.
@@ -326,6 +328,15 @@ ref q_map_lists(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (level.too_deep()) return q_err(Q_ERR_STACK);
     ref flipped = q_flip_wrap(x);
     if (flipped.failed()) return flipped;
+    if (!q_count(flipped)) { // an atom beside empty lists is as empty as they are
+        q_results none(x->len);
+        for (int64_t i = 0; i < x->len; ++i) {
+            tal_t* item = tal_items(x)[i];
+            const ref listed = item->type < 0 ? q_collect(&item, 1) : ref();
+            if (!none.add(listed ? tal_vec_like(listed, 0) : share(item))) break;
+        }
+        return none.done_as_list();
+    }
     q_results results(q_count(flipped));
     for (int64_t i = 0; i < q_count(flipped); ++i) {
         ref part = q_item(flipped, i);
