@@ -13,8 +13,8 @@ namespace {
 // A list whose items are rows, not one row with lists in it and not a list of columns.
 bool is_rows(tal_t* table, tal_t* y) {
     if (y->type != TAL_LIST || !y->len || !tal_items(y)[0] || tal_is_atom(tal_items(y)[0])) return false;
-    if (!q_index_is_nested(tal_table_get_col_idx(table, 0))) return true;
-    return !q_fits_row(table, y) && q_fits_row(table, tal_items(y)[0]);
+    if (q_fits_row(table, y)) return false;
+    return !q_index_is_nested(tal_table_get_col_idx(table, 0)) || q_fits_row(table, tal_items(y)[0]);
 }
 
 } // namespace
@@ -26,7 +26,7 @@ bool q_fits_cell(const tal_t* column, const tal_t* x) {
     const int64_t depth = q_index_depth(x);
     // The first item speaks for all, unless it is an atom among lists.
     const std::span items(tal_items(column), size_t(column->len));
-    if (q_index_rank(items[0])) return q_index_depth(items[0]) == depth;
+    if (q_index_rank(items[0])) return x->type == TAL_CHARV || q_index_depth(items[0]) == depth;
     return std::ranges::any_of(items, [depth](const tal_t* item) { return q_index_depth(item) == depth; });
 }
 
