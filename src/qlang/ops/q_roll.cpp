@@ -12,17 +12,30 @@
 #include "qlang/ops/q_find.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "runtime/interrupt.h"
 #include "runtime/rand.h"
 
 namespace {
+
+// step(i) for i below n, in order, until that is to stop; false then.
+template <class F>
+bool each_step(int64_t n, F&& step) {
+    constexpr int64_t between_looks = 1 << 16;
+    for (int64_t i = 0; i < n;) {
+        if (tal_interrupted()) return false;
+        for (const int64_t end = std::min(n, i + between_looks); i < end; ++i) step(i);
+    }
+    return true;
+}
 
 // A vector of n items that draw() answers one by one.
 template <class T, class F>
 ref draw_items(int64_t n, F&& draw) {
     ref out = tal_column_new(T::code, n);
     if (out.failed()) return out;
-    for (auto& item : items<typename T::item>(out)) item = typename T::item(draw());
-    return out;
+    auto* item = tal_data<typename T::item>(out);
+    const bool done = each_step(n, [&](int64_t i) { item[i] = typename T::item(draw()); });
+    return done ? std::move(out) : q_err(Q_ERR_STOP);
 }
 using longs = type_row<TAL_I64>;
 
@@ -48,7 +61,8 @@ ref deal_indices(int64_t count, int64_t range) {
     ref out = draw_items<longs>(range, [&] { return i++; });
     if (out.failed()) return out;
     int64_t* x = tal_data<int64_t>(out);
-    for (int64_t b = 0; b < count; ++b) std::swap(x[b], x[b + int64_t(random.below(uint64_t(range - b)))]);
+    if (!each_step(count, [&](int64_t b) { std::swap(x[b], x[b + int64_t(random.below(uint64_t(range - b)))]); }))
+        return q_err(Q_ERR_STOP);
     out->len = count;
     return out;
 }
@@ -168,7 +182,7 @@ ref draw_from_atom(int64_t n, tal_t* y, bool deal) {
 } // namespace
 
 ref q_roll_wrap(tal_t* x, tal_t* y) {
-    if (ref extended = q_enum_extend_try(x, y)) return extended;
+    if (std::optional<ref> extended = q_enum_extend_try(x, y)) return std::move(*extended);
     if (q_is_list(x) || q_type_is_dict(x) || q_type_is_table(x)) return q_search_find(x, y);
     int64_t n;
     if (!q_type_strict_i64(x, &n)) return q_err(Q_ERR_TYPE);

@@ -1,6 +1,5 @@
 #include "qlang/ops/q_rows.h"
 
-#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_find.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
@@ -13,8 +12,8 @@ namespace {
 // A list whose items are rows, not one row with lists in it and not a list of columns.
 bool is_rows(tal_t* table, tal_t* y) {
     if (y->type != TAL_LIST || !y->len || !tal_items(y)[0] || tal_is_atom(tal_items(y)[0])) return false;
-    if (!q_index_is_nested(tal_table_get_col_idx(table, 0))) return true;
-    return !q_fits_row(table, y) && q_fits_row(table, tal_items(y)[0]);
+    if (q_fits_row(table, y)) return false;
+    return !q_index_is_nested(tal_table_get_col_idx(table, 0)) || q_fits_row(table, tal_items(y)[0]);
 }
 
 } // namespace
@@ -26,7 +25,7 @@ bool q_fits_cell(const tal_t* column, const tal_t* x) {
     const int64_t depth = q_index_depth(x);
     // The first item speaks for all, unless it is an atom among lists.
     const std::span items(tal_items(column), size_t(column->len));
-    if (q_index_rank(items[0])) return q_index_depth(items[0]) == depth;
+    if (q_index_rank(items[0])) return x->type == TAL_CHARV || q_index_depth(items[0]) == depth;
     return std::ranges::any_of(items, [depth](const tal_t* item) { return q_index_depth(item) == depth; });
 }
 
@@ -81,7 +80,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
         ref column = from < count ? q_item(probe, from) : q_err(Q_ERR_TYPE);
         if (!column.failed() && !has_columns && q_fits_cell(tal_table_get_col_idx(table, j), column)) {
             tal_t* one = column;
-            column = q_enlist_wrap(&one, 1);
+            column = q_collect(&one, 1);
         } else if (!column.failed()) {
             if (!single && column->len != rows) column = q_err(Q_ERR_LENGTH);
             else rows = column->len, single = false;

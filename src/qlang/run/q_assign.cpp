@@ -59,8 +59,8 @@ public:
         else q_env_bind(name, value);
     }
 
-    // An error when the variable refuses the value; null otherwise.
-    ref write(tal_t* value) {
+    // Fails when the variable refuses the value.
+    failure write(tal_t* value) {
         if (slot) {
             owner(*slot) = share(value);
             return {};
@@ -72,13 +72,13 @@ public:
     }
 
     // The same after a change at an index, which those who watch a global may ask for.
-    ref write_at(tal_t* value, tal_t* const* path, int64_t n) {
+    failure write_at(tal_t* value, tal_t* const* path, int64_t n) {
         q_storing = {path, n};
-        ref problem = write(value);
+        failure problem = write(value);
         q_storing = {};
         return problem;
     }
-    ref tell(tal_t* const* path, int64_t n) { // the value was changed where it lies
+    failure tell(tal_t* const* path, int64_t n) { // the value was changed where it lies
         ref value = share(*place());
         return write_at(value, path, n);
     }
@@ -188,7 +188,7 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
         target.restore(std::move(value));
         return val(std::move(changed));
     }
-    if (ref problem = target.write_at(changed, path, n)) return val(std::move(problem));
+    if (failure problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     if (!self.value) return val(std::move(right));
     ref items = has_items ? q_index_at(changed, path, n) : ref();
@@ -221,7 +221,7 @@ q_out set_name(const q_node& self, tal_t** locals) {
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
     ref value = q_run(*self.kids[0], locals).box();
     if (value.failed()) return val(std::move(value));
-    if (ref problem = target.write(value)) return val(std::move(problem));
+    if (failure problem = target.write(value)) return val(std::move(problem));
     return nothing_or(self, std::move(value));
 }
 
@@ -232,8 +232,11 @@ q_out extend(const q_node& self, tal_t** locals) {
     val right = q_run(*self.kids[0], locals);
     if (right.failed()) return right;
     if (tal_t** at = target.place(); at && append_number(*at, right.look())) {
-        ref value = share(*at), problem = target.is_global() ? target.write(value) : ref();
-        return problem ? val(std::move(problem)) : nothing_or(self, std::move(value));
+        ref value = share(*at);
+        if (target.is_global()) {
+            if (failure problem = target.write(value)) return val(std::move(problem));
+        }
+        return nothing_or(self, std::move(value));
     }
     ref more = std::move(right).box(), value = target.read();
     if (value.failed()) {
@@ -249,7 +252,7 @@ q_out extend(const q_node& self, tal_t** locals) {
         target.restore(std::move(value));
         return val(std::move(joined));
     }
-    if (ref problem = target.write(joined)) return val(std::move(problem));
+    if (failure problem = target.write(joined)) return val(std::move(problem));
     return nothing_or(self, std::move(joined));
 }
 
@@ -263,8 +266,9 @@ q_out change(const q_node& self, tal_t** locals) {
     if (!at || !self.quick || !self.quick(val::from(*at), y, next)) return change_by(self, locals, std::move(y));
     next = q_set_slot(*at, std::move(next));
     if (next.failed() || !target.is_global()) return next;
-    ref value = share(*at), problem = target.write(value);
-    return problem ? val(std::move(problem)) : std::move(next);
+    ref value = share(*at);
+    if (failure problem = target.write(value)) return val(std::move(problem));
+    return next;
 }
 
 q_out change_by(const q_node& self, tal_t** locals, val y) {
@@ -280,15 +284,15 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     ref right = std::move(y).box(), changed;
     if (self.quick && tal_is_vector(value)) {
         target.let_go(value);
-        changed = q_quick_in_place(self.row, value, right);
-        if (!changed) target.restore(share(value));
+        if (std::optional<ref> done = q_quick_in_place(self.row, value, right)) changed = std::move(*done);
+        else target.restore(share(value));
     }
     if (!changed) {
         tal_t* args[] = {value, right};
         changed = q_apply_row(self.value, self.row, args, 2);
     }
     if (changed.failed()) return val(std::move(changed));
-    if (ref problem = target.write(changed)) return val(std::move(problem));
+    if (failure problem = target.write(changed)) return val(std::move(problem));
     return nothing_or(self, std::move(changed));
 }
 
@@ -308,7 +312,7 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     ref index = std::move(i).box();
     tal_t* path[] = {index};
     if (answer.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
-    if (ref problem = target.tell(path, 1)) return val(std::move(problem));
+    if (failure problem = target.tell(path, 1)) return val(std::move(problem));
     return answer;
 }
 

@@ -1,3 +1,5 @@
+// Lists are walked item by item, dictionaries matched by their keys, tables column by column, until an atom or a typed
+// vector is left for the word itself. Aggregates of a list of lists become folds by the verb that they stand for.
 #include "qlang/run/q_atomic.h"
 
 #include <algorithm>
@@ -194,7 +196,7 @@ ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         break;
     case q_enum_use::compared:
         if (one_domain) return compare_positions(f, row, args);
-        if (ref answer = q_enum_cmp(args[0], last, form.op)) return answer;
+        if (std::optional<ref> answer = q_enum_cmp(args[0], last, form.op)) return std::move(*answer);
         break;
     case q_enum_use::symbols: break;
     }
