@@ -74,8 +74,7 @@ constexpr q_local_runners on_locals() {
 // `x+:y` on a local: a counter that nobody else holds keeps its atom.
 template <tal_op Op>
 inline bool counts(tal_t* x, int64_t y, val& out) {
-    if (x->type != -TAL_I64 || x->rc != 1 || x->attrs || !on_longs<Op>(x->i64, y, out) || !out.is(val::i64))
-        return false;
+    if (!held_alone(x, uint8_t(-TAL_I64)) || !on_longs<Op>(x->i64, y, out) || !out.is(val::i64)) return false;
     x->i64 = out.as_i64();
     return true;
 }
