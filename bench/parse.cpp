@@ -6,6 +6,7 @@
 
 #include "lang/engine.h"
 #include "measure.h"
+#include "qlang/run/q_env.h"
 #include "qlang/text/q_parse.h"
 
 namespace {

@@ -15,8 +15,7 @@ int64_t count(const ref& column, int64_t low, int64_t high) {
     int64_t ends[] = {low, high};
     condition within{condition::within, {}, column, tal_vec_from_raw(TAL_I64, ends, 2)};
     row_set rows = row_set::all(n);
-    ref problem = filter(&within, 1, &rows);
-    return problem ? -1 : rows.count();
+    return filter(&within, 1, &rows) ? -1 : rows.count();
 }
 
 } // namespace

@@ -9,7 +9,7 @@
 
 #include "lang/engine.h"
 #include "measure.h"
-#include "ops/keys/find.h"
+#include "ops/index/find.h"
 #include "ops/rows/hash.h"
 #include "runtime/os.h"
 #include "runtime/pool.h"

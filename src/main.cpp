@@ -8,7 +8,9 @@
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_ipc.h"
+#include "qlang/io/net/q_sys_listen.h"
 #include "qlang/repl/q_client.h"
 #include "qlang/repl/q_repl.h"
 #include "qlang/session/q_ctx.h"
@@ -120,8 +122,9 @@ void set_up_console(bool classic) {
 int replay_options(const arguments& given) {
     q_sys_launching(true);
     for (const auto& [option, command] : given.replay) {
-        const ref answer = q_sys_run(command);
-        if (answer.failed()) return complain("invalid " + std::string(option) + " value '" + command.substr(3) + "'");
+        const std::optional<ref> answer = q_sys_run(command);
+        if (answer && answer->failed())
+            return complain("invalid " + std::string(option) + " value '" + command.substr(3) + "'");
     }
     q_sys_launching(false);
     return 0;

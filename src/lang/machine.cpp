@@ -50,7 +50,7 @@ bool node_store::more_room(int64_t bytes) {
 tal_t* node_store::keep_any(ref v) {
     tal_t* borrowed = v.get();
     // What was made so far stays where it is: whoever called may still write to it.
-    if (ref why = settle(kept, tal_list_push(std::move(kept), std::move(v)))) return fail(std::move(why)), nullptr;
+    if (failure why = replace(kept, tal_list_push(std::move(kept), std::move(v)))) return fail(std::move(why)), nullptr;
     return borrowed;
 }
 

@@ -243,8 +243,7 @@ tal_err_t tal_lang_init() {
         int64_t sym = tal_sym_intern(name);
         if (sym < 0 || fn.failed()) return false;
         tal_fn_set_opcode(fn, opcode);
-        ref failure = settle(builtins, tal_dict_upsert_sym(std::move(builtins), sym, fn));
-        return !failure;
+        return !replace(builtins, tal_dict_upsert_sym(std::move(builtins), sym, fn));
     };
     builtins = tal_dict_new(tal_vec_new(TAL_SYM, 256), tal_list_new(256));
     bool all = !builtins.failed();

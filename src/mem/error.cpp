@@ -53,6 +53,10 @@ ref tal_error(const char* code, const char* fmt, ...) {
 
 ref tal_oom() { return ref(&__tal_oom); }
 
+failure::failure(tal_err_t status) {
+    if (status) error = status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
+}
+
 const char* tal_err_code_str(tal_err_t status) { return uint32_t(status) < std::size(codes) ? codes[status] : "error"; }
 
 tal_err_t tal_err_from_obj(const tal_t* error) {

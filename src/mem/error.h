@@ -31,6 +31,32 @@ ref tal_error(const char* code, const char* fmt, ...) __attribute__((format(prin
 ref tal_verror(const char* code, const char* fmt, va_list args);
 ref tal_oom(); // "oom" without a text
 
+// Why something was not done; false when it was done. What a step answers that makes no value:
+//   if (failure problem = file.write(bytes)) return problem;
+// It is passed on as it is, also by a function that answers a ref.
+class [[nodiscard]] failure {
+public:
+    failure() = default;
+    failure(ref result) { // of a step whose value nobody needs
+        if (result.failed()) error = std::move(result);
+    }
+    failure(tal_err_t status);
+
+    explicit operator bool() const { return bool(error); }
+    operator ref() && { return std::move(error); }
+    const tal_t* get() const { return error; } // borrowed; null when all went well
+
+private:
+    ref error;
+};
+
+// Puts a result into the slot it was made from. When it is an error the slot stays as it is.
+inline failure replace(ref& slot, ref result) {
+    if (result.failed()) return result;
+    slot = std::move(result);
+    return {};
+}
+
 const char* tal_err_code_str(tal_err_t status); // "ok", "oom", ... and "error" for an unknown number
 tal_err_t tal_err_from_obj(const tal_t* error);
 const char* tal_err_code(const tal_t* error);  // the code's characters, alive while the error is

@@ -1,7 +1,12 @@
-// Ownership: a `ref` owns one reference to a value and moves. A function that answers a ref
-// hands over a new reference or an error; one that takes a ref consumes it; one that takes a
-// tal_t* borrows it for the call. One that takes a ref&& changes the value in place where nobody
-// else holds it: it consumes it when it succeeds, and when it fails the caller still has it, whole.
+// Ownership: a `ref` owns one reference to a value and moves. A function that takes a ref consumes
+// it; one that takes a tal_t* borrows it for the call. One that takes a ref&& changes the value in
+// place where nobody else holds it: it consumes it when it succeeds, and when it fails the caller
+// still has it, whole.
+//
+// What comes back says what can happen:
+//   ref                 a new reference to a value, or an error
+//   failure             nothing but why it was not done (mem/error.h)
+//   std::optional<ref>  the same as ref, or nothing: there is none, or another way has to do it
 #pragma once
 
 #include <utility>
@@ -53,14 +58,6 @@ inline ref tal_null() { return ref(&__tal_null); }
 // A slot of a list, dictionary or table, as the owner that it is: `owner(tal_items(list)[i]) = ...`.
 static_assert(sizeof(ref) == sizeof(tal_t*));
 inline ref& owner(tal_t*& slot) { return reinterpret_cast<ref&>(slot); }
-
-// Puts a result into the slot it was made from. When it is an error, that is the answer and the
-// slot stays as it is; else the answer is null.
-inline ref settle(ref& slot, ref result) {
-    if (result.failed()) return result;
-    slot = std::move(result);
-    return ref();
-}
 
 // The value itself when nobody else holds it, else a private copy: what comes back may be written.
 // A slice becomes a plain vector. Fails with "oom".

@@ -23,7 +23,7 @@ struct alignas(64) worker {
 
 struct {
     tal_pool_fn fn;
-    void* context;
+    void* argument;
     int64_t n, items, tasks;
 } job;
 
@@ -53,9 +53,9 @@ bool take(uint32_t index, int64_t& task) {
     return true;
 }
 
-void run(tal_pool_fn fn, void* context, uint32_t index, int64_t start, int64_t end) {
+void run(tal_pool_fn fn, void* argument, uint32_t index, int64_t start, int64_t end) {
     try {
-        fn(context, index, start, end);
+        fn(argument, index, start, end);
     } catch (const std::bad_alloc&) {
         out_of_memory = true;
         cancelled = true;
@@ -69,7 +69,7 @@ void work(uint32_t index) {
     while (take(index, task)) {
         if (!cancelled.load(std::memory_order_relaxed)) {
             int64_t start = task * job.items;
-            run(job.fn, job.context, index, start, std::min(job.n, start + job.items));
+            run(job.fn, job.argument, index, start, std::min(job.n, start + job.items));
         }
         ++done;
     }
@@ -123,29 +123,29 @@ void wake(worker& w) {
     if (w.asleep.load(std::memory_order_relaxed) && w.asleep.exchange(0)) tal_wake(w.asleep);
 }
 
-bool run_here(tal_pool_fn fn, void* context, int64_t n, int64_t items) {
+bool run_here(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
     for (int64_t start = 0; start < n; start += std::min(items, n - start)) {
         if (cancelled.load(std::memory_order_relaxed)) return false;
-        fn(context, 0, start, start + std::min(items, n - start));
+        fn(argument, 0, start, start + std::min(items, n - start));
     }
     return true;
 }
 
-bool dispatch(tal_pool_fn fn, void* context, int64_t n, int64_t items) {
+bool dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
     if (n <= 0) return true;
-    if (in_task) return run_here(fn, context, n, items);
+    if (in_task) return run_here(fn, argument, n, items);
     cancelled = false;
     int64_t tasks = n / items + (n % items != 0);
     int64_t helpers = std::min<int64_t>(in_use.load(std::memory_order_relaxed), tasks - 1);
     if (helpers == 0 || dispatching.exchange(true, std::memory_order_acquire)) {
-        return run_here(fn, context, n, items);
+        return run_here(fn, argument, n, items);
     }
     struct at_end {
         ~at_end() { dispatching.store(false, std::memory_order_release); }
     } end;
 
     out_of_memory = false;
-    job = {fn, context, n, items, tasks};
+    job = {fn, argument, n, items, tasks};
     tal_parallel_flag = true;
     unfinished.store(tasks, std::memory_order_relaxed);
     left.store(((left.load(std::memory_order_relaxed) >> left_bits) + 1) << left_bits | uint64_t(tasks),
@@ -201,6 +201,6 @@ uint32_t tal_pool_threads() { return in_use + 1; }
 uint32_t tal_pool_made() { return made; }
 void tal_pool_use(uint32_t n) { in_use = std::min(n, made.load()); }
 
-bool tal_pool_dispatch(tal_pool_fn fn, void* context, int64_t n) { return dispatch(fn, context, n, tal_task_items); }
-bool tal_pool_dispatch_n(tal_pool_fn fn, void* context, int64_t n) { return dispatch(fn, context, n, 1); }
+bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n) { return dispatch(fn, argument, n, tal_task_items); }
+bool tal_pool_dispatch_n(tal_pool_fn fn, void* argument, int64_t n) { return dispatch(fn, argument, n, 1); }
 void tal_cancel() { cancelled = true; }

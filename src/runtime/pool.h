@@ -16,20 +16,20 @@ uint32_t tal_pool_threads();         // the dispatching thread and the workers n
 uint32_t tal_pool_made();            // workers that exist
 void tal_pool_use(uint32_t workers); // how many of them take part from now on
 
-using tal_pool_fn = void (*)(void* context, uint32_t worker, int64_t start, int64_t end);
+using tal_pool_fn = void (*)(void* argument, uint32_t worker, int64_t start, int64_t end);
 
 // True when every item ran; false when the dispatch was cancelled. A dispatch within a task runs
 // on that task's thread.
-bool tal_pool_dispatch(tal_pool_fn fn, void* context, int64_t n);   // tasks of 8,192 items
-bool tal_pool_dispatch_n(tal_pool_fn fn, void* context, int64_t n); // one task for each item
+bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n);   // tasks of 8,192 items
+bool tal_pool_dispatch_n(tal_pool_fn fn, void* argument, int64_t n); // one task for each item
 void tal_cancel(); // ends the dispatch that is running; safe in a signal handler
 
 // The same with any callable f(worker, start, end).
 template <class F>
 bool parallel_range(int64_t n, F&& f) {
     return tal_pool_dispatch(
-        [](void* context, uint32_t worker, int64_t start, int64_t end) {
-            (*static_cast<std::remove_reference_t<F>*>(context))(worker, start, end);
+        [](void* argument, uint32_t worker, int64_t start, int64_t end) {
+            (*static_cast<std::remove_reference_t<F>*>(argument))(worker, start, end);
         },
         (void*)std::addressof(f), n);
 }
@@ -37,8 +37,8 @@ bool parallel_range(int64_t n, F&& f) {
 template <class F>
 bool parallel_each(int64_t n, F&& f) {
     return tal_pool_dispatch_n(
-        [](void* context, uint32_t worker, int64_t start, int64_t end) {
-            for (int64_t i = start; i < end; ++i) (*static_cast<std::remove_reference_t<F>*>(context))(worker, i);
+        [](void* argument, uint32_t worker, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) (*static_cast<std::remove_reference_t<F>*>(argument))(worker, i);
         },
         (void*)std::addressof(f), n);
 }

@@ -1,3 +1,5 @@
+// Bytes become keys, also those that a terminal sends in several; a key changes the line, the history's place or the
+// suggestions. Then the line is drawn anew, in colours, with the cursor where it belongs.
 #include "runtime/term.h"
 
 #include <algorithm>

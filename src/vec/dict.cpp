@@ -1,4 +1,5 @@
-// Dictionaries: searching keys, and changing entries in place where nobody else holds them.
+// Dictionaries: searching keys, and changing entries in place where nobody else holds them. Few keys are looked
+// through one by one, many symbols through a hash table that hangs on them.
 #include "vec/dict.h"
 
 #include <algorithm>
@@ -174,10 +175,10 @@ tal_t* tal_container_probe_sym(const tal_t* v, int64_t sym) {
     return v && v->type == TAL_TABLE ? tal_table_get_col(v, sym) : tal_dict_probe_sym_borrowed(v, sym);
 }
 
-ref tal_dict_get(const tal_t* dict, const tal_t* key) {
+std::optional<ref> tal_dict_get(const tal_t* dict, const tal_t* key) {
     int64_t i = tal_dict_find_idx(dict, key);
     tal_t* values = tal_dict_vals(dict);
-    if (i < 0 || values->type > TAL_STR || i >= values->len) return ref();
+    if (i < 0 || values->type > TAL_STR || i >= values->len) return std::nullopt;
     return collection_elem(values, i);
 }
 
@@ -228,19 +229,19 @@ ref as_list(ref&& values) {
     return list;
 }
 
-// Changes a dictionary that nobody else holds. Answers null, or why nothing changed.
-ref put_entry(tal_t* dict, const tal_t* key, tal_t* value) {
+// Changes a dictionary that nobody else holds, wholly or not at all.
+failure put_entry(tal_t* dict, const tal_t* key, tal_t* value) {
     ref &keys = owner(tal_items(dict)[0]), &values = owner(tal_items(dict)[1]);
     int64_t at = tal_dict_find_idx(dict, key);
-    if (ref failure = settle(values, as_list(std::move(values)))) return failure;
-    if (at >= 0) return settle(values, tal_list_set(std::move(values), at, value));
+    if (failure problem = replace(values, as_list(std::move(values)))) return problem;
+    if (at >= 0) return replace(values, tal_list_set(std::move(values), at, value));
     if (!keys->len && keys->type != -key->type) {
-        if (ref failure = settle(keys, empty_keys(key))) return failure;
+        if (failure problem = replace(keys, empty_keys(key))) return problem;
     }
     // Room first: once the key is in, nothing may fail.
-    if (ref failure = settle(values, tal_vec_reserve(std::move(values), values->len + 1))) return failure;
-    if (ref failure = settle(keys, append_key(std::move(keys), key))) return failure;
-    return settle(values, tal_list_append(std::move(values), value));
+    if (failure problem = replace(values, tal_vec_reserve(std::move(values), values->len + 1))) return problem;
+    if (failure problem = replace(keys, append_key(std::move(keys), key))) return problem;
+    return replace(values, tal_list_append(std::move(values), value));
 }
 
 } // namespace
@@ -258,9 +259,9 @@ ref tal_dict_upsert(ref&& dict, const tal_t* key, tal_t* value) {
     }
     ref out = tal_cow(std::move(dict));
     if (out.failed()) return out;
-    if (ref failure = put_entry(out, key, value)) {
+    if (failure problem = put_entry(out, key, value)) {
         dict = std::move(out);
-        return failure;
+        return problem;
     }
     return out;
 }

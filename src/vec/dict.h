@@ -6,6 +6,8 @@
 // A repeated search makes it, an upsert that needs it does too.
 #pragma once
 
+#include <optional>
+
 #include "vec/vec.h"
 
 ref tal_dict_new(ref keys, ref values);
@@ -16,7 +18,7 @@ int64_t tal_dict_find_sym(const tal_t* dict, int64_t sym); // -1 when absent
 int64_t tal_dict_find_idx(const tal_t* dict, const tal_t* key);
 tal_t* tal_dict_probe_sym_borrowed(const tal_t* dict, int64_t sym); // null also when the values are typed
 tal_t* tal_container_probe_sym(const tal_t* dict_or_table, int64_t sym);
-ref tal_dict_get(const tal_t* dict, const tal_t* key); // null when absent
+std::optional<ref> tal_dict_get(const tal_t* dict, const tal_t* key); // nothing when absent
 
 // In place where nobody else holds the dictionary. Typed values become a list.
 ref tal_dict_upsert(ref&& dict, const tal_t* key, tal_t* value);

@@ -31,8 +31,8 @@ ref pool_full(const char* operation) {
     return tal_error("range", "%s: pool offset exceeds %lld bytes", operation, (long long)UINT32_MAX);
 }
 
-// Adds a long text to the pool of a vector that may be written. Null when it went well.
-ref add_to_pool(const char* operation, tal_t* v, const char* bytes, uint64_t n, tal_str_t* element) {
+// Adds a long text to the pool of a vector that may be written.
+failure add_to_pool(const char* operation, tal_t* v, const char* bytes, uint64_t n, tal_str_t* element) {
     ref& pool = owner(v->pool);
     uint64_t at = pool ? pool->len : 0, dead = pool ? dead_bytes(pool) : 0;
     if (at > UINT32_MAX) return pool_full(operation);
@@ -47,31 +47,31 @@ ref add_to_pool(const char* operation, tal_t* v, const char* bytes, uint64_t n, 
     grown->len = at + n;
     dead_bytes(grown) = dead;
     pool = std::move(grown);
-    return ref();
+    return {};
 }
 
-ref refused(const char* operation, const tal_t* v, uint64_t n) {
+failure refused(const char* operation, const tal_t* v, uint64_t n) {
     if (v->type != TAL_STR)
         return tal_error("type", "%s: expects a str vector, got %s", operation, tal_type_name(v->type));
     if (n > UINT32_MAX) {
         return tal_error("range", "%s: string length exceeds %lld bytes, got %lld", operation, (long long)UINT32_MAX,
                          (long long)n);
     }
-    return ref();
+    return {};
 }
 
 } // namespace
 
 ref tal_str_vec_append(ref&& vec, const char* bytes, uint64_t n) {
     if (!vec || vec.failed()) return std::move(vec);
-    if (ref error = refused("str_vec_append", vec, n)) return error;
+    if (failure problem = refused("str_vec_append", vec, n)) return problem;
     tal_str_t element = n <= tal_str_inline_max ? short_text(bytes, n) : tal_str_t{};
     ref out = tal_vec_reserve(std::move(vec), vec->len + 1);
     if (out.failed()) return out;
     if (n > tal_str_inline_max) {
-        if (ref error = add_to_pool("str_vec_append", out, bytes, n, &element)) {
+        if (failure problem = add_to_pool("str_vec_append", out, bytes, n, &element)) {
             vec = std::move(out);
-            return error;
+            return problem;
         }
     }
     tal_vec_touch(out);
@@ -81,7 +81,7 @@ ref tal_str_vec_append(ref&& vec, const char* bytes, uint64_t n) {
 
 ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n) {
     if (!vec || vec.failed()) return std::move(vec);
-    if (ref error = refused("str_vec_set", vec, n)) return error;
+    if (failure problem = refused("str_vec_set", vec, n)) return problem;
     if (i < 0 || i >= vec->len) {
         return tal_error("range", "str_vec_set: index out of bounds [0,%lld), got %lld", (long long)vec->len,
                          (long long)i);
@@ -90,9 +90,9 @@ ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n) {
     ref out = tal_cow(std::move(vec));
     if (out.failed()) return out;
     if (n > tal_str_inline_max) {
-        if (ref error = add_to_pool("str_vec_set", out, bytes, n, &element)) {
+        if (failure problem = add_to_pool("str_vec_set", out, bytes, n, &element)) {
             vec = std::move(out);
-            return error;
+            return problem;
         }
     }
     tal_vec_touch(out);
@@ -107,7 +107,7 @@ ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n) {
 
 ref tal_str_vec_compact(ref&& vec) {
     if (!vec || vec.failed()) return std::move(vec);
-    if (ref error = refused("str_vec_compact", vec, 0)) return error;
+    if (failure problem = refused("str_vec_compact", vec, 0)) return problem;
     if (!tal_is_slice(vec) && (!vec->pool || !dead_bytes(vec->pool))) return std::move(vec);
     ref out = tal_cow(std::move(vec));
     if (out.failed() || !out->pool) return out;
@@ -128,7 +128,7 @@ ref tal_str_vec_compact(ref&& vec) {
 
 ref tal_str_vec_insert_at(tal_t* vec, int64_t i, const char* bytes, uint64_t n) {
     if (!vec || tal_is_error(vec)) return share(vec);
-    if (ref error = refused("str_vec_insert_at", vec, n)) return error;
+    if (failure problem = refused("str_vec_insert_at", vec, n)) return problem;
     ref one = tal_str_vec_append(tal_vec_new(TAL_STR, 1), bytes, n);
     if (one.failed()) return one;
     return tal_vec_insert_vec_at(vec, i, one);

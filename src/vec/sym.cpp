@@ -66,8 +66,8 @@ tal_sym_path_t not_split; // marks a dotted name whose segments nobody has asked
 
 // A slot is 0 while free, then 32 bits of the text's hash above the id plus 1. Those bits also say
 // where searching begins, so a table grows without a look at the texts.
-struct slot_table {
-    slot_table* smaller; // the one it replaced: a thread may still search it
+struct name_table {
+    name_table* smaller; // the one it replaced: a thread may still search it
     uint64_t mask;
     std::atomic<uint64_t> slots[];
 
@@ -75,7 +75,7 @@ struct slot_table {
 };
 
 struct shard {
-    alignas(64) std::atomic<slot_table*> table; // read at every search, so nothing that changes lies beside it
+    alignas(64) std::atomic<name_table*> table; // read at every search, so nothing that changes lies beside it
     alignas(64) std::mutex adding;
     uint32_t used;
     char* room; // free bytes for long texts and the segments of dotted names
@@ -107,7 +107,7 @@ bool same_bytes(const char* a, const char* b, size_t n) {
     return n == 0 || (a[0] == b[0] && a[n >> 1] == b[n >> 1] && a[n - 1] == b[n - 1]);
 }
 
-int64_t search(const slot_table* table, uint64_t hash, const char* bytes, size_t n) {
+int64_t search(const name_table* table, uint64_t hash, const char* bytes, size_t n) {
     uint64_t tag = tag_of(hash);
     for (uint64_t i = table->start(tag);; i = (i + 1) & table->mask) {
         uint64_t slot = table->slots[i].load(std::memory_order_acquire);
@@ -120,24 +120,24 @@ int64_t search(const slot_table* table, uint64_t hash, const char* bytes, size_t
 
 // Without a lock. A text that another thread is adding at this moment may or may not be found.
 int64_t find(uint64_t hash, const char* bytes, size_t n) {
-    const std::atomic<slot_table*>& current = shard_of(hash).table;
-    for (const slot_table* table = current.load(std::memory_order_acquire); table;) {
+    const std::atomic<name_table*>& current = shard_of(hash).table;
+    for (const name_table* table = current.load(std::memory_order_acquire); table;) {
         int64_t id = search(table, hash, bytes, n);
-        const slot_table* now = current.load(std::memory_order_acquire);
+        const name_table* now = current.load(std::memory_order_acquire);
         if (id >= 0 || now == table) return id;
         table = now;
     }
     return -1;
 }
 
-void put_slot(slot_table* table, uint64_t slot) {
+void put_slot(name_table* table, uint64_t slot) {
     uint64_t i = table->start(slot);
     while (table->slots[i].load(std::memory_order_relaxed)) i = (i + 1) & table->mask;
     table->slots[i].store(slot, std::memory_order_release);
 }
 
-slot_table* new_table(uint64_t slots, slot_table* smaller) {
-    auto* table = static_cast<slot_table*>(std::calloc(1, sizeof(slot_table) + slots * sizeof(uint64_t)));
+name_table* new_table(uint64_t slots, name_table* smaller) {
+    auto* table = static_cast<name_table*>(std::calloc(1, sizeof(name_table) + slots * sizeof(uint64_t)));
     if (!table) return nullptr;
     table->smaller = smaller;
     table->mask = slots - 1;
@@ -146,9 +146,9 @@ slot_table* new_table(uint64_t slots, slot_table* smaller) {
 
 // Keeps a table at most half full.
 bool make_room(shard& s) {
-    slot_table* old = s.table.load(std::memory_order_relaxed);
+    name_table* old = s.table.load(std::memory_order_relaxed);
     if (s.used * 2 < old->mask + 1) return true;
-    slot_table* bigger = new_table((old->mask + 1) * 2, old);
+    name_table* bigger = new_table((old->mask + 1) * 2, old);
     if (!bigger) return false;
     for (uint64_t i = 0; i <= old->mask; ++i) {
         if (uint64_t slot = old->slots[i].load(std::memory_order_relaxed)) put_slot(bigger, slot);
@@ -238,7 +238,7 @@ tal_err_t tal_sym_init() {
     if (ready) return TAL_OK;
     ready = true;
     for (shard& s : shards) {
-        slot_table* table = new_table(first_slots, nullptr);
+        name_table* table = new_table(first_slots, nullptr);
         if (!table) return tal_sym_destroy(), TAL_ERR_OOM;
         s.table.store(table, std::memory_order_release);
     }
@@ -253,7 +253,7 @@ void tal_sym_destroy() {
             tal_vm_free(entries, page_entries * sizeof(tal_sym_entry_t));
     }
     for (shard& s : shards) {
-        for (slot_table* table = s.table.exchange(nullptr); table;) std::free(std::exchange(table, table->smaller));
+        for (name_table* table = s.table.exchange(nullptr); table;) std::free(std::exchange(table, table->smaller));
         while (s.blocks) {
             char* block = s.blocks;
             std::memcpy(&s.blocks, block, sizeof s.blocks);
@@ -279,7 +279,7 @@ bool tal_sym_intern_many(const std::string_view* texts, int64_t n, int64_t* ids)
     for (int64_t from = 0; from < n; from += block) {
         int64_t count = std::min(block, n - from);
         auto first_slot = [&](int64_t i) -> const std::atomic<uint64_t>& {
-            const slot_table* table = shard_of(hashes[i]).table.load(std::memory_order_acquire);
+            const name_table* table = shard_of(hashes[i]).table.load(std::memory_order_acquire);
             return table->slots[table->start(tag_of(hashes[i]))];
         };
         for (int64_t i = 0; i < count; ++i) {

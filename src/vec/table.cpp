@@ -31,11 +31,11 @@ ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
     if (out.failed()) return out;
     ref &names = names_of(out), &columns = columns_of(out);
     // Room first: once the column is in, its name cannot fail.
-    ref failure = settle(names, tal_vec_reserve(std::move(names), names->len + 1));
-    if (!failure) failure = settle(columns, tal_list_append(std::move(columns), column));
-    if (failure) {
+    failure problem = replace(names, tal_vec_reserve(std::move(names), names->len + 1));
+    if (!problem) problem = replace(columns, tal_list_append(std::move(columns), column));
+    if (problem) {
         table = std::move(out);
-        return failure;
+        return problem;
     }
     names = tal_keys_append(std::move(names), name);
     return out;
@@ -56,7 +56,7 @@ tal_t* tal_table_get_col_idx(const tal_t* table, int64_t i) {
 void tal_table_set_col_idx(tal_t* table, int64_t i, tal_t* column) {
     if (!is_table(table) || !column) return;
     ref& columns = columns_of(table);
-    (void)settle(columns, tal_list_set(std::move(columns), i, column));
+    (void)replace(columns, tal_list_set(std::move(columns), i, column));
 }
 
 int64_t tal_table_col_name(const tal_t* table, int64_t i) {
@@ -66,7 +66,7 @@ int64_t tal_table_col_name(const tal_t* table, int64_t i) {
 void tal_table_set_col_name(tal_t* table, int64_t i, int64_t name) {
     if (!is_table(table)) return;
     ref& names = names_of(table);
-    (void)settle(names, tal_vec_set(std::move(names), i, &name));
+    (void)replace(names, tal_vec_set(std::move(names), i, &name));
 }
 
 int64_t tal_table_ncols(const tal_t* table) { return is_table(table) ? names_of(table)->len : 0; }

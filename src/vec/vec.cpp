@@ -1,4 +1,5 @@
-// Typed vectors, and what lists share with them: growing, slicing, joining, inserting, nulls.
+// Typed vectors, and what lists share with them: growing, slicing, joining, inserting, nulls. Whatever changes a vector
+// keeps its marks for nulls and order right, and drops its index.
 #include "vec/vec.h"
 
 #include <algorithm>
@@ -84,12 +85,12 @@ bool last_ascends(const tal_t* v) {
 }
 
 // What append, set and insert refuse.
-ref not_typed(const char* operation, const tal_t* v) {
+failure not_typed(const char* operation, const tal_t* v) {
     if (v->type == TAL_STR) {
         return tal_error("type", "%s: str vectors use tal_str_%s, got %s", operation, operation,
                          tal_type_name(v->type));
     }
-    if (v->type > 0 && v->type < TAL_STR) return ref();
+    if (v->type > 0 && v->type < TAL_STR) return {};
     return tal_error("type", "%s: expects a concrete vector type, got %s", operation, tal_type_name(v->type));
 }
 
@@ -171,7 +172,7 @@ ref tal_vec_reserve(ref&& v, int64_t capacity) {
 
 ref tal_vec_append(ref&& vec, const void* item) {
     if (!vec || vec.failed()) return std::move(vec);
-    if (ref refused = not_typed("vec_append", vec)) return refused;
+    if (failure problem = not_typed("vec_append", vec)) return problem;
     ref out = tal_vec_reserve(std::move(vec), vec->len + 1);
     if (out.failed()) return out;
     tal_vec_detach_index(out);
@@ -182,7 +183,7 @@ ref tal_vec_append(ref&& vec, const void* item) {
 
 ref tal_vec_set(ref&& vec, int64_t i, const void* item) {
     if (!vec || vec.failed()) return std::move(vec);
-    if (ref refused = not_typed("vec_set", vec)) return refused;
+    if (failure problem = not_typed("vec_set", vec)) return problem;
     if (i < 0 || i >= vec->len) {
         return tal_error("range", "vec_set: index out of bounds [0,%lld), got %lld", ll(vec->len), ll(i));
     }
@@ -195,7 +196,7 @@ ref tal_vec_set(ref&& vec, int64_t i, const void* item) {
 
 ref tal_vec_insert_at(ref&& vec, int64_t i, const void* item) {
     if (!vec || vec.failed()) return std::move(vec);
-    if (ref refused = not_typed("vec_insert_at", vec)) return refused;
+    if (failure problem = not_typed("vec_insert_at", vec)) return problem;
     int64_t n = vec->len;
     if (i < 0 || i > n)
         return tal_error("range", "vec_insert_at: index out of bounds [0,%lld], got %lld", ll(n), ll(i));
@@ -266,10 +267,10 @@ void copy_behind(tal_t* dest, const tal_t* src) {
 }
 
 // Gives the joined strings one pool that holds the parts' pools one behind the other.
-ref join_pools(tal_t* joined, std::span<tal_t* const> parts) {
+failure join_pools(tal_t* joined, std::span<tal_t* const> parts) {
     int64_t bytes = 0;
     for (const tal_t* part : parts) bytes += pool_of(part) ? pool_of(part)->len : 0;
-    if (!bytes) return ref();
+    if (!bytes) return {};
     if (bytes > UINT32_MAX) {
         return tal_error("range", "concat: merged str pool exceeds %lld bytes, got %lld", ll(UINT32_MAX), ll(bytes));
     }
@@ -283,7 +284,7 @@ ref join_pools(tal_t* joined, std::span<tal_t* const> parts) {
         if (pool_of(part)) copy_behind(pool, pool_of(part));
     }
     joined->pool = pool.detach();
-    return ref();
+    return {};
 }
 
 } // namespace
@@ -310,7 +311,7 @@ ref tal_vec_join(std::span<tal_t* const> parts) {
     for (const tal_t* part : parts) copy_behind(joined, part);
     joined->attrs |= nulls;
     if (first->type == TAL_STR) {
-        if (ref failure = join_pools(joined, parts)) return failure;
+        if (failure problem = join_pools(joined, parts)) return problem;
     }
     return joined;
 }

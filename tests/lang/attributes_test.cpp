@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "../ops/notation.h"
 #include "ops/index/index.h"
 #include "ops/joins/link.h"
+#include "ops/notation.h"
 #include "vec/dict.h"
 
 namespace {
@@ -14,8 +14,8 @@ std::string attributes_of(const ref& x) {
     return text_of(names);
 }
 std::string linked(const ref& link, const char* column) {
-    ref items = tal_link_deref(link, tal_sym_intern(column));
-    return items ? text_of(items) : "";
+    std::optional<ref> items = tal_link_deref(link, tal_sym_intern(column));
+    return items ? text_of(*items) : "";
 }
 
 struct attributes : testing::Test {

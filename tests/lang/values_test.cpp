@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "../ops/notation.h"
 #include "lang/atomic.h"
 #include "lang/format.h"
 #include "ops/items/kernels.h"
 #include "ops/items/unary.h"
+#include "ops/notation.h"
 #include "vec/str.h"
 
 namespace {

@@ -10,6 +10,7 @@
 
 #include <string>
 
+#include "qlang/run/q_env.h"
 #include "qlang/text/q_parse.h"
 
 inline std::string tree_text(const tal_t* x);

@@ -74,9 +74,8 @@ TEST(dict, keys_of_every_type) {
     }
     ref dict = empty_dict(TAL_LIST + TAL_STR), key = tal_str("a text of more than twelve", 26), one = tal_i32(1);
     dict = tal_dict_upsert(std::move(dict), key, one);
-    ref found = tal_dict_get(dict, key), absent = tal_dict_get(dict, one);
-    EXPECT_EQ(found.get(), one.get());
-    EXPECT_FALSE(absent);
+    EXPECT_EQ(tal_dict_get(dict, key)->get(), one.get());
+    EXPECT_FALSE(tal_dict_get(dict, one));
 }
 
 TEST(dict, failure_leaves_it_whole) {

@@ -1,3 +1,7 @@
+// What the wanted aggregates need of each row becomes one plan of folds, in which equal folds stand once
+// (`require`). `find_groups` runs it in one pass over the rows, and `result_column` reads the answers out of the
+// states. Aggregates that need all values of a group, such as medians, are made afterwards, from a column laid out
+// group after group.
 #include "ops/groups/aggregate.h"
 
 #include <atomic>
@@ -98,7 +102,7 @@ public:
         }
         case agg::sum:
         case agg::avg: return total(a);
-        default: return ref();
+        default: return tal_error("type", nullptr);
         }
     }
 
@@ -185,8 +189,8 @@ struct laid_out {
     ref items;
 };
 
-ref from_values(const aggregate& a, const row_set& rows, const group_numbers& numbers, null_rule nulls,
-                laid_out& last) {
+std::optional<ref> from_values(const aggregate& a, const row_set& rows, const row_groups& numbers, null_rule nulls,
+                               laid_out& last) {
     if (a.op == agg::distinct) {
         ref column = rows.column(a.column);
         return column.failed() ? std::move(column)
@@ -245,25 +249,22 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     return a.op != agg::sum || cls != type_class::instant;
 }
 
-ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count, const row_set& rows,
-                 null_rule nulls) {
-    if (count > aggregate_limit) return ref();
+std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count,
+                                const row_set& rows, null_rule nulls) {
+    if (count > aggregate_limit) return std::nullopt;
     fold_plan plan;
     for (int k = 0; k < count; ++k) {
-        if (!aggregate_admits(wanted[k], nulls)) return ref();
+        if (!aggregate_admits(wanted[k], nulls)) return std::nullopt;
         if (wanted[k].op == agg::avg) require(plan, wanted[k], nulls); // first: others share their sums
     }
     for (int k = 0; k < count; ++k) require(plan, wanted[k], nulls);
     key_codes keys;
-    if (keys.open(key_columns, key_count, rows) != TAL_OK) return ref();
-
     found_groups groups;
-    switch (find_groups(keys, key_count, plan, rows, &groups)) {
-    case TAL_OK: break;
-    case TAL_ERR_OOM: return tal_oom();
-    case TAL_ERR_CANCEL: return tal_error("cancel", nullptr);
-    default: return ref();
-    }
+    tal_err_t status = keys.open(key_columns, key_count, rows);
+    if (!status) status = find_groups(keys, key_count, plan, rows, &groups);
+    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt; // keys that do not fit into a number
+    if (status) return failure(status);
+
     ref out = tal_list_new(key_count + count);
     for (int k = 0; k < key_count && !out.failed(); ++k) {
         ref column = keys.decode(k, groups.code.get(), groups.count);
@@ -271,23 +272,24 @@ ref aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* want
         out = tal_list_push(std::move(out), std::move(column));
     }
     result_column results(plan, groups, nulls);
-    group_numbers numbers;
+    row_groups numbers;
     laid_out last;
     for (int k = 0; k < count && !out.failed(); ++k) {
         const aggregate& a = wanted[k];
-        ref column;
+        std::optional<ref> column;
         if (a.op == agg::distinct && (nulls == null_rule::word || !tal_may_have_nulls(a.column))) {
             column = distinct_by_group(keys, groups, a.column, rows);
         }
         if (!column && needs_values(a)) {
-            tal_err_t status = numbers.group ? TAL_OK : number_rows(keys, groups, rows, &numbers);
-            column = status ? failure(status) : from_values(a, rows, numbers, nulls, last);
+            if (!numbers.group) {
+                if (failure problem = number_rows(keys, groups, rows, &numbers)) return problem;
+            }
+            column = from_values(a, rows, numbers, nulls, last);
         } else if (!column) {
             column = results.make(a, rows);
         }
-        if (!column) return column;
-        if (column.failed()) return column;
-        out = tal_list_push(std::move(out), std::move(column));
+        if (!column || column->failed()) return column;
+        out = tal_list_push(std::move(out), std::move(*column));
     }
     return out;
 }

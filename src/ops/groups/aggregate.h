@@ -1,6 +1,8 @@
 // Aggregates by group: one value for each group of rows that agree in their keys.
 #pragma once
 
+#include <optional>
+
 #include "ops/rows/row_set.h"
 
 inline constexpr int aggregate_limit = 16;
@@ -41,6 +43,6 @@ enum class null_rule : uint8_t { word, report };
 bool aggregate_admits(const aggregate& wanted, null_rule nulls = null_rule::word);
 
 // A list of columns, the keys' first, then one for each aggregate; groups in ascending order of their keys.
-// Without keys all rows are one group. Nothing (an absent value) when a key or an aggregate is not admitted.
-ref aggregate_by(tal_t* const* keys, int key_count, const aggregate* wanted, int count, const row_set& rows,
-                 null_rule nulls = null_rule::word);
+// Without keys all rows are one group. Nothing when a key or an aggregate is not admitted.
+std::optional<ref> aggregate_by(tal_t* const* keys, int key_count, const aggregate* wanted, int count,
+                                const row_set& rows, null_rule nulls = null_rule::word);

@@ -1,3 +1,5 @@
+// `number_rows` says for each row which group it belongs to, and `arrange` lays a column out group after group, so
+// that the values of one lie side by side. A word over such a stretch then runs as over any other vector.
 #include "ops/groups/by_values.h"
 
 #include <algorithm>
@@ -5,7 +7,6 @@
 #include <bit>
 #include <cstring>
 
-#include "ops/keys/row_table.h"
 #include "ops/rows/fill.h"
 #include "ops/totals/real_total.h"
 #include "runtime/pool.h"
@@ -27,7 +28,7 @@ bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
     return ascending && table.numbers(groups.code.get(), groups.count, ascending.get());
 }
 
-tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, group_numbers* out) {
+tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, row_groups* out) {
     int64_t n = rows.count(), count = groups.count;
     out->count = count;
     out->group = tal_vec_of_len(TAL_I32, n);
@@ -47,7 +48,7 @@ tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const r
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
-tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, group_numbers* out) {
+tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out) {
     key_codes keys;
     fold_plan plan;
     found_groups groups;
@@ -67,7 +68,7 @@ namespace {
 // Deals the rows into parts of neighbouring groups, so that what a part writes stays in the cache, and then
 // each part's rows to their groups.
 template <class Item>
-tal_err_t arrange_items(const Item* from, const group_numbers& numbers, Item* to) {
+tal_err_t arrange_items(const Item* from, const row_groups& numbers, Item* to) {
     int64_t n = numbers.start[numbers.count], shift = 0;
     const auto* number = tal_data<uint32_t>(numbers.group);
     while ((numbers.count - 1) >> shift >= most_parts) ++shift;
@@ -128,17 +129,18 @@ ref floats(int64_t groups, F&& f) {
 
 } // namespace
 
-ref arrange(const tal_t* column, const group_numbers& numbers) {
+ref arrange(const tal_t* column, const row_groups& numbers) {
     ref out = tal_vec_like(column, column->len);
     if (out.failed() || column->len == 0) return out;
     if (column->type != TAL_SYM && tal_may_have_nulls(column)) out->attrs |= TAL_ATTR_HAS_NULLS;
     tal_err_t status = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         return arrange_items(tal_data<Item>(column), numbers, tal_data<Item>(out));
     });
-    return status ? failure(status) : std::move(out);
+    if (status) return failure(status);
+    return out;
 }
 
-ref median_by_group(const tal_t* arranged, const group_numbers& numbers) {
+ref median_by_group(const tal_t* arranged, const row_groups& numbers) {
     return with_type(arranged->type, [&]<class T>(type_tag<T>) -> ref {
         using item = typename T::item;
         if constexpr (T::cls == type_class::guid) {
@@ -188,9 +190,11 @@ namespace {
 
 // A vector of the atoms that value(g) answers.
 template <class F>
-ref answers(int64_t groups, F&& value) {
-    ref first = groups ? value(0) : ref();
-    if (!first || first.failed() || !tal_is_atom(first)) return first.failed() ? std::move(first) : ref();
+std::optional<ref> answers(int64_t groups, F&& value) {
+    if (!groups) return std::nullopt;
+    ref first = value(0);
+    if (first.failed()) return first;
+    if (!tal_is_atom(first)) return std::nullopt;
     ref out = tal_column_new(int8_t(-first->type), groups);
     if (out.failed()) return out;
     std::atomic<bool> differs = false;
@@ -200,22 +204,22 @@ ref answers(int64_t groups, F&& value) {
         with_items(out, [&]<class T>(type_tag<T>) { tal_data<typename T::item>(out)[g] = atom_item<T>(atom); });
     });
     if (!ran) return tal_error("cancel", nullptr);
-    if (differs) return ref();
+    if (differs) return std::nullopt;
     tal_vec_mark_nulls(out);
     return out;
 }
 
 } // namespace
 
-ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers) {
+std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const row_groups& numbers) {
     return answers(numbers.count, [&](int64_t g) {
         tal_t x = stretch_of(arranged, numbers.start[g], numbers.start[g + 1]);
         return word(&x);
     });
 }
 
-ref values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
-                    const group_numbers& numbers) {
+std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
+                                   const row_groups& numbers) {
     return answers(numbers.count, [&](int64_t g) {
         int64_t start = numbers.start[g], end = numbers.start[g + 1];
         tal_t x = stretch_of(left, start, end), y = stretch_of(right, start, end);
@@ -223,7 +227,7 @@ ref values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const ta
     });
 }
 
-ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest) {
+ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, int64_t k, bool largest) {
     ref out = tal_list_new(numbers.count);
     with_type(arranged->type, [&]<class T>(type_tag<T>) {
         using item = typename T::item;
@@ -244,14 +248,15 @@ ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64
 }
 
 // As many values as there are groups by the value too.
-ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows) {
+std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column,
+                                     const row_set& rows) {
     key_codes pair_keys;
     fold_plan plan;
     found_groups pairs;
     code_numbers number;
     tal_err_t status = pair_keys.open(keys, column);
     if (!status) status = find_groups(pair_keys, -1, plan, rows, &pairs);
-    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return ref();
+    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt;
     if (!status && !number.open(keys, groups)) status = TAL_ERR_OOM;
     if (status) return failure(status);
     ref out = tal_vec_of_len(TAL_I64, groups.count);
@@ -294,7 +299,7 @@ ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count, bool with_nu
     key_rows pairs;
     row_groups found;
     tal_err_t status = pairs.open(pair, 2);
-    if (!status) status = group_rows(pairs, &found, false);
+    if (!status) status = find_first_rows(pairs, &found);
     if (status) return failure(status);
     for (int64_t i = 0; i < found.count; ++i) {
         int64_t row = found.first[i],

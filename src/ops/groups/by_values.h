@@ -2,10 +2,12 @@
 // its group, and a column is laid out group after group.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "ops/groups/grouping.h"
 #include "ops/keys/code_table.h"
+#include "ops/keys/row_groups.h"
 
 // From the code of a key to the number of its group.
 class code_numbers {
@@ -21,27 +23,23 @@ private:
     code_table table;
 };
 
-struct group_numbers {
-    int64_t count = 0;
-    ref group;             // by row in force, an int vector
-    buffer<int64_t> start; // one more than there are groups: where each begins when they lie together
-};
-tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, group_numbers* out);
+// Fills in `group`, by row in force, and `start`.
+tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, row_groups* out);
 // The same for the groups of some key columns, in ascending order; `values` receives what each column has in them.
-tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, group_numbers* out);
+tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out);
 
 // The items of a vector with one for each row in force, group after group; within a group they keep their order.
-ref arrange(const tal_t* column, const group_numbers& numbers);
+ref arrange(const tal_t* column, const row_groups& numbers);
 
 // The median of each group of an arranged column, whose items it reorders. Nulls are left out.
-ref median_by_group(const tal_t* arranged, const group_numbers& numbers);
+ref median_by_group(const tal_t* arranged, const row_groups& numbers);
 // What a word answers for the values of each group: an atom of one type. Nothing when there is another answer.
-ref values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const group_numbers& numbers);
-ref values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
-                    const group_numbers& numbers);
+std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const row_groups& numbers);
+std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
+                                   const row_groups& numbers);
 // The k largest values of each group, from the largest on, or the smallest: a list of vectors. Numbers that
 // are null are left out.
-ref extremes_by_group(const tal_t* arranged, const group_numbers& numbers, int64_t k, bool largest);
+ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, int64_t k, bool largest);
 
 // Items start ... end - 1 of a column as a value for one call alone: counting a slice would make all threads
 // wait for one word.
@@ -51,6 +49,7 @@ double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t star
 
 // How many different values of the column each group has: a long vector. Nothing when keys and values are too
 // many to be told apart by one number.
-ref distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column, const row_set& rows);
+std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column,
+                                     const row_set& rows);
 // The same for any column, with the number of each row's group; rows with other numbers belong to none.
 ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count, bool with_nulls);

@@ -7,50 +7,36 @@
 #include "ops/rows/gather.h"
 #include "vec/dict.h"
 
-namespace {
-
-ref failure(tal_err_t status) {
-    if (status == TAL_ERR_OOM) return tal_oom();
-    return tal_error(tal_err_code_str(status), status == TAL_ERR_CANCEL ? "interrupted" : nullptr);
-}
-
-} // namespace
-
-ref group_columns(tal_t* const* columns, int count, group_lists* out) {
-    if (count == 1 && (out->rows = tal_index_group_rows(columns[0]))) {
-        out->first = tal_index_first_rows(columns[0]);
-        if (out->first.failed()) return std::move(out->first);
-        return out->rows.failed() ? std::move(out->rows) : ref();
+ref group_columns(tal_t* const* columns, int count) {
+    if (count == 1) {
+        std::optional<ref> rows = tal_index_group_rows(columns[0]);
+        if (rows) return tal_dict_new(*tal_index_first_rows(columns[0]), std::move(*rows));
     }
     key_rows keys;
     row_groups groups;
-    grouped_rows together;
     tal_err_t status = keys.open(columns, count);
     if (!status) status = group_rows(keys, &groups);
-    if (!status) status = collect_groups(groups, keys.len(), &together);
+    if (!status) status = collect_rows(&groups);
     if (status) return failure(status);
-    out->first = tal_vec_of_len(TAL_I64, groups.count);
-    if (out->first.failed()) return std::move(out->first);
-    if (groups.count) memcpy(tal_data<int64_t>(out->first), groups.first.get(), groups.count * sizeof(int64_t));
-    out->rows = tal_list_new(groups.count);
-    for (int64_t g = 0; g < groups.count && !out->rows.failed(); ++g) {
-        int64_t start = together.start[g], n = together.start[g + 1] - start;
-        ref rows = tal_vec_of_len(TAL_I64, n);
-        if (rows.failed()) return rows;
-        memcpy(tal_data<int64_t>(rows), &together.rows[start], n * sizeof(int64_t));
-        out->rows = tal_list_push(std::move(out->rows), std::move(rows));
-    }
-    return out->rows.failed() ? std::move(out->rows) : ref();
+    ref lists = tal_list_new(groups.count);
+    for (int64_t g = 0; g < groups.count && !lists.failed(); ++g)
+        lists =
+            tal_list_push(std::move(lists), tal_vec_from_raw(TAL_I64, &groups.rows[groups.start[g]], groups.size(g)));
+    return tal_dict_new(tal_vec_from_raw(TAL_I64, groups.first.get(), groups.count), std::move(lists));
+}
+
+ref group_values(tal_t* x, tal_t* const* columns, int count) {
+    ref groups = group_columns(columns, count);
+    if (groups.failed()) return groups;
+    const tal_t* first = tal_dict_keys(groups);
+    return tal_dict_new(gather(x, tal_data<int64_t>(first), first->len), share(tal_dict_vals(groups)));
 }
 
 ref tal_group_fn(tal_t* x) {
     if ((x->type != TAL_LIST && !tal_is_vector(x)) || x->type == TAL_ENUM) {
         return tal_error("type", "group: argument must be a vector or list, got %s", tal_type_name(x->type));
     }
-    group_lists groups;
-    if (ref problem = group_columns(&x, 1, &groups)) return problem;
-    ref keys = gather(x, tal_data<int64_t>(groups.first), groups.first->len);
-    return keys.failed() ? std::move(keys) : tal_dict_new(std::move(keys), std::move(groups.rows));
+    return group_values(x, &x, 1);
 }
 
 ref exec_count_distinct(tal_t* column) {
@@ -61,17 +47,18 @@ ref exec_count_distinct(tal_t* column) {
     key_rows keys;
     row_groups groups;
     tal_err_t status = keys.open(&column, 1);
-    if (!status) status = group_rows(keys, &groups, false);
-    return status ? failure(status) : tal_i64(groups.count);
+    if (!status) status = find_first_rows(keys, &groups);
+    if (status) return failure(status);
+    return tal_i64(groups.count);
 }
 
-ref tal_count_distinct_per_group(tal_t* column, tal_t* groups, int64_t count) {
+std::optional<ref> tal_count_distinct_per_group(tal_t* column, tal_t* groups, int64_t count) {
     if (tal_is_error(column)) return share(column);
     if (count < 0) {
         return tal_error("domain", "count distinct per group: group count must be non-negative, got %lld",
                          (long long)count);
     }
-    if (!aggregate_admits({agg::distinct, column})) return ref();
+    if (!aggregate_admits({agg::distinct, column})) return std::nullopt;
     if (column->len < groups->len) {
         return tal_error("domain", "count distinct per group: source has fewer rows than required, got %lld need %lld",
                          (long long)column->len, (long long)groups->len);
@@ -79,39 +66,24 @@ ref tal_count_distinct_per_group(tal_t* column, tal_t* groups, int64_t count) {
     return distinct_in_groups(column, groups, count, false);
 }
 
-namespace {
-
-// A column's items group by group, with the places where the groups begin.
-ref lay_out(tal_t* column, const grouped_rows& rows, int64_t count, group_numbers* numbers) {
-    numbers->count = count;
-    numbers->start = buffer<int64_t>(count + 1);
-    if (!numbers->start) return tal_oom();
-    memcpy(numbers->start.get(), rows.start.get(), (count + 1) * sizeof(int64_t));
-    return gather(column, rows.rows.get(), rows.start[count]);
+std::optional<ref> tal_median_per_group_buf(tal_t* column, const row_groups& groups) {
+    if (!column || groups.count < 0 || !aggregate_admits({agg::med, column}, null_rule::report)) return std::nullopt;
+    ref items = gather(column, groups.rows.get(), groups.start[groups.count]);
+    return items.failed() ? std::move(items) : median_by_group(items, groups);
 }
 
-} // namespace
-
-ref tal_median_per_group_buf(tal_t* column, const grouped_rows& rows, int64_t count) {
-    if (!column || count < 0 || !aggregate_admits({agg::med, column}, null_rule::report)) return ref();
-    group_numbers numbers;
-    ref items = lay_out(column, rows, count, &numbers);
-    return items.failed() ? std::move(items) : median_by_group(items, numbers);
-}
-
-ref tal_topk_per_group_buf(tal_t* column, int64_t k, bool largest, const grouped_rows& rows, int64_t count) {
-    if (!column || count < 0 || k < 1 || k > 1024 || !aggregate_admits({agg::top, column}, null_rule::report))
-        return ref();
-    group_numbers numbers;
-    ref items = lay_out(column, rows, count, &numbers);
-    return items.failed() ? std::move(items) : extremes_by_group(items, numbers, k, largest);
+std::optional<ref> tal_topk_per_group_buf(tal_t* column, int64_t k, bool largest, const row_groups& groups) {
+    if (!column || groups.count < 0 || k < 1 || k > 1024 || !aggregate_admits({agg::top, column}, null_rule::report))
+        return std::nullopt;
+    ref items = gather(column, groups.rows.get(), groups.start[groups.count]);
+    return items.failed() ? std::move(items) : extremes_by_group(items, groups, k, largest);
 }
 
 ref agg_select_distinct(tal_t* table, tal_t* const* keys, tal_t* names, tal_t* kept) {
     key_rows rows;
     row_groups groups;
     tal_err_t status = rows.open(keys, int(names->len));
-    if (!status) status = group_rows(rows, &groups, false);
+    if (!status) status = find_first_rows(rows, &groups);
     if (status) return failure(status);
     if (names->len == 0 && tal_table_nrows(table) > 0) { // all rows agree
         groups.first = buffer<int64_t>::zeroed(groups.count = 1);
@@ -125,9 +97,9 @@ ref agg_select_distinct(tal_t* table, tal_t* const* keys, tal_t* names, tal_t* k
     };
     ref out = tal_table_new(tal_table_ncols(table));
     auto add = [&](int64_t name, tal_t* column) {
-        ref first = out.failed() ? ref() : gather(column, groups.first.get(), groups.count);
-        if (first.failed()) out = std::move(first);
-        else if (first) out = tal_table_add_col(std::move(out), name, first);
+        if (out.failed()) return;
+        ref first = gather(column, groups.first.get(), groups.count);
+        out = first.failed() ? std::move(first) : tal_table_add_col(std::move(out), name, first);
     };
     for (int64_t k = 0; k < names->len; ++k) add(tal_sym_at(names, k), keys[k]);
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {

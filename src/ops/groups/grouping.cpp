@@ -26,8 +26,8 @@ const uint64_t code_seed = [] {
 namespace {
 
 constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
-constexpr uint64_t spread_groups = 512;     // below, rows that follow each other would wait for one state
-constexpr uint32_t spread = 4;              // so they take turns among several
+constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
+constexpr uint32_t turns = 4;               // so they take turns among several
 constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, oom, cancel, limit };
@@ -94,7 +94,7 @@ private:
 
     outcome by_code(found_groups* out) {
         int64_t range = int64_t(keys.range());
-        uint32_t places = uint64_t(range) <= spread_groups && rows.extent() > tal_task_items ? spread : 1;
+        uint32_t places = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items ? turns : 1;
         uint32_t workers = tal_pool_threads();
         std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
         if (!own) return outcome::oom;
@@ -107,7 +107,7 @@ private:
             uint32_t group[block_rows];
             if (!keys.codes(b.rows, group)) return outcome::outside;
             if (places > 1) {
-                for (int64_t i = 0; i < b.rows.n; ++i) group[i] = group[i] * spread + (uint32_t(i) % spread);
+                for (int64_t i = 0; i < b.rows.n; ++i) group[i] = group[i] * turns + (uint32_t(i) % turns);
             }
             s.update(group, b.items, b.row_numbers, b.rows.n);
             return outcome::ok;

@@ -1,3 +1,6 @@
+// Conditions that a sorted column or an index answers come first and leave a range of rows, or a list. The others
+// are tested on what is left, block by block: each makes a byte for each row, and 64 of them become the bits of one
+// word. A zone index passes or leaves out whole stretches without a look at their items.
 #include "ops/index/filter.h"
 
 #include <algorithm>
@@ -251,176 +254,213 @@ bool asks_for_values(const condition& c) {
            tal_index_admits(c.column, c.value);
 }
 
-// The rows that meet the condition, ascending, where an index knows them and they are no more than `limit`. Else null.
-ref rows_by_index(const condition& c, int64_t limit) {
+// The rows that meet the condition, ascending, where an index knows them and they are no more than `limit`.
+std::optional<ref> rows_by_index(const condition& c, int64_t limit) {
     const tal_t* x = c.column;
-    if (!tal_vec_index(x)) return ref();
+    if (!tal_vec_index(x)) return std::nullopt;
     if (tal_row_index(x) && asks_for_values(c)) {
-        ref rows = tal_index_rows(x, c.value, limit);
+        std::optional<ref> rows = tal_index_rows(x, c.value, limit);
         tal_index_asked(index_route::filter_hash, bool(rows));
         return rows;
     }
     if (tal_index_of_kind(x, index_kind::bloom) && asks_for_values(c) && c.how == condition::compare) {
         bool lacks = tal_index_lacks(x, c.value);
         tal_index_asked(index_route::filter_bloom, lacks);
-        return lacks ? tal_vec_new(TAL_I64, 0) : ref();
+        if (lacks) return tal_vec_new(TAL_I64, 0);
+        return std::nullopt;
     }
     const tal_t* order = tal_index_order(x);
     value_range range;
-    if (!order || !order->len || !find_between(c, tal_data<int64_t>(order)[0], &range)) return ref();
+    if (!order || !order->len || !find_between(c, tal_data<int64_t>(order)[0], &range)) return std::nullopt;
     const int64_t* row = tal_data<int64_t>(order);
     auto [start, end] = range.between(row, 0, x->len);
     // The rows have to be sorted, which takes longer than looking up those of a value.
-    limit = std::min(limit, std::max<int64_t>(x->len / 128, 64));
-    ref rows = end - start <= limit ? tal_vec_from_raw(TAL_I64, row + start, end - start) : ref();
-    tal_index_asked(index_route::filter_range, bool(rows));
-    if (rows && !rows.failed()) std::sort(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + rows->len);
-    return rows.failed() ? ref() : std::move(rows);
+    const bool few = end - start <= std::min(limit, std::max<int64_t>(x->len / 128, 64));
+    tal_index_asked(index_route::filter_range, few);
+    if (!few) return std::nullopt;
+    ref rows = tal_vec_from_raw(TAL_I64, row + start, end - start);
+    if (rows.failed()) return std::nullopt;
+    std::sort(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + rows->len);
+    return rows;
 }
 
-// Those of a few rows, in ascending order, that meet the conditions.
-ref filter_list(const std::vector<const condition*>& conditions, ref list, row_set* rows) {
-    int64_t total = rows->table_rows(), n = 0;
-    std::vector<row_test> tests(conditions.size());
-    for (size_t k = 0; k < conditions.size(); ++k) {
-        if (!tests[k].open(*conditions[k])) return tal_oom();
+// Keeps those of the rows that meet all conditions. Sorted columns and indexes answer first: they narrow the
+// stretch of the table in which such rows can lie, or leave a few rows. What is left has to be tested.
+class row_filter {
+public:
+    row_filter(const condition* conditions, int count, row_set* in_force)
+        : rows(in_force), total(rows->table_rows()), end(total), before(rows->bitmap()) {
+        for (int k = 0; k < count; ++k) left.push_back(&conditions[k]);
+        int64_t first;
+        if (rows->is_span(&first)) start = first, end = first + rows->count();
     }
-    list = tal_cow(std::move(list));
-    if (list.failed()) return list;
-    int64_t* row = tal_data<int64_t>(list);
-    alignas(64) uint8_t meets[block_rows + 64];
-    alignas(64) uint64_t scratch[block_rows];
-    for (int64_t at = 0; at < list->len; at += block_rows) {
-        int64_t m = std::min(block_rows, list->len - at);
-        std::copy(row + at, row + at + m, row + n);
-        for (const row_test& test : tests) {
-            test.run(block_items(test.column, {0, m, row + n}, scratch), m, meets);
-            int64_t left = 0;
-            for (int64_t i = 0; i < m; ++i) {
-                row[n + left] = row[n + i];
-                left += meets[i] != 0;
-            }
-            m = left;
+
+    failure run() {
+        if (rows->listed()) return test_list(rows->numbers());
+        if (std::optional<ref> few = ask_indexes()) return test_list(std::move(*few));
+        // A few rows of a long table are not worth a bit for each of its rows.
+        if (!before && !left.empty() && end - start <= std::min(total / 64, 32 * tal_task_items))
+            return test_list(row_set::span(start, end, total).numbers());
+        if (failure problem = ask_zones()) return problem;
+        if (before || !zones_pass_all()) return test_stretch();
+        *rows = row_set::span(start, end, total);
+        return {};
+    }
+
+private:
+    // The rows of an index that knows the fewest.
+    std::optional<ref> ask_indexes() {
+        std::optional<ref> found;
+        const condition* answered = nullptr;
+        for (const condition* c : std::exchange(left, {})) {
+            if (narrows(*c)) continue;
+            left.push_back(c);
+            if (before) continue; // the rows are bits already, and stay so
+            std::optional<ref> some = rows_by_index(*c, found ? (*found)->len : total / few_of);
+            if (some) found = std::move(some), answered = c;
         }
-        n += m;
+        if (!found) return found;
+        std::erase(left, answered);
+        std::span<int64_t> row = items<int64_t>(*found);
+        auto from = std::lower_bound(row.begin(), row.end(), start), to = std::lower_bound(from, row.end(), end);
+        return tal_vec_slice(*found, from - row.begin(), to - from);
     }
-    list->len = n;
-    *rows = row_set::ascending_list(std::move(list), total);
-    return ref();
-}
+
+    // Whether the rows that meet the condition stand together: then the stretch ends where they do.
+    bool narrows(const condition& c) {
+        int64_t a, b;
+        value_range range;
+        if ((c.column->attrs & TAL_ATTR_SORTED) && find_between(c, 0, &range)) {
+            tal_index_asked(index_route::filter_range, true);
+            std::tie(start, end) = range.between(nullptr, start, end);
+            return true;
+        }
+        if (!tal_row_index(c.column) || !asks_for_values(c) || c.how != condition::compare ||
+            !tal_index_span(c.column, c.value, &a, &b))
+            return false;
+        tal_index_asked(index_route::filter_hash, true);
+        start = std::max(start, a);
+        end = std::max(start, std::min(end, b));
+        return true;
+    }
+
+    failure open_tests() {
+        tests = std::vector<row_test>(left.size());
+        for (size_t k = 0; k < left.size(); ++k) {
+            if (!tests[k].open(*left[k])) return TAL_ERR_OOM;
+        }
+        return {};
+    }
+
+    // Prepares the tests, and leaves out the ends of the stretch in which no row can pass one.
+    failure ask_zones() {
+        if (failure problem = open_tests()) return problem;
+        known = std::vector<zone_verdicts>(left.size());
+        for (size_t k = 0; k < left.size(); ++k) {
+            if (!before && value_range::describes(*left[k])) tal_index_on_range(left[k]->column);
+            known[k].open(*left[k], tests[k]);
+            known[k].narrow(&start, &end);
+        }
+        return {};
+    }
+    bool zones_pass_all() const {
+        return start == end ||
+               std::ranges::all_of(known, [&](auto& zones) { return zones.of(start, end) == zone_verdicts::all; });
+    }
+
+    // Tests a few rows, in ascending order.
+    failure test_list(ref list) {
+        if (list.failed()) return list;
+        if (failure problem = open_tests()) return problem;
+        list = tal_cow(std::move(list));
+        if (list.failed()) return list;
+        int64_t *row = tal_data<int64_t>(list), n = 0;
+        alignas(64) uint8_t meets[block_rows + 64];
+        alignas(64) uint64_t scratch[block_rows];
+        for (int64_t at = 0; at < list->len; at += block_rows) {
+            int64_t m = std::min(block_rows, list->len - at);
+            std::copy(row + at, row + at + m, row + n);
+            for (const row_test& test : tests) {
+                test.run(block_items(test.column, {0, m, row + n}, scratch), m, meets);
+                int64_t kept = 0;
+                for (int64_t i = 0; i < m; ++i) {
+                    row[n + kept] = row[n + i];
+                    kept += meets[i] != 0;
+                }
+                m = kept;
+            }
+            n += m;
+        }
+        list->len = n;
+        *rows = row_set::ascending_list(std::move(list), total);
+        return {};
+    }
+
+    // Tests every row of the stretch that is in force: a bit for each.
+    failure test_stretch() {
+        auto bits = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
+        if (!bits) return TAL_ERR_OOM;
+        int64_t origin = start / 64 * 64; // words belong to one task
+        bool ran = parallel_range(end - origin, [&](uint32_t, int64_t task_start, int64_t task_end) {
+            for (int64_t at = origin + task_start; at < origin + task_end; at += block_rows)
+                test_block(at, std::min(block_rows, origin + task_end - at), &bits[at / 64]);
+        });
+        if (!ran) return TAL_ERR_CANCEL;
+        *rows = row_set::bits(std::move(bits), total);
+        return {};
+    }
+
+    void test_block(int64_t at, int64_t n, uint64_t* word) const {
+        const int64_t words = (n + 63) / 64;
+        if (before) memcpy(word, before + at / 64, words * 8);
+        else memset(word, 0xff, words * 8);
+        if (at < start) word[0] &= ~uint64_t{0} << (start - at);
+        if (n % 64) word[words - 1] &= ~(~uint64_t{0} << (n % 64));
+        for (size_t k = 0; k < tests.size(); ++k) {
+            int64_t alive = 0;
+            for (int64_t w = 0; w < words; ++w) alive += std::popcount(word[w]);
+            if (!alive) return;
+            auto verdict = known[k].of(std::max(at, start), at + n);
+            if (verdict == zone_verdicts::all) continue;
+            if (verdict == zone_verdicts::none) memset(word, 0, words * 8);
+            else if (alive * 16 < n) test_marked(tests[k], at, words, word);
+            else test_each(tests[k], at, n, word);
+        }
+    }
+
+    static void test_each(const row_test& test, int64_t at, int64_t n, uint64_t* word) {
+        alignas(64) uint8_t meets[block_rows + 64];
+        const int64_t words = (n + 63) / 64;
+        test.run(tal_data<char>(test.column) + at * tal_width(test.column), n, meets);
+        memset(meets + n, 0, words * 64 - n); // every byte is packed, and must be 0 or 1
+        for (int64_t w = 0; w < words; ++w) word[w] &= pack(meets + 64 * w);
+    }
+
+    // The few rows that are left of a block.
+    static void test_marked(const row_test& test, int64_t at, int64_t words, uint64_t* word) {
+        alignas(64) uint8_t meets[block_rows + 64];
+        alignas(64) uint64_t scratch[block_rows];
+        int64_t picked[block_rows], m = 0;
+        for (int64_t w = 0; w < words; ++w) {
+            for (uint64_t b = word[w]; b; b &= b - 1) picked[m++] = at + w * 64 + std::countr_zero(b);
+        }
+        test.run(block_items(test.column, {0, m, picked}, scratch), m, meets);
+        for (int64_t i = 0; i < m; ++i) {
+            int64_t row = picked[i] - at;
+            word[row / 64] &= ~(uint64_t{!meets[i]} << (row % 64));
+        }
+    }
+
+    row_set* rows;
+    int64_t total, start = 0, end;      // of the table, and the stretch in which rows can pass
+    const uint64_t* before;             // a bit for each row in force, when they came so
+    std::vector<const condition*> left; // to be tested
+    std::vector<row_test> tests;        // one for each of them
+    std::vector<zone_verdicts> known;
+};
 
 } // namespace
 
-ref filter(const condition* conditions, int count, row_set* rows) {
-    int64_t first = 0, total = rows->table_rows(), start = 0, end = total;
-    const uint64_t* before = rows->bitmap();
-    if (rows->is_span(&first)) start = first, end = first + rows->count();
-    if (rows->listed()) {
-        std::vector<const condition*> all;
-        for (int k = 0; k < count; ++k) all.push_back(&conditions[k]);
-        return filter_list(all, rows->numbers(), rows);
-    }
-
-    // Conditions that a sorted column or an index answers come first; what is left has to be tested.
-    std::vector<const condition*> left;
-    ref found; // the fewest rows that a grouped column has for its values
-    const condition* answered = nullptr;
-    for (int k = 0; k < count; ++k) {
-        const condition& c = conditions[k];
-        const tal_t* x = c.column;
-        int64_t a, b;
-        value_range range;
-        if ((x->attrs & TAL_ATTR_SORTED) && find_between(c, 0, &range)) {
-            tal_index_asked(index_route::filter_range, true);
-            std::tie(start, end) = range.between(nullptr, start, end);
-        } else if (tal_row_index(x) && asks_for_values(c) && c.how == condition::compare &&
-                   tal_index_span(x, c.value, &a, &b)) {
-            tal_index_asked(index_route::filter_hash, true);
-            start = std::max(start, a);
-            end = std::max(start, std::min(end, b));
-        } else {
-            left.push_back(&c);
-            if (before) continue; // the rows are bits already, and stay so
-            ref some = rows_by_index(c, found ? found->len : total / few_of);
-            if (some) found = std::move(some), answered = &c;
-        }
-    }
-    if (found) {
-        std::erase(left, answered);
-        std::span<int64_t> row = items<int64_t>(found);
-        auto from = std::lower_bound(row.begin(), row.end(), start), to = std::lower_bound(from, row.end(), end);
-        found = tal_vec_slice(found, from - row.begin(), to - from);
-        return filter_list(left, std::move(found), rows);
-    }
-    // A few rows of a long table are not worth a bit for each of its rows.
-    if (!before && !left.empty() && end - start <= std::min(total / 64, 32 * tal_task_items)) {
-        ref list = tal_vec_of_len(TAL_I64, end - start);
-        if (list.failed()) return list;
-        std::iota(tal_data<int64_t>(list), tal_data<int64_t>(list) + list->len, start);
-        return filter_list(left, std::move(list), rows);
-    }
-    std::vector<row_test> tests(left.size());
-    std::vector<zone_verdicts> known(left.size());
-    for (size_t k = 0; k < left.size(); ++k) {
-        if (!tests[k].open(*left[k])) return tal_oom();
-        if (!before && value_range::describes(*left[k])) tal_index_on_range(left[k]->column);
-        known[k].open(*left[k], tests[k]);
-        known[k].narrow(&start, &end);
-    }
-    auto settled = [&](const zone_verdicts& v) { return start == end || v.of(start, end) == zone_verdicts::all; };
-    if (!before && std::all_of(known.begin(), known.end(), settled)) {
-        *rows = row_set::span(start, end, total);
-        return ref();
-    }
-    auto bits = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
-    if (!bits) return tal_oom();
-    int64_t origin = start / 64 * 64; // words belong to one task
-    bool ran = parallel_range(end - origin, [&](uint32_t, int64_t task_start, int64_t task_end) {
-        alignas(64) uint8_t meets[block_rows + 64];
-        alignas(64) uint64_t scratch[block_rows];
-        int64_t picked[block_rows];
-        for (int64_t at = origin + task_start; at < origin + task_end; at += block_rows) {
-            int64_t n = std::min(block_rows, origin + task_end - at), words = (n + 63) / 64;
-            uint64_t* word = &bits[at / 64];
-            if (before) {
-                memcpy(word, before + at / 64, words * 8);
-            } else {
-                memset(word, 0xff, words * 8);
-            }
-            if (at < start) word[0] &= ~uint64_t{0} << (start - at);
-            if (n % 64) word[words - 1] &= ~(~uint64_t{0} << (n % 64));
-            int64_t alive = 0;
-            for (int64_t w = 0; w < words; ++w) alive += std::popcount(word[w]);
-            for (size_t k = 0; k < tests.size() && alive; ++k) {
-                const row_test& test = tests[k];
-                auto verdict = known[k].of(std::max(at, start), at + n);
-                if (verdict == zone_verdicts::all) continue;
-                if (verdict == zone_verdicts::none) {
-                    memset(word, 0, words * 8);
-                    break;
-                }
-                uint32_t width = tal_width(test.column);
-                if (alive * 16 < n) { // only the few rows that are left
-                    int64_t m = 0;
-                    for (int64_t w = 0; w < words; ++w) {
-                        for (uint64_t b = word[w]; b; b &= b - 1) picked[m++] = at + w * 64 + std::countr_zero(b);
-                    }
-                    test.run(block_items(test.column, {0, m, picked}, scratch), m, meets);
-                    for (int64_t i = 0; i < m; ++i) {
-                        int64_t row = picked[i] - at;
-                        word[row / 64] &= ~(uint64_t{!meets[i]} << (row % 64));
-                    }
-                } else {
-                    test.run(tal_data<char>(test.column) + at * width, n, meets);
-                    memset(meets + n, 0, words * 64 - n); // every byte is packed, and must be 0 or 1
-                    for (int64_t w = 0; w < words; ++w) word[w] &= pack(meets + 64 * w);
-                }
-                alive = 0;
-                for (int64_t w = 0; w < words; ++w) alive += std::popcount(word[w]);
-            }
-        }
-    });
-    if (!ran) return tal_error("cancel", nullptr);
-    *rows = row_set::bits(std::move(bits), total);
-    return ref();
+failure filter(const condition* conditions, int count, row_set* rows) {
+    return row_filter(conditions, count, rows).run();
 }

@@ -19,5 +19,5 @@ struct condition {
 // Whether `filter` tests it, with the answers of the words of those names.
 bool condition_admits(const condition& c);
 
-// Those of the rows that meet all conditions. The rows must be in ascending order. Answers an error, else nothing.
-ref filter(const condition* conditions, int count, row_set* rows);
+// Those of the rows that meet all conditions. The rows must be in ascending order.
+failure filter(const condition* conditions, int count, row_set* rows);

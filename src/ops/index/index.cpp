@@ -28,19 +28,21 @@ ref index_attach_built(ref&& v, ref index) {
     return out;
 }
 
-ref index_refusal(const tal_t* v, index_kind kind) {
+failure index_refusal(const tal_t* v, index_kind kind) {
     const char* name = tal_index_name(kind);
     if (!tal_is_vector(v)) return tal_error("type", "%s: index can only attach to a vector", name);
     if (tal_is_slice(v)) return tal_error("type", "%s: cannot index a slice; materialize first", name);
-    if (kind == index_kind::dict)
-        return v->type == TAL_STR ? ref() : tal_error("nyi", "dict: only TAL_STR vectors supported");
+    if (kind == index_kind::dict) {
+        if (v->type == TAL_STR) return {};
+        return tal_error("nyi", "dict: only TAL_STR vectors supported");
+    }
     bool symbols = kind != index_kind::zone && kind != index_kind::chunk_zone;
-    if (v->type <= TAL_TIME && v->type != TAL_GUID && (v->type != TAL_SYM || symbols)) return ref();
+    if (v->type <= TAL_TIME && v->type != TAL_GUID && (v->type != TAL_SYM || symbols)) return {};
     return tal_error("nyi", "%s: only numeric vectors supported (got type %d)", name, v->type);
 }
 
 ref tal_index_attach(ref&& v, index_kind kind) {
-    if (ref refused = index_refusal(v, kind)) return refused;
+    if (failure problem = index_refusal(v, kind)) return problem;
     return index_attach_built(std::move(v), kinds[int(kind)]->build(v));
 }
 ref tal_index_attach(ref&& v, index_mark mark) { return index_attach_built(std::move(v), tal_index_build(v, mark)); }
@@ -59,13 +61,13 @@ bool tal_index_extend(ref& index, const tal_t* v) {
 
 // ---- what it knows -----------------------------------------------------------------------------
 
-ref tal_index_first_rows(const tal_t* v) {
+std::optional<ref> tal_index_first_rows(const tal_t* v) {
     const tal_t* index = tal_vec_index(v);
-    return index && row_of(index).first_rows ? row_of(index).first_rows(v) : ref();
+    return index && row_of(index).first_rows ? row_of(index).first_rows(v) : std::nullopt;
 }
-ref tal_index_group_rows(const tal_t* v) {
+std::optional<ref> tal_index_group_rows(const tal_t* v) {
     const tal_t* index = tal_vec_index(v);
-    return index && row_of(index).group_rows ? row_of(index).group_rows(v) : ref();
+    return index && row_of(index).group_rows ? row_of(index).group_rows(v) : std::nullopt;
 }
 
 index_facts tal_index_describe(const tal_t* v) {

@@ -3,6 +3,7 @@
 // kind can do that; whatever else changes the vector drops it, so it is never stale.
 #pragma once
 
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -41,9 +42,9 @@ using index_facts = std::vector<std::pair<const char*, ref>>;
 index_facts tal_index_describe(const tal_t* v);
 
 // By distinct value, in the order of first appearance: its first row; all its rows, as a list of long vectors.
-// Null when no index knows.
-ref tal_index_first_rows(const tal_t* v);
-ref tal_index_group_rows(const tal_t* v);
+// Nothing when no index knows.
+std::optional<ref> tal_index_first_rows(const tal_t* v);
+std::optional<ref> tal_index_group_rows(const tal_t* v);
 
 // ---- hash --------------------------------------------------------------------------------------
 
@@ -80,9 +81,9 @@ int64_t tal_index_find(const tal_t* v, const tal_t* atom); // the first row, or 
 bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows); // false when it was interrupted
 // Where the rows of an atom stand together: false for a grouped vector.
 bool tal_index_span(const tal_t* v, const tal_t* atom, int64_t* start, int64_t* end);
-// The rows, ascending, of the items equal to an atom or to any item of a vector. Null when they are more than
+// The rows, ascending, of the items equal to an atom or to any item of a vector. Nothing when they are more than
 // `limit`, or memory is out: a scan is then as good.
-ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit);
+std::optional<ref> tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit);
 
 // ---- the others --------------------------------------------------------------------------------
 

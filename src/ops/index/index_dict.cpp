@@ -2,7 +2,7 @@
 #include <limits>
 
 #include "ops/index/index_kinds.h"
-#include "ops/keys/row_table.h"
+#include "ops/keys/row_groups.h"
 #include "ops/rows/fill.h"
 
 namespace {
@@ -20,17 +20,16 @@ ref build(tal_t* v) {
     tal_err_t status = keys.open(&v, 1);
     if (!status) status = group_rows(keys, &groups);
     if (status) return failure(status);
-    ref codes = tal_vec_from_raw(TAL_I32, groups.group.get(), v->len);
     ref first = tal_vec_from_raw(TAL_I64, groups.first.get(), groups.count);
     ref index = new_index(index_kind::dict, 2, v->len, dict_data{nullptr, nullptr});
-    if (codes.failed() || first.failed() || index.failed()) return tal_oom();
-    index_data<dict_data>(index) = {codes.detach(), first.detach()};
+    if (first.failed() || index.failed()) return tal_oom();
+    index_data<dict_data>(index) = {groups.group.detach(), first.detach()};
     return index;
 }
 
-ref first_rows(const tal_t* v) { return share(index_data<dict_data>(v->index).first); }
+std::optional<ref> first_rows(const tal_t* v) { return share(index_data<dict_data>(v->index).first); }
 
-ref rows_by_text(const tal_t* v) {
+std::optional<ref> rows_by_text(const tal_t* v) {
     const dict_data& d = index_data<dict_data>(v->index);
     const int32_t* code = tal_data<int32_t>(d.codes);
     std::vector<int64_t> count(size_t(d.first->len));

@@ -1,11 +1,13 @@
-// The hash index, which the attributes stand on: where each value of a vector occurs.
+// The hash index, which the attributes stand on: where each value of a vector occurs. An open table leads from a
+// value to its first row; for values that come again all over the vector, to a group, whose rows lie in chunks that
+// double in size. Appending extends both.
 #include <algorithm>
 #include <atomic>
 #include <numeric>
 
 #include "ops/index/index_kinds.h"
 #include "ops/index/slot_table.h"
-#include "ops/keys/row_table.h"
+#include "ops/keys/row_groups.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/fill.h"
 #include "runtime/pool.h"
@@ -104,7 +106,7 @@ bool enter_rows(const tal_t* v, const slot_table& table, index_mark mark, int64_
 }
 
 template <class T>
-ref enter_all(const tal_t* v, const slot_table& table, hash_data& d) {
+failure enter_all(const tal_t* v, const slot_table& table, hash_data& d) {
     std::atomic<int64_t> values = 0;
     std::atomic<bool> holds = true;
     auto part = [&]<bool Shared>(int64_t start, int64_t end) {
@@ -118,7 +120,8 @@ ref enter_all(const tal_t* v, const slot_table& table, hash_data& d) {
         done = parallel_range(
             v->len, [&](uint32_t, int64_t start, int64_t end) { part.template operator()<true>(start, end); });
     d.values = values;
-    return !done ? tal_error("cancel", nullptr) : holds ? ref() : tal_error("domain", nullptr);
+    if (!done) return TAL_ERR_CANCEL;
+    return holds ? TAL_OK : TAL_ERR_DOMAIN;
 }
 
 int64_t count_runs(const tal_t* v) {
@@ -130,14 +133,14 @@ int64_t count_runs(const tal_t* v) {
     });
 }
 
-ref build_single(const tal_t* v, hash_data& d) {
+failure build_single(const tal_t* v, hash_data& d) {
     ref slots = new_slots(d.mark == index_mark::parted ? count_runs(v) : v->len);
     if (slots.failed()) return slots;
     d.slots = slots.detach();
     return with_items(v, [&]<class T>(type_tag<T>) { return enter_all<T>(v, slot_table(d.slots), d); });
 }
 
-ref build_grouped(tal_t* v, hash_data& d) {
+failure build_grouped(tal_t* v, hash_data& d) {
     key_rows keys;
     row_groups found;
     tal_err_t status = keys.open(&v, 1);
@@ -154,7 +157,8 @@ ref build_grouped(tal_t* v, hash_data& d) {
     fill_distinct(slot_table(slots), words.get(), count);
 
     group* all = of<group>(groups);
-    for (int64_t i = 0; i < n; ++i) ++all[found.group[i]].count;
+    const uint32_t* number = found.numbers();
+    for (int64_t i = 0; i < n; ++i) ++all[number[i]].count;
     int64_t end = 1; // place 0 stands for no chunk
     for (int64_t g = 0; g < count; ++g) {
         all[g].first = uint32_t(found.first[g]);
@@ -173,14 +177,14 @@ ref build_grouped(tal_t* v, hash_data& d) {
         chunk[2] = all[g].count;
     }
     for (int64_t i = 0; i < n; ++i) {
-        group& g = all[found.group[i]];
+        group& g = all[number[i]];
         if (g.chunk) rows[g.chunk + chunk_header + g.used++] = uint32_t(i);
     }
     d.values = count;
     d.slots = slots.detach();
     d.groups = groups.detach();
     d.pool = pool.detach();
-    return ref();
+    return {};
 }
 
 // ---- extending ---------------------------------------------------------------------------------
@@ -291,8 +295,8 @@ ref tal_index_build(tal_t* v, index_mark mark) {
     ref index = new_index(index_kind::hash, 3, v->len, hash_data{nullptr, nullptr, nullptr, 0, mark});
     if (index.failed()) return index;
     hash_data& d = data_of(index);
-    ref problem = mark == index_mark::grouped ? build_grouped(v, d) : build_single(v, d);
-    return problem ? std::move(problem) : std::move(index);
+    if (failure problem = mark == index_mark::grouped ? build_grouped(v, d) : build_single(v, d)) return problem;
+    return index;
 }
 
 void tal_index_on_search(tal_t* v, int64_t values) {
@@ -366,7 +370,7 @@ bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
     });
 }
 
-ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit) {
+std::optional<ref> tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit) {
     const hash_data& d = data_of(v->index);
     std::vector<uint32_t> places;
     auto look_up = [&](uint64_t word) {
@@ -384,10 +388,10 @@ ref tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit) {
     for (uint32_t place : places) {
         found.push_back(rows_at(v, d, place));
         total += found.back().count;
-        if (total > limit) return ref();
+        if (total > limit) return std::nullopt;
     }
     ref out = tal_vec_of_len(TAL_I64, total);
-    if (out.failed()) return ref();
+    if (out.failed()) return std::nullopt;
     int64_t* rows = tal_data<int64_t>(out);
     for (const rows_of_value& some : found) {
         some.copy(d, rows);
@@ -413,9 +417,9 @@ bool extend(tal_t* index, const tal_t* v, int64_t known) {
     return with_items(v, [&]<class T>(type_tag<T>) { return enter_new<T>(d, v, known); });
 }
 
-ref first_rows(const tal_t* v) {
+std::optional<ref> first_rows(const tal_t* v) {
     const hash_data& d = data_of(v->index);
-    if (d.mark == index_mark::search) return ref();
+    if (d.mark == index_mark::search) return std::nullopt;
     ref out = tal_vec_of_len(TAL_I64, d.values);
     if (out.failed()) return out;
     int64_t* rows = tal_data<int64_t>(out);
@@ -433,9 +437,9 @@ ref first_rows(const tal_t* v) {
     return out;
 }
 
-ref rows_by_group(const tal_t* v) {
+std::optional<ref> rows_by_group(const tal_t* v) {
     const hash_data& d = data_of(v->index);
-    if (d.mark == index_mark::search) return ref();
+    if (d.mark == index_mark::search) return std::nullopt;
     ref list = tal_vec_of_len(TAL_LIST, d.values);
     if (list.failed()) return list;
     int64_t row = 0;

@@ -11,14 +11,14 @@ struct index_kind_row {
     // append ends the index.
     bool (*extend)(tal_t* index, const tal_t* v, int64_t known);
     // What tal_index_first_rows and tal_index_group_rows answer; none where the kind does not know.
-    ref (*first_rows)(const tal_t* v);
-    ref (*group_rows)(const tal_t* v);
+    std::optional<ref> (*first_rows)(const tal_t* v);
+    std::optional<ref> (*group_rows)(const tal_t* v);
     void (*describe)(const tal_t* v, index_facts& facts);
 };
 extern const index_kind_row hash_kind, sort_kind, zone_kind, bloom_kind, chunk_zone_kind, dict_kind;
 
-// For kinds with a choice of their own: the error of a vector that cannot carry one, and attaching what was built.
-ref index_refusal(const tal_t* v, index_kind kind);
+// For kinds with a choice of their own: why a vector cannot carry one, and attaching what was built.
+failure index_refusal(const tal_t* v, index_kind kind);
 ref index_attach_built(ref&& v, ref index);
 
 // The object's data are a structure that begins with the values it owns. Its header says the rest:

@@ -19,7 +19,7 @@ ref build(tal_t* v) {
 }
 
 // Equal items stand together, the first row in front.
-ref first_rows(const tal_t* v) {
+std::optional<ref> first_rows(const tal_t* v) {
     const tal_t* order = tal_index_order(v);
     const int64_t* row = tal_data<int64_t>(order);
     ref out = tal_vec_new(TAL_I64, v->len);

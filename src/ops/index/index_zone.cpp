@@ -157,7 +157,7 @@ const index_kind_row chunk_zone_kind{
 };
 
 ref tal_index_attach_chunk_zone(ref&& v, int log2) {
-    if (ref refused = index_refusal(v, index_kind::chunk_zone)) return refused;
+    if (failure problem = index_refusal(v, index_kind::chunk_zone)) return problem;
     return index_attach_built(std::move(v), build_chunks(v, log2));
 }
 

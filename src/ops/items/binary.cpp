@@ -198,21 +198,21 @@ ref atom_of_item(int8_t type, const void* item) {
 
 ref tal_binary(tal_op op, tal_t* x, tal_t* y) { return binary(op, x, y); }
 
-ref tal_binary_in_place(tal_op op, ref& x, ref& y) {
+std::optional<ref> tal_binary_in_place(tal_op op, ref& x, ref& y) {
     int a = std::abs(x->type), b = std::abs(y->type);
-    if (a >= type_count || b >= type_count) return {};
+    if (a >= type_count || b >= type_count) return std::nullopt;
     tal_t *left = x, *right = y;
     tal_t near;
     if (!tal_is_atom(x) && tal_is_atom(y) && adapt(op, y, x->type, &near)) b = a, right = &near;
     else if (tal_is_atom(x) && !tal_is_atom(y) && adapt(op, x, y->type, &near)) a = b, left = &near;
     ready_pair pair = find_ready(op, a, b);
-    if (!pair.lane || (pair.lane == TAL_F32 && (tal_is_atom(x) || tal_is_atom(y)))) return {};
-    if (!tal_is_atom(x) && !tal_is_atom(y) && x->len != y->len) return {};
+    if (!pair.lane || (pair.lane == TAL_F32 && (tal_is_atom(x) || tal_is_atom(y)))) return std::nullopt;
+    if (!tal_is_atom(x) && !tal_is_atom(y) && x->len != y->len) return std::nullopt;
     auto takes = [&](const tal_t* v) {
         return v->type == pair.type && v->len > 0 && !tal_is_shared(v) && !tal_is_slice(v);
     };
     ref& room = takes(x) ? x : y;
-    if (!takes(room)) return {};
+    if (!takes(room)) return std::nullopt;
     tal_vec_touch(room);
     return run_ready(op, pair, left, right, std::move(room));
 }

@@ -2,6 +2,8 @@
 // tables are taken apart by the caller.
 #pragma once
 
+#include <optional>
+
 #include "ops/items/lanes.h"
 #include "vec/vec.h"
 
@@ -47,9 +49,9 @@ private:
 };
 
 ref tal_binary(tal_op op, tal_t* x, tal_t* y);
-// The same, written over an operand that nobody else holds. Null, with x and y as they were, where none
+// The same, written over an operand that nobody else holds. Nothing, with x and y as they were, where none
 // has the type of the result or the pair takes a longer way.
-ref tal_binary_in_place(tal_op op, ref& x, ref& y);
+std::optional<ref> tal_binary_in_place(tal_op op, ref& x, ref& y);
 
 // The bodies of the words; `fill` gives x where y is null.
 ref tal_add_fn(tal_t* x, tal_t* y);

@@ -1,4 +1,6 @@
-// As-of joins: which right row was in force at the time of each left row.
+// As-of joins: which right row was in force at the time of each left row. Many left rows are matched in the order
+// of time, in one walk through both sides that remembers the last right row of each key; a few are looked up one by
+// one.
 #include <algorithm>
 #include <mutex>
 #include <vector>
@@ -52,13 +54,14 @@ private:
 // settled when all are through.
 class time_walk {
 public:
-    time_walk(const key_groups& keys, const sort_key& left, const sort_key& right, int64_t n, int64_t m)
-        : keys(keys), left(left), right(right), n(n), m(m) {
+    time_walk(const row_groups& left_keys, const row_groups& right_keys, const sort_key& left, const sort_key& right)
+        : left_keys(left_keys), right_keys(right_keys), left(left), right(right), n(left_keys.group->len),
+          m(right_keys.group->len) {
         // The remembered rows are a table for each stretch.
         int64_t threads = n + m > 16 * tal_task_items ? tal_pool_threads() : 1, wanted = threads > 1 ? 4 * threads : 1;
-        count = std::min(wanted, std::max<int64_t>(1, (n + m) / keys.count));
+        count = std::min(wanted, std::max<int64_t>(1, (n + m) / left_keys.count));
         worthwhile = m < no_key && count >= threads;
-        known = keys.count + 1;
+        known = left_keys.count + 1;
     }
     bool is_worthwhile() const { return worthwhile; }
     tal_err_t run(int64_t* out);
@@ -71,7 +74,7 @@ private:
     void walk(const stretch& s, const stretch& next, uint32_t* last, std::vector<int64_t>* unsettled,
               int64_t* out) const;
 
-    const key_groups& keys;
+    const row_groups &left_keys, &right_keys;
     const sort_key &left, &right;
     int64_t n, m, count; // rows and stretches
     int64_t known;       // what a stretch remembers
@@ -99,8 +102,8 @@ int64_t place_of(const sort_key& times, const int64_t* rows, int64_t n, uint64_t
 
 void time_walk::walk(const stretch& s, const stretch& next, uint32_t* last, std::vector<int64_t>* unsettled,
                      int64_t* out) const {
-    timed_rows l(left, keys.left.get(), left_order.get(), s.left, next.left);
-    timed_rows r(right, tal_data<uint32_t>(keys.right), right_order.get(), s.right, next.right);
+    timed_rows l(left, left_keys.numbers(), left_order.get(), s.left, next.left);
+    timed_rows r(right, right_keys.numbers(), right_order.get(), s.right, next.right);
     for (; l.more(); l.next()) {
         for (; r.more() && r.time() <= l.time(); r.next()) {
             if (r.time()) last[r.key()] = uint32_t(r.row());
@@ -147,8 +150,10 @@ tal_err_t time_walk::run(int64_t* out) {
     });
     for (int64_t s = 1; s < count && ran; ++s) {
         uint32_t *before = &last[(s - 1) * known], *here = before + known;
-        for (int64_t row : all[s].unsettled)
-            out[row] = before[keys.left[row]] == no_key ? -1 : int64_t(before[keys.left[row]]);
+        for (int64_t row : all[s].unsettled) {
+            const uint32_t found = before[left_keys.numbers()[row]];
+            out[row] = found == no_key ? -1 : int64_t(found);
+        }
         for (int64_t k = 0; k < known; ++k) here[k] = here[k] == no_key ? before[k] : here[k];
     }
     return ran ? TAL_OK : TAL_ERR_CANCEL;
@@ -243,14 +248,15 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
 
     // A table in the order of its keys, and of time within them, falls once for each key. It is searched as it lies.
     const bool by_key = falls && falls < m / 8;
-    key_groups groups;
-    if (tal_err_t status = groups.open(keys, !by_key && n < m / 4)) return status;
-    if (!by_key || falls > 2 * groups.count) {
-        time_walk walk(groups, left, right, n, m);
+    row_groups left_keys, right_keys;
+    const bool from_left = !by_key && n < m / 4;
+    if (tal_err_t status = number_keys(keys, from_left, &left_keys, &right_keys)) return status;
+    if (!by_key || falls > 2 * left_keys.count) {
+        time_walk walk(left_keys, right_keys, left, right);
         if (walk.is_worthwhile()) return walk.run(out);
     }
     key_runs runs;
-    if (tal_err_t status = runs.open(groups, m, &right, falls == 0)) return status;
+    if (tal_err_t status = runs.open(right_keys, m, &right, falls == 0)) return status;
     const int64_t* row = runs.rows ? tal_data<int64_t>(runs.rows) : nullptr;
     bool ran = parallel_range(n, [&](uint32_t, int64_t from, int64_t to) {
         uint64_t time[join_block];
@@ -258,7 +264,7 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
         for (int64_t at = from; at < to; at += join_block) {
             int64_t some = std::min(join_block, to - at);
             left.words(at, some, 0, time);
-            runs.search(&groups.left[at], time, some, place);
+            runs.search(left_keys.numbers() + at, time, some, place);
             for (int64_t i = 0; i < some; ++i) {
                 bool found = time[i] && place[i] >= 0 && runs.times[place[i]];
                 out[at + i] = !found ? -1 : row ? row[place[i]] : place[i];
@@ -273,12 +279,12 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
 ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time) {
     sort_key times[2];
     tal_t* columns[] = {left_time, right_time};
-    if (tal_err_t status = open_times(columns, 2, times)) return join_failure(status);
+    if (tal_err_t status = open_times(columns, 2, times)) return failure(status);
     ref answer = tal_vec_of_len(TAL_I64, keys.left_rows);
     if (answer.failed()) return answer;
     bool sorted = !tal_is_slice(right_time) && (right_time->attrs & TAL_ATTR_SORTED);
     if (tal_err_t status = find_in_force(keys, times[0], times[1], sorted, tal_data<int64_t>(answer)))
-        return join_failure(status);
+        return failure(status);
     leave_out_nulls(keys, tal_data<int64_t>(answer));
     return answer;
 }

@@ -3,38 +3,40 @@
 #include <algorithm>
 #include <utility>
 
+#include "ops/index/find.h"
 #include "ops/joins/join_runs.h"
-#include "ops/keys/find.h"
 #include "runtime/pool.h"
 
 namespace {
 
-ref check_count(const join_keys& keys) {
-    if (keys.count >= 1 && keys.count <= key_limit) return ref();
+failure check_count(const join_keys& keys) {
+    if (keys.count >= 1 && keys.count <= key_limit) return {};
     return tal_error("domain", "join: requires 1..%d keys, got %d", key_limit, keys.count);
 }
 
 } // namespace
 
 ref join_first(const join_keys& keys) {
-    if (ref refused = check_count(keys)) return refused;
+    if (failure problem = check_count(keys)) return problem;
     return tal_find_rows_fn(keys.right, keys.left, keys.count, keys.left_rows);
 }
 
-ref join_pairs(const join_keys& keys, row_pairs* out) {
-    key_groups groups;
-    if (ref refused = check_count(keys)) return refused;
-    if (tal_err_t status = groups.open(keys, keys.left_rows < keys.right_rows / 4)) return join_failure(status);
+failure join_pairs(const join_keys& keys, row_pairs* out) {
+    row_groups left_keys, right_keys;
+    if (failure problem = check_count(keys)) return problem;
+    const bool from_left = keys.left_rows < keys.right_rows / 4;
+    if (tal_err_t status = number_keys(keys, from_left, &left_keys, &right_keys)) return status;
     // The right rows of each key together, in ascending order.
     key_runs right;
-    if (tal_err_t status = right.open(groups, keys.right_rows)) return join_failure(status);
+    if (tal_err_t status = right.open(right_keys, keys.right_rows)) return status;
 
     const int64_t tasks = (keys.left_rows + tal_task_items - 1) / tal_task_items;
     buffer<int64_t> before(tasks + 1);
     if (!before) return tal_oom();
+    const uint32_t* left_key = left_keys.numbers();
     auto each_group = [&](int64_t task, auto&& f) {
         for (int64_t i = task * tal_task_items; i < std::min(keys.left_rows, (task + 1) * tal_task_items); ++i) {
-            if (uint32_t g = groups.left[i]; g != no_key) f(i, right.start[g], right.start[g + 1]);
+            if (uint32_t g = left_key[i]; g != no_key) f(i, right.start[g], right.start[g + 1]);
         }
     };
     bool ran = parallel_each(tasks, [&](uint32_t, int64_t task) {
@@ -44,10 +46,10 @@ ref join_pairs(const join_keys& keys, row_pairs* out) {
     });
     int64_t total = 0;
     for (int64_t t = 0; t < tasks && ran; ++t) {
-        if (__builtin_add_overflow(total, std::exchange(before[t], total), &total)) return join_failure(TAL_ERR_OOM);
+        if (__builtin_add_overflow(total, std::exchange(before[t], total), &total)) return TAL_ERR_OOM;
     }
-    if (!ran) return join_failure(TAL_ERR_CANCEL);
-    if (total > INT64_MAX / 32) return join_failure(TAL_ERR_OOM);
+    if (!ran) return TAL_ERR_CANCEL;
+    if (total > INT64_MAX / 32) return TAL_ERR_OOM;
     out->left = tal_vec_of_len(TAL_I64, total);
     out->right = tal_vec_of_len(TAL_I64, total);
     if (out->left.failed() || out->right.failed()) return tal_oom();
@@ -60,23 +62,25 @@ ref join_pairs(const join_keys& keys, row_pairs* out) {
             for (int64_t place = start; place < end; ++place) *right_row++ = row ? row[place] : place;
         });
     });
-    return ran ? ref() : join_failure(TAL_ERR_CANCEL);
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
-ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing, row_windows* out) {
+failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing,
+                     row_windows* out) {
     sort_key times[3];
-    key_groups groups;
+    row_groups left_keys, right_keys;
     key_runs right;
     tal_t* columns[] = {right_time, from, to};
     int64_t falls = 0;
     tal_err_t status = open_times(columns, 3, times);
-    if (!status) status = groups.open(keys, false);
+    if (!status) status = number_keys(keys, false, &left_keys, &right_keys);
     if (!status) status = count_falls(times[0], keys.right_rows, &falls);
-    if (!status) status = right.open(groups, keys.right_rows, &times[0], falls == 0);
-    if (status) return join_failure(status);
+    if (!status) status = right.open(right_keys, keys.right_rows, &times[0], falls == 0);
+    if (status) return status;
     out->first = tal_vec_of_len(TAL_I64, keys.left_rows);
     out->last = tal_vec_of_len(TAL_I64, keys.left_rows);
     if (out->first.failed() || out->last.failed()) return tal_oom();
+    const uint32_t* left_key = left_keys.numbers();
     auto *first = tal_data<int64_t>(out->first), *last = tal_data<int64_t>(out->last);
     bool ran = parallel_range(keys.left_rows, [&](uint32_t, int64_t begin, int64_t end) {
         uint64_t low[join_block], high[join_block];
@@ -89,10 +93,10 @@ ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* t
                 from_start[i] = low[i] == 0;
                 low[i] -= low[i] != 0;
             }
-            right.search(&groups.left[at], low, n, first + at);
-            right.search(&groups.left[at], high, n, last + at);
+            right.search(&left_key[at], low, n, first + at);
+            right.search(&left_key[at], high, n, last + at);
             for (int64_t i = at; i < at + n; ++i) {
-                uint32_t key = groups.left[i];
+                uint32_t key = left_key[i];
                 int64_t start = key == no_key ? 0 : right.start[key];
                 if (first[i] < 0 || (!prevailing && from_start[i - at])) first[i] = start;
                 else if (!prevailing) ++first[i];
@@ -101,5 +105,5 @@ ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* t
         }
     });
     out->rows = std::move(right.rows);
-    return ran ? ref() : join_failure(TAL_ERR_CANCEL);
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
 }

@@ -5,7 +5,7 @@
 // right rows, whatever the number of threads and the sizes. No right row is a negative number.
 #pragma once
 
-#include "mem/ref.h"
+#include "mem/error.h"
 
 // The columns that must agree, pair by pair, by the equality of equal.h: at most 16.
 struct join_keys {
@@ -18,11 +18,11 @@ struct join_keys {
 // The first right row with the keys of each left row.
 ref join_first(const join_keys& keys);
 
-// Every pair of rows that agree. Answers an error, else nothing.
+// Every pair of rows that agree.
 struct row_pairs {
     ref left, right;
 };
-ref join_pairs(const join_keys& keys, row_pairs* out);
+failure join_pairs(const join_keys& keys, row_pairs* out);
 
 // Times may be any numbers, dates or times; columns of different types are compared by what they mean.
 // "type" when they have nothing in common.
@@ -37,4 +37,5 @@ struct row_windows {
     ref rows;        // the right rows key by key, in the order of their times; absent where they lie so
     ref first, last; // by left row: its window is the places first ... last - 1 in there
 };
-ref join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing, row_windows* out);
+failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing,
+                     row_windows* out);

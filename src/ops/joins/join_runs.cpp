@@ -8,39 +8,36 @@
 #include "ops/keys/row_table.h"
 #include "runtime/pool.h"
 
-ref join_failure(tal_err_t status) {
-    return status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
-}
-
-tal_err_t key_groups::open(const join_keys& keys, bool from_left) {
+tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, row_groups* right) {
     const int64_t n = keys.left_rows, m = keys.right_rows;
-    right = tal_vec_of_len(TAL_I32, m);
-    left = buffer<uint32_t>(n);
-    if (right.failed() || !left) return TAL_ERR_OOM;
-    auto* right_number = tal_data<uint32_t>(right);
+    left->count = right->count = 1;
     if (keys.count == 0 || n == 0 || m == 0) {
-        std::fill_n(right_number, m, 0);
-        std::fill_n(left.get(), n, m ? 0 : no_key);
+        left->group = tal_vec_of_len(TAL_I32, n);
+        right->group = tal_vec_of_len(TAL_I32, m);
+        if (left->group.failed() || right->group.failed()) return TAL_ERR_OOM;
+        std::fill_n(left->numbers(), n, m ? 0 : no_key);
+        std::fill_n(right->numbers(), m, 0);
         return TAL_OK;
     }
     key_rows have, want;
     row_table table;
-    row_groups groups;
+    row_groups *numbered = from_left ? left : right, *other = from_left ? right : left;
     tal_err_t status = from_left ? key_rows::open_pair(have, keys.left, want, keys.right, keys.count, m)
                                  : key_rows::open_pair(have, keys.right, want, keys.left, keys.count, n);
     if (!status) status = table.build(have);
-    if (!status) status = group_rows(table, have, &groups);
+    if (!status) status = group_rows(table, have, numbered);
     if (status) return status;
-    if (groups.count >= INT32_MAX) return TAL_ERR_LIMIT;
-    count = groups.count;
-    memcpy(from_left ? left.get() : right_number, groups.group.get(), have.len() * sizeof(uint32_t));
-    uint32_t *number = from_left ? right_number : left.get(), missing = from_left ? uint32_t(count) : no_key;
+    if (numbered->count >= INT32_MAX) return TAL_ERR_LIMIT;
+    other->count = numbered->count;
+    other->group = tal_vec_of_len(TAL_I32, want.len());
+    if (other->group.failed()) return TAL_ERR_OOM;
+    const uint32_t *number = numbered->numbers(), missing = from_left ? uint32_t(numbered->count) : no_key;
     bool ran = parallel_range(want.len(), [&](uint32_t, int64_t start, int64_t end) {
         int64_t row[join_block];
         for (int64_t at = start; at < end; at += join_block) {
             int64_t some = std::min(join_block, end - at);
             table.find(want, at, some, row);
-            for (int64_t i = 0; i < some; ++i) number[at + i] = row[i] < 0 ? missing : groups.group[row[i]];
+            for (int64_t i = 0; i < some; ++i) other->numbers()[at + i] = row[i] < 0 ? missing : number[row[i]];
         }
     });
     return ran ? TAL_OK : TAL_ERR_CANCEL;
@@ -101,8 +98,8 @@ tal_err_t count_falls(const sort_key& times, int64_t n, int64_t* out) {
 
 // ---- runs ----------------------------------------------------------------------------------------
 
-tal_err_t key_runs::lies_so(const key_groups& keys, int64_t n, const sort_key* time, bool* yes) {
-    const auto* key = tal_data<uint32_t>(keys.right);
+tal_err_t key_runs::lies_so(const row_groups& right, int64_t n, const sort_key* time, bool* yes) {
+    const auto* key = right.numbers();
     std::atomic<bool> falls = false;
     bool ran = parallel_range(n, [&](uint32_t, int64_t from, int64_t to) {
         if (falls.load(std::memory_order_relaxed)) return;
@@ -120,18 +117,18 @@ tal_err_t key_runs::lies_so(const key_groups& keys, int64_t n, const sort_key* t
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
-tal_err_t key_runs::open(const key_groups& keys, int64_t n, sort_key* time, bool in_order) {
-    start = buffer<int64_t>(keys.count + 2);
+tal_err_t key_runs::open(const row_groups& right, int64_t n, sort_key* time, bool in_order) {
+    start = buffer<int64_t>(right.count + 2);
     if (time) times = buffer<uint64_t>(n);
     if (!start || (time && !times)) return TAL_ERR_OOM;
 
     bool arranged;
-    if (tal_err_t status = lies_so(keys, n, time, &arranged)) return status;
+    if (tal_err_t status = lies_so(right, n, time, &arranged)) return status;
     if (!arranged) {
         rows = tal_vec_of_len(TAL_I64, n);
         sort_key by[2];
         if (rows.failed()) return TAL_ERR_OOM;
-        if (tal_err_t status = by[0].open(keys.right, false, true)) return status;
+        if (tal_err_t status = by[0].open(right.group, false, true)) return status;
         if (time) by[1] = std::move(*time);
         auto* row = tal_data<int64_t>(rows);
         if (tal_err_t status = sort_rows(by, in_order ? 1 : 2, n, row)) return status;
@@ -142,7 +139,7 @@ tal_err_t key_runs::open(const key_groups& keys, int64_t n, sort_key* time, bool
     }
 
     // Where the number rises from one place to the next, the keys between them begin.
-    const auto* key = tal_data<uint32_t>(keys.right);
+    const auto* key = right.numbers();
     const int64_t* row = arranged ? nullptr : tal_data<int64_t>(rows);
     auto key_at = [=](int64_t i) { return int64_t(key[row ? row[i] : i]); };
     bool ran = parallel_range(n, [&](uint32_t, int64_t from, int64_t to) {
@@ -151,7 +148,7 @@ tal_err_t key_runs::open(const key_groups& keys, int64_t n, sort_key* time, bool
             for (int64_t k = key_at(i); last < k;) start[++last] = i;
         }
     });
-    for (int64_t k = n ? key_at(n - 1) : -1; k <= keys.count;) start[++k] = n;
+    for (int64_t k = n ? key_at(n - 1) : -1; k <= right.count;) start[++k] = n;
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 

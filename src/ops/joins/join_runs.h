@@ -3,23 +3,16 @@
 #pragma once
 
 #include "ops/joins/join.h"
-#include "ops/keys/key_column.h"
+#include "ops/keys/row_groups.h"
 #include "ops/order/sort.h"
 
 inline constexpr int64_t join_block = 1024; // rows that are worked on at a time
 inline constexpr uint32_t no_key = UINT32_MAX;
 
-ref join_failure(tal_err_t status);
-
-// The rows of both sides by number of their key, in the order in which the numbered side first has it.
-struct key_groups {
-    int64_t count = 1;
-    ref right;             // an int vector; `count` for a key that no left row has
-    buffer<uint32_t> left; // `no_key` where no right row has it
-
-    // Fewer rows are numbered sooner, but only numbers from the right keep its order.
-    tal_err_t open(const join_keys& keys, bool from_left);
-};
+// Numbers the keys that one side has, in the order in which they first occur there: the left side with `from_left`,
+// which is sooner done where it is short, but only numbers from the right keep its order. Right rows with a key that
+// the left side lacks have the number `count`, left rows without a partner `no_key`.
+tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, row_groups* right);
 
 // Columns of times as words in one order; a null is 0. TAL_ERR_TYPE when they have nothing in common.
 tal_err_t open_times(tal_t* const* columns, int n, sort_key* times);
@@ -33,11 +26,11 @@ struct key_runs {
     buffer<uint64_t> times; // by place
 
     // With `in_order` the times never fall, and the rows need only be dealt to their keys.
-    tal_err_t open(const key_groups& keys, int64_t n, sort_key* time = nullptr, bool in_order = true);
+    tal_err_t open(const row_groups& right, int64_t n, sort_key* time = nullptr, bool in_order = true);
 
     // For up to `join_block` keys and times the last place that is not later, or -1.
     void search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const;
 
 private:
-    tal_err_t lies_so(const key_groups& keys, int64_t n, const sort_key* time, bool* yes);
+    tal_err_t lies_so(const row_groups& right, int64_t n, const sort_key* time, bool* yes);
 };

@@ -55,9 +55,9 @@ ref tal_link_detach(ref&& v) {
     return out;
 }
 
-ref tal_link_deref(const tal_t* v, int64_t name) {
+std::optional<ref> tal_link_deref(const tal_t* v, int64_t name) {
     const tal_t* table = tal_is_link(v) ? table_named(tal_link_target(v)) : nullptr;
-    if (!table) return ref();
+    if (!table) return std::nullopt;
     if (int64_t parted = parted_column(table); parted >= 0) {
         return tal_error(
             "nyi",
@@ -65,7 +65,7 @@ ref tal_link_deref(const tal_t* v, int64_t name) {
             int(parted));
     }
     tal_t* column = tal_table_get_col(table, name);
-    if (!column) return ref();
+    if (!column) return std::nullopt;
     // A null is no row of any table.
     if (v->type == TAL_I64) return gather(column, tal_data<int64_t>(v), v->len);
     buffer<int64_t> rows(v->len);

@@ -4,6 +4,8 @@
 // The vector has TAL_ATTR_LINK, and the name's symbol in word[1].
 #pragma once
 
+#include <optional>
+
 #include "vec/vec.h"
 
 // What a name stands for, borrowed; null when nothing. Installed by the language that has the globals.
@@ -17,5 +19,5 @@ inline int64_t tal_link_target(const tal_t* v) { return int64_t(tal_link_owner(v
 
 ref tal_link_attach(ref&& v, int64_t target);
 ref tal_link_detach(ref&& v);
-// A column of the table at the linked rows, null where there is no such row. Null when the table has no such column.
-ref tal_link_deref(const tal_t* v, int64_t column);
+// A column of the table at the linked rows, null where there is no such row. Nothing when the table has no such column.
+std::optional<ref> tal_link_deref(const tal_t* v, int64_t column);

@@ -98,7 +98,7 @@ void key_rows::make_room(int n) {
     constant.assign(n, false);
 }
 
-tal_err_t key_rows::settle(int64_t wanted) {
+tal_err_t key_rows::count_rows(int64_t wanted) {
     rows = wanted;
     int bits = 0;
     for (int k = 0; k < count; ++k) {
@@ -120,7 +120,7 @@ tal_err_t key_rows::open(tal_t* const* columns, int n) {
         if (!is_column(columns[k])) return TAL_ERR_TYPE;
         column[k].open(share(columns[k]), columns[k]->type);
     }
-    return settle(-1);
+    return count_rows(-1);
 }
 
 tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns,
@@ -139,8 +139,8 @@ tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_ro
         left.column[k].open(std::move(a), right_type);
         right.column[k].open(std::move(b), left_type);
     }
-    tal_err_t status = left.settle(-1);
-    return status ? status : right.settle(right_rows);
+    tal_err_t status = left.count_rows(-1);
+    return status ? status : right.count_rows(right_rows);
 }
 
 void key_rows::words(int64_t start, int64_t n, uint64_t* out) const {

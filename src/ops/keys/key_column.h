@@ -66,7 +66,7 @@ public:
 
 private:
     void make_room(int n);
-    tal_err_t settle(int64_t wanted);
+    tal_err_t count_rows(int64_t wanted);
 
     std::vector<key_column> column;
     std::vector<uint8_t> constant;

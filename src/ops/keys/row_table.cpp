@@ -1,3 +1,5 @@
+// All rows are entered by many threads at once: a slot changes by one instruction, and of equal rows the earliest
+// stays. `group_rows` then numbers the groups in the order of their first rows.
 #include "ops/keys/row_table.h"
 
 #include <algorithm>
@@ -203,73 +205,4 @@ void row_table::slots_of(int64_t start, int64_t n, int64_t* out) const {
             words_at(at, m, made), at, m, [&](int64_t there, int64_t i) { return keys->same(there, *keys, i); },
             out + at - start);
     }
-}
-
-tal_err_t group_rows(const key_rows& keys, row_groups* out, bool numbers) {
-    row_table table;
-    tal_err_t status = table.build(keys);
-    return status ? status : group_rows(table, keys, out, numbers);
-}
-
-tal_err_t group_rows(const row_table& table, const key_rows& keys, row_groups* out, bool numbers) {
-    int64_t n = keys.len();
-    // A bit for each row that is the first of its group: counted word by word, the groups come out
-    // in row order without sorting.
-    int64_t marks = n / 64 + 1;
-    auto first_bits = buffer<uint64_t>::zeroed(marks);
-    auto before = buffer<int64_t>(marks + 1);
-    if (!first_bits || !before) return TAL_ERR_OOM;
-    bool done = parallel_range(table.slot_count(), [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t slot = start; slot < end; ++slot) {
-            int64_t row = table.row_at(slot);
-            if (row >= 0) __atomic_fetch_or(&first_bits[row / 64], uint64_t{1} << (row % 64), __ATOMIC_RELAXED);
-        }
-    });
-    if (!done) return TAL_ERR_CANCEL;
-    int64_t count = 0;
-    for (int64_t i = 0; i < marks; ++i) {
-        before[i] = count;
-        count += std::popcount(first_bits[i]);
-    }
-    out->count = count;
-    out->first = buffer<int64_t>(count);
-    if (!out->first) return TAL_ERR_OOM;
-    done = parallel_range(marks, [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) {
-            int64_t* next = &out->first[before[i]];
-            for (uint64_t bits = first_bits[i]; bits; bits &= bits - 1) *next++ = i * 64 + std::countr_zero(bits);
-        }
-    });
-    if (!done) return TAL_ERR_CANCEL;
-    if (!numbers) return TAL_OK;
-
-    if (count > int64_t(UINT32_MAX)) return TAL_ERR_LIMIT;
-    out->group = buffer<uint32_t>(n);
-    if (!out->group) return TAL_ERR_OOM;
-    done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
-        int64_t slot[block];
-        for (int64_t at = start; at < end; at += block) {
-            int64_t m = std::min(block, end - at);
-            table.slots_of(at, m, slot);
-            for (int64_t i = 0; i < m; ++i) {
-                int64_t row = table.row_at(slot[i]);
-                uint64_t earlier = first_bits[row / 64] & ((uint64_t{1} << (row % 64)) - 1);
-                out->group[at + i] = uint32_t(before[row / 64] + std::popcount(earlier));
-            }
-        }
-    });
-    return done ? TAL_OK : TAL_ERR_CANCEL;
-}
-
-tal_err_t collect_groups(const row_groups& groups, int64_t n, grouped_rows* out) {
-    out->start = buffer<int64_t>::zeroed(groups.count + 2);
-    out->rows = buffer<int64_t>(n);
-    if (!out->start || !out->rows) return TAL_ERR_OOM;
-    // Counted two places up, the starts end one place up: the loop below moves each to its end,
-    // which is where the next group starts.
-    int64_t* start = out->start.get();
-    for (int64_t i = 0; i < n; ++i) ++start[groups.group[i] + 2];
-    for (int64_t g = 2; g <= groups.count + 1; ++g) start[g] += start[g - 1];
-    for (int64_t i = 0; i < n; ++i) out->rows[start[groups.group[i] + 1]++] = i;
-    return TAL_OK;
 }

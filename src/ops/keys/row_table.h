@@ -50,21 +50,3 @@ private:
     uint64_t lowest = 0; // direct: the value of slot 0
     bool direct = false;
 };
-
-// Which rows are equal, numbered in the order in which the groups first occur.
-struct row_groups {
-    int64_t count = 0;
-    buffer<int64_t> first;  // by group: its first row
-    buffer<uint32_t> group; // by row
-};
-// `numbers` may be left out where only the first rows matter.
-tal_err_t group_rows(const key_rows& keys, row_groups* out, bool numbers = true);
-// The same where the keys are in a table already.
-tal_err_t group_rows(const row_table& table, const key_rows& keys, row_groups* out, bool numbers = true);
-
-// The rows of each group together, in ascending order: group g has rows[start[g]] ... rows[start[g + 1] - 1].
-struct grouped_rows {
-    buffer<int64_t> start; // one more than there are groups
-    buffer<int64_t> rows;
-};
-tal_err_t collect_groups(const row_groups& groups, int64_t rows, grouped_rows* out);

@@ -24,45 +24,50 @@ struct place { // in the sequence of words that all keys together have
     int key, depth;
 };
 
+// Row numbers in ascending order that are given, or 0 ... n - 1 that are still to be written.
+enum class row_list : bool { given, whole_table };
+enum class threads : bool { this_one, all };
+
+// f(start, end) over 0 ... n - 1.
+template <class F>
+bool in_parts(threads by, int64_t n, F&& f) {
+    if (by == threads::all) return parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { f(start, end); });
+    f(0, n);
+    return true;
+}
+
+// How far rows are told apart once they are sorted by what fits into a word.
+struct sorted_words {
+    const uint64_t* words; // in sorted order; rows agree so far when these bits do
+    uint64_t mask;
+    place next;         // where the rest begins
+    bool whole = false; // they are the keys' own words at `next`, which say whether it goes on
+
+    bool agree(int64_t i, int64_t j) const { return !((words[i] ^ words[j]) & mask); }
+};
+
 class row_sorter {
 public:
     row_sorter(const sort_key* keys, int count) : keys(keys), count(count) {}
 
-    // Sorts row numbers that ascend and agree on everything before `from`. With `every` they are
-    // 0 ... n - 1 and need not be there yet.
-    tal_err_t sort(int64_t* rows, int64_t n, place from, bool every, bool everyone) const;
-    void sort_by_comparing(int64_t* rows, int64_t n, place from) const;
+    // Sorts rows that agree on everything before `from`.
+    tal_err_t sort(int64_t* rows, int64_t n, place from, row_list list, threads by) const;
 
 private:
-    // How far the rows are told apart after a call has sorted them by what fits into a word.
-    struct outcome {
-        const uint64_t* words; // in sorted order; rows agree so far when these bits do
-        uint64_t mask;
-        place next;         // where the rest begins
-        bool whole = false; // they are the keys' own words at `next`, which say whether it goes on
-
-        bool agree(int64_t i, int64_t j) const { return !((words[i] ^ words[j]) & mask); }
-    };
+    friend class word_sort;
     place after(place at, uint64_t word) const {
         return keys[at.key].goes_on(word, at.depth) ? place{at.key, at.depth + 1} : place{at.key + 1, 0};
     }
-    place rest_of(const outcome& sorted, int64_t i) const {
+    place rest_of(const sorted_words& sorted, int64_t i) const {
         return sorted.whole ? after(sorted.next, sorted.words[i]) : sorted.next;
     }
     void sort_small(int64_t* rows, int64_t n, place from) const;
-    tal_err_t sort_runs(int64_t* rows, int64_t n, const outcome& sorted, bool everyone) const;
+    void sort_by_comparing(int64_t* rows, int64_t n, place from) const;
+    tal_err_t sort_runs(int64_t* rows, int64_t n, const sorted_words& sorted, threads by) const;
 
     const sort_key* keys;
     int count;
 };
-
-// f(start, end) over 0 ... n - 1, on all threads or here.
-template <class F>
-bool spread(bool everyone, int64_t n, F&& f) {
-    if (everyone) return parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { f(start, end); });
-    f(0, n);
-    return true;
-}
 
 struct word_range {
     std::atomic<uint64_t> low = ~uint64_t{0}, high = 0;
@@ -105,10 +110,10 @@ constexpr bool can_keep_bits = false;
 // is taken away; the 0 behind the end of a text stays 0. `flip` undoes a descending key's complement.
 using bytes = uint8_t __attribute__((vector_size(8)));
 
-bool lower_bytes(uint64_t* word, int64_t n, uint64_t flip, bool everyone) {
+bool lower_bytes(uint64_t* word, int64_t n, uint64_t flip, threads by) {
     std::mutex guard;
     bytes floor = ~bytes{}; // one less than the least; 255 where there is nothing but 0
-    bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
+    bool done = in_parts(by, n, [&](int64_t a, int64_t b) {
         bytes least = ~bytes{};
         for (int64_t i = a; i < b; ++i) {
             bytes x = std::bit_cast<bytes>(word[i] ^ flip) - 1;
@@ -117,7 +122,7 @@ bool lower_bytes(uint64_t* word, int64_t n, uint64_t flip, bool everyone) {
         std::lock_guard lock(guard);
         floor = least < floor ? least : floor;
     });
-    return done && spread(everyone, n, [&](int64_t a, int64_t b) {
+    return done && in_parts(by, n, [&](int64_t a, int64_t b) {
                for (int64_t i = a; i < b; ++i) {
                    bytes x = std::bit_cast<bytes>(word[i] ^ flip);
                    word[i] = std::bit_cast<uint64_t>(x > floor ? x - floor : bytes{}) ^ flip;
@@ -149,127 +154,171 @@ void row_sorter::sort_small(int64_t* rows, int64_t n, place from) const {
     }
 }
 
-tal_err_t row_sorter::sort(int64_t* rows, int64_t n, place from, bool every, bool everyone) const {
-    if (n < parallel_min) everyone = false;
-    auto number_rows = [&] {
-        if (every) spread(everyone, n, [&](int64_t a, int64_t b) { std::iota(rows + a, rows + b, a); });
-    };
-    if (n <= small_run) {
-        number_rows();
-        sort_small(rows, n, from);
-        return TAL_OK;
-    }
-    // The row numbers' own array does as working memory until there are any.
-    buffer<uint64_t> pack(n), more;
-    if (!every) more = buffer<uint64_t>(n);
-    uint64_t* spare = every ? reinterpret_cast<uint64_t*>(rows) : more.get();
-    if (!pack || !spare) {
-        number_rows();
-        sort_by_comparing(rows, n, from);
-        return TAL_OK;
-    }
-    const int row_bits = std::bit_width(uint64_t(n - 1)), room = 64 - row_bits;
-    int used = 0; // bits of the keys in `pack`, from the top
-    outcome sorted{pack.get(), ~uint64_t{0}, from};
+// Packs as many leading bits of the rows' keys as fit beside a row number into one word each, one field after
+// the other, and sorts those words.
+class word_sort {
+public:
+    word_sort(const row_sorter& sorter, int64_t* rows, int64_t n, place from, row_list list, threads by)
+        : sorter(sorter), rows(rows), n(n), from(from), to_number(list == row_list::whole_table), by(by),
+          room(64 - std::bit_width(uint64_t(n - 1))) {}
 
-    // One field after the other, each without the bits that tell no rows apart.
-    bool at_hand = false; // `spare` has the next field's words already
-    for (bool cut = false; !cut && from.key < count && used < room;) {
-        const sort_key& key = keys[from.key];
-        uint64_t *word = used ? spare : pack.get(), *following = !used && key.is_text() ? spare : nullptr;
-        word_range range;
-        uint64_t first;
-        const int64_t first_row = every ? 0 : rows[0];
+    tal_err_t run() {
+        if (!take_memory()) {
+            number_rows();
+            sorter.sort_by_comparing(rows, n, from);
+            return TAL_OK;
+        }
+        while (!full && from.key < sorter.count) {
+            word_range range;
+            if (!read_field(range)) return TAL_ERR_CANCEL;
+            const place next = range.goes_on ? place{from.key, from.depth + 1} : place{from.key + 1, 0};
+            if (range.varying != 0) {
+                if (!used && is_in_order(range)) return keep_order(range);
+                if (!pack_field(range)) return TAL_ERR_CANCEL;
+                if (cut) break;
+            }
+            from = next;
+        }
+        if (!used) { // all rows are equal
+            number_rows();
+            return TAL_OK;
+        }
+        if (!sort_words() || !write_rows()) return TAL_ERR_CANCEL;
+        if (from.key >= sorter.count) return TAL_OK;
+        more = {};
+        return sorter.sort_runs(rows, n, {pack.get(), ~uint64_t{0} << (64 - used), from}, by);
+    }
+
+private:
+    // The row numbers' own array does as working memory until there are any.
+    bool take_memory() {
+        pack = buffer<uint64_t>(n);
+        if (!to_number) more = buffer<uint64_t>(n);
+        spare = to_number ? reinterpret_cast<uint64_t*>(rows) : more.get();
+        return pack && spare;
+    }
+
+    void number_rows() {
+        if (to_number) in_parts(by, n, [&](int64_t a, int64_t b) { std::iota(rows + a, rows + b, a); });
+    }
+
+    // The words of the next field, into `pack` when it is the first one. Those of a text bring the following ones.
+    bool read_field(word_range& range) {
+        const sort_key& key = sorter.keys[from.key];
+        uint64_t *word = field(), *following = !used && key.is_text() ? spare : nullptr, first;
+        const int64_t first_row = to_number ? 0 : rows[0];
         key.words(&first_row, 1, from.depth, &first);
-        bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
+        bool done = in_parts(by, n, [&](int64_t a, int64_t b) {
             if (used && at_hand) {
-            } else if (every) key.words(a, b - a, from.depth, word + a, following ? following + a : nullptr);
+            } else if (to_number) key.words(a, b - a, from.depth, word + a, following ? following + a : nullptr);
             else key.words(rows + a, b - a, from.depth, word + a, following ? following + a : nullptr);
             range.look_at(word + a, b - a, first);
             for (int64_t i = a; i < b && !key.one_word() && !range.goes_on; ++i) {
                 if (key.goes_on(word[i], from.depth)) range.goes_on = true;
             }
         });
-        if (!done) return TAL_ERR_CANCEL;
         at_hand = following && range.goes_on;
-        const place next = range.goes_on ? place{from.key, from.depth + 1} : place{from.key + 1, 0};
-        if (range.varying == 0) {
-            from = next;
-            continue;
+        return done;
+    }
+    uint64_t* field() { return used ? spare : pack.get(); }
+
+    // Whether the first field has the rows in order already, or strictly reversed.
+    bool is_in_order(word_range& range) {
+        for (int64_t i = tal_task_items; by == threads::all && i < n; i += tal_task_items) { // the seams of the tasks
+            (pack[i] < pack[i - 1] ? range.falls : range.rises) = true;
         }
-        if (!used) {
-            for (int64_t i = tal_task_items; everyone && i < n; i += tal_task_items) { // the seams of the tasks
-                (word[i] < word[i - 1] ? range.falls : range.rises) = true;
-            }
-            if (!range.falls || !range.rises) { // in order already, or strictly reversed
-                number_rows();
-                if (!range.rises) {
-                    std::reverse(rows, rows + n);
-                    std::reverse(word, word + n);
-                }
-                sorted.next = from;
-                sorted.whole = true;
-                return sort_runs(rows, n, sorted, everyone);
-            }
+        return !range.falls || !range.rises;
+    }
+    tal_err_t keep_order(const word_range& range) {
+        number_rows();
+        if (!range.rises) {
+            std::reverse(rows, rows + n);
+            std::reverse(pack.get(), pack.get() + n);
         }
-        if (key.is_text()) {
-            if (!lower_bytes(word, n, key.complement(), everyone)) return TAL_ERR_CANCEL;
+        return sorter.sort_runs(rows, n, {pack.get(), ~uint64_t{0}, from, true}, by);
+    }
+
+    // Adds the field without the bits that tell no rows apart.
+    bool pack_field(word_range& range) {
+        uint64_t* word = field();
+        if (const sort_key& key = sorter.keys[from.key]; key.is_text()) {
+            if (!lower_bytes(word, n, key.complement(), by)) return false;
             range.low = ~uint64_t{0}, range.high = range.varying = 0;
-            if (!spread(everyone, n, [&](int64_t a, int64_t b) { range.look_at(word + a, b - a, word[0]); }))
-                return TAL_ERR_CANCEL;
+            if (!in_parts(by, n, [&](int64_t a, int64_t b) { range.look_at(word + a, b - a, word[0]); })) return false;
         }
         uint64_t low = range.low;
         int bits = std::bit_width(range.high - low);
         const bool sparse = can_keep_bits && std::popcount(uint64_t(range.varying)) < bits;
         if (sparse) low = 0, bits = std::popcount(uint64_t(range.varying));
         const int lost = std::max(0, bits - (room - used)), shift = 64 - used - (bits - lost);
-        done = spread(everyone, n, [&](int64_t a, int64_t b) {
-            if (sparse) keep_bits(word + a, b - a, range.varying);
-            if (!used) {
-                for (int64_t i = a; i < b; ++i) pack[i] = (pack[i] - low) >> lost << shift | uint64_t(i);
+        const bool first = !used;
+        bool done = in_parts(by, n, [=, kept = uint64_t(range.varying), packed = pack.get()](int64_t a, int64_t b) {
+            if (sparse) keep_bits(word + a, b - a, kept);
+            if (first) {
+                for (int64_t i = a; i < b; ++i) packed[i] = (packed[i] - low) >> lost << shift | uint64_t(i);
             } else {
-                for (int64_t i = a; i < b; ++i) pack[i] |= (spare[i] - low) >> lost << shift;
+                for (int64_t i = a; i < b; ++i) packed[i] |= (word[i] - low) >> lost << shift;
             }
         });
-        if (!done) return TAL_ERR_CANCEL;
         used += bits - lost;
         cut = lost > 0;
-        if (!cut) from = next;
+        full = used >= room;
+        return done;
     }
-    if (!used) {
-        number_rows();
-        return TAL_OK; // all rows are equal
-    }
-    if (!everyone) radix_sort_here(pack.get(), spare, n, 64 - used, 64);
-    else if (!radix_sort(pack.get(), spare, n, 64 - used, 64)) return TAL_ERR_CANCEL;
 
-    const uint64_t row_mask = (uint64_t{1} << row_bits) - 1;
-    bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
-        if (every) {
-            for (int64_t i = a; i < b; ++i) rows[i] = int64_t(pack[i] & row_mask);
-        } else {
-            for (int64_t i = a; i < b; ++i) spare[i] = uint64_t(rows[pack[i] & row_mask]);
-        }
-    });
-    if (!done) return TAL_ERR_CANCEL;
-    if (!every) spread(everyone, n, [&](int64_t a, int64_t b) { memcpy(rows + a, spare + a, (b - a) * sizeof *rows); });
-    if (from.key >= count) return TAL_OK;
-    more = {};
-    sorted.mask <<= 64 - used;
-    sorted.next = from;
-    return sort_runs(rows, n, sorted, everyone);
+    bool sort_words() {
+        if (by == threads::all) return radix_sort(pack.get(), spare, n, 64 - used, 64);
+        radix_sort_here(pack.get(), spare, n, 64 - used, 64);
+        return true;
+    }
+
+    bool write_rows() {
+        const uint64_t row_mask = ~uint64_t{0} >> room;
+        const uint64_t* packed = pack.get();
+        int64_t *row = rows, *moved = reinterpret_cast<int64_t*>(spare);
+        if (to_number)
+            return in_parts(by, n, [=](int64_t a, int64_t b) {
+                for (int64_t i = a; i < b; ++i) row[i] = int64_t(packed[i] & row_mask);
+            });
+        bool done = in_parts(by, n, [=](int64_t a, int64_t b) {
+            for (int64_t i = a; i < b; ++i) moved[i] = row[packed[i] & row_mask];
+        });
+        return done &&
+               in_parts(by, n, [=](int64_t a, int64_t b) { memcpy(row + a, moved + a, (b - a) * sizeof *row); });
+    }
+
+    const row_sorter& sorter;
+    int64_t* rows;
+    const int64_t n;
+    place from; // the next field
+    const bool to_number;
+    const threads by;
+    const int room;    // bits for the keys
+    int used = 0;      // of them, from the top
+    bool cut = false;  // the last field lost its lowest bits
+    bool full = false; // no room is left
+    buffer<uint64_t> pack, more;
+    uint64_t* spare = nullptr;
+    bool at_hand = false; // `spare` has the next field's words already
+};
+
+tal_err_t row_sorter::sort(int64_t* rows, int64_t n, place from, row_list list, threads by) const {
+    if (n > small_run) return word_sort(*this, rows, n, from, list, n < parallel_min ? threads::this_one : by).run();
+    if (list == row_list::whole_table) std::iota(rows, rows + n, 0);
+    sort_small(rows, n, from);
+    return TAL_OK;
 }
 
 // Runs of rows that agree so far are sorted by what follows. Each belongs to the task in which it
 // starts; long ones are left to all threads together.
-tal_err_t row_sorter::sort_runs(int64_t* rows, int64_t n, const outcome& sorted, bool everyone) const {
+tal_err_t row_sorter::sort_runs(int64_t* rows, int64_t n, const sorted_words& sorted, threads by) const {
     struct run {
         int64_t start, n;
     };
     std::vector<run> long_runs;
     std::mutex guard;
     std::atomic<tal_err_t> status = TAL_OK;
-    bool done = spread(everyone, n, [&](int64_t a, int64_t b) {
+    bool done = in_parts(by, n, [&](int64_t a, int64_t b) {
         int64_t i = a;
         while (i > 0 && i < b && sorted.agree(i, i - 1)) ++i;
         for (int64_t end; i < b; i = end) {
@@ -277,19 +326,22 @@ tal_err_t row_sorter::sort_runs(int64_t* rows, int64_t n, const outcome& sorted,
             if (end - i == 1) continue;
             place next = rest_of(sorted, i);
             if (next.key >= count) continue;
-            if (everyone && end - i >= parallel_min) {
+            if (by == threads::all && end - i >= parallel_min) {
                 std::lock_guard lock(guard);
                 long_runs.push_back({i, end - i});
-            } else if (tal_err_t problem =
-                           tal_interrupted() ? TAL_ERR_CANCEL : sort(rows + i, end - i, next, false, false)) {
-                status = problem;
+                continue;
+            }
+            tal_err_t mine = TAL_ERR_CANCEL;
+            if (!tal_interrupted()) mine = sort(rows + i, end - i, next, row_list::given, threads::this_one);
+            if (mine) {
+                status = mine;
                 return;
             }
         }
     });
     if (!done) return TAL_ERR_CANCEL;
     for (const run& r : long_runs) {
-        if (!status) status = sort(rows + r.start, r.n, rest_of(sorted, r.start), false, true);
+        if (!status) status = sort(rows + r.start, r.n, rest_of(sorted, r.start), row_list::given, threads::all);
     }
     return status;
 }
@@ -311,8 +363,8 @@ void row_sorter::sort_by_comparing(int64_t* rows, int64_t n, place from) const {
 } // namespace
 
 tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
-    return row_sorter(keys, count).sort(rows, n, {0, 0}, true, true);
+    return row_sorter(keys, count).sort(rows, n, {0, 0}, row_list::whole_table, threads::all);
 }
 tal_err_t sort_some_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
-    return row_sorter(keys, count).sort(rows, n, {0, 0}, false, true);
+    return row_sorter(keys, count).sort(rows, n, {0, 0}, row_list::given, threads::all);
 }

@@ -39,7 +39,7 @@ ref tal_topk_indices(tal_t* const* columns, const uint8_t* descending, const uin
     if (k <= 0) return tal_vec_new(TAL_I64, 0);
     sort_key keys[key_limit];
     tal_err_t status = sort_key::open_all(keys, columns, descending, nulls_first, count);
-    if (status) return status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
+    if (status) return failure(status);
 
     const bool decided = count == 1 && keys[0].one_word();
     std::vector<candidate> best;
@@ -71,7 +71,7 @@ ref tal_topk_indices(tal_t* const* columns, const uint8_t* descending, const uin
     if (answer.failed()) return answer;
     for (size_t i = 0; i < best.size(); ++i) tal_data<int64_t>(answer)[i] = best[i].row;
     status = sort_some_rows(keys, count, answer->len, tal_data<int64_t>(answer));
-    if (status) return tal_error(tal_err_code_str(status), nullptr);
+    if (status) return failure(status);
     answer->len = k;
     return answer;
 }

@@ -7,11 +7,6 @@
 #include "runtime/pool.h"
 #include "vec/vec.h"
 
-// The error that a status stands for.
-inline ref failure(tal_err_t status) {
-    return status == TAL_ERR_OOM ? tal_oom() : tal_error(tal_err_code_str(status), nullptr);
-}
-
 ref atom_of_item(int8_t vector_type, const void* item); // an item as it lies in a vector
 
 inline constexpr int64_t parallel_items = 1 << 17; // from here on the pool pays

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <numeric>
 
-row_set row_set::failure(int64_t of) {
+row_set row_set::unmade(int64_t of) {
     row_set s;
     s.how = kind::failed;
     s.total = of;
@@ -20,7 +20,7 @@ row_set row_set::span(int64_t start, int64_t end, int64_t of) {
 }
 
 row_set row_set::list(ref long_vector, int64_t of) {
-    if (long_vector.failed()) return failure(of);
+    if (long_vector.failed()) return unmade(of);
     row_set s;
     s.how = kind::list;
     s.selected = long_vector->len;
@@ -56,7 +56,7 @@ row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
     s.total = of;
     int64_t all_words = (of + 63) / 64;
     buffer<int64_t> before(all_words / task_words + 1);
-    if (!words || !before) return failure(of);
+    if (!words || !before) return unmade(of);
     for (int64_t w = 0; w < all_words; ++w) {
         if (w % task_words == 0) before[w / task_words] = s.selected;
         s.selected += std::popcount(words[w]);
@@ -85,7 +85,7 @@ row_set row_set::part(int64_t start, int64_t n) const {
 
 row_set row_set::others() const {
     auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
-    if (!words) return failure(total);
+    if (!words) return unmade(total);
     if (how == kind::span) {
         if (first == 0) return span(selected, total, total);
         if (first + selected == total) return span(0, first, total);
@@ -110,7 +110,7 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
 row_set row_set::keep(const uint8_t* flags) const {
     if (in_order) { // few rows, as a rule: no bit for each of the others
         ref kept = tal_vec_of_len(TAL_I64, selected);
-        if (kept.failed()) return failure(total);
+        if (kept.failed()) return unmade(total);
         int64_t* out = tal_data<int64_t>(kept);
         int64_t n = 0;
         for (int64_t i = 0; i < selected; ++i) {
@@ -121,7 +121,7 @@ row_set row_set::keep(const uint8_t* flags) const {
         return ascending_list(std::move(kept), total);
     }
     auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
-    if (!words) return failure(total);
+    if (!words) return unmade(total);
     bool done = each_block([&](int64_t place, const row_block& b) {
         for (int64_t i = 0; i < b.n; ++i) {
             int64_t row = b.rows ? b.rows[i] : b.start + i;
@@ -129,7 +129,7 @@ row_set row_set::keep(const uint8_t* flags) const {
             if (flags[place + i]) __atomic_fetch_or(&words[row / 64], uint64_t{1} << (row % 64), __ATOMIC_RELAXED);
         }
     });
-    return done ? bits(std::move(words), total) : failure(total);
+    return done ? bits(std::move(words), total) : unmade(total);
 }
 
 ref row_set::numbers() const {

@@ -64,7 +64,7 @@ public:
     bool each_block(F&& f) const;
 
 private:
-    static row_set failure(int64_t of);
+    static row_set unmade(int64_t of);
     struct marks {
         buffer<uint64_t> words;
         buffer<int64_t> before; // selected rows before each stretch of 8,192 rows

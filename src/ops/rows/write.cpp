@@ -1,3 +1,5 @@
+// What hangs on a vector, its index and its marks for order and nulls, is taken off before the items change, and put
+// back as far as it still holds.
 #include "ops/rows/write.h"
 
 #include <algorithm>

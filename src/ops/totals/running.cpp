@@ -93,10 +93,10 @@ bool each_window(int64_t n, int64_t window, Total none, Load load, Merge merge, 
 }
 
 // Items counted, their mean, and the squares of what lies between them and it.
-struct spread {
+struct deviations {
     double count, mean, squares;
 };
-spread merge_spreads(const spread& a, const spread& b) {
+deviations merge_deviations(const deviations& a, const deviations& b) {
     const double count = a.count + b.count;
     if (count == 0) return a;
     const double apart = b.mean - a.mean;
@@ -155,12 +155,12 @@ bool fill_windows(moving_total what, int64_t window, const tal_t* x, tal_t* out)
             [](item a, item b) { return a < b || T::is_null(a) ? a : b; }, as_it_is);
     case moving_total::deviation:
         return run(
-            type_tag<double>{}, spread{},
+            type_tag<double>{}, deviations{},
             [=](int64_t i) {
-                return T::is_null(items[i]) ? spread{} : spread{1, double(items[i]), 0};
+                return T::is_null(items[i]) ? deviations{} : deviations{1, double(items[i]), 0};
             },
-            merge_spreads,
-            [](const spread& s) { return s.count ? std::sqrt(s.squares / s.count) : type_row<TAL_F64>::null(); });
+            merge_deviations,
+            [](const deviations& s) { return s.count ? std::sqrt(s.squares / s.count) : type_row<TAL_F64>::null(); });
     }
     return false;
 }

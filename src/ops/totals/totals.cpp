@@ -1,3 +1,5 @@
+// Each total is a loop over typed blocks, wide enough that nothing overflows on the way: whole numbers add up in
+// halves, floats in several running sums side by side. General lists are read number by number.
 #include "ops/totals/totals.h"
 
 #include <algorithm>
@@ -137,9 +139,9 @@ bool read_number(const tal_t* atom, list_item* out) {
     return true;
 }
 
-// Calls f for each number that is no null; answers an error when something else is in the list.
+// Calls f for each number that is no null; something else in the list is an error.
 template <class F>
-ref each_number(const char* word, const tal_t* list, F&& f) {
+failure each_number(const char* word, const tal_t* list, F&& f) {
     for (int64_t i = 0; i < list->len; ++i) {
         list_item x;
         const tal_t* item = tal_items(list)[i];
@@ -148,21 +150,21 @@ ref each_number(const char* word, const tal_t* list, F&& f) {
                              tal_type_name(item ? item->type : 0));
         f(x);
     }
-    return ref();
+    return {};
 }
 
 ref list_sum(const tal_t* x) {
     uint64_t whole = 0;
     double real = 0;
     bool floats = false;
-    ref bad = each_number("sum", x, [&](const list_item& v) {
+    failure problem = each_number("sum", x, [&](const list_item& v) {
         bool f = v.type == TAL_F32 || v.type == TAL_F64;
         floats |= f;
         if (v.null) return;
         whole += uint64_t(v.whole);
         real += v.real;
     });
-    if (bad) return bad;
+    if (problem) return problem;
     return floats ? real_atom(real) : tal_i64(int64_t(whole));
 }
 
@@ -193,10 +195,10 @@ ref tal_avg_fn(tal_t* x) {
         if (x->len == 0) return tal_error("domain", "avg: empty list has no average");
         double sum = 0;
         int64_t count = 0;
-        ref bad = each_number("avg", x, [&](const list_item& v) {
+        failure problem = each_number("avg", x, [&](const list_item& v) {
             if (!v.null) sum += v.real, ++count;
         });
-        if (bad) return bad;
+        if (problem) return problem;
         return count ? real_atom(sum / double(count)) : tal_typed_null(-TAL_F64);
     }
     if (!tal_is_vector(x)) {
@@ -336,14 +338,14 @@ ref list_extreme(const tal_t* x) {
     bool floats = false;
     double real = Least ? INFINITY : -INFINITY;
     int64_t whole = Least ? INT64_MAX : -INT64_MAX;
-    ref bad = each_number(word, x, [&](const list_item& v) {
+    failure problem = each_number(word, x, [&](const list_item& v) {
         bool f = v.type == TAL_F32 || v.type == TAL_F64;
         floats |= f;
         if (v.null) return;
         if (Least ? v.real < real : v.real > real) real = v.real;
         if (!f && (Least ? v.whole < whole : v.whole > whole)) whole = v.whole;
     });
-    if (bad) return bad;
+    if (problem) return problem;
     return floats ? tal_f64(real) : tal_i64(whole);
 }
 

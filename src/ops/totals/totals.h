@@ -1,6 +1,8 @@
 // One value out of a whole vector. Nulls are skipped.
 #pragma once
 
+#include <optional>
+
 #include "vec/vec.h"
 
 // The bodies of the words. An atom is its own sum, extreme, first and last item.
@@ -22,7 +24,7 @@ ref tal_pearson_corr_fn(tal_t* x, tal_t* y);
 ref tal_wavg_fn(tal_t* weights, tal_t* x);
 // The two sums that a weighted mean is made of, before and after they are summed up: the weights that have a
 // value and what they weigh, then means out of their totals. No weights where it is not about two number vectors.
-ref tal_weigh(tal_t* weights, tal_t* x, ref* weighted);
+std::optional<ref> tal_weigh(tal_t* weights, tal_t* x, ref* weighted);
 ref tal_weighted_means(const tal_t* weights, const tal_t* weighted);
 struct real_total;
 real_total tal_total_of(const double* x, int64_t n);

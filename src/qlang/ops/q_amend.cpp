@@ -264,7 +264,7 @@ ref open_dict(ref&& x, F&& f) {
     ref out = tal_cow(std::move(x));
     if (out.failed()) return out;
     ref &keys = owner(tal_items(out)[0]), &values = owner(tal_items(out)[1]);
-    ref problem = f(keys, values);
+    failure problem = f(keys, values);
     if (!problem) return out;
     x = std::move(out);
     return problem;
@@ -297,7 +297,7 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
         const std::span<const int64_t> rows(at->type < 0 ? &at->i64 : tal_data<int64_t>(at),
                                             size_t(at->type < 0 ? 1 : at->len));
         if (std::any_of(rows.begin(), rows.end(), [&](int64_t p) { return p >= count; })) return q_err(Q_ERR_INDEX);
-        return open_dict(std::move(x), [&](ref&, ref& held) -> ref {
+        return open_dict(std::move(x), [&](ref&, ref& held) -> failure {
             ref changed = amend(std::move(held), at, rest, m, c, y);
             if (changed.failed()) return changed;
             held = std::move(changed);
@@ -324,7 +324,7 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     if (q_type_is_plain_dict(row)) {
         if (!fits(values, row)) return q_err(Q_ERR_INDEX);
         tal_t* only = row; // it may have some of the columns only
-        row = q_enlist_wrap(&only, 1);
+        row = q_collect(&only, 1);
     } else {
         row = q_table_rows_normalize(values, row, true);
     }
@@ -369,7 +369,7 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
     if (at->type != -TAL_I64 && !(at->type == TAL_I64 && at->len == 1)) return q_err(Q_ERR_TYPE);
     int64_t p = at->type < 0 ? at->i64 : tal_data<int64_t>(at)[0];
     int64_t count = q_count(tal_dict_keys(x));
-    auto put = [&](ref& keys, ref& values) -> ref {
+    auto put = [&](ref& keys, ref& values) -> failure {
         if (p < count) {
             ref changed = q_type_is_table(values) ? amend(std::move(values), at, rest, m, c, y)
                                                   : settled(amend_item(std::move(values), p, rest, m, c, y), p);
@@ -398,17 +398,17 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
         keys = std::move(longer);
         return {};
     };
-    return open_dict(std::move(x), [&](ref& keys, ref& values) -> ref {
+    return open_dict(std::move(x), [&](ref& keys, ref& values) -> failure {
         if (!q_type_is_table(values)) return put(keys, values);
         if (m > 0) {
-            ref problem = put(keys, values);
+            failure problem = put(keys, values);
             if (!problem || p >= count) return problem;
         } else if (!c.f && put_row(keys, key, values, at, p < count, y)) {
             return {};
         }
         ref rows = q_list_uncollapse(values);
         if (rows.failed()) return rows;
-        if (ref problem = put(keys, rows)) return problem;
+        if (failure problem = put(keys, rows)) return problem;
         values = std::move(rows);
         return {};
     });
@@ -416,7 +416,7 @@ ref amend_key(ref&& x, tal_t* key, tal_t* const* rest, int64_t m, const change& 
 
 ref amend_dict(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (q_index_elided(i) || q_index_names_columns(x, i)) {
-        return open_dict(std::move(x), [&](ref&, ref& values) -> ref {
+        return open_dict(std::move(x), [&](ref&, ref& values) -> failure {
             ref changed = amend(std::move(values), i, rest, m, c, y);
             if (changed.failed()) return changed;
             values = std::move(changed);

@@ -1,11 +1,13 @@
+// Whatever form new rows come in, they become columns like those of the table first. `growth` then makes room in all
+// columns before it writes to the first. Keyed tables look the keys up and write over the rows that they find.
 #include "qlang/ops/q_append.h"
 
 #include <algorithm>
 #include <vector>
 
+#include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
-#include "ops/keys/find.h"
 #include "ops/keys/key_column.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/write.h"
@@ -67,14 +69,14 @@ ref from_dict(tal_t* table, tal_t* row, bool fill) {
     return table_like(table, columns);
 }
 
-// A list with an item for each column, cells repeated for all rows. Null when it is no such list.
-ref from_columns(tal_t* table, tal_t* list) {
+// A list with an item for each column, cells repeated for all rows. Nothing when it is no such list.
+std::optional<ref> from_columns(tal_t* table, tal_t* list) {
     int64_t rows = -1;
     std::vector<ref> columns;
     for (int64_t k = 0; k < list->len; ++k) {
         ref item = q_item(list, k);
         if (item.failed()) return item;
-        if (item->type == TAL_TABLE || item->type == TAL_DICT) return ref();
+        if (item->type == TAL_TABLE || item->type == TAL_DICT) return std::nullopt;
         if (!q_fits_cell(tal_table_get_col_idx(table, k), item)) {
             if (rows >= 0 && item->len != rows) return q_err(Q_ERR_LENGTH);
             rows = item->len;
@@ -131,7 +133,7 @@ ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
     if (first && first.failed()) return first;
     if (first && q_fits_cell(tal_table_get_col_idx(table, 0), first)) return from_rows(table, rows, true);
     if (!fill && rows->len == count) {
-        if (ref out = from_columns(table, rows)) return out;
+        if (std::optional<ref> out = from_columns(table, rows)) return std::move(*out);
     }
     return from_rows(table, rows, false);
 }
@@ -165,8 +167,8 @@ namespace {
 // Columns that grow together: all that can fail happens in `open`, which leaves their contents alone.
 class growth {
 public:
-    // `table` is held by the caller alone from then on. Answers an error, else nothing.
-    ref open(ref& table, tal_t* rows) {
+    // `table` is held by the caller alone from then on.
+    failure open(ref& table, tal_t* rows) {
         int64_t added = tal_table_nrows(rows);
         for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
             tal_t* column = tal_table_get_col_idx(table, k);
@@ -179,7 +181,7 @@ public:
             if (items.failed()) return items;
             more.push_back({std::move(items), whole});
         }
-        if (ref problem = own_columns(table)) return problem;
+        if (failure problem = own_columns(table)) return problem;
         for (size_t k = 0; k < more.size(); ++k) {
             if (more[k].whole) continue;
             ref& column = owner(columns[k]);
@@ -187,7 +189,7 @@ public:
             if (roomy.failed()) return roomy;
             column = std::move(roomy);
         }
-        return ref();
+        return {};
     }
     void commit() {
         grown->attrs &= ~TAL_ATTR_SORTED;
@@ -198,7 +200,7 @@ public:
     }
 
     // The places of a table's columns, which nobody else sees any more.
-    ref own_columns(ref& table) {
+    failure own_columns(ref& table) {
         ref own = tal_cow(std::move(table));
         if (own.failed()) return own;
         table = std::move(own);
@@ -208,7 +210,7 @@ public:
         list = std::move(own_list);
         columns = tal_items(list);
         grown = table;
-        return ref();
+        return {};
     }
     tal_t** columns = nullptr;
 
@@ -227,7 +229,7 @@ ref q_table_append(ref&& table, tal_t* rows) {
     if (tal_table_ncols(table) == 0) return share(rows);
     if (tal_table_nrows(rows) == 0) return std::move(table);
     growth both;
-    if (ref problem = both.open(table, rows)) return problem;
+    if (failure problem = both.open(table, rows)) return problem;
     both.commit();
     return std::move(table);
 }
@@ -251,19 +253,21 @@ tal_t* values_in_order(std::initializer_list<const tal_t*> tables, tal_t* row) {
     return at == names->len ? tal_dict_vals(row) : row;
 }
 
-// The cells of a row, which comes as a vector when all are of one type. Null when there are not n.
-ref cells_of(tal_t* row, int64_t n) {
-    if (row->type < 0 || row->type >= TAL_ENUM || row->len != n) return ref();
+// The cells of a row, which comes as a vector when all are of one type. Nothing when there are not n.
+std::optional<ref> cells_of(tal_t* row, int64_t n) {
+    if (row->type < 0 || row->type >= TAL_ENUM || row->len != n) return std::nullopt;
     ref cells = q_list_uncollapse(row);
-    return cells.failed() ? ref() : std::move(cells);
+    if (cells.failed()) return std::nullopt;
+    return cells;
 }
 
 } // namespace
 
 bool q_table_append_atoms(tal_t* table, tal_t* row) {
     int64_t n = tal_table_ncols(table);
-    ref cells = is_open(table) ? cells_of(values_in_order({table}, row), n) : ref();
-    if (!cells || !tal_append_row(column_slots(table), tal_items(cells), n)) return false;
+    if (!is_open(table)) return false;
+    std::optional<ref> cells = cells_of(values_in_order({table}, row), n);
+    if (!cells || !tal_append_row(column_slots(table), tal_items(*cells), n)) return false;
     table->attrs &= ~TAL_ATTR_SORTED;
     return true;
 }
@@ -335,8 +339,8 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     keyed = std::move(own);
     ref &key_table = owner(tal_items(keyed)[0]), &value_table = owner(tal_items(keyed)[1]);
     growth longer, wider;
-    if (ref problem = longer.open(key_table, more_keys)) return problem;
-    if (ref problem = wider.open(value_table, more_values)) return problem;
+    if (failure problem = longer.open(key_table, more_keys)) return problem;
+    if (failure problem = wider.open(value_table, more_values)) return problem;
     std::vector<ref> written;
     for (int64_t k = 0; k < tal_table_ncols(over); ++k) {
         ref column = share(tal_table_get_col_idx(over, k));
@@ -383,18 +387,18 @@ bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
 
 } // namespace
 
-ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
+std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
     int64_t width = tal_table_ncols(keys), n = width + tal_table_ncols(values), at = 0;
     if (tal_is_shared(keyed) || !is_open(keys) || !is_open(values) || !tal_has_index(column_slots(keys)[0]))
-        return ref();
-    ref list = cells_of(values_in_order({keys, values}, row), n);
-    tal_t** cells = list ? tal_items(list) : nullptr;
-    if (!cells || !find_key(column_slots(keys), cells, int(width), &at)) return ref();
+        return std::nullopt;
+    std::optional<ref> list = cells_of(values_in_order({keys, values}, row), n);
+    tal_t** cells = list ? tal_items(*list) : nullptr;
+    if (!cells || !find_key(column_slots(keys), cells, int(width), &at)) return std::nullopt;
     if (at >= 0 && insert) return q_err(Q_ERR_INSERT);
     // All columns in a line, so that they change together or not at all.
     buffer<tal_t*> slots(n);
-    if (!slots) return ref();
+    if (!slots) return std::nullopt;
     ref together = at < 0 && width > 1 ? keyed_rows_take(column_slots(keys), int(width)) : ref();
     std::copy(column_slots(keys), column_slots(keys) + width, &slots[0]);
     std::copy(column_slots(values), column_slots(values) + n - width, &slots[width]);
@@ -403,7 +407,7 @@ ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     std::copy(&slots[0], &slots[width], column_slots(keys)); // they may have moved
     std::copy(&slots[width], &slots[n], column_slots(values));
     keyed_rows_give(column_slots(keys), int(width), std::move(together));
-    if (!done) return ref();
+    if (!done) return std::nullopt;
     for (tal_t* changed : {keyed.get(), keys, values}) changed->attrs &= ~TAL_ATTR_SORTED;
     return std::move(keyed);
 }
@@ -415,7 +419,7 @@ ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {
         if (!rows.failed() && typed) rows = q_table_rows_typed(table, rows);
         return rows.failed() ? std::move(rows) : q_table_append(std::move(table), rows);
     }
-    if (ref done = q_table_put_atoms(table, y, false)) return done;
+    if (std::optional<ref> done = q_table_put_atoms(table, y, false)) return std::move(*done);
     tal_t *keys = tal_dict_keys(table), *values = tal_dict_vals(table);
     ref more = share(y), present;
     if (q_is_any_table(y)) {

@@ -4,6 +4,8 @@
 // What can fail happens before anything changes: a table is extended whole or stays as it was.
 #pragma once
 
+#include <optional>
+
 #include "qlang/values/q_type.h"
 
 inline bool q_is_any_table(const tal_t* x) { return q_type_is_table(x) || q_type_is_keyed(x); }
@@ -23,9 +25,9 @@ bool q_table_append_atoms(tal_t* table, tal_t* row);
 // (all without it); new keys come behind. `insert`: no key may be known.
 ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present = nullptr);
 
-// One row as a list of atoms of just the columns' types, where the keys have an index. Null when the row or the
+// One row as a list of atoms of just the columns' types, where the keys have an index. Nothing when the row or the
 // table is anything else.
-ref q_table_put_atoms(ref& keyed, tal_t* row, bool insert);
+std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert);
 
 // `upsert`, and `,` with a table on the left: `typed` keeps the columns' types; `join` is the join of two keyed
 // tables, which must have the same keys, and in which columns that the new rows lack stay as they are.

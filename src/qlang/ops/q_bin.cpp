@@ -2,7 +2,7 @@
 // order here, and an atom none with a list: such a search is 'type.
 #include <algorithm>
 
-#include "ops/keys/find.h"
+#include "ops/index/find.h"
 #include "ops/keys/key_column.h"
 #include "qlang/ops/q_bin.h"
 #include "qlang/ops/q_find.h"

@@ -1,3 +1,5 @@
+// The left side says what is wanted: a type, a part of a date or time, text to be parsed, a width, a domain. Typed
+// vectors are cast whole, lists item by item.
 #include "qlang/ops/q_cast.h"
 
 #include <algorithm>
@@ -107,20 +109,20 @@ ref parse_strings(int8_t type, tal_t* list) {
     ref out = tal_column_new(type, list->len);
     if (out.failed()) return out;
     uint32_t width = tal_width(out);
-    std::atomic<tal_err_t> problem = TAL_OK;
+    std::atomic<tal_err_t> worst = TAL_OK;
     char* items = tal_data<char>(out);
     auto part = [&](uint32_t, int64_t start, int64_t end) {
         for (int64_t i = start; i < end; ++i) {
             const tal_t* text = tal_items(list)[i];
             uint64_t item[2]; // a symbol's id has 8 bytes there
             tal_err_t status = q_tok_item(type, {tal_data<char>(text), size_t(text->len)}, item);
-            if (status) problem = status;
+            if (status) worst = status;
             memcpy(items + i * width, item, width);
         }
     };
     if (list->len < tal_task_items) part(0, 0, list->len);
     else if (!parallel_range(list->len, part)) return tal_error("cancel", nullptr);
-    if (problem) return problem == TAL_ERR_OOM ? tal_oom() : q_err(Q_ERR_NYI);
+    if (failure problem = worst.load()) return problem;
     tal_vec_mark_nulls(out);
     return out;
 }

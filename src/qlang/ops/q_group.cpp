@@ -7,20 +7,11 @@
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 
-namespace {
-
-ref group_table(tal_t* table) {
-    std::vector<tal_t*> columns = q_table_columns(table);
-    group_lists groups;
-    if (ref problem = group_columns(columns.data(), int(columns.size()), &groups)) return problem;
-    ref rows = gather(table, tal_data<int64_t>(groups.first), groups.first->len);
-    return rows.failed() ? std::move(rows) : tal_dict_new(std::move(rows), std::move(groups.rows));
-}
-
-} // namespace
-
 ref q_group_wrap(tal_t* x) {
-    if (q_type_is_table(x)) return group_table(x);
+    if (q_type_is_table(x)) {
+        std::vector<tal_t*> columns = q_table_columns(x);
+        return group_values(x, columns.data(), int(columns.size()));
+    }
     if (q_type_is_dict(x)) {
         ref places = q_group_wrap(tal_dict_vals(x));
         if (places.failed()) return places;
@@ -32,9 +23,5 @@ ref q_group_wrap(tal_t* x) {
         ref list = keys.done_as_list();
         return list.failed() ? std::move(list) : tal_dict_new(share(tal_dict_keys(places)), std::move(list));
     }
-    if (x->type != TAL_ENUM) return tal_group_fn(x);
-    group_lists groups;
-    if (ref problem = group_columns(&x, 1, &groups)) return problem;
-    ref keys = gather(x, tal_data<int64_t>(groups.first), groups.first->len);
-    return keys.failed() ? std::move(keys) : tal_dict_new(std::move(keys), std::move(groups.rows));
+    return x->type == TAL_ENUM ? group_values(x, &x, 1) : tal_group_fn(x);
 }

@@ -4,9 +4,9 @@
 #include <xxhash.h>
 
 #include "qlang/ops/q_hash.h"
-#include "qlang/ops/q_string.h"
 #include "qlang/ops/rapidhash.h"
 #include "qlang/run/q_env.h"
+#include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
 namespace {

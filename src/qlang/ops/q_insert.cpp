@@ -24,14 +24,14 @@ public:
     taken_value(int64_t n, tal_t* held)
         : value(share(held)), name(n), taken(!q_enum_leads_to(held, name) && q_env_handle_take(name, held, true)) {}
 
-    // What the change answered becomes the variable's value; the answer is an error, or nothing.
-    ref settle(ref changed) {
+    // What the change answered becomes the variable's value.
+    failure finish(ref changed) {
         if (changed.failed()) {
             if (taken) q_env_handle_bind(name, value);
             return changed;
         }
         int status = q_env_handle_set(name, changed);
-        if (status == Q_ENV_OK) return ref();
+        if (status == Q_ENV_OK) return {};
         if (taken) q_env_handle_bind(name, changed);
         return q_env_err(status);
     }
@@ -58,10 +58,11 @@ ref row_numbers(int64_t start, int64_t n) {
 }
 
 // A name that is not bound yet gets the rows as its table.
-ref create(int64_t name, tal_t* rows) {
+failure create(int64_t name, tal_t* rows) {
     if (!q_is_any_table(rows)) return q_err(Q_ERR_TYPE);
     int status = q_env_handle_set(name, rows);
-    return status == Q_ENV_OK ? ref() : q_env_err(status);
+    if (status) return q_env_err(status);
+    return {};
 }
 
 ref insert_rows(ref& table, tal_t* y) {
@@ -72,7 +73,7 @@ ref insert_rows(ref& table, tal_t* y) {
 }
 
 ref insert_keyed(ref& keyed, tal_t* y) {
-    if (ref done = q_table_put_atoms(keyed, y, true)) return done;
+    if (std::optional<ref> done = q_table_put_atoms(keyed, y, true)) return std::move(*done);
     ref flat = q_table_flatten(keyed);
     ref rows = flat.failed() ? std::move(flat) : q_table_rows_normalize(flat, y, false);
     if (!rows.failed()) rows = q_bang_enkey(tal_table_ncols(tal_dict_keys(keyed)), rows);
@@ -86,8 +87,8 @@ ref q_insert_wrap(tal_t* x, tal_t* y) {
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     tal_t* held = q_env_handle_get(x->i64);
     if (!held) {
-        ref problem = create(x->i64, y);
-        return problem ? std::move(problem) : row_numbers(0, q_count(y));
+        if (failure problem = create(x->i64, y)) return problem;
+        return row_numbers(0, q_count(y));
     }
     if (!q_is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (is_splayed(held)) return q_err(Q_ERR_SPLAY);
@@ -96,8 +97,8 @@ ref q_insert_wrap(tal_t* x, tal_t* y) {
     taken_value table(x->i64, held);
     ref changed = q_type_is_keyed(held) ? insert_keyed(table.value, y) : insert_rows(table.value, y);
     int64_t after = q_count(changed);
-    ref problem = table.settle(std::move(changed));
-    return problem ? std::move(problem) : row_numbers(before, after - before);
+    if (failure problem = table.finish(std::move(changed))) return problem;
+    return row_numbers(before, after - before);
 }
 
 ref q_upsert_wrap(tal_t* x, tal_t* y) {
@@ -111,12 +112,13 @@ ref q_upsert_wrap(tal_t* x, tal_t* y) {
     if (held && !q_is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (held && is_splayed(held)) return q_err(Q_ERR_SPLAY);
     if (held && q_type_is_table(held) && add_at_hand(x->i64, held, y)) return share(x);
-    ref problem;
+    failure problem;
     if (!held) {
         problem = create(x->i64, y);
     } else {
         taken_value table(x->i64, held);
-        problem = table.settle(q_table_upsert(std::move(table.value), y, true, false));
+        problem = table.finish(q_table_upsert(std::move(table.value), y, true, false));
     }
-    return problem ? std::move(problem) : share(x);
+    if (problem) return problem;
+    return share(x);
 }

@@ -1,3 +1,5 @@
+// Two operands meet by their shapes: lists one behind the other, dictionaries by their keys, and what fits a table
+// becomes rows of it. A left side that nobody else holds grows where it lies.
 #include "qlang/ops/q_join.h"
 
 #include <algorithm>
@@ -139,13 +141,13 @@ ref join(ref x, tal_t* y, bool strict) {
 }
 
 // Behind the items of a vector or list that nobody else holds, without looking at those that are there.
-// Null when it cannot be done in place.
-ref grown(ref& x, tal_t* y) {
-    if (tal_is_shared(x) || tal_is_slice(x) || (x->type == TAL_LIST && x->len == 0)) return ref();
+// Nothing when it cannot be done in place.
+std::optional<ref> grown(ref& x, tal_t* y) {
+    if (tal_is_shared(x) || tal_is_slice(x) || (x->type == TAL_LIST && x->len == 0)) return std::nullopt;
     if (x->type == TAL_LIST && (y->type < 0 || y->type > TAL_DICT)) return tal_list_append(std::move(x), y);
     ref more = x->type == TAL_LIST && q_is_list(y) ? q_list_uncollapse(y) : share(y);
     if (more.failed()) return more;
-    if (!tal_takes_items(x, more)) return ref();
+    if (!tal_takes_items(x, more)) return std::nullopt;
     ref out = tal_make_room(std::move(x), q_count(more));
     if (!out.failed()) tal_append_items(out, more);
     return out;
@@ -174,7 +176,7 @@ ref q_join_wrap(tal_t* x, tal_t* y) {
 }
 
 ref q_join_grow(ref&& x, tal_t* y) {
-    if (ref out = grown(x, y)) return out;
+    if (std::optional<ref> out = grown(x, y)) return std::move(*out);
     if (q_is_any_table(x) && q_is_any_table(y) && q_count(x) > 0 && q_count(y) > 0) {
         const bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
         return q_table_upsert(std::move(x), y, keys, keys); // in place when nobody else holds it
@@ -205,7 +207,7 @@ ref q_join_amend(ref&& x, tal_t* y) {
         bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
         return q_type_is_empty_list(y) ? std::move(x) : q_table_upsert(std::move(x), y, true, keys);
     }
-    if (ref out = grown(x, y)) return out;
+    if (std::optional<ref> out = grown(x, y)) return std::move(*out);
     ref out = join(x.share(), y, true);
     if (!out.failed()) x = ref();
     return out;
@@ -229,7 +231,7 @@ ref q_append(ref&& x, tal_t* item) {
     }
     if (item->type != -x->type) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_SYM) return tal_keys_append(std::move(x), item->i64);
-    if (ref out = grown(x, item)) return out;
+    if (std::optional<ref> out = grown(x, item)) return std::move(*out);
     ref one = enlisted(item);
     ref out = one.failed() ? std::move(one) : tal_vec_concat(x, one);
     if (!out.failed()) x = ref();

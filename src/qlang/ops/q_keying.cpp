@@ -56,19 +56,20 @@ ref q_xgroup_wrap(tal_t* x, tal_t* y) {
     if (flat.failed()) return flat;
 
     std::vector<tal_t*> by = q_table_columns(flat);
-    group_lists groups;
-    if (ref problem = group_columns(by.data(), n, &groups)) return problem;
+    ref groups = group_columns(by.data(), n);
+    if (groups.failed()) return groups;
+    tal_t *first = tal_dict_keys(groups), *rows = tal_dict_vals(groups);
     ref keys = tal_table_new(n), values = tal_table_new(tal_table_ncols(flat) - n);
     for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {
         tal_t* column = tal_table_get_col_idx(flat, i);
         ref& part = i < n ? keys : values;
         ref made;
         if (i < n) {
-            made = gather(column, tal_data<int64_t>(groups.first), groups.first->len);
+            made = gather(column, tal_data<int64_t>(first), first->len);
         } else {
-            q_results cells(groups.rows->len);
-            for (int64_t g = 0; g < groups.rows->len; ++g) {
-                if (!cells.add(q_index_at(column, &tal_items(groups.rows)[g], 1))) break;
+            q_results cells(rows->len);
+            for (int64_t g = 0; g < rows->len; ++g) {
+                if (!cells.add(q_index_at(column, &tal_items(rows)[g], 1))) break;
             }
             made = cells.done_as_list();
         }

@@ -3,9 +3,9 @@
 
 #include "ops/items/glob.h"
 #include "qlang/ops/q_like.h"
-#include "qlang/ops/q_string.h"
 #include "qlang/ops/q_text_test.h"
 #include "qlang/run/q_eval.h"
+#include "qlang/values/q_text.h"
 #include "vec/vec.h"
 
 ref q_like_wrap(tal_t* x, tal_t* y) {

@@ -6,7 +6,6 @@
 #include "qlang/ops/q_meta.h"
 #include "qlang/ops/q_value.h"
 #include "qlang/run/q_env.h"
-#include "qlang/session/q_builtins.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
@@ -110,13 +109,13 @@ ref key_of_path(int64_t name) {
 ref key_of_name(int64_t name) {
     std::string_view text = tal_sym_text(name);
     if (text.empty()) {
-        ref all = q_env_ns_roster();
-        return all ? std::move(all) : q_err(Q_ERR_WSFULL);
+        return q_env_ns_roster();
     }
     if (text[0] == ':') return key_of_path(name);
     if (text == ".z") return tal_list_new(0);
-    ref value = q_env_handle_resolve(name);
-    if (!value || (value.failed() && q_err_is(value, Q_ERR_NAME))) return tal_list_new(0);
+    std::optional<ref> known = q_env_handle_resolve(name);
+    if (!known || q_err_is(*known, Q_ERR_NAME)) return tal_list_new(0);
+    ref value = std::move(*known);
     if (value.failed()) return value;
     return value->type == TAL_DICT ? names_in(value, text == ".") : tal_sym(name);
 }
@@ -136,4 +135,69 @@ ref q_keys_wrap(tal_t* x) {
     tal_t* table = q_table_operand(x, &name);
     if (!table) return q_err(Q_ERR_TYPE);
     return q_type_is_keyed(table) ? table_colnames(tal_dict_keys(table)) : q_type_empty(TAL_SYM);
+}
+
+// ---- types and counts ----
+
+int q_builtins_type_num(const tal_t* x) {
+    if (!x) return 0;
+    if (tal_is_null(x) || q_is_hole(x)) return 101;
+    switch (x->type) {
+    case TAL_UNARY: return 101;
+    case TAL_BINARY:
+    case TAL_VARY: return 102;
+    case TAL_QFN: break;
+    default: return x->type;
+    }
+    switch (q_carrier(x)) {
+    case Q_LAMBDA: return 100;
+    case Q_ITERATOR: return 103;
+    case Q_PROJECTION: return 104;
+    case Q_DERIVED: return 106 + q_fn_iter(x);
+    case Q_NATIVE:
+    case Q_FOREIGN: return 112;
+    default: return 105;
+    }
+}
+
+ref type_fn(tal_t* x) { return x ? tal_i16(int16_t(q_builtins_type_num(x))) : q_err(Q_ERR_TYPE); }
+
+ref q_count_fn(tal_t* x) {
+    int64_t n = q_count(x);
+    return n < 0 ? q_err(Q_ERR_TYPE) : tal_i64(n);
+}
+
+char q_ty_char(const tal_t* x) {
+    if (!x || x->type >= TAL_SEL) return ' ';
+    if (x->type == TAL_LIST) {
+        const tal_t* first = x->len ? tal_items(x)[0] : nullptr;
+        if (!first || first->type <= 0 || first->type > TAL_STR || first->type == TAL_ENUM) return ' ';
+        return char(std::toupper(q_type_char(first->type)));
+    }
+    char letter = q_type_char(x->type);
+    if (!letter) return ' ';
+    return x->type > 0 ? letter : x->type == -TAL_STR ? 'c' : char(std::toupper(letter));
+}
+
+// ---- names that are fit to be columns ----
+
+ref id_fn(tal_t* x) {
+    if (x->type == -TAL_SYM) return tal_sym(q_registry_name_sanitize(x->i64));
+    if (x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_SYM) {
+        std::vector<int64_t> names;
+        tal_t* keys = tal_dict_keys(x);
+        for (int64_t i = 0; i < keys->len; ++i) {
+            names.push_back(q_name_dedup(q_registry_name_sanitize(tal_sym_at(keys, i)), names.data(), i, true));
+        }
+        ref made = tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+        return made.failed() ? std::move(made) : tal_dict_new(std::move(made), share(tal_dict_vals(x)));
+    }
+    if (x->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
+    std::vector<int64_t> names;
+    ref out = tal_table_new(tal_table_ncols(x));
+    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
+        names.push_back(q_name_dedup(q_registry_name_sanitize(tal_table_col_name(x, i)), names.data(), i, true));
+        out = tal_table_add_col(std::move(out), names.back(), tal_table_get_col_idx(x, i));
+    }
+    return out;
 }

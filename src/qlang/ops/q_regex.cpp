@@ -5,11 +5,11 @@
 #include <vector>
 
 #include "qlang/ops/q_regex.h"
-#include "qlang/ops/q_string.h"
 #include "qlang/ops/q_text_test.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
 namespace {
@@ -142,15 +142,14 @@ ref test(tal_t* subject, tal_t* pattern_text, bool whole) {
 ref test_fn(tal_t** args, int64_t n) {
     if (n != 3) return q_err(Q_ERR_RANK);
     bool whole;
-    ref refused = q_truth_err(args[2], &whole);
-    return refused ? std::move(refused) : test(args[0], args[1], whole);
+    if (failure problem = q_truth_err(args[2], &whole)) return problem;
+    return test(args[0], args[1], whole);
 }
 
 ref replace_fn(tal_t** args, int64_t n) {
     if (n != 4) return q_err(Q_ERR_RANK);
     bool all;
-    ref refused = q_truth_err(args[3], &all);
-    if (refused) return refused;
+    if (failure problem = q_truth_err(args[3], &all)) return problem;
     std::string_view pattern, rewrite;
     if (!q_text_of(args[1], &pattern, true)) return q_err(Q_ERR_TYPE);
     const re2::RE2* program = compile(pattern);

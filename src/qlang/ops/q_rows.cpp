@@ -1,6 +1,5 @@
 #include "qlang/ops/q_rows.h"
 
-#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_find.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
@@ -81,7 +80,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
         ref column = from < count ? q_item(probe, from) : q_err(Q_ERR_TYPE);
         if (!column.failed() && !has_columns && q_fits_cell(tal_table_get_col_idx(table, j), column)) {
             tal_t* one = column;
-            column = q_enlist_wrap(&one, 1);
+            column = q_collect(&one, 1);
         } else if (!column.failed()) {
             if (!single && column->len != rows) column = q_err(Q_ERR_LENGTH);
             else rows = column->len, single = false;

@@ -1,8 +1,8 @@
 // `distinct`, `union`, `inter`, `except`: of items, and of the rows of tables, which are compared
 // column by column whatever their names.
 #include "qlang/ops/q_set.h"
-#include "ops/keys/find.h"
-#include "ops/keys/row_table.h"
+#include "ops/index/find.h"
+#include "ops/keys/row_groups.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_fill.h"
@@ -36,7 +36,7 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         if (in.failed()) return in;
         if (in->type == -TAL_B8) { // an atom is a list of one item here
             tal_t* one = x;
-            return bool(in->i64) == wanted ? q_enlist_wrap(&one, 1) : q_type_empty(int8_t(-x->type));
+            return bool(in->i64) == wanted ? q_collect(&one, 1) : q_type_empty(int8_t(-x->type));
         }
         if (in->type != TAL_B8) return q_err(Q_ERR_TYPE);
         flags = wanted ? std::move(in) : q_not_wrap(in);
@@ -68,8 +68,8 @@ ref q_distinct_wrap(tal_t* x) {
         row_groups groups;
         std::vector<tal_t*> columns = q_table_columns(x);
         tal_err_t status = keys.open(columns.data(), int(columns.size()));
-        if (!status) status = group_rows(keys, &groups, false);
-        if (status) return tal_error(tal_err_code_str(status), nullptr);
+        if (!status) status = find_first_rows(keys, &groups);
+        if (status) return failure(status);
         return gather(x, groups.first.get(), groups.count);
     }
     if (!q_is_list(x)) return q_err(Q_ERR_TYPE);

@@ -95,13 +95,12 @@ ref grade_table(tal_t* table, bool descending) {
         ref column = share(tal_table_get_col_idx(table, i));
         if (column->type == TAL_LIST && !is_text_list(column)) column = dense_ranks(column);
         if (column.failed()) return column;
-        if (tal_err_t status = keys[i].open(column, descending, !descending))
-            return tal_error(tal_err_code_str(status), nullptr);
+        if (failure problem = keys[i].open(column, descending, !descending)) return problem;
     }
     ref order = tal_vec_of_len(TAL_I64, rows);
     if (order.failed()) return order;
-    tal_err_t status = sort_rows(keys.data(), int(columns), rows, tal_data<int64_t>(order));
-    return status ? tal_error(tal_err_code_str(status), nullptr) : std::move(order);
+    if (failure problem = sort_rows(keys.data(), int(columns), rows, tal_data<int64_t>(order))) return problem;
+    return order;
 }
 
 ref grade(tal_t* x, bool descending) {

@@ -9,7 +9,6 @@
 #include <string>
 
 #include "qlang/ops/q_strfmt.h"
-#include "qlang/ops/q_string.h"
 #include "qlang/run/q_env.h"
 #include "qlang/show/q_fmt.h"
 #include "vec/vec.h"

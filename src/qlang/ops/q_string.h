@@ -1,21 +1,7 @@
-// Text of any kind, read without caring which: q's char vectors and chars, the engine's strings,
-// symbols. And the way between q's text and the engine's.
+// `string`, `upper`, `lower` and the words that trim.
 #pragma once
 
-#include <functional>
-
-#include "qlang/values/q_type.h"
-
-// Which values count as text besides strings and chars.
-enum q_text_kinds : uint8_t { Q_TEXT_ONLY = 0, Q_TEXT_SYMBOLS = 1, Q_TEXT_BYTE_VECTORS = 2, Q_TEXT_BYTES = 6 };
-bool q_str_view(const tal_t* x, std::string_view* out, uint8_t also = Q_TEXT_ONLY); // alive while x is
-
-ref q_str_in(tal_t* x);                       // char vectors as the engine's strings, also within lists
-ref q_str_charv_out(ref x);                   // and back
-ref q_str_split_lines(std::string_view text); // strings; line ends may be LF or CR LF
-
-// f over each text of a list, symbol vector or dictionary; an empty one gives an empty vector of that type.
-ref q_str_subject_map(tal_t* subject, int8_t empty_type, const std::function<ref(tal_t*)>& f);
+#include "mem/ref.h"
 
 ref q_string_fn(tal_t* x);
 ref q_upper_fn(tal_t* x);

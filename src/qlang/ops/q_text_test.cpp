@@ -1,9 +1,10 @@
 #include "qlang/ops/q_text_test.h"
+#include "qlang/values/q_text.h"
 
 #include <atomic>
+#include <optional>
 #include <vector>
 
-#include "qlang/ops/q_string.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
@@ -31,8 +32,8 @@ ref test_symbols(tal_t* x, const text_test& test) {
     return whole ? std::move(out) : q_err(Q_ERR_STOP);
 }
 
-// Null when an item is no text: then the list is taken item by item.
-ref test_texts(tal_t* x, const text_test& test) {
+// Nothing when an item is no text: then the list is taken item by item.
+std::optional<ref> test_texts(tal_t* x, const text_test& test) {
     ref out = tal_vec_of_len(TAL_B8, x->len);
     if (out.failed()) return out;
     std::atomic<bool> only_texts = true;
@@ -44,7 +45,8 @@ ref test_texts(tal_t* x, const text_test& test) {
         }
     });
     if (!whole) return q_err(Q_ERR_STOP);
-    return only_texts ? std::move(out) : ref();
+    if (!only_texts) return std::nullopt;
+    return out;
 }
 
 } // namespace
@@ -52,8 +54,7 @@ ref test_texts(tal_t* x, const text_test& test) {
 ref q_str_test(tal_t* x, bool nested, const text_test& test) {
     if (x && x->type == TAL_SYM) return test_symbols(x, test);
     if (x && x->type == TAL_LIST && x->len) {
-        ref out = test_texts(x, test);
-        if (out) return out;
+        if (std::optional<ref> out = test_texts(x, test)) return std::move(*out);
     }
     return q_str_subject_map(x, TAL_B8, [&](tal_t* item) {
         std::string_view text;

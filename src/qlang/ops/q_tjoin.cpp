@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "ops/groups/aggregate.h"
+#include "ops/joins/window.h"
 #include "ops/rows/gather.h"
-#include "ops/totals/window.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_fill.h"
@@ -186,10 +186,10 @@ ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared
 }
 
 // Only the left rows that have a partner.
-ref keep_matches(joined_rows& rows) {
+failure keep_matches(joined_rows& rows) {
     int64_t n = rows.right->len, kept = 0;
     for (int64_t row : items<int64_t>(rows.right)) kept += row >= 0;
-    if (kept == n) return ref();
+    if (kept == n) return {};
     ref left = tal_vec_of_len(TAL_I64, kept), right = tal_vec_of_len(TAL_I64, kept);
     if (left.failed()) return left;
     if (right.failed()) return right;
@@ -200,7 +200,7 @@ ref keep_matches(joined_rows& rows) {
         tal_data<int64_t>(right)[k++] = row;
     }
     rows = {std::move(left), std::move(right)};
-    return ref();
+    return {};
 }
 
 ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
@@ -217,7 +217,7 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     joined_rows rows{ref(), join_first(columns.pairs)};
     if (rows.right.failed()) return std::move(rows.right);
     if (inner) {
-        if (ref problem = keep_matches(rows)) return problem;
+        if (failure problem = keep_matches(rows)) return problem;
     }
     return build(x, tal_dict_vals(y), keys, rows, rule);
 }
@@ -321,7 +321,7 @@ struct window_column {
     int64_t name;
     tal_t* source;
 
-    ref open(tal_t* x, tal_t* table) {
+    failure open(tal_t* x, tal_t* table) {
         if (x->type != TAL_LIST || x->len != 2 || tal_items(x)[1]->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
         tal_t* f = tal_items(x)[0];
         const q_op_row* word = q_registry_row_of(f, 1);
@@ -332,7 +332,8 @@ struct window_column {
         op = rule.ops[0];
         name = tal_items(x)[1]->i64;
         source = tal_table_get_col(table, name);
-        return source ? ref() : tal_error("domain", "window-join: aggregation source column not found");
+        if (!source) return tal_error("domain", "window-join: aggregation source column not found");
+        return {};
     }
 };
 
@@ -356,11 +357,12 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     }
     std::vector<window_column> wanted(list->len - 1);
     for (size_t i = 0; i < wanted.size(); ++i) {
-        if (ref problem = wanted[i].open(tal_items(list)[i + 1], y)) return problem;
+        if (failure problem = wanted[i].open(tal_items(list)[i + 1], y)) return problem;
     }
     --columns.pairs.count;
     row_windows windows;
-    if (ref problem = join_windows(columns.pairs, columns.right.back(), from, to, prevailing, &windows)) return problem;
+    if (failure problem = join_windows(columns.pairs, columns.right.back(), from, to, prevailing, &windows))
+        return problem;
 
     ref totals = tal_table_new(int64_t(wanted.size()));
     names used; // two aggregates of one column get two names
@@ -405,7 +407,7 @@ ref q_ej_wrap(tal_t** args, int64_t n) {
         return q_err(Q_ERR_TYPE);
     }
     row_pairs pairs;
-    if (ref problem = join_pairs(columns.pairs, &pairs)) return problem;
+    if (failure problem = join_pairs(columns.pairs, &pairs)) return problem;
     return build(x, y, keys, {std::move(pairs.left), std::move(pairs.right)}, shared::right);
 }
 

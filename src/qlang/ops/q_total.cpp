@@ -77,7 +77,9 @@ void q_wsum_columns(tal_t* const* args, ref* columns) {
     columns[0] = compute(tal_mul_fn, share(x), is_whole(x) && is_whole(y) ? q_dollar_cast(TAL_F64, y) : share(y));
 }
 
-void q_wavg_columns(tal_t* const* args, ref* columns) { columns[0] = tal_weigh(args[0], args[1], &columns[1]); }
+void q_wavg_columns(tal_t* const* args, ref* columns) {
+    columns[0] = tal_weigh(args[0], args[1], &columns[1]).value_or(ref());
+}
 ref q_wavg_of(const ref* totals) { return tal_weighted_means(totals[0], totals[1]); }
 
 // Where x is null, y is too.

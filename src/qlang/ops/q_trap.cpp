@@ -39,7 +39,7 @@ ref protect(tal_t* handler, F&& call) {
         q_dbg_trap trap;
         result = trap.caught(call());
     }
-    if (ref damage = q_column_damage()) result = std::move(damage);
+    if (failure damage = q_column_damage()) result = std::move(damage);
     return caught(std::move(result), handler);
 }
 
@@ -69,7 +69,7 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
         return entire && is_verb(f, q_index_assign_wrap) ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
     }
     ref value = share(q_env_handle_get(name));
-    if (!value) value = q_env_ns_view(name);
+    if (!value) value = q_env_ns_view(name).value_or(ref());
     int status;
     if (!value) {
         if (!entire || !is_verb(f, q_index_assign_wrap)) return q_err(Q_ERR_DOMAIN);

@@ -1,11 +1,13 @@
-// `vs` takes a value apart (text at a separator, names, bytes, bits, digits) and `sv` puts it together.
+// `vs` takes a value apart (text at a separator, names, bytes, bits, digits) and `sv` puts it together. The left side
+// chooses: text is a separator, a null symbol stands for that of names or lines, a byte or boolean asks for bytes or
+// bits, a number is the base of digits.
 #include <algorithm>
 #include <string>
 
-#include "qlang/ops/q_string.h"
 #include "qlang/ops/q_vs_sv.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
+#include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
 namespace {

@@ -48,9 +48,9 @@ void add_columns(std::string_view line, name_list* names) {
     }
     if (line.find("select ") == line.npos && line.find("exec ") == line.npos && line.find("update ") == line.npos)
         return;
-    const ref tables = q_env_ns_names(q_env_ctx(), 2);
-    for (int64_t i = 0; tables && i < tables->len; ++i)
-        add_members(q_env_peek(q_env_fullname(tal_sym_at(tables, i), nullptr)), "", names);
+    const std::optional<ref> tables = q_env_ns_names(q_env_ctx(), 2);
+    for (int64_t i = 0; tables && i < (*tables)->len; ++i)
+        add_members(q_env_peek(q_env_fullname(tal_sym_at(*tables, i), nullptr)), "", names);
 }
 
 } // namespace

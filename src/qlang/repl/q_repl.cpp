@@ -1,4 +1,5 @@
 #include "qlang/repl/q_repl.h"
+#include "qlang/io/net/q_sys_listen.h"
 
 #include <cerrno>
 #include <csignal>

@@ -2,7 +2,7 @@
 // projection, a composition, an iterator, a built-in word and indexing.
 #include <algorithm>
 
-#include "qlang/ops/q_later.h"
+#include "qlang/q_later.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
@@ -24,7 +24,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (row) {
         for (int64_t i = 0; i < n; ++i) {
             if (args[i]->type == TAL_ENUM || args[i]->type == -TAL_ENUM) {
-                if (ref answer = q_apply_to_enum(f, row, args, n)) return answer;
+                if (std::optional<ref> answer = q_apply_to_enum(f, row, args, n)) return std::move(*answer);
                 break;
             }
         }
@@ -53,7 +53,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 // ---- lambdas ----
 
 ref call_lambda(tal_t* lambda, tal_t** args, int64_t n) {
-    ref problem;
+    failure problem;
     const q_code* code = q_lambda_code(lambda, &problem);
     if (!code) return problem;
     call_args owned(n);
@@ -210,7 +210,7 @@ ref watched(ref answer, tal_t* f, tal_t** args, int64_t n) {
 
 } // namespace
 
-const q_code* q_lambda_lower(tal_t* lambda, ref* problem) {
+const q_code* q_lambda_lower(tal_t* lambda, failure* problem) {
     ref lowered = q_lower_lambda(lambda);
     if (lowered.failed()) return *problem = std::move(lowered), nullptr;
     tal_t*& slot = tal_data<tal_t*>(lambda)[Q_LAM_CODE];
@@ -264,8 +264,6 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     return answer;
 }
 
-bool q_is_builtin(const tal_t* f) { return f && f->type >= TAL_UNARY && f->type <= TAL_VARY; }
-
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);
     for (int64_t i = 0; i < n; ++i) {
@@ -311,9 +309,9 @@ ref q_apply_word(std::string_view word, tal_t** args, int64_t n) {
 }
 
 ref q_apply_name(int64_t name, tal_t** args, int64_t n) {
-    ref f = q_env_resolve(name);
-    if (!f || f.failed()) return q_err_name(tal_sym_text(name));
-    return q_apply(f, args, n);
+    const std::optional<ref> f = q_env_resolve(name);
+    if (!f || f->failed()) return q_err_name(tal_sym_text(name));
+    return q_apply(*f, args, n);
 }
 
 ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
@@ -329,22 +327,22 @@ ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     return q_apply_row(f, row, args, n);
 }
 
-ref q_truth_err(tal_t* x, bool* out) {
+failure q_truth_err(tal_t* x, bool* out) {
     *out = false;
     if (!x) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_ERROR) return share(x);
     switch (x->type) {
     case -TAL_B8:
-    case -TAL_U8: return *out = x->u8 != 0, ref();
-    case TAL_CHARV: return *out = x->len > 0, ref();
-    case -TAL_CHARV: return *out = true, ref();
-    case -TAL_STR: return *out = tal_str_len(x) > 0, ref();
+    case -TAL_U8: return *out = x->u8 != 0, failure();
+    case TAL_CHARV: return *out = x->len > 0, failure();
+    case -TAL_CHARV: return *out = true, failure();
+    case -TAL_STR: return *out = tal_str_len(x) > 0, failure();
     case TAL_F64:
     case TAL_F32:
     case -TAL_F64:
     case -TAL_F32: return q_err(Q_ERR_TYPE);
     }
     int64_t count = 0;
-    if (tal_is_atom(x) && q_type_strict_i64(x, &count)) return *out = count != 0, ref();
+    if (tal_is_atom(x) && q_type_strict_i64(x, &count)) return *out = count != 0, failure();
     return q_err(Q_ERR_TYPE);
 }

@@ -59,8 +59,8 @@ public:
         else q_env_bind(name, value);
     }
 
-    // An error when the variable refuses the value; null otherwise.
-    ref write(tal_t* value) {
+    // Fails when the variable refuses the value.
+    failure write(tal_t* value) {
         if (slot) {
             owner(*slot) = share(value);
             return {};
@@ -72,13 +72,13 @@ public:
     }
 
     // The same after a change at an index, which those who watch a global may ask for.
-    ref write_at(tal_t* value, tal_t* const* path, int64_t n) {
+    failure write_at(tal_t* value, tal_t* const* path, int64_t n) {
         q_storing = {path, n};
-        ref problem = write(value);
+        failure problem = write(value);
         q_storing = {};
         return problem;
     }
-    ref tell(tal_t* const* path, int64_t n) { // the value was changed where it lies
+    failure tell(tal_t* const* path, int64_t n) { // the value was changed where it lies
         ref value = share(*place());
         return write_at(value, path, n);
     }
@@ -93,13 +93,6 @@ private:
 
 val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
 
-// One look at the header's middle: a value of this type on the heap, held once, without a mark but that of nulls.
-inline bool held_alone(const tal_t* v, uint8_t type) {
-    constexpr uint64_t looked_at = 0xffffffff00ff00c0 | uint64_t(uint8_t(~TAL_ATTR_HAS_NULLS)) << 8;
-    uint64_t middle;
-    __builtin_memcpy(&middle, &v->order, sizeof middle);
-    return (middle & looked_at) == (uint64_t(1) << 32 | uint64_t(type) << 16);
-}
 // Whether a plain number can be written into a vector of its type where that lies.
 inline bool takes_number(const tal_t* v, q_out x) {
     return x.word == val::i64 ? held_alone(v, TAL_I64) : x.word == val::f64 && held_alone(v, TAL_F64);
@@ -195,7 +188,7 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
         target.restore(std::move(value));
         return val(std::move(changed));
     }
-    if (ref problem = target.write_at(changed, path, n)) return val(std::move(problem));
+    if (failure problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     if (!self.value) return val(std::move(right));
     ref items = has_items ? q_index_at(changed, path, n) : ref();
@@ -206,8 +199,8 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
 
 q_out q_set_slot(tal_t*& slot, val v) {
     // A counter keeps its atom.
-    if (v.is(val::i64) && slot->type == -TAL_I64 && slot->rc == 1 && !slot->attrs) {
-        slot->i64 = v.as_i64();
+    if (slot->type == (v.is(val::i64) ? -TAL_I64 : -TAL_F64) && v.is_number() && slot->rc == 1 && !slot->attrs) {
+        slot->i64 = v.bits();
         return v;
     }
     ref value = std::move(v).box();
@@ -228,7 +221,7 @@ q_out set_name(const q_node& self, tal_t** locals) {
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
     ref value = q_run(*self.kids[0], locals).box();
     if (value.failed()) return val(std::move(value));
-    if (ref problem = target.write(value)) return val(std::move(problem));
+    if (failure problem = target.write(value)) return val(std::move(problem));
     return nothing_or(self, std::move(value));
 }
 
@@ -239,8 +232,11 @@ q_out extend(const q_node& self, tal_t** locals) {
     val right = q_run(*self.kids[0], locals);
     if (right.failed()) return right;
     if (tal_t** at = target.place(); at && append_number(*at, right.look())) {
-        ref value = share(*at), problem = target.is_global() ? target.write(value) : ref();
-        return problem ? val(std::move(problem)) : nothing_or(self, std::move(value));
+        ref value = share(*at);
+        if (target.is_global()) {
+            if (failure problem = target.write(value)) return val(std::move(problem));
+        }
+        return nothing_or(self, std::move(value));
     }
     ref more = std::move(right).box(), value = target.read();
     if (value.failed()) {
@@ -256,7 +252,7 @@ q_out extend(const q_node& self, tal_t** locals) {
         target.restore(std::move(value));
         return val(std::move(joined));
     }
-    if (ref problem = target.write(joined)) return val(std::move(problem));
+    if (failure problem = target.write(joined)) return val(std::move(problem));
     return nothing_or(self, std::move(joined));
 }
 
@@ -270,8 +266,9 @@ q_out change(const q_node& self, tal_t** locals) {
     if (!at || !self.quick || !self.quick(val::from(*at), y, next)) return change_by(self, locals, std::move(y));
     next = q_set_slot(*at, std::move(next));
     if (next.failed() || !target.is_global()) return next;
-    ref value = share(*at), problem = target.write(value);
-    return problem ? val(std::move(problem)) : std::move(next);
+    ref value = share(*at);
+    if (failure problem = target.write(value)) return val(std::move(problem));
+    return next;
 }
 
 q_out change_by(const q_node& self, tal_t** locals, val y) {
@@ -287,15 +284,15 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     ref right = std::move(y).box(), changed;
     if (self.quick && tal_is_vector(value)) {
         target.let_go(value);
-        changed = q_quick_in_place(self.row, value, right);
-        if (!changed) target.restore(share(value));
+        if (std::optional<ref> done = q_quick_in_place(self.row, value, right)) changed = std::move(*done);
+        else target.restore(share(value));
     }
     if (!changed) {
         tal_t* args[] = {value, right};
         changed = q_apply_row(self.value, self.row, args, 2);
     }
     if (changed.failed()) return val(std::move(changed));
-    if (ref problem = target.write(changed)) return val(std::move(problem));
+    if (failure problem = target.write(changed)) return val(std::move(problem));
     return nothing_or(self, std::move(changed));
 }
 
@@ -315,7 +312,7 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     ref index = std::move(i).box();
     tal_t* path[] = {index};
     if (answer.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
-    if (ref problem = target.tell(path, 1)) return val(std::move(problem));
+    if (failure problem = target.tell(path, 1)) return val(std::move(problem));
     return answer;
 }
 
@@ -353,6 +350,17 @@ q_out store_local(const q_node& self, tal_t** locals) {
     const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
     const item_place place = place_in_local(self, locals);
     if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF || !store_long(place.list, place.at, y->i64))
+        return store_computed(self, locals);
+    return {val::i64, y->i64};
+}
+q_out store_entry(const q_node& self, tal_t** locals) { // under a constant symbol, which is the node's number
+    const q_node& from = *self.kids[0];
+    tal_t** parts = reinterpret_cast<tal_t**>(locals[self.slot] + 1);
+    if (from.kind < Q_RUN_CONST || !held_alone(locals[self.slot], TAL_DICT) || parts[0]->type != TAL_SYM)
+        return store_computed(self, locals);
+    const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
+    if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF ||
+        !store_long(parts[1], tal_keys_find(parts[0], self.number), y->i64))
         return store_computed(self, locals);
     return {val::i64, y->i64};
 }

@@ -84,7 +84,7 @@ inline q_out call_with(const q_node& self, tal_t** locals, Head&& head) {
     }
     ref f = head();
     if (__builtin_expect(q_carrier(f) == Q_LAMBDA, 1)) {
-        ref problem;
+        failure problem;
         const q_code* code = q_lambda_code(f, &problem);
         if (code && code->params == n) {
             val answer = q_run_lambda(f, *code, args.data());

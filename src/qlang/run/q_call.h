@@ -1,6 +1,8 @@
 // What application offers to the rest of the evaluator and to the verbs that apply functions.
 #pragma once
 
+#include <optional>
+
 #include "qlang/run/q_eval.h"
 
 using q_call_level = q_level<struct nested_calls>; // beyond it: 'limit
@@ -11,11 +13,9 @@ ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
 // The native function of a built-in word, called with these arguments as they are.
 ref q_call_native(tal_t* f, tal_t** args, int64_t n);
 
-bool q_is_builtin(const tal_t* f); // a function of the engine or of the table of words
-
-// Views: the value of one, and the definition that a statement makes; null when it makes none.
+// Views: the value of one, and the definition that a statement makes, if it makes one.
 ref q_view_value(ref view);
-ref q_view_define(tal_t* tree, std::string_view text);
+std::optional<ref> q_view_define(tal_t* tree, std::string_view text);
 
 // The index of `x[i]:y` while the global is stored, for `.z.vs`.
 struct q_store_path {

@@ -38,7 +38,7 @@ private:
 class q_caller {
 public:
     q_caller(tal_t* f, const q_op_row* row, int64_t n) : f(f), row(row), n(n) {
-        ref problem;
+        failure problem;
         if (q_carrier(f) != Q_LAMBDA || (row && row->iterator != Q_NO_ITER)) return;
         code = q_lambda_code(f, &problem);
         if (code && code->params != n) code = nullptr;

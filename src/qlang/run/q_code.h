@@ -72,9 +72,9 @@ inline const q_code* q_code_of(const tal_t* lowered) {    // a list that is no s
 // Runs a lambda whose arguments, as many as it takes, lie at the top of the value stack or begin
 // where it ends now. They are released, and the stack ends where they began.
 q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots);
-const q_code* q_lambda_lower(tal_t* lambda, ref* problem);
+const q_code* q_lambda_lower(tal_t* lambda, failure* problem);
 inline tal_t* q_lambda_lowered(const tal_t* lambda) { return reinterpret_cast<tal_t* const*>(lambda + 1)[Q_LAM_CODE]; }
-inline const q_code* q_lambda_code(tal_t* lambda, ref* problem) { // made by the first call; null when that fails
+inline const q_code* q_lambda_code(tal_t* lambda, failure* problem) { // made by the first call; null when that fails
     tal_t* lowered = q_lambda_lowered(lambda);
     return __builtin_expect(lowered != nullptr, 1) ? q_code_of(lowered) : q_lambda_lower(lambda, problem);
 }
@@ -107,6 +107,7 @@ q_out change_by(const q_node&, tal_t**, val y); // the same, its right side comp
 q_out extend(const q_node&, tal_t**);           // name or slot ,: kids[0]
 q_out store(const q_node&, tal_t**);            // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
 q_out store_local(const q_node&, tal_t**);      // the same for a slot with one index, and without a verb
+q_out store_entry(const q_node&, tal_t**);      // under a constant symbol, which is the node's number
 q_out change_at_local(const q_node&, tal_t**);  // with one that is quick
 } // namespace run
 
@@ -128,4 +129,4 @@ struct q_quick_verb {
 };
 const q_quick_verb* q_quick(const q_op_row* row);
 // The answer of such a verb written over a vector that nobody else holds; nothing when that cannot be.
-ref q_quick_in_place(const q_op_row* row, ref& x, ref& y);
+std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y);

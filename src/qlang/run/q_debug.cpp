@@ -1,3 +1,5 @@
+// Every failure passes `observe`, which takes the snapshot the first time that it sees an error, and opens the prompt
+// where that is asked for. What the user answers there takes the place of the failed expression's value.
 #include "qlang/run/q_debug.h"
 
 #include <utility>
@@ -118,8 +120,8 @@ void print_banner(const tal_t* error) {
     q_console_write_err(frame_line(cursor, lambda, current(), false), true);
 }
 
-// The value that takes the failed expression's place; null when the user gave up.
-ref ask(const tal_t* error) {
+// The value that takes the failed expression's place; nothing when the user gave up.
+std::optional<ref> ask(const tal_t* error) {
     int outer_cursor = cursor, outer_frames = prompt_frames;
     const q_parse_place outer_place = std::exchange(q_parse_origin, {}); // what is typed here is in no script
     ++prompts;
@@ -128,7 +130,7 @@ ref ask(const tal_t* error) {
     print_banner(error);
     std::string prompt = q_sys_prompt();
     if (!prompt.empty()) prompt += std::string(prompts, ')');
-    ref answer;
+    std::optional<ref> answer;
     for (std::string line; reader(prompt, &line);) {
         if (line.empty()) continue;
         if (line == "\\") break;
@@ -142,13 +144,13 @@ ref ask(const tal_t* error) {
             break;
         } else if (line[0] == ':') {
             answer = evaluate_there(std::string_view(line).substr(1));
-            if (!answer.failed()) break;
-            q_console_write_err(error_line(answer), true);
-            answer = ref();
+            if (!answer->failed()) break;
+            q_console_write_err(error_line(*answer), true);
+            answer.reset();
         } else if (line[0] == '\'') {
             answer = evaluate_there(line);
-            if (answer.failed()) break;
-            answer = ref();
+            if (answer->failed()) break;
+            answer.reset();
         } else {
             std::vector<int> live = live_frames();
             int before = q_frame_view(cursor >= int(live.size()) ? -1 : cursor == 0 ? -2 : live[cursor - 1]);
@@ -186,10 +188,9 @@ ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
     if (serial && serial == last.error) return error;
     take_snapshot(error, fn, args, memory_ended(error) ? 0 : n);
     if (last.frames.empty() || !suspends(error)) return error;
-    ref instead = ask(error);
-    if (instead) {
-        if (!instead.failed()) q_dbg_snapshot_clear();
-        return instead;
+    if (std::optional<ref> instead = ask(error)) {
+        if (!instead->failed()) q_dbg_snapshot_clear();
+        return std::move(*instead);
     }
     if (last.error != serial) take_snapshot(error, fn, args, n);
     last.reported = true;
@@ -206,10 +207,10 @@ void q_dbg_locate(const tal_t* error) {
         take_snapshot(error, nullptr, nullptr, 0);
 }
 
-ref q_dbg_load_filter(const tal_t* error) {
-    if (current().mode != Q_DBG_STATEMENTS || !suspends(error) || q_err_is(error, Q_ERR_RETURN)) return {};
-    if (last.reported && last.error == q_err_serial(error)) return {};
-    ref instead = ask(error);
+std::optional<ref> q_dbg_load_filter(const tal_t* error) {
+    if (current().mode != Q_DBG_STATEMENTS || !suspends(error) || q_err_is(error, Q_ERR_RETURN)) return std::nullopt;
+    if (last.reported && last.error == q_err_serial(error)) return std::nullopt;
+    std::optional<ref> instead = ask(error);
     if (!instead) {
         q_dbg_locate(error);
         last.reported = true;
@@ -265,15 +266,18 @@ std::string q_dbg_trace(const tal_t* error) {
 
 bool q_dbg_reported(const tal_t* error) { return last.reported && last.error == q_err_serial(error); }
 
-ref q_dbg_self() {
+std::optional<ref> q_dbg_self() {
     for (int i = q_frame_depth(); i-- > 0;) {
         if (q_frame* f = q_frame_at(i); f && f->lambda) return share(f->lambda);
     }
-    return {};
+    return std::nullopt;
 }
-ref q_dbg_zex() { return last.fn.share(); }
-ref q_dbg_zey() {
-    if (!last.fn) return {};
+std::optional<ref> q_dbg_zex() {
+    if (!last.fn) return std::nullopt;
+    return last.fn.share();
+}
+std::optional<ref> q_dbg_zey() {
+    if (!last.fn) return std::nullopt;
     ref list = tal_list_new(int64_t(last.args.size()));
     for (const ref& arg : last.args) list = tal_list_append(std::move(list), arg ? arg.get() : &__tal_null);
     return list;

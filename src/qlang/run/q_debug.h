@@ -2,6 +2,7 @@
 // where an error first appears. Backtraces, `.Q.trp`, `.z.ex` and the debug prompt stand on it.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "qlang/run/q_eval.h"
@@ -10,7 +11,7 @@
 // the value that the debug prompt puts in its place.
 ref q_dbg_filter(ref error, tal_t* fn, tal_t** args, int64_t n);
 ref q_dbg_lambda_filter(ref error);
-ref q_dbg_load_filter(const tal_t* error); // of a script's statement; null when the error stands
+std::optional<ref> q_dbg_load_filter(const tal_t* error); // of a script's statement; nothing when the error stands
 void q_dbg_locate(
     const tal_t* error); // keeps the statement that runs now for the trace, unless the error has its place
 
@@ -49,9 +50,9 @@ bool q_dbg_reported(const tal_t* error);     // the debug prompt has shown it
 void q_dbg_snapshot_clear();
 void q_dbg_reset();
 
-ref q_dbg_self(); // `.z.s`
-ref q_dbg_zex();  // the function that failed, and its arguments; null without one
-ref q_dbg_zey();
+std::optional<ref> q_dbg_self(); // `.z.s`
+std::optional<ref> q_dbg_zex();  // the function that failed, and its arguments
+std::optional<ref> q_dbg_zey();
 
 ref q_dbg_trp_fn(tal_t** args, int64_t n);  // `.Q.trp`
 ref q_dbg_trpd_fn(tal_t** args, int64_t n); // `.Q.trpd`

@@ -9,6 +9,7 @@
 
 #include "ops/joins/link.h"
 #include "qlang/io/files/q_io_set.h"
+#include "qlang/text/q_lex.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 
@@ -117,21 +118,28 @@ tal_t** slot_under(const tal_t* dict, const int64_t* segments, size_t n) {
     return slot;
 }
 
+std::optional<ref> shared_if_there(tal_t* v) {
+    if (!v) return std::nullopt;
+    return share(v);
+}
+
 // One further segment of a dotted name: an entry, a column, or what a foreign key leads to.
-ref step(tal_t* v, int64_t segment) {
-    if (!v) return ref();
+std::optional<ref> step(tal_t* v, int64_t segment) {
+    if (!v) return std::nullopt;
     if (q_carrier(v) == Q_VIEW) return q_err(Q_ERR_NYI);
     if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
     if (tal_is_link(v)) return tal_link_deref(v, segment);
-    if (q_type_is_table(v)) return share(tal_table_get_col(v, segment));
-    if (tal_t** slot = slot_in(v, segment)) return share(*slot);
+    if (q_type_is_table(v)) return shared_if_there(tal_table_get_col(v, segment));
+    if (tal_t** slot = slot_in(v, segment)) return shared_if_there(*slot);
     const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
-    return at < 0 ? ref() : q_item(tal_dict_vals(v), at);
+    if (at < 0) return std::nullopt;
+    return q_item(tal_dict_vals(v), at);
 }
 
-ref load_library(int64_t name) {
+std::optional<ref> load_library(int64_t name) {
     const name_path path = path_of(name);
-    return path.in_spaces && q_env_on.load_library ? q_env_on.load_library(path.segments()[0]) : ref();
+    if (path.in_spaces && q_env_on.load_library) return q_env_on.load_library(path.segments()[0]);
+    return std::nullopt;
 }
 
 int64_t scope_in_force() { return q_env_scope_now >= 0 ? q_env_scope_now : env->ctx; }
@@ -156,20 +164,20 @@ tal_t** variable_slot(const name_path& path, bool scoped) {
     return slot && path.count > 1 ? slot_under(*slot, path.segments() + 1, path.count - 1) : slot;
 }
 
-ref lookup(int64_t name, bool locals) {
+std::optional<ref> lookup(int64_t name, bool locals) {
     if (name == env->dot) return share(handed_out(env->root));
     const name_path path = path_of(name);
-    if (!path.count || path.count > max_segments) return ref();
+    if (!path.count || path.count > max_segments) return std::nullopt;
     const int64_t* segments = path.segments();
-    ref value;
+    std::optional<ref> value;
     if (locals && !path.in_spaces && !path.from_root) value = q_env_local_find(segments[0], path.count > 1);
     if (!value) {
         tal_t** slot = global_slot(path, locals);
-        if (!slot) return ref();
-        value = share(*slot);
+        if (!slot) return std::nullopt;
+        value = shared_if_there(*slot);
     }
-    for (size_t i = 1; i < path.count && value && !value.failed(); ++i) value = step(value, segments[i]);
-    handed_out(value);
+    for (size_t i = 1; i < path.count && value && !value->failed(); ++i) value = step(*value, segments[i]);
+    if (value) handed_out(*value);
     return value;
 }
 
@@ -262,19 +270,19 @@ tal_t** own_slot(const target& t) {
     }
 }
 
-// Puts the value in, making namespaces on its way and copying what others hold. Null, or the error.
-ref put(ref& dict, const int64_t* segments, size_t n, tal_t* value) {
-    if (n == 1) return settle(dict, tal_dict_upsert_sym(std::move(dict), *segments, value));
+// Puts the value in, making namespaces on its way and copying what others hold.
+failure put(ref& dict, const int64_t* segments, size_t n, tal_t* value) {
+    if (n == 1) return replace(dict, tal_dict_upsert_sym(std::move(dict), *segments, value));
     tal_t** slot = slot_in(dict, *segments);
     if (slot && is_unshared(dict)) return put(owner(*slot), segments + 1, n - 1, value);
     ref below = slot ? share(*slot) : namespace_new();
     if (below.failed()) return below;
-    if (ref error = put(below, segments + 1, n - 1, value)) return error;
-    return settle(dict, tal_dict_upsert_sym(std::move(dict), *segments, below));
+    if (failure problem = put(below, segments + 1, n - 1, value)) return problem;
+    return replace(dict, tal_dict_upsert_sym(std::move(dict), *segments, below));
 }
 
 // Where a dictionary goes away, so do the slots in it.
-ref replace(tal_t** slot, tal_t* value) {
+ref swap_in(tal_t** slot, tal_t* value) {
     ref old = std::exchange(owner(*slot), share(value));
     if (!old || (old->type == TAL_DICT && old != value)) ++q_env_epoch;
     return old;
@@ -287,14 +295,13 @@ int write(int64_t name, tal_t* value, bool bind, ref* old) {
     if (is_refused(t, value)) return Q_ENV_ACCESS;
     if (is_locked(t, value)) return Q_ENV_ASSIGN;
     if (tal_t** slot = own_slot(t)) {
-        *old = replace(slot, value);
+        *old = swap_in(slot, value);
         return Q_ENV_OK;
     }
     if (!can_hold(*t.top, t)) return Q_ENV_ASSIGN;
     if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) *old = share(*slot);
     ++q_env_epoch;
-    ref error = put(*t.top, t.segments, t.count, value);
-    return error ? Q_ENV_OOM : Q_ENV_OK;
+    return put(*t.top, t.segments, t.count, value) ? Q_ENV_OOM : Q_ENV_OK;
 }
 
 // Removes an entry, in copies of what others hold.
@@ -361,7 +368,7 @@ bool take(int64_t name, const tal_t* value) {
     if (tal_eval_get_restricted() && path.in_spaces && is_process_wide(path.segments()[0])) return false;
     tal_t** slot = variable_slot(path, false);
     if (!slot || *slot != value) return false;
-    ref taken = replace(slot, &__tal_null);
+    ref taken = swap_in(slot, &__tal_null);
     return true;
 }
 
@@ -408,32 +415,32 @@ ref q_env_err(int status) {
     }
 }
 
-ref q_env_resolve(int64_t name) {
-    if (!env || name < 0) return ref();
-    ref value = q_env_local_find(name);
+std::optional<ref> q_env_resolve(int64_t name) {
+    if (!env || name < 0) return std::nullopt;
+    std::optional<ref> value = q_env_local_find(name);
     if (value || text_of(name).empty()) return value;
     value = lookup(name, true);
     if (value || is_plain(name)) return value;
-    ref loaded = load_library(name);
-    if (!loaded || loaded.failed()) return loaded;
+    std::optional<ref> loaded = load_library(name);
+    if (!loaded || loaded->failed()) return loaded;
     return lookup(name, true);
 }
 
 tal_t* q_env_peek(int64_t name) {
     if (!env || name < 0) return nullptr;
-    ref value = lookup(name, false);
-    if (value.failed()) return nullptr;
-    tal_t* borrowed = value;
+    std::optional<ref> value = lookup(name, false);
+    if (!value || value->failed()) return nullptr;
+    tal_t* borrowed = *value;
     // Made for this call, it would die here; otherwise holding on to it would make it look shared.
-    if (value && !tal_is_shared(value)) env->boxed = std::move(value);
+    if (!tal_is_shared(borrowed)) env->boxed = std::move(*value);
     return borrowed;
 }
 
 tal_t* q_env_get(int64_t name) {
     tal_t* value = q_env_peek(name);
     if (value || !env || name < 0 || is_plain(name)) return value;
-    ref loaded = load_library(name);
-    return loaded && !loaded.failed() ? q_env_peek(name) : nullptr;
+    std::optional<ref> loaded = load_library(name);
+    return loaded && !loaded->failed() ? q_env_peek(name) : nullptr;
 }
 
 tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name) {
@@ -454,7 +461,7 @@ int q_env_set(int64_t name, tal_t* value) {
     if (name == env->dot) return assign_root(value);
     if (q_registry_sealed() && !is_plain(name)) {
         // Assigning into a library's namespace loads the library first.
-        ref loaded = load_library(name);
+        (void)load_library(name);
     }
     ref old;
     if (int status = write(name, value, false, &old)) return status;
@@ -463,7 +470,7 @@ int q_env_set(int64_t name, tal_t* value) {
 
 int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
     if (cell->epoch == q_env_epoch) {
-        ref old = replace(cell->slot, value);
+        ref old = swap_in(cell->slot, value);
         return announce(name, value, old);
     }
     if (int status = q_env_set(name, value)) return status;
@@ -490,7 +497,7 @@ int q_env_unbind(int64_t name) {
     if (is_refused(t, nullptr)) return Q_ENV_ACCESS;
     if (is_locked(t, nullptr)) return Q_ENV_ASSIGN;
     if (slot_under(*t.top, t.segments, t.count)) {
-        if (ref error = settle(*t.top, without(t.top->share(), t.segments, t.count))) return Q_ENV_TYPE;
+        if (failure problem = replace(*t.top, without(t.top->share(), t.segments, t.count))) return Q_ENV_TYPE;
         ++q_env_epoch;
     }
     if (q_env_on.changed) q_env_on.changed(name);
@@ -569,7 +576,7 @@ tal_t* q_env_handle_get(int64_t name) {
 bool q_env_handle_take(int64_t name, const tal_t* value, bool for_rows) {
     if (tal_eval_get_restricted() && !(for_rows && has_typed_columns(value))) return false;
     if (last.is(name) && *last.cell.slot == value) {
-        ref taken = replace(last.cell.slot, &__tal_null);
+        ref taken = swap_in(last.cell.slot, &__tal_null);
         return true;
     }
     handle_scope scope;
@@ -589,24 +596,26 @@ bool q_env_handle_at_hand(int64_t name) { return last.is(name); }
 void q_env_handle_changed(int64_t name) {
     if (q_env_on.changed) q_env_on.changed(name);
 }
-ref q_env_handle_resolve(int64_t name) {
+std::optional<ref> q_env_handle_resolve(int64_t name) {
     handle_scope scope;
     const int floor = q_frame_floor(-1);
-    ref value = q_env_resolve(q_env_fullname(name, nullptr));
+    std::optional<ref> value = q_env_resolve(q_env_fullname(name, nullptr));
     q_frame_floor(floor);
     return value;
 }
 
-ref q_env_ns_view(int64_t name) {
+std::optional<ref> q_env_ns_view(int64_t name) {
     tal_t* v = q_env_get(name); // which knows that a namespace is handed out
-    return q_type_is_dict(v) ? share(v) : ref();
+    if (q_type_is_dict(v)) return share(v);
+    return std::nullopt;
 }
 
 bool q_env_ns_exists(int64_t name) { return is_namespace(q_env_get(name)); }
 
-ref q_env_ns_names(int64_t ns, int kind) {
-    ref dict = ns > 0 ? q_env_ns_view(ns) : env->root.share();
-    if (!dict || !is_namespace(dict)) return ref();
+std::optional<ref> q_env_ns_names(int64_t ns, int kind) {
+    const std::optional<ref> space = ns > 0 ? q_env_ns_view(ns) : env->root.share();
+    if (!space || !is_namespace(*space)) return std::nullopt;
+    const tal_t* dict = *space;
     std::vector<int64_t> names;
     const tal_t *keys = tal_dict_keys(dict), *values = tal_dict_vals(dict);
     for (int64_t i = 1; i < keys->len; ++i) {
@@ -653,13 +662,6 @@ int64_t q_env_fullname(int64_t name, int64_t* ns) {
     return full;
 }
 
-bool q_env_ident_ok(std::string_view text) {
-    const auto is_letter = [](char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; };
-    return !text.empty() && is_letter(text[0]) && std::all_of(text.begin(), text.end(), [&](char c) {
-        return is_letter(c) || c == '_' || (c >= '0' && c <= '9');
-    });
-}
-
 bool q_env_ctx_ok(std::string_view text) {
     for (int n = 0; n < max_ctx_segments; ++n) {
         const size_t end = std::min(text.find('.'), text.size());
@@ -692,12 +694,13 @@ tal_t** slot_of(const q_frame& f, int64_t name) {
 
 } // namespace
 
-ref q_env_local_find(int64_t name, bool dotted) {
-    return visible_frames([&](const q_frame& f) -> ref {
+std::optional<ref> q_env_local_find(int64_t name, bool dotted) {
+    return visible_frames([&](const q_frame& f) -> std::optional<ref> {
         // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
-        if (dotted && f.opaque()) return {};
+        if (dotted && f.opaque()) return std::nullopt;
         if (tal_t** slot = slot_of(f, name); slot && *slot) return share(*slot);
-        return f.table ? f.table->column(f.table, name) : ref();
+        if (f.table) return f.table->column(f.table, name);
+        return std::nullopt;
     });
 }
 

@@ -1,6 +1,8 @@
 // Every q variable: globals in a tree of namespace dictionaries, locals in a stack of frames.
 #pragma once
 
+#include <optional>
+
 #include "qlang/values/q_registry.h"
 
 bool q_env_init();
@@ -19,11 +21,11 @@ ref q_env_err(int status);
 
 // Globals. Names are symbol ids, dotted paths included. A borrowed value is alive until its variable
 // is assigned or the next name is looked up.
-ref q_env_resolve(int64_t name);            // as evaluation sees it, locals included; null when unbound
-tal_t* q_env_get(int64_t name);             // borrowed; loads a library that has the name; null when unbound
-tal_t* q_env_peek(int64_t name);            // the same without loading
-int q_env_set(int64_t name, tal_t* value);  // tells views and hooks; a null value deletes
-int q_env_bind(int64_t name, tal_t* value); // at start-up, and to put a value back: tells nobody
+std::optional<ref> q_env_resolve(int64_t name); // as evaluation sees it, locals included; nothing when unbound
+tal_t* q_env_get(int64_t name);                 // borrowed; loads a library that has the name; null when unbound
+tal_t* q_env_peek(int64_t name);                // the same without loading
+int q_env_set(int64_t name, tal_t* value);      // tells views and hooks; a null value deletes
+int q_env_bind(int64_t name, tal_t* value);     // at start-up, and to put a value back: tells nobody
 int q_env_unbind(int64_t name);
 // Takes the value out of its variable, so that the caller may hold the only reference and amend in
 // place; the caller binds it again, also when the amend fails.
@@ -70,7 +72,8 @@ struct q_env_hooks {
     // A stored table may have to be tied to its name, and the one before untied. A status is passed on.
     int (*replaced)(int64_t name, tal_t* value, tal_t* old);
     void (*defined)(int64_t name, tal_t* value); // last: comments above a definition belong to it
-    ref (*load_library)(int64_t ns); // a script that defines the namespace: null when there is none or it is loaded
+    // Runs the script that defines the namespace; nothing when there is none or it is loaded.
+    std::optional<ref> (*load_library)(int64_t ns);
 };
 extern q_env_hooks q_env_on;
 
@@ -80,14 +83,14 @@ bool q_env_handle_take(int64_t name, const tal_t* value,
                        bool for_rows = false); // `for_rows`: its columns keep their types
 int q_env_handle_bind(int64_t name, tal_t* value);
 int q_env_handle_set(int64_t name, tal_t* value);
-ref q_env_handle_resolve(int64_t name);
+std::optional<ref> q_env_handle_resolve(int64_t name);
 // A verb that was given the same name before may change the value where it lies, when the variable alone holds it.
 // False when it was not; then it has to be taken and set. After the change those who depend on it are told.
 bool q_env_handle_at_hand(int64_t name);
 void q_env_handle_changed(int64_t name);
 
-ref q_env_ns_view(int64_t name);          // the dictionary of a namespace; null when there is none
-ref q_env_ns_names(int64_t ns, int kind); // sorted names: 1 functions, 2 tables, 0 the other values
+std::optional<ref> q_env_ns_view(int64_t name);          // the dictionary of a namespace, if there is one
+std::optional<ref> q_env_ns_names(int64_t ns, int kind); // sorted names: 1 functions, 2 tables, 0 the other values
 ref q_env_ns_roster();
 bool q_env_ns_exists(int64_t name);
 
@@ -99,7 +102,6 @@ inline int64_t q_env_scope(int64_t ns) { return std::exchange(q_env_scope_now, n
 int64_t q_env_scope_ctx(); // the namespace in force
 int64_t q_env_qualify(int64_t ctx, int64_t name);
 int64_t q_env_fullname(int64_t name, int64_t* ns);
-bool q_env_ident_ok(std::string_view text);
 bool q_env_ctx_ok(std::string_view text);
 
 // Frames. A lambda's locals lie in slots that were numbered when the lambda was built; a name is
@@ -118,9 +120,9 @@ struct alignas(64) q_frame {
 };
 inline constexpr int q_frame_limit = 2048;
 
-// Answers a column of the phrase's table for the rows in force; null when it has no such column.
+// Answers a column of the phrase's table for the rows in force, if it has such a column.
 struct q_table_scope {
-    ref (*column)(q_table_scope* self, int64_t name);
+    std::optional<ref> (*column)(q_table_scope* self, int64_t name);
 };
 
 // The frames of one thread; a call costs a copy of its frame and nothing else.
@@ -167,7 +169,7 @@ inline int q_frame_floor(int n) { return std::exchange(q_frames.floor, n < 0 ? q
 // Where searching by name starts: -1 the top, -2 nothing is visible. Answers the one before.
 inline int q_frame_view(int n) { return std::exchange(q_frames.view, n); }
 
-ref q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down; null when absent
+std::optional<ref> q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down
 tal_t** q_env_local_slot(int64_t name); // where an assignment by name writes; null when it means a global
 
 ref q_setg_wrap(tal_t* x, tal_t* y); // `set`

@@ -18,7 +18,7 @@ val error(q_err_kind kind) { return val(q_err(kind)); }
     if (v.failed()) return false;
     bool yes = false;
     ref boxed = std::move(v).box();
-    if (ref problem = q_truth_err(boxed, &yes)) v = val(std::move(problem));
+    if (failure problem = q_truth_err(boxed, &yes)) v = val(std::move(problem));
     return yes;
 }
 inline bool truth(val& v) { return v.is(val::b8) || v.is(val::i64) ? v.as_i64() != 0 : truth_of_value(v); }
@@ -47,31 +47,34 @@ inline bool run_all(const q_node* const* statements, int n, tal_t** locals, val&
 // ---- names ----
 
 // `d.year`: a temporal field of the value before the last dot.
-ref dot_cast(int64_t name) {
+std::optional<ref> dot_cast(int64_t name) {
     std::string_view text = tal_sym_text(name);
     size_t dot = text.rfind('.');
-    if (dot == std::string_view::npos || dot == 0 || dot + 1 == text.size()) return {};
-    ref value = q_env_resolve(tal_sym_intern(text.substr(0, dot)));
-    if (!value || value.failed() || value->type == TAL_DICT || q_carrier(value) == Q_VIEW) return {};
+    if (dot == std::string_view::npos || dot == 0 || dot + 1 == text.size()) return std::nullopt;
+    const std::optional<ref> known = q_env_resolve(tal_sym_intern(text.substr(0, dot)));
+    if (!known) return std::nullopt;
+    const ref& value = *known;
+    if (value.failed() || value->type == TAL_DICT || q_carrier(value) == Q_VIEW) return std::nullopt;
     ref field = tal_sym(tal_sym_intern(text.substr(dot + 1)));
     ref answer = q_dollar(field, value); // not applied as a verb: a failure is none that the debugger should see
     int type = std::abs(value->type);
     // What is no field either is told by its whole name.
-    if (answer.failed() && (!(type >= TAL_TIMESTAMP && type <= TAL_TIME) || q_err_is(answer, Q_ERR_NAME))) return {};
+    if (answer.failed() && (!(type >= TAL_TIMESTAMP && type <= TAL_TIME) || q_err_is(answer, Q_ERR_NAME)))
+        return std::nullopt;
     return answer;
 }
 
 ref variable(int64_t name) {
-    ref value = q_env_resolve(name);
-    if (value) return q_carrier(value) == Q_VIEW ? q_view_value(std::move(value)) : std::move(value);
+    std::optional<ref> value = q_env_resolve(name);
+    if (value) return q_carrier(*value) == Q_VIEW ? q_view_value(std::move(*value)) : std::move(*value);
     std::string_view text = tal_sym_text(name);
-    if ((value = q_dotz_resolve(name))) return value;
+    if ((value = q_dotz_resolve(name))) return std::move(*value);
     if (text.find('.') == std::string_view::npos) {
         if (int64_t full = tal_sym_find(std::string(".q.").append(text)); full >= 0) {
             if (tal_t* found = q_env_peek(full)) return share(found);
         }
     }
-    if ((value = dot_cast(name))) return value;
+    if ((value = dot_cast(name))) return std::move(*value);
     return q_err_name(text);
 }
 
@@ -137,10 +140,13 @@ q_out if_(const q_node& self, tal_t** locals) {
 }
 
 q_out while_(const q_node& self, tal_t** locals) {
+    const q_node& condition = *self.kids[0];
+    const q_node* const* statements = self.kids + 1;
+    const int n = self.count - 1;
     for (val v;;) {
-        if (!holds(*self.kids[0], locals, v)) return v.failed() ? std::move(v) : val(tal_null());
+        if (!holds(condition, locals, v)) return v.failed() ? std::move(v) : val(tal_null());
         if (tal_interrupted()) return error(Q_ERR_STOP);
-        if (!run_all(self.kids + 1, self.count - 1, locals, v)) return v;
+        if (!run_all(statements, n, locals, v)) return v;
     }
 }
 
@@ -150,9 +156,11 @@ q_out do_(const q_node& self, tal_t** locals) {
     int64_t n = 0;
     if (!tal_is_atom(times) || tal_atom_is_null(times) || !q_type_strict_i64(times, &n) || n < 0)
         return error(Q_ERR_TYPE);
+    const q_node* const* statements = self.kids + 1;
+    const int count = self.count - 1;
     for (val v; n > 0; --n) {
         if (tal_interrupted()) return error(Q_ERR_STOP);
-        if (!run_all(self.kids + 1, self.count - 1, locals, v)) return v;
+        if (!run_all(statements, count, locals, v)) return v;
     }
     return val(tal_null());
 }
@@ -234,7 +242,7 @@ ref q_eval_statement(std::string_view text, bool* parsed) {
             if (parsed) *parsed = false;
             return tree ? std::move(tree) : q_err(Q_ERR_PARSE);
         }
-        if (ref defined = q_view_define(tree, text)) return defined;
+        if (std::optional<ref> defined = q_view_define(tree, text)) return std::move(*defined);
         ref value = q_eval(tree);
         return value.failed() || !q_parse_is_assign(tree) ? std::move(value) : tal_null();
     }();

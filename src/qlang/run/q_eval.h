@@ -4,6 +4,7 @@
 #include <new>
 #include <stdexcept>
 
+#include "qlang/run/q_env.h"
 #include "qlang/text/q_parse.h"
 #include "runtime/os.h"
 
@@ -28,7 +29,7 @@ ref q_apply_word(std::string_view word, tal_t** args, int64_t n); // a built-in 
 ref q_apply_list(tal_t* f, tal_t* args);                          // `f . args`
 ref q_apply_name(int64_t name, tal_t** args, int64_t n);          // a function by its variable's name
 
-ref q_truth_err(tal_t* x, bool* out); // why x is no condition; null when it is one
+failure q_truth_err(tal_t* x, bool* out); // why x is no condition
 
 ref q_name_value(int64_t name, const q_op_row** row = nullptr); // what a name means where evaluation stands
 

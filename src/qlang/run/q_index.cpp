@@ -1,3 +1,5 @@
+// `walk` takes one index after the other: a typed vector of positions reads all its items in one pass, a list of
+// indexes goes on item by item. Dictionaries turn keys into positions first.
 #include "qlang/run/q_index.h"
 
 #include <algorithm>
@@ -148,7 +150,7 @@ ref one(tal_t* x, tal_t* i) {
 }
 
 ref table_read(tal_t* x, tal_t* i) {
-    if (ref rows = q_table_at(x, i)) return rows;
+    if (std::optional<ref> rows = q_table_at(x, i)) return std::move(*rows);
     if (i->type == -TAL_SYM) {
         tal_t* column = tal_table_get_col(x, i->i64);
         return column ? share(column) : tal_error("domain", "at: unknown table column");

@@ -1,3 +1,5 @@
+// A built-in verb runs over the whole vector where there is a word for that: `+/` is `sum`, and under each a word that
+// works item by item takes the vector as it is. All other functions are called item by item (q_caller.h).
 #include "qlang/run/q_iter.h"
 
 #include <algorithm>
@@ -79,7 +81,7 @@ ref repeat(tal_t* f, const q_op_row* row, tal_t* times, tal_t* x, bool scan) {
             ref answer = q_apply1(times, now);
             if (answer.failed()) return answer;
             bool more = false;
-            if (ref why = q_truth_err(answer, &more)) return why;
+            if (failure why = q_truth_err(answer, &more)) return why;
             if (!more) break;
         }
         if (tal_interrupted()) return q_err(Q_ERR_STOP);

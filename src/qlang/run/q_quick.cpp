@@ -12,7 +12,7 @@ namespace {
 [[gnu::noinline]] q_out properly(const q_node& self, tal_op op, q_out x, q_out y) {
     ref left = val(x).box(), right = val(y).box();
     if (tal_is_vector(left) || tal_is_vector(right)) {
-        if (ref answer = tal_binary_in_place(op, left, right)) return val(std::move(answer));
+        if (std::optional<ref> answer = tal_binary_in_place(op, left, right)) return val(std::move(*answer));
     }
     tal_t* args[] = {left, right};
     return val(q_apply_row(self.value, self.row, args, 2));
@@ -71,26 +71,30 @@ constexpr q_local_runners on_locals() {
     return {compute<Op, Right>, nullptr, nullptr};
 }
 
-// `x+:y` on a local: a counter keeps its atom.
+// `x+:y` on a local: a counter that nobody else holds keeps its atom.
+template <tal_op Op>
+inline bool counts(tal_t* x, int64_t y, val& out) {
+    if (!held_alone(x, uint8_t(-TAL_I64)) || !on_longs<Op>(x->i64, y, out) || !out.is(val::i64)) return false;
+    x->i64 = out.as_i64();
+    return true;
+}
 template <tal_op Op>
 [[gnu::noinline]] q_out change_value(const q_node& self, tal_t** locals) {
     val y = q_run(*self.kids[0], locals);
     if (y.failed()) return y;
+    tal_t*& x = locals[self.slot];
     val out;
-    if (on_numbers<Op>(val::from(locals[self.slot]), y, out)) return q_set_slot(locals[self.slot], std::move(out));
+    if (y.is(val::i64) && counts<Op>(x, y.as_i64(), out)) return out;
+    if (on_numbers<Op>(val::from(x), y, out)) return q_set_slot(x, std::move(out));
     return run::change_by(self, locals, std::move(y));
 }
 template <tal_op Op>
 q_out change_local(const q_node& self, tal_t** locals) {
     const q_node& right = *self.kids[0];
-    tal_t* x = locals[self.slot];
-    if (x->type == -TAL_I64 && x->rc == 1 && !x->attrs && (right.kind == Q_RUN_LOCAL || right.kind == Q_RUN_CONST)) {
+    if (right.kind >= Q_RUN_CONST) {
         const tal_t* y = right.kind == Q_RUN_LOCAL ? locals[right.slot] : right.value;
         val out;
-        if (is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out) && out.is(val::i64)) {
-            x->i64 = out.as_i64();
-            return out;
-        }
+        if (is_plain_long(y) && counts<Op>(locals[self.slot], y->i64, out)) return out;
     }
     return change_value<Op>(self, locals);
 }
@@ -115,6 +119,7 @@ const q_quick_verb* q_quick(const q_op_row* row) {
     return verb.fn ? &verb : nullptr;
 }
 
-ref q_quick_in_place(const q_op_row* row, ref& x, ref& y) {
-    return row && row->dyadic.op ? tal_binary_in_place(*row->dyadic.op, x, y) : ref();
+std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y) {
+    if (!row || !row->dyadic.op) return std::nullopt;
+    return tal_binary_in_place(*row->dyadic.op, x, y);
 }

@@ -128,16 +128,16 @@ std::string_view expression_text(std::string_view text, std::string_view name) {
 
 } // namespace
 
-ref q_view_define(tal_t* tree, std::string_view text) {
-    if (q_frame_depth() > q_dbg_prompt_frames() || tree->type != TAL_LIST || tree->len < 3) return ref();
+std::optional<ref> q_view_define(tal_t* tree, std::string_view text) {
+    if (q_frame_depth() > q_dbg_prompt_frames() || tree->type != TAL_LIST || tree->len < 3) return std::nullopt;
     tal_t** item = tal_items(tree);
     bool sequence = q_parse_is_seq_head(item[0]) && is_definition(item[1]);
-    if (!sequence && !is_definition(tree)) return ref();
+    if (!sequence && !is_definition(tree)) return std::nullopt;
     tal_t** definition = sequence ? tal_items(item[1]) : item;
     int64_t name = definition[1]->i64;
     std::string_view name_text = tal_sym_text(name), source = expression_text(text, name_text);
     bool taken = q_registry_is_reserved(name) || q_registry_locked(name) || name_text.find('.') != name_text.npos;
-    if (taken || source.empty()) return ref();
+    if (taken || source.empty()) return std::nullopt;
 
     ref expression = share(definition[2]);
     if (sequence) { // the rest of the line belongs to it
@@ -194,10 +194,10 @@ ref q_view_wrap(tal_t* x) {
     return view ? share(q_slot(view, TEXT)) : q_err_name(tal_sym_text(x->i64));
 }
 
-ref q_view_names(int64_t ns, bool stale) {
+std::optional<ref> q_view_names(int64_t ns, bool stale) {
     std::vector<int64_t> names;
     if (ns > 0 && tal_sym_text(ns) != ".") {
-        if (!q_env_ns_exists(ns)) return ref();
+        if (!q_env_ns_exists(ns)) return std::nullopt;
     } else {
         drop_former_views();
         root_scope root;

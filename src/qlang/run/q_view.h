@@ -2,11 +2,13 @@
 // they read has changed. `.z.vs`, which is told of every assignment, hangs on the same hook.
 #pragma once
 
+#include <optional>
+
 #include "qlang/run/q_env.h"
 
 void q_view_start(); // from now on the environment tells of changes
 void q_view_reset();
 
 ref q_view_wrap(tal_t* x); // `view`
-ref q_view_names(int64_t ns, bool stale);
+std::optional<ref> q_view_names(int64_t ns, bool stale);
 ref q_view_dependencies();

@@ -1,15 +1,18 @@
+// `ctx_walk_script` cuts a script into statements. Each is evaluated by `q_eval_statement`; its answer is shown, its
+// error reported with the calls that led to it. Lines typed at the prompt and requests of connections end here too.
 #include "qlang/session/q_ctx.h"
 
 #include <utility>
 
 #include "qlang/io/files/q_column_map.h"
-#include "qlang/ops/q_string.h"
+#include "qlang/io/files/q_io.h"
 #include "qlang/ops/q_value.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_comment.h"
 #include "qlang/session/q_load.h"
 #include "qlang/session/q_sys.h"
 #include "qlang/show/q_console.h"
+#include "qlang/values/q_text.h"
 #include "runtime/file.h"
 #include "runtime/timer.h"
 #include "vec/str.h"
@@ -159,9 +162,10 @@ ref evaluate(std::string_view text, bool through_pi, bool* parsed, bool* answere
 }
 
 ref stopped_by_interrupt() {
-    ref damage = q_column_damage();
+    failure damage = q_column_damage();
     tal_interrupt_clear();
-    return damage ? std::move(damage) : q_err(Q_ERR_STOP);
+    if (damage) return damage;
+    return q_err(Q_ERR_STOP);
 }
 
 void collect_when_asked() {
@@ -203,7 +207,7 @@ int run_script_statement(std::string_view text, bool show, ref* error) {
     ref answer = q_eval_statement(text, &parsed);
     if (tal_interrupted()) answer = stopped_by_interrupt();
     else if (answer.failed() && parsed)
-        if (ref instead = q_dbg_load_filter(answer)) answer = std::move(instead);
+        if (std::optional<ref> instead = q_dbg_load_filter(answer)) answer = std::move(*instead);
     int status = 0;
     if (answer.failed()) {
         q_dbg_locate(answer);
@@ -317,13 +321,14 @@ int q_ctx_run_file(const std::string& path, ref* error) {
 
 int q_ctx_run_load(const std::string& path) {
     const q_dbg_statement in_debugger(path, Q_DBG_OFF);
-    const ref error = q_sys_load(path);
-    if (error.failed()) q_ctx_show_err(error);
+    const std::optional<ref> answer = q_sys_load(path);
+    const bool failed = answer && answer->failed();
+    if (failed) q_ctx_show_err(*answer);
     collect_when_asked();
-    return error.failed();
+    return failed;
 }
 
-ref q_ctx_run_abort(int status, ref error) {
+failure q_ctx_run_abort(int status, ref error) {
     if (status <= 1 || error) return error;
     return status - 2 < q_err_kinds ? q_err(q_err_kind(status - 2)) : q_err(Q_ERR_TYPE);
 }

@@ -14,7 +14,7 @@ int q_ctx_run_named_src(std::string_view name, std::string_view text,
 int q_ctx_run_file(const std::string& path, ref* error = nullptr);
 int q_ctx_run_load(const std::string& path); // as \l does, showing the error; 0 or 1
 int q_ctx_run_console_src(std::string_view text);
-ref q_ctx_run_abort(int status, ref error); // the error that a failed run stands for; null for 0 and 1
+failure q_ctx_run_abort(int status, ref error); // why a run failed; 0 and 1 are no failures
 
 // All lines of a text as one statement, as `value` reads it. `::` for a text without a statement.
 ref q_ctx_eval_src(std::string_view text);

@@ -1,8 +1,8 @@
 // The natives of the `.Q` namespace that need the inside of the interpreter.
 #include "qlang/session/q_dotq.h"
 #include "qlang/io/files/q_column_map.h"
+#include "qlang/ops/q_meta.h"
 #include "qlang/run/q_env.h"
-#include "qlang/session/q_builtins.h"
 #include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
 #include "vec/sym.h"
@@ -71,8 +71,8 @@ ref q_dotq_s_fn(tal_t* x) {
 ref q_dotq_ops_fn(tal_t**, int64_t) {
     int count;
     const q_op_row* rows = q_ops_table(&count);
-    const ref dot_q = q_env_ns_view(tal_sym_intern(".q"));
-    const tal_t* words = dot_q && !dot_q.failed() ? tal_dict_keys(dot_q) : nullptr;
+    const std::optional<ref> dot_q = q_env_ns_view(tal_sym_intern(".q"));
+    const tal_t* words = dot_q ? tal_dict_keys(*dot_q) : nullptr;
     ops_table table(count + (words ? words->len : 0));
     for (int i = 0; i < count; ++i) {
         const q_op_row& row = rows[i];
@@ -83,7 +83,7 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
         const auto written_in_q = [](const q_op_spec& form) {
             return form.kind == Q_FORM_NONE || form.kind == Q_FORM_QSRC;
         };
-        tal_t* word = words ? tal_dict_probe_sym_borrowed(dot_q, tal_sym_intern(row.name)) : nullptr;
+        tal_t* word = words ? tal_dict_probe_sym_borrowed(*dot_q, tal_sym_intern(row.name)) : nullptr;
         const bool q_source = word && written_in_q(row.monadic) && written_in_q(row.dyadic);
         const int rank = q_source ? q_fn_rank(word) : 0;
         table.add(row.name, cls, q_source ? rank == 1 : row.monadic.kind != Q_FORM_NONE,
@@ -92,7 +92,7 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
     }
     for (int64_t i = 0; words && i < words->len; ++i) {
         const std::string_view name = tal_sym_text(tal_sym_at(words, i));
-        tal_t* word = tal_dict_probe_sym_borrowed(dot_q, tal_sym_at(words, i));
+        tal_t* word = tal_dict_probe_sym_borrowed(*dot_q, tal_sym_at(words, i));
         const q_op_row* row = q_ops_find(name);
         if (name.empty() || !word || (row && row->cls != Q_OP_LIBRARY)) continue;
         const int rank = q_fn_rank(word);

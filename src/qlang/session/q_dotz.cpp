@@ -140,12 +140,12 @@ int64_t q_dotz_now_ns(bool local) {
     return local ? now + q_dotz_utc_offset_at(now / ns_per_second) * ns_per_second : now;
 }
 
-ref q_dotz_resolve(int64_t symbol) {
+std::optional<ref> q_dotz_resolve(int64_t symbol) {
     const std::string_view name = tal_sym_text(symbol);
-    if (!name.starts_with(".z.")) return {};
+    if (!name.starts_with(".z.")) return std::nullopt;
     if (name == ".z.ex") return q_dbg_zex();
     if (name == ".z.ey") return q_dbg_zey();
-    if (name.size() != 4) return {};
+    if (name.size() != 4) return std::nullopt;
 
     const char letter = name[3];
     const bool local = letter >= 'A' && letter <= 'Z';
@@ -187,7 +187,7 @@ ref q_dotz_resolve(int64_t symbol) {
     case 'z':
     case 'Z': return tal_datetime(double(now()) / double(ns_per_day));
     }
-    return {};
+    return std::nullopt;
 }
 
 ref q_dotz_timer_thunk() { return tal_fn_unary(".z.ts", 0, tick); }

@@ -2,6 +2,7 @@
 // callbacks that users bind.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,7 +23,7 @@ void q_dotz_init(int argc, char** argv);
 bool q_dotz_quiet();
 std::string q_dotz_release(); // the program's version and its date
 
-ref q_dotz_resolve(int64_t name); // null when `.z` has no such fact
+std::optional<ref> q_dotz_resolve(int64_t name); // nothing when `.z` has no such fact
 
 int64_t q_dotz_now_ns(bool local);             // since 2000
 int64_t q_dotz_utc_offset_at(int64_t seconds); // of a moment in UTC, from 2000; in seconds

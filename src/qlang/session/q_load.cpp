@@ -24,12 +24,6 @@ bool is_readable_file(const std::string& path) {
 
 } // namespace
 
-std::string q_load_absolute(const std::string& path) {
-    std::error_code error;
-    const std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
-    return error ? path : absolute;
-}
-
 bool q_sys_load_find(const std::string& path, std::string* found) {
     const char* home = getenv("QHOME");
     const bool search_home = !path.starts_with('/') && home && *home;
@@ -41,20 +35,26 @@ bool q_sys_load_find(const std::string& path, std::string* found) {
     return false;
 }
 
-ref q_sys_load(std::string_view text) {
+std::optional<ref> q_sys_load(std::string_view text) {
     if (text.empty()) return q_err(Q_ERR_NYI);
     if (text[0] == ':') text.remove_prefix(1);
     const std::string path(text);
     std::string file;
     const bool found = q_sys_load_find(path, &file);
-    if ((!found && path == "vl") || path.starts_with("vl/")) return q_vl_load_file(path, found ? file : "");
-    if (found && is_data(file)) return q_mount_object(file);
-    if (found) {
+    failure problem;
+    if ((!found && path == "vl") || path.starts_with("vl/")) {
+        problem = q_vl_load_file(path, found ? file : "");
+    } else if (found && is_data(file)) {
+        problem = q_mount_object(file);
+    } else if (found) {
         ref error;
         const int status = q_ctx_run_file(file, &error);
-        return q_ctx_run_abort(status, std::move(error));
+        problem = q_ctx_run_abort(status, std::move(error));
+    } else {
+        std::error_code ignored;
+        if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);
+        return q_err_name(path);
     }
-    std::error_code ignored;
-    if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);
-    return q_err_name(path);
+    if (problem) return problem;
+    return std::nullopt;
 }

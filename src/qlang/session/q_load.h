@@ -1,13 +1,12 @@
 // Files as q reads them when it is told to load something.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "mem/ref.h"
 
 // The file that \l would take for a path: the path itself, with ".q" behind it, or under QHOME.
 bool q_sys_load_find(const std::string& path, std::string* found);
-// Loads a script, a data file or a directory. Null, or the error.
-ref q_sys_load(std::string_view path);
-
-std::string q_load_absolute(const std::string& path);
+// Loads a script, a data file or a directory. Answers the name of a table that is a directory.
+std::optional<ref> q_sys_load(std::string_view path);

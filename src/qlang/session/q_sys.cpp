@@ -1,3 +1,5 @@
+// Commands of one letter stand in two tables: settings that are one number, and functions. Longer words are tested one
+// by one, and what is left goes to the shell.
 #include "qlang/session/q_sys.h"
 
 #include <algorithm>
@@ -8,7 +10,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "qlang/ops/q_string.h"
+#include "qlang/io/net/q_sys_listen.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_view.h"
 #include "qlang/session/q_dotz.h"
@@ -17,6 +19,7 @@
 #include "qlang/session/q_vl.h"
 #include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
+#include "qlang/values/q_text.h"
 #include "qlang/values/q_tok.h"
 #include "runtime/file.h"
 #include "runtime/os.h"
@@ -81,20 +84,20 @@ constexpr number_setting number_settings[] = {
     {'z', [] { return int64_t(q_tok_date_order()); }, [](int64_t x) { q_tok_date_order_set(int(x)); }, 0, 1},
 };
 
-ref run_number_setting(const number_setting& setting, std::string_view argument) {
+std::optional<ref> run_number_setting(const number_setting& setting, std::string_view argument) {
     if (argument.empty()) return int_atom(setting.get());
     int64_t x;
     if (argument == "0N") {
         if (setting.letter == 'S') return q_err(Q_ERR_NYI);
         if (setting.letter != 'o') return q_err(Q_ERR_PARSE);
         settings.utc_offset = none;
-        return {};
+        return std::nullopt;
     }
     if (!integer(argument, &x)) return q_err(Q_ERR_PARSE);
     if (x >= setting.least && x <= setting.greatest) setting.set(x);
     else if (setting.otherwise != outside::ignored)
         return q_err(setting.otherwise == outside::domain ? Q_ERR_DOMAIN : Q_ERR_PARSE);
-    return {};
+    return std::nullopt;
 }
 
 // ---- the other commands of one letter --------------------------------------------------------------------
@@ -106,13 +109,13 @@ struct command {
 };
 
 // Names of a namespace by kind; views are in a list of their own.
-ref names(std::string_view argument, ref (*find)(int64_t ns)) {
+std::optional<ref> names(std::string_view argument, std::optional<ref> (*find)(int64_t ns)) {
     const int64_t ns = argument.empty() ? q_env_ctx() : argument == "." ? 0 : tal_sym_intern(argument);
-    if (ref found = find(ns)) return found;
+    if (std::optional<ref> found = find(ns)) return found;
     return argument.empty() ? tal_vec_new(TAL_SYM, 0) : q_err_name(argument);
 }
 
-ref console_size(const command& c) {
+std::optional<ref> console_size(const command& c) {
     int64_t size[2], lines, columns;
     std::string_view rest = c.line;
     int given = 0;
@@ -124,14 +127,14 @@ ref console_size(const command& c) {
     }
     if (given == 2) {
         q_console_clip_set(size[0], size[1]);
-        return {};
+        return std::nullopt;
     }
-    if (given == 1) return {};
+    if (given == 1) return std::nullopt;
     q_console_clip_setting(&lines, &columns);
     return int_pair(lines, columns);
 }
 
-ref http_size(const command& c) {
+std::optional<ref> http_size(const command& c) {
     int64_t lines, columns;
     const std::string_view rest = without_blanks(c.line.substr(c.argument.size()));
     if (!integer(c.argument, &lines)) return int_pair(settings.http_lines, settings.http_columns);
@@ -139,10 +142,10 @@ ref http_size(const command& c) {
         settings.http_lines = std::clamp<int64_t>(lines, 10, 2000);
         settings.http_columns = std::clamp<int64_t>(columns, 10, 2000);
     }
-    return {};
+    return std::nullopt;
 }
 
-ref change_namespace(const command& c) {
+std::optional<ref> change_namespace(const command& c) {
     if (c.argument.empty()) {
         const int64_t now = q_env_ctx();
         ref name = tal_sym(now ? now : tal_sym_intern("."));
@@ -155,10 +158,10 @@ ref change_namespace(const command& c) {
         q_env_ctx_set(tal_sym_intern(c.argument));
     else return q_err_name(c.argument);
     q_env_get(q_env_ctx()); // a library's names can be used without its namespace from here on
-    return {};
+    return std::nullopt;
 }
 
-ref threads(const command& c) {
+std::optional<ref> threads(const command& c) {
     const int64_t made = tal_pool_made();
     if (c.argument.empty()) return int_atom(tal_pool_threads() - 1);
     if (c.argument == "0N") return int_atom(made);
@@ -168,14 +171,15 @@ ref threads(const command& c) {
     if (n < 0) return q_err(Q_ERR_NYI);
     if (launching) {
         tal_pool_destroy();
-        return n > UINT32_MAX || tal_pool_init(uint32_t(n)) != TAL_OK ? q_err(Q_ERR_THREADS) : ref();
+        if (n > UINT32_MAX || tal_pool_init(uint32_t(n)) != TAL_OK) return q_err(Q_ERR_THREADS);
+        return std::nullopt;
     }
     if (n > made || (n == 0 && made)) return q_err(Q_ERR_THREADS);
     tal_pool_use(uint32_t(n));
-    return {};
+    return std::nullopt;
 }
 
-ref memory(const command& c) {
+std::optional<ref> memory(const command& c) {
     if (!c.argument.empty()) return q_err(Q_ERR_NYI);
     tal_mem_stats_t stats;
     tal_mem_stats(&stats);
@@ -183,51 +187,71 @@ ref memory(const command& c) {
     return tal_vec_from_raw(TAL_I64, figures, 6);
 }
 
-ref restore_callback(const command& c) {
+std::optional<ref> restore_callback(const command& c) {
     if (c.argument.empty()) return q_err(Q_ERR_NYI);
     if (!q_dotz_expungeable(c.argument)) return q_err_name(c.argument);
     const int status = q_env_unbind(tal_sym_intern(c.argument));
-    return status == Q_ENV_OK ? ref() : q_env_err(status);
+    if (status) return q_env_err(status);
+    return std::nullopt;
 }
 
-ref time_or_timer(const command& c, bool with_bytes) {
+std::optional<ref> time_or_timer(const command& c, bool with_bytes) {
     int64_t ms;
     const std::string_view rest = without_blanks(c.line.substr(c.argument.size()));
-    if (!with_bytes && c.repeats < 0 && integer(c.argument, &ms) && (rest.empty() || rest[0] == '/'))
-        return q_sys_set_timer(ms);
+    if (!with_bytes && c.repeats < 0 && integer(c.argument, &ms) && (rest.empty() || rest[0] == '/')) {
+        if (failure problem = q_sys_set_timer(ms)) return problem;
+        return std::nullopt;
+    }
     q_timing timing;
-    if (ref error = q_sys_time_expr(c.line, c.repeats < 0 ? 1 : c.repeats, &timing)) return error;
+    if (failure problem = q_sys_time_expr(c.line, c.repeats < 0 ? 1 : c.repeats, &timing)) return problem;
     const int64_t both[] = {timing.ms, timing.bytes};
     return with_bytes ? tal_vec_from_raw(TAL_I64, both, 2) : tal_i64(timing.ms);
 }
 
-ref timer(const command& c) {
+std::optional<ref> timer(const command& c) {
     if (!c.argument.empty()) return time_or_timer(c, false);
     return int_atom(q_sys_timer_ms());
 }
 
-ref listen(const command& c) {
+std::optional<ref> listen(const command& c) {
     if (c.argument.empty()) return int_atom(q_sys_listen_port());
     q_listen_spec spec;
     q_err_kind error;
     if (!q_sys_listen_spec_parse(c.argument, &spec, &error)) return q_err(error);
     if (!spec.any_port && spec.lowest == 0) {
         q_sys_listen_stop();
-        return {};
+        return std::nullopt;
     }
     if (spec.host.empty() && !spec.any_port && spec.lowest == spec.highest && spec.lowest == q_sys_listen_port())
-        return {};
-    return q_sys_listen(spec) ? ref() : q_err(Q_ERR_IO);
+        return std::nullopt;
+    if (!q_sys_listen(spec)) return q_err(Q_ERR_IO);
+    return std::nullopt;
 }
 
-ref redirect(const command& c, int descriptor) {
+std::optional<ref> redirect(const command& c, int descriptor) {
     if (c.argument.empty()) return q_err(Q_ERR_NYI);
-    return q_sys_redirect(descriptor, std::string(c.argument)) == 0 ? ref() : q_err(Q_ERR_OS);
+    if (q_sys_redirect(descriptor, std::string(c.argument))) return q_err(Q_ERR_OS);
+    return std::nullopt;
+}
+
+std::optional<ref> needs_argument(const command& c) { // and does nothing with it
+    if (c.argument.empty()) return q_err(Q_ERR_NYI);
+    return std::nullopt;
+}
+
+std::optional<ref> never_encrypted(const command& c) {
+    if (c.argument.empty()) return int_atom(0);
+    return std::nullopt;
+}
+
+std::optional<ref> load(const command& c) {
+    if (c.argument.empty()) return q_err(Q_ERR_NYI);
+    return q_sys_load(c.argument);
 }
 
 struct letter_command {
     char letter;
-    ref (*run)(const command& c);
+    std::optional<ref> (*run)(const command& c);
 };
 
 constexpr letter_command letter_commands[] = {
@@ -237,9 +261,9 @@ constexpr letter_command letter_commands[] = {
     {'c', console_size},
     {'C', http_size},
     {'d', change_namespace},
-    {'E', [](const command& c) { return c.argument.empty() ? int_atom(0) : ref(); }},
+    {'E', never_encrypted},
     {'f', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_env_ns_names(ns, 1); }); }},
-    {'l', [](const command& c) { return c.argument.empty() ? q_err(Q_ERR_NYI) : q_sys_load(c.argument); }},
+    {'l', load},
     {'p', listen},
     {'s', threads},
     {'t', timer},
@@ -248,15 +272,15 @@ constexpr letter_command letter_commands[] = {
     {'x', restore_callback},
     {'1', [](const command& c) { return redirect(c, 1); }},
     {'2', [](const command& c) { return redirect(c, 2); }},
-    {'_', [](const command& c) { return c.argument.empty() ? q_err(Q_ERR_NYI) : ref(); }},
-    {'r', [](const command& c) { return c.argument.empty() ? q_err(Q_ERR_NYI) : ref(); }},
-    {'u', [](const command& c) { return c.argument.empty() ? q_err(Q_ERR_NYI) : ref(); }},
-    {'\\', [](const command&) { return q_sys_exit(0), ref(); }},
+    {'_', needs_argument},
+    {'r', needs_argument},
+    {'u', needs_argument},
+    {'\\', [](const command&) { return q_sys_exit(0), std::optional<ref>(); }},
 };
 
 // ---- longer words ----------------------------------------------------------------------------------------
 
-ref change_directory(std::string_view argument) {
+std::optional<ref> change_directory(std::string_view argument) {
     std::error_code error;
     if (argument.empty()) {
         const std::string now = std::filesystem::current_path(error);
@@ -265,30 +289,31 @@ ref change_directory(std::string_view argument) {
     tal_mkdir_p(std::string(argument).c_str()); // when it cannot be made, the next call says so
     std::filesystem::current_path(argument, error);
     q_vl_path_changed();
-    return error ? q_err(Q_ERR_OS) : ref();
+    if (error) return q_err(Q_ERR_OS);
+    return std::nullopt;
 }
 
-ref display_style(std::string_view argument) {
+std::optional<ref> display_style(std::string_view argument) {
     if (argument.empty()) return tal_bool(!q_console_pipe_on());
     if (argument == "1" || argument == "1b") q_console_pipe_disable();
     else if (argument == "0" || argument == "0b") q_console_pipe_enable();
     else return q_err(Q_ERR_TYPE);
-    return {};
+    return std::nullopt;
 }
 
-ref help(std::string_view topic) {
+std::optional<ref> help(std::string_view topic) {
     const bool full = topic.starts_with('?');
     topic = without_blanks(topic.substr(full));
     topic = topic.substr(0, topic.find_last_not_of(" \t\r\n") + 1);
     const ref text = tal_charv(topic);
     static const int64_t show = tal_sym_intern(".help.show"), show_full = tal_sym_intern(".help.full");
-    const ref function = q_env_resolve(full ? show_full : show);
+    const std::optional<ref> function = q_env_resolve(full ? show_full : show);
     if (!function) return q_err_name(full ? ".help.full" : ".help.show");
-    ref answer = q_apply1(function, text);
-    return answer.failed() ? std::move(answer) : ref();
+    if (failure problem = q_apply1(*function, text)) return problem;
+    return std::nullopt;
 }
 
-ref shell(std::string_view text) {
+std::optional<ref> shell(std::string_view text) {
     FILE* pipe = popen(std::string(text).c_str(), "re");
     if (!pipe) return q_err(Q_ERR_OS);
     std::string output;
@@ -339,7 +364,7 @@ int q_sys_redirect(int descriptor, const std::string& path) {
     return file && dup2(file.get(), descriptor) >= 0 ? 0 : -1;
 }
 
-ref q_sys_run(std::string_view text) {
+std::optional<ref> q_sys_run(std::string_view text) {
     text = without_blanks(text);
     if (text.empty() || text[0] != '\\') return q_err(Q_ERR_TYPE);
     text.remove_prefix(1);
@@ -358,8 +383,9 @@ ref q_sys_run(std::string_view text) {
     c.argument = first_word(c.line);
     if (c.argument == "/") c.argument = c.line = {};
 
-    if (word.empty()) return {};
-    if (word == "ts") return c.argument.empty() ? q_err(Q_ERR_NYI) : time_or_timer(c, true);
+    if (word.empty()) return std::nullopt;
+    if (word == "ts" && c.argument.empty()) return q_err(Q_ERR_NYI);
+    if (word == "ts") return time_or_timer(c, true);
     if (word == "cd") return change_directory(c.argument);
     if (word == "classic") return display_style(c.argument);
     if (word.size() == 1) {
@@ -375,8 +401,8 @@ ref q_system_fn(tal_t* x) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     std::string_view text;
     if (!q_text_of(x, &text)) return q_err(Q_ERR_TYPE);
-    ref answer = q_sys_run("\\" + std::string(text));
-    return answer ? std::move(answer) : tal_null();
+    std::optional<ref> answer = q_sys_run("\\" + std::string(text));
+    return answer ? std::move(*answer) : tal_null();
 }
 
 ref q_getenv_wrap(tal_t* name) {

@@ -1,12 +1,13 @@
 // The commands that begin with a backslash, and the settings that they change.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "qlang/values/q_err.h"
 
-// Runs a command, its backslash included. Null when it has nothing to answer.
-ref q_sys_run(std::string_view command);
+// Runs a command, its backslash included. Nothing when it has nothing to answer.
+std::optional<ref> q_sys_run(std::string_view command);
 
 void q_sys_cfg_init();      // every setting to its default
 std::string q_sys_prompt(); // "q)", with the namespace of \d; empty in quiet mode
@@ -20,24 +21,12 @@ void q_sys_launching(bool launching);         // the command line is being repla
 int q_sys_redirect(int descriptor, const std::string& path);
 
 // Timer (\t n) and timings (\t expression, \ts).
-int64_t q_sys_timer_ms();        // 0 when it is off
-ref q_sys_set_timer(int64_t ms); // null, or the error
+int64_t q_sys_timer_ms(); // 0 when it is off
+failure q_sys_set_timer(int64_t ms);
 struct q_timing {
     int64_t ms = 0, bytes = 0;
 };
-ref q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out); // null, or the error
-
-// Listening (\p, -p): `[rp,][host:](port|0W|lo/hi|servicename)`.
-struct q_listen_spec {
-    std::string host;
-    uint16_t lowest = 0, highest = 0;
-    bool shared = false, any_port = false;
-};
-bool q_sys_listen_spec_parse(std::string_view text, q_listen_spec* spec, q_err_kind* error);
-int q_sys_listen(const q_listen_spec& spec); // the port; 0 with errno
-void q_sys_listen_stop();
-int q_sys_listen_port();
-uint32_t q_sys_listen_ip();
+failure q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out);
 
 ref q_system_fn(tal_t* x);             // `system`
 ref q_getenv_wrap(tal_t* x);           // `getenv`

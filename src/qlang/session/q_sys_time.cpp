@@ -10,29 +10,29 @@ namespace {
 
 int64_t timer_id = -1, interval = 0;
 
-// Says what `work` took; null, or the error that it ended with.
+// Says what `work` took, and why it failed.
 template <class Work>
-ref measure(q_timing* out, Work&& work) {
+failure measure(q_timing* out, Work&& work) {
     tal_mem_stats_t before, after;
     tal_mem_stats(&before);
     const int64_t start = tal_monotonic_ns();
-    ref error;
-    if (ref answer = work(); answer.failed()) error = std::move(answer);
+    failure problem = work();
     const int64_t end = tal_monotonic_ns();
     tal_mem_stats(&after);
     out->ms = (end - start) / 1'000'000;
     out->bytes = std::max<int64_t>(0, after.bytes_in_use - before.bytes_in_use);
-    return error;
+    return problem;
 }
 
 } // namespace
 
 int64_t q_sys_timer_ms() { return interval; }
 
-ref q_sys_set_timer(int64_t ms) {
+failure q_sys_set_timer(int64_t ms) {
     if (ms < 0 || ms > INT32_MAX) return q_err(Q_ERR_DOMAIN);
     tal_poll_t* loop = tal_runtime_get_poll();
-    if (!loop) return ms ? q_err(Q_ERR_IO) : ref();
+    if (!loop && ms) return q_err(Q_ERR_IO);
+    if (!loop) return {};
     ref tick;
     if (ms && (tick = q_dotz_timer_thunk()).failed()) return tick;
     loop->timers.remove(timer_id);
@@ -41,7 +41,7 @@ ref q_sys_set_timer(int64_t ms) {
     return {};
 }
 
-ref q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out) {
+failure q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out) {
     ref tree = q_parse(text);
     if (tree.failed()) return tree;
     // As a loop of q's the expression is prepared once, however often it runs.
@@ -49,20 +49,20 @@ ref q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out) {
     if (loop.failed()) return loop;
     const q_hidden_locals top_level;
     const int64_t scope = q_env_scope(0);
-    ref error = measure(out, [&] { return q_eval(loop); });
+    failure problem = measure(out, [&] { return q_eval(loop); });
     q_env_scope(scope);
-    return error;
+    return problem;
 }
 
 ref q_sys_ts_apply(tal_t* f, tal_t* arguments) {
     q_timing timing;
     ref answer;
-    const ref error = measure(&timing, [&] {
+    failure problem = measure(&timing, [&] {
         tal_t* both[] = {f, arguments};
         answer = q_eval_dot_wrap(both, 2);
         return answer.share();
     });
-    if (error) return error.share();
+    if (problem) return problem;
     const int64_t both[] = {timing.ms, timing.bytes};
     return tal_list_of(tal_vec_from_raw(TAL_I64, both, 2), std::move(answer));
 }

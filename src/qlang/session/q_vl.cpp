@@ -16,6 +16,7 @@
 #include "qlang/session/q_runtime.h"
 #include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
+#include "qlang/text/q_lex.h"
 #include "vec/sym.h"
 
 namespace {
@@ -96,8 +97,8 @@ private:
 std::string stored_path(std::string_view name) { return "qlib/" + std::string(name) + ".q"; }
 std::string_view stored_text(std::string_view name) { return q_stored_script(stored_path(name)); }
 
-// Runs the file, or without one the stored script. Null, or the error.
-ref load(std::string_view name, const std::string& file) {
+// Runs the file, or without one the stored script.
+failure load(std::string_view name, const std::string& file) {
     const library_scope outer;
     const int64_t id = tal_sym_intern(name);
     if (std::find(loaded.begin(), loaded.end(), id) == loaded.end()) loaded.push_back(id);
@@ -118,7 +119,10 @@ std::string file_of(std::string_view name) {
     return may_read_files() && q_sys_load_find("vl/" + std::string(name) + ".q", &file) ? file : "";
 }
 
-ref load_core() { return core == core_state::absent ? load("vl", file_of("vl")) : ref(); }
+failure load_core() {
+    if (core != core_state::absent) return {};
+    return load("vl", file_of("vl"));
+}
 
 // Help beyond what the prompt itself asks. Its scripts have comments that are not for its readers.
 bool help_loaded = false;
@@ -133,24 +137,27 @@ ref load_help(tal_t**, int64_t) {
         if (!status) status = q_ctx_run_src(q_stored_script(script), &error);
     q_comment_collect(true);
     help_loaded = !status;
-    return status ? q_ctx_run_abort(status, std::move(error)) : tal_null();
+    if (status) return q_ctx_run_abort(status, std::move(error));
+    return tal_null();
 }
 
-// For a name that was not found. Null when its namespace has no library, or one that is loaded already.
-ref load_namespace(int64_t ns) {
+// For a name that was not found. Nothing when its namespace has no library, or one that is loaded already.
+std::optional<ref> load_namespace(int64_t ns) {
     const std::string_view name = tal_sym_text(ns).substr(1);
-    if (name == "help") return help_loaded ? ref() : load_help(nullptr, 0);
+    if (name == "help" && help_loaded) return std::nullopt;
+    if (name == "help") return load_help(nullptr, 0);
     if (name == "vl" ? core != core_state::absent : missing.contains(ns) || name.size() > 64 || !q_env_ident_ok(name))
-        return {};
-    if (std::find(loaded.begin(), loaded.end(), tal_sym_find(name)) != loaded.end()) return {};
+        return std::nullopt;
+    if (std::find(loaded.begin(), loaded.end(), tal_sym_find(name)) != loaded.end()) return std::nullopt;
     const std::string file = file_of(name);
     if (file.empty() && stored_text(name).empty()) {
         if (may_read_files()) missing.insert(ns);
-        return {};
+        return std::nullopt;
     }
-    ref error = load_core();
-    if (!error && name != "vl") error = load(name, file);
-    return error ? std::move(error) : tal_null();
+    failure problem = load_core();
+    if (!problem && name != "vl") problem = load(name, file);
+    if (problem) return problem;
+    return tal_null();
 }
 
 } // namespace
@@ -169,12 +176,12 @@ void q_vl_reset() {
 
 void q_vl_path_changed() { missing.clear(); }
 
-ref q_vl_load_file(const std::string& path, const std::string& file) {
+failure q_vl_load_file(const std::string& path, const std::string& file) {
     if (path == "vl") {
-        const ref answer = q_eval_text(".vl.i.run .vl.i.files;");
-        return answer.failed() ? answer.share() : ref();
+        return q_eval_text(".vl.i.run .vl.i.files;");
     }
     std::string_view name = std::string_view(path).substr(3);
     if (name.size() > 2 && name.ends_with(".q")) name.remove_suffix(2);
-    return file.empty() && stored_text(name).empty() ? q_err_name(path) : load(name, file);
+    if (file.empty() && stored_text(name).empty()) return q_err_name(path);
+    return load(name, file);
 }

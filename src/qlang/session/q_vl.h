@@ -4,11 +4,11 @@
 
 #include <string>
 
-#include "mem/ref.h"
+#include "mem/error.h"
 
 void q_vl_start();         // from now on a name can load its library
 void q_vl_help_register(); // what loads the help about the program's own words
 void q_vl_reset();
 void q_vl_path_changed(); // files may be found now that were not before
 
-ref q_vl_load_file(const std::string& path, const std::string& file); // the standard library
+failure q_vl_load_file(const std::string& path, const std::string& file); // the standard library

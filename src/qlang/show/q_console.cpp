@@ -11,8 +11,8 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
+#include "qlang/io/net/q_sys_listen.h"
 #include "qlang/run/q_env.h"
-#include "qlang/session/q_sys.h"
 #include "qlang/show/q_fmt.h"
 #include "runtime/timer.h"
 #include "vec/vec.h"

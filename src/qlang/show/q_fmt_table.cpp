@@ -7,6 +7,7 @@
 #include "qlang/show/q_fmt.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_enum.h"
+#include "qlang/values/q_fn.h"
 #include "qlang/values/q_list.h"
 #include "vec/str.h"
 #include "vec/sym.h"

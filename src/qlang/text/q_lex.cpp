@@ -2,6 +2,7 @@
 // moved into the tree later; names and verbs are only symbols.
 #include "qlang/text/q_lex.h"
 
+#include <algorithm>
 #include <array>
 #include <string>
 
@@ -71,8 +72,8 @@ struct scanner {
 
     bool number() {
         size_t end = pos;
-        ref value = q_tok_literal(text, &end);
-        return noun(std::move(value), end);
+        std::optional<ref> value = q_tok_literal(text, &end);
+        return value && noun(std::move(*value), end);
     }
 
     // Name characters and dotted segments; a last point without a segment belongs to the name.
@@ -326,4 +327,11 @@ ref q_parse_tokens(std::string_view text) {
         if (list.failed()) break;
     }
     return list;
+}
+
+bool q_env_ident_ok(std::string_view text) {
+    const auto is_letter = [](char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; };
+    return !text.empty() && is_letter(text[0]) && std::all_of(text.begin(), text.end(), [&](char c) {
+        return is_letter(c) || c == '_' || (c >= '0' && c <= '9');
+    });
 }

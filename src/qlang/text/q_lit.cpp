@@ -206,16 +206,19 @@ bool convert(const q_tok_num& e, typename T::item* out) {
     }
 }
 
-ref build(int8_t type, const std::vector<q_tok_num>& elements) {
-    return with_type(type, [&]<class T>(type_tag<T>) -> ref {
+std::optional<ref> build(int8_t type, const std::vector<q_tok_num>& elements) {
+    return with_type(type, [&]<class T>(type_tag<T>) -> std::optional<ref> {
         typename T::item item;
-        if (elements.size() == 1) return convert<T>(elements[0], &item) ? make_atom<T>(item) : ref();
+        if (elements.size() == 1) {
+            if (!convert<T>(elements[0], &item)) return std::nullopt;
+            return make_atom<T>(item);
+        }
         ref vec = tal_vec_of_len(type, int64_t(elements.size()));
         if (vec.failed()) return vec;
         auto* items = tal_data<typename T::item>(vec);
         bool nulls = false;
         for (const q_tok_num& e : elements) {
-            if (!convert<T>(e, &item)) return ref();
+            if (!convert<T>(e, &item)) return std::nullopt;
             nulls |= e.form == Q_NUM_NULL;
             *items++ = item;
         }
@@ -224,12 +227,12 @@ ref build(int8_t type, const std::vector<q_tok_num>& elements) {
     });
 }
 
-ref bytes_literal(std::string_view s, size_t* pos) {
+std::optional<ref> bytes_literal(std::string_view s, size_t* pos) {
     size_t end = *pos + 2;
     while (tal_hex_digit(at(s, end)) >= 0) ++end;
-    if (is_letter(at(s, end)) || at(s, end) == '_' || at(s, end) == '.') return ref();
+    if (is_letter(at(s, end)) || at(s, end) == '_' || at(s, end) == '.') return std::nullopt;
     const std::string_view digits = s.substr(*pos + 2, end - *pos - 2);
-    if (digits.size() > max_hex_digits) return ref();
+    if (digits.size() > max_hex_digits) return std::nullopt;
     *pos = end;
     if (digits.size() == 1 || digits.size() == 2) {
         return tal_u8(uint8_t(digits.size() == 1 ? tal_hex_digit(digits[0])
@@ -245,15 +248,15 @@ ref bytes_literal(std::string_view s, size_t* pos) {
 }
 
 // Digits 0 and 1 with the `b` behind them, written together or with blanks between.
-ref booleans_literal(std::string_view digits) {
+std::optional<ref> booleans_literal(std::string_view digits) {
     char bits[max_elements];
     size_t n = 0;
     for (char c : digits) {
         if (c == ' ' || c == '\t') continue;
-        if ((c != '0' && c != '1') || n == max_elements) return ref();
+        if ((c != '0' && c != '1') || n == max_elements) return std::nullopt;
         bits[n++] = c == '1';
     }
-    if (!n) return ref();
+    if (!n) return std::nullopt;
     return n == 1 ? tal_bool(bits[0]) : tal_vec_from_raw(TAL_B8, bits, int64_t(n));
 }
 
@@ -331,7 +334,7 @@ bool q_tok_type_letter(std::string_view s, size_t* pos, char* letter, const q_to
     return true;
 }
 
-ref q_tok_literal(std::string_view s, size_t* pos) {
+std::optional<ref> q_tok_literal(std::string_view s, size_t* pos) {
     const size_t start = *pos;
     if (q_tok_byte_lit_starts(s, start)) return bytes_literal(s, pos);
 
@@ -359,10 +362,10 @@ ref q_tok_literal(std::string_view s, size_t* pos) {
     for (size_t p = start;;) {
         q_tok_num element;
         const int found = q_tok_magnitude(s, &p, &element);
-        if (found < 0) return ref();
+        if (found < 0) return std::nullopt;
         if (!found) break;
         // Only the last element carries a letter.
-        if (letter || elements.size() == max_elements) return ref();
+        if (letter || elements.size() == max_elements) return std::nullopt;
         elements.push_back(element);
         q_tok_type_letter(s, &p, &letter, element);
         *pos = p;
@@ -370,8 +373,9 @@ ref q_tok_literal(std::string_view s, size_t* pos) {
         // A plus sign never begins an element: `1 +2` adds.
         if (p == *pos || q_tok_byte_lit_starts(s, p)) break;
     }
-    if (elements.empty()) return ref();
+    if (elements.empty()) return std::nullopt;
     if (letter == 'b') return booleans_literal(s.substr(start, *pos - 1 - start));
     const int8_t type = literal_type(elements, letter);
-    return type ? build(type, elements) : ref();
+    if (type) return build(type, elements);
+    return std::nullopt;
 }

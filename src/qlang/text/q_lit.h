@@ -2,12 +2,13 @@
 // written with blanks between. The text ends where the literal does not continue.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "mem/error.h"
 
-// The longest literal at `pos`, which moves behind it. Null when it is malformed.
-ref q_tok_literal(std::string_view text, size_t* pos);
+// The longest literal at `pos`, which moves behind it. Nothing when it is malformed.
+std::optional<ref> q_tok_literal(std::string_view text, size_t* pos);
 
 // One element of a literal. Beside the plain forms, a form is the type code of a date or clock.
 enum : uint8_t { Q_NUM_INTEGER, Q_NUM_FLOAT, Q_NUM_NULL, Q_NUM_INFINITY, Q_NUM_NEG_INFINITY };

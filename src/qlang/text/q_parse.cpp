@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "qlang/run/q_call.h"
 #include "qlang/text/q_parser.h"
 
 q_parse_place q_parse_origin;
@@ -120,14 +119,14 @@ ref bang_tree(ref x, ref y) {
 
 // ---- expressions ---------------------------------------------------------------------------------
 
-ref q_parser::statements(collector& out) {
+failure q_parser::statements(collector& out) {
     deeper level(*this, 2);
     if (level.too_deep()) return q_err(Q_ERR_LIMIT);
     for (;;) {
         q_expr e = expression();
         if (e.failed()) return std::move(e.tree);
         out.add(e.kind == q_expr::NONE ? ref() : e.sym >= 0 ? q_name_tree(e.sym) : std::move(e.tree));
-        if (at->kind != Q_TOK_SEMI) return ref();
+        if (at->kind != Q_TOK_SEMI) return {};
         if (out.size() == max_statements) return q_err(Q_ERR_PARSE);
         ++at;
     }
@@ -258,7 +257,7 @@ q_expr q_parser::term(q_phrase phrase) {
         if (at->kind == Q_TOK_LBRACKET) {
             ++at;
             collector arguments(*this);
-            if (ref error = statements(arguments)) return q_expr::noun(std::move(error));
+            if (failure error = statements(arguments)) return q_expr::noun(std::move(error));
             if (!take(Q_TOK_RBRACKET)) return q_expr::error(Q_ERR_PARSE);
             ref head = e.kind == q_expr::VERB ? q_embed(std::move(e), 2) : std::move(e.tree);
             e = q_expr::noun(arguments.node(std::move(head), arguments.size() == 1 ? &__tal_null : &q_hole_obj));
@@ -310,7 +309,7 @@ q_expr q_parser::plain_term(q_phrase phrase) {
             return q_expr::noun(share(q_registry_iter_value(q_iter_id(t.sym))));
         ++at; // '[f;g] composes
         collector functions(*this);
-        if (ref error = statements(functions)) return q_expr::noun(std::move(error));
+        if (failure error = statements(functions)) return q_expr::noun(std::move(error));
         if (!take(Q_TOK_RBRACKET)) return q_expr::error(Q_ERR_PARSE);
         return q_expr::noun(functions.node(share(q_registry_compose_value()), &q_hole_obj));
     }
@@ -319,7 +318,7 @@ q_expr q_parser::plain_term(q_phrase phrase) {
     case Q_TOK_LBRACKET: {
         ++at;
         collector block(*this);
-        if (ref error = statements(block)) return q_expr::noun(std::move(error));
+        if (failure error = statements(block)) return q_expr::noun(std::move(error));
         return take(Q_TOK_RBRACKET) ? q_expr::noun(sequence_of(block)) : q_expr::error(Q_ERR_PARSE);
     }
     default: return {};
@@ -328,7 +327,7 @@ q_expr q_parser::plain_term(q_phrase phrase) {
 
 q_expr q_parser::parenthesised() {
     collector items(*this);
-    if (ref error = statements(items)) return q_expr::noun(std::move(error));
+    if (failure error = statements(items)) return q_expr::noun(std::move(error));
     if (!take(Q_TOK_RPAREN)) return q_expr::error(Q_ERR_PARSE);
     if (items.size() == 1) {
         if (items[0]) return q_expr::noun(std::move(items[0]));
@@ -340,7 +339,7 @@ q_expr q_parser::parenthesised() {
 // ---- lambdas -------------------------------------------------------------------------------------
 
 // `[a;b:`j]`: names, and types where some are declared.
-ref q_parser::parameters(ref* names, ref* types) {
+failure q_parser::parameters(ref* names, ref* types) {
     std::vector<int64_t> ids, codes;
     bool typed = false;
     while (at->kind != Q_TOK_RBRACKET || !ids.empty()) {
@@ -368,7 +367,7 @@ ref q_parser::parameters(ref* names, ref* types) {
     if (ids.empty()) ids.push_back(tal_sym_intern("")), codes.push_back(0);
     *names = tal_vec_from_raw(TAL_SYM, ids.data(), int64_t(ids.size()));
     if (typed) *types = tal_vec_from_raw(TAL_I64, codes.data(), int64_t(codes.size()));
-    return ref();
+    return {};
 }
 
 q_expr q_parser::lambda() {
@@ -377,13 +376,13 @@ q_expr q_parser::lambda() {
     ref names, types;
     if (at->kind == Q_TOK_LBRACKET) {
         ++at;
-        if (ref error = parameters(&names, &types)) return q_expr::noun(std::move(error));
+        if (failure error = parameters(&names, &types)) return q_expr::noun(std::move(error));
     }
     uint8_t used = 0;
     uint8_t* outer = std::exchange(implicit, names ? nullptr : &used);
     ++lambda_depth;
     collector body(*this);
-    ref error = statements(body);
+    failure error = statements(body);
     --lambda_depth;
     implicit = outer;
     if (error) return q_expr::noun(std::move(error));
@@ -449,7 +448,7 @@ ref table_lit_flip(ref columns) {
 q_expr q_parser::table_literal() {
     ++at;
     collector keys(*this);
-    if (ref error = statements(keys)) return q_expr::noun(std::move(error));
+    if (failure error = statements(keys)) return q_expr::noun(std::move(error));
     if (!take(Q_TOK_RBRACKET)) return q_expr::error(Q_ERR_PARSE);
     const bool keyed = !keys.is_blank();
     if (keyed) take(Q_TOK_SEMI);
@@ -460,7 +459,7 @@ q_expr q_parser::table_literal() {
         if (key_table.failed()) return q_expr::noun(std::move(key_table));
     }
     collector columns(*this);
-    if (ref error = statements(columns)) return q_expr::noun(std::move(error));
+    if (failure error = statements(columns)) return q_expr::noun(std::move(error));
     if (!take(Q_TOK_RPAREN)) return q_expr::error(Q_ERR_PARSE);
     ref table = table_lit_flip(columns.list());
     if (!keyed || table.failed()) return q_expr::noun(std::move(table));
@@ -477,7 +476,7 @@ ref parse_text(std::string_view text) {
     q_parser parser{text, tokens.all.data()};
     parser.pending.reserve(64);
     q_parser::collector all(parser);
-    if (ref error = parser.statements(all)) return error;
+    if (failure error = parser.statements(all)) return error;
     return parser.at->kind == Q_TOK_END ? sequence_of(all) : q_err(Q_ERR_PARSE);
 }
 

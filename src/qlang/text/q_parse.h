@@ -14,7 +14,9 @@
 // An assignment is an application of the name `:`, of `::` for a global, or of a name such as `+:`.
 #pragma once
 
-#include "qlang/run/q_env.h"
+#include <string_view>
+
+#include "vec/vec.h"
 
 // Marks in the attribute byte of a node; test the node's type first.
 enum : uint8_t {

@@ -65,7 +65,7 @@ struct q_parser {
     }
     bool take(q_token_kind kind) { return at->kind == kind && ++at; }
 
-    ref statements(collector& out); // expressions between semicolons; null, or the error
+    failure statements(collector& out); // expressions between semicolons
     q_expr expression(q_phrase phrase = Q_PLAIN);
     q_expr continued(q_expr left, q_phrase phrase);
     q_expr term(q_phrase phrase);
@@ -76,11 +76,11 @@ struct q_parser {
     q_expr parenthesised();
     q_expr table_literal();
     q_expr lambda();
-    ref parameters(ref* names, ref* types);
+    failure parameters(ref* names, ref* types);
     q_expr query();
-    ref limit_and_sort(ref* limit, ref* sort);
-    ref sort_column(ref* sort);
-    ref phrases(q_phrase phrase, ref* out);
+    failure limit_and_sort(ref* limit, ref* sort);
+    failure sort_column(ref* sort);
+    failure phrases(q_phrase phrase, ref* out);
 };
 
 // A verb as a noun: its function value where it has one for the valence, else its name.

@@ -19,12 +19,11 @@ tal_t* function_of(const tal_t* name) {
 }
 
 ref convert(ref tree);
-// Null, or the error.
-ref convert_in_place(tal_t*& tree) {
+failure convert_in_place(tal_t*& tree) {
     ref converted = convert(ref(std::exchange(tree, nullptr)));
     if (converted.failed()) return converted;
     tree = converted.detach();
-    return ref();
+    return {};
 }
 
 // The tree of a phrase, changed where it stands: nobody else holds a tree that is being parsed.
@@ -47,11 +46,11 @@ ref convert(ref tree) {
             tal_release(std::exchange(item[0], enlist));
         }
     } else if (function_of(item[0]) || (item[0] && item[0]->type == TAL_LIST)) {
-        if (ref error = convert_in_place(item[0])) return error;
+        if (failure error = convert_in_place(item[0])) return error;
     }
     for (int64_t i = 1; i < tree->len; ++i) {
         if (!item[i]) continue;
-        if (ref error = convert_in_place(item[i])) return error;
+        if (failure error = convert_in_place(item[i])) return error;
     }
     return tree;
 }
@@ -66,7 +65,7 @@ ref symbols(const std::vector<int64_t>& names) {
 }
 
 // Output names and trees of column or group phrases.
-ref named(ref phrases, dictionary* out) {
+failure named(ref phrases, dictionary* out) {
     for (tal_t*& phrase : items<tal_t*>(phrases)) {
         int64_t name;
         tal_t* value;
@@ -75,7 +74,7 @@ ref named(ref phrases, dictionary* out) {
             tal_retain(value);
             tal_release(std::exchange(phrase, value));
         }
-        if (ref error = convert_in_place(phrase)) return error;
+        if (failure error = convert_in_place(phrase)) return error;
         if (!given) {
             name = qsql_derive_alias(phrase);
             if (name == Q_NO_ALIAS) name = tal_sym_intern("x");
@@ -84,7 +83,7 @@ ref named(ref phrases, dictionary* out) {
         out->names.push_back(name);
     }
     out->values = std::move(phrases);
-    return ref();
+    return {};
 }
 
 ref build_dict(dictionary d) {
@@ -127,7 +126,7 @@ ref columns_part(ref phrases, statement kind) {
     if (!phrases->len) return tal_list_new(0);
     if (kind == EXEC && is_single_unnamed(phrases)) return exec_single(take_only(phrases), false);
     dictionary d;
-    if (ref error = named(std::move(phrases), &d)) return error;
+    if (failure error = named(std::move(phrases), &d)) return error;
     return build_dict(std::move(d));
 }
 
@@ -139,21 +138,21 @@ ref by_part(ref phrases, statement kind, bool distinct) {
             return exec_single(take_only(phrases), true);
     }
     dictionary d;
-    if (ref error = named(std::move(phrases), &d)) return error;
+    if (failure error = named(std::move(phrases), &d)) return error;
     return build_dict(std::move(d));
 }
 
 ref where_part(ref phrases) {
     if (!phrases->len) return phrases;
     for (tal_t*& phrase : items<tal_t*>(phrases)) {
-        if (ref error = convert_in_place(phrase)) return error;
+        if (failure error = convert_in_place(phrase)) return error;
     }
     return tal_list_of(phrases);
 }
 
 // A select may not give a column and a group the same name.
-ref check_names(const tal_t* columns, const tal_t* by) {
-    if (columns->type != TAL_DICT || by->type != TAL_DICT) return ref();
+failure check_names(const tal_t* columns, const tal_t* by) {
+    if (columns->type != TAL_DICT || by->type != TAL_DICT) return {};
     const tal_t* names = tal_dict_keys(columns);
     for (int64_t i = 0; i < names->len; ++i) {
         const int64_t name = tal_sym_at(names, i);
@@ -163,7 +162,7 @@ ref check_names(const tal_t* columns, const tal_t* by) {
         ref text = tal_charv(std::string_view(message).substr(0, 255));
         return q_err_signal(Q_ERR_DUP, text);
     }
-    return ref();
+    return {};
 }
 
 bool ends_statement(const q_token& t) {
@@ -212,7 +211,7 @@ int64_t qsql_derive_alias(const tal_t* x) {
     return point == name.npos || point + 1 == name.size() ? x->i64 : tal_sym_intern(name.substr(point + 1));
 }
 
-ref q_parser::phrases(q_phrase phrase, ref* out) {
+failure q_parser::phrases(q_phrase phrase, ref* out) {
     collector list(*this);
     do {
         // An iterator has nothing to work on at the start of a phrase.
@@ -229,23 +228,25 @@ ref q_parser::phrases(q_phrase phrase, ref* out) {
     } while (is_verb(',') && ++at);
     if (list.size() > size_t(max_phrases)) return q_err(Q_ERR_LIMIT);
     *out = list.list();
-    return out->failed() ? std::move(*out) : ref();
+    if (out->failed()) return std::move(*out);
+    return {};
 }
 
-ref q_parser::sort_column(ref* sort) {
+failure q_parser::sort_column(ref* sort) {
     const int64_t grade = at->sym;
     if (!is_verb('<') && !is_verb('>')) return q_err(Q_ERR_PARSE);
     if ((++at)->kind != Q_TOK_NAME) return q_err(Q_ERR_PARSE);
     ref fn = q_embed(grade, 1), name = q_name_tree(at++->sym), pair = tal_list_of(fn, name);
     *sort = tal_list_of(pair);
-    return sort->failed() ? std::move(*sort) : ref();
+    if (sort->failed()) return std::move(*sort);
+    return {};
 }
 
 // [limit], [<column] or [limit;<column]
-ref q_parser::limit_and_sort(ref* limit, ref* sort) {
+failure q_parser::limit_and_sort(ref* limit, ref* sort) {
     if (is_verb('<') || is_verb('>')) {
         *limit = tal_i64(type_row<TAL_I64>::infinity());
-        if (ref error = sort_column(sort)) return error;
+        if (failure error = sort_column(sort)) return error;
     } else {
         deeper level(*this);
         if (level.too_deep()) return q_err(Q_ERR_LIMIT);
@@ -254,10 +255,11 @@ ref q_parser::limit_and_sort(ref* limit, ref* sort) {
         if (e.kind == q_expr::NONE) return q_err(Q_ERR_PARSE);
         *limit = e.sym >= 0 ? q_name_tree(e.sym) : std::move(e.tree);
         if (take(Q_TOK_SEMI)) {
-            if (ref error = sort_column(sort)) return error;
+            if (failure error = sort_column(sort)) return error;
         }
     }
-    return take(Q_TOK_RBRACKET) ? ref() : q_err(Q_ERR_PARSE);
+    if (!take(Q_TOK_RBRACKET)) return q_err(Q_ERR_PARSE);
+    return {};
 }
 
 q_expr q_parser::query() {
@@ -267,17 +269,17 @@ q_expr q_parser::query() {
     ref limit, sort, columns, by = tal_list_new(0), where = tal_list_new(0);
     if (by.failed() || where.failed()) return q_expr::error(Q_ERR_WSFULL);
     if (kind == SELECT && take(Q_TOK_LBRACKET)) {
-        if (ref error = limit_and_sort(&limit, &sort)) return q_expr::noun(std::move(error));
+        if (failure error = limit_and_sort(&limit, &sort)) return q_expr::noun(std::move(error));
     }
     const bool distinct =
         kind == SELECT && is_name("distinct") && !(at[1].kind == Q_TOK_VERB && at[1].sym == q_sym_colon);
     if (distinct) ++at;
 
-    if (ref error = phrases(Q_COLUMNS, &columns)) return q_expr::noun(std::move(error));
+    if (failure error = phrases(Q_COLUMNS, &columns)) return q_expr::noun(std::move(error));
     if (is_name("by")) {
         if (kind == DELETE || distinct) return q_expr::error(Q_ERR_PARSE);
         ++at;
-        if (ref error = phrases(Q_BY, &by)) return q_expr::noun(std::move(error));
+        if (failure error = phrases(Q_BY, &by)) return q_expr::noun(std::move(error));
         if (!by->len) return q_expr::error(Q_ERR_PARSE);
     }
     if (!is_name("from")) return q_expr::error(Q_ERR_PARSE);
@@ -294,7 +296,7 @@ q_expr q_parser::query() {
     if (table.sym >= 0) table.tree = q_name_tree(table.sym);
     if (is_name("where")) {
         ++at;
-        if (ref error = phrases(Q_WHERE, &where)) return q_expr::noun(std::move(error));
+        if (failure error = phrases(Q_WHERE, &where)) return q_expr::noun(std::move(error));
         if (!where->len) return q_expr::error(Q_ERR_PARSE);
     }
     if (!ends_statement(*at)) return q_expr::error(Q_ERR_PARSE);
@@ -304,7 +306,7 @@ q_expr q_parser::query() {
     ref groups = by_part(std::move(by), kind, distinct);
     ref rows = where_part(std::move(where));
     if (kind == SELECT && !what.failed() && !groups.failed()) {
-        if (ref error = check_names(what, groups)) return q_expr::noun(std::move(error));
+        if (failure error = check_names(what, groups)) return q_expr::noun(std::move(error));
     }
     ref head = q_embed(q_glyph_sym(kind == SELECT || kind == EXEC ? '?' : '!'), 2);
     if (sort) return q_expr::noun(tal_list_of(head, table.tree, rows, groups, what, limit, sort));

@@ -1,9 +1,11 @@
+// Positions are looked up in the domain, and read back, for whole vectors at once. The engine knows nothing of q's
+// variables: it asks through the functions installed here what an enumeration stands for.
 #include "qlang/values/q_enum.h"
 
 #include <algorithm>
 
+#include "ops/index/find.h"
 #include "ops/joins/link.h"
-#include "ops/keys/find.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_rows.h"
@@ -173,8 +175,8 @@ ref q_enum_dollar(tal_t* domain, tal_t* y) {
     return q_enum_stamp(positions_in(domain->i64, y), domain->i64);
 }
 
-ref q_enum_extend_try(tal_t* domain, tal_t* y) {
-    if (domain->type != -TAL_SYM || !is_symbols(y)) return {};
+std::optional<ref> q_enum_extend_try(tal_t* domain, tal_t* y) {
+    if (domain->type != -TAL_SYM || !is_symbols(y)) return std::nullopt;
     if (tal_sym_text(domain->i64).starts_with(':')) return q_err(Q_ERR_NYI); // a file
     tal_t* bound = q_env_handle_get(domain->i64);
     if (bound && bound->type != TAL_SYM) return q_err(Q_ERR_TYPE);
@@ -192,7 +194,7 @@ ref q_enum_extend_try(tal_t* domain, tal_t* y) {
     return q_enum_stamp(tal_find_fn(held, y), domain->i64);
 }
 
-ref q_enum_deref(tal_t* x, int64_t name) {
+std::optional<ref> q_enum_deref(tal_t* x, int64_t name) {
     tal_t* held = q_enum_is(x) ? q_env_handle_get(q_enum_domain(x)) : nullptr;
     tal_t* column = nullptr;
     if (held && q_type_is_table(held)) {
@@ -201,7 +203,7 @@ ref q_enum_deref(tal_t* x, int64_t name) {
         column = tal_table_get_col(tal_dict_keys(held), name);
         if (!column) column = tal_table_get_col(tal_dict_vals(held), name);
     }
-    if (!column) return {};
+    if (!column) return std::nullopt;
     ref at = q_enum_positions(x);
     if (at.failed()) return at;
     tal_t* path = at;
@@ -223,17 +225,17 @@ ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int wi
     return longs.failed() ? std::move(longs) : q_enum_stamp(q_dollar_cast(TAL_I64, longs), domain);
 }
 
-ref q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op) {
+std::optional<ref> q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op) {
     bool first = q_enum_is(a);
     tal_t *x = first ? a : b, *symbols = first ? b : a, *values = nullptr;
     // One look at each value of the domain answers for all rows. A list beside a list compares row by row.
     bool one = symbols->type == -TAL_SYM, set = !op && first && is_symbols(symbols);
-    if (x->type != TAL_ENUM || !(set || (one && op))) return {};
-    if (q_enum_domain_kind(q_enum_domain(x), &values) != Q_ENUM_SYMBOLS || values->len > x->len) return {};
+    if (x->type != TAL_ENUM || !(set || (one && op))) return std::nullopt;
+    if (q_enum_domain_kind(q_enum_domain(x), &values) != Q_ENUM_SYMBOLS || values->len > x->len) return std::nullopt;
     ref hit = tal_in_fn(values, symbols), nothing = tal_sym(0);
     ref null_hit = hit.failed() || nothing.failed() ? ref() : tal_in_fn(nothing, symbols);
     ref answer = tal_vec_of_len(TAL_B8, x->len);
-    if (!null_hit || null_hit.failed() || answer.failed()) return {};
+    if (!null_hit || null_hit.failed() || answer.failed()) return std::nullopt;
     const uint8_t* is_hit = tal_data<uint8_t>(hit);
     const int64_t* at = tal_data<int64_t>(x);
     uint8_t beyond = uint8_t(null_hit->i64), flip = op == tal_op::ne;

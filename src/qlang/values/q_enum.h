@@ -28,15 +28,16 @@ ref q_enum_positions(const tal_t* enumeration);  // a long or longs
 ref q_enum_val_image(tal_t* enumeration);        // the values it stands for, else its positions
 ref q_enum_decay(tal_t* enumeration);            // the same; 'name when the domain is not there
 inline ref q_enum_plain(tal_t* x) { return q_enum_is(x) ? q_enum_decay(x) : share(x); }
-ref q_enum_dollar(tal_t* domain, tal_t* y);           // `d$y`
-ref q_enum_extend_try(tal_t* domain, tal_t* y);       // `d?y`: adds what the domain lacks; null when it is no such call
-ref q_enum_deref(tal_t* enumeration, int64_t column); // a column of the table it refers to; null when there is none
+ref q_enum_dollar(tal_t* domain, tal_t* y); // `d$y`
+std::optional<ref> q_enum_extend_try(tal_t* domain,
+                                     tal_t* y); // `d?y`: adds what the domain lacks; nothing when it is no such call
+std::optional<ref> q_enum_deref(tal_t* enumeration, int64_t column); // a column of the table it refers to
 
 ref q_enum_null_atom(int64_t domain);
 ref q_enum_null_col(int64_t domain, int64_t n);
 ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width); // 4 or 8 bytes each, -1 a null
 // Values as an enumeration over the same domain; 'cast for one that the domain lacks.
 ref q_enum_coerce(tal_t* enumeration, tal_t* values);
-// `=` and `<>` with symbols, or without an operation `in`; null when the operands are others.
-ref q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op);
+// `=` and `<>` with symbols, or without an operation `in`; nothing when the operands are others.
+std::optional<ref> q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op);
 char q_enum_meta_f(const tal_t* column, int64_t* domain); // type letter when the domain is a table, else 0

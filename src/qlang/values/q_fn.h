@@ -43,6 +43,8 @@ enum q_derived_slot { Q_DERIV_FN, Q_DERIV_ROW, Q_DERIV_ITER, Q_DERIV_SLOTS };
 // The elided argument; recognised by identity, as `__tal_null` is.
 extern tal_t q_hole_obj;
 inline bool q_is_hole(const tal_t* x) { return x == &q_hole_obj; }
+// A function of the engine or of the table of words.
+inline bool q_is_builtin(const tal_t* f) { return f && f->type >= TAL_UNARY && f->type <= TAL_VARY; }
 
 inline q_carrier_kind q_carrier(const tal_t* v) { return q_carrier_kind(v && v->type == TAL_QFN ? v->bytes[0] : 0); }
 inline tal_t* q_slot(const tal_t* carrier, int i) { return tal_data<tal_t*>(carrier)[i]; }

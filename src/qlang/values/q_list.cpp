@@ -31,12 +31,12 @@ ref q_item(tal_t* x, int64_t i) {
 
 namespace {
 
-// Records with the same symbol keys as one table; null when the items are none.
-ref rows_table(tal_t* const* items, int64_t n) {
+// Records with the same symbol keys as one table; nothing when the items are none.
+std::optional<ref> rows_table(tal_t* const* items, int64_t n) {
     tal_t* keys = tal_dict_keys(items[0]);
-    if (!keys || keys->type != TAL_SYM || keys->len == 0 || q_type_is_keyed(items[0])) return {};
+    if (!keys || keys->type != TAL_SYM || keys->len == 0 || q_type_is_keyed(items[0])) return std::nullopt;
     for (int64_t i = 1; i < n; ++i) {
-        if (!items[i] || items[i]->type != TAL_DICT || !tal_equal(tal_dict_keys(items[i]), keys)) return {};
+        if (!items[i] || items[i]->type != TAL_DICT || !tal_equal(tal_dict_keys(items[i]), keys)) return std::nullopt;
     }
     ref table = tal_table_new(keys->len);
     for (int64_t k = 0; k < keys->len && !table.failed(); ++k) {
@@ -51,19 +51,20 @@ ref rows_table(tal_t* const* items, int64_t n) {
     return table;
 }
 
-// One vector, table or null when the items have to stay a list.
-ref joined(tal_t* const* items, int64_t n) {
+// One vector or table; nothing when the items have to stay a list.
+std::optional<ref> joined(tal_t* const* items, int64_t n) {
     const tal_t* first = n ? items[0] : nullptr;
-    if (!first) return {};
+    if (!first) return std::nullopt;
     if (first->type == TAL_DICT) return rows_table(items, n);
     int8_t type = common_type(items, n);
-    return type && type != TAL_STR ? vector_of_atoms(type, items, n) : ref();
+    if (!type || type == TAL_STR) return std::nullopt;
+    return vector_of_atoms(type, items, n);
 }
 
 } // namespace
 
 ref q_collect(tal_t* const* items, int64_t n) {
-    if (ref out = joined(items, n)) return out;
+    if (std::optional<ref> out = joined(items, n)) return std::move(*out);
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
     for (int64_t i = 0; i < n; ++i) tal_items(list)[i] = share(items[i]).detach();
@@ -141,8 +142,8 @@ ref q_results::done_as_list() {
 
 ref q_list_collapse(ref list) {
     if (!list || list->type != TAL_LIST || list->len == 0) return list;
-    ref out = joined(tal_items(list), list->len);
-    return out ? std::move(out) : std::move(list);
+    if (std::optional<ref> out = joined(tal_items(list), list->len)) return std::move(*out);
+    return list;
 }
 
 ref q_list_uncollapse(tal_t* x) {

@@ -210,8 +210,8 @@ tal_err_t q_registry_bind_qsrc() {
 
 void q_registry_seal() {
     if (!reg) return;
-    ref dotq = q_env_ns_view(tal_sym_intern(".q"));
-    if (tal_t* names = dotq ? tal_dict_keys(dotq) : nullptr) {
+    if (std::optional<ref> dotq = q_env_ns_view(tal_sym_intern(".q"))) {
+        const tal_t* names = tal_dict_keys(*dotq);
         for (int64_t i = 0; i < names->len; ++i) {
             const int64_t sym = tal_sym_at(names, i);
             if (tal_sym_text(sym).empty()) continue;

@@ -107,14 +107,14 @@ ref q_table_row_at(tal_t* table, int64_t i) {
     return row.failed() ? std::move(row) : tal_dict_new(std::move(names), std::move(row));
 }
 
-ref q_table_at(tal_t* table, tal_t* index) {
-    if (!q_type_is_table(table) || !index) return {};
+std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
+    if (!q_type_is_table(table) || !index) return std::nullopt;
     int type = index->type < 0 ? -index->type : index->type;
-    if (type == TAL_LIST || type > TAL_TIME) return {};
+    if (type == TAL_LIST || type > TAL_TIME) return std::nullopt;
     const type_info& info = type_infos[type];
     if (info.cls == type_class::real || info.cls == type_class::boolean || info.cls == type_class::guid ||
         info.cls == type_class::symbol || type == TAL_DATETIME) {
-        return {};
+        return std::nullopt;
     }
     if (index->type < 0)
         return q_table_row_at(table, tal_atom_is_null(index) && type != TAL_CHARV ? -1 : q_type_as_i64(index));

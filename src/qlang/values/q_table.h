@@ -2,6 +2,7 @@
 // and whole-table steps that every table verb, join and qSQL form stands on.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "ops/rows/gather.h"
@@ -18,10 +19,10 @@ ref table_colnames(tal_t* table);   // of a keyed table too
 std::vector<tal_t*> q_table_columns(const tal_t* table); // borrowed
 int sym_ids(const tal_t* x, int64_t ids[64]);            // up to 64 names; -1 when x is no list of names
 
-ref q_table_row_at(tal_t* table, int64_t i); // a dictionary; nulls for a row that is not there
-ref q_table_at(tal_t* table, tal_t* index);  // rows by number; null when index is of another kind
-ref q_table_bcast_col(tal_t* x, int64_t n);  // a column of one value
-ref rows_col(ref cells);                     // a list of cells as a column; dictionaries stay a list
+ref q_table_row_at(tal_t* table, int64_t i);               // a dictionary; nulls for a row that is not there
+std::optional<ref> q_table_at(tal_t* table, tal_t* index); // rows by number; nothing when index is of another kind
+ref q_table_bcast_col(tal_t* x, int64_t n);                // a column of one value
+ref rows_col(ref cells);                                   // a list of cells as a column; dictionaries stay a list
 ref null_cell_like(tal_t* column);
 
 // A table of f(column) for each column.

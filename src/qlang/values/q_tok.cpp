@@ -1,4 +1,5 @@
-// Dates, clocks, addresses and numbers from text.
+// Dates, clocks, addresses and numbers from text. Every form has a parser of its own; `q_tok_item` picks that of a type
+// and writes an item of a vector, a null for text that is not of its form.
 #include "qlang/values/q_tok.h"
 
 #include <algorithm>
@@ -335,9 +336,6 @@ tal_err_t q_tok_item(int8_t type, std::string_view s, void* out) {
 
 ref q_tok(int8_t type, std::string_view s) {
     guid_t item;
-    switch (q_tok_item(type, s, &item)) {
-    case TAL_OK: return atom_of_item(type, &item);
-    case TAL_ERR_OOM: return tal_oom();
-    default: return q_err(Q_ERR_NYI);
-    }
+    if (failure problem = q_tok_item(type, s, &item)) return problem;
+    return atom_of_item(type, &item);
 }

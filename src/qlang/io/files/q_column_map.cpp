@@ -1,3 +1,6 @@
+// The file's pages are mapped behind one of our own, in which the value's header ends. A compressed file gets pages
+// that nobody may touch: the first touch of a part raises a signal, whose handler expands that part in its place. A
+// damaged part stops what runs, and `q_column_damage` tells why.
 #include "qlang/io/files/q_column_map.h"
 
 #include <atomic>
@@ -124,25 +127,25 @@ void interrupt_as_damaged() {
 
 struct sigaction segv_before, bus_before;
 
-void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* context) {
-    if (before.sa_flags & SA_SIGINFO) return before.sa_sigaction(signal, info, context);
+void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* state) {
+    if (before.sa_flags & SA_SIGINFO) return before.sa_sigaction(signal, info, state);
     sigaction(signal, &before, nullptr); // it happens again, and ends the process
 }
 
-void on_closed_page(int signal, siginfo_t* info, void* context) {
+void on_closed_page(int signal, siginfo_t* info, void* state) {
     const int error = errno;
     zipped_column* c = column_at(info->si_addr);
-    if (!c) return pass_on(segv_before, signal, info, context);
+    if (!c) return pass_on(segv_before, signal, info, state);
     if (!open_part(*c, (static_cast<char*>(info->si_addr) - c->data) / c->part_bytes())) interrupt_as_damaged();
     errno = error;
 }
 
 // Another program cut the file short: what is gone reads as zeros.
-void on_missing_page(int signal, siginfo_t* info, void* context) {
+void on_missing_page(int signal, siginfo_t* info, void* state) {
     void* at = reinterpret_cast<void*>(uintptr_t(info->si_addr) & ~uintptr_t(page - 1));
     const bool filled = info->si_code == BUS_ADRERR &&
                         mmap(at, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == at;
-    if (!filled) return pass_on(bus_before, signal, info, context);
+    if (!filled) return pass_on(bus_before, signal, info, state);
     interrupt_as_damaged();
 }
 
@@ -179,8 +182,8 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 int64_t q_column_mapped_bytes() { return mapped; }
 int64_t q_column_expanded_blocks() { return expanded_blocks; }
 
-ref q_column_damage() {
-    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return ref();
+failure q_column_damage() {
+    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return {};
     tal_interrupt_clear();
     // Whoever touches a damaged part again is to be told again.
     const std::lock_guard lock(columns_change);
@@ -195,33 +198,32 @@ ref q_column_damage() {
     return q_err(Q_ERR_CORRUPT);
 }
 
-ref q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
+std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
     const size_t n = size_t(at) + size_t(count) * tal_type_sizes[type], bytes = in_pages(n);
     char* base = static_cast<char*>(reserve(page + bytes, PROT_READ | PROT_WRITE));
-    if (!base) return ref();
+    if (!base) return std::nullopt;
     char* file = base + page;
     if (mmap(file, n, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_FIXED | MAP_NORESERVE, descriptor, 0) == MAP_FAILED) {
         munmap(base, page + bytes);
-        return ref();
+        return std::nullopt;
     }
     mapped += int64_t(page + bytes);
     return value_at(file, at, type, count, 0);
 }
 
-ref q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int64_t count) {
+std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int64_t count) {
     q_mapped_file file;
     q_io_zip_map zip;
-    if (!file.open(descriptor)) return ref();
-    ref problem = q_io_zip_open(file.bytes, &zip);
-    if (problem) return problem;
+    if (!file.open(descriptor)) return std::nullopt;
+    if (failure problem = q_io_zip_open(file.bytes, &zip)) return problem;
     const int64_t n = at + count * tal_type_sizes[type];
     if (zip.length < n) return q_err(Q_ERR_CORRUPT);
     const size_t bytes = in_pages(size_t(zip.length));
     char* base = static_cast<char*>(reserve(page + bytes, PROT_NONE));
-    if (!base) return ref();
+    if (!base) return std::nullopt;
     if (mprotect(base, page, PROT_READ | PROT_WRITE) != 0) {
         munmap(base, page + bytes);
-        return ref();
+        return std::nullopt;
     }
     zipped_column* c;
     {
@@ -230,7 +232,7 @@ ref q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int
         for (c = columns; c && c->data; c = c->next) ++in_use;
         if (in_use == most_columns) {
             munmap(base, page + bytes);
-            return ref();
+            return std::nullopt;
         }
         const bool fresh = !c;
         if (fresh) c = new zipped_column;

@@ -2,16 +2,18 @@
 // front of them, in a page of our own. What is written there, or to the items, never reaches the file.
 #pragma once
 
+#include <optional>
+
 #include "mem/error.h"
 #include "runtime/file.h"
 
-// `at`: where the items begin, 16 or 4096. Null when the file cannot be mapped.
-ref q_column_map(int descriptor, int64_t at, int8_t type, int64_t count);
+// `at`: where the items begin, 16 or 4096. Nothing when the file cannot be mapped.
+std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t count);
 // The same of a compressed file: a block is expanded when something first touches it.
-ref q_column_map_zipped(const tal_file& file, int64_t at, int8_t type, int64_t count);
+std::optional<ref> q_column_map_zipped(const tal_file& file, int64_t at, int8_t type, int64_t count);
 
 int64_t q_column_mapped_bytes();
 int64_t q_column_expanded_blocks();
-// 'corrupt when code that read a column found its file damaged or cut short; else null. That code went on with
+// 'corrupt when code that read a column found its file damaged or cut short. That code went on with
 // zeros and the evaluation was interrupted: this is its answer, and ends the interrupt.
-ref q_column_damage();
+failure q_column_damage();

@@ -1,9 +1,12 @@
+// What is written appears whole or not at all: a new file beside the old one takes its place at the end. Below stand
+// the words that read whole files and parts of them.
 #include "qlang/io/files/q_io.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -62,18 +65,24 @@ std::string q_io_file_path(const tal_t* x) {
     return q_text_of(x, &text) ? path_in(text) : std::string();
 }
 
+std::string q_load_absolute(const std::string& path) {
+    std::error_code error;
+    const std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
+    return error ? path : absolute;
+}
+
 std::string q_io_path_operand(const tal_t* x) {
     return x && x->type == -TAL_SYM ? path_in(tal_sym_text(x->i64)) : q_io_file_path(x);
 }
 
-ref q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out) {
+failure q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out) {
     if (list->type != TAL_LIST || list->len < 2 || list->len > 3) return q_err(Q_ERR_TYPE);
     tal_t** item = tal_items(list);
     out->path = q_io_path_operand(item[0]);
     if (out->path.empty() || !q_type_strict_i64(item[1], &out->offset)) return q_err(Q_ERR_TYPE);
     if (list->len == 3 && !q_type_strict_i64(item[2], &out->length)) return q_err(Q_ERR_TYPE);
     if (!allow_negative && (out->offset < 0 || (list->len == 3 && out->length < 0))) return q_err(Q_ERR_DOMAIN);
-    return ref();
+    return {};
 }
 
 ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length, bool* expanded) {
@@ -114,11 +123,12 @@ q_mapped_file::~q_mapped_file() {
     if (!bytes.empty()) munmap(const_cast<uint8_t*>(bytes.data()), bytes.size());
 }
 
-ref q_io_write_refused(const std::string& path) {
+failure q_io_write_refused(const std::string& path) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (path.empty()) return q_err(Q_ERR_TYPE);
     // A mistyped address (`:host:50x0:user:password`) must not become a file that holds the password.
-    return path.substr(0, path.find('/')).find(':') != path.npos ? q_err(Q_ERR_DOMAIN) : ref();
+    if (path.substr(0, path.find('/')).find(':') != path.npos) return q_err(Q_ERR_DOMAIN);
+    return {};
 }
 
 bool q_io_mkdir_parents(const std::string& path) {
@@ -126,18 +136,17 @@ bool q_io_mkdir_parents(const std::string& path) {
     return slash == path.npos || slash == 0 || tal_mkdir_p(path.substr(0, slash).c_str()) == TAL_OK;
 }
 
-ref q_io_batch::write(const std::string& path, std::initializer_list<byte_span> pieces) {
-    ref refused = q_io_write_refused(path);
-    if (refused) return refused;
+failure q_io_batch::write(const std::string& path, std::initializer_list<byte_span> pieces) {
+    if (failure refused = q_io_write_refused(path)) return refused;
     if (!q_io_mkdir_parents(path)) return io_error();
     tal_new_file& file = files.emplace_back(path.c_str());
     for (byte_span piece : pieces) {
         if (file.write(piece.data(), piece.size())) return io_error();
     }
-    return ref();
+    return {};
 }
 
-ref q_io_batch::commit() {
+failure q_io_batch::commit() {
     std::atomic<bool> failed = false; // the system writes many files at once faster than one after the other
     parallel_each(int64_t(files.size()), [&](uint32_t, int64_t i) {
         if (files[size_t(i)].finish()) failed = true;
@@ -147,13 +156,13 @@ ref q_io_batch::commit() {
     for (tal_new_file& file : files) {
         if (file.take_place(&file == &files.back())) return io_error(); // they lie in one directory
     }
-    return ref();
+    return {};
 }
 
-ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces) {
+failure q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces) {
     q_io_batch one;
-    ref problem = one.write(path, pieces);
-    return problem ? std::move(problem) : one.commit();
+    if (failure problem = one.write(path, pieces)) return problem;
+    return one.commit();
 }
 
 // ---- hsym hcount read0 read1 -------------------------------------------------------------------
@@ -226,8 +235,8 @@ ref q_read1_wrap(tal_t* x) {
     if (x->type != TAL_LIST || x->len < 2 || x->len > 3) return q_err(Q_ERR_TYPE);
     if (tal_items(x)[0]->type != -TAL_SYM) return q_err(x->len == 3 ? Q_ERR_NYI : Q_ERR_TYPE);
     q_io_part part;
-    ref problem = q_io_file_triple(x, false, &part);
-    return problem ? std::move(problem) : q_io_read_slice(part.path, part.offset, part.length);
+    if (failure problem = q_io_file_triple(x, false, &part)) return problem;
+    return q_io_read_slice(part.path, part.offset, part.length);
 }
 
 ref q_read0_wrap(tal_t* x) {

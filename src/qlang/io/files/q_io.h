@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "qlang/io/files/q_gz.h" // byte_span
+#include "qlang/io/wire/q_gz.h" // byte_span
 #include "runtime/file.h"
 
 inline byte_span q_bytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
@@ -17,12 +17,14 @@ bool q_io_is_fsym(const tal_t* x);
 std::string q_io_file_path(const tal_t* x);
 std::string q_io_path_operand(const tal_t* x); // the same, where a plain symbol names a file too
 
+std::string q_load_absolute(const std::string& path);
+
 // `(file;offset)` or `(file;offset;length)`. Negative: from the start, to the end.
 struct q_io_part {
     std::string path;
     int64_t offset = 0, length = -1;
 };
-ref q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out); // null, or the error
+failure q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out);
 
 // A byte vector. `expanded` tells whether the file was compressed.
 ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
@@ -45,17 +47,17 @@ public:
     byte_span bytes;
 };
 
-// The pieces one after the other become the file, whole or not at all; its directories are made. Null, or the error.
-ref q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces);
-ref q_io_write_refused(const std::string& path);  // why nothing may be written there; null
-bool q_io_mkdir_parents(const std::string& path); // makes the directories above it
+// The pieces one after the other become the file, whole or not at all; its directories are made.
+failure q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces);
+failure q_io_write_refused(const std::string& path); // why nothing may be written there
+bool q_io_mkdir_parents(const std::string& path);    // makes the directories above it
 
 // Files that change together: all are written beside their places, then take them one after the other.
 class q_io_batch {
 public:
-    ref write(const std::string& path, std::initializer_list<byte_span> pieces); // null, or the error
+    failure write(const std::string& path, std::initializer_list<byte_span> pieces);
     void remove(const std::string& path) { gone.push_back(path); }
-    ref commit();
+    failure commit();
 
 private:
     std::vector<tal_new_file> files;

@@ -7,8 +7,7 @@
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
-#include "qlang/io/files/q_wire_bytes.h"
-#include "qlang/ops/q_fill.h"
+#include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"
 #include "runtime/pool.h"
@@ -19,7 +18,7 @@ namespace {
 ref save(tal_t* target, tal_t* y, const q_io_zip_how* zip) {
     if (!q_io_is_fsym(target) || !y) return q_err(Q_ERR_TYPE);
     const std::string path = q_io_file_path(target);
-    ref problem;
+    failure problem;
     std::string_view text;
     if (zip) {
         if (y->type != TAL_U8) return q_err(Q_ERR_NYI);
@@ -30,12 +29,13 @@ ref save(tal_t* target, tal_t* y, const q_io_zip_how* zip) {
     } else if (q_text_of(y, &text)) {
         problem = q_io_write_all(path, {q_bytes(text)});
     } else {
-        const ref items = y->type < 0 ? q_enlist_wrap(&y, 1) : share(y);
+        const ref items = y->type < 0 ? q_collect(&y, 1) : share(y);
         if (items.failed()) return items.share();
         if (items->type <= 0 || items->type == TAL_SYM || items->type > TAL_TIME) return q_err(Q_ERR_NYI);
         problem = q_io_write_all(path, {{tal_data<uint8_t>(items), size_t(items->len) * tal_width(items)}});
     }
-    return problem ? std::move(problem) : share(target);
+    if (problem) return problem;
+    return share(target);
 }
 
 struct field {
@@ -43,7 +43,7 @@ struct field {
     int64_t offset, width;
 };
 
-ref fields_of(std::string_view letters, tal_t* widths, std::vector<field>* out, int64_t* record) {
+failure fields_of(std::string_view letters, tal_t* widths, std::vector<field>* out, int64_t* record) {
     if (letters.empty() || int64_t(letters.size()) != widths->len) return q_err(Q_ERR_LENGTH);
     for (size_t i = 0; i < letters.size(); ++i) {
         const char letter = letters[i];
@@ -57,7 +57,7 @@ ref fields_of(std::string_view letters, tal_t* widths, std::vector<field>* out, 
         out->push_back({letter, *record, width});
         if (__builtin_add_overflow(*record, width, record)) return q_err(Q_ERR_LIMIT);
     }
-    return ref();
+    return {};
 }
 
 ref text_column(const field& f, const uint8_t* first, int64_t record, int64_t n) {
@@ -113,7 +113,7 @@ ref read_records(tal_t* format, tal_t* y) {
     std::string_view chars;
     if (y->type == -TAL_SYM || y->type == TAL_LIST) {
         q_io_part part;
-        ref problem;
+        failure problem;
         if (y->type == TAL_LIST) problem = q_io_file_triple(y, true, &part);
         else part.path = q_io_path_operand(y);
         if (problem) return problem;
@@ -127,8 +127,7 @@ ref read_records(tal_t* format, tal_t* y) {
 
     std::vector<field> fields;
     int64_t record = 0;
-    ref problem = fields_of(text, widths, &fields, &record);
-    if (problem) return problem;
+    if (failure problem = fields_of(text, widths, &fields, &record)) return problem;
     const int64_t n = int64_t(data.size()) / record;
     ref out = tal_list_new(int64_t(fields.size()));
     for (const field& f : fields) {

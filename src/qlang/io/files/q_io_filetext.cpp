@@ -1,4 +1,5 @@
-// Dyadic `0:`: writes lines, makes them from tables, and reads delimited, fixed-width and key-value text.
+// Dyadic `0:`: writes lines, makes them from tables, and reads delimited, fixed-width and key-value text. What reads
+// columns first cuts the text into fields, and then parses each column's fields as its type (q_io_lines.h).
 #include <algorithm>
 #include <cstring>
 
@@ -39,8 +40,8 @@ ref write_lines(tal_t* target, tal_t* y) {
     std::string text;
     text.reserve(size);
     for (std::string_view line : lines) text.append(line).append(1, '\n');
-    ref problem = q_io_write_all(q_io_file_path(target), {q_bytes(text)});
-    return problem ? std::move(problem) : share(target);
+    if (failure problem = q_io_write_all(q_io_file_path(target), {q_bytes(text)})) return problem;
+    return share(target);
 }
 
 // ---- making lines ----
@@ -170,13 +171,13 @@ ref key_values(std::string_view format, std::string_view text) {
 }
 
 // Where the lines come from. `one` tells a single record, given as a text without a line feed.
-ref read_lines(tal_t* y, q_lines* out, bool* one) {
+failure read_lines(tal_t* y, q_lines* out, bool* one) {
     std::string_view text;
     *one = false;
     const bool part = y->type == TAL_LIST && (y->len == 2 || y->len == 3) && tal_items(y)[0]->type == -TAL_SYM;
     if (y->type == -TAL_SYM || part) {
         q_io_part from;
-        ref problem;
+        failure problem;
         if (part) problem = q_io_file_triple(y, true, &from);
         else from.path = q_io_path_operand(y);
         if (problem) return problem;
@@ -184,14 +185,17 @@ ref read_lines(tal_t* y, q_lines* out, bool* one) {
         if (out->held.failed()) return std::move(out->held);
         const std::string_view bytes(tal_data<char>(out->held), size_t(out->held->len));
         out->split(from.offset ? bytes : tal_text_after_mark(bytes));
-        return ref();
+        return {};
     }
-    if (is_texts(y)) return texts_of(y, &out->lines) ? ref() : q_err(Q_ERR_TYPE);
+    if (is_texts(y)) {
+        if (!texts_of(y, &out->lines)) return q_err(Q_ERR_TYPE);
+        return {};
+    }
     if (!q_text_of(y, &text)) return q_err(Q_ERR_TYPE);
     *one = text.find('\n') == text.npos;
     if (*one) out->lines = {text};
     else out->split(text);
-    return ref();
+    return {};
 }
 
 ref single_record(const std::vector<q_field>& fields, std::string_view line, char delimiter) {
@@ -233,8 +237,8 @@ ref read_fixed(std::vector<q_field>& fields, tal_t* widths, tal_t* y) {
     }
     q_lines lines;
     bool one;
-    ref problem = read_lines(y, &lines, &one);
-    return problem ? std::move(problem) : q_columns_of_lines(fields, lines.lines, nullptr);
+    if (failure problem = read_lines(y, &lines, &one)) return problem;
+    return q_columns_of_lines(fields, lines.lines, nullptr);
 }
 
 // (types;widths), (types;delimiter), (types;enlist delimiter), and a flag: quoted fields may hold line feeds.
@@ -254,8 +258,7 @@ ref read_text(tal_t* format, tal_t* y) {
 
     q_lines lines;
     bool one;
-    ref problem = read_lines(y, &lines, &one);
-    if (problem) return problem;
+    if (failure problem = read_lines(y, &lines, &one)) return problem;
     if (one) return single_record(fields, lines.lines[0], delimiter[0]);
     if (multiline) lines.join_quoted();
     const size_t skip = table && !lines.lines.empty();

@@ -1,11 +1,13 @@
 // `set` and `get` of files: the ending of the name, and a slash behind it, say how a value is kept.
 #include "qlang/io/files/q_io_set.h"
+
 #include "lang/function.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/ops/q_later.h"
+#include "qlang/q_later.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
+#include <optional>
 
 namespace {
 
@@ -17,18 +19,20 @@ std::string_view ending_of(std::string_view path) {
 }
 
 // The formatter that `.h.tx` has for files with this ending.
-ref formatter(std::string_view ending) {
+std::optional<ref> formatter(std::string_view ending) {
     const tal_t* all = ending.empty() ? nullptr : q_env_get(tal_sym_intern(".h.tx"));
-    if (!all || all->type != TAL_DICT || tal_dict_keys(all)->type != TAL_SYM) return ref();
+    if (!all || all->type != TAL_DICT || tal_dict_keys(all)->type != TAL_SYM) return std::nullopt;
     const ref name = tal_sym(tal_sym_intern(ending));
-    return tal_dict_find_sym(all, name->i64) < 0 ? ref() : tal_dict_get(all, name);
+    if (tal_dict_find_sym(all, name->i64) < 0) return std::nullopt;
+    return tal_dict_get(all, name);
 }
 
 ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, std::string domain = "") {
     const std::string path = q_io_file_path(target);
-    ref problem =
-        path.ends_with('/') ? q_splay_write(path, std::move(domain), value, how) : q_wirefile_write(path, value, how);
-    return problem ? std::move(problem) : share(target);
+    if (failure problem = path.ends_with('/') ? q_splay_write(path, std::move(domain), value, how)
+                                              : q_wirefile_write(path, value, how))
+        return problem;
+    return share(target);
 }
 
 ref set_target(tal_t* x, tal_t* y) {
@@ -48,10 +52,10 @@ ref set_target(tal_t* x, tal_t* y) {
         return set_file(directory, y, q_wirefile_default_zip(), q_io_file_path(domain));
     }
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
-    const ref format = formatter(ending_of(tal_sym_text(x->i64)));
+    const std::optional<ref> format = formatter(ending_of(tal_sym_text(x->i64)));
     if (!format) return set_file(x, y, q_wirefile_default_zip());
     if (!q_type_is_table(y)) return q_err(Q_ERR_TYPE);
-    const ref text = q_apply1(format, y);
+    const ref text = q_apply1(*format, y);
     if (text.failed()) return text.share();
     return text->type == TAL_U8 ? q_io_filebinary_wrap(x, text) : q_io_filetext_wrap(x, text);
 }

@@ -36,7 +36,7 @@ static_assert(sizeof(trailer) == 48);
 ref corrupt() { return q_err(Q_ERR_CORRUPT); }
 
 // Null, or what is wrong with a trailer found at the end of a file.
-ref trailer_problem(const trailer& t, int64_t file_size) {
+failure trailer_problem(const trailer& t, int64_t file_size) {
     if (t.length < 0 || t.payload < 0 || t.blocks <= 0 || t.payload != file_size - int64_t(magic_bytes + sizeof t) ||
         t.at != t.payload + int64_t(magic_bytes)) {
         return corrupt();
@@ -46,11 +46,12 @@ ref trailer_problem(const trailer& t, int64_t file_size) {
     if (t.algorithm != 0 && t.algorithm != 2) return q_err(Q_ERR_NYI);
     const uint64_t block = uint64_t(t.block);
     if (!std::has_single_bit(block) || block < 1u << smallest_block || block > 1u << largest_block) return corrupt();
-    return t.blocks < (t.length + t.block - 1) / t.block ? corrupt() : ref();
+    if (t.blocks < (t.length + t.block - 1) / t.block) return corrupt();
+    return {};
 }
 
 // The trailer of a file. False when the file is not compressed; `problem` says why it cannot be used.
-bool read_trailer(const std::string& path, trailer* t, int64_t* size, ref* problem) {
+bool read_trailer(const std::string& path, trailer* t, int64_t* size, failure* problem) {
     const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
     struct stat about;
     char magic[magic_bytes];
@@ -64,7 +65,8 @@ bool read_trailer(const std::string& path, trailer* t, int64_t* size, ref* probl
         return false;
     const int64_t at = *size - int64_t(sizeof *t);
     const bool whole = at >= int64_t(magic_bytes) && pread(file.get(), t, sizeof *t, at) == ssize_t(sizeof *t);
-    *problem = whole ? trailer_problem(*t, *size) : corrupt();
+    if (whole) *problem = trailer_problem(*t, *size);
+    else *problem = corrupt();
     return true;
 }
 
@@ -118,12 +120,11 @@ ref q_io_zip(byte_span data, const q_io_zip_how& how) {
     return file;
 }
 
-ref q_io_zip_open(byte_span file, q_io_zip_map* out) {
+failure q_io_zip_open(byte_span file, q_io_zip_map* out) {
     trailer t;
     if (file.size() < magic_bytes + sizeof t || q_chars(file.first(magic_bytes)) != q_io_zip_magic) return corrupt();
     std::memcpy(&t, file.data() + file.size() - sizeof t, sizeof t);
-    ref problem = trailer_problem(t, int64_t(file.size()));
-    if (problem) return problem;
+    if (failure problem = trailer_problem(t, int64_t(file.size()))) return problem;
     const byte_span payload = file.subspan(magic_bytes, size_t(t.payload));
     out->length = t.length;
     out->block = t.block;
@@ -131,7 +132,7 @@ ref q_io_zip_open(byte_span file, q_io_zip_map* out) {
     if (out->stored) {
         if (t.payload != t.length || t.length > t.block) return corrupt();
         out->blocks = {payload};
-        return ref();
+        return {};
     }
     // More blocks than the data needs are damage.
     if (t.blocks != (t.length + t.block - 1) / t.block || t.length == 0) return corrupt();
@@ -147,7 +148,8 @@ ref q_io_zip_open(byte_span file, q_io_zip_map* out) {
         out->blocks.push_back(payload.subspan(at, size_t(n)));
         at += size_t(n);
     }
-    return at == payload.size() ? ref() : corrupt();
+    if (at != payload.size()) return corrupt();
+    return {};
 }
 
 bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
@@ -163,8 +165,7 @@ bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
 
 ref q_io_unzip(byte_span file) {
     q_io_zip_map map;
-    ref problem = q_io_zip_open(file, &map);
-    if (problem) return problem;
+    if (failure problem = q_io_zip_open(file, &map)) return problem;
     ref out = tal_vec_of_len(TAL_U8, map.length);
     if (out.failed()) return out;
     std::atomic<bool> damaged = false;
@@ -177,18 +178,18 @@ ref q_io_unzip(byte_span file) {
 int64_t q_io_zip_length(const std::string& path) {
     trailer t;
     int64_t size;
-    ref problem;
+    failure problem;
     return read_trailer(path, &t, &size, &problem) && !problem ? t.length : -1;
 }
 
-ref q_io_zip_setting(const std::string& path, q_io_zip_how* out) {
+failure q_io_zip_setting(const std::string& path, q_io_zip_how* out) {
     trailer t;
     int64_t size;
-    ref problem;
+    failure problem;
     *out = {};
     if (!read_trailer(path, &t, &size, &problem) || problem) return problem;
     *out = {std::countr_zero(uint64_t(t.block)), 2, t.level};
-    return ref();
+    return {};
 }
 
 // -21!: how a file is compressed.
@@ -197,7 +198,7 @@ ref q_io_zip_stats(tal_t* x) {
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_TYPE);
     trailer t;
     int64_t size = 0;
-    ref problem;
+    failure problem;
     const bool zipped = read_trailer(q_io_file_path(x), &t, &size, &problem);
     if (problem) return problem;
     if (!zipped) return tal_dict_new(tal_vec_new(TAL_SYM, 0), tal_list_new(0));

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "qlang/io/files/q_gz.h"
+#include "qlang/io/wire/q_gz.h"
 
 inline constexpr std::string_view q_io_zip_magic = "vlzipped";
 
@@ -30,9 +30,9 @@ struct q_io_zip_map {
     int64_t size_of(int64_t i) const { return std::min(block, length - i * block); }
     bool expand(int64_t i, uint8_t* to) const; // false when it is damaged. Any thread may call it
 };
-ref q_io_zip_open(byte_span file, q_io_zip_map* out); // null, or the error
+failure q_io_zip_open(byte_span file, q_io_zip_map* out);
 
 int64_t q_io_zip_length(const std::string& path); // of the data; -1 when the file is not compressed, or damaged
-ref q_io_zip_setting(const std::string& path, q_io_zip_how* out); // how a file was compressed; null, or the error
+failure q_io_zip_setting(const std::string& path, q_io_zip_how* out); // how a file was compressed
 
 ref q_io_zip_stats(tal_t* x); // `-21!x`

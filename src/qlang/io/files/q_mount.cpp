@@ -9,61 +9,67 @@
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/run/q_env.h"
 #include "qlang/session/q_ctx.h"
-#include "qlang/session/q_load.h"
 #include "qlang/show/q_console.h"
+#include "qlang/text/q_lex.h"
 
 namespace {
 
 std::string_view last_part(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
-ref load_as(const std::string& path, std::string_view name) {
+failure load_as(const std::string& path, std::string_view name) {
     const ref value = q_wirefile_read_column(path);
     if (value.failed()) return value.share();
     const int status = q_env_set(tal_sym_intern(name), value);
-    return status ? q_env_err(status) : ref();
+    if (status) return q_env_err(status);
+    return {};
 }
 
 bool is_table(const std::string& directory) { return tal_path_is((directory + "/.d").c_str()) == TAL_PATH_FILE; }
 
-// One entry of a database; null when it was loaded or is none of ours.
-ref load_entry(const std::string& path, std::string_view name, bool scripts) {
+// One entry of a database. What is none of ours is left alone.
+failure load_entry(const std::string& path, std::string_view name, bool scripts) {
     if (tal_path_is(path.c_str()) == TAL_PATH_DIR) {
-        return q_env_ident_ok(name) && is_table(path) ? load_as(path + "/", name) : ref();
+        if (q_env_ident_ok(name) && is_table(path)) return load_as(path + "/", name);
+        return {};
     }
     if (name.size() > 2 && name.ends_with(".q")) {
         ref error;
         const int status = scripts ? q_ctx_run_file(path, &error) : 0;
-        return status == 1 ? q_err(Q_ERR_OS) : q_ctx_run_abort(status, std::move(error));
+        if (status == 1) return q_err(Q_ERR_OS);
+        return q_ctx_run_abort(status, std::move(error));
     }
-    return q_env_ident_ok(name) ? load_as(path, name) : ref();
+    if (q_env_ident_ok(name)) return load_as(path, name);
+    return {};
 }
 
 } // namespace
 
-ref q_mount_object(const std::string& path) {
+failure q_mount_object(const std::string& path) {
     const std::string_view name = last_part(path);
-    return q_env_ident_ok(name) ? load_as(path, name) : q_err_name(path);
+    if (!q_env_ident_ok(name)) return q_err_name(path);
+    return load_as(path, name);
 }
 
-ref q_mount_dir(const std::string& given) {
+std::optional<ref> q_mount_dir(const std::string& given) {
     std::string path = q_load_absolute(given);
     while (path.size() > 1 && path.ends_with('/')) path.pop_back();
     if (chdir(path.c_str()) != 0) return q_err(Q_ERR_OS);
     if (is_table(path)) {
         const std::string_view name = last_part(path);
         if (!q_env_ident_ok(name)) return q_err_name(given);
-        ref problem = load_as(path + "/", name);
-        return problem ? std::move(problem) : tal_sym(tal_sym_intern(name));
+        if (failure problem = load_as(path + "/", name)) return problem;
+        return tal_sym(tal_sym_intern(name));
     }
     std::vector<std::string> names;
     if (tal_dir_list(path.c_str(), names)) return q_err(Q_ERR_OS);
     for (const std::string& name : names) {
         if (name.starts_with('.') || name.ends_with('$')) continue;
-        ref problem = load_entry((path == "/" ? path : path + "/") + name, name, given != ".");
+        failure problem = load_entry((path == "/" ? path : path + "/") + name, name, given != ".");
         if (!problem) continue;
-        if (name.ends_with(".q") || q_err_is(problem, Q_ERR_WSFULL) || q_err_is(problem, Q_ERR_ACCESS)) return problem;
+        if (name.ends_with(".q") || q_err_is(problem.get(), Q_ERR_WSFULL) || q_err_is(problem.get(), Q_ERR_ACCESS))
+            return problem;
         // The rest of the database is still of use.
-        q_console_write_err(name + " is not loaded: '" + std::string(q_err_text(problem)), true);
+        q_console_write_err(name + " is not loaded: '" + std::string(q_err_text(problem.get())), true);
     }
-    return ref();
+    return std::nullopt;
 }

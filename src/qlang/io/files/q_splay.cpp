@@ -1,4 +1,6 @@
-// Tables as directories, and the lists of symbols that their columns stand on.
+// Tables as directories, and the lists of symbols that their columns stand on. All files are written before the first
+// takes its place, and `.d`, which makes a directory a table, comes last. New symbols go behind the list of the domain,
+// so that positions in older columns stay right.
 #include <algorithm>
 #include <map>
 #include <sys/stat.h>
@@ -10,7 +12,7 @@
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
-#include "qlang/session/q_load.h"
+#include "qlang/text/q_lex.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
@@ -33,15 +35,16 @@ bool may_name_column(std::string_view name) {
 
 // A list of symbols becomes the variable that enumerations look into. A name that holds anything else keeps it, and
 // so does a list that already goes on where this one ends.
-ref bind_domain(int64_t name, tal_t* list) {
-    if (!q_env_ident_ok(tal_sym_text(name)) || q_registry_is_reserved(name)) return ref();
+failure bind_domain(int64_t name, tal_t* list) {
+    if (!q_env_ident_ok(tal_sym_text(name)) || q_registry_is_reserved(name)) return {};
     tal_t* held = q_env_peek(name);
-    if (held && held->type != TAL_SYM) return ref();
+    if (held && held->type != TAL_SYM) return {};
     bool same = held && held->len >= list->len;
     for (int64_t i = 0; same && i < list->len; ++i) same = tal_sym_at(held, i) == tal_sym_at(list, i);
-    if (same) return ref();
+    if (same) return {};
     const int status = q_env_set(name, list);
-    return status ? q_env_err(status) : ref();
+    if (status) return q_env_err(status);
+    return {};
 }
 
 // The file of a domain stands beside the directory or in one above. When there is none yet: beside.
@@ -58,13 +61,13 @@ std::string domain_path(std::string directory, int64_t name) {
     return beside.substr(0, beside.size() - 3) + last;
 }
 
-ref find_domain(const std::string& directory, int64_t name) {
+failure find_domain(const std::string& directory, int64_t name) {
     const std::string path = domain_path(directory, name);
-    if (!is_file(path)) return ref();
+    if (!is_file(path)) return {};
     const auto now = q_symbol_places::stamp_of(tal_file_open(path.c_str(), TAL_FILE_READ));
-    if (now == last_domain.file && last_domain.begins(q_env_peek(name))) return ref();
+    if (now == last_domain.file && last_domain.begins(q_env_peek(name))) return {};
     const ref list = q_wirefile_read_column(path);
-    if (list->type != TAL_SYM) return ref();
+    if (list->type != TAL_SYM) return {};
     last_domain.learn(now, list);
     return bind_domain(name, list);
 }
@@ -87,7 +90,7 @@ struct column_image {
     ref kept;
     bool has_items = false;
 
-    ref make(ref column, q_domain_file* domain) {
+    failure make(ref column, q_domain_file* domain) {
         if (column->type == TAL_ENUM) {
             const q_enum_kind kind = q_enum_domain_kind(q_enum_domain(column));
             if (kind != Q_ENUM_SYMBOLS && kind != Q_ENUM_UNBOUND) column = q_enum_decay(column);
@@ -97,14 +100,13 @@ struct column_image {
         if (column.failed()) return column;
         kept = std::move(column);
         if (kept->type == TAL_LIST || kept->type == TAL_STR) {
-            ref problem = nested.gather(kept);
-            if (problem) return problem;
+            if (failure problem = nested.gather(kept)) return problem;
             has_items = true;
             main.head = q_vector_head(uint8_t(77 + nested.type), false, kept->len);
             main.count_at = 8;
             main.items = {reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8};
             items.items = q_bytes(nested.data);
-            return ref();
+            return {};
         }
         if (kept->type <= 0 || kept->type > TAL_ENUM) return q_err(Q_ERR_TYPE);
         return q_wirefile_image(kept, &main);
@@ -143,8 +145,7 @@ ref q_splay_read(const std::string& directory) {
         rows = column->len;
         if (column->type == TAL_ENUM && std::ranges::find(domains, q_enum_domain(column)) == domains.end()) {
             domains.push_back(q_enum_domain(column));
-            ref problem = find_domain(directory, domains.back());
-            if (problem) return problem;
+            if (failure problem = find_domain(directory, domains.back())) return problem;
         }
         table = tal_table_add_col(std::move(table), name, column);
     }
@@ -170,9 +171,9 @@ ref q_splay_flip(tal_t* names, tal_t* symbol) {
     return out;
 }
 
-ref q_splay_write(const std::string& directory, std::string domain_path, tal_t* table, const q_io_zip_how& how) {
+failure q_splay_write(const std::string& directory, std::string domain_path, tal_t* table, const q_io_zip_how& how) {
     if (!directory.ends_with('/') || !q_type_is_table(table) || tal_table_ncols(table) == 0) return q_err(Q_ERR_TYPE);
-    ref problem = q_io_write_refused(directory);
+    failure problem = q_io_write_refused(directory);
     if (problem) return problem;
     q_domain_file domain;
     if (holds_symbols(table)) {
@@ -201,13 +202,14 @@ ref q_splay_write(const std::string& directory, std::string domain_path, tal_t* 
     problem = q_wirefile_image(names, &dot_d);
     if (!problem) problem = q_wirefile_put(batch, directory + ".d", dot_d, {});
     if (!problem) problem = domain.commit();
-    return problem ? std::move(problem) : batch.commit();
+    if (problem) return problem;
+    return batch.commit();
 }
 
 namespace {
 
 // New rows in the columns' own types: symbols as positions in the list that the column stands on.
-ref columns_to_add(const std::string& directory, tal_t* table, tal_t* rows, std::vector<ref>* out) {
+failure columns_to_add(const std::string& directory, tal_t* table, tal_t* rows, std::vector<ref>* out) {
     const ref more = q_table_rows_normalize(table, rows, false);
     if (more.failed()) return more.share();
     std::map<int64_t, q_domain_file> domains;
@@ -219,8 +221,9 @@ ref columns_to_add(const std::string& directory, tal_t* table, tal_t* rows, std:
             if (column->type != TAL_SYM) return q_err(Q_ERR_TYPE);
             const int64_t name = q_enum_domain(old);
             const auto [domain, fresh] = domains.try_emplace(name);
-            ref problem = fresh ? domain->second.open(domain_path(directory, name)) : ref();
-            if (problem) return problem;
+            if (fresh) {
+                if (failure problem = domain->second.open(domain_path(directory, name))) return problem;
+            }
             column = domain->second.enumerate(column);
             if (column.failed()) return column;
         } else if (column->type != old->type) {
@@ -229,15 +232,14 @@ ref columns_to_add(const std::string& directory, tal_t* table, tal_t* rows, std:
         out->push_back(std::move(column));
     }
     for (auto& [name, domain] : domains) {
-        ref problem = domain.commit();
-        if (problem) return problem;
+        if (failure problem = domain.commit()) return problem;
     }
-    return ref();
+    return {};
 }
 
 } // namespace
 
-ref q_splay_append(const std::string& directory, tal_t* rows) {
+failure q_splay_append(const std::string& directory, tal_t* rows) {
     if (!is_file(directory + ".d")) return q_splay_write(directory, "", rows, q_wirefile_default_zip());
     const ref names = column_names(directory);
     if (names.failed()) return names.share();
@@ -250,7 +252,7 @@ ref q_splay_append(const std::string& directory, tal_t* rows) {
     }
     if (table.failed()) return table;
     std::vector<ref> columns;
-    ref problem = columns_to_add(directory, table, rows, &columns);
+    failure problem = columns_to_add(directory, table, rows, &columns);
     if (problem) return problem;
     {
         q_file_growth growth;
@@ -262,7 +264,7 @@ ref q_splay_append(const std::string& directory, tal_t* rows) {
         if (added) {
             growth.keep();
             for (size_t i = 0; i < columns.size(); ++i) unlink((path(int64_t(i)) + ".vlattr").c_str());
-            return ref();
+            return {};
         }
     }
     // Compressed columns, and those with an attribute, are written anew, and then all are.
@@ -274,7 +276,8 @@ ref q_splay_append(const std::string& directory, tal_t* rows) {
     if (both.failed()) return both.share();
     q_io_zip_how how;
     problem = q_io_zip_setting(path(0), &how);
-    return problem ? std::move(problem) : q_splay_write(directory, "", both, how);
+    if (problem) return problem;
+    return q_splay_write(directory, "", both, how);
 }
 
 // ---- the list of symbols -----------------------------------------------------------------------
@@ -302,9 +305,8 @@ bool q_symbol_places::begins(const tal_t* list) const {
     return true;
 }
 
-ref q_domain_file::open(const std::string& at) {
-    ref problem = q_io_write_refused(at);
-    if (problem) return problem;
+failure q_domain_file::open(const std::string& at) {
+    if (failure problem = q_io_write_refused(at)) return problem;
     if (!q_io_mkdir_parents(at)) return q_err(Q_ERR_IO);
     path = at;
     name = tal_sym_intern(last_part(path));
@@ -316,14 +318,14 @@ ref q_domain_file::open(const std::string& at) {
     const auto stamp = q_symbol_places::stamp_of(file);
     if (stamp == last_domain.file) {
         known = std::exchange(last_domain, {});
-        return ref();
+        return {};
     }
     known.file.size = stamp.size;
     const ref list = stamp.size ? q_wirefile_read_column(path) : tal_column_new(TAL_SYM, 0);
     if (list.failed()) return list.share();
     if (list->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     known.learn(stamp, list);
-    return ref();
+    return {};
 }
 
 ref q_domain_file::enumerate(tal_t* symbols) {
@@ -342,8 +344,8 @@ ref q_domain_file::enumerate(tal_t* symbols) {
     return q_enum_stamp(std::move(positions), name);
 }
 
-ref q_domain_file::commit() {
-    if (!file || (known.file.size && added.empty())) return ref();
+failure q_domain_file::commit() {
+    if (!file || (known.file.size && added.empty())) return {};
     constexpr int attribute_at = 3; // cleared: with more behind it, a sorted list need not be sorted
     const int64_t size = known.file.size;
     std::string texts(size ? 0 : 8, '\0');
@@ -352,7 +354,8 @@ ref q_domain_file::commit() {
         if (!q_put_symbol(tal_sym_text(id), &texts)) return q_err(Q_ERR_DOMAIN);
     }
     q_io_zip_how how;
-    ref problem = size ? q_io_zip_setting(path, &how) : ref();
+    failure problem;
+    if (size) problem = q_io_zip_setting(path, &how);
     if (problem) return problem;
     if (how.algorithm) {
         const ref old = q_io_read_slice(path);
@@ -372,7 +375,7 @@ ref q_domain_file::commit() {
     known.count += int64_t(added.size());
     added.clear();
     known.file = q_symbol_places::stamp_of(file);
-    return ref();
+    return {};
 }
 
 q_domain_file::~q_domain_file() {
@@ -381,10 +384,11 @@ q_domain_file::~q_domain_file() {
     else if (added.empty() && known.count) last_domain = std::move(known);
 }
 
-ref q_domain_file::bind() {
-    if (known.begins(q_env_peek(name))) return ref();
+failure q_domain_file::bind() {
+    if (known.begins(q_env_peek(name))) return {};
     const ref list = q_wirefile_read_column(path);
-    return list.failed() ? list.share() : bind_domain(name, list);
+    if (list.failed()) return list.share();
+    return bind_domain(name, list);
 }
 
 // .Q.en: the table with its symbols enumerated over the list in `directory/sym`.
@@ -395,13 +399,14 @@ ref q_dotq_en_fn(tal_t* x, tal_t* table) {
         std::string path = q_io_file_path(x);
         if (!path.empty() && !path.ends_with('/')) path += '/';
         q_domain_file domain;
-        ref problem = domain.open(path + "sym");
+        failure problem = domain.open(path + "sym");
         if (problem) return problem;
         ref out = q_table_map_cols(
             table, [&](tal_t* column) { return column->type == TAL_SYM ? domain.enumerate(column) : share(column); });
         if (out.failed()) return out;
         problem = domain.commit();
         if (!problem) problem = domain.bind();
-        return problem ? std::move(problem) : std::move(out);
+        if (problem) return problem;
+        return out;
     });
 }

@@ -1,3 +1,6 @@
+// `layout_of` learns from a file's first bytes what it holds and where the items begin; then plain items are mapped and
+// the rest is read. Writing makes an image first, a head and the items as they lie in memory. Appending writes behind
+// the items and corrects the count in the head; where that cannot do, the file is written anew.
 #include "qlang/io/files/q_wirefile.h"
 
 #include <algorithm>
@@ -10,9 +13,8 @@
 #include "lang/function.h"
 #include "ops/rows/buffer.h"
 #include "qlang/io/files/q_column_map.h"
-#include "qlang/io/files/q_wire.h"
-#include "qlang/io/files/q_wire_bytes.h"
-#include "qlang/ops/q_fill.h"
+#include "qlang/io/wire/q_wire.h"
+#include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/ops/q_insert.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_eval.h"
@@ -43,7 +45,7 @@ struct layout {
 };
 
 // The header of a vector at `head`, whose items begin at `at`.
-ref vector_layout(const uint8_t* head, int64_t at, int64_t size, bool expanded, layout* out) {
+failure vector_layout(const uint8_t* head, int64_t at, int64_t size, bool expanded, layout* out) {
     const int type = head[2] > nested ? head[2] - nested : head[2];
     if (head[2] == nested) return q_err(Q_ERR_NYI);
     if (!is_plain(type)) return q_err(Q_ERR_TYPE);
@@ -61,7 +63,7 @@ ref vector_layout(const uint8_t* head, int64_t at, int64_t size, bool expanded, 
     } else if (expanded && out->count == 0) {
         return q_err(Q_ERR_NYI);
     }
-    return ref();
+    return {};
 }
 
 bool is_domain_name(std::string_view name) {
@@ -70,7 +72,7 @@ bool is_domain_name(std::string_view name) {
 
 // FE, a name, a zero, the count in 8 bytes, then positions of 4 bytes each. The count begins at the first multiple
 // of 8 behind the zero, but not below 16, or 8 bytes later.
-ref old_enum_layout(byte_span head, int64_t size, layout* out) {
+failure old_enum_layout(byte_span head, int64_t size, layout* out) {
     const auto zero = std::find(head.begin() + 1, head.end(), 0);
     if (zero == head.end() || size % 4) return corrupt();
     const int64_t end = zero - head.begin();
@@ -86,13 +88,13 @@ ref old_enum_layout(byte_span head, int64_t size, layout* out) {
             if (exact ? count != room : count < 0 || count > room) continue;
             out->at = at + 8;
             out->count = count;
-            return ref();
+            return {};
         }
     }
     return corrupt();
 }
 
-ref layout_of(byte_span head, int64_t size, bool expanded, layout* out) {
+failure layout_of(byte_span head, int64_t size, bool expanded, layout* out) {
     if (size < 2 || head.size() < 2) return q_err(Q_ERR_TYPE);
     if (head[0] == 0xff) {
         if (head[1] == 0x01) {
@@ -103,7 +105,7 @@ ref layout_of(byte_span head, int64_t size, bool expanded, layout* out) {
                 out->attribute = head[3];
                 out->count = wire_load<int32_t>(head.data() + 4, false);
             }
-            return ref();
+            return {};
         }
         if (head[1] != 0x20) return q_err(Q_ERR_NYI);
         if (size < vector_head || head[2] || head[3]) return corrupt();
@@ -113,11 +115,13 @@ ref layout_of(byte_span head, int64_t size, bool expanded, layout* out) {
         out->type = int8_t(type);
         out->at = vector_head;
         out->count = wire_load<uint32_t>(head.data() + 12, false);
-        return out->count > (size - vector_head) / tal_type_sizes[type] ? corrupt() : ref();
+        if (out->count > (size - vector_head) / tal_type_sizes[type]) return corrupt();
+        return {};
     }
     if (head[0] == 0xfe) {
         if (head[1] != 0x20) return old_enum_layout(head, size, out);
-        return size < vector_head ? corrupt() : vector_layout(head.data(), vector_head, size, expanded, out);
+        if (size < vector_head) return corrupt();
+        return vector_layout(head.data(), vector_head, size, expanded, out);
     }
     if (head[0] != 0xfd) return q_err(Q_ERR_TYPE);
     if (head[1] != 0x20) return q_err(Q_ERR_NYI);
@@ -131,7 +135,7 @@ ref layout_of(byte_span head, int64_t size, bool expanded, layout* out) {
     uint8_t longs[16];
     std::memcpy(longs, at, 16);
     longs[2] = TAL_I64;
-    ref problem = vector_layout(longs, enum_head, size, expanded, out);
+    failure problem = vector_layout(longs, enum_head, size, expanded, out);
     out->kind = layout::enumeration;
     out->type = TAL_ENUM;
     return problem;
@@ -144,7 +148,7 @@ struct data_file {
     layout what;
     bool zipped = false;
 
-    ref open(const std::string& path) {
+    failure open(const std::string& path) {
         file = tal_file_open(path.c_str(), TAL_FILE_READ);
         struct stat about;
         if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode)) return q_err(Q_ERR_IO);
@@ -157,8 +161,8 @@ struct data_file {
         if (!zipped) return layout_of(head, size, false, &what);
         q_mapped_file packed;
         q_io_zip_map map;
-        ref problem = packed.open(file) ? q_io_zip_open(packed.bytes, &map) : corrupt();
-        if (problem) return problem;
+        if (!packed.open(file)) return corrupt();
+        if (failure problem = q_io_zip_open(packed.bytes, &map)) return problem;
         size = map.length;
         const buffer<uint8_t> block(map.size_of(0));
         if (!block) return q_err(Q_ERR_WSFULL);
@@ -172,10 +176,9 @@ struct data_file {
         const bool mappable =
             type != TAL_B8 && (what.at == vector_head || what.at == enum_head); // booleans are checked
         if (n >= worth_mapping && mappable) {
-            if (ref mapped = zipped ? q_column_map_zipped(file, what.at, type, count)
-                                    : q_column_map(file.get(), what.at, type, count)) {
-                return mapped;
-            }
+            std::optional<ref> mapped = zipped ? q_column_map_zipped(file, what.at, type, count)
+                                               : q_column_map(file.get(), what.at, type, count);
+            if (mapped) return std::move(*mapped);
         }
         if (zipped) {
             q_mapped_file packed;
@@ -251,8 +254,7 @@ ref read_nested(const data_file& f, const std::string& path) {
 
 ref read_data(const std::string& path) {
     data_file f;
-    ref problem = f.open(path);
-    if (problem) return problem;
+    if (failure problem = f.open(path)) return problem;
     const layout& what = f.what;
     switch (what.kind) {
     case layout::object: return read_object(f, path);
@@ -305,8 +307,7 @@ ref q_wirefile_read_column(const std::string& path) {
 
 ref q_wirefile_empty_column(const std::string& path) {
     data_file f;
-    ref problem = f.open(path);
-    if (problem) return problem;
+    if (failure problem = f.open(path)) return problem;
     switch (f.what.kind) {
     case layout::object: break;
     case layout::vector: return tal_vec_new(f.what.type, 0);
@@ -345,7 +346,7 @@ std::string q_enum_head(std::string_view domain, int64_t count) {
     return head.replace(enum_head - 16, 16, tail);
 }
 
-ref q_wirefile_image(tal_t* x, q_file_image* out) {
+failure q_wirefile_image(tal_t* x, q_file_image* out) {
     if (x->type == TAL_ENUM) {
         out->head = q_enum_head(tal_sym_text(tal_enum_domain(x)), x->len);
         if (out->head.empty()) return q_err(Q_ERR_TYPE);
@@ -361,25 +362,26 @@ ref q_wirefile_image(tal_t* x, q_file_image* out) {
         x = out->body;
     }
     out->items = {static_cast<const uint8_t*>(tal_raw_data(x)), size_t(x->len) * tal_width(x)};
-    return ref();
+    return {};
 }
 
-ref q_wirefile_put(q_io_batch& batch, const std::string& path, const q_file_image& image, const q_io_zip_how& how) {
+failure q_wirefile_put(q_io_batch& batch, const std::string& path, const q_file_image& image, const q_io_zip_how& how) {
     if (!how.algorithm) return batch.write(path, {q_bytes(image.head), image.items});
     std::string whole = image.head;
     if (image.count_at) std::fill_n(whole.begin() + long(image.count_at), 8, '\0');
     whole.append(q_chars(image.items));
     const ref file = q_io_zip(q_bytes(whole), how);
-    return file.failed() ? file.share() : batch.write(path, {{tal_data<uint8_t>(file), size_t(file->len)}});
+    if (file.failed()) return file.share();
+    return batch.write(path, {{tal_data<uint8_t>(file), size_t(file->len)}});
 }
 
-ref q_wirefile_put_attr(q_io_batch& batch, const std::string& path, tal_t* x, const q_file_image& image) {
-    if (path.ends_with(".vlattr")) return ref();
+failure q_wirefile_put_attr(q_io_batch& batch, const std::string& path, tal_t* x, const q_file_image& image) {
+    if (path.ends_with(".vlattr")) return {};
     const std::string beside = path + ".vlattr";
     const char letter = q_attr_letter(x);
     if (!is_plain(x->type) || !letter || letter == 's') {
         batch.remove(beside);
-        return ref();
+        return {};
     }
     constexpr size_t looked_at = 4096;
     const size_t size = image.head.size() + image.items.size();
@@ -393,33 +395,34 @@ ref q_wirefile_put_attr(q_io_batch& batch, const std::string& path, tal_t* x, co
                                                    tal_i64(int64_t(size)), tal_i64(int64_t(hash >> 1))));
     if (facts.failed()) return facts.share();
     q_file_image note;
-    ref problem = q_wirefile_image(facts, &note);
-    return problem ? std::move(problem) : q_wirefile_put(batch, beside, note, {});
+    if (failure problem = q_wirefile_image(facts, &note)) return problem;
+    return q_wirefile_put(batch, beside, note, {});
 }
 
 // ---- appending ---------------------------------------------------------------------------------
 
-ref q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how) {
+failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how) {
     q_file_image image;
-    ref problem = q_wirefile_image(value, &image);
+    failure problem = q_wirefile_image(value, &image);
     if (problem) return problem;
     q_io_batch batch;
     problem = q_wirefile_put(batch, path, image, how);
     if (!problem && !how.algorithm) problem = q_wirefile_put_attr(batch, path, value, image);
-    return problem ? std::move(problem) : batch.commit();
+    if (problem) return problem;
+    return batch.commit();
 }
 
 namespace {
 
-ref texts_of(tal_t* symbols, std::string* out) {
+failure texts_of(tal_t* symbols, std::string* out) {
     for (int64_t i = 0; i < (symbols->type < 0 ? 1 : symbols->len); ++i) {
         if (!q_put_symbol(tal_sym_text(symbols->type < 0 ? symbols->i64 : tal_sym_at(symbols, i)), out))
             return q_err(Q_ERR_DOMAIN);
     }
-    return ref();
+    return {};
 }
 
-ref bodies_of(tal_t* value, std::string* out, int64_t* added) {
+failure bodies_of(tal_t* value, std::string* out, int64_t* added) {
     *added = q_is_list(value) ? value->len : 1;
     for (int64_t i = 0; i < *added; ++i) {
         const ref item = q_is_list(value) ? q_item(value, i) : share(value);
@@ -427,7 +430,7 @@ ref bodies_of(tal_t* value, std::string* out, int64_t* added) {
         if (body.failed()) return body.share();
         out->append(tal_data<char>(body), size_t(body->len));
     }
-    return ref();
+    return {};
 }
 
 // Whether items that follow the last one of a sorted file leave it sorted.
@@ -461,8 +464,8 @@ bool q_put_symbol(std::string_view text, std::string* out) {
     return true;
 }
 
-ref q_file_growth::write(const std::string& path, int64_t size, byte_span bytes, int64_t head_at,
-                         std::string_view head) {
+failure q_file_growth::write(const std::string& path, int64_t size, byte_span bytes, int64_t head_at,
+                             std::string_view head) {
     grown g{tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE), size, head_at, std::string(head.size(), '\0')};
     if (!g.file || pread(g.file.get(), g.head.data(), g.head.size(), head_at) != ssize_t(g.head.size()))
         return q_err(Q_ERR_IO);
@@ -471,7 +474,8 @@ ref q_file_growth::write(const std::string& path, int64_t size, byte_span bytes,
     const bool whole = lseek(file.get(), size, SEEK_SET) == size &&
                        tal_file_write(file, bytes.data(), bytes.size()) == TAL_OK &&
                        pwrite(file.get(), head.data(), head.size(), head_at) == ssize_t(head.size());
-    return whole ? ref() : q_err(Q_ERR_IO);
+    if (!whole) return q_err(Q_ERR_IO);
+    return {};
 }
 
 q_file_growth::~q_file_growth() {
@@ -481,17 +485,17 @@ q_file_growth::~q_file_growth() {
     }
 }
 
-ref q_file_growth::add(const std::string& path, tal_t* value, bool* added) {
+failure q_file_growth::add(const std::string& path, tal_t* value, bool* added) {
     *added = false;
     data_file f;
-    ref problem = f.open(path);
+    failure problem = f.open(path);
     if (problem) return problem;
     const layout& what = f.what;
-    if (f.zipped || what.attribute > 1) return ref();
+    if (f.zipped || what.attribute > 1) return {};
     if (what.kind == layout::object) {
         std::string bytes, head;
         int64_t more = 0;
-        if (what.attribute) return ref();
+        if (what.attribute) return {};
         if (what.type == TAL_SYM && (value->type == TAL_SYM || value->type == -TAL_SYM)) {
             problem = texts_of(value, &bytes);
         } else if (what.type == TAL_LIST) {
@@ -500,12 +504,13 @@ ref q_file_growth::add(const std::string& path, tal_t* value, bool* added) {
             const int32_t count = int32_t(what.count + more);
             head.assign(reinterpret_cast<const char*>(&count), 4);
         } else {
-            return ref();
+            return {};
         }
         *added = true;
-        return problem ? std::move(problem) : write(path, f.size, q_bytes(bytes), 4, head);
+        if (problem) return problem;
+        return write(path, f.size, q_bytes(bytes), 4, head);
     }
-    if (what.head_at < 0) return ref();
+    if (what.head_at < 0) return {};
 
     q_nested_items nested_items;
     byte_span bytes;
@@ -521,8 +526,8 @@ ref q_file_growth::add(const std::string& path, tal_t* value, bool* added) {
         if (problem) return problem;
         bytes = {reinterpret_cast<const uint8_t*>(nested_items.ends.data()), nested_items.ends.size() * 8};
     } else {
-        if (value->type != what.type) return ref();
-        if (what.kind == layout::enumeration && tal_sym_text(tal_enum_domain(value)) != what.domain) return ref();
+        if (value->type != what.type) return {};
+        if (what.kind == layout::enumeration && tal_sym_text(tal_enum_domain(value)) != what.domain) return {};
         bytes = {static_cast<const uint8_t*>(tal_raw_data(value)), size_t(value->len) * tal_width(value)};
     }
     uint8_t head[16];
@@ -533,7 +538,7 @@ ref q_file_growth::add(const std::string& path, tal_t* value, bool* added) {
     return write(path, f.size, bytes, what.head_at, q_chars({head, 16}));
 }
 
-ref q_nested_items::gather(tal_t* list, int64_t start) {
+failure q_nested_items::gather(tal_t* list, int64_t start) {
     if (list->type != TAL_LIST && list->type != TAL_STR) return q_err(Q_ERR_TYPE);
     type = 0;
     for (int64_t i = 0; i < list->len; ++i) {
@@ -552,28 +557,28 @@ ref q_nested_items::gather(tal_t* list, int64_t start) {
         ends.push_back(start + int64_t(data.size()));
     }
     if (!type) type = TAL_CHARV;
-    return ref();
+    return {};
 }
 
-ref q_wirefile_append_path(const std::string& path, tal_t* value) {
-    ref refused = q_io_write_refused(path);
-    if (refused) return refused;
+failure q_wirefile_append_path(const std::string& path, tal_t* value) {
+    if (failure refused = q_io_write_refused(path)) return refused;
     if (path.ends_with('/')) return q_splay_append(path, value);
     struct stat about;
     const bool there = stat(path.c_str(), &about) == 0;
     if (there && !S_ISREG(about.st_mode)) return q_err(Q_ERR_TYPE);
     if (!there || about.st_size == 0) {
-        const ref items = value->type < 0 ? q_enlist_wrap(&value, 1) : share(value);
-        return items.failed() ? items.share() : q_wirefile_write(path, items, q_wirefile_default_zip());
+        const ref items = value->type < 0 ? q_collect(&value, 1) : share(value);
+        if (items.failed()) return items.share();
+        return q_wirefile_write(path, items, q_wirefile_default_zip());
     }
     unlink((path + ".vlattr").c_str());
     q_file_growth growth;
     bool added;
-    ref problem = growth.add(path, value, &added);
+    failure problem = growth.add(path, value, &added);
     if (problem) return problem;
     if (added) {
         growth.keep();
-        return ref();
+        return {};
     }
     data_file f;
     problem = f.open(path);
@@ -587,11 +592,13 @@ ref q_wirefile_append_path(const std::string& path, tal_t* value) {
     if (f.zipped) problem = q_io_zip_setting(path, &how);
     if (problem) return problem;
     const ref both = combined(path, value);
-    return both.failed() ? both.share() : q_wirefile_write(path, both, how);
+    if (both.failed()) return both.share();
+    return q_wirefile_write(path, both, how);
 }
 
 ref q_wirefile_append(tal_t* target, tal_t* value) {
     if (!q_io_is_fsym(target)) return q_err(Q_ERR_TYPE);
-    ref problem = q_catch_full([&] { return q_wirefile_append_path(q_io_file_path(target), value); });
-    return problem ? std::move(problem) : share(target);
+    failure problem = q_catch_full([&] { return q_wirefile_append_path(q_io_file_path(target), value); });
+    if (problem) return problem;
+    return share(target);
 }

@@ -17,9 +17,8 @@
 
 ref q_wirefile_read_column(const std::string& path);  // also of a directory that ends with a slash: its table
 ref q_wirefile_empty_column(const std::string& path); // without items, but of the file's type
-// These answer null, or the error.
-ref q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how);
-ref q_wirefile_append_path(const std::string& path, tal_t* value);
+failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how);
+failure q_wirefile_append_path(const std::string& path, tal_t* value);
 
 // How new files are compressed where nothing else is said.
 q_io_zip_how q_wirefile_default_zip();
@@ -31,19 +30,19 @@ struct q_file_image {
     byte_span items;
     size_t count_at = 0; // where `head` has the count; compressed files leave it to the length of the data
 };
-ref q_wirefile_image(tal_t* value, q_file_image* out); // null, or the error
+failure q_wirefile_image(tal_t* value, q_file_image* out);
 std::string q_vector_head(uint8_t type, bool sorted, int64_t count);
 std::string q_enum_head(std::string_view domain, int64_t count); // empty for a name that cannot be one
-ref q_wirefile_put(q_io_batch& batch, const std::string& path, const q_file_image& image, const q_io_zip_how& how);
+failure q_wirefile_put(q_io_batch& batch, const std::string& path, const q_file_image& image, const q_io_zip_how& how);
 // The attribute of a vector in a file of its own, `name.vlattr`.
-ref q_wirefile_put_attr(q_io_batch& batch, const std::string& path, tal_t* value, const q_file_image& image);
+failure q_wirefile_put_attr(q_io_batch& batch, const std::string& path, tal_t* value, const q_file_image& image);
 
 // Lists within a column: where each ends, and the items of all.
 struct q_nested_items {
     int8_t type = 0; // of the items
     std::vector<int64_t> ends;
     std::string data;
-    ref gather(tal_t* list, int64_t start = 0); // behind so many bytes. Null; 'type for items that cannot lie so
+    failure gather(tal_t* list, int64_t start = 0); // behind so many bytes. 'type for items that cannot lie so
 };
 
 bool q_put_symbol(std::string_view text, std::string* out); // with its zero; false when there is one within
@@ -51,8 +50,8 @@ bool q_put_symbol(std::string_view text, std::string* out); // with its zero; fa
 // Values added behind those in files. Unless they are kept, all the files become again what they were.
 class q_file_growth {
 public:
-    ref add(const std::string& path, tal_t* value,
-            bool* added); // `added` stays false where the file must be written anew
+    failure add(const std::string& path, tal_t* value,
+                bool* added); // `added` stays false where the file must be written anew
     void keep() { files.clear(); }
     ~q_file_growth();
 
@@ -62,7 +61,7 @@ private:
         int64_t size, head_at;
         std::string head;
     };
-    ref write(const std::string& path, int64_t size, byte_span bytes, int64_t head_at, std::string_view head);
+    failure write(const std::string& path, int64_t size, byte_span bytes, int64_t head_at, std::string_view head);
     std::vector<grown> files;
 };
 
@@ -71,9 +70,8 @@ private:
 ref q_splay_read(const std::string& directory);
 // Some columns of the table in a directory, which need not be there yet: `flip `a`b!`:db/t/`.
 ref q_splay_flip(tal_t* names, tal_t* directory);
-ref q_splay_write(const std::string& directory, std::string domain, tal_t* table,
-                  const q_io_zip_how& how); // null, or the error
-ref q_splay_append(const std::string& directory, tal_t* rows);
+failure q_splay_write(const std::string& directory, std::string domain, tal_t* table, const q_io_zip_how& how);
+failure q_splay_append(const std::string& directory, tal_t* rows);
 
 // The place of each symbol in the list that a file held when it was looked at.
 struct q_symbol_places {
@@ -96,10 +94,10 @@ public:
     q_domain_file(const q_domain_file&) = delete;
     ~q_domain_file();
 
-    ref open(const std::string& path); // null, or the error
-    ref enumerate(tal_t* symbols);     // their positions, as an enumeration; new ones get a place
-    ref commit();                      // writes what is new
-    ref bind();                        // the list becomes the variable of its name
+    failure open(const std::string& path);
+    ref enumerate(tal_t* symbols); // their positions, as an enumeration; new ones get a place
+    failure commit();              // writes what is new
+    failure bind();                // the list becomes the variable of its name
 
 private:
     std::string path;

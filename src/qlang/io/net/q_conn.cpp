@@ -103,7 +103,7 @@ struct facts {
     std::vector<uint8_t> compressed;
     std::vector<int64_t> messages, bytes;
 
-    ref add(int64_t handle) { // null, or the error
+    failure add(int64_t handle) {
         const q_connection_ref c = q_ipc_find(handle);
         const bool is_file = handle == int(handle) && q_open_files.count(int(handle));
         if (!c) return q_err(is_file ? Q_ERR_TYPE : Q_ERR_DOMAIN);
@@ -138,8 +138,7 @@ ref q_conn_bang38(tal_t* x) {
     for (int64_t i = 0; i < (one ? 1 : x->len); ++i) {
         const ref handle = one ? share(x) : collection_elem(x, i);
         if (!q_type_is_int_atom(handle)) return q_err(Q_ERR_TYPE);
-        ref error = found.add(q_type_as_i64(handle));
-        if (error) return error;
+        if (failure problem = found.add(q_type_as_i64(handle))) return problem;
     }
     column columns[] = {{"p", items(TAL_CHARV, found.protocol)},
                         {"f", items(TAL_CHARV, found.family)},

@@ -57,8 +57,8 @@ ref write_file(q_open_file& to, tal_t* x, bool newline) {
             add();
         }
     } else {
-        ref error = q_wirefile_append_path(to.place, x);
-        return error ? std::move(error) : share(x);
+        if (failure problem = q_wirefile_append_path(to.place, x)) return problem;
+        return share(x);
     }
     return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_err(Q_ERR_IO);
 }

@@ -8,8 +8,8 @@
 
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_handles.h"
+#include "qlang/io/net/q_sys_listen.h"
 #include "qlang/session/q_dotz.h"
-#include "qlang/session/q_sys.h"
 #include "qlang/values/q_type.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
@@ -55,8 +55,8 @@ bool is_ourselves(const q_target& target) {
         uint32_t address;
         return tal_sock_resolve4(target.host.c_str(), &address) == 0 && address == q_sys_listen_ip();
     }
-    const ref name = q_dotz_resolve(tal_sym_intern(".z.h"));
-    return target.host == "localhost" || target.host == "127.0.0.1" || target.host == tal_sym_text(name->i64);
+    const std::optional<ref> name = q_dotz_resolve(tal_sym_intern(".z.h"));
+    return target.host == "localhost" || target.host == "127.0.0.1" || target.host == tal_sym_text((*name)->i64);
 }
 
 ref open_file(const q_target& target) {

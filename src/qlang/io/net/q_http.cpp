@@ -1,12 +1,14 @@
+// A request is read strictly: what two programs could read in two ways is refused. Its method chooses the callback;
+// what that leaves goes to the documents (q_http_docs.cpp). Responses are compressed for those who take it.
 #include "qlang/io/net/q_http.h"
 
 #include <algorithm>
 #include <charconv>
 #include <cstring>
 
-#include "qlang/io/files/q_gz.h"
 #include "qlang/io/net/q_http_docs.h"
-#include "qlang/ops/q_codec.h"
+#include "qlang/io/wire/q_codec.h"
+#include "qlang/io/wire/q_gz.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "vec/vec.h"
@@ -62,9 +64,10 @@ ref plain(const std::string& first_lines, std::string_view body) {
 
 // ---- callbacks ---------------------------------------------------------------------------------
 
-ref handler(std::string_view name) {
+std::optional<ref> handler(std::string_view name) {
     tal_t* bound = q_env_peek(tal_sym_find(name));
-    return bound ? share(bound) : ref();
+    if (bound) return share(bound);
+    return std::nullopt;
 }
 
 ref target_text(const q_http_head& request) {
@@ -86,13 +89,13 @@ ref with_headers(ref first, const q_http_head& request) {
     return tal_list_push(tal_list_push(tal_list_new(2), std::move(first)), header_dictionary(request));
 }
 
-// What the handler answers is the whole response. Null: it leaves the request to others.
-ref call(const char* name, const ref& function, const ref& argument, bool may_decline) {
+// What the handler answers is the whole response. Nothing: it leaves the request to others.
+std::optional<ref> call(const char* name, const ref& function, const ref& argument, bool may_decline) {
     if (argument.failed()) return q_http_status(500);
     ref answer = q_apply1(function, argument);
     std::string_view text;
     if (q_text_of(answer, &text)) return answer->type == TAL_CHARV ? std::move(answer) : tal_charv(text);
-    if (may_decline && tal_is_null(answer)) return {};
+    if (may_decline && tal_is_null(answer)) return std::nullopt;
     const std::string kind = answer.failed() ? "an error" : "a non-string";
     q_console_write_err("http: " + std::string(name) + " returned " + kind + " - sending 500", true);
     return q_http_status(500);
@@ -146,24 +149,25 @@ ref compressed(ref response) {
 
 ref get(const q_http_head& request) {
     if (request.find("Upgrade")) return q_http_status(501);
-    if (const ref function = handler(".z.ph"); function) {
-        ref answer = call(".z.ph", function, with_headers(target_text(request), request), true);
-        if (answer) return accepts_gzip(request) ? compressed(std::move(answer)) : std::move(answer);
+    if (const std::optional<ref> function = handler(".z.ph")) {
+        std::optional<ref> answer = call(".z.ph", *function, with_headers(target_text(request), request), true);
+        if (answer) return accepts_gzip(request) ? compressed(std::move(*answer)) : std::move(*answer);
     }
     return q_http_document(request.target);
 }
 
 ref post(const q_http_head& request, std::string_view body) {
-    const ref function = handler(".z.pp");
-    return function ? call(".z.pp", function, with_headers(tal_charv(body), request), false) : q_http_status(501);
+    const std::optional<ref> function = handler(".z.pp");
+    if (!function) return q_http_status(501);
+    return *call(".z.pp", *function, with_headers(tal_charv(body), request), false);
 }
 
 ref change(const q_http_head& request) {
-    const ref function = handler(".z.pm");
+    const std::optional<ref> function = handler(".z.pm");
     if (!function) return q_http_status(501);
     ref argument = tal_list_push(tal_list_new(3), tal_sym(tal_sym_intern(request.method)));
     argument = tal_list_push(std::move(argument), target_text(request));
-    return call(".z.pm", function, tal_list_push(std::move(argument), header_dictionary(request)), false);
+    return *call(".z.pm", *function, tal_list_push(std::move(argument), header_dictionary(request)), false);
 }
 
 } // namespace
@@ -238,13 +242,13 @@ ref q_http_challenge() {
     return plain("401 Unauthorized\r\nWWW-Authenticate: Basic realm=\"vorlen\"", "401 Unauthorized\n");
 }
 
-ref q_http_authenticate(const q_http_head& request, bool needs_password, bool* asked) {
-    const ref function = handler(".z.ac");
-    *asked = bool(function);
-    if (!function) return {};
+std::optional<ref> q_http_authenticate(const q_http_head& request, bool needs_password, bool* asked) {
+    const std::optional<ref> function = handler(".z.ac");
+    *asked = function.has_value();
+    if (!function) return std::nullopt;
     const ref argument = with_headers(target_text(request), request);
     if (argument.failed()) return q_http_status(500);
-    const ref answer = q_apply1(function, argument);
+    const ref answer = q_apply1(*function, argument);
     const auto refuse = [](const char* what) {
         q_console_write_err("http: .z.ac returned " + std::string(what) + " - 500", true);
         return q_http_status(500);
@@ -258,9 +262,11 @@ ref q_http_authenticate(const q_http_head& request, bool needs_password, bool* a
         return refuse("a malformed value");
     switch (q_type_as_i64(status)) {
     case 0: return q_http_challenge();
-    case 1: return {};
+    case 1: return std::nullopt;
     case 2: return tal_charv(text);
-    case 4: return needs_password ? q_http_status(401) : ref();
+    case 4:
+        if (needs_password) return q_http_status(401);
+        return std::nullopt;
     default: return refuse("an unknown status");
     }
 }

@@ -2,6 +2,7 @@
 // answer requests; what they leave is looked for among the documents under `.h.HOME`.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,5 +34,5 @@ bool q_http_credentials(const q_http_head& request, std::string* user, std::stri
 ref q_http_status(int status); // a response that says no more
 ref q_http_challenge();        // asks for user and password
 ref q_http_respond(const q_http_head& request, std::string_view body);
-// What `.z.ac` says about a request: null lets it through, else the response. `asked`: there is such a function.
-ref q_http_authenticate(const q_http_head& request, bool needs_password, bool* asked);
+// What `.z.ac` says about a request: nothing lets it through, else the response. `asked`: there is such a function.
+std::optional<ref> q_http_authenticate(const q_http_head& request, bool needs_password, bool* asked);

@@ -113,8 +113,9 @@ std::string content_type(std::string_view path) {
     for (char& c : extension) c = char(tolower(uint8_t(c)));
     const int64_t known = tal_sym_find(extension); // a stranger's text makes no symbol
     if (known < 0) return unknown;
-    const ref key = tal_sym(known), type = tal_dict_get(types, key);
-    return setting(type, 63, unknown);
+    const ref key = tal_sym(known);
+    const std::optional<ref> type = tal_dict_get(types, key);
+    return type ? setting(*type, 63, unknown) : unknown;
 }
 
 } // namespace

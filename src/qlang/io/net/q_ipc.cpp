@@ -1,3 +1,6 @@
+// One connection is a selector in the event loop. `on_read` gathers what arrives, `step` takes one whole message out
+// of it, `serve` evaluates and answers. The first bytes tell a login from an HTTP request. What the other side does not
+// take yet waits in a queue; who is too slow for too long is cut off.
 #include "qlang/io/net/q_ipc.h"
 
 #include <algorithm>
@@ -37,16 +40,17 @@ void close_now(q_connection& c) {
 
 // ---- callbacks that users bind in .z -----------------------------------------------------------
 
-ref callback(std::string_view name) { // null when it is not set
+std::optional<ref> callback(std::string_view name) { // when it is set
     tal_t* bound = q_env_peek(tal_sym_find(name));
-    return bound && q_is_fn(bound) ? share(bound) : ref();
+    if (bound && q_is_fn(bound)) return share(bound);
+    return std::nullopt;
 }
 
 void tell(q_connection& c, const std::string& name, const ref& argument) {
-    const ref function = callback(name);
+    const std::optional<ref> function = callback(name);
     if (!function || argument.failed()) return;
     const q_ipc_serving serving(&c, false);
-    const ref answer = q_apply1(function, argument);
+    const ref answer = q_apply1(*function, argument);
     if (answer.failed())
         q_console_write_err("ipc: " + name + " hook raised an error (handle=" + std::to_string(c.handle) + ")", true);
 }
@@ -150,12 +154,12 @@ bool says_yes(const tal_t* x) {
 
 bool is_admitted(q_connection& c, std::string_view password) {
     if (c.needs_password && !q_ipc_password_ok(c.user, password)) return false;
-    const ref function = callback(".z.pw");
+    const std::optional<ref> function = callback(".z.pw");
     if (!function) return true;
     const ref user = tal_sym(tal_sym_intern(c.user)), secret = tal_charv(password);
     if (secret.failed()) return false;
     const q_ipc_serving serving(&c, false);
-    const ref answer = q_apply2(function, user, secret);
+    const ref answer = q_apply2(*function, user, secret);
     if (answer.failed()) q_console_write_err("ipc: .z.pw hook raised an error - rejecting", true);
     return !answer.failed() && says_yes(answer);
 }
@@ -165,35 +169,35 @@ bool speaks_http(const q_connection& c) {
     return q_http_is_request({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
-// One request, one response. Null as long as some of it is missing.
-ref answer_http(q_connection& c, std::string_view text) {
+// One request, one response. Nothing as long as some of it is missing.
+std::optional<ref> answer_http(q_connection& c, std::string_view text) {
     q_http_head request;
     size_t body = 0;
     int status = q_http_read_head(text, &request);
     if (status == 200) status = q_http_body_size(request, &body);
-    if (status != 200) return status ? q_http_status(status) : ref();
+    if (status == 0) return std::nullopt;
+    if (status != 200) return q_http_status(status);
     if (!c.admitted) {
         std::string password;
-        const bool needs_password = c.needs_password || callback(".z.pw").get() != nullptr;
+        const bool needs_password = c.needs_password || callback(".z.pw").has_value();
         const bool named = q_http_credentials(request, &c.user, &password);
         bool asked;
         const q_ipc_serving serving(&c, false);
-        ref refusal = q_http_authenticate(request, needs_password, &asked);
-        if (refusal) return refusal;
+        if (std::optional<ref> refusal = q_http_authenticate(request, needs_password, &asked)) return refusal;
         if (!asked && needs_password && !(named && is_admitted(c, password))) return q_http_challenge();
         c.admitted = true;
         set_deadline(c, stalled_ms);
     }
-    if (text.size() - request.size < body) return {};
+    if (text.size() - request.size < body) return std::nullopt;
     const q_ipc_serving serving(&c, c.restricted);
     return q_http_respond(request, text.substr(request.size, body));
 }
 
 bool serve_http(q_connection& c) {
     const byte_span bytes = c.inbox.unread();
-    const ref response = answer_http(c, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    const std::optional<ref> response = answer_http(c, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     if (!response || c.closed) return false;
-    if (response.failed() || !q_ipc_send(c, response)) close_now(c);
+    if (response->failed() || !q_ipc_send(c, *response)) close_now(c);
     else leave(c);
     return false;
 }
@@ -227,9 +231,9 @@ bool log_in(q_connection& c) {
 // ---- messages ----------------------------------------------------------------------------------
 
 ref evaluate(tal_t* value, q_wire_type type) {
-    const ref function = callback(type == Q_WIRE_SYNC ? ".z.pg" : ".z.ps");
+    const std::optional<ref> function = callback(type == Q_WIRE_SYNC ? ".z.pg" : ".z.ps");
     if (!function) return q_ctx_remote_value(value);
-    ref answer = q_apply1(function, value);
+    ref answer = q_apply1(*function, value);
     if (answer.failed() && type == Q_WIRE_ASYNC) q_console_write_err("ipc: .z.ps hook raised an error", true);
     return answer;
 }
@@ -249,7 +253,7 @@ void serve(q_connection& c, const ref& value, q_wire_type type) {
 
 // What came is no value, whoever sent it.
 void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
-    if (const ref function = callback(".z.bm"); function) {
+    if (callback(".z.bm")) {
         ref both = tal_list_push(tal_list_new(2), tal_i32(c.handle));
         if (!both.failed()) both = tal_list_push(std::move(both), bytes.share());
         tell(c, ".z.bm", both);

@@ -13,7 +13,7 @@
 #include <memory>
 #include <string>
 
-#include "qlang/io/files/q_wire.h"
+#include "qlang/io/wire/q_wire.h"
 #include "qlang/run/q_env.h"
 #include "runtime/loop.h"
 

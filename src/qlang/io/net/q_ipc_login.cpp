@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "qlang/io/net/q_ipc.h"
-#include "qlang/ops/q_codec.h"
+#include "qlang/io/wire/q_codec.h"
 #include "runtime/file.h"
 #include "vec/vec.h"
 

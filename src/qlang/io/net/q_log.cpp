@@ -2,7 +2,7 @@
 #include "qlang/io/net/q_log.h"
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
-#include "qlang/io/files/q_wire.h"
+#include "qlang/io/wire/q_wire.h"
 #include "qlang/ops/q_value.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/file.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t header_bytes = 8;
 
-ref open_journal(const std::string& path, q_mapped_file* journal) {
+failure open_journal(const std::string& path, q_mapped_file* journal) {
     switch (tal_path_is(path.c_str())) {
     case TAL_PATH_FILE: break;
     case TAL_PATH_DIR: return q_err(Q_ERR_NYI);
@@ -20,8 +20,9 @@ ref open_journal(const std::string& path, q_mapped_file* journal) {
     const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
     if (!file) return q_err(Q_ERR_IO);
     const bool whole = journal->open(file) && journal->bytes.size() >= header_bytes;
-    return whole && journal->bytes[0] == 0xff && journal->bytes[1] == 0x01 && !journal->bytes[2] ? ref()
-                                                                                                 : q_err(Q_ERR_CORRUPT);
+    if (!whole || journal->bytes[0] != 0xff || journal->bytes[1] != 0x01 || journal->bytes[2])
+        return q_err(Q_ERR_CORRUPT);
+    return {};
 }
 
 // As if the message had just arrived.
@@ -33,8 +34,7 @@ ref run(tal_t* message) {
 
 ref replay(const std::string& path, int64_t wanted) {
     q_mapped_file journal;
-    ref problem = open_journal(path, &journal);
-    if (problem) return problem;
+    if (failure problem = open_journal(path, &journal)) return problem;
     const byte_span all = journal.bytes;
     const bool only_count = wanted == -2;
     int64_t count = 0;

@@ -1,4 +1,6 @@
 // Where the process listens: the address that \p and -p take, and the listener in the event loop.
+#include "qlang/io/net/q_sys_listen.h"
+
 #include <algorithm>
 #include <charconv>
 #include <numeric>
@@ -6,7 +8,6 @@
 #include <vector>
 
 #include "qlang/io/net/q_ipc.h"
-#include "qlang/session/q_sys.h"
 #include "runtime/loop.h"
 #include "runtime/socket.h"
 

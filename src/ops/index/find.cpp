@@ -1,0 +1,357 @@
+// The shortest way that answers: an attribute or index of the column, a plain scan for one value, else a hash table
+// of the rows. With fewer probes than rows the table holds the probes, and the rows run past it.
+#include "ops/index/find.h"
+
+#include <algorithm>
+#include <atomic>
+#include <string>
+
+#include "ops/index/index.h"
+#include "ops/index/keyed_rows.h"
+#include "ops/keys/row_groups.h"
+#include "ops/order/sort.h"
+#include "ops/rows/fill.h"
+#include "ops/rows/gather.h"
+#include "runtime/pool.h"
+
+namespace {
+
+bool is_column(const tal_t* x) { return x && (x->type == TAL_LIST || tal_is_vector(x)); }
+
+// An atom as a column of one item; a list's slot keeps the value as it is.
+ref one_item(tal_t* x) {
+    if (tal_is_atom(x) && x->type > -TAL_ENUM) {
+        return with_type(x->type, [&]<class T>(type_tag<T>) {
+            auto item = atom_item<T>(x);
+            return tal_vec_from_raw(T::code, &item, 1);
+        });
+    }
+    ref list = tal_list_new(1);
+    if (list.failed()) return list;
+    return tal_list_append(std::move(list), x);
+}
+
+// The first row whose word is `wanted`: a plain loop, in blocks so that it stops soon after the hit.
+int64_t scan(const key_rows& keys, const key_rows& probe, int64_t probe_row) {
+    uint64_t wanted;
+    probe.words(probe_row, 1, &wanted);
+    int64_t n = keys.len();
+    std::atomic<int64_t> found = n;
+    auto part = [&](uint32_t, int64_t start, int64_t end) {
+        constexpr int64_t block = 1024;
+        uint64_t made[block];
+        for (int64_t at = start; at < end && at < found; at += block) {
+            int64_t m = std::min(block, end - at);
+            const uint64_t* word = keys.in_place() ? keys.in_place() + at : made;
+            if (word == made) keys.words(at, m, made);
+            uint64_t any = 0;
+            for (int64_t i = 0; i < m; ++i) any |= word[i] == wanted;
+            if (!any) continue;
+            for (int64_t i = 0; i < m; ++i) {
+                if (word[i] != wanted || !keys.same(at + i, probe, probe_row)) continue;
+                for (int64_t best = found; at + i < best && !found.compare_exchange_weak(best, at + i);) {
+                }
+                return;
+            }
+        }
+    };
+    if (n <= 8 * tal_task_items) part(0, 0, n);
+    else parallel_range(n, part);
+    return found < n ? found.load() : -1;
+}
+
+// The first of n items that equals `wanted`, or -1: whole blocks are compared before any is looked at.
+template <class T>
+int64_t first_equal(const typename T::item* x, int64_t n, const typename T::item& wanted) {
+    using item = typename T::item;
+    auto search = [=](auto equal) -> int64_t {
+        constexpr int64_t block = 256;
+        int64_t start = 0;
+        for (; start + block <= n; start += block) {
+            std::conditional_t<sizeof(item) == 8, uint64_t, uint32_t> any = 0;
+            for (int64_t i = start; i < start + block; ++i) any |= equal(x[i]);
+            if (any) break;
+        }
+        const item* found = std::find_if(x + start, x + n, equal);
+        return found == x + n ? -1 : found - x;
+    };
+    if (T::is_float && T::is_null(wanted)) return search([](const item& i) { return i != i; });
+    return search([wanted](const item& i) { return i == wanted; });
+}
+
+// For each probe the first equal row of the keys, or -1.
+tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
+    int64_t n = keys.len(), m = probes.len();
+    if (n == 0 || m == 0) {
+        std::fill(out, out + m, -1);
+        return TAL_OK;
+    }
+    if (m <= 4) {
+        for (int64_t i = 0; i < m; ++i) out[i] = scan(keys, probes, i);
+        return TAL_OK;
+    }
+    row_table table;
+    if (m >= n) {
+        if (tal_err_t status = table.build(keys)) return status;
+        bool done = parallel_range(
+            m, [&](uint32_t, int64_t start, int64_t end) { table.find(probes, start, end - start, out + start); });
+        return done ? TAL_OK : TAL_ERR_CANCEL;
+    }
+    // Fewer probes than rows: the table holds the probes, the rows run past it, and each slot
+    // remembers the earliest row that hit it.
+    if (tal_err_t status = table.build(probes)) return status;
+    buffer<int64_t> hit(m);
+    if (!hit) return TAL_ERR_OOM;
+    std::fill(&hit[0], &hit[m], n);
+    bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        constexpr int64_t block = 512;
+        int64_t probe[block];
+        for (int64_t at = start; at < end; at += block) {
+            int64_t some = std::min(block, end - at);
+            table.find(keys, at, some, probe);
+            for (int64_t i = 0; i < some; ++i) {
+                if (probe[i] < 0) continue;
+                int64_t& first = hit[probe[i]];
+                for (int64_t seen = __atomic_load_n(&first, __ATOMIC_RELAXED);
+                     at + i < seen &&
+                     !__atomic_compare_exchange_n(&first, &seen, at + i, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);) {
+                }
+            }
+        }
+    });
+    // Equal probes share the slot of the first of them.
+    done = done && parallel_range(m, [&](uint32_t, int64_t start, int64_t end) {
+               table.find(probes, start, end - start, out + start);
+               for (int64_t i = start; i < end; ++i) out[i] = hit[out[i]] < n ? hit[out[i]] : -1;
+           });
+    return done ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+ref misses_as_null(ref rows) {
+    int64_t* row = tal_data<int64_t>(rows);
+    return fill_items(std::move(rows), [row](int64_t start, int64_t end) {
+        bool missing = false;
+        for (int64_t i = start; i < end; ++i) {
+            const int64_t miss = row[i] >> 63; // all bits or none
+            row[i] = (row[i] & ~miss) | (INT64_MIN & miss);
+            missing |= miss;
+        }
+        return missing;
+    });
+}
+
+ref positions(const key_rows& keys, const key_rows& probes) {
+    ref answer = tal_vec_of_len(TAL_I64, probes.len());
+    if (answer.failed()) return answer;
+    if (tal_err_t status = find_all(keys, probes, tal_data<int64_t>(answer))) return failure(status);
+    return misses_as_null(std::move(answer));
+}
+
+// Rows of x that do, or do not, occur in y.
+ref members(tal_t* x, tal_t* y, bool wanted) {
+    ref found = tal_in_fn(x, y);
+    if (found.failed()) return found;
+    buffer<int64_t> rows(x->len);
+    if (!rows) return tal_oom();
+    int64_t n = 0;
+    for (int64_t i = 0; i < x->len; ++i) {
+        rows[n] = i;
+        n += bool(tal_data<uint8_t>(found)[i]) == wanted;
+    }
+    return gather(x, rows.get(), n);
+}
+
+// Both arguments of a set operation as columns; a dictionary or table is refused.
+failure checked(const char* name, tal_t* x, tal_t* y) {
+    if (is_column(x) && is_column(y)) return {};
+    return tal_error("type", "%s: both args must be lists, got %s and %s", name, tal_type_name(x->type),
+                     tal_type_name(y->type));
+}
+
+// What x's attribute answers about an atom or vector of its own type, without a look at the items.
+std::optional<ref> find_by_attribute(const tal_t* x, tal_t* y) {
+    if (y->type != x->type && y->type != -x->type) return std::nullopt;
+    if (tal_is_atom(y) && tal_index_lacks(x, y)) return tal_i64(INT64_MIN);
+    if (tal_index_of_kind(x, index_kind::hash)) {
+        if (tal_is_atom(y)) {
+            int64_t row = tal_index_find(x, y);
+            return tal_i64(row < 0 ? INT64_MIN : row);
+        }
+        ref rows = tal_vec_of_len(TAL_I64, y->len);
+        if (rows.failed()) return rows;
+        if (!tal_index_find_all(x, y, tal_data<int64_t>(rows))) return failure(TAL_ERR_CANCEL);
+        return misses_as_null(std::move(rows));
+    }
+    if (!(x->attrs & TAL_ATTR_SORTED) || !tal_is_atom(y) || x->type >= TAL_ENUM || x->type == TAL_SYM)
+        return std::nullopt;
+    return with_items(x, [&]<class T>(type_tag<T>) -> std::optional<ref> {
+        if constexpr (T::is_float || T::cls == type_class::guid || T::cls == type_class::symbol) {
+            return std::nullopt;
+        } else {
+            const auto* items = tal_data<typename T::item>(x);
+            auto wanted = atom_item<T>(y);
+            const auto* at = std::lower_bound(items, items + x->len, wanted);
+            return tal_i64(at != items + x->len && *at == wanted ? at - items : INT64_MIN);
+        }
+    });
+}
+
+} // namespace
+
+ref tal_find_fn(tal_t* x, tal_t* y) {
+    if (!is_column(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
+    if (x->attrs & (TAL_ATTR_INDEX | TAL_ATTR_SORTED)) {
+        std::optional<ref> known = find_by_attribute(x, y);
+        tal_index_asked(index_route::find, bool(known));
+        if (known) return std::move(*known);
+    }
+    if (tal_is_atom(y) && y->type == -x->type && x->type != TAL_ENUM && x->type != TAL_STR &&
+        x->len <= 8 * tal_task_items) {
+        return with_items(x, [&]<class T>(type_tag<T>) {
+            if constexpr (T::cls == type_class::symbol) {
+                // An id that a narrow vector cannot hold is not in it.
+                if (uint64_t(y->i64) > std::numeric_limits<std::make_unsigned_t<typename T::item>>::max())
+                    return tal_i64(INT64_MIN);
+            }
+            int64_t at = first_equal<T>(tal_data<typename T::item>(x), x->len, atom_item<T>(y));
+            return tal_i64(at < 0 ? INT64_MIN : at);
+        });
+    }
+    bool single = !is_column(y);
+    ref probes = single ? one_item(y) : share(y);
+    if (probes.failed()) return probes;
+    key_rows keys, wanted;
+    tal_t* probe = probes;
+    if (tal_err_t status = key_rows::open_pair(keys, &x, wanted, &probe, 1)) return failure(status);
+    if (!single) return positions(keys, wanted);
+    int64_t row = scan(keys, wanted, 0);
+    return tal_i64(row < 0 ? INT64_MIN : row);
+}
+
+ref tal_in_fn(tal_t* x, tal_t* y) {
+    if (x->type == y->type && tal_is_atom(x)) return tal_bool(atom_eq(x, y));
+    ref found, set = is_column(y) ? share(y) : one_item(y);
+    if (set.failed()) return set;
+    found = tal_find_fn(set, x);
+    if (found.failed()) return found;
+    if (tal_is_atom(found)) return tal_bool(found->i64 >= 0);
+    const int64_t* row = tal_data<int64_t>(found);
+    return make_items(TAL_B8, found->len, [row](char* out, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) out[i] = row[i] >= 0;
+        return false;
+    });
+}
+
+ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+    if (columns == 1 && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
+        tal_index_on_search(keys[0], probe_rows);
+        if (std::optional<ref> known = find_by_attribute(keys[0], probes[0])) return std::move(*known);
+    }
+    if (columns > 1 && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
+        ref rows = tal_vec_of_len(TAL_I64, probe_rows);
+        if (rows.failed()) return rows;
+        if (keyed_rows_find(keys, probes, columns, probe_rows, tal_data<int64_t>(rows)))
+            return misses_as_null(std::move(rows));
+    }
+    key_rows have, want;
+    if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
+    return positions(have, want);
+}
+
+ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+    key_rows have, want;
+    if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
+    row_groups groups;
+    buffer<int64_t> first(want.len());
+    if (!first) return tal_oom();
+    tal_err_t status = group_rows(have, &groups);
+    if (!status) status = collect_rows(&groups);
+    if (!status) status = find_all(have, want, first.get());
+    if (status) return failure(status);
+    ref answer = tal_list_new(want.len());
+    for (int64_t i = 0; i < want.len() && !answer.failed(); ++i) {
+        int64_t g = first[i] < 0 ? -1 : int64_t(groups.numbers()[first[i]]);
+        ref equal =
+            g < 0 ? tal_vec_new(TAL_I64, 0) : tal_vec_from_raw(TAL_I64, &groups.rows[groups.start[g]], groups.size(g));
+        if (equal.failed()) return equal;
+        answer = tal_list_push(std::move(answer), std::move(equal));
+    }
+    return answer;
+}
+
+ref tal_except_fn(tal_t* x, tal_t* y) {
+    if (!is_column(x)) return tal_error("type", "except: first arg must be a list, got %s", tal_type_name(x->type));
+    if (!is_column(y) && !tal_is_atom(y)) return tal_error("type", "except: no items in a %s", tal_type_name(y->type));
+    return members(x, y, false);
+}
+
+ref tal_sect_fn(tal_t* x, tal_t* y) {
+    if (failure problem = checked("sect", x, y)) return problem;
+    return members(x, y, true);
+}
+
+ref tal_union_fn(tal_t* x, tal_t* y) {
+    if (failure problem = checked("union", x, y)) return problem;
+    ref missing = members(y, x, false);
+    if (missing.failed()) return missing;
+    if (x->type == missing->type && x->type != TAL_LIST) return tal_vec_concat(x, missing);
+    // Unlike vectors make a list, in which a value of y stands once.
+    missing = distinct_rows(missing);
+    if (missing.failed()) return missing;
+    ref answer = tal_list_new(x->len + missing->len);
+    for (tal_t* part : {x, missing.get()}) {
+        for (int64_t i = 0; i < part->len && !answer.failed(); ++i) {
+            ref item = collection_elem(part, i);
+            if (item.failed()) return item;
+            answer = tal_list_push(std::move(answer), std::move(item));
+        }
+    }
+    return answer;
+}
+
+ref distinct_rows(tal_t* x) {
+    if (const tal_t* index = tal_row_index(x); index && tal_index_mark(index) == index_mark::unique) {
+        tal_index_asked(index_route::distinct, true);
+        ref plain = tal_cow(share(x));
+        if (!plain.failed()) tal_vec_detach_index(plain);
+        return plain;
+    }
+    if (std::optional<ref> known = tal_index_first_rows(x)) {
+        tal_index_asked(index_route::distinct, true);
+        const ref& first = *known;
+        return first.failed() ? std::move(*known) : gather(x, tal_data<int64_t>(first), first->len);
+    }
+    key_rows keys;
+    row_groups groups;
+    tal_err_t status = keys.open(&x, 1);
+    if (!status) status = find_first_rows(keys, &groups);
+    if (status) return failure(status);
+    return groups.count == x->len ? share(x) : gather(x, groups.first.get(), groups.count);
+}
+
+ref distinct_vec_eager(tal_t* x) {
+    ref values = distinct_rows(x);
+    if (values.failed() || x->len < 2 || x->type == TAL_GUID || x->type == TAL_SYM || x->type == TAL_STR ||
+        x->type == TAL_LIST)
+        return values;
+    return asc_vec_eager(values);
+}
+
+ref tal_distinct_fn(tal_t* x) {
+    if (tal_is_error(x)) return share(x);
+    if (x->type == -TAL_STR) {
+        std::string bytes(tal_str_ptr(x), tal_str_len(x));
+        std::sort(bytes.begin(), bytes.end(), [](uint8_t a, uint8_t b) { return a < b; });
+        bytes.erase(std::unique(bytes.begin(), bytes.end()), bytes.end());
+        return tal_str(bytes.data(), bytes.size());
+    }
+    if (tal_is_vector(x)) return distinct_vec_eager(x);
+    if (x->type != TAL_LIST)
+        return tal_error("type", "distinct: argument must be a list, got %s", tal_type_name(x->type));
+    ref kept = distinct_rows(x);
+    kept = kept.failed() ? std::move(kept) : tal_cow(std::move(kept));
+    if (kept.failed()) return kept;
+    std::stable_partition(tal_items(kept), tal_items(kept) + kept->len,
+                          [](const tal_t* item) { return !item || uint8_t(item->type) > TAL_DICT; });
+    return kept;
+}

@@ -1,0 +1,357 @@
+// Variance, deviation, correlation, weighted means and medians. All read numbers as floats, a block at a
+// time, and carry means with the squared distances from them: sums of squares would lose every digit
+// of values that lie far from 0.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "ops/items/kernels.h"
+#include "ops/rows/fill.h"
+#include "ops/totals/real_total.h"
+#include "ops/totals/reduce.h"
+#include "ops/totals/totals.h"
+
+namespace {
+
+constexpr int64_t part_items = 1024;
+
+// Reads any stretch of a numeric or temporal vector as floats, nulls as NaN.
+class real_reader {
+    const char* items;
+    uint32_t width;
+    convert_fn convert;
+    double constant = 0;
+    bool atom;
+
+public:
+    explicit real_reader(const tal_t* v) {
+        operand x = operand::of(v);
+        atom = x.atom;
+        convert = lane_convert(TAL_F64, x.lane);
+        items = atom ? static_cast<const char*>(x.atom) : tal_data<char>(v);
+        width = tal_type_sizes[x.lane];
+        if (atom && convert) convert(&constant, items, 1);
+        else if (atom) memcpy(&constant, items, sizeof constant);
+    }
+    const double* read(int64_t start, int64_t n, double* block) const {
+        if (atom) {
+            std::fill_n(block, n, constant);
+            return block;
+        }
+        const char* from = items + start * width;
+        if (!convert) return reinterpret_cast<const double*>(from);
+        convert(block, from, n);
+        return block;
+    }
+};
+
+// Of pairs; a single column is paired with itself.
+struct moments {
+    double n = 0, mean_x = 0, mean_y = 0, xx = 0, yy = 0, xy = 0;
+
+    void merge(const moments& other) {
+        if (other.n == 0) return;
+        if (n == 0) {
+            *this = other;
+            return;
+        }
+        double all = n + other.n, dx = other.mean_x - mean_x, dy = other.mean_y - mean_y, weight = n * other.n / all;
+        xx += other.xx + dx * dx * weight;
+        yy += other.yy + dy * dy * weight;
+        xy += other.xy + dx * dy * weight;
+        mean_x += dx * other.n / all;
+        mean_y += dy * other.n / all;
+        n = all;
+    }
+};
+
+// f(i) for every position, summed up in many places: the same order on every processor.
+template <class F>
+double sum_up(int64_t n, F&& f) {
+    constexpr int places = 16;
+    double sums[places] = {};
+    int64_t i = 0;
+    for (; i + places <= n; i += places) {
+        for (int k = 0; k < places; ++k) sums[k] += f(i + k);
+    }
+    for (; i < n; ++i) sums[i % places] += f(i);
+    for (int width = places / 2; width > 0; width /= 2) {
+        for (int k = 0; k < width; ++k) sums[k] += sums[k + width];
+    }
+    return sums[0];
+}
+
+template <bool Pairs, bool Nulls>
+FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n) {
+    auto there = [&](int64_t i) { return !Nulls || (Pairs ? (x[i] == x[i]) & (y[i] == y[i]) : x[i] == x[i]); };
+    auto total = [&](auto f) { return sum_up(n, [&](int64_t i) { return there(i) ? f(i) : 0.0; }); };
+    moments m;
+    m.n = Nulls ? total([](int64_t) { return 1.0; }) : double(n);
+    if (m.n == 0) return m;
+    double mean_x = total([&](int64_t i) { return x[i]; }) / m.n, mean_y = 0;
+    m.xx = total([&](int64_t i) { return (x[i] - mean_x) * (x[i] - mean_x); });
+    if constexpr (Pairs) {
+        mean_y = total([&](int64_t i) { return y[i]; }) / m.n;
+        m.yy = total([&](int64_t i) { return (y[i] - mean_y) * (y[i] - mean_y); });
+        m.xy = total([&](int64_t i) { return (x[i] - mean_x) * (y[i] - mean_y); });
+    }
+    m.mean_x = mean_x;
+    m.mean_y = mean_y;
+    return m;
+}
+
+template <bool Pairs>
+bool moments_of(const tal_t* x, const tal_t* y, moments* total) {
+    real_reader a(x), b(y);
+    bool nulls = operand::of(x).nulls || operand::of(y).nulls;
+    return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
+        double left[part_items], right[part_items];
+        moments m;
+        for (int64_t i = start; i < end; i += part_items) {
+            int64_t n = std::min(part_items, end - i);
+            const double *p = a.read(i, n, left), *q = Pairs ? b.read(i, n, right) : nullptr;
+            m.merge(nulls ? measure<Pairs, true>(p, q, n) : measure<Pairs, false>(p, q, n));
+        }
+        return m;
+    });
+}
+
+bool is_measurable(int8_t type) { return is_number_or_char(type) || (type >= TAL_TIMESTAMP && type <= TAL_TIME); }
+
+// The numbers of a general list as a float vector; nulls stay in it.
+ref list_numbers(const tal_t* list, const char* word) {
+    ref out = tal_vec_of_len(TAL_F64, list->len);
+    if (out.failed()) return out;
+    for (int64_t i = 0; i < list->len; ++i) {
+        tal_t* item = tal_items(list)[i];
+        bool null = tal_is_null(item) || (tal_is_atom(item) && tal_atom_is_null(item));
+        if (!null && (!tal_is_atom(item) || !is_number_or_char(-item->type))) {
+            return tal_error("type", "%s: list elements must be numeric, got %s", word, tal_type_name(item->type));
+        }
+        tal_data<double>(out)[i] =
+            null ? type_row<TAL_F64>::null() : *real_reader(item).read(0, 1, tal_data<double>(out) + i);
+    }
+    return out;
+}
+
+ref variance(tal_t* x, bool sample, bool root) {
+    if (tal_is_null(x)) return tal_typed_null(-TAL_F64);
+    if (x->type == TAL_LIST) {
+        ref numbers = list_numbers(x, "var/stddev");
+        return numbers.failed() ? std::move(numbers) : variance(numbers, sample, root);
+    }
+    if (tal_is_atom(x) && (tal_atom_is_null(x) || is_number_or_char(-x->type))) {
+        return sample || tal_atom_is_null(x) ? tal_typed_null(-TAL_F64) : tal_f64(0);
+    }
+    if (!tal_is_vector(x) || !is_measurable(x->type)) {
+        return tal_error("type", "var/stddev expects a numeric atom, vector, or list, got %s", tal_type_name(x->type));
+    }
+    moments m;
+    if (!moments_of<false>(x, x, &m)) return tal_error("oom", nullptr);
+    if (m.n <= sample) return tal_typed_null(-TAL_F64);
+    double v = m.xx / (m.n - sample);
+    return real_atom(root ? std::sqrt(v) : v);
+}
+
+} // namespace
+
+ref tal_var_fn(tal_t* x) { return variance(x, true, false); }
+ref tal_var_pop_fn(tal_t* x) { return variance(x, false, false); }
+ref tal_stddev_fn(tal_t* x) { return variance(x, true, true); }
+ref tal_stddev_pop_fn(tal_t* x) { return variance(x, false, true); }
+ref tal_dev_fn(tal_t* x) { return variance(x, false, true); }
+
+ref tal_pearson_corr_fn(tal_t* x, tal_t* y) {
+    if (!tal_is_vector(x) || !tal_is_vector(y)) {
+        return tal_error("type", "pearson_corr expects two vectors, got %s and %s", tal_type_name(x->type),
+                         tal_type_name(y->type));
+    }
+    if (x->len != y->len) {
+        return tal_error("length", "pearson_corr: vectors must have equal length, got %lld and %lld", (long long)x->len,
+                         (long long)y->len);
+    }
+    if (!is_number_or_char(x->type) || !is_number_or_char(y->type)) {
+        return tal_error("type", "pearson_corr: numeric vectors only, got %s and %s", tal_type_name(-x->type),
+                         tal_type_name(-y->type));
+    }
+    moments m;
+    if (!moments_of<true>(x, y, &m)) return tal_error("oom", nullptr);
+    if (m.n <= 1 || m.xx <= 0 || m.yy <= 0) return tal_typed_null(-TAL_F64);
+    return real_atom(m.xy / (std::sqrt(m.xx) * std::sqrt(m.yy)));
+}
+
+namespace {
+
+// Weights that have a value, and what they weigh; 0 where either is missing, or 0 is to be weighed infinitely.
+class weighing {
+    real_reader weights, values;
+    static double product(double a, double b) {
+        const double both = a * b;
+        return both == both ? both : 0;
+    }
+
+public:
+    weighing(const tal_t* w, const tal_t* x) : weights(w), values(x) {}
+    void read(int64_t start, int64_t n, double* weight, double* weighted) const {
+        double left[part_items], right[part_items];
+        const double *a = weights.read(start, n, left), *b = values.read(start, n, right);
+        for (int64_t i = 0; i < n; ++i) {
+            const bool there = (a[i] == a[i]) & (b[i] == b[i]);
+            weight[i] = there ? a[i] : 0;
+            weighted[i] = product(a[i], b[i]);
+        }
+    }
+    // Only what they weigh. Answers whether none is missing and no weight is above the limit.
+    bool read(int64_t start, int64_t n, double* weighted, double limit) const {
+        double left[part_items], right[part_items];
+        const double *a = weights.read(start, n, left), *b = values.read(start, n, right);
+        uint64_t odd = 0;
+        for (int64_t i = 0; i < n; ++i) {
+            odd |= uint64_t(!(std::fabs(a[i]) <= limit)) | uint64_t(b[i] != b[i]);
+            weighted[i] = product(a[i], b[i]);
+        }
+        return !odd;
+    }
+};
+
+double weighted_mean(double weight, double weighted) {
+    const double mean = weight == 0 ? type_row<TAL_F64>::null() : weighted / weight;
+    return mean == mean ? mean : type_row<TAL_F64>::null();
+}
+
+} // namespace
+
+ref tal_wavg_fn(tal_t* weights, tal_t* x) {
+    auto fits = [](const tal_t* v) { return tal_is_atom(v) || (tal_is_vector(v) && is_number_or_char(v->type)); };
+    if (!fits(weights) || !fits(x) || (tal_is_atom(weights) && !is_measurable(-weights->type)) ||
+        (tal_is_atom(x) && !is_measurable(-x->type))) {
+        return tal_error("type", "wavg expects numbers, got %s and %s", tal_type_name(weights->type),
+                         tal_type_name(x->type));
+    }
+    bool one = tal_is_atom(weights), other = tal_is_atom(x);
+    if (!one && !other && weights->len != x->len) return tal_error("length", nullptr);
+    struct totals {
+        real_total weighted, weight;
+        void merge(const totals& t) { weighted.merge(t.weighted), weight.merge(t.weight); }
+    } total;
+    const weighing pairs(weights, x);
+    bool ran = fold_blocks(one && other ? 1
+                           : one        ? x->len
+                                        : weights->len,
+                           &total, [&](int64_t start, int64_t end) {
+                               double weight[part_items], weighted[part_items];
+                               totals t;
+                               for (int64_t i = start; i < end; i += part_items) {
+                                   const int64_t n = std::min(part_items, end - i);
+                                   pairs.read(i, n, weight, weighted);
+                                   t.merge({tal_total_of(weighted, n), tal_total_of(weight, n)});
+                               }
+                               return t;
+                           });
+    return ran ? tal_f64(weighted_mean(total.weight.value(), total.weighted.value())) : tal_error("oom", nullptr);
+}
+
+std::optional<ref> tal_weigh(tal_t* weights, tal_t* x, ref* weighted) {
+    const bool numbers =
+        tal_is_vector(weights) && tal_is_vector(x) && is_number_or_char(weights->type) && is_number_or_char(x->type);
+    if (!numbers || weights->len != x->len) return std::nullopt;
+    const weighing pairs(weights, x);
+    // The weights may be added up as they are while their sum is exact, or a float.
+    const int8_t type = weights->type;
+    const double most = type == TAL_F64 ? HUGE_VAL : type == TAL_I64 ? double(int64_t{1} << 53) : double(INT32_MAX);
+    std::atomic<bool> plain = type != TAL_F32;
+    *weighted = make_items(TAL_F64, x->len, [&](char* out, int64_t start, int64_t end) {
+        bool all = true;
+        for (int64_t i = start; i < end && all; i += part_items) {
+            all =
+                pairs.read(i, std::min(part_items, end - i), reinterpret_cast<double*>(out) + i, most / double(x->len));
+        }
+        if (!all) plain.store(false, std::memory_order_relaxed);
+        return false;
+    });
+    if (weighted->failed()) return weighted->share();
+    if (plain) return share(weights);
+    double* products = tal_data<double>(*weighted);
+    return make_items(TAL_F64, x->len, [&](char* out, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; i += part_items) {
+            pairs.read(i, std::min(part_items, end - i), reinterpret_cast<double*>(out) + i, products + i);
+        }
+        return false;
+    });
+}
+
+ref tal_weighted_means(const tal_t* weights, const tal_t* weighted) {
+    const real_reader totals(weights);
+    const double* x = tal_data<double>(weighted);
+    return make_items(TAL_F64, weights->len, [&](char* out, int64_t start, int64_t end) {
+        bool nulls = false;
+        double block[part_items];
+        for (int64_t i = start; i < end; i += part_items) {
+            const int64_t n = std::min(part_items, end - i);
+            const double* w = totals.read(i, n, block);
+            for (int64_t k = 0; k < n; ++k) {
+                const double mean = weighted_mean(w[k], x[i + k]);
+                reinterpret_cast<double*>(out)[i + k] = mean;
+                nulls |= mean != mean;
+            }
+        }
+        return nulls;
+    });
+}
+
+double tal_median_dbl_inplace(double* values, int64_t n) {
+    if (n <= 0) return 0;
+    double* middle = values + n / 2;
+    std::nth_element(values, middle, values + n);
+    return n % 2 ? *middle : (*std::max_element(values, middle) + *middle) * 0.5;
+}
+
+namespace {
+
+// Copies what is no null to `values`, for whoever reorders them.
+int64_t copy_numbers(const tal_t* x, double* values) {
+    real_reader reader(x);
+    double block[part_items];
+    int64_t kept = 0;
+    for (int64_t i = 0; i < x->len; i += part_items) {
+        int64_t n = std::min(part_items, x->len - i);
+        const double* from = reader.read(i, n, block);
+        for (int64_t k = 0; k < n; ++k) {
+            values[kept] = from[k];
+            kept += from[k] == from[k];
+        }
+    }
+    return kept;
+}
+
+} // namespace
+
+ref tal_med_fn(tal_t* x) {
+    if (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x))) return tal_typed_null(-TAL_F64);
+    if (tal_is_atom(x) && is_number_or_char(-x->type)) return tal_avg_fn(x);
+    if (x->type == TAL_LIST) {
+        ref numbers = list_numbers(x, "med");
+        return numbers.failed() ? std::move(numbers) : tal_med_fn(numbers);
+    }
+    if (!tal_is_vector(x) || !is_measurable(x->type)) {
+        return tal_error("type", "med expects a numeric atom, vector, or list, got %s", tal_type_name(x->type));
+    }
+    ref scratch = tal_vec_of_len(TAL_F64, x->len);
+    if (scratch.failed()) return scratch;
+    double* values = tal_data<double>(scratch);
+    int64_t kept = copy_numbers(x, values);
+    return kept ? real_atom(tal_median_dbl_inplace(values, kept)) : tal_typed_null(-TAL_F64);
+}
+
+ref tal_middle_fn(tal_t* x) {
+    if (!tal_is_vector(x) || !is_measurable(x->type)) return tal_null();
+    ref scratch = tal_vec_of_len(TAL_F64, x->len);
+    if (scratch.failed()) return scratch;
+    double* values = tal_data<double>(scratch);
+    int64_t kept = copy_numbers(x, values), nulls = x->len - kept;
+    int64_t low = (x->len - 1) / 2 - nulls, high = x->len / 2 - nulls; // below 0: a null
+    if (kept == 0 || high < 0) return tal_typed_null(-TAL_F64);
+    std::nth_element(values, values + high, values + kept);
+    double middle = values[high];
+    return real_atom(low < 0 || low == high ? middle : (*std::max_element(values, values + high) + middle) * 0.5);
+}

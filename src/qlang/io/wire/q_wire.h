@@ -1,0 +1,47 @@
+// Values as bytes: what connections send, journals record and data files hold.
+//
+//   message   | order 1 | type | compressed | 0 | whole length, 4 bytes | body |
+//   body      | code | what the code asks for |
+//
+// Codes 1 to 19 are typed vectors, their negatives atoms, 0 a list, 98 a table, 99 and 127 dictionaries,
+// 100 to 111 functions, 128 an error. Counts take 4 bytes. Everything read here may come from a stranger.
+#pragma once
+
+#include "qlang/io/wire/q_gz.h" // byte_span
+
+enum q_wire_type : uint8_t { Q_WIRE_ASYNC, Q_WIRE_SYNC, Q_WIRE_RESPONSE };
+inline constexpr size_t q_wire_header_bytes = 8;
+
+struct q_wire_header {
+    bool big_endian, compressed;
+    q_wire_type type;
+    int32_t length; // of the whole message, more than the header's 8 bytes
+};
+bool q_wire_header_parse(const uint8_t bytes[q_wire_header_bytes], q_wire_header* out); // false: not a message
+
+ref q_wire_serialize(tal_t* value, q_wire_type type); // a whole message, as a byte vector
+ref q_wire_write_obj(tal_t* value);                   // the body alone
+
+struct q_wire_decoded {
+    ref value;                 // or why the bytes are no value
+    size_t used = 0;           // bytes read
+    bool is_sent = false;      // the value is an error that the sender meant to send
+    bool bad_function = false; // everything was read, but a function in it could not be made: `value` says why
+};
+// `in_file`: attributes other than sorted are left to whoever opens the file.
+q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian = false, bool in_file = false);
+// A whole message, expanded when it is compressed.
+ref q_wire_deserialize_ex(byte_span message, bool* is_sent = nullptr);
+
+// A typed vector of items as they lie in memory; `swap`: with their bytes in the opposite order.
+ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap);
+
+// The compressed message, or the same one when it would not shrink to half.
+ref q_wire_compress(tal_t* message);
+// The body of a compressed message, given what follows its header.
+ref q_wire_uncompress_payload(byte_span payload, bool big_endian);
+
+ref q_wire_serialize_fn(tal_t* x);  // `-8!x`
+ref q_wire_serialize_len(tal_t* x); // `-22!x`
+ref q_wire_deserialize(tal_t* x);   // `-9!x`
+ref q_wire_compress_fn(tal_t* x);   // `-18!x`

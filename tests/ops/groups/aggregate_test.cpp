@@ -1,0 +1,149 @@
+// Aggregates by group against a plain loop over an ordered map, for each way of grouping.
+#include "ops/groups/aggregate.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+#include "runtime/pool.h"
+#include "vec/sym.h"
+
+namespace {
+
+struct shape {
+    const char* name;
+    int64_t rows, groups;
+    uint64_t factor; // spreads the keys
+    bool nulls;
+};
+
+class aggregates : public testing::TestWithParam<shape> {
+protected:
+    void SetUp() override { tal_pool_init(3); }
+    void TearDown() override { tal_pool_destroy(); }
+};
+
+struct expected {
+    int64_t rows = 0, values = 0, sum = 0, least = INT64_MAX, greatest = -INT64_MAX, first = -1, last = -1;
+    long double real = 0;
+};
+
+TEST_P(aggregates, agree_with_a_loop) {
+    const shape& s = GetParam();
+    std::mt19937_64 random(7);
+    ref key = tal_vec_of_len(TAL_I64, s.rows), x = tal_vec_of_len(TAL_I32, s.rows), y = tal_vec_of_len(TAL_F64, s.rows);
+    std::map<int64_t, expected> want;
+    auto bits = buffer<uint64_t>::zeroed(s.rows / 64 + 1);
+    for (int64_t i = 0; i < s.rows; ++i) {
+        int64_t k = int64_t(random() % s.groups * s.factor), v = int64_t(random() % 1000) - 500;
+        if (s.nulls && random() % 10 == 0) k = INT64_MIN;
+        if (i == 30'000 && !s.nulls) k = 1'000'000'000; // alone, where nobody looks for the range of the keys
+        if (s.nulls && random() % 10 == 0) v = INT32_MIN;
+        double r = double(random() >> 40) / 3;
+        tal_data<int64_t>(key)[i] = k;
+        tal_data<int32_t>(x)[i] = int32_t(v);
+        tal_data<double>(y)[i] = r;
+        if (random() % 4 == 0) continue;
+        bits[i / 64] |= uint64_t{1} << (i % 64);
+        expected& e = want[k];
+        ++e.rows;
+        if (e.first < 0) e.first = i;
+        e.last = i;
+        e.real += r;
+        if (v == INT32_MIN) continue;
+        ++e.values;
+        e.sum += v;
+        e.least = std::min(e.least, v);
+        e.greatest = std::max(e.greatest, v);
+    }
+    tal_vec_mark_nulls(key);
+    tal_vec_mark_nulls(x);
+    row_set rows = row_set::bits(std::move(bits), s.rows);
+
+    const aggregate wanted[] = {{agg::count, nullptr}, {agg::sum, x},   {agg::avg, x},  {agg::min, x},
+                                {agg::max, x},         {agg::first, y}, {agg::last, y}, {agg::sum, y}};
+    tal_t* keys[] = {key};
+    ref got = aggregate_by(keys, 1, wanted, 8, rows).value();
+    ASSERT_FALSE(got.failed());
+    ASSERT_EQ(tal_items(got)[0]->len, int64_t(want.size()));
+    int64_t g = 0;
+    for (auto& [k, e] : want) {
+        auto whole = [&](int column) { return tal_data<int64_t>(tal_items(got)[column])[g]; };
+        auto narrow = [&](int column) { return tal_data<int32_t>(tal_items(got)[column])[g]; };
+        auto real = [&](int column) { return tal_data<double>(tal_items(got)[column])[g]; };
+        ASSERT_EQ(whole(0), k) << g;
+        ASSERT_EQ(whole(1), e.rows) << k;
+        ASSERT_EQ(narrow(2), e.sum) << k;
+        if (e.values) ASSERT_EQ(real(3), double(e.sum) / double(e.values)) << k;
+        else ASSERT_TRUE(std::isnan(real(3)));
+        ASSERT_EQ(narrow(4), e.values ? e.least : INT32_MAX) << k;
+        ASSERT_EQ(narrow(5), e.values ? e.greatest : -INT32_MAX) << k;
+        ASSERT_EQ(real(6), tal_data<double>(y)[e.first]) << k;
+        ASSERT_EQ(real(7), tal_data<double>(y)[e.last]) << k;
+        ASSERT_DOUBLE_EQ(real(8), double(e.real)) << k;
+        ++g;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(ways, aggregates,
+                         testing::Values(shape{"no_rows", 0, 1, 1, false},
+                                         shape{"one_state_taken_in_turns", 20'000, 3, 1, true},
+                                         shape{"codes", 50'000, 5'000, 1, true},
+                                         shape{"codes_in_parts", 200'000, 100'000, 1, true},
+                                         shape{"table", 200'000, 1'000, 0x9e3779b97f4a7c15, true},
+                                         shape{"keys_that_share_low_bits", 200'000, 1'000, uint64_t{1} << 50, false},
+                                         shape{"table_in_parts", 300'000, 200'000, 0x9e3779b97f4a7c15, true},
+                                         shape{"a_guess_that_fails", 2'200'000, 50'000, 1, false}),
+                         [](auto& info) { return info.param.name; });
+
+ref longs(std::initializer_list<int64_t> items) {
+    return tal_vec_from_raw(TAL_I64, items.begin(), int64_t(items.size()));
+}
+
+TEST(aggregate, keeps_the_largest_and_smallest_of_a_group) {
+    ref key = longs({1, 2, 1, 1, 2, 1}), value = longs({5, 4, 9, INT64_MIN, 2, 9});
+    tal_t* keys[] = {key};
+    const aggregate wanted[] = {{agg::top, value, 2}, {agg::bot, value, 3}, {agg::distinct, value}};
+    ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(6)).value();
+    auto cell = [&](int column, int64_t group) {
+        const tal_t* v = tal_items(tal_items(got)[column])[group];
+        return std::vector<int64_t>(tal_data<int64_t>(v), tal_data<int64_t>(v) + v->len);
+    };
+    EXPECT_EQ(cell(1, 0), (std::vector<int64_t>{9, 9}));
+    EXPECT_EQ(cell(1, 1), (std::vector<int64_t>{4, 2}));
+    EXPECT_EQ(cell(2, 0), (std::vector<int64_t>{5, 9, 9}));
+    EXPECT_EQ(cell(2, 1), (std::vector<int64_t>{2, 4}));
+    EXPECT_EQ(tal_data<int64_t>(tal_items(got)[3])[0], 3); // a null is a value of its own
+}
+
+TEST(aggregate, without_keys_is_of_all_rows) {
+    ref value = longs({5, 4, 9});
+    const aggregate wanted[] = {{agg::sum, value}, {agg::med, value}, {agg::dev, value}, {agg::sdev, value}};
+    ref got = aggregate_by(nullptr, 0, wanted, 4, row_set::span(1, 3, 3)).value();
+    ASSERT_EQ(got->len, 4);
+    EXPECT_EQ(tal_data<int64_t>(tal_items(got)[0])[0], 13);
+    EXPECT_EQ(tal_data<double>(tal_items(got)[1])[0], 6.5);
+    EXPECT_EQ(tal_data<double>(tal_items(got)[2])[0], 2.5);
+    EXPECT_EQ(tal_data<double>(tal_items(got)[3])[0], std::sqrt(12.5));
+}
+
+TEST(aggregate, takes_memory_for_groups_not_for_rows) {
+    constexpr int64_t rows = 8'000'000;
+    tal_pool_init(3);
+    {
+        ref key = tal_vec_of_len(TAL_I64, rows), value = tal_vec_of_len(TAL_I64, rows);
+        for (int64_t i = 0; i < rows; ++i) tal_data<int64_t>(key)[i] = i % 10, tal_data<int64_t>(value)[i] = i;
+        tal_mem_stats_t before, after;
+        tal_mem_stats(&before);
+        tal_t* keys[] = {key};
+        const aggregate wanted[] = {{agg::sum, value}, {agg::avg, value}, {agg::max, value}};
+        ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(rows)).value();
+        tal_mem_stats(&after);
+        ASSERT_EQ(tal_items(got)[0]->len, 10);
+        EXPECT_LT(after.peak_bytes - before.peak_bytes, rows); // less than a byte for each
+    }
+    tal_pool_destroy();
+}
+
+} // namespace

@@ -1,0 +1,168 @@
+// Queries that the engine answers by itself, against the same queries run phrase by phrase: the results
+// must agree in every bit.
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "qlang/query/q_query.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
+#include "qlang/show/q_fmt.h"
+#include "runtime/pool.h"
+
+namespace {
+
+bool same_bits(const tal_t* a, const tal_t* b) {
+    if (a == b) return true;
+    if (!a || !b || a->type != b->type) return false;
+    if (tal_is_atom(a)) return a->i64 == b->i64;
+    if (a->type == TAL_ERROR) return q_err_text(a) == q_err_text(b);
+    if (a->type == TAL_DICT) {
+        return same_bits(tal_dict_keys(a), tal_dict_keys(b)) && same_bits(tal_dict_vals(a), tal_dict_vals(b));
+    }
+    if (a->type == TAL_TABLE) {
+        if (tal_table_ncols(a) != tal_table_ncols(b)) return false;
+        for (int64_t i = 0; i < tal_table_ncols(a); ++i) {
+            if (tal_table_col_name(a, i) != tal_table_col_name(b, i)) return false;
+            if (!same_bits(tal_table_get_col_idx(a, i), tal_table_get_col_idx(b, i))) return false;
+        }
+        return true;
+    }
+    if (a->len != b->len) return false;
+    if (a->type == TAL_LIST) {
+        for (int64_t i = 0; i < a->len; ++i) {
+            if (!same_bits(tal_items(a)[i], tal_items(b)[i])) return false;
+        }
+        return true;
+    }
+    if (a->type == TAL_SYM) {
+        for (int64_t i = 0; i < a->len; ++i) {
+            if (tal_sym_at(a, i) != tal_sym_at(b, i)) return false;
+        }
+        return true;
+    }
+    for (int64_t i = 0; i < a->len; ++i) { // a null is seen only where the vector is marked
+        if (tal_vec_is_null(a, i) != tal_vec_is_null(b, i)) return false;
+    }
+    return memcmp(tal_raw_data(a), tal_raw_data(b), a->len * tal_width(a)) == 0;
+}
+
+std::string shown(tal_t* value) {
+    ref text = q_fmt_display_charv(value, true);
+    return std::string(tal_data<char>(text), size_t(text->len));
+}
+
+void compare_queries(int rows) {
+    // Half of the columns hold nulls; the values are few enough to meet in groups.
+    std::string n = std::to_string(rows);
+    ref made = q_eval_text(
+        "x:(7919*til " + n +
+        ")mod 10007;"
+        "t:([]b:0=x mod 3;h:`short$x mod 11;k:(0N 1 2 3 4)x mod 5;j:x*1000000007;g:`a`b`c`d x mod 4;"
+        "f:0.1*x;e:`real$x%7;fn:(0n 0.1 0.2 0.3 1e300)(x div 5)mod 5;d:2000.01.01+x mod 3;p:2000.01.01D+x*1000000000;"
+        "m:`minute$x mod 60;c:\"abc\"x mod 3;s:(x mod 2),'x mod 3);u:update`g#h,`g#g,n:`s#til count t from t");
+    ASSERT_FALSE(made.failed()) << q_err_text(made);
+    for (const char* query : {"select count i by g from t",
+                              "select sum b,sum h,sum k,sum j,sum f,sum e,sum fn by k from t",
+                              "select avg b,avg h,avg k,avg j,avg f,avg e,avg fn,avg d by g from t",
+                              "select avg p by g,d from t",
+                              "select min b,min h,min k,min j,min f,min e,min fn,min d,min p,min m,min c by g from t",
+                              "select max b,max h,max k,max j,max f,max e,max fn,max d,max p,max m,max c by h from t",
+                              "select first s,last s,first g,last c,first fn,last p by k,g from t",
+                              "select sum f*k,max neg j by b from t",
+                              "select max i,a:first i by d from t",
+                              "select sum f by fn from t",
+                              "select sum f by s from t",
+                              "select sum f by j from t",
+                              "select count i,sum f by 7 xbar j,m from t",
+                              "select sum f,{sum x}f by g from t",
+                              "select by g from t",
+                              "select med f,med h,med p,med e,dev j,var k,svar f,sdev e by g from t",
+                              "select med k,dev b by d,h from t",
+                              "select count distinct h,count distinct k,count distinct f by g from t",
+                              "select count reverse h,count {3#x}h by g from t",
+                              "select count distinct j,dev fn by h from t where b",
+                              "exec sum f by g from t",
+                              "exec s:max j,avg f by g from t where h>3",
+                              "select sum m by g from t",
+                              "select from t where h>3,f<500",
+                              "select from t where k=0N",
+                              "select from t where k<>2,g=`a",
+                              "select from t where g in`a`c,h in 1 2 3h",
+                              "select from t where f within 10 500,d=2000.01.02",
+                              "select from t where 5<h,j>avg j",
+                              "select from t where fn=0.3",
+                              "select from t where k<2,c=\"a\",b",
+                              "select f from t where j=max j",
+                              "select from t where p within 2000.01.01D00:01 2000.01.01D02",
+                              "select sum f,n:count i by g from t where h>3,f<500",
+                              "select from t where d>2000.01.01,m<00:30",
+                              "update z:sum f by g from t",
+                              "update z:max j by k from t where h>2",
+                              "update f:avg f by g from t where b",
+                              "select from t where j=(max;j)fby g",
+                              "select g,a:(avg;f)fby k,m:(med;h)fby g from t where b",
+                              "select from u where h=3h",
+                              "select from u where k>1,g=`c,h in 3 4h,f<500",
+                              "select from u where n within 100 300,g=`a",
+                              "select from u where n>=29000,h=5h,j=max j",
+                              "select from u where g in`a`zz,n<40",
+                              "delete from u where h=3h",
+                              "select sum f by k from u where g=`a,h>3",
+                              "select[3;>f] from t where h>2",
+                              "select[2 4;<g] from t",
+                              "select sum0:sum f,sum1:sum j,sum2:sum h,sum3:sum k,sum4:sum e,sum5:sum b,max6:max "
+                              "f,max7:max j,max8:max h,max9:max k,max10:max e,max11:max b,avg12:avg f,avg13:avg "
+                              "j,avg14:avg h,avg15:avg k,avg16:avg e,avg17:avg b by g from t",
+                              "select f cor j,k cor fn,r:2*f cor h by g from t",
+                              "select min g,max g,prd fn,prd e by k from t",
+                              "select count distinct fn,count distinct d by f from t",
+                              "select from t where s~\\:0 1",
+                              "select sum c by g from t",
+                              "select prd h,prd k,prd b,prd f by g from t where h<9",
+                              "select sum d by g from t",
+                              "select (max f)-min f,100*avg h,neg count i,(last g)=first g,0^first fn by g from t",
+                              "select sum[f*h]%sum h,(sum k)%count k,1+2*max[d]-min d by k,g from t where f>3",
+                              "select h wavg f,fn wavg h,k wavg k,(1+h)wavg 2*e by g from t",
+                              "select 2*h wavg f,d wavg h,3 wavg f by k from t where b",
+                              "select any b,all b,any fn,all j,r:all[b]|any h=3 by g from t where f>3",
+                              "select h wsum f,k wsum j,fn wsum b,e wsum h,r:1+h wsum e by g from t",
+                              "select f cov j,k scov fn,r:2*fn cov h by g from t",
+                              "select g,a:(any;b)fby k,m:(all;h)fby g from t",
+                              "update a:any b,r:h cov f by g from t where b",
+                              "exec (max j)-min j by g from t",
+                              "exec r:(max j)-min j,f wavg h by g from t",
+                              "select r:f-avg f,(max f)-min f by g from t",
+                              "update r:f-avg f by g from t",
+                              "update f:f%sum f,h:h-min h by k from t where b",
+                              "update r:(max f)-f,w:h wavg f by g,k from t",
+                              "update r:g=first g,x:i-min i by d from t",
+                              "update r:avg[f]>3*h by g from t where f>1"}) {
+        q_query_plain = false;
+        ref engine = q_eval_text(query);
+        q_query_plain = true;
+        ref plain = q_eval_text(query);
+        EXPECT_TRUE(same_bits(engine, plain)) << rows << " rows: " << query << '\n'
+                                              << (rows < 100 ? shown(engine) + shown(plain) : "");
+    }
+    q_query_plain = false;
+}
+
+struct queries : testing::Test {
+    // What lives as long as the runtime, such as the code of words written in q, is made before the tests.
+    static void SetUpTestSuite() {
+        ASSERT_TRUE(q_runtime_create(0, nullptr));
+        ASSERT_EQ(tal_pool_init(3), TAL_OK);
+        compare_queries(50);
+        clean();
+    }
+    static void TearDownTestSuite() { q_runtime_destroy(); }
+    static void clean() { EXPECT_FALSE(q_eval_text("delete x,t,u from `.").failed()); }
+    void TearDown() override { clean(); }
+};
+
+TEST_F(queries, are_the_same_phrase_by_phrase) {
+    for (int rows : {0, 1, 30'000}) compare_queries(rows);
+}
+
+} // namespace
