@@ -86,6 +86,7 @@ int read_arguments(int argc, char** argv, arguments* out) {
         if (name == "-p" || name == "--port") out->listen = *value;
         else if (name == "-classic") out->classic = true;
         else if (name == "-u") out->restricted = true;
+        else if (name == "-E" && **value == '2') return complain("cannot serve encrypted connections only (-E 2)");
         else if (name == "-eval") out->after.push_back(*value);
         else if (name == "-eval-before") out->before.push_back(*value);
         if (name == "-U" || (name == "-u" && strcmp(*value, "1") != 0)) out->password_file = *value;
