@@ -39,7 +39,7 @@ TEST_F(program, refuses_a_wrong_command_line) {
     } cases[] = {
         {{"-c", "30"}, "q: -c needs 2 parameters\n"},
         {{"-eval"}, "q: -eval needs 1 parameter\n"},
-        {{"-E", "2"}, "q: cannot serve encrypted connections only (-E 2)\n"},
+        {{"-E", "2"}, "q: no encrypted connections: SSL_CERT_FILE is not set\n"},
         {{"-e", "3"}, "q: invalid -e value '3' (expected 0|1|2)\n"},
         {{"-P", "x"}, "q: invalid -P value 'x'\n"},
         {{"-U", "none"}, "q: cannot read password file 'none': No such file or directory\n"},

@@ -11,7 +11,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include "qlang/io/net/q_http.h"
+#include "qlang/io/web/q_http.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/show/q_console.h"

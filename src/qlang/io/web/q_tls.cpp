@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <vector>
 
+#include "qlang/io/net/q_ipc.h"
 #include "qlang/io/web/q_openssl.h"
 #include "qlang/run/q_env.h"
 #include "runtime/socket.h"
@@ -96,34 +97,37 @@ std::string set_up_client(SSL_CTX* context) {
     return "";
 }
 
-// Changes whenever a context made now could differ from the one before.
-std::string fingerprint() {
-    std::string print;
-    for (int s = 0; s < settings; ++s) {
-        const std::string value = value_of(s);
-        print += value + '\n';
-        struct stat about {};
-        if (s <= key_file && !value.empty() && stat(value.c_str(), &about) == 0)
-            print.append(reinterpret_cast<char*>(&about.st_mtim), sizeof about.st_mtim)
-                .append(reinterpret_cast<char*>(&about.st_ino), sizeof about.st_ino);
-    }
-    return print;
-}
-
 struct context_holder {
     std::string (*set_up)(SSL_CTX*);
     SSL_CTX* context = nullptr;
-    std::string made_of, problem;
+    std::string values, stamps; // of the settings, and of the files that they name, when it was made
+    std::string problem;
 };
 context_holder server{set_up_server}, client{set_up_client};
 
-// Null with `problem`. While new files are not usable, as when only one of two was replaced, the old ones hold.
+// True when a context made now could differ from the one before.
+bool is_outdated(context_holder& held) {
+    std::string values, stamps;
+    for (int s = 0; s < settings; ++s) {
+        const std::string value = value_of(s);
+        values += value + '\n';
+        struct stat about {};
+        if (s > key_file || value.empty() || stat(value.c_str(), &about) != 0) continue;
+        const int64_t stamp[] = {about.st_mtim.tv_sec, about.st_mtim.tv_nsec, int64_t(about.st_ino), about.st_size};
+        stamps.append(reinterpret_cast<const char*>(stamp), sizeof stamp);
+    }
+    if (held.values == values && held.stamps == stamps) return false;
+    if (held.values != values && held.context) tls->SSL_CTX_free(std::exchange(held.context, nullptr));
+    held.values = values;
+    held.stamps = stamps;
+    return true;
+}
+
+// Null with `problem`. While files are being replaced, certificate and key one after the other, the old ones hold.
 SSL_CTX* context_of(context_holder& held) {
     tls = q_openssl_ssl();
     if (!tls) return held.problem = "no usable OpenSSL library", nullptr;
-    const std::string now = fingerprint();
-    if (held.made_of == now) return held.context;
-    held.made_of = now;
+    if (!is_outdated(held)) return held.context;
     held.problem.clear();
     tls->ERR_clear_error();
     SSL_CTX* fresh = tls->SSL_CTX_new(tls->TLS_method());
@@ -347,7 +351,11 @@ int q_tls_client_handshake(int socket) {
     return progress;
 }
 
-ref q_tls_info_fn(tal_t*) {
+// For a connection, or for nobody.
+ref q_tls_info_fn(tal_t* x) {
+    const bool nobody = !x || tal_is_null(x) || (x->type == TAL_LIST && x->len == 0);
+    if (!nobody && !q_type_is_int_atom(x)) return q_err(Q_ERR_TYPE);
+    if (!nobody && !q_ipc_find(q_type_as_i64(x))) return q_err(Q_ERR_DOMAIN);
     fact_list facts;
     facts.add("SSLEAY_VERSION", symbol(version()));
     for (int s = 0; s < settings; ++s) facts.add(setting_table[s].name, symbol(value_of(s)));
