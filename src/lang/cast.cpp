@@ -1,4 +1,5 @@
 // The cast of the engine language: to a type by its name, also from and to text, dictionaries and tables.
+// Numbers and times go through the kernel of ops/items/cast.h; what it does not know is taken atom by atom.
 #include <algorithm>
 #include <cctype>
 #include <charconv>

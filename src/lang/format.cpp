@@ -1,3 +1,5 @@
+// Everything is written behind one growing text: atoms and items by their type, lists and tables as far as the limits
+// below allow.
 #include "lang/format.h"
 
 #include <algorithm>

@@ -1,4 +1,5 @@
-// Dictionaries: searching keys, and changing entries in place where nobody else holds them.
+// Dictionaries: searching keys, and changing entries in place where nobody else holds them. Few keys are looked
+// through one by one, many symbols through a hash table that hangs on them.
 #include "vec/dict.h"
 
 #include <algorithm>

@@ -172,8 +172,8 @@ ref q_phrase::eval(q_scope& scope) const {
     q_frame_pop();
     if (!value) return q_err(Q_ERR_TYPE);
     if (value->type != TAL_LIST || value->len || scope.count()) return value;
-    ref item = q_item_of_none(tree, scope.source);
-    return item ? std::move(item) : std::move(value);
+    if (std::optional<ref> item = q_item_of_none(tree, scope.source)) return std::move(*item);
+    return value;
 }
 
 // ---- conditions --------------------------------------------------------------------------------

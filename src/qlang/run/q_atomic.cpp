@@ -179,18 +179,19 @@ ref compare_positions(tal_t* f, const q_op_row* row, tal_t** args) {
 
 } // namespace
 
-ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+std::optional<ref> q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     const q_op_spec& form = row->form(n);
     tal_t* last = args[n - 1];
     const bool one_domain =
         n == 2 && q_enum_is(args[0]) && q_enum_is(last) && q_enum_domain(args[0]) == q_enum_domain(last);
     switch (form.enums) {
-    case q_enum_use::whole: return {};
+    case q_enum_use::whole: return std::nullopt;
     case q_enum_use::positions:
         if (!q_enum_is(last)) break;
-        return n == 2 && args[0]->type == -TAL_SYM ? ref() : on_positions(f, row, args, n); // a symbol is no number
+        if (n == 2 && args[0]->type == -TAL_SYM) return std::nullopt; // a symbol is no number
+        return on_positions(f, row, args, n);
     case q_enum_use::one_domain:
-        if (one_domain) return {};
+        if (one_domain) return std::nullopt;
         break;
     case q_enum_use::compared:
         if (one_domain) return compare_positions(f, row, args);
@@ -203,7 +204,7 @@ ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     for (int64_t i = 0; i < n; ++i) {
         plain[i] = q_enum_plain(args[i]);
         if (plain[i].failed()) return std::move(plain[i]);
-        if (q_enum_is(plain[i])) return {}; // a domain that is not there
+        if (q_enum_is(plain[i])) return std::nullopt; // a domain that is not there
         now[i] = plain[i];
     }
     return q_apply_row(f, row, now, n);

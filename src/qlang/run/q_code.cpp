@@ -1,4 +1,6 @@
-// Lowering: decides once what each form of a tree means, so that running it only follows pointers.
+// Lowering: decides once what each form of a tree means, so that running it only follows pointers. One walk makes a
+// node of each form and gives it the runner that fits: a name that is a local gets its slot, a verb its row in the
+// table of words, plain numbers a short way.
 #include "qlang/run/q_code.h"
 
 #include <algorithm>

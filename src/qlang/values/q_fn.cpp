@@ -1,4 +1,5 @@
-// Making and reading q's function values, and the walk through a lambda's body that finds its locals.
+// Making and reading q's function values, and the walk through a lambda's body that finds its locals. What a
+// function is made of lies in its slots; a lambda is lowered by its first call, not here.
 #include "qlang/values/q_fn.h"
 
 #include <algorithm>
