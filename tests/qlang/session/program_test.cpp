@@ -26,8 +26,8 @@ struct program : testing::Test {
 private:
     process_outcome start(const std::vector<std::string>& command, const std::string& input,
                           std::vector<std::string> environment) {
-        environment.insert(environment.end(),
-                           {"QINIT", "QHOME", "LINES", "COLUMNS", "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
+        environment.insert(environment.end(), {"QINIT", "QHOME", "LINES", "COLUMNS", "SSL_CERT_FILE",
+                                               "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
         return run_process(command, input, {.directory = folder, .environment = environment, .seconds = 30});
     }
 };

@@ -2,9 +2,9 @@
 // answer requests; what they leave is looked for among the documents under `.h.HOME`.
 #pragma once
 
-#include <optional>
 #include "mem/ref.h"
 #include "qlang/io/web/q_http_message.h"
+#include <optional>
 
 bool q_http_is_request(std::string_view start); // it begins as one: a method and a blank
 

@@ -18,7 +18,7 @@ struct q_http_head {
     size_t size = 0;        // with the empty line
     uint64_t body_size = 0; // as announced; 0 also when it was not
 
-    const q_http_header* find(std::string_view name) const; // the first, in any case; null for none
+    const q_http_header* find(std::string_view name) const;         // the first, in any case; null for none
     bool lists(std::string_view name, std::string_view word) const; // in any case, as in `Connection: close, upgrade`
 };
 inline constexpr size_t q_http_head_limit = 16'384, q_http_body_limit = 32 << 20;

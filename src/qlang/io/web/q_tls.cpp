@@ -6,6 +6,7 @@
 #include <arpa/inet.h>
 #include <cerrno>
 #include <sys/stat.h>
+#include <unistd.h>
 #include <vector>
 
 #include "qlang/io/net/q_ipc.h"
@@ -85,8 +86,9 @@ std::string set_up_server(SSL_CTX* context) { // empty, or what is wrong
     if (client == "NO") return "";
     if (!trust(context)) return reason("no trusted CA certificates could be loaded");
     const bool must = client != "REQUESTONLY" && client != "IFPRESENT";
+    const SSL_verify_cb accept_all = [](int, X509_STORE_CTX*) { return 1; };
     tls->SSL_CTX_set_verify(context, SSL_VERIFY_PEER | (must ? SSL_VERIFY_FAIL_IF_NO_PEER_CERT : 0),
-                            client == "REQUESTONLY" ? [](int, X509_STORE_CTX*) { return 1; } : nullptr);
+                            client == "REQUESTONLY" ? accept_all : nullptr);
     return "";
 }
 
@@ -202,11 +204,10 @@ bool say_goodbye(tal_sock_io_t& io) {
 
 bool attach(int socket, SSL* ssl) {
     if (tls->SSL_set_fd(ssl, socket) == 1 &&
-        tal_sock_io_attach(socket, {.ctx = ssl,
-                                    .send = send,
-                                    .recv = receive,
-                                    .end = say_goodbye,
-                                    .close = [](void* link) { tls->SSL_free(static_cast<SSL*>(link)); }}) == 0)
+        tal_sock_io_attach(socket,
+                           {.ctx = ssl, .send = send, .recv = receive, .end = say_goodbye, .close = [](void* link) {
+                                tls->SSL_free(static_cast<SSL*>(link));
+                            }}) == 0)
         return true;
     tls->SSL_free(ssl);
     return false;
@@ -280,7 +281,8 @@ ref certificate(const SSL* ssl, X509* x) {
     facts.add("ISSUER", name(tls->X509_get_issuer_name(x)));
     facts.add("SERIALNUMBER",
               printed([&](BIO* to) { return tls->i2a_ASN1_INTEGER(to, tls->X509_get_serialNumber(x)); }));
-    facts.add("NOTVALIDBEFORE", printed([&](BIO* to) { return tls->ASN1_TIME_print(to, tls->X509_get0_notBefore(x)); }));
+    facts.add("NOTVALIDBEFORE",
+              printed([&](BIO* to) { return tls->ASN1_TIME_print(to, tls->X509_get0_notBefore(x)); }));
     facts.add("NOTVALIDAFTER", printed([&](BIO* to) { return tls->ASN1_TIME_print(to, tls->X509_get0_notAfter(x)); }));
     facts.add("VERIFIED", tal_bool(verdict == X509_V_OK));
     facts.add("VERIFYERROR", tal_i64(verdict));
@@ -316,7 +318,8 @@ std::string q_tls_server_problem() { return context_of(server) ? "" : server.pro
 int q_tls_server_sniff(int socket) {
     constexpr uint8_t handshake_record = 22;
     uint8_t first;
-    return tal_sock_peek(socket, &first, 1) != 1 ? -1 : first == handshake_record;
+    const int64_t n = tal_sock_peek(socket, &first, 1);
+    return n < 0 ? -1 : n == 1 && first == handshake_record;
 }
 
 int q_tls_server_handshake(int socket) {
@@ -328,6 +331,13 @@ int q_tls_server_handshake(int socket) {
         if (!attach(socket, ssl)) return -1;
     }
     return handshake(socket);
+}
+
+int q_tls_server_greet(int socket) {
+    const int wants_it = tal_sock_io(socket) ? 1 : q_tls_server_sniff(socket);
+    if (wants_it < 0) return 0;
+    if (wants_it) return q_tls_server_handshake(socket);
+    return server_mode == 2 ? -1 : 1;
 }
 
 failure q_tls_client_start(int socket, const std::string& host) {

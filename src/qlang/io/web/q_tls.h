@@ -20,9 +20,11 @@ int q_tls_server_sniff(int socket);
 // 1 it is done, 0 more has to come, -1 it failed.
 int q_tls_server_handshake(int socket);
 int q_tls_client_handshake(int socket);
+// Whoever came to a port of this mode: 1 it can be read now, encrypted or plain, 0 more has to come, -1 turn it away.
+int q_tls_server_greet(int socket);
 // The client's side begins. The host's certificate must be good, unless SSL_VERIFY_SERVER says otherwise.
 failure q_tls_client_start(int socket, const std::string& host);
 
-ref q_tls_info_fn(tal_t* x);       // `-26!x`
-ref q_tls_conn_info(int socket);   // `.z.e`
-void q_tls_vl_register();          // `.vl.i.tlsinfo`
+ref q_tls_info_fn(tal_t* x);     // `-26!x`
+ref q_tls_conn_info(int socket); // `.z.e`
+void q_tls_vl_register();        // `.vl.i.tlsinfo`

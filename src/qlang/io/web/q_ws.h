@@ -9,8 +9,13 @@
 #include "qlang/io/web/q_http_message.h"
 
 enum q_ws_kind : uint8_t { Q_WS_MORE, Q_WS_TEXT, Q_WS_BINARY, Q_WS_CLOSE = 8, Q_WS_PING, Q_WS_PONG };
-enum q_ws_code : uint16_t { Q_WS_NORMAL = 1000, Q_WS_GOING = 1001, Q_WS_PROTOCOL = 1002, Q_WS_NOT_UTF8 = 1007,
-                            Q_WS_TOO_BIG = 1009 };
+enum q_ws_code : uint16_t {
+    Q_WS_NORMAL = 1000,
+    Q_WS_GOING = 1001,
+    Q_WS_PROTOCOL = 1002,
+    Q_WS_NOT_UTF8 = 1007,
+    Q_WS_TOO_BIG = 1009
+};
 
 // One frame with all of it; clients mask theirs.
 ref q_ws_frame(q_ws_kind kind, std::string_view payload, bool client);
