@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "qlang/io/files/q_journal.h"
 #include "qlang/io/net/q_ipc.h"
 #include "runtime/file.h"
 
@@ -13,6 +14,7 @@ struct q_open_file {
     std::string place; // the same from the root: the working directory may change
     bool fifo = false; // read only
     int64_t opened = 0;
+    std::optional<q_journal> journal = {}; // once a message was added to the list that it holds
 };
 extern std::map<int, q_open_file> q_open_files; // by handle
 

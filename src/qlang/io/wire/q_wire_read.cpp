@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_splay.h"
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/io/wire/q_wire_codes.h"
