@@ -54,7 +54,7 @@ ref connections_table(tal_t*) {
     };
     std::vector<row> rows;
     for (const q_connection_ref& c : q_ipc_all())
-        rows.push_back({c->handle, tal_sym_intern("socket"), tal_sym_intern("q"),
+        rows.push_back({c->handle, tal_sym_intern("socket"), tal_sym_intern(c->web ? "ws" : "q"),
                         tal_sym_intern(c->local_socket ? "unix" : "tcp"), int64_t(c->outbox.size()), c->queued_bytes,
                         tal_sym_intern(c->user), c->opened, c->outbound,
                         c->outbound       ? c->address
@@ -113,7 +113,7 @@ struct facts {
         const q_connection_ref c = q_ipc_find(handle);
         const bool is_file = (handle == int(handle) && q_open_files.count(int(handle))) || q_provider_find(handle);
         if (!c) return q_err(is_file ? Q_ERR_TYPE : Q_ERR_DOMAIN);
-        protocol.push_back('q');
+        protocol.push_back(c->web ? 'w' : 'q');
         family.push_back(c->local_socket ? 'u' : 't');
         compressed.push_back(0);
         messages.push_back(int64_t(c->outbox.size()));

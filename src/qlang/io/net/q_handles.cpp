@@ -6,6 +6,7 @@
 
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/io/net/q_provider.h"
+#include "qlang/io/web/q_web.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
 #include "vec/vec.h"
@@ -65,6 +66,7 @@ ref write_file(q_open_file& to, tal_t* x, bool newline) {
 }
 
 ref post(q_connection& c, tal_t* x) {
+    if (c.web) return q_web_post(c, x);
     const ref message = q_wire_serialize(x, Q_WIRE_ASYNC);
     if (message.failed()) return message.share();
     return q_ipc_send(c, message) ? tal_null() : tal_error("io", "ipc async send failed");
@@ -126,7 +128,7 @@ ref q_handles_broadcast_fn(tal_t* x) {
         for (int64_t i = 0; i < handles->len; ++i) to.push_back(q_ipc_find(q_type_ivec_get(handles, i)));
     else return q_err(Q_ERR_TYPE);
     for (const q_connection_ref& c : to)
-        if (!c) return q_err(Q_ERR_TYPE);
+        if (!c || c->web) return q_err(Q_ERR_TYPE);
     const ref message = q_wire_serialize(value, Q_WIRE_ASYNC);
     if (message.failed()) return message.share();
     bool all = true;
