@@ -234,6 +234,27 @@ int q_fn_rank(const tal_t* v) {
     return prior && rank != 1 ? -1 : rank;
 }
 
+int q_type_num(const tal_t* x) {
+    if (!x) return 0;
+    if (tal_is_null(x) || q_is_hole(x)) return 101;
+    switch (x->type) {
+    case TAL_UNARY: return 101;
+    case TAL_BINARY:
+    case TAL_VARY: return 102;
+    case TAL_QFN: break;
+    default: return x->type;
+    }
+    switch (q_carrier(x)) {
+    case Q_LAMBDA: return 100;
+    case Q_ITERATOR: return 103;
+    case Q_PROJECTION: return 104;
+    case Q_DERIVED: return 106 + q_fn_iter(x);
+    case Q_NATIVE:
+    case Q_FOREIGN: return 112;
+    default: return 105;
+    }
+}
+
 const q_op_row* q_fn_row(const tal_t* v) {
     const q_carrier_kind kind = q_carrier(v);
     if (kind != Q_PROJECTION && kind != Q_DERIVED) return nullptr;
