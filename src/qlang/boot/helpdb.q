@@ -431,6 +431,16 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
   (`joins;"tables put together";`joins;();`lj`ljf`ij`ijf`pj`uj`ujf`ej`aj`aj0`ajf`ajf0`asof`wj`wj1);
   (`handles;"files and connections";`handles;();`hsym`hopen`hclose`read0`read1`hcount`hdel`get`set`save`load`.z.w`.Q.fs,`$("0:";"1:"));
   (`adverbs;"functions applied to the items of lists";`adverbs;();(`$("'";"/";"\\";"':";"/:";"\\:")),`each`over`scan`prior`peach);
+  (`ffi;"functions of C libraries";`ffi;(
+    "q)pow:.ffi.bind[`pow;\"ff\";\"f\"]          / name, types of the arguments, type of the answer";
+    "q)pow(2f;10f;::)                         / one list of arguments, which ends in ::";
+    "1024f";
+    "q).ffi.callFunction[(\"f\";`sqrt)](16f;::)  / once, with the types that the values have";
+    "4f";
+    "q)qsort:.ffi.bind[`qsort;\"Jjjk\";\" \"]     / capital letters are vectors, which C may change";
+    "q)v:3 1 2;qsort(v;3;8;({(x>y)-x<y};\"JJ\";\"i\"));v  / a q function as a C function";
+    "1 2 3";
+    "q)f:`mylib 2:(`f;2)                      / a function written against vorlen_k.h, and its rank");`$("2:";".ffi.bind";".ffi.callFunction";".ffi.cvar";".ffi.setErrno"));
   (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
   (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
   (`types;"types, their numbers, letters and nulls";`types;();0#`);
@@ -456,7 +466,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
     $[count spaces;{("\\?",string x;.help.oneline x)}each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles};
+    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles`ffi};
 
 / ---- Registration. A page never takes the place of a name.
 

@@ -1,4 +1,4 @@
-// Functions in C for tests/q/native.txt.
+// Functions in C for tests/q/native.txt and native_test.cpp.
 #define _GNU_SOURCE
 #include "vorlen_k.h"
 
@@ -162,7 +162,7 @@ static int ends[2];
 static K arrived(I d) {
     char text[16];
     ssize_t n = read(d, text, sizeof text);
-    if (n <= 0) return sd0(d), (K)0;
+    if (n <= 0) return sd0(d), k(0, "gone", ki(d), (K)0);
     return k(0, "arrived", kpn(text, n), (K)0);
 }
 K listen_to_pair(K x) {

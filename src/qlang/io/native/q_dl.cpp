@@ -8,6 +8,7 @@
 
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/native/k_call.h"
+#include "qlang/io/native/q_ffi.h"
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_debug.h"
@@ -113,6 +114,7 @@ void q_dl_start() {
 
 void q_dl_reset() {
     bindings.clear();
+    q_ffi_reset();
     k_sockets_reset();
     k_object_reset();
 }
