@@ -1,4 +1,5 @@
-/ .ffi: functions of C libraries, called with q values. Their types are said by q's letters:
+/ .ffi: functions of C libraries, called with q values
+/ Types are said by q's letters:
 /   b c x    one byte           C        a string, or a buffer that ends in a zero byte
 /   h i j    2, 4 and 8 bytes   H I J .. a vector's items, which the function may change
 /   e f      float, double      s S      a symbol, symbols

@@ -11,6 +11,7 @@
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/net/q_sys_listen.h"
+#include "qlang/io/web/q_tls.h"
 #include "qlang/repl/q_client.h"
 #include "qlang/repl/q_repl.h"
 #include "qlang/session/q_ctx.h"
@@ -86,6 +87,7 @@ int read_arguments(int argc, char** argv, arguments* out) {
         if (name == "-p" || name == "--port") out->listen = *value;
         else if (name == "-classic") out->classic = true;
         else if (name == "-u") out->restricted = true;
+        else if (name == "-E") q_tls_server_mode_set(**value - '0');
         else if (name == "-eval") out->after.push_back(*value);
         else if (name == "-eval-before") out->before.push_back(*value);
         if (name == "-U" || (name == "-u" && strcmp(*value, "1") != 0)) out->password_file = *value;
@@ -140,6 +142,14 @@ int start_listening(const char* where) {
     return complain("failed to listen on '" + std::string(where) + "': " + strerror(errno));
 }
 
+// Who asked for nothing but encrypted connections gets no others.
+int prepare_encryption() {
+    const std::string problem = q_tls_server_mode() ? q_tls_server_problem() : "";
+    if (problem.empty()) return 0;
+    const int status = complain("no encrypted connections: " + problem);
+    return q_tls_server_mode() == 2 ? status : 0;
+}
+
 void show_banner(bool classic) {
     std::string text = "vorlen " + q_dotz_release() + " " + web_address + "\n";
     if (!classic) {
@@ -190,6 +200,7 @@ int main(int argc, char** argv) {
 
     set_up_console(given.classic);
     int status = replay_options(given);
+    if (!status) status = prepare_encryption();
     if (!status && given.listen) status = start_listening(given.listen);
     if (status) {
         tal_runtime_set_poll(nullptr);

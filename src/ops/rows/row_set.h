@@ -3,6 +3,7 @@
 // the cache when the next one reads it.
 #pragma once
 
+#include <cstring>
 #include <memory>
 
 #include "ops/rows/buffer.h"
@@ -18,6 +19,23 @@ struct row_block {
     int64_t n;
     const int64_t* rows = nullptr;
 };
+
+// Bytes of 0 and 1 as the bits of a word.
+inline uint64_t pack_flags(const uint8_t* bytes) {
+    uint64_t word = 0;
+    for (int k = 0; k < 8; ++k) {
+        uint64_t eight;
+        memcpy(&eight, bytes + 8 * k, 8);
+        word |= (eight * 0x0102040810204080u >> 56) << (8 * k);
+    }
+    return word;
+}
+inline uint64_t pack_flags(const uint8_t* bytes, int64_t n) { // up to 64
+    if (n == 64) return pack_flags(bytes);
+    uint8_t all[64] = {};
+    memcpy(all, bytes, size_t(n));
+    return pack_flags(all);
+}
 
 class row_set {
 public:
@@ -59,7 +77,8 @@ public:
     // The block that starts there; `scratch` has room for block_rows row numbers.
     row_block block(int64_t at, int64_t end, int64_t* scratch) const;
 
-    // f(place, block) for all blocks on the pool; `place` rows in force come before the block's.
+    // f(place, block), or f(worker, place, block), for all blocks on the pool; `place` rows in force come before the
+    // block's.
     template <class F>
     bool each_block(F&& f) const;
 
@@ -79,12 +98,13 @@ private:
 
 template <class F>
 bool row_set::each_block(F&& f) const {
-    return parallel_range(extent(), [&](uint32_t, int64_t start, int64_t end) {
+    return parallel_range(extent(), [&](uint32_t worker, int64_t start, int64_t end) {
         int64_t scratch[block_rows];
         int64_t place = how == kind::bits ? marked->before[start / tal_task_items] : start;
         for (int64_t at = start; at < end; at += block_rows) {
             row_block b = block(at, end, scratch);
-            f(place, b);
+            if constexpr (std::is_invocable_v<F, uint32_t, int64_t, const row_block&>) f(worker, place, b);
+            else f(place, b);
             place += b.n;
         }
     });

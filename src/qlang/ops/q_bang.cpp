@@ -7,6 +7,7 @@
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/io/net/q_log.h"
+#include "qlang/io/web/q_tls.h"
 #include "qlang/io/wire/q_codec.h"
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/q_later.h"

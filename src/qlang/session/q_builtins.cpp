@@ -4,7 +4,7 @@
 #include "ops/totals/totals.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/io/net/q_http_docs.h"
+#include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/wire/q_codec.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_like.h"

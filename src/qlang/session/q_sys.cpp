@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include "qlang/io/net/q_sys_listen.h"
+#include "qlang/io/web/q_tls.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_view.h"
 #include "qlang/session/q_dotz.h"
@@ -239,8 +240,8 @@ std::optional<ref> needs_argument(const command& c) { // and does nothing with i
     return std::nullopt;
 }
 
-std::optional<ref> never_encrypted(const command& c) {
-    if (c.argument.empty()) return int_atom(0);
+std::optional<ref> encryption(const command& c) {
+    if (c.argument.empty()) return int_atom(q_tls_server_mode());
     return std::nullopt;
 }
 
@@ -261,7 +262,7 @@ constexpr letter_command letter_commands[] = {
     {'c', console_size},
     {'C', http_size},
     {'d', change_namespace},
-    {'E', never_encrypted},
+    {'E', encryption},
     {'f', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_env_ns_names(ns, 1); }); }},
     {'l', load},
     {'p', listen},

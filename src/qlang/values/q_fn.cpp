@@ -7,6 +7,7 @@
 
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
+#include "qlang/values/q_provided.h"
 
 tal_t q_hole_obj = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .rc = 1};
 
@@ -237,6 +238,7 @@ int q_fn_rank(const tal_t* v) {
 int q_type_num(const tal_t* x) {
     if (!x) return 0;
     if (tal_is_null(x) || q_is_hole(x)) return 101;
+    if (q_provider_carrier_is(x)) return TAL_TABLE;
     switch (x->type) {
     case TAL_UNARY: return 101;
     case TAL_BINARY:

@@ -1,11 +1,11 @@
-#include "qlang/io/net/q_http_docs.h"
+#include "qlang/io/web/q_http_docs.h"
 
 #include <algorithm>
 #include <cstring>
 #include <string>
 #include <sys/stat.h>
 
-#include "qlang/io/net/q_http.h"
+#include "qlang/io/web/q_http.h"
 #include "qlang/run/q_env.h"
 #include "runtime/file.h"
 #include "vec/vec.h"

@@ -1,12 +1,10 @@
-// A request is read strictly: what two programs could read in two ways is refused. Its method chooses the callback;
-// what that leaves goes to the documents (q_http_docs.cpp). Responses are compressed for those who take it.
-#include "qlang/io/net/q_http.h"
+// A request's method chooses the callback; what that leaves goes to the documents (q_http_docs.cpp). Responses are
+// compressed for those who take it.
+#include "qlang/io/web/q_http.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cstring>
 
-#include "qlang/io/net/q_http_docs.h"
+#include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/wire/q_codec.h"
 #include "qlang/io/wire/q_gz.h"
 #include "qlang/run/q_eval.h"
@@ -15,35 +13,7 @@
 
 namespace {
 
-constexpr size_t most_headers = 64, worth_compressing = 2000;
-
-char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
-bool same_word(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return lower(x) == lower(y); });
-}
-std::string_view trim(std::string_view text) {
-    const size_t start = std::min(text.find_first_not_of(" \t"), text.size());
-    return text.substr(start, text.find_last_not_of(" \t") + 1 - start);
-}
-bool is_name(std::string_view text) {
-    return !text.empty() && std::all_of(text.begin(), text.end(), [](unsigned char c) {
-        return c > ' ' && c < 127 && !strchr("()<>@,;:\\\"/[]?={}", c);
-    });
-}
-
-// The lines behind the first one. A line that continues the one before is refused, as others read it in other ways.
-int read_headers(std::string_view lines, std::vector<q_http_header>* out) {
-    while (!lines.starts_with("\r\n")) {
-        const size_t end = lines.find("\r\n"), colon = lines.substr(0, end).find(':');
-        if (colon == lines.npos || !is_name(lines.substr(0, colon)) || out->size() == most_headers) return 400;
-        const std::string_view value = trim(lines.substr(colon + 1, end - colon - 1));
-        if (std::any_of(value.begin(), value.end(), [](unsigned char c) { return (c < ' ' && c != '\t') || c == 127; }))
-            return 400;
-        out->push_back({lines.substr(0, colon), value});
-        lines.remove_prefix(end + 2);
-    }
-    return 200;
-}
+constexpr size_t worth_compressing = 2000;
 
 const char* reason(int status) {
     switch (status) {
@@ -106,11 +76,11 @@ std::optional<ref> call(const char* name, const ref& function, const ref& argume
 // One of the codings that a client lists, as in `deflate, gzip;q=0.5`. A weight of 0 refuses it.
 bool wants_gzip(std::string_view item) {
     const size_t parameters = std::min(item.find(';'), item.size());
-    if (!same_word(trim(item.substr(0, parameters)), "gzip")) return false;
+    if (!q_http_same_word(q_http_trim(item.substr(0, parameters)), "gzip")) return false;
     const std::string_view rest = item.substr(parameters);
     const size_t weight = std::min(rest.find("q="), rest.find("Q="));
     if (weight == rest.npos) return true;
-    const std::string_view value = trim(rest.substr(weight + 2));
+    const std::string_view value = q_http_trim(rest.substr(weight + 2));
     return !value.starts_with('0') || (value.starts_with("0.") && value.find_first_of("123456789") != value.npos);
 }
 
@@ -129,17 +99,15 @@ ref compressed(ref response) {
     std::string_view text;
     q_text_of(response, &text);
     q_http_head head;
-    const size_t first = text.find("\r\n"), end = text.find("\r\n\r\n");
-    if (!text.starts_with("HTTP/1.") || end == text.npos ||
-        read_headers(text.substr(first + 2), &head.headers) != 200 || head.find("Transfer-Encoding") ||
-        head.find("Content-Encoding") || text.size() - end - 4 < worth_compressing)
+    if (!q_http_read_answer_head(text, &head) || head.find("Transfer-Encoding") || head.find("Content-Encoding") ||
+        text.size() - head.size < worth_compressing)
         return response;
-    const std::string_view body = text.substr(end + 4);
+    const std::string_view body = text.substr(head.size);
     const ref packed = q_gz_deflate({reinterpret_cast<const uint8_t*>(body.data()), body.size()}, 6);
     if (packed.failed()) return response;
-    std::string out(text.substr(0, first + 2));
+    std::string out(text.substr(0, text.find("\r\n") + 2));
     for (const q_http_header& header : head.headers)
-        if (!same_word(header.name, "Content-Length"))
+        if (!q_http_same_word(header.name, "Content-Length"))
             out.append(header.name).append(": ").append(header.value).append("\r\n");
     out += "Content-Length: " + std::to_string(packed->len) + "\r\nContent-Encoding: gzip\r\n\r\n";
     return tal_charv(out.append(tal_data<char>(packed), size_t(packed->len)));
@@ -172,56 +140,25 @@ ref change(const q_http_head& request) {
 
 } // namespace
 
-const q_http_header* q_http_head::find(std::string_view name) const {
-    const auto found =
-        std::find_if(headers.begin(), headers.end(), [&](const q_http_header& h) { return same_word(h.name, name); });
-    return found == headers.end() ? nullptr : &*found;
-}
-
 bool q_http_is_request(std::string_view start) {
     const size_t blank = start.find(' ');
     return blank != start.npos && blank > 0 &&
            std::all_of(start.begin(), start.begin() + blank, [](char c) { return c >= 'A' && c <= 'Z'; });
 }
 
-int q_http_read_head(std::string_view text, q_http_head* out) {
-    const size_t end = text.substr(0, q_http_head_limit).find("\r\n\r\n");
-    if (end == text.npos) return text.size() < q_http_head_limit ? 0 : 431;
-    out->size = end + 4;
-    const size_t line_end = text.find("\r\n");
-    const std::string_view line = text.substr(0, line_end);
-    const size_t first = line.find(' '), last = line.rfind(' ');
-    out->method = line.substr(0, first);
-    if (last == first || !is_name(out->method)) return 400;
-    out->target = line.substr(first + 1, last - first - 1);
-    const std::string_view version = line.substr(last + 1);
-    const bool printable =
-        std::all_of(out->target.begin(), out->target.end(), [](unsigned char c) { return c > ' ' && c != 127; });
-    if (!printable || out->target.empty() || (version != "HTTP/1.1" && version != "HTTP/1.0")) return 400;
-    return read_headers(text.substr(line_end + 2, end + 2 - line_end), &out->headers);
-}
-
 int q_http_body_size(const q_http_head& request, size_t* size) {
     *size = 0;
     if (request.method != "POST") return 200; // others are answered without it
     if (request.find("Transfer-Encoding")) return 400;
-    bool known = false;
-    for (const auto& [name, value] : request.headers) {
-        if (!same_word(name, "Content-Length")) continue;
-        size_t n = 0;
-        const auto [end, status] = std::from_chars(value.data(), value.data() + value.size(), n);
-        if (value.empty() || end != value.data() + value.size()) return 400;
-        if (status != std::errc() || n > q_http_body_limit) return 413;
-        if (std::exchange(known, true) && n != *size) return 400;
-        *size = n;
-    }
+    if (request.body_size > q_http_body_limit) return 413;
+    *size = size_t(request.body_size);
     return 200;
 }
 
 bool q_http_credentials(const q_http_head& request, std::string* user, std::string* password) {
     const q_http_header* header = request.find("Authorization");
-    if (!header || !same_word(header->value.substr(0, 6), "basic ")) return false;
-    const ref coded = tal_charv(trim(header->value.substr(6)));
+    if (!header || !q_http_same_word(header->value.substr(0, 6), "basic ")) return false;
+    const ref coded = tal_charv(q_http_trim(header->value.substr(6)));
     if (coded.failed()) return false;
     const ref both = q_dotq_atob_fn(coded);
     if (both.failed()) return false;

@@ -2,30 +2,12 @@
 // answer requests; what they leave is looked for among the documents under `.h.HOME`.
 #pragma once
 
-#include <optional>
-#include <string>
-#include <string_view>
-#include <vector>
-
 #include "mem/ref.h"
-
-struct q_http_header {
-    std::string_view name, value;
-};
-
-struct q_http_head {
-    std::string_view method, target; // of a request
-    std::vector<q_http_header> headers;
-    size_t size = 0; // with the empty line
-
-    const q_http_header* find(std::string_view name) const; // in any case; null for none
-};
-inline constexpr size_t q_http_head_limit = 16'384, q_http_body_limit = 32 << 20;
+#include "qlang/io/web/q_http_message.h"
+#include <optional>
 
 bool q_http_is_request(std::string_view start); // it begins as one: a method and a blank
 
-// 0: more has to come. 200: the head is whole. Anything else is the status that refuses it.
-int q_http_read_head(std::string_view text, q_http_head* out);
 int q_http_body_size(const q_http_head& request, size_t* size); // 200, or the status that refuses it
 
 // User and password that came with the request; false without them.
