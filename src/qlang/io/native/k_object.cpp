@@ -60,6 +60,15 @@ K list(tal_t* x) {
     return y;
 }
 
+K strings(tal_t* x) { // which q has as a list, however they are kept
+    K y = k_shim_list(0, x->len);
+    for (J i = 0; y && i < x->len; ++i) {
+        const std::string_view text = tal_str_view(x, i);
+        kK(y)[i] = kpn(text.data(), J(text.size()));
+    }
+    return y;
+}
+
 K dictionary(tal_t* x) {
     const q_depth depth;
     if (depth.exceeded()) return k_fail("stack");
@@ -260,6 +269,7 @@ K k_of_tal(tal_t* x) {
     case -TAL_F32: return ke(x->f64);
     case TAL_LIST: return list(x);
     case TAL_SYM: return symbols(x);
+    case TAL_STR: return strings(x);
     case TAL_TABLE: return table(x);
     case TAL_DICT: return dictionary(x);
     case TAL_LAMBDA ... TAL_VARY:
