@@ -5,6 +5,7 @@
 #include "lang/environment.h"
 #include "lang/evaluate.h"
 #include "lang/function.h"
+#include "lang/machine.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -165,8 +166,8 @@ enum : uint8_t {
     row(vary, ".sys.args", plain, 0, tal_sys_args_fn)                   \
     row(unary, ".os.getenv", restricted, 0, tal_getenv_fn)              \
     row(binary, ".os.setenv", restricted, 0, tal_setenv_fn)             \
-    row(unary, ".fs.size", plain, 0, tal_fs_size_fn)                    \
-    row(unary, ".fs.list", plain, 0, tal_fs_list_fn)                    \
+    row(unary, ".fs.size", restricted, 0, tal_fs_size_fn)               \
+    row(unary, ".fs.list", restricted, 0, tal_fs_list_fn)               \
     row(vary, ".ipc.open", restricted, 0, tal_hopen_fn)                 \
     row(unary, ".ipc.close", restricted, 0, tal_hclose_fn)              \
     row(binary, ".ipc.send", restricted, 0, tal_hsend_fn)               \
@@ -268,6 +269,7 @@ tal_err_t tal_lang_init() {
 void tal_lang_destroy() {
     tal_clear_error_trace();
     tal_env_destroy();
+    spares.free();
     builtins = ref();
 }
 

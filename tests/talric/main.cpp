@@ -1,5 +1,5 @@
 // Evaluates talric from standard input, form by form, and prints what is not null. The first error ends it with
-// status 1.
+// status 1. Timers that were set to fire some times still do.
 //
 // With --lines every line is a text of its own, an error ends only that, and the places that led to it follow: for
 // transcripts.
@@ -9,6 +9,7 @@
 #include <iostream>
 #include <iterator>
 #include <string>
+#include <thread>
 
 #include "lang/engine.h"
 #include "lang/evaluate.h"
@@ -45,6 +46,14 @@ void call_timer(int64_t, tal_t* function, tal_t* now) {
     if (answer.failed()) complain(answer, false);
 }
 
+void finish(tal_timers_t& timers) {
+    while (timers.any_will_end()) {
+        const int64_t wait = timers.next_deadline_ms() - tal_time_now_ms();
+        if (wait > 0) std::this_thread::sleep_for(std::chrono::milliseconds(wait));
+        timers.fire_expired();
+    }
+}
+
 int evaluate(const std::string& text, bool with_trace) {
     talric_reader reader(text, "repl");
     while (!reader.at_end()) {
@@ -69,6 +78,7 @@ int main(int count, char** arguments) {
     } else {
         status = evaluate(std::string(std::istreambuf_iterator<char>(std::cin), {}), false);
     }
+    if (!status) finish(tal_runtime_get_poll()->timers);
     tal_runtime_set_poll(nullptr);
     tal_runtime_destroy();
     return status ? status : tal_heap_check();

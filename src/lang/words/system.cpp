@@ -60,6 +60,11 @@ ref tal_load_file_fn(tal_t* path) {
     const std::string name(text_of(path));
     std::string text;
     if (tal_file_read(name.c_str(), text)) return tal_error("io", nullptr);
+    size_t kept = 0; // lines may end with a carriage return too
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] != '\r' || i + 1 == text.size() || text[i + 1] != '\n') text[kept++] = text[i];
+    }
+    text.resize(kept);
     return text.empty() ? tal_i64(0) : tal_eval_text(tal_text_after_mark(text), name);
 }
 
