@@ -40,8 +40,7 @@ ref not_open(const tal_t* handle) {
 
 ref tal_hopen_fn(tal_t** args, int64_t n) {
     if (n < 1 || n > 2)
-        return tal_error("rank",
-                         ".ipc.open expects 1 or 2 arguments: \"host:port[:user[:password]]\" [timeout-ms]");
+        return tal_error("rank", ".ipc.open expects 1 or 2 arguments: \"host:port[:user[:password]]\" [timeout-ms]");
     const tal_t* spec = args[0];
     if (spec->type != -TAL_STR)
         return tal_error("type", ".ipc.open expects a string \"host:port[:user[:password]]\", got %s",
