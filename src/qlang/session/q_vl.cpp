@@ -7,6 +7,7 @@
 
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/native/q_ffi.h"
+#include "qlang/io/formats/q_csv.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/io/web/q_tls.h"
@@ -54,7 +55,7 @@ constexpr struct {
 } native_sets[] = {
     {"vl", bind_core},
     {"crypto", nullptr},
-    {"csv", nullptr},
+    {"csv", q_csv_register},
     {"duckdb", nullptr},
     {"ffi", q_ffi_register},
     {"fs", q_io_fs_register},
