@@ -130,7 +130,7 @@ bool is_itemwise_call(const tal_t* x) {
     tal_t* f = tal_items(x)[0];
     const q_op_row* row =
         f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
-    return row && row->family == q_family::atomic && row->deterministic;
+    return row && row->form(x->len - 1).by_item == q_by_item::both;
 }
 
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
@@ -349,6 +349,7 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
 } // namespace
 
 bool q_query_plain = false;
+int64_t q_few_rows = 4096;
 
 std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
     if (q_query_plain || groups.count() == 0) return std::nullopt;

@@ -48,7 +48,9 @@ private:
     row_set in_force;
     q_groups* grouped = nullptr;
     int64_t group = 0;
-    std::vector<condition> waiting;
+    bool wait_for(int step); // whether it is a condition that the engine tests
+    expression steps;
+    std::vector<int> waiting;
     std::vector<std::pair<int64_t, ref>> read; // columns that phrases have named
     failure failed;                            // why a column could not be read
 };
@@ -77,6 +79,8 @@ std::optional<ref> q_item_of_none(const tal_t* phrase, const q_source& source);
 
 // Runs every phrase and condition in the evaluator, so that tests can compare.
 extern bool q_query_plain;
+// Below so many rows the evaluator is done before an expression would be put together.
+extern int64_t q_few_rows;
 
 // ---- by groups ----
 
