@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/formats/q_csv.h"
 #include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
@@ -52,18 +53,9 @@ constexpr struct {
     std::string_view name;
     void (*bind)();
 } native_sets[] = {
-    {"vl", bind_core},
-    {"crypto", nullptr},
-    {"csv", nullptr},
-    {"duckdb", nullptr},
-    {"ffi", q_ffi_register},
-    {"fs", q_io_fs_register},
-    {"hash", q_hash_register},
-    {"j", nullptr},
-    {"kafka", nullptr},
-    {"md", nullptr},
-    {"regexp", q_regex_register},
-    {"str", bind_text},
+    {"vl", bind_core},       {"crypto", nullptr},      {"csv", q_csv_register},      {"duckdb", nullptr},
+    {"ffi", q_ffi_register}, {"fs", q_io_fs_register}, {"hash", q_hash_register},    {"j", nullptr},
+    {"kafka", nullptr},      {"md", nullptr},          {"regexp", q_regex_register}, {"str", bind_text},
     {"termbox", nullptr},
 };
 
