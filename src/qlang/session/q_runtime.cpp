@@ -7,7 +7,9 @@
 #include <unistd.h>
 
 #include "lang/engine.h"
+#include "qlang/io/native/q_dl.h"
 #include "qlang/io/net/q_ipc.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_builtins.h"
 #include "qlang/session/q_comment.h"
@@ -28,7 +30,7 @@ int first_status = 0;
 
 // q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
 constexpr const char* bootstrap_scripts[] = {"src/qlang/boot/q.q", "src/qlang/boot/dotq.q", "src/qlang/boot/h.q",
-                                             "src/qlang/boot/help.q"};
+                                             "src/qlang/boot/j.q", "src/qlang/boot/help.q"};
 
 bool bootstrap_run(const char* path) {
     const std::string_view text = q_stored_script(path);
@@ -57,6 +59,7 @@ bool q_runtime_create(int argc, char** argv) {
         tal_runtime_destroy();
         return false;
     }
+    q_dl_start();
     q_sys_cfg_init();
     q_builtins_register();
     q_dotz_init(argc, argv);
@@ -72,6 +75,7 @@ bool q_runtime_create(int argc, char** argv) {
     q_registry_seal();
     q_view_start();
     q_vl_start();
+    q_provider_start();
     q_comment_collect(true);
     return true;
 }
@@ -79,10 +83,12 @@ bool q_runtime_create(int argc, char** argv) {
 void q_runtime_destroy() {
     q_comment_reset();
     q_vl_reset();
+    q_provider_end();
     q_view_reset();
     q_dbg_reset();
     q_registry_destroy();
     q_env_destroy();
+    q_dl_reset();
     q_console_pipe_disable();
     tal_runtime_destroy();
 }

@@ -6,7 +6,10 @@
 #include <vector>
 
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/formats/q_csv.h"
+#include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/ops/q_hash.h"
 #include "qlang/ops/q_regex.h"
@@ -34,6 +37,7 @@ void bind_core() {
     q_fmt_vl_register();
     q_ctx_vl_register();
     q_conn_vl_register();
+    q_provider_vl_register();
     q_io_vl_register();
     q_tls_vl_register();
     q_env_bind_native(".vl.i.loaded", tal_fn_vary("loaded", 0, loaded_fn), 1);
@@ -49,18 +53,9 @@ constexpr struct {
     std::string_view name;
     void (*bind)();
 } native_sets[] = {
-    {"vl", bind_core},
-    {"crypto", nullptr},
-    {"csv", nullptr},
-    {"duckdb", nullptr},
-    {"ffi", nullptr},
-    {"fs", q_io_fs_register},
-    {"hash", q_hash_register},
-    {"j", nullptr},
-    {"kafka", nullptr},
-    {"md", nullptr},
-    {"regexp", q_regex_register},
-    {"str", bind_text},
+    {"vl", bind_core},       {"crypto", nullptr},      {"csv", q_csv_register},      {"duckdb", nullptr},
+    {"ffi", q_ffi_register}, {"fs", q_io_fs_register}, {"hash", q_hash_register},    {"j", nullptr},
+    {"kafka", nullptr},      {"md", nullptr},          {"regexp", q_regex_register}, {"str", bind_text},
     {"termbox", nullptr},
 };
 

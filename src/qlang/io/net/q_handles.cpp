@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "qlang/io/files/q_growth.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/io/web/q_web.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
@@ -101,6 +102,7 @@ ref q_handles_apply(tal_t* handle, tal_t* x) {
     if (h == 0) return run_here(x);
     const int64_t number = h < 0 ? -h : h;
     if (const q_connection_ref c = q_ipc_find(number)) return h > 0 ? q_ipc_request(*c, x) : post(*c, x);
+    if (q_provider_find(number)) return q_provider_apply(h, x);
     const auto file = number == int(number) ? q_open_files.find(int(number)) : q_open_files.end();
     return file == q_open_files.end() ? q_err(Q_ERR_TYPE) : write_file(file->second, x, h < 0);
 }
@@ -121,6 +123,7 @@ ref q_handles_read1(int64_t handle, int64_t count) {
 
 // `:host:port "text"`: one request on a connection of its own.
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
+    if (q_handles_vl(tal_sym_text(name)).kind) return q_provider_sym_apply(name, args, n);
     if (n != 1 || !args[0] || (args[0]->type != TAL_CHARV && args[0]->type != -TAL_STR)) return q_err(Q_ERR_TYPE);
     const ref target = tal_sym(name), handle = q_hopen_wrap(target);
     if (handle.failed()) return handle.share();

@@ -11,19 +11,20 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "qlang/io/net/q_worker.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/io/web/q_web.h"
 #include "qlang/session/q_ctx.h"
-#include "qlang/session/q_dotz.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_fn.h"
+#include "runtime/os.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 
 namespace {
 
 constexpr int login_ms = 5'000, stalled_ms = 30'000, farewell_ms = 1'000;
-constexpr int moment_ms = 100; // so often who waits for an answer looks for Ctrl-C
+constexpr int worker_ms = 500; // for a worker to leave by itself
 constexpr int64_t most_queued = int64_t{1} << 30;
 constexpr size_t login_limit = 512;
 
@@ -46,6 +47,9 @@ std::optional<ref> callback(std::string_view name) { // when it is set
     if (bound && q_is_fn(bound)) return share(bound);
     return std::nullopt;
 }
+
+// The handle that callbacks are given.
+ref shown(const q_connection& c) { return tal_i32(c.provider < 0 ? c.handle : c.provider); }
 
 void tell(q_connection& c, const std::string& name, const ref& argument) {
     const std::optional<ref> function = callback(name);
@@ -202,7 +206,7 @@ bool log_in(q_connection& c) {
     c.ready = true;
     c.compresses = capability && !c.same_machine;
     c.deadline = INT64_MAX;
-    tell(c, ".z.po", tal_i32(c.handle));
+    tell(c, ".z.po", shown(c));
     return true;
 }
 
@@ -232,7 +236,7 @@ void serve(q_connection& c, const ref& value, q_wire_type type) {
 // What came is no value, whoever sent it.
 void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
     if (callback(".z.bm")) {
-        ref both = tal_list_push(tal_list_new(2), tal_i32(c.handle));
+        ref both = tal_list_push(tal_list_new(2), shown(c));
         if (!both.failed()) both = tal_list_push(std::move(both), bytes.share());
         tell(c, ".z.bm", both);
     }
@@ -302,9 +306,7 @@ bool greet(q_connection& c) {
     return !c.greeting;
 }
 
-void on_read(tal_poll_t& loop, tal_selector_t& self) {
-    const q_connection_ref c = of(self);
-    tal_interrupt_clear(); // it was meant for what ran before
+void read_and_serve(const q_connection_ref& c) {
     if (c->greeting && !greet(*c)) return watch(*c);
     const ref done = q_catch_full([&] {
         const bool open = receive(*c, false);
@@ -315,9 +317,15 @@ void on_read(tal_poll_t& loop, tal_selector_t& self) {
     if (done && (done.failed() || !c->web || !q_web_cut_short(*c))) close_now(*c);
     const tal_sock_io_t* io = c->closed ? nullptr : tal_sock_io(c->handle);
     if (!io) return;
-    if (io->more) loop.again(c->selector);
+    if (io->more) c->loop->again(c->selector);
     if (io->send_must_read) send_queued(*c, 0);
     watch(*c);
+}
+
+void on_read(tal_poll_t&, tal_selector_t& self) {
+    const q_connection_ref c = of(self);
+    tal_interrupt_clear(); // it was meant for what ran before
+    read_and_serve(c);
 }
 
 void on_close(tal_poll_t&, tal_selector_t& self) {
@@ -325,8 +333,10 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     c->closed = true;
     connections.erase(c->handle);
     if (c->web) q_web_gone(*c);
-    else if (c->ready && !c->quietly) tell(*c, ".z.pc", tal_i32(c->handle));
+    else if (c->ready && !c->quietly) tell(*c, ".z.pc", shown(*c));
     tal_sock_close(c->handle); // last: until now nobody else could be given the number
+    if (c->worker > 0) q_worker_end({&c->worker, 1}, worker_ms);
+    if (c->to_parent) c->loop->exit(0);
 }
 
 // ---- accepting ---------------------------------------------------------------------------------
@@ -431,9 +441,9 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     const auto c = std::make_shared<q_connection>();
     c->handle = tal_sock_io(descriptor) ? descriptor : tal_sock_renumber(descriptor);
     if (c->handle < 0) return nullptr;
-    tal_sock_set_timeout(c->handle, moment_ms);
+    tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
     c->loop = &loop;
-    c->opened = q_dotz_now_ns(false);
+    c->opened = q_ipc_now();
     c->outbound = c->ready = outbound;
     c->needs_password = q_ipc_passwords_on();
     c->restricted = loop.restricted;
@@ -453,6 +463,24 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     return nullptr;
 }
 
+bool q_ipc_serve_link(tal_poll_t& loop, int socket) {
+    const q_connection_ref c = q_ipc_adopt(loop, socket, false);
+    if (!c) return false;
+    c->needs_password = c->restricted = false;
+    c->to_parent = true;
+    return true;
+}
+
+int64_t q_ipc_now() {
+    constexpr int64_t from_1970_to_2000 = 946'684'800'000'000'000;
+    return tal_now_ns() - from_1970_to_2000;
+}
+
+void q_ipc_catch_up(q_connection& c) {
+    const q_connection_ref held = c.shared_from_this();
+    while (!c.closed && !c.awaiting && tal_sock_wait_readable(c.handle, 0) > 0) read_and_serve(held);
+}
+
 void q_ipc_close(q_connection& c) {
     if (c.web) return q_web_hang_up(c);
     c.quietly = true;
@@ -463,11 +491,14 @@ void q_ipc_close(q_connection& c) {
 
 void q_ipc_end() {
     const int64_t end = tal_time_now_ms() + farewell_ms;
+    std::vector<int> workers;
     for (const auto& [handle, c] : std::exchange(connections, {})) {
         send_queued(*c, int(std::max<int64_t>(0, end - tal_time_now_ms())));
+        if (c->worker > 0) workers.push_back(std::exchange(c->worker, -1));
         c->quietly = true;
         close_now(*c);
     }
+    q_worker_end(workers, worker_ms);
 }
 
 bool q_ipc_send(q_connection& c, const ref& message) {
