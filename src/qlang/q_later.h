@@ -11,5 +11,3 @@ Q_LATER ref q_json_deserialize(tal_t* x);       // `.j.k, -29!x`
 Q_LATER ref q_dl_wrap(tal_t* x, tal_t* y);      // `x 2:y`
 Q_LATER ref q_io_resource_table(tal_t* source); // text, documents and the like as a table, by the name's ending
 Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n); // functions of loaded libraries
-Q_LATER ref q_dotq_hg_fn(tal_t* x);                           // `.Q.hg`
-Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n);            // `.Q.hp`
