@@ -149,3 +149,30 @@
     {[w;n;f] -1"  ",(w$string n),"  ",(5$string[f 0],"h"),(-9$string f 1)," "," "sv(string f 4),$[f 5;enlist"view";()];}[width]'[key d;value d];
     }'[key t;value t];}
 .vl.i.conn_ls:{[h].[.vl.i.remote_ls;enlist h;{-2"'",x;exit 1}]}
+
+/ Named connections: each is opened with what hopen would be given, and opens again by itself when it broke
+/ @eg .vl.hopen_q[`prices;`:host:5010]
+.vl.hopen_q:{hopen(`$":vl:q:",string x;y)}
+.vl.hopen_qfork:{hopen(`$":vl:qfork:",string x;y)}
+.vl.hopen_qspawn:{hopen(`$":vl:qspawn:",string x;y)}
+.vl.hopen_duckdb:{hopen(`$":vl:duckdb:",string x;y)}
+.vl.hopen_kafka:{hopen(`$":vl:kafka:",string x;y)}
+
+/ What lies behind the name of a provider or of one of its tables
+.vl.info:{.vl.i.info x}
+
+/ Tables of another q process, through its handle
+.vl.i.q.bind:{[h;t]h("{cols get x}";t)}
+.vl.i.q.get:{[h;t]h("get";t)}
+.vl.i.q.count:{[h;t]h("{count get x}";t)}
+.vl.i.q.meta:{[h;t]h("{meta get x}";t)}
+.vl.i.q.set:{[h;t;rows]h("set";t;rows);t}
+.vl.i.q.upsert:{[h;t;rows]h("upsert";t;rows);t}
+.vl.i.q.hdel:{[h;t]h("{![`.;();0b;enlist x]}";t);t}
+.vl.i.q.qsql:{[h;columns;query]
+  query:@[.vl.i.resolveTree columns;query;{$[x~"unpush";(::);'x]}];
+  $[query~(::);query;h enlist["?"],query]}
+.vl.i.q.i.load:{[h;names]$[names~(::);h"tables[]";names]}
+.vl.i.q.info:{[h;t]
+  if[not t~(::);:(enlist`schema)!enlist 0!.vl.i.q.meta[h;t]];
+  `tables`stats!(h"([]name:t;rows:{count get x}each t:tables[])";select from .vl.i.conns[]where handle=h)}

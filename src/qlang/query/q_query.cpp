@@ -4,6 +4,7 @@
 #include "qlang/query/q_query.h"
 
 #include "ops/order/sort.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_value.h"
@@ -38,7 +39,9 @@ int64_t dict_rows(tal_t* dict) {
 } // namespace
 
 failure q_source::open(tal_t* operand) {
-    value = share(operand);
+    std::optional<ref> far = q_provider_from_table(operand);
+    value = far ? std::move(*far) : share(operand);
+    if (value.failed()) return std::move(value);
     for (int named = 0; value->type == -TAL_SYM; ++named) {
         if (named == name_limit) return q_err(Q_ERR_TYPE);
         int64_t name = value->i64;

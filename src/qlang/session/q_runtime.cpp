@@ -8,6 +8,7 @@
 
 #include "lang/engine.h"
 #include "qlang/io/net/q_ipc.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_builtins.h"
 #include "qlang/session/q_comment.h"
@@ -72,6 +73,7 @@ bool q_runtime_create(int argc, char** argv) {
     q_registry_seal();
     q_view_start();
     q_vl_start();
+    q_provider_start();
     q_comment_collect(true);
     return true;
 }
@@ -79,6 +81,7 @@ bool q_runtime_create(int argc, char** argv) {
 void q_runtime_destroy() {
     q_comment_reset();
     q_vl_reset();
+    q_provider_end();
     q_view_reset();
     q_dbg_reset();
     q_registry_destroy();

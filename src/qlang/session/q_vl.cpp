@@ -7,6 +7,7 @@
 
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/net/q_conn.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/ops/q_hash.h"
 #include "qlang/ops/q_regex.h"
@@ -34,6 +35,7 @@ void bind_core() {
     q_fmt_vl_register();
     q_ctx_vl_register();
     q_conn_vl_register();
+    q_provider_vl_register();
     q_io_vl_register();
     q_tls_vl_register();
     q_env_bind_native(".vl.i.loaded", tal_fn_vary("loaded", 0, loaded_fn), 1);

@@ -10,6 +10,7 @@
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -255,6 +256,11 @@ std::string classic(tal_t* value) {
 }
 
 std::string display(tal_t* value, bool modern) {
+    ref fetched;
+    if (q_provider_carrier_is(value)) {
+        fetched = q_provided.fetch(value);
+        if (!fetched.failed()) value = fetched;
+    }
     if (!modern || !q_fmt_is_tabular(value)) return classic(value);
     int lines, columns;
     if (!q_console_clip(&lines, &columns)) lines = columns = 0;
@@ -368,6 +374,7 @@ void q_fmt_repr(text_out& out, tal_t* x) {
         q_fmt_repr(keys, key_side);
         const std::string text = keys.finish();
         const bool group = text.starts_with('+') || text.starts_with(',') || text.find('$') != text.npos;
+        if (q_provider_carrier_is(x)) out.put('+');
         if (group) out.put('(');
         out.put(text);
         if (group) out.put(')');

@@ -11,6 +11,7 @@
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/run/q_env.h"
+#include "qlang/values/q_provided.h"
 #include "runtime/file.h"
 
 namespace {
@@ -90,6 +91,7 @@ ref make_private_folder(tal_t* x) {
 ref q_hdel_wrap(tal_t* x) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_TYPE);
+    if (q_is_vl(x)) return q_provided.remove(x->i64);
     return remove(q_io_file_path(x).c_str()) == 0 ? share(x) : q_err(Q_ERR_IO);
 }
 

@@ -7,6 +7,7 @@
 #include "qlang/q_later.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
+#include "qlang/values/q_provided.h"
 #include <optional>
 
 namespace {
@@ -65,12 +66,14 @@ ref set_target(tal_t* x, tal_t* y) {
 ref q_io_set(tal_t* x, tal_t* y) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!y) return q_err(Q_ERR_TYPE);
+    if (q_is_vl(x)) return q_provided.set(x->i64, y);
     return q_catch_full([&] { return set_target(x, y); });
 }
 
 ref q_io_get(int64_t name) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     const ref symbol = tal_sym(name);
+    if (q_is_vl(symbol)) return q_provided.get(name);
     const std::string path = q_io_file_path(symbol);
     if (path.empty()) return q_err(Q_ERR_TYPE);
     const std::string_view ending = ending_of(path);

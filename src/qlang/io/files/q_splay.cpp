@@ -16,6 +16,7 @@
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 
 namespace {
@@ -154,6 +155,7 @@ ref q_splay_read(const std::string& directory) {
 }
 
 ref q_splay_flip(tal_t* names, tal_t* symbol) {
+    if (q_is_vl(symbol)) return q_provider_flip(names, symbol->i64);
     const std::string directory = q_io_file_path(symbol);
     if (names->type != TAL_SYM || !directory.ends_with('/')) return q_err(Q_ERR_TYPE);
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);

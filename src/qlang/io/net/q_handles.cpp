@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/io/web/q_http_client.h"
 #include "qlang/io/web/q_web.h"
 #include "qlang/io/web/q_ws_client.h"
@@ -88,6 +89,7 @@ ref q_handles_apply(tal_t* handle, tal_t* x) {
     if (h == 0) return run_here(x);
     const int64_t number = h < 0 ? -h : h;
     if (const q_connection_ref c = q_ipc_find(number)) return h > 0 ? q_ipc_request(*c, x) : post(*c, x);
+    if (q_provider_find(number)) return q_provider_apply(h, x);
     const auto file = number == int(number) ? q_open_files.find(int(number)) : q_open_files.end();
     return file == q_open_files.end() ? q_err(Q_ERR_TYPE) : write_file(file->second, x, h < 0);
 }
@@ -108,6 +110,7 @@ ref q_handles_read1(int64_t handle, int64_t count) {
 
 // `:host:port "text"`: one request on a connection of its own.
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
+    if (q_handles_vl(tal_sym_text(name)).kind) return q_provider_sym_apply(name, args, n);
     const std::string_view address = tal_sym_text(name).substr(1);
     if (n == 1 && args[0] && q_ws_client_scheme_is(address)) return q_ws_client_open(name, args[0]);
     if (n == 1 && args[0] && q_http_client_scheme_is(address)) return q_http_client_raw(name, args[0]);

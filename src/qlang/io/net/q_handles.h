@@ -24,6 +24,8 @@ struct q_target {
     int port = 0;                     // 0: none that is valid
 };
 q_target q_target_of(std::string_view text);
+// Whether x, or its first item, is the name of a provider or begins like one.
+bool q_handles_vl_in(tal_t* x, std::string_view* out = nullptr);
 
 ref q_handles_read1(int64_t handle, int64_t count);             // of a pipe that is open
 ref q_hopen_wrap(tal_t* x);                                     // `hopen`

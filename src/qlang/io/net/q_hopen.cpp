@@ -8,6 +8,7 @@
 
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_handles.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/io/net/q_sys_listen.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/values/q_type.h"
@@ -68,7 +69,7 @@ ref open_file(const q_target& target) {
     if (handle < 0) return q_err(Q_ERR_IO);
     std::error_code problem;
     const std::string place = std::filesystem::absolute(target.path, problem);
-    q_open_files[handle] = {tal_file(handle), target.path, problem ? target.path : place, fifo, q_dotz_now_ns(false)};
+    q_open_files[handle] = {tal_file(handle), target.path, problem ? target.path : place, fifo, q_ipc_now()};
     return tal_i32(handle);
 }
 
@@ -122,10 +123,26 @@ q_target q_target_of(std::string_view text) {
     return {.kind = q_target::file, .path = std::string(text)};
 }
 
-// A port, `:host:port` or a file; or a list of one of them and the milliseconds to wait.
+bool q_handles_vl_in(tal_t* x, std::string_view* out) {
+    std::string_view text;
+    if (x && x->type == TAL_SYM && x->len) text = tal_sym_text(tal_sym_at(x, 0));
+    else if (x && x->type == TAL_LIST && x->len) q_text_of(tal_items(x)[0], &text, true);
+    else q_text_of(x, &text, true);
+    if (out) *out = text;
+    return text.starts_with(":vl:");
+}
+
+// A port, `:host:port` or a file; or a list of one of them and the milliseconds to wait. A provider's name, alone or
+// with what it is to be opened with.
 ref q_hopen_wrap(tal_t* x) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!x) return q_err(Q_ERR_TYPE);
+    if (std::string_view name; q_handles_vl_in(x, &name)) {
+        if (x->type != TAL_SYM && x->type != TAL_LIST) return q_provider_hopen(name, nullptr);
+        if (x->len != 2) return q_err(Q_ERR_RANK);
+        const ref argument = collection_elem(x, 1);
+        return q_provider_hopen(name, argument);
+    }
     int64_t timeout = 0, port;
     std::string_view text;
     ref first;
@@ -157,8 +174,10 @@ ref q_hopen_wrap(tal_t* x) {
 ref q_hclose_wrap(tal_t* x) {
     int64_t handle;
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (x && x->type == -TAL_SYM) return q_provider_hclose_name(x->i64);
     if (!x || !q_type_is_int_atom(x) || tal_atom_is_null(x) || !q_type_strict_i64(x, &handle) || handle <= 0)
         return q_err(Q_ERR_TYPE);
+    if (const q_provider_ref p = q_provider_find(handle)) return q_provider_hclose(p);
     if (const q_connection_ref c = q_ipc_find(handle)) q_ipc_close(*c);
     else if (handle == int(handle)) q_open_files.erase(int(handle));
     return tal_null();

@@ -14,9 +14,9 @@
 #include "qlang/io/web/q_tls.h"
 #include "qlang/io/web/q_web.h"
 #include "qlang/session/q_ctx.h"
-#include "qlang/session/q_dotz.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_fn.h"
+#include "runtime/os.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 
@@ -46,6 +46,9 @@ std::optional<ref> callback(std::string_view name) { // when it is set
     if (bound && q_is_fn(bound)) return share(bound);
     return std::nullopt;
 }
+
+// The handle that callbacks are given.
+ref shown(const q_connection& c) { return tal_i32(c.provider < 0 ? c.handle : c.provider); }
 
 void tell(q_connection& c, const std::string& name, const ref& argument) {
     const std::optional<ref> function = callback(name);
@@ -202,7 +205,7 @@ bool log_in(q_connection& c) {
     c.ready = true;
     c.compresses = capability && !c.same_machine;
     c.deadline = INT64_MAX;
-    tell(c, ".z.po", tal_i32(c.handle));
+    tell(c, ".z.po", shown(c));
     return true;
 }
 
@@ -232,7 +235,7 @@ void serve(q_connection& c, const ref& value, q_wire_type type) {
 // What came is no value, whoever sent it.
 void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
     if (callback(".z.bm")) {
-        ref both = tal_list_push(tal_list_new(2), tal_i32(c.handle));
+        ref both = tal_list_push(tal_list_new(2), shown(c));
         if (!both.failed()) both = tal_list_push(std::move(both), bytes.share());
         tell(c, ".z.bm", both);
     }
@@ -302,9 +305,7 @@ bool greet(q_connection& c) {
     return !c.greeting;
 }
 
-void on_read(tal_poll_t& loop, tal_selector_t& self) {
-    const q_connection_ref c = of(self);
-    tal_interrupt_clear(); // it was meant for what ran before
+void read_and_serve(const q_connection_ref& c) {
     if (c->greeting && !greet(*c)) return watch(*c);
     const ref done = q_catch_full([&] {
         const bool open = receive(*c, false);
@@ -315,9 +316,15 @@ void on_read(tal_poll_t& loop, tal_selector_t& self) {
     if (done && (done.failed() || !c->web || !q_web_cut_short(*c))) close_now(*c);
     const tal_sock_io_t* io = c->closed ? nullptr : tal_sock_io(c->handle);
     if (!io) return;
-    if (io->more) loop.again(c->selector);
+    if (io->more) c->loop->again(c->selector);
     if (io->send_must_read) send_queued(*c, 0);
     watch(*c);
+}
+
+void on_read(tal_poll_t&, tal_selector_t& self) {
+    const q_connection_ref c = of(self);
+    tal_interrupt_clear(); // it was meant for what ran before
+    read_and_serve(c);
 }
 
 void on_close(tal_poll_t&, tal_selector_t& self) {
@@ -325,7 +332,7 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     c->closed = true;
     connections.erase(c->handle);
     if (c->web) q_web_gone(*c);
-    else if (c->ready && !c->quietly) tell(*c, ".z.pc", tal_i32(c->handle));
+    else if (c->ready && !c->quietly) tell(*c, ".z.pc", shown(*c));
     tal_sock_close(c->handle); // last: until now nobody else could be given the number
 }
 
@@ -433,7 +440,7 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     if (c->handle < 0) return nullptr;
     tal_sock_set_timeout(c->handle, moment_ms);
     c->loop = &loop;
-    c->opened = q_dotz_now_ns(false);
+    c->opened = q_ipc_now();
     c->outbound = c->ready = outbound;
     c->needs_password = q_ipc_passwords_on();
     c->restricted = loop.restricted;
@@ -451,6 +458,16 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     connections.erase(c->handle);
     tal_sock_close(c->handle);
     return nullptr;
+}
+
+int64_t q_ipc_now() {
+    constexpr int64_t from_1970_to_2000 = 946'684'800'000'000'000;
+    return tal_now_ns() - from_1970_to_2000;
+}
+
+void q_ipc_catch_up(q_connection& c) {
+    const q_connection_ref held = c.shared_from_this();
+    while (!c.closed && !c.awaiting && tal_sock_wait_readable(c.handle, 0) > 0) read_and_serve(held);
 }
 
 void q_ipc_close(q_connection& c) {

@@ -209,10 +209,8 @@ void close(void* link) {
 
 bool attach(int socket, SSL* ssl) {
     if (tls->SSL_set_fd(ssl, socket) == 1 &&
-        tal_sock_io_attach(socket,
-                           {.ctx = ssl, .send = send, .recv = receive, .end = say_goodbye, .close = [](void* link) {
-                                tls->SSL_free(static_cast<SSL*>(link));
-                            }}) == 0)
+        tal_sock_io_attach(socket, {.ctx = ssl, .send = send, .recv = receive, .end = say_goodbye, .close = close}) ==
+            0)
         return true;
     tls->SSL_free(ssl);
     return false;

@@ -10,6 +10,7 @@
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 
 namespace {
 
@@ -111,6 +112,10 @@ private:
         case TAL_BINARY:
         case TAL_VARY: return builtin(x);
         case TAL_DICT:
+            if (q_provider_carrier_is(x)) { // read back as a table's names are, it is one again
+                const uint8_t start[] = {TAL_TABLE, 0, TAL_DICT};
+                return raw(start, 3) && value(tal_dict_keys(x)) && value(tal_dict_vals(x));
+            }
             return put<uint8_t>((x->attrs & TAL_ATTR_SORTED) ? uint8_t(W_SORTED_DICT) : uint8_t(TAL_DICT)) &&
                    value(tal_dict_keys(x)) && value(tal_dict_vals(x));
         case TAL_TABLE: return table(x);
