@@ -8,6 +8,4 @@
 
 Q_LATER ref q_json_serialize(tal_t* x);         // `.j.j, -31!x`
 Q_LATER ref q_json_deserialize(tal_t* x);       // `.j.k, -29!x`
-Q_LATER ref q_dl_wrap(tal_t* x, tal_t* y);      // `x 2:y`
 Q_LATER ref q_io_resource_table(tal_t* source); // text, documents and the like as a table, by the name's ending
-Q_LATER ref q_kapi_invoke(tal_t* f, tal_t** args, int64_t n); // functions of loaded libraries

@@ -200,6 +200,7 @@
   ("hsym";"hsym `a.txt";"`:a.txt";"the name of a file or host from a plain symbol");
   ("0:";"`:a.txt 0: (\"ab\";\"cd\")";"`:a.txt";"writes lines; with types and a delimiter on the left, reads columns");
   ("1:";"`:a.bin 1: 0x0102";"`:a.bin";"writes bytes; with types and widths on the left, reads columns");
+  ("2:";"f:`mylib 2:(`f;2)";"";"a C function that was written for vorlen_k.h, and how many arguments it takes");
   ("read0";"read0 `:a.txt 0: (\"ab\";\"cd\")";"(\"ab\";\"cd\")";"the lines of a file");
   ("read1";"read1 `:a.txt 0: enlist \"ab\"";"0x61620a";"the bytes of a file");
   ("hcount";"hcount `:a.txt 0: (\"ab\";\"cd\")";"6";"the size of a file");
@@ -431,6 +432,17 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
   (`joins;"tables put together";`joins;();`lj`ljf`ij`ijf`pj`uj`ujf`ej`aj`aj0`ajf`ajf0`asof`wj`wj1);
   (`handles;"files and connections";`handles;();`hsym`hopen`hclose`read0`read1`hcount`hdel`get`set`save`load`.z.w`.Q.fs,`$("0:";"1:"));
   (`adverbs;"functions applied to the items of lists";`adverbs;();(`$("'";"/";"\\";"':";"/:";"\\:")),`each`over`scan`prior`peach);
+  (`ffi;"functions of C libraries";`ffi;(
+    "q)pow:.ffi.bind[`pow;\"ff\";\"f\"]          / types: arguments, answer";
+    "q)pow(2f;10f;::)                        / one list, which ends in ::";
+    "1024f";
+    "q).ffi.callFunction[(\"f\";`sqrt)](16f;::)";
+    "4f";
+    "q)qsort:.ffi.bind[`qsort;\"Jjjk\";\" \"]     / capitals: vectors";
+    "q)by:({(x>y)-x<y};\"JJ\";\"i\")              / a q function for C";
+    "q)v:3 1 2;qsort(v;3;8;by);v";
+    "1 2 3";
+    "q)f:`mylib 2:(`f;2)                     / C written for vorlen_k.h");enlist`$"2:");
   (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
   (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
   (`types;"types, their numbers, letters and nulls";`types;();0#`);
@@ -456,7 +468,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
     $[count spaces;{("\\?",string x;.help.oneline x)}each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles};
+    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles`ffi};
 
 / ---- Registration. A page never takes the place of a name.
 

@@ -150,29 +150,7 @@ ref q_keys_wrap(tal_t* x) {
 
 // ---- types and counts ----
 
-int q_builtins_type_num(const tal_t* x) {
-    if (!x) return 0;
-    if (tal_is_null(x) || q_is_hole(x)) return 101;
-    if (q_provider_carrier_is(x)) return TAL_TABLE;
-    switch (x->type) {
-    case TAL_UNARY: return 101;
-    case TAL_BINARY:
-    case TAL_VARY: return 102;
-    case TAL_QFN: break;
-    default: return x->type;
-    }
-    switch (q_carrier(x)) {
-    case Q_LAMBDA: return 100;
-    case Q_ITERATOR: return 103;
-    case Q_PROJECTION: return 104;
-    case Q_DERIVED: return 106 + q_fn_iter(x);
-    case Q_NATIVE:
-    case Q_FOREIGN: return 112;
-    default: return 105;
-    }
-}
-
-ref type_fn(tal_t* x) { return x ? tal_i16(int16_t(q_builtins_type_num(x))) : q_err(Q_ERR_TYPE); }
+ref type_fn(tal_t* x) { return x ? tal_i16(int16_t(q_type_num(x))) : q_err(Q_ERR_TYPE); }
 
 ref q_count_fn(tal_t* x) {
     if (q_provider_carrier_is(x)) return q_provider_carrier_count(x);

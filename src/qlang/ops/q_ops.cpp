@@ -10,6 +10,7 @@
 #include "ops/items/unary.h"
 #include "ops/totals/totals.h"
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/native/q_dl.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_bin.h"

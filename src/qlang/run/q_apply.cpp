@@ -2,7 +2,6 @@
 // projection, a composition, an iterator, a built-in word and indexing.
 #include <algorithm>
 
-#include "qlang/q_later.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
@@ -197,7 +196,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         }
         return call_lambda(f, args, n);
     }
-    if (kind == Q_NATIVE) return q_kapi_invoke ? q_kapi_invoke(f, args, n) : q_err(Q_ERR_NYI);
+    if (kind == Q_NATIVE) return q_call_loaded(f, args, n);
     return apply_builtin(f, row, args, n);
 }
 
@@ -209,6 +208,8 @@ ref watched(ref answer, tal_t* f, tal_t** args, int64_t n) {
 }
 
 } // namespace
+
+ref (*q_call_loaded)(tal_t* f, tal_t** args, int64_t n);
 
 const q_code* q_lambda_lower(tal_t* lambda, failure* problem) {
     ref lowered = q_lower_lambda(lambda);

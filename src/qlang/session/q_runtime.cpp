@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "lang/engine.h"
+#include "qlang/io/native/q_dl.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_debug.h"
@@ -58,6 +59,7 @@ bool q_runtime_create(int argc, char** argv) {
         tal_runtime_destroy();
         return false;
     }
+    q_dl_start();
     q_sys_cfg_init();
     q_builtins_register();
     q_dotz_init(argc, argv);
@@ -86,6 +88,7 @@ void q_runtime_destroy() {
     q_dbg_reset();
     q_registry_destroy();
     q_env_destroy();
+    q_dl_reset();
     q_console_pipe_disable();
     tal_runtime_destroy();
 }

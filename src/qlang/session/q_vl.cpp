@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/io/web/q_tls.h"
@@ -55,7 +56,7 @@ constexpr struct {
     {"crypto", nullptr},
     {"csv", nullptr},
     {"duckdb", nullptr},
-    {"ffi", nullptr},
+    {"ffi", q_ffi_register},
     {"fs", q_io_fs_register},
     {"hash", q_hash_register},
     {"j", nullptr},

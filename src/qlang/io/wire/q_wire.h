@@ -41,6 +41,10 @@ ref q_wire_compress(tal_t* message);
 // The body of a compressed message, given what follows its header.
 ref q_wire_uncompress_payload(byte_span payload, bool big_endian);
 
+// A function of a shared library that is loaded already, as a message names it; nothing for any other. Installed by
+// those who load them.
+extern ref (*q_wire_find_loaded)(std::string_view library, std::string_view name, int rank);
+
 ref q_wire_serialize_fn(tal_t* x);  // `-8!x`
 ref q_wire_serialize_len(tal_t* x); // `-22!x`
 ref q_wire_deserialize(tal_t* x);   // `-9!x`

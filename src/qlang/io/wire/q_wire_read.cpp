@@ -12,17 +12,22 @@
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_list.h"
 
+ref (*q_wire_find_loaded)(std::string_view library, std::string_view name, int rank);
+
 namespace {
 
-// The native that such a text names; null for any other text.
-tal_t* loaded_native(std::string_view text) {
-    const size_t start = text.find("] (`vl 2:(`.");
-    if (start == text.npos) return nullptr;
-    const size_t name = start + 11, end = text.find(';', name);
-    if (end == text.npos || end + 1 >= text.size()) return nullptr;
-    const std::string_view named = text.substr(name, end - name);
+// The loaded function that such a text names; nothing for any other text.
+ref loaded_function(std::string_view text) {
+    constexpr std::string_view before_library = "] (`", before_name = " 2:(`";
+    const size_t start = text.find(before_library), middle = text.find(before_name, start);
+    const size_t end = middle == text.npos ? middle : text.find(';', middle);
+    if (end == text.npos || end + 1 >= text.size()) return ref();
+    const size_t at = start + before_library.size(), name_at = middle + before_name.size();
+    const std::string_view library = text.substr(at, middle - at), name = text.substr(name_at, end - name_at);
     const int rank = text[end + 1] - '0';
-    return text == wire_loaded_text(wire_own_library, named, rank) ? q_env_native_get(named, rank) : nullptr;
+    if (text != wire_loaded_text(library, name, rank)) return ref();
+    if (library == wire_own_library) return share(q_env_native_get(name, rank));
+    return q_wire_find_loaded ? q_wire_find_loaded(library, name, rank) : ref();
 }
 
 class wire_reader {
@@ -246,7 +251,7 @@ private:
         if (source.failed()) return source.share();
         if (!q_text_of(source, &code)) return bad();
         if (context.empty()) {
-            if (tal_t* native = loaded_native(code)) return share(native);
+            if (ref loaded = loaded_function(code)) return loaded;
         }
         if (code.size() < 2 || code[0] != '{') return made(q_err(Q_ERR_BADFUNC));
         const int64_t before = q_env_scope(context.empty() ? 0 : tal_sym_intern("." + std::string(context)));

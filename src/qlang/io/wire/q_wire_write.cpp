@@ -261,7 +261,8 @@ private:
 
 std::string wire_loaded_text(std::string_view library, std::string_view name, int64_t rank) {
     constexpr std::string_view parameter_names = "xyzabcde";
-    if (!all_of(library, "._:/") || !all_of(name, "._") || rank < 1 || rank > int64_t(parameter_names.size()))
+    if (library.empty() || name.empty() || !all_of(library, "._:/") || !all_of(name, "._") || rank < 1 ||
+        rank > int64_t(parameter_names.size()))
         return {};
     std::string parameters;
     for (int64_t i = 0; i < rank; ++i) {
