@@ -30,7 +30,11 @@ signed stranger foreign DNS:localhost 2
         const process_outcome made = run_process({"sh", "-ec", script}, "", {.directory = folder});
         ASSERT_EQ(made.status, 0) << made.output;
     }
-    static void TearDownTestSuite() { std::filesystem::remove_all(folder); }
+    static void TearDownTestSuite() {
+        for (const char* name : {"VORLEN_SSL_CERT_FILE", "VORLEN_SSL_KEY_FILE", "VORLEN_SSL_CA_CERT_FILE"})
+            unsetenv(name);
+        std::filesystem::remove_all(folder);
+    }
 
     // The server's side lies in our own environment while it starts.
     static std::string options(const std::string& name, const std::string& more = "-E 1") {
