@@ -9,6 +9,7 @@
 #include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
+#include "qlang/io/web/q_crypto.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/ops/q_hash.h"
 #include "qlang/ops/q_regex.h"
@@ -53,7 +54,7 @@ constexpr struct {
     void (*bind)();
 } native_sets[] = {
     {"vl", bind_core},
-    {"crypto", nullptr},
+    {"crypto", q_crypto_register},
     {"csv", nullptr},
     {"duckdb", nullptr},
     {"ffi", q_ffi_register},
