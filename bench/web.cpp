@@ -43,6 +43,10 @@ std::string fetched(const std::string& address) {
     std::string bytes, all;
     if (link.open(url) || link.send("GET " + url.path + " HTTP/1.1\r\nHost: localhost\r\n\r\n")) return "";
     while (!link.receive(&bytes, 16'384) && !bytes.empty()) all += bytes;
+    const int socket = link.release();
+    const linger at_once{1, 0}; // ports that linger on would run out
+    setsockopt(socket, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    tal_sock_close(socket);
     return all;
 }
 

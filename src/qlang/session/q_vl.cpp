@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/formats/q_csv.h"
 #include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
@@ -55,7 +56,7 @@ constexpr struct {
 } native_sets[] = {
     {"vl", bind_core},
     {"crypto", q_crypto_register},
-    {"csv", nullptr},
+    {"csv", q_csv_register},
     {"duckdb", nullptr},
     {"ffi", q_ffi_register},
     {"fs", q_io_fs_register},

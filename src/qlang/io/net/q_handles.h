@@ -24,6 +24,8 @@ struct q_target {
     int port = 0;                     // 0: none that is valid
 };
 q_target q_target_of(std::string_view text);
+// Logs in on a socket that is connected. It is closed when that fails.
+failure q_hopen_log_in(int socket, const q_target& who, int timeout_ms, q_connection_ref* out);
 // Whether x, or its first item, is the name of a provider or begins like one.
 bool q_handles_vl_in(tal_t* x, std::string_view* out = nullptr);
 
