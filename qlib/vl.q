@@ -27,7 +27,7 @@
 / @eg .vl.load`str`hash
 .vl.load:{.vl.i.run x:((),$[x~(::);.vl.i.files;x])except .vl.i.loaded[];x}
 
-.vl.i.files:`duckdb`ffi`hash`vl`regexp`str
+.vl.i.files:`csv`duckdb`ffi`hash`vl`regexp`str
 .vl.i.run:{{system"l vl/",string[x],".q"}each x;}
 
 / Transcripts: the lines behind a prompt run as if they were typed
@@ -39,6 +39,10 @@
 / The open handles: connections, files and pipes
 / @eg .vl.conns[]
 .vl.conns:{[].vl.i.conns[]}
+
+/ How the encrypted connections that we open are checked: whom we trust, who has changed that, and what went wrong last.
+/ @eg .vl.tlsinfo[]
+.vl.tlsinfo:{[]enlist(enlist[`transport]!enlist`vorlen),.vl.i.tlsinfo[]}
 
 / Text for another process: evaluated there, it answers whether the result is small enough to send, the result, and
 / how that process shows it. Servers know it by its beginning.

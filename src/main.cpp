@@ -12,6 +12,7 @@
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/net/q_sys_listen.h"
+#include "qlang/io/net/q_worker.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/repl/q_client.h"
 #include "qlang/repl/q_repl.h"
@@ -179,6 +180,7 @@ int run_scripts(const arguments& given, const char* init) {
 } // namespace
 
 int main(int argc, char** argv) {
+    const int link = q_worker_link();
     make_room_for_recursion();
     const bool is_client = q_dotz_has_flag(argc, argv, "-conn");
     q_client_task task;
@@ -227,7 +229,9 @@ int main(int argc, char** argv) {
     } else {
         status = run_scripts(given, init);
     }
-    if (!status && !q_repl_run(terminal, std::move(first_lines))) {
+    if (!status && link >= 0) {
+        if (q_ipc_serve_link(*tal_runtime_get_poll(), link)) tal_runtime_get_poll()->run();
+    } else if (!status && !q_repl_run(terminal, std::move(first_lines))) {
         q_console_write_err("no terminal - running in server-only mode", true);
         if (q_sys_listen_port()) tal_runtime_get_poll()->run();
     }

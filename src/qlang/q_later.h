@@ -6,8 +6,4 @@
 
 #define Q_LATER __attribute__((weak))
 
-Q_LATER ref q_json_serialize(tal_t* x);            // `.j.j, -31!x`
-Q_LATER ref q_json_deserialize(tal_t* x);          // `.j.k, -29!x`
-Q_LATER ref q_io_resource_table(tal_t* source);    // text, documents and the like as a table, by the name's ending
-Q_LATER ref q_dotq_hg_fn(tal_t* x);                // `.Q.hg`
-Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n); // `.Q.hp`
+Q_LATER ref q_io_resource_table(tal_t* source); // text, documents and the like as a table, by the name's ending

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "ops/expression/member_set.h"
@@ -43,32 +44,52 @@ public:
 
     int8_t type(int step) const { return steps[size_t(step)].type; } // of a vector with its items
     bool is_constant(int step) const { return steps[size_t(step)].how == kind::constant; }
+    tal_t* constant_of(int step) const { return steps[size_t(step)].value; }
+    tal_t* column_of(int step) const { return steps[size_t(step)].column; } // none for other steps
     bool may_have_nulls(int step) const;
     ref vector_of(int step, int64_t n) const; // n items as the step gives them, not yet written
     int cost(int step) const;                 // roughly, of all that it stands on
 
+    // For those who know a shorter way to the answer: a column beside a constant, as `column op value`, or
+    // `column in value` where `among`; and flags that are true where two others are.
+    struct comparison {
+        tal_t* column = nullptr; // none for other steps
+        tal_op op = tal_op::eq;
+        bool among = false;
+        tal_t* value = nullptr;
+    };
+    comparison compares(int step) const;
+    bool joins(int step, int parts[2]) const;
+
 private:
     friend class expression_run;
     enum class kind : uint8_t { column, row_number, constant, compute, same_symbol, call, in, choose, at };
+    struct inputs {
+        int at[3];
+        inputs(int x = refused, int y = refused, int z = refused) : at{x, y, z} {}
+        int operator[](int i) const { return at[i]; }
+        bool operator==(const inputs&) const = default;
+        const int* begin() const { return at; }
+        const int* end() const { return at + 3; }
+    };
     struct step {
         kind how;
         int8_t type = TAL_B8;
         uint8_t width = 1;
         tal_op op = {};
-        int inputs[3] = {refused, refused, refused};
+        inputs from; // the steps that it reads
         tal_t* column = nullptr;
-        ref value;             // a constant, or the vector that is looked into
-        uint64_t item[2] = {}; // a constant as it lies in a vector
+        ref value;         // a constant, or the vector that is looked into
+        uint64_t item = 0; // a constant as it lies in a vector
         unary_word unary = nullptr;
         binary_word binary = nullptr;
-        std::vector<binary_kernel> kernels; // the second one expects nulls
-        span_fn same = nullptr;             // none: no item can be that symbol
+        std::optional<binary_kernel> kernel, careful; // the second one expects nulls
+        span_fn same = nullptr;                       // none: no item can be that symbol
         std::shared_ptr<const member_set> set;
         std::shared_ptr<const symbol_memory> memory;
     };
 
     int add(step&& s);
-    tal_t* value(int step) const { return steps[size_t(step)].value; } // of a constant
     ref sample(int x) const;
     int folded(ref value);
     int add_call(step&& s, const ref& answer);
@@ -80,8 +101,8 @@ private:
 // Works out steps of one expression, block by block, on one thread.
 class expression_run {
 public:
-    // The steps whose items will be asked for. False without memory.
-    bool open(const expression& e, const int* wanted, int count);
+    // The steps whose items will be asked for, and the most rows of a block. False without memory.
+    bool open(const expression& e, const int* wanted, int count, int64_t rows = block_rows);
     bool is_open() const { return program != nullptr; }
 
     void begin(const row_block& rows); // up to block_rows of them
@@ -99,6 +120,7 @@ private:
         void* out = nullptr;   // where they are written: there, as a rule
         uint64_t block = 0;    // the last one that was computed
         bool nulls = false;
+        int readers = 0, place = -1; // of its room
     };
     bool compute(int step);
     bool call(int step);

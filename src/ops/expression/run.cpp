@@ -20,42 +20,38 @@ tal_t* room_at(char* rooms, int64_t room, int64_t bytes) {
 
 } // namespace
 
-bool expression::may_have_nulls(int k) const {
-    const step& s = steps[size_t(k)];
-    if (s.how == kind::column) return tal_may_have_nulls(s.column) || s.type == TAL_CHARV;
-    return s.type != TAL_B8 && s.type != TAL_SYM && s.how != kind::row_number;
-}
-
-bool expression_run::open(const expression& e, const int* wanted, int count) {
+bool expression_run::open(const expression& e, const int* wanted, int count, int64_t rows) {
+    using kind = expression::kind;
     const size_t n = e.steps.size();
-    std::vector<int> uses(n), room(n, -1);
-    for (int i = 0; i < count; ++i) uses[size_t(wanted[i])] += 2; // nothing is written over those
+    states.assign(n, {});
+    for (int i = 0; i < count; ++i) states[size_t(wanted[i])].readers += 2; // nothing is written over those
     for (size_t k = n; k-- > 0;) {
-        if (!uses[k]) continue;
-        for (int input : e.steps[k].inputs) {
-            if (input >= 0) ++uses[size_t(input)];
+        if (!states[k].readers) continue;
+        for (int input : e.steps[k].from) {
+            if (input >= 0) ++states[size_t(input)].readers;
         }
     }
-    int rooms_needed = 0;
+    int places = 0;
     int64_t widest = 8;
     for (size_t k = 0; k < n; ++k) {
         const expression::step& s = e.steps[k];
-        if (!uses[k]) continue;
+        state& mine = states[k];
+        if (!mine.readers || s.how == kind::constant) continue;
         widest = std::max<int64_t>(widest, s.width);
-        for (int input : s.inputs) {
-            if (s.how != expression::kind::compute || input < 0 || e.is_constant(input) || room[k] >= 0) continue;
-            if (uses[size_t(input)] == 1 && e.steps[size_t(input)].width == s.width) room[k] = room[size_t(input)];
+        for (int input : s.from) {
+            if (s.how != kind::compute || input < 0 || e.is_constant(input)) continue;
+            const state& other = states[size_t(input)];
+            if (other.readers == 1 && e.steps[size_t(input)].width == s.width) mine.place = other.place;
         }
-        if (room[k] < 0) room[k] = rooms_needed++;
+        if (mine.place < 0) mine.place = places++;
     }
-    const int64_t bytes = block_rows * widest + 3 * room_header; // a header, and not the same places in the cache
-    rooms = buffer<char>(rooms_needed * bytes + room_header);
+    const int64_t bytes = std::min(rows, block_rows) * widest + 3 * room_header; // never the same lines of the cache
+    rooms = buffer<char>(places * bytes + room_header);
     if (!rooms) return why = TAL_ERR_OOM, false;
-    states.assign(n, {});
-    for (size_t k = 0; k < n; ++k) {
-        if (!uses[k]) continue;
-        states[k].room = room_at(rooms.get(), room[k], bytes);
-        states[k].out = states[k].room + 1;
+    for (state& s : states) {
+        if (s.place < 0) continue;
+        s.room = room_at(rooms.get(), s.place, bytes);
+        s.out = s.room + 1;
     }
     program = &e;
     return true;
@@ -101,7 +97,7 @@ bool expression_run::call(int k) {
     const expression::step& step = program->steps[size_t(k)];
     state& s = states[size_t(k)];
     if (step.memory) {
-        const int x = step.inputs[0];
+        const int x = step.from[0];
         const void* ids = items(x);
         if (!ids) return false;
         failure problem = with_width(program->steps[size_t(x)].width, [&]<class Id>(type_tag<Id>) -> failure {
@@ -109,15 +105,16 @@ bool expression_run::call(int k) {
             else
                 return step.memory->flags(
                     static_cast<const Id*>(ids), now.n, static_cast<uint8_t*>(s.out), [&](tal_t* symbols) {
-                        return step.binary ? step.binary(symbols, program->value(step.inputs[1])) : step.unary(symbols);
+                        return step.binary ? step.binary(symbols, program->constant_of(step.from[1]))
+                                           : step.unary(symbols);
                     });
         });
         return problem ? (why = std::move(problem), false) : true;
     }
     tal_t* args[2] = {};
-    for (int i = 0; i < 2 && step.inputs[i] >= 0; ++i) {
-        if (!items(step.inputs[i])) return false;
-        args[i] = view(step.inputs[i]);
+    for (int i = 0; i < 2 && step.from[i] >= 0; ++i) {
+        if (!items(step.from[i])) return false;
+        args[i] = view(step.from[i]);
     }
     ref answer = args[1] ? step.binary(args[0], args[1]) : step.unary(args[0]);
     if (answer && answer.failed()) return why = std::move(answer), false;
@@ -140,8 +137,8 @@ bool expression_run::compute(int k) {
     const void* in[3] = {};
     s.items = out;
     if (step.how == kind::call) return call(k);
-    for (int i = 0; i < 3 && step.inputs[i] >= 0; ++i) {
-        if (!(in[i] = items(step.inputs[i]))) return false;
+    for (int i = 0; i < 3 && step.from[i] >= 0; ++i) {
+        if (!(in[i] = items(step.from[i]))) return false;
     }
     switch (step.how) {
     case kind::column:
@@ -154,8 +151,8 @@ bool expression_run::compute(int k) {
         break;
     case kind::constant: s.items = &step.item; break;
     case kind::compute: {
-        const bool nulls = has_nulls(step.inputs[0]) || has_nulls(step.inputs[1]);
-        s.nulls = step.kernels[nulls].run(out, in[0], in[1], n);
+        const bool nulls = has_nulls(step.from[0]) || has_nulls(step.from[1]);
+        s.nulls = (nulls && step.careful ? step.careful : step.kernel)->run(out, in[0], in[1], n);
         break;
     }
     case kind::same_symbol:
@@ -163,18 +160,18 @@ bool expression_run::compute(int k) {
         else memset(out, step.op == tal_op::ne, size_t(n));
         break;
     case kind::in: {
-        const expression::step& x = program->steps[size_t(step.inputs[0])];
+        const expression::step& x = program->steps[size_t(step.from[0])];
         step.set->test(x.type, x.width, in[0], n, static_cast<uint8_t*>(out));
         break;
     }
     case kind::choose: {
-        const int64_t a = !program->is_constant(step.inputs[1]), b = !program->is_constant(step.inputs[2]);
+        const int64_t a = !program->is_constant(step.from[1]), b = !program->is_constant(step.from[2]);
         with_width(step.width, [&]<class Item>(type_tag<Item>) {
             auto* flag = static_cast<const uint8_t*>(in[0]);
             auto *x = static_cast<const Item*>(in[1]), *y = static_cast<const Item*>(in[2]);
             for (int64_t i = 0; i < n; ++i) static_cast<Item*>(out)[i] = flag[i] ? x[i * a] : y[i * b];
         });
-        s.nulls = has_nulls(step.inputs[1]) || has_nulls(step.inputs[2]);
+        s.nulls = has_nulls(step.from[1]) || has_nulls(step.from[2]);
         break;
     }
     case kind::at: {

@@ -14,22 +14,32 @@
 
 #include "ops/index/index.h"
 #include "ops/index/value_range.h"
-#include "ops/items/kernels.h"
-#include "ops/items/lanes.h"
-#include "ops/keys/code_table.h"
 #include "ops/rows/column.h"
 #include "runtime/pool.h"
 
 namespace {
 
-int add_test(expression& e, const condition& c) {
-    const int x = c.how == condition::computed ? c.step : e.column(c.column);
-    switch (c.how) {
-    case condition::compare: return e.apply(c.op, x, e.constant(c.value));
-    case condition::within: return e.within(x, c.value);
-    case condition::in: return e.in(x, c.value);
-    default: return x;
-    }
+// What a condition asks of a column, where it asks nothing else.
+condition known_as(const expression& e, int step) {
+    const auto plain = [&](int k) {
+        const expression::comparison c = e.compares(k);
+        if (c.column && c.column->type == TAL_GUID) return condition{.step = step};
+        return condition{c.among ? condition::in : c.column ? condition::compare : condition::other,
+                         c.op,
+                         c.column,
+                         c.value,
+                         nullptr,
+                         step};
+    };
+    int part[2];
+    if (!e.joins(step, part)) return plain(step);
+    condition low = plain(part[0]), high = plain(part[1]);
+    if (low.how != condition::compare || high.how != condition::compare || low.column != high.column ||
+        low.op != tal_op::ge || high.op != tal_op::le)
+        return {.step = step};
+    low.how = condition::within;
+    low.highest = high.value;
+    return low;
 }
 
 // Whether a null in the column meets the condition.
@@ -38,9 +48,12 @@ bool null_passes(const condition& c) {
     if (null.failed()) return true;
     tal_vec_set_null(null, 0);
     expression e;
+    const int x = e.column(null), value = e.constant(c.value);
+    const int test = c.how == condition::within ? e.apply(tal_op::min2, e.apply(tal_op::ge, x, value),
+                                                          e.apply(tal_op::le, x, e.constant(c.highest)))
+                                                : e.apply(c.op, x, value);
     expression_run run;
-    const int test = add_test(e, {c.how, c.op, null, c.value.share()});
-    if (test < 0 || !run.open(e, &test, 1)) return true;
+    if (test < 0 || !run.open(e, &test, 1, 1)) return true;
     run.begin({0, 1});
     const auto* flag = static_cast<const uint8_t*>(run.items(test));
     return !flag || *flag;
@@ -54,7 +67,8 @@ public:
     void open(const condition& c) {
         zones known = tal_index_zones(c.column);
         value_range range;
-        if (!known.count || !value_range::describes(c) || !range.open(c)) return;
+        if (!known.count || !value_range::describes(c)) return;
+        range.open(c);
         buffer<uint8_t> some(known.count), every(known.count), found(known.count);
         if (!some || !every || !found) return;
         range.judge(tal_raw_data(known.least), tal_raw_data(known.greatest), known.count, some.get(), every.get());
@@ -106,28 +120,11 @@ bool find_between(const condition& c, int64_t first_row, value_range* range) {
     // A NaN in a vector that is said to have none compares as no null does.
     bool strange = !tal_may_have_nulls(x) && (x->type == TAL_F32 || x->type == TAL_F64 || x->type == TAL_DATETIME) &&
                    column_view(x).is_null(first_row);
-    return !strange && range->open(c);
+    if (!strange) range->open(c);
+    return !strange;
 }
 
 } // namespace
-
-bool condition_admits(const condition& c) {
-    if (c.how == condition::computed) return c.step >= 0;
-    const tal_t *x = c.column, *v = c.value;
-    if (!tal_is_vector(x) || x->type > TAL_TIME || x->type == TAL_GUID || !v) return false;
-    switch (c.how) {
-    case condition::in: return v->type == x->type && member_set::admits(x->type);
-    case condition::within:
-        if (!tal_is_vector(v) || v->len != 2 || v->type > TAL_TIME || v->type == TAL_GUID) return false;
-        if (v->type == TAL_SYM || x->type == TAL_SYM) return false;
-        return result_type(tal_op::ge, x->type, v->type) > 0;
-    default:
-        if (!tal_is_atom(v) || v->type < -TAL_TIME || v->type == -TAL_GUID) return false;
-        if (x->type == TAL_SYM || v->type == -TAL_SYM)
-            return x->type == -v->type && (c.op == tal_op::eq || c.op == tal_op::ne);
-        return result_type(c.op, x->type, int8_t(-v->type)) > 0;
-    }
-}
 
 namespace {
 
@@ -172,10 +169,9 @@ std::optional<ref> rows_by_index(const condition& c, int64_t limit) {
 // stretch of the table in which such rows can lie, or leave a few rows. What is left has to be tested.
 class row_filter {
 public:
-    row_filter(const condition* conditions, int count, row_set* in_force, expression* computed)
-        : program(computed ? *computed : own), rows(in_force), total(rows->table_rows()), end(total),
-          before(rows->bitmap()) {
-        for (int k = 0; k < count; ++k) left.push_back(&conditions[k]);
+    row_filter(const expression& e, const int* steps, int count, row_set* in_force)
+        : program(e), rows(in_force), total(rows->table_rows()), end(total), before(rows->bitmap()) {
+        for (int k = 0; k < count; ++k) add(steps[k]);
         int64_t first;
         if (rows->is_span(&first)) start = first, end = first + rows->count();
     }
@@ -186,26 +182,34 @@ public:
         // A few rows of a long table are not worth a bit for each of its rows.
         if (!before && !left.empty() && end - start <= std::min(total / 64, 32 * tal_task_items))
             return test_list(row_set::span(start, end, total).numbers());
-        if (failure problem = ask_zones()) return problem;
+        ask_zones();
         if (before || !zones_pass_all()) return test_stretch();
         *rows = row_set::span(start, end, total);
         return {};
     }
 
 private:
+    // Two conditions in one are two.
+    void add(int step) {
+        condition c = known_as(program, step);
+        int part[2];
+        if (c.how != condition::other || !program.joins(step, part)) return left.push_back(c);
+        add(part[0]);
+        add(part[1]);
+    }
+
     // The rows of an index that knows the fewest.
     std::optional<ref> ask_indexes() {
         std::optional<ref> found;
-        const condition* answered = nullptr;
-        for (const condition* c : std::exchange(left, {})) {
-            if (c->column && narrows(*c)) continue;
-            left.push_back(c);
-            if (before || !c->column) continue; // the rows are bits already, and stay so
-            std::optional<ref> some = rows_by_index(*c, found ? (*found)->len : total / few_of);
-            if (some) found = std::move(some), answered = c;
+        int answered = expression::refused;
+        std::erase_if(left, [&](const condition& c) { return c.column && narrows(c); });
+        for (const condition& c : left) {
+            if (before || !c.column) continue; // the rows are bits already, and stay so
+            std::optional<ref> some = rows_by_index(c, found ? (*found)->len : total / few_of);
+            if (some) found = std::move(some), answered = c.step;
         }
         if (!found) return found;
-        std::erase(left, answered);
+        std::erase_if(left, [&](const condition& c) { return c.step == answered; });
         std::span<int64_t> row = items<int64_t>(*found);
         auto from = std::lower_bound(row.begin(), row.end(), start), to = std::lower_bound(from, row.end(), end);
         return tal_vec_slice(*found, from - row.begin(), to - from);
@@ -230,30 +234,26 @@ private:
     }
 
     // What is quickly told, or leaves few rows, is asked first.
-    failure open_tests() {
-        auto cost = [&](const condition* c) {
-            if (c->how == condition::computed) return 4 + program.cost(c->step);
-            if (c->how == condition::compare) return c->op == tal_op::eq ? 0 : c->op == tal_op::ne ? 3 : 2;
-            return c->how == condition::in ? 1 : 2;
+    void open_tests() {
+        auto cost = [&](const condition& c) {
+            if (c.how == condition::other) return 4 + program.cost(c.step);
+            if (c.how == condition::compare) return c.op == tal_op::eq ? 0 : c.op == tal_op::ne ? 3 : 2;
+            return c.how == condition::in ? 1 : 2;
         };
-        std::ranges::stable_sort(left, {}, cost);
-        for (const condition* c : left) {
-            tests.push_back(add_test(program, *c));
-            if (tests.back() < 0) return TAL_ERR_OOM;
-        }
-        return {};
+        if (left.size() > 1) std::ranges::stable_sort(left, {}, cost);
+        for (const condition& c : left) tests.push_back(c.step);
     }
 
     // Prepares the tests, and leaves out the ends of the stretch in which no row can pass one.
-    failure ask_zones() {
-        if (failure problem = open_tests()) return problem;
+    void ask_zones() {
+        open_tests();
         known = std::vector<zone_verdicts>(left.size());
         for (size_t k = 0; k < left.size(); ++k) {
-            if (!before && left[k]->column && value_range::describes(*left[k])) tal_index_on_range(left[k]->column);
-            if (left[k]->column) known[k].open(*left[k]);
+            if (!left[k].column) continue;
+            if (!before && value_range::describes(left[k])) tal_index_on_range(left[k].column);
+            known[k].open(left[k]);
             known[k].narrow(&start, &end);
         }
-        return {};
     }
     bool zones_pass_all() const {
         return start == end ||
@@ -263,12 +263,12 @@ private:
     // Tests a few rows, in ascending order.
     failure test_list(ref list) {
         if (list.failed()) return list;
-        if (failure problem = open_tests()) return problem;
+        open_tests();
         list = tal_cow(std::move(list));
         if (list.failed()) return list;
         int64_t *row = tal_data<int64_t>(list), n = 0;
         expression_run run;
-        if (!run.open(program, tests.data(), int(tests.size()))) return TAL_ERR_OOM;
+        if (!run.open(program, tests.data(), int(tests.size()), list->len)) return run.problem();
         for (int64_t at = 0; at < list->len; at += block_rows) {
             int64_t m = std::min(block_rows, list->len - at);
             std::copy(row + at, row + at + m, row + n);
@@ -359,18 +359,17 @@ private:
         return true;
     }
 
-    expression own;
-    expression& program; // all tests are steps of it
+    const expression& program;
     row_set* rows;
-    int64_t total, start = 0, end;      // of the table, and the stretch in which rows can pass
-    const uint64_t* before;             // a bit for each row in force, when they came so
-    std::vector<const condition*> left; // to be tested
-    std::vector<int> tests;             // one for each of them
+    int64_t total, start = 0, end; // of the table, and the stretch in which rows can pass
+    const uint64_t* before;        // a bit for each row in force, when they came so
+    std::vector<condition> left;   // to be tested
+    std::vector<int> tests;        // one for each of them
     std::vector<zone_verdicts> known;
 };
 
 } // namespace
 
-failure filter(const condition* conditions, int count, row_set* rows, expression* computed) {
-    return row_filter(conditions, count, rows, computed).run();
+failure filter(const expression& e, const int* tests, int count, row_set* rows) {
+    return row_filter(e, tests, count, rows).run();
 }

@@ -116,14 +116,18 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
 }
 
 row_set row_set::keep(const uint8_t* flags) const {
-    if (in_order) { // few rows, as a rule: no bit for each of the others
+    if (in_order || selected <= block_rows) { // few rows: no bit for each of the others
         ref kept = tal_vec_of_len(TAL_I64, selected);
         if (kept.failed()) return unmade(total);
         int64_t* out = tal_data<int64_t>(kept);
         int64_t n = 0;
-        for (int64_t i = 0; i < selected; ++i) {
-            out[n] = tal_data<int64_t>(chosen)[i];
-            n += flags[i] != 0;
+        for (int64_t at = 0; at < extent(); at += block_rows) {
+            int64_t scratch[block_rows];
+            const row_block b = block(at, extent(), scratch);
+            for (int64_t i = 0; i < b.n; ++i, ++flags) {
+                out[n] = b.rows ? b.rows[i] : b.start + i;
+                n += *flags != 0;
+            }
         }
         kept->len = n;
         return ascending_list(std::move(kept), total);

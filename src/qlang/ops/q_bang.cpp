@@ -4,6 +4,7 @@
 
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io_zip.h"
+#include "qlang/io/formats/q_json.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/io/net/q_log.h"

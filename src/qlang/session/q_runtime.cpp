@@ -31,7 +31,7 @@ int first_status = 0;
 
 // q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
 constexpr const char* bootstrap_scripts[] = {"src/qlang/boot/q.q", "src/qlang/boot/dotq.q", "src/qlang/boot/h.q",
-                                             "src/qlang/boot/help.q"};
+                                             "src/qlang/boot/j.q", "src/qlang/boot/help.q"};
 
 bool bootstrap_run(const char* path) {
     const std::string_view text = q_stored_script(path);

@@ -7,9 +7,11 @@
 
 #include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/formats/q_csv.h"
 #include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
+#include "qlang/io/web/q_crypto.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/ops/q_hash.h"
 #include "qlang/ops/q_regex.h"
@@ -54,8 +56,8 @@ constexpr struct {
     void (*bind)();
 } native_sets[] = {
     {"vl", bind_core},
-    {"crypto", nullptr},
-    {"csv", nullptr},
+    {"crypto", q_crypto_register},
+    {"csv", q_csv_register},
     {"duckdb", q_duckdb_register},
     {"ffi", q_ffi_register},
     {"fs", q_io_fs_register},

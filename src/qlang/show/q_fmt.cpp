@@ -11,6 +11,7 @@
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_provided.h"
+#include "runtime/num.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -32,19 +33,6 @@ void put_byte(text_out& out, uint8_t x) {
     put_text(out, [&](char* to) { return write_hex(to, &x, 1); });
 }
 
-// Years have four digits: what lies outside them is shown as zeros.
-template <class T>
-void put_temporal(text_out& out, typename T::item x) {
-    if constexpr (T::code == TAL_MONTH || T::code == TAL_DATE || T::code == TAL_DATETIME) {
-        constexpr int64_t first = T::code == TAL_MONTH ? -1999 * 12 : days_from_civil(1, 1, 1);
-        constexpr int64_t end = T::code == TAL_MONTH ? 8000 * 12 : days_from_civil(10'000, 1, 1);
-        constexpr std::string_view outside = "0000.00.00T00:00:00.000";
-        if (!(x >= first && x < end))
-            return out.put(outside.substr(0, T::code == TAL_MONTH ? 7 : T::code == TAL_DATE ? 10 : outside.size()));
-    }
-    put_text(out, [&](char* to) { return write_temporal<T>(to, x); });
-}
-
 template <class T>
 token put_item(text_out& out, typename T::item x) {
     constexpr type_class cls = T::cls;
@@ -63,7 +51,7 @@ token put_item(text_out& out, typename T::item x) {
         if constexpr (T::code == TAL_I16) out.put_int(x);
         else if (x == T::infinity()) return out.put(T::is_float ? "0w" : "0W"), token::special;
         else if (x == -T::infinity()) return out.put(T::is_float ? "-0w" : "-0W"), token::special;
-        else if constexpr (T::is_temporal) put_temporal<T>(out, x);
+        else if constexpr (T::is_temporal) put_text(out, [&](char* to) { return write_shown_temporal<T>(to, x); });
         else out.put_int(x);
     }
     return token::plain;
@@ -275,15 +263,10 @@ void q_fmt_set_prec(int digits) { precision = digits; }
 int q_fmt_prec() { return precision; }
 
 bool q_fmt_float(text_out& out, double x) {
-    static constexpr double power[] = {1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
-                                       1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17};
     if (x != x) return out.put("0n"), false;
     if (std::isinf(x)) return out.put(x < 0 ? "-0w" : "0w"), false;
-    char text[64];
-    const int digits = precision ? precision : 17;
-    const char* end = x == std::floor(x) && std::fabs(x) < power[digits]
-                          ? std::to_chars(text, text + sizeof text, int64_t(x)).ptr
-                          : std::to_chars(text, text + sizeof text, x, std::chars_format::general, digits).ptr;
+    char text[32];
+    const char* end = tal_write_f64(text, x, precision ? precision : 17);
     out.put({text, size_t(end - text)});
     return std::string_view(text, size_t(end - text)).find_first_of(".e") ==
            std::string_view::npos; // 0.99999999 too is written as 1

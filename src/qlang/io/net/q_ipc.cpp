@@ -11,6 +11,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "qlang/io/net/q_worker.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/io/web/q_web.h"
 #include "qlang/session/q_ctx.h"
@@ -23,7 +24,7 @@
 namespace {
 
 constexpr int login_ms = 5'000, stalled_ms = 30'000, farewell_ms = 1'000;
-constexpr int moment_ms = 100; // so often who waits for an answer looks for Ctrl-C
+constexpr int worker_ms = 500; // for a worker to leave by itself
 constexpr int64_t most_queued = int64_t{1} << 30;
 constexpr size_t login_limit = 512;
 
@@ -334,6 +335,8 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     if (c->web) q_web_gone(*c);
     else if (c->ready && !c->quietly) tell(*c, ".z.pc", shown(*c));
     tal_sock_close(c->handle); // last: until now nobody else could be given the number
+    if (c->worker > 0) q_worker_end({&c->worker, 1}, worker_ms);
+    if (c->to_parent) c->loop->exit(0);
 }
 
 // ---- accepting ---------------------------------------------------------------------------------
@@ -438,7 +441,7 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     const auto c = std::make_shared<q_connection>();
     c->handle = tal_sock_io(descriptor) ? descriptor : tal_sock_renumber(descriptor);
     if (c->handle < 0) return nullptr;
-    tal_sock_set_timeout(c->handle, moment_ms);
+    tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
     c->loop = &loop;
     c->opened = q_ipc_now();
     c->outbound = c->ready = outbound;
@@ -458,6 +461,14 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     connections.erase(c->handle);
     tal_sock_close(c->handle);
     return nullptr;
+}
+
+bool q_ipc_serve_link(tal_poll_t& loop, int socket) {
+    const q_connection_ref c = q_ipc_adopt(loop, socket, false);
+    if (!c) return false;
+    c->needs_password = c->restricted = false;
+    c->to_parent = true;
+    return true;
 }
 
 int64_t q_ipc_now() {
@@ -480,11 +491,14 @@ void q_ipc_close(q_connection& c) {
 
 void q_ipc_end() {
     const int64_t end = tal_time_now_ms() + farewell_ms;
+    std::vector<int> workers;
     for (const auto& [handle, c] : std::exchange(connections, {})) {
         send_queued(*c, int(std::max<int64_t>(0, end - tal_time_now_ms())));
+        if (c->worker > 0) workers.push_back(std::exchange(c->worker, -1));
         c->quietly = true;
         close_now(*c);
     }
+    q_worker_end(workers, worker_ms);
 }
 
 bool q_ipc_send(q_connection& c, const ref& message) {

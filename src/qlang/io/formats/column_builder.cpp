@@ -1,0 +1,79 @@
+#include "qlang/io/formats/column_builder.h"
+
+#include <algorithm>
+
+#include "qlang/values/q_list.h"
+#include "runtime/pool.h"
+
+namespace {
+
+int8_t type_of(char letter) { return letter == '*' || letter == '?' ? int8_t(TAL_LIST) : q_type_of_char(letter); }
+
+} // namespace
+
+std::vector<table_piece> table_builder::pieces(int64_t n) const {
+    std::vector<table_piece> out(n);
+    for (table_piece& piece : out) {
+        for (char letter : letters) piece.columns.emplace_back(letter);
+    }
+    return out;
+}
+
+failure table_builder::append(std::span<table_piece> pieces) {
+    int64_t more = 0;
+    std::vector<int64_t> starts;
+    for (const table_piece& piece : pieces) {
+        starts.push_back(count + more);
+        more += piece.rows;
+    }
+    const int64_t rows = count + more;
+    if (columns.empty()) {
+        for (char letter : letters) {
+            columns.push_back(tal_column_new(type_of(letter), 0));
+            if (columns.back().failed()) return std::exchange(columns, {}).back().share();
+        }
+    }
+    for (ref& column : columns) {
+        const int64_t room = tal_vec_capacity(column) >= rows ? rows : std::max(expected, rows + rows / 2);
+        ref grown = tal_vec_reserve(std::move(column), room);
+        if (grown.failed()) return grown;
+        column = std::move(grown);
+        if (column->type == TAL_LIST) std::fill_n(tal_items(column) + count, more, nullptr);
+        column->len = rows;
+    }
+    const bool copied = parallel_each(int64_t(pieces.size()), [&](uint32_t, int64_t p) {
+        for (size_t k = 0; k < columns.size(); ++k) {
+            column_piece& part = pieces[p].columns[k];
+            tal_t* column = columns[k];
+            if (column->type == TAL_LIST) {
+                tal_t** to = tal_items(column) + starts[p];
+                for (ref& item : part.texts) *to++ = item.detach();
+                part.texts.clear();
+            } else if (part.items.size()) {
+                const std::string_view bytes = part.items.view();
+                std::memcpy(tal_data<char>(column) + starts[p] * tal_width(column), bytes.data(), bytes.size());
+                part.items.clear();
+            }
+        }
+        pieces[p].rows = 0;
+    });
+    if (!copied) return q_err(Q_ERR_STOP);
+    count = rows;
+    return {};
+}
+
+ref table_builder::take() {
+    if (columns.empty()) {
+        if (failure problem = append({})) return problem;
+    }
+    parallel_each(int64_t(columns.size()), [&](uint32_t, int64_t k) { tal_vec_mark_nulls(columns[k]); });
+    ref table = tal_table_new(int64_t(columns.size()));
+    for (size_t k = 0; k < columns.size() && !table.failed(); ++k) {
+        if (letters[k] == '?') columns[k] = q_list_collapse(std::move(columns[k]));
+        if (columns[k].failed()) return std::move(columns[k]);
+        table = tal_table_add_col(std::move(table), names[k], columns[k]);
+    }
+    columns.clear();
+    count = 0;
+    return table;
+}
