@@ -21,7 +21,6 @@
 namespace {
 
 void (*line_done)(std::string_view, std::string_view, int64_t) = nullptr;
-void (*tty_restore)() = nullptr;
 void (*console_close)() = nullptr;
 
 struct console_line {
@@ -263,17 +262,16 @@ int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
 } // namespace
 
 void q_ctx_set_line_done(void (*done)(std::string_view, std::string_view, int64_t)) { line_done = done; }
-void q_ctx_set_tty_restore(void (*restore)()) { tty_restore = restore; }
 void q_ctx_set_console_close(void (*close)()) { console_close = close; }
 
 void q_ctx_console_close() {
     record_line("exit");
-    if (tty_restore) tty_restore();
+    if (q_console_on_restore) q_console_on_restore();
     if (console_close) console_close();
 }
 
 void q_ctx_show_err(tal_t* error) {
-    if (tty_restore) tty_restore();
+    if (q_console_on_restore) q_console_on_restore();
     if (!q_dbg_reported(error)) q_console_write_err(q_dbg_trace(error), true);
 }
 

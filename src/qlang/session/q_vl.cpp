@@ -15,6 +15,7 @@
 #include "qlang/ops/q_hash.h"
 #include "qlang/ops/q_regex.h"
 #include "qlang/ops/q_strfmt.h"
+#include "qlang/screen/q_screen.h"
 #include "qlang/session/q_comment.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_load.h"
@@ -66,7 +67,7 @@ constexpr struct {
     {"md", nullptr},
     {"regexp", q_regex_register},
     {"str", bind_text},
-    {"termbox", nullptr},
+    {"termbox", q_termbox_register},
 };
 
 ref load_natives(tal_t* x) {

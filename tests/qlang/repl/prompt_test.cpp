@@ -194,7 +194,7 @@ TEST_F(prompt, leaves_the_terminal_to_what_runs) {
     user.session.type("while[1b;x:1]\r");
     EXPECT_TRUE(user.becomes_editing(false));
     EXPECT_EQ(user.after("\x03", "^C'stop\n  [0]  while[1b;x:1]\n|"), "^C'stop\n  [0]  while[1b;x:1]\n|");
-    user.after("{x+`a}1\r", "'type\n  [0]  {x+`a}1\n|");
+    EXPECT_EQ(user.after("{x+`a}1\r", "'type\n  [1]  {x+`a}\n|"), "'type\n  [1]  {x+`a}\n|");
     EXPECT_TRUE(user.becomes_editing(true)); // the debugger's prompt is edited too
     user.session.type("\\\rexit 3\r");
     EXPECT_EQ(user.session.status(), 3);
@@ -230,6 +230,29 @@ TEST_F(prompt, leaves_the_terminal_in_order_when_it_is_killed) {
         EXPECT_NE(user.session.status(), 0);
         EXPECT_FALSE(user.session.edits()) << number;
     }
+}
+
+TEST_F(prompt, gets_the_terminal_back_from_who_drew) {
+    const std::string drawing = "\033[?1049h", over = "\033[?1049l";
+    typist user(home, 5, 60);
+    terminal_session& session = user.session;
+    session.type(".termbox.init[];.termbox.poll_event[]`name\r");
+    session.until(drawing);
+    session.type("\033[A"); // what was answered stands on the screen that is drawn on
+    session.until("`up");
+    session.type("1+`a\r");
+    EXPECT_NE(session.until("'type").find(over), std::string::npos);
+    EXPECT_TRUE(user.becomes_editing(true));
+    session.type(".termbox.init[];.termbox.poll_event[]\r");
+    session.until(drawing);
+    EXPECT_TRUE(user.becomes_editing(true)); // keys come at once
+    session.type("\x03");
+    EXPECT_NE(session.until("'stop").find(over), std::string::npos);
+    session.type("exit .termbox.init[]\r");
+    session.type("\\\\\r");
+    session.until(over);
+    EXPECT_GE(session.status(), 0);
+    EXPECT_FALSE(session.edits());
 }
 
 } // namespace
