@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/formats/q_csv.h"
 #include "qlang/io/native/q_ffi.h"
@@ -58,7 +59,7 @@ constexpr struct {
     {"vl", bind_core},
     {"crypto", q_crypto_register},
     {"csv", q_csv_register},
-    {"duckdb", nullptr},
+    {"duckdb", q_duckdb_register},
     {"ffi", q_ffi_register},
     {"fs", q_io_fs_register},
     {"hash", q_hash_register},
