@@ -151,9 +151,9 @@ bool tal_term_was_changed() {
     return answer;
 }
 
-bool tal_term_has_input() {
+bool tal_term_has_input(int ms) {
     pollfd input{STDIN_FILENO, POLLIN, 0};
-    return poll(&input, 1, 0) > 0;
+    return poll(&input, 1, ms) > 0;
 }
 
 void tal_term_size(int* lines, int* columns) {
