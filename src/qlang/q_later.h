@@ -6,6 +6,5 @@
 
 #define Q_LATER __attribute__((weak))
 
-Q_LATER ref q_io_resource_table(tal_t* source);    // text, documents and the like as a table, by the name's ending
 Q_LATER ref q_dotq_hg_fn(tal_t* x);                // `.Q.hg`
 Q_LATER ref q_dotq_hp_fn(tal_t** args, int64_t n); // `.Q.hp`

@@ -4,6 +4,7 @@
 #include "ops/totals/totals.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/formats/q_formats.h"
 #include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/wire/q_codec.h"
 #include "qlang/ops/q_fill.h"
@@ -40,6 +41,7 @@ void bind(const char* name, tal_vary_fn fn, int rank) {
 }
 
 void bind_natives() {
+    q_formats_start();
     bind("parse", q_parse_builtin_fn);
     bind("string", q_string_fn);
     bind("upper", q_upper_fn);

@@ -7,6 +7,7 @@
 
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/formats/q_csv.h"
+#include "qlang/io/formats/q_json.h"
 #include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
@@ -54,7 +55,7 @@ constexpr struct {
     void (*bind)();
 } native_sets[] = {
     {"vl", bind_core},       {"crypto", nullptr},      {"csv", q_csv_register},      {"duckdb", nullptr},
-    {"ffi", q_ffi_register}, {"fs", q_io_fs_register}, {"hash", q_hash_register},    {"j", nullptr},
+    {"ffi", q_ffi_register}, {"fs", q_io_fs_register}, {"hash", q_hash_register},    {"j", q_json_register},
     {"kafka", nullptr},      {"md", nullptr},          {"regexp", q_regex_register}, {"str", bind_text},
     {"termbox", nullptr},
 };

@@ -33,6 +33,7 @@ public:
     }
     // Symbols lie as 4-byte ids.
     void add_symbol(int64_t id) { *room<uint32_t>(1) = uint32_t(id), grew(1, 4); }
+    void drop_last(uint32_t width) { items.wrote(items.room(0) - width); }
     void add_text(std::string_view text) { texts.push_back(tal_charv(text)); }
     void add_value(ref value) { texts.push_back(std::move(value)); }
 

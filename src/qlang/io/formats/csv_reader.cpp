@@ -107,20 +107,9 @@ failure csv_reader::read_file(const std::string& path) {
         std::memmove(begin, begin + used, left);
         text.wrote(begin + left);
         uint8_t* to = reinterpret_cast<uint8_t*>(text.room(want));
-        constexpr int64_t slice = 1 << 20;
-        const int64_t slices = int64_t((want + slice - 1) / slice);
-        std::vector<int64_t> got(size_t(slices), 0);
-        const bool whole = parallel_each(slices, [&](uint32_t, int64_t i) {
-            const int64_t n = std::min(slice, int64_t(want) - i * slice);
-            got[size_t(i)] = q_io_read_at(file.get(), to + i * slice, n, offset + i * slice);
-        });
-        if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
-        int64_t all = 0;
-        for (int64_t n : got) {
-            if (n < 0) return q_err(Q_ERR_IO);
-            all += n;
-            if (n < slice) break;
-        }
+        const int64_t all = q_loader_read(file.get(), to, int64_t(want), offset);
+        if (tal_interrupted()) return q_err(Q_ERR_STOP);
+        if (all < 0) return q_err(Q_ERR_IO);
         offset += all;
         text.wrote(reinterpret_cast<char*>(to) + all);
         *ended = all < int64_t(want);

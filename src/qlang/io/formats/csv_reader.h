@@ -35,9 +35,7 @@ private:
         size_t at, length;
         int64_t line;
     };
-    struct column {
-        int64_t name;
-        char letter;       // ' ' for one that is left out
+    struct column : q_loader_column {
         int64_t slot = -1; // among those that are kept
     };
     struct kept_column {
@@ -66,8 +64,6 @@ private:
     failure freeze(std::string_view text);
     void sniff_delimiter(std::span<const std::string_view> records);
     failure detect(std::span<const std::string_view> records, std::vector<struct csv_cells_seen>& seen);
-    failure take_explicit_types(const std::vector<int64_t>& file_names);
-    void keep_columns();
 
     csv_options o;
     q_loader_sink sink;

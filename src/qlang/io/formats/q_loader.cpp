@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "qlang/io/files/q_io.h"
 #include "qlang/io/formats/q_csv_cells.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_text.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -35,6 +37,23 @@ bool q_loader_text(tal_t* source, std::string_view* text, std::string& joined) {
     }
     *text = joined;
     return true;
+}
+
+int64_t q_loader_read(int descriptor, void* to, int64_t n, int64_t offset) {
+    constexpr int64_t slice = 1 << 20;
+    std::vector<int64_t> got(size_t((n + slice - 1) / slice), 0);
+    parallel_each(int64_t(got.size()), [&](uint32_t, int64_t i) {
+        const int64_t from = i * slice;
+        got[size_t(i)] =
+            q_io_read_at(descriptor, static_cast<uint8_t*>(to) + from, std::min(slice, n - from), offset + from);
+    });
+    int64_t all = 0;
+    for (int64_t part : got) {
+        if (part < 0) return -1;
+        all += part;
+        if (part < slice) break;
+    }
+    return all;
 }
 
 failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
@@ -75,6 +94,55 @@ failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejec
     if (about.failed()) return about.share();
     tal_t* args[] = {batch, rejects, about};
     return q_apply(sink.target, args, 3);
+}
+
+namespace {
+
+failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::vector<q_loader_column>& columns) {
+    const auto take = [](q_loader_column& c, char letter) {
+        if (letter >= 'A' && letter <= 'Z') letter = char(letter + 32);
+        c.letter = letter;
+        return letter == '*' || letter == ' ' || q_csv_letters.find(letter) != q_csv_letters.npos;
+    };
+    std::string_view letters;
+    if (q_text_of(types, &letters)) {
+        if (letters.size() != columns.size()) return q_err(Q_ERR_LENGTH);
+        for (size_t k = 0; k < columns.size(); ++k) {
+            if (!take(columns[k], letters[k])) return q_err(Q_ERR_TYPE);
+        }
+        return {};
+    }
+    for (int64_t i = 0; i < tal_dict_len(types); ++i) {
+        const ref name = collection_elem(tal_dict_keys(types), i), letter = collection_elem(tal_dict_vals(types), i);
+        if (!name || name->type != -TAL_SYM) return q_err(Q_ERR_DOMAIN);
+        const auto at = std::find(file_names.begin(), file_names.end(), name->i64);
+        if (at == file_names.end()) return q_err(Q_ERR_DOMAIN);
+        if (!letter || letter->type != -TAL_CHARV || !take(columns[size_t(at - file_names.begin())], char(letter->u8)))
+            return q_err(Q_ERR_TYPE);
+    }
+    return {};
+}
+
+} // namespace
+
+failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vector<int64_t>& file_names, bool named,
+                        std::vector<q_loader_column>* columns, std::vector<int64_t>* ignored) {
+    std::vector<int64_t> of_target(columns->size(), -1);
+    for (size_t k = 0; sink.has_schema && k < columns->size(); ++k) {
+        q_loader_column& c = (*columns)[k];
+        const int64_t at = named ? q_loader_sink_find(sink, c.name) : k < sink.names.size() ? int64_t(k) : -1;
+        of_target[k] = at;
+        if (at >= 0) c = {sink.names[size_t(at)], sink.letters[size_t(at)]};
+        else if (named) c.letter = ' ', ignored->push_back(c.name);
+    }
+    if (!types) return {};
+    if (failure problem = take_types(types, file_names, *columns)) return problem;
+    for (size_t k = 0; k < columns->size(); ++k) {
+        const char letter = (*columns)[k].letter;
+        if (of_target[k] >= 0 && letter != ' ' && letter != sink.letters[size_t(of_target[k])])
+            return q_err(Q_ERR_MISMATCH);
+    }
+    return {};
 }
 
 ref q_loader_syms(const std::vector<int64_t>& names) {

@@ -10,6 +10,9 @@
 // A text, or a list of texts as its lines, which `joined` keeps; false for anything else.
 bool q_loader_text(tal_t* source, std::string_view* text, std::string& joined);
 
+// Bytes of a file, read by all threads; fewer when it ends before, -1 for a fault.
+int64_t q_loader_read(int descriptor, void* to, int64_t n, int64_t offset);
+
 struct q_loader_sink {
     enum { TABLE, GLOBAL, FUNCTION } kind = TABLE;
     tal_t* target = nullptr; // borrowed
@@ -23,6 +26,16 @@ struct q_loader_sink {
 failure q_loader_sink_open(q_loader_sink* sink, tal_t* target);
 int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name); // -1 when it has no such column
 failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejects, int64_t chunk, int64_t rows);
+
+// The columns that a read will make: the target's types before those found in the data, the caller's before both.
+struct q_loader_column {
+    int64_t name;
+    char letter; // of its type; '*' texts or any values, ' ' left out
+};
+// `types`: a letter for each column, or a dictionary by the names in the file. `named`: the names are the file's own,
+// so the target's columns are found by them, not by their place.
+failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vector<int64_t>& file_names, bool named,
+                        std::vector<q_loader_column>* columns, std::vector<int64_t>* ignored);
 
 // What a read with a target answers.
 ref q_loader_summary(int64_t rows, int64_t rejected, int64_t chunks, const std::vector<int64_t>& ignored, ref types);
