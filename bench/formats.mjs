@@ -1,4 +1,4 @@
-// CSV and JSON Lines as tables against DuckDB, both finding the types themselves, with the same number of threads:
+// CSV and JSON Lines as tables against DuckDB, with the same number of threads:
 //   tools/build && node bench/formats.mjs [MILLION ROWS]
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -18,13 +18,14 @@ try {
     await database.run(`copy t to '${folder}/t.csv'`);
     await database.run(`copy t to '${folder}/t.jsonl' (format json)`);
     await database.run('drop table t');
+    // It takes random letters for something else, so it is told the columns of JSON.
+    const columns = "{j:'bigint',f:'double',s:'varchar',d:'date',p:'timestamp'}";
     for (const threads of [1, 8]) {
         await database.run(`set threads=${threads}`);
-        for (const [name, file, read] of [['csv', 't.csv', '.csv.read[`:t.csv;::;(enlist`s)!enlist"s";::]'],
-            ['json', 't.jsonl', '.j.read[`:t.jsonl;::;(enlist`s)!enlist"s";::]']]) {
+        for (const [name, theirs, read] of [['csv', `read_csv('${folder}/t.csv')`, '.csv.read[`:t.csv;::;(enlist`s)!enlist"s";::]'],
+            ['json', `read_json('${folder}/t.jsonl',columns=${columns})`, '.j.read[`:t.jsonl;::;(enlist`s)!enlist"s";::]']]) {
             const times = ours(threads, Array(runs).fill(`\\t r:${read}`));
-            report(`${name}, ${threads} threads`, Math.min(...times),
-                await best(database, `from read_${name}('${folder}/${file}')`, runs));
+            report(`${name}, ${threads} threads`, Math.min(...times), await best(database, `from ${theirs}`, runs));
         }
     }
 } finally {
