@@ -40,6 +40,10 @@
 / @eg .vl.conns[]
 .vl.conns:{[].vl.i.conns[]}
 
+/ How the encrypted connections that we open are checked: whom we trust, who has changed that, and what went wrong last.
+/ @eg .vl.tlsinfo[]
+.vl.tlsinfo:{[]enlist(enlist[`transport]!enlist`vorlen),.vl.i.tlsinfo[]}
+
 / Text for another process: evaluated there, it answers whether the result is small enough to send, the result, and
 / how that process shows it. Servers know it by its beginning.
 .vl.i.WRAPPER:"{v:$[`trp in key .Q; .Q.trp[{( (1b;`) ;value x)};x;{((0b;`);x;$[4<count y; .Q.sbt -4 _ y; \"\"])}]; "

@@ -158,6 +158,6 @@
   $[(0=count query)|not format in key .h.tx;::;.h.i.download[format;query]]}
 .h.i.ph:{
   / A page of another site must not run anything here in its reader's name
-  if[("?"in x 0)&"cross-site"~x[1]`$"Sec-Fetch-Site";:.h.hn["403 Forbidden";`txt;"not from another site\n"]];
+  if[$["?"in x 0;not .Q.c.own_page x 1;0b];:.h.hn["403 Forbidden";`txt;"not from another site\n"]];
   @[$["?"=first x 0;{.h.i.wc .h.uh 1_x};.h.i.wg];x 0;.h.he]}
 .z.ph:{.h.i.ph x}

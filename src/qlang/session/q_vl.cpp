@@ -11,6 +11,7 @@
 #include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
+#include "qlang/io/web/q_crypto.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/ops/q_hash.h"
 #include "qlang/ops/q_regex.h"
@@ -54,9 +55,10 @@ constexpr struct {
     std::string_view name;
     void (*bind)();
 } native_sets[] = {
-    {"vl", bind_core},       {"crypto", nullptr},      {"csv", q_csv_register},      {"duckdb", nullptr},
-    {"ffi", q_ffi_register}, {"fs", q_io_fs_register}, {"hash", q_hash_register},    {"j", q_json_register},
-    {"kafka", nullptr},      {"md", nullptr},          {"regexp", q_regex_register}, {"str", bind_text},
+    {"vl", bind_core},         {"crypto", q_crypto_register}, {"csv", q_csv_register},
+    {"duckdb", nullptr},       {"ffi", q_ffi_register},       {"fs", q_io_fs_register},
+    {"hash", q_hash_register}, {"j", q_json_register},        {"kafka", nullptr},
+    {"md", nullptr},           {"regexp", q_regex_register},  {"str", bind_text},
     {"termbox", nullptr},
 };
 

@@ -110,6 +110,13 @@ ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length, boo
     return part_of(q_io_unzip({tal_data<uint8_t>(bytes), size_t(got)}), offset, length);
 }
 
+q_io_hooks q_io_on;
+
+ref q_io_resource_read(const std::string& path, int64_t offset, int64_t length) {
+    const bool address = q_io_on.is_address && q_io_on.is_address(path);
+    return address ? q_io_on.fetch(path, offset, length) : q_io_read_slice(path, offset, length);
+}
+
 bool q_mapped_file::open(const tal_file& file) {
     struct stat about;
     if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode) || about.st_size == 0) return false;
@@ -221,7 +228,7 @@ ref q_io_file_size(tal_t* x) {
 ref q_read1_wrap(tal_t* x) {
     if (x->type == -TAL_SYM) {
         const std::string path = q_io_path_operand(x);
-        return path.empty() ? q_err(Q_ERR_DOMAIN) : q_io_read_slice(path);
+        return path.empty() ? q_err(Q_ERR_DOMAIN) : q_io_resource_read(path);
     }
     if (q_type_is_int_atom(x)) return q_err(Q_ERR_NYI);
     const bool pair =
@@ -236,7 +243,7 @@ ref q_read1_wrap(tal_t* x) {
     if (tal_items(x)[0]->type != -TAL_SYM) return q_err(x->len == 3 ? Q_ERR_NYI : Q_ERR_TYPE);
     q_io_part part;
     if (failure problem = q_io_file_triple(x, false, &part)) return problem;
-    return q_io_read_slice(part.path, part.offset, part.length);
+    return q_io_resource_read(part.path, part.offset, part.length);
 }
 
 ref q_read0_wrap(tal_t* x) {

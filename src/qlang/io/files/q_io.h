@@ -29,6 +29,14 @@ failure q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out)
 // A byte vector. `expanded` tells whether the file was compressed.
 ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
 
+// The same, where the path may also be a web address.
+ref q_io_resource_read(const std::string& path, int64_t offset = 0, int64_t length = -1);
+struct q_io_hooks {
+    bool (*is_address)(std::string_view path) = nullptr;
+    ref (*fetch)(const std::string& address, int64_t offset, int64_t length) = nullptr;
+};
+extern q_io_hooks q_io_on;
+
 // Bytes from an offset on; fewer when the file ends before. -1 for a fault.
 int64_t q_io_read_at(int descriptor, uint8_t* to, int64_t n, int64_t offset);
 

@@ -6,7 +6,9 @@
 
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/io/net/q_provider.h"
+#include "qlang/io/web/q_http_client.h"
 #include "qlang/io/web/q_web.h"
+#include "qlang/io/web/q_ws_client.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
 #include "vec/vec.h"
@@ -109,6 +111,9 @@ ref q_handles_read1(int64_t handle, int64_t count) {
 // `:host:port "text"`: one request on a connection of its own.
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
     if (q_handles_vl(tal_sym_text(name)).kind) return q_provider_sym_apply(name, args, n);
+    const std::string_view address = tal_sym_text(name).substr(1);
+    if (n == 1 && args[0] && q_ws_client_scheme_is(address)) return q_ws_client_open(name, args[0]);
+    if (n == 1 && args[0] && q_http_client_scheme_is(address)) return q_http_client_raw(name, args[0]);
     if (n != 1 || !args[0] || (args[0]->type != TAL_CHARV && args[0]->type != -TAL_STR)) return q_err(Q_ERR_TYPE);
     const ref target = tal_sym(name), handle = q_hopen_wrap(target);
     if (handle.failed()) return handle.share();
