@@ -31,16 +31,28 @@ public:
         *room<typename T::item>(1) = x;
         grew(1, sizeof x);
     }
-    // Symbols lie as 4-byte ids.
-    void add_symbol(int64_t id) { *room<uint32_t>(1) = uint32_t(id), grew(1, 4); }
     void drop_last(uint32_t width) { items.wrote(items.room(0) - width); }
+    // Symbols lie as 4-byte ids. They are found together, which is several times as fast as one by one; until then
+    // their texts wait here.
+    void add_symbol(std::string_view text) {
+        if (waiting == together) intern_waiting();
+        texts_waiting.put(text);
+        ends[waiting++] = uint32_t(texts_waiting.size());
+    }
+    void drop_last_symbol();
     void add_text(std::string_view text) { texts.push_back(tal_charv(text)); }
     void add_value(ref value) { texts.push_back(std::move(value)); }
 
 private:
     friend class table_builder;
+    void intern_waiting();
+
     char letter;
     text_buffer items;
+    static constexpr size_t together = 64;
+    text_buffer texts_waiting;
+    uint32_t ends[together];
+    size_t waiting = 0;
     std::vector<ref> texts;
 };
 

@@ -26,7 +26,7 @@ struct csv_options {
 class csv_reader {
 public:
     csv_reader(csv_options options, q_loader_sink sink) : o(std::move(options)), sink(std::move(sink)) {}
-    ref read(tal_t* source);
+    ref read(tal_t* from);
 
 private:
     friend class csv_worker;
@@ -45,12 +45,7 @@ private:
         uint32_t width;
     };
 
-    // `more(n, used, &ended)` gives up the first `used` bytes of what it gave before, and adds n.
-    template <class F>
-    failure pump(F&& more);
-    failure read_file(const std::string& path);
-    failure read_text(std::string_view text);
-
+    failure read_all(q_loader_source& source);
     // Text behind what was consumed before. `consumed` tells how much of it is done with.
     failure feed(std::string_view text, bool final, size_t* consumed);
     void stage(std::string_view text, bool final);
@@ -77,7 +72,6 @@ private:
     std::vector<kept_column> kept;
     std::vector<int64_t> ignored;
     table_builder table;
-    size_t source_size = 0, read_so_far = 0;
     int64_t rows = 0, chunks = 0;
     std::vector<q_loader_reject> rejects;
     size_t rejects_delivered = 0;

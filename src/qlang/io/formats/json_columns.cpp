@@ -102,7 +102,7 @@ json_cell_writer::json_cell_writer(char letter, const q_csv_formats& formats)
 bool json_cell_writer::put(column_piece& to, yyjson_val* value) const {
     if (is_nothing(value)) { // what an empty cell would be
         if (letter == '*') return false;
-        if (letter == 's') return to.add_symbol(0), true;
+        if (letter == 's') return to.add_symbol(""), true;
         const std::string_view empty;
         uint8_t failed = 0;
         read(formats, &empty, 1, to.room<uint8_t>(width), &failed);
@@ -135,11 +135,9 @@ bool json_cell_writer::put(column_piece& to, yyjson_val* value) const {
         if (!unsafe_yyjson_is_num(value)) return false;
         to.add<type_row<TAL_I16>>(float_to_int<type_row<TAL_I16>>(std::rint(unsafe_yyjson_get_num(value))));
         return true;
-    case 's': {
-        const int64_t id = is_string ? tal_sym_intern(json_text(value)) : -1;
-        if (id >= 0) to.add_symbol(id);
-        return id >= 0;
-    }
+    case 's':
+        if (is_string) to.add_symbol(json_text(value));
+        return is_string;
     case '*':
         if (is_string) to.add_text(json_text(value));
         return is_string;

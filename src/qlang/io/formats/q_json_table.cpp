@@ -1,12 +1,7 @@
 // JSON documents and JSON Lines as tables. The first records give the columns; then all threads read records, each into
 // a piece of the table. What has no type, such as objects within records, is kept as JSON until all of it is there.
 #include <algorithm>
-#include <charconv>
-#include <sys/stat.h>
 
-#include "qlang/io/files/q_file_words.h"
-#include "qlang/io/files/q_io.h"
-#include "qlang/io/files/q_io_zip.h"
 #include "qlang/io/formats/json_columns.h"
 #include "qlang/io/formats/q_json.h"
 #include "qlang/io/formats/q_loader.h"
@@ -102,11 +97,9 @@ std::string_view without_blanks(std::string_view s) {
     return s;
 }
 
-// A first line that is a whole value, with more behind it: then the text is no single document.
-bool looks_like_lines(std::string_view text) {
-    text = without_blanks(text);
-    const size_t end = text.find('\n');
-    return end != text.npos && json_document(text.substr(0, end));
+// Up to the end of the last line that is there as a whole.
+std::string_view whole_lines(std::string_view text, bool ended) {
+    return ended ? text : text.substr(0, text.rfind('\n') + 1);
 }
 
 // Memory for one small document after the other.
@@ -136,7 +129,8 @@ constexpr bad_record parse_fault = {"parse", Q_ERR_PARSE}, cast_fault = {"cast",
 struct json_schema {
     std::vector<q_loader_column> columns;
     std::vector<int64_t> keys; // as they stand in the records
-    std::vector<bool> is_raw;  // columns without a type that hold more than texts
+    std::vector<std::string_view> key_texts;
+    std::vector<bool> is_raw; // columns without a type that hold more than texts
     bool expand = true;
 };
 
@@ -161,8 +155,7 @@ public:
                 const std::string_view name = json_text(key);
                 const size_t n = schema.keys.size();
                 size_t tried = 0;
-                for (; tried < n && tal_sym_text(schema.keys[next]) != name; ++tried)
-                    next = next + 1 < n ? next + 1 : 0;
+                for (; tried < n && schema.key_texts[next] != name; ++tried) next = next + 1 < n ? next + 1 : 0;
                 if (tried == n) return refuse(unknown_key, tal_sym_intern(name), record, number);
                 if (cells[next]) return refuse(repeated_key, schema.columns[next].name, record, number);
                 cells[next] = key + 1;
@@ -215,8 +208,9 @@ private:
         size_t slot = 0;
         for (size_t k = 0; k < end; ++k) {
             const char letter = schema.columns[k].letter;
-            if (letter != '*' && letter != ' ')
-                out.columns[slot].drop_last(letter == 's' ? 4 : tal_type_sizes[q_type_of_char(letter)]);
+            if (letter == 's') out.columns[slot].drop_last_symbol();
+            else if (letter != '*' && letter != ' ')
+                out.columns[slot].drop_last(tal_type_sizes[q_type_of_char(letter)]);
             slot += letter != ' ';
         }
     }
@@ -233,16 +227,17 @@ public:
     json_reader(json_options options, q_loader_sink sink, tal_t* types)
         : o(std::move(options)), sink(std::move(sink)), types(types) {}
 
-    ref read(tal_t* source, bool info) {
-        std::string_view text;
-        if (failure problem = open(source, &text)) return problem;
-        text = tal_text_after_mark(text);
-        bool by_line =
-            o.framing == q_json_framing::lines || (o.framing == q_json_framing::automatic && looks_like_lines(text));
+    ref read(tal_t* from, bool info) {
+        if (failure problem = source.open(from)) return problem;
+        bool by_line = o.framing == q_json_framing::lines;
+        if (o.framing == q_json_framing::automatic) {
+            if (failure problem = look_for_lines(&by_line)) return problem;
+        }
         std::vector<yyjson_val*> records;
         std::optional<json_document> document;
         if (!by_line) {
-            document.emplace(text);
+            if (failure problem = source.more(source.size() + 1, 0)) return problem;
+            document.emplace(tal_text_after_mark(source.text()));
             if (!*document && o.framing == q_json_framing::document) return q_err(Q_ERR_PARSE);
             by_line = !*document;
         }
@@ -260,7 +255,7 @@ public:
             }
             if (failure problem = settle({records.data(), std::min(records.size(), size_t(o.sample_size))}))
                 return problem;
-        } else if (failure problem = settle_lines(text)) {
+        } else if (failure problem = settle_lines()) {
             return problem;
         }
 
@@ -280,7 +275,7 @@ public:
             rejects.clear();
             raw.assign(schema.columns.size(), {});
             kept.clear();
-            return by_line ? read_lines(text) : read_records(records);
+            return by_line ? read_lines() : read_records(records);
         };
         failure problem = read_all();
         if (!problem && needs_values) {
@@ -307,26 +302,15 @@ public:
     }
 
 private:
-    failure open(tal_t* source, std::string_view* text) {
-        if (source && source->type == -TAL_SYM) {
-            if (!q_io_is_fsym(source)) return q_err(Q_ERR_TYPE);
-            if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-            const std::string path = q_io_file_path(source);
-            const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
-            struct stat about;
-            if (!file || fstat(file.get(), &about) != 0 || about.st_size == 0 || q_io_zip_length(path) >= 0) {
-                held = q_read1_wrap(source); // addresses and packed files too
-            } else {
-                held = tal_vec_of_len(TAL_U8, about.st_size);
-                if (held.failed()) return held.share();
-                held->len = q_loader_read(file.get(), tal_data<char>(held), about.st_size, 0);
-                if (held->len < 0) return held = ref(), q_err(Q_ERR_IO);
-            }
-            if (held.failed()) return held.share();
-            *text = {tal_data<char>(held), size_t(held->len)};
-            return {};
+    // A first line that is a whole value, with more behind it: then the text is no single document.
+    failure look_for_lines(bool* found) {
+        std::string_view text;
+        for (size_t want = 1 << 20; text.find('\n') == text.npos && !source.ended(); want *= 2) {
+            if (failure problem = source.more(want, 0)) return problem;
+            text = without_blanks(tal_text_after_mark(source.text()));
         }
-        if (!q_loader_text(source, text, joined)) return q_err(Q_ERR_TYPE);
+        const size_t end = text.find('\n');
+        *found = end != text.npos && json_document(text.substr(0, end));
         return {};
     }
 
@@ -356,7 +340,13 @@ private:
         return {};
     }
 
-    failure settle_lines(std::string_view text) {
+    failure settle_lines() {
+        source.rewind();
+        std::string_view text;
+        do {
+            if (failure problem = source.more(1 << 20, 0)) return problem;
+            text = whole_lines(tal_text_after_mark(source.text()), source.ended());
+        } while (!source.ended() && q_loader_count(text, '\n') < o.sample_size);
         std::vector<json_document> documents;
         std::vector<yyjson_val*> sample;
         bool broken = false;
@@ -402,6 +392,7 @@ private:
                 seen[next].add(o.formats, key + 1);
             }
         }
+        for (int64_t key : schema.keys) schema.key_texts.push_back(tal_sym_text(key));
         std::vector<int64_t> names = schema.keys;
         if (o.xcol) {
             if (failure problem = q_loader_rename(o.xcol, &names)) return problem;
@@ -442,14 +433,22 @@ private:
         return table.append(pieces);
     }
 
-    failure read_lines(std::string_view text) {
+    failure read_lines() {
         constexpr size_t part = 1 << 19;
         const bool keep = std::count(schema.is_raw.begin(), schema.is_raw.end(), true);
+        const size_t stretch = part * (tal_pool_threads() == 1 ? 2 : 8 * tal_pool_threads());
         lines = 0;
-        const size_t all = text.size();
-        while (!text.empty() && !needs_values) {
+        source.rewind();
+        size_t used = 0, all = 0;
+        while (!source.ended() && !needs_values) {
+            if (failure problem = source.more(stretch, used)) return problem;
+            const std::string_view now = source.text();
+            std::string_view text = whole_lines(now, source.ended());
+            used = text.size();
+            all += used;
+            if (all == used) text = tal_text_after_mark(text);
             std::vector<std::string_view> parts;
-            while (!text.empty() && parts.size() < 4 * tal_pool_threads()) {
+            while (!text.empty()) {
                 const size_t end =
                     text.size() > part ? std::min(text.find('\n', part), text.size() - 1) + 1 : text.size();
                 parts.push_back(text.substr(0, end));
@@ -458,7 +457,7 @@ private:
             failure problem = read_pieces(int64_t(parts.size()), [&](json_worker& w, int64_t i) {
                 document_memory memory;
                 const std::string_view own = parts[size_t(i)];
-                w.lines = std::count(own.begin(), own.end(), '\n');
+                w.lines = q_loader_count(own, '\n');
                 return each_value(own, 1, keep ? nullptr : &memory, keep ? &w.documents : nullptr,
                                   [&](yyjson_val* value, int64_t line, std::string_view of) {
                                       if (value) w.add(value, line);
@@ -468,7 +467,7 @@ private:
             });
             if (problem) return problem;
             if (!table.expected_rows() && table.rows())
-                table.expect(int64_t(1.02 * double(all) / double(all - text.size()) * double(table.rows())) + 1000);
+                table.expect(int64_t(1.02 * double(source.size()) / double(all) * double(table.rows())) + 1000);
         }
         return {};
     }
@@ -505,8 +504,7 @@ private:
     json_options o;
     q_loader_sink sink;
     tal_t* types;
-    ref held; // the file's bytes
-    std::string joined;
+    q_loader_source source;
 
     json_schema schema;
     std::vector<int64_t> ignored;
