@@ -8,6 +8,7 @@
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/formats/q_csv.h"
 #include "qlang/io/formats/q_json.h"
+#include "qlang/io/formats/q_md.h"
 #include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
@@ -55,10 +56,9 @@ constexpr struct {
     std::string_view name;
     void (*bind)();
 } native_sets[] = {
-    {"vl", bind_core},         {"crypto", q_crypto_register}, {"csv", q_csv_register},
-    {"duckdb", nullptr},       {"ffi", q_ffi_register},       {"fs", q_io_fs_register},
-    {"hash", q_hash_register}, {"j", q_json_register},        {"kafka", nullptr},
-    {"md", nullptr},           {"regexp", q_regex_register},  {"str", bind_text},
+    {"vl", bind_core},       {"crypto", q_crypto_register}, {"csv", q_csv_register},      {"duckdb", nullptr},
+    {"ffi", q_ffi_register}, {"fs", q_io_fs_register},      {"hash", q_hash_register},    {"j", q_json_register},
+    {"kafka", nullptr},      {"md", q_md_register},         {"regexp", q_regex_register}, {"str", bind_text},
     {"termbox", nullptr},
 };
 
