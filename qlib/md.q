@@ -15,9 +15,7 @@
 / @eg .md.parse"# Title\n\nSome *text*.\n"
 .md.parse:{
   t:.md.i.parse .md.i.text x;
-  i:where`table=t`kind;
-  if[count i;t:update val:@[val;i;.md.i.table each val i]from t];
-  t}
+  update val:{$[x;.md.i.table y;y]}'[kind=`table;val]from t}
 
 / The XHTML of the text, for the body of a page
 / @eg .md.html"Some *text*."
