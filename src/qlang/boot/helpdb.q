@@ -457,6 +457,14 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q).j.read[`:t.json;::;::;(enlist`path)!enlist`data`rows]  / rows deep in a document";
     "q).csv.info[`:t.csv;::]                 / the types that would be taken");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
   (`.j;"JSON";`json;();0#`);
+  (`duckdb;"SQL on DuckDB databases";`duckdb;(
+    "q)h:hopen(`:vl:duckdb:sales;\"sales.db\")";
+    "q)h\"SELECT sum(v) AS v FROM trades\"";
+    "q)h(\"SELECT * FROM trades WHERE v>?\";enlist 10)    / a value for each ?";
+    "q)h(\"SELECT $a+$b AS c\";`a`b!1 2)                  / or by name";
+    "q)t:get`:vl:duckdb:sales:trades/                   / a table over there";
+    "q).duckdb.err[]                                     / why the last one failed";
+    "q).duckdb.exec[.duckdb.main[];\"FROM 'a.parquet'\"]  / without a file");0#`);
   (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
   (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
   (`types;"types, their numbers, letters and nulls";`types;();0#`);
@@ -482,7 +490,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
     $[count spaces;{("\\?",string x;.help.oneline x)}each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles`loaders`ffi};
+    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles`loaders`ffi`duckdb};
 
 / ---- Registration. A page never takes the place of a name.
 

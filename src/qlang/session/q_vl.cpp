@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/formats/q_csv.h"
 #include "qlang/io/formats/q_json.h"
@@ -56,10 +57,21 @@ constexpr struct {
     std::string_view name;
     void (*bind)();
 } native_sets[] = {
-    {"vl", bind_core},       {"crypto", q_crypto_register}, {"csv", q_csv_register},      {"duckdb", nullptr},
-    {"ffi", q_ffi_register}, {"fs", q_io_fs_register},      {"hash", q_hash_register},    {"j", q_json_register},
-    {"kafka", nullptr},      {"md", q_md_register},         {"regexp", q_regex_register}, {"str", bind_text},
+    // clang-format off
+    {"vl", bind_core},
+    {"crypto", q_crypto_register},
+    {"csv", q_csv_register},
+    {"duckdb", q_duckdb_register},
+    {"ffi", q_ffi_register},
+    {"fs", q_io_fs_register},
+    {"hash", q_hash_register},
+    {"j", q_json_register},
+    {"kafka", nullptr},
+    {"md", q_md_register},
+    {"regexp", q_regex_register},
+    {"str", bind_text},
     {"termbox", nullptr},
+    // clang-format on
 };
 
 ref load_natives(tal_t* x) {

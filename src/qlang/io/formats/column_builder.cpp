@@ -31,9 +31,7 @@ void column_piece::drop_last_symbol() {
 
 std::vector<table_piece> table_builder::pieces(int64_t n) const {
     std::vector<table_piece> out(n);
-    for (table_piece& piece : out) {
-        for (char letter : letters) piece.columns.emplace_back(letter);
-    }
+    for (table_piece& piece : out) piece.columns.resize(letters.size());
     return out;
 }
 

@@ -15,11 +15,8 @@
 #include "qlang/io/formats/text_buffer.h"
 #include "qlang/values/q_type.h"
 
-// What a column of a piece holds: a letter of a type, '*' for texts, '?' for values of any kind.
 class column_piece {
 public:
-    explicit column_piece(char letter) : letter(letter) {}
-
     // Room for n items more. They count once `grew` says so.
     template <class Item>
     Item* room(int64_t n) {
@@ -47,7 +44,6 @@ private:
     friend class table_builder;
     void intern_waiting();
 
-    char letter;
     text_buffer items;
     static constexpr size_t together = 64;
     text_buffer texts_waiting;
@@ -61,6 +57,7 @@ struct table_piece {
     int64_t rows = 0;
 };
 
+// Its columns are told by the letters of their types, '*' for texts, '?' for values of any kind.
 class table_builder {
 public:
     table_builder() = default;
