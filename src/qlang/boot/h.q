@@ -103,7 +103,11 @@
     "<Style ss:ID=\"time\"><NumberFormat ss:Format=\"yyyy-mm-dd hh:mm:ss.000\"/></Style></Styles>"),
     (raze .h.i.sheet'[names;value x]),enlist"</Workbook>"}
 .h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
-.h.tx:`raw`csv`txt`xml`xls!(enlist;.h.cd;.h.td;.h.xd;.h.ed)
+/ An object for each row on a line of its own; a list that holds only a table becomes one array
+.h.i.json:{$[(0h=type x)&1=count x;enlist"[",(",\n "sv .h.i.json first x),"]";.j.j each 0!x]}
+/ What was written so, as values
+.h.xt:{[format;lines].j.k each lines}
+.h.tx:`raw`json`csv`txt`xml`xls!(enlist;.h.i.json;.h.cd;.h.td;.h.xd;.h.ed)
 
 / A query may end in [offset] or [offset,rows]: the text before it, and both numbers
 .h.i.window:{
@@ -138,6 +142,9 @@
 
 / A query behind a name like t.csv is answered in that format
 .h.i.download:{[format;query]
+  if[format<>`json;:.h.i.answer[format;query]];
+  .[.h.i.answer;(format;query);{.h.hn["400 Bad Request";`json;.j.j enlist[`error]!enlist x]}]}
+.h.i.answer:{[format;query]
   v:value(w:.h.i.window query)0;
   text:.h.tx[format].h.i.part[v]. 1_w;
   .h.i.head["200 OK";format;enlist"X-Total-Count: ",string count v;$[10h=type text;text;4h=type text;"c"$text;"\n"sv text]]}

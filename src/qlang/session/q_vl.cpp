@@ -8,6 +8,8 @@
 #include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/formats/q_csv.h"
+#include "qlang/io/formats/q_json.h"
+#include "qlang/io/formats/q_md.h"
 #include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
@@ -56,6 +58,7 @@ constexpr struct {
     std::string_view name;
     void (*bind)();
 } native_sets[] = {
+    // clang-format off
     {"vl", bind_core},
     {"crypto", q_crypto_register},
     {"csv", q_csv_register},
@@ -63,12 +66,13 @@ constexpr struct {
     {"ffi", q_ffi_register},
     {"fs", q_io_fs_register},
     {"hash", q_hash_register},
-    {"j", nullptr},
+    {"j", q_json_register},
     {"kafka", nullptr},
-    {"md", nullptr},
+    {"md", q_md_register},
     {"regexp", q_regex_register},
     {"str", bind_text},
     {"termbox", q_termbox_register},
+    // clang-format on
 };
 
 ref load_natives(tal_t* x) {
