@@ -243,6 +243,7 @@ TEST_F(prompt, lets_a_server_go_on) {
                          "22\r",
                          "22\n22\n|"),
               "22\n22\n|"); // Ctrl-D begins anew
+    EXPECT_TRUE(user.becomes_editing(true));
     EXPECT_EQ(user.after("\x03", "to leave, type \\\\\n|"), "to leave, type \\\\\n|");
     user.session.type("\\\\\r");
     EXPECT_EQ(user.session.status(), 0);
