@@ -281,7 +281,7 @@ void q_ctx_console_close() {
 
 void q_ctx_show_err(tal_t* error) {
     if (q_console_on_restore) q_console_on_restore();
-    if (!q_dbg_reported(error)) q_console_write_err(q_dbg_trace(error), true);
+    if (!q_dbg_reported(error)) q_console_report(q_dbg_trace(error));
 }
 
 int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {

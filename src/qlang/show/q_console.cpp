@@ -76,6 +76,8 @@ void (*q_console_on_restore)() = nullptr;
 bool q_console_write(std::string_view text, bool newline) { return write_all(1, text, newline); }
 bool q_console_write_err(std::string_view text, bool newline) { return write_all(2, text, newline); }
 
+void q_console_report(std::string text) { q_console_write_err(q_fmt_printable(std::move(text), true), true); }
+
 bool q_console_lost_output() { return lost_output; }
 
 void q_console_show(tal_t* value) {

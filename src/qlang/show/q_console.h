@@ -3,12 +3,15 @@
 // clipped to, and their style.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "mem/ref.h"
 
 bool q_console_write(std::string_view text, bool newline);     // false when the system refused it
 bool q_console_write_err(std::string_view text, bool newline); // to standard error
+void q_console_report(
+    std::string text);        // an error, or where it arose: what data put into it does not reach the terminal
 bool q_console_lost_output(); // standard output has refused something, as a full disk does
 // Told of all that is about to be written: an edited line makes room for it.
 extern void (*q_console_on_write)(std::string_view text, bool newline);
