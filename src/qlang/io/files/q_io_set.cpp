@@ -6,7 +6,6 @@
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_splay.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/q_later.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_provided.h"
@@ -80,7 +79,7 @@ ref q_io_get(int64_t name) {
     if (path.empty()) return q_err(Q_ERR_TYPE);
     const std::string_view ending = ending_of(path);
     for (std::string_view text : {"csv", "tsv", "json", "ndjson", "jsonl", "parquet"}) {
-        if (ending == text) return q_io_resource_table ? q_io_resource_table(symbol) : q_err(Q_ERR_NYI);
+        if (ending == text) return q_io_read_table(symbol);
     }
     return q_wirefile_read_column(path);
 }
