@@ -46,12 +46,12 @@ TEST(duckdb_option, names_the_file_of_the_main_database) {
     const std::string file = std::string(folder) + "/main.db";
     const auto run = [&](const std::string& sql) {
         return run_process({VORLEN_PROGRAM, "-q", "-duckdb", file},
-                           "show .duckdb.exec[.duckdb.main[];\"" + sql + "\"]\n",
-                           {.environment = {"VORLEN_DUCKDB_MAIN=" + file + ".other"}})
-            .output;
+                           "show .duckdb.exec[.duckdb.main[];\"" + sql + "\"]; exit 7\n",
+                           {.environment = {"VORLEN_DUCKDB_MAIN=" + file + ".other"}});
     };
-    run("CREATE TABLE kept AS SELECT 42 AS answer");
-    EXPECT_NE(run("FROM kept").find("| 42 "), std::string::npos);
+    EXPECT_EQ(run("CREATE TABLE kept AS SELECT 42 AS answer").status, 7);
+    EXPECT_FALSE(std::filesystem::exists(file + ".wal")); // closed in an orderly way
+    EXPECT_NE(run("FROM kept").output.find("| 42 "), std::string::npos);
     std::filesystem::remove_all(folder);
 }
 

@@ -37,6 +37,9 @@ std::string main_path;
 // ---- databases ---------------------------------------------------------------------------------
 
 failure create_instance() {
+    // However the process ends, databases are closed while the library still works.
+    static const int at_exit = std::atexit(q_duckdb_reset);
+    (void)at_exit;
     std::vector<duck_text> names, values;
     std::error_code ignored;
     const std::string extensions =
