@@ -177,3 +177,32 @@
 .vl.i.q.info:{[h;t]
   if[not t~(::);:(enlist`schema)!enlist 0!.vl.i.q.meta[h;t]];
   `tables`stats!(h"([]name:t;rows:{count get x}each t:tables[])";select from .vl.i.conns[]where handle=h)}
+
+/ ---- what a verb takes and gives ----
+
+.vl.i.letters:"bgxhijefcspmdznuvt"
+.vl.i.samples:{(101b;3#"G"$"8c6b8b64-6815-6084-0a3e-178401251b68";0x010203;"abc";`a`b`c),x$\:1+til 3}"hijefpmdznuvt"
+.vl.i.samples:.vl.i.samples 0 1 2 5 6 7 8 9 3 4 10 11 12 13 14 15 16 17
+.vl.i.letter_of:{$[type[x]<0;lower;upper].Q.ty x}
+
+/ Which types a verb takes, and the type of what it answers: small letters for atoms, capitals for lists, a dot where it
+/ fails. With two arguments, a line for each type on the left
+/ @eg .vl.dr`neg
+.vl.dr:{
+  ops:.Q.ops[];
+  verb:$[-10h=type x;`$x;x];
+  if[-11h=type verb;
+    if[not count row:select from ops where name=verb;:"not in .Q.ops[]"];
+    if[not any raze row`monadic`dyadic;:"no valence in .Q.ops[]"];
+    dyad:first row`dyadic;f:value$[dyad;string verb;"{",string[verb]," x}"]];
+  if[-11h<>type verb;f:verb;dyad:2=@[{count value[x]1};f;1]];
+  try:{[f;args].[{.vl.i.letter_of x . y};(f;args);"."]};
+  $[dyad;
+    -1{[f;try;left;letter]letter," |",raze" ",/:try[f]each left,/:enlist each first each .vl.i.samples}[f;try]'[first each .vl.i.samples;.vl.i.letters];
+    [range:try[f]each enlist each .vl.i.samples;
+     -1"domain: ",.vl.i.letters where not range=".";
+     -1"range:  ",range where not range="."]];}
+
+/ The examples of a library: what stands behind "/ @eg " in its file
+/ @eg .vl.i.egs`path
+.vl.i.egs:{6_/:l where(l:"\n"vs .vl.i.script x)like"/ @eg *"}
