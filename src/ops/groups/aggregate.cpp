@@ -42,7 +42,8 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     if (may_lack_values(a, nulls)) plan.need(fold::values, x);
     switch (a.op) {
     case agg::count: break;
-    case agg::first: plan.need(fold::first, x); break;
+    case agg::first:
+    case agg::first_row: plan.need(fold::first, x); break;
     case agg::last:
     case agg::last_row: plan.need(fold::last, x); break;
     case agg::min: plan.need(fold::least, x); break;
@@ -73,8 +74,10 @@ public:
         case agg::count: return fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(0), [](int64_t c) { return c; });
         case agg::first:
         case agg::last:
-        case agg::last_row: {
-            int step = plan.find(a.op == agg::first ? fold::first : fold::last, x);
+        case agg::last_row:
+        case agg::first_row: {
+            const bool number = a.op == agg::last_row || a.op == agg::first_row;
+            int step = plan.find(a.op == agg::first || a.op == agg::first_row ? fold::first : fold::last, x);
             ref row = fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(step), [](int64_t r) { return r; });
             if (row.failed()) return row;
             if (!rows.ascending()) {
@@ -83,7 +86,7 @@ public:
                 row = gather(listed, tal_data<int64_t>(row), groups.count);
                 if (row.failed()) return row;
             }
-            return a.op == agg::last_row ? std::move(row) : gather(x, tal_data<int64_t>(row), groups.count);
+            return number ? std::move(row) : gather(x, tal_data<int64_t>(row), groups.count);
         }
         case agg::min:
         case agg::max: {
@@ -227,7 +230,7 @@ std::optional<ref> from_values(const aggregate& a, const row_set& rows, const ro
 } // namespace
 
 bool aggregate_admits(const aggregate& a, null_rule nulls) {
-    if (a.op == agg::count || a.op == agg::last_row) return true;
+    if (a.op == agg::count || a.op == agg::last_row || a.op == agg::first_row) return true;
     if (!a.column || !(a.column->type == TAL_LIST || tal_is_vector(a.column))) return false;
     if (a.op == agg::first || a.op == agg::last) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
