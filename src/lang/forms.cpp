@@ -130,6 +130,12 @@ val_out query(const talric_node& self, tal_t** locals) {
     return answer;
 }
 
+val_out count_query(const talric_node& self, tal_t** locals) {
+    val counted = run(*self.kids[0], locals);
+    if (counted.failed() || counted.get()->type == -TAL_I64) return counted;
+    return apply_unary(self.value, std::move(counted));
+}
+
 val_out in_order(const talric_node& self, tal_t** locals) {
     std::vector<ref> owned;
     std::vector<tal_t*> args;

@@ -384,6 +384,10 @@ private:
                              store.keep(share(f))),
                         args, n);
             if (made && f->type == TAL_BINARY) quicken(*made, tal_fn_body2(f));
+            if (made && word == "count" && made->kids[0]->run == talric_run::query) {
+                const_cast<talric_node*>(made->kids[0])->slot = talric_counts;
+                made->run = talric_run::count_query;
+            }
         }
         return made && (f->attrs & TAL_FN_RESTRICTED) ? kids(node(talric_run::refuse_restricted), {made}) : made;
     }
@@ -539,6 +543,12 @@ ref lower_form(tal_t* form, tal_t* nfo) {
     made.nfo = nfo;
     made.store.keep(share(form)); // constants are its own
     return finished(made, made.form(form, nullptr), nfo, nullptr, ref());
+}
+
+bool tal_is_bound_at(const talric_place& place, int64_t name) {
+    const auto* names = tal_data<visible_name>(place.node.value);
+    return std::any_of(names, names + place.node.value->len / int64_t(sizeof *names),
+                       [name](const visible_name& v) { return v.name == name; });
 }
 
 ref lower_at(const talric_place& at, tal_t* form) {
