@@ -73,8 +73,8 @@ ref fit_list(fit_rule rule, int8_t type, const tal_t* list) {
 
 ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
     if (type == TAL_LIST) return share(value);
-    const bool null = tal_is_null(value) || (tal_is_atom(value) && value->type != -TAL_SYM &&
-                                             value->type != -TAL_STR && tal_atom_is_null(value));
+    const bool null = tal_is_null(value) || (tal_is_atom(value) && value->type != -TAL_SYM && value->type != -TAL_STR &&
+                                             tal_atom_is_null(value));
     if (null && (rule == fit_rule::insert || converts(rule, type, int8_t(-value->type)))) return null_of(type);
     if (value->type == type || value->type == -type) return share(value);
     if (value->type == TAL_LIST) return fit_list(rule, type, value);
@@ -98,8 +98,9 @@ ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
     }
     // Texts and lists: new items behind the old ones, and each row from where its item is.
     const bool each = is_items(values) && values->len == n;
-    ref more = each ? share(values) : column->type == TAL_LIST ? tal_list_append(tal_list_new(1), values)
-                                                               : tal_enlist_fn(&values, 1);
+    ref more = each                       ? share(values)
+               : column->type == TAL_LIST ? tal_list_append(tal_list_new(1), values)
+                                          : tal_enlist_fn(&values, 1);
     if (column->type == TAL_LIST && more->type != TAL_LIST && !more.failed()) more = boxed_items(more);
     if (more.failed()) return more;
     const ref both = tal_vec_concat(column, more);
@@ -115,9 +116,9 @@ ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
 
 ref append_items(tal_t* column, tal_t* values) {
     if (column->type == TAL_LIST) {
-        const ref more = values->type == TAL_LIST  ? share(values)
-                         : tal_is_vector(values) ? boxed_items(values)
-                                                 : tal_list_append(tal_list_new(1), values);
+        const ref more = values->type == TAL_LIST ? share(values)
+                         : tal_is_vector(values)  ? boxed_items(values)
+                                                  : tal_list_append(tal_list_new(1), values);
         return more.failed() ? more.share() : tal_vec_concat(column, more);
     }
     if (!tal_takes_items(column, values)) { // texts, and narrow symbols

@@ -245,8 +245,7 @@ failure arguments_of(const talric_query& query, query_rows& rows, const std::vec
             columns->emplace_back();
             if (!form) continue;
             ref& column = columns->back();
-            column =
-                whole ? share(tal_table_get_col(rows.table, form->i64)) : rows.value(query, form);
+            column = whole ? share(tal_table_get_col(rows.table, form->i64)) : rows.value(query, form);
             if (column.failed()) return std::move(column);
             if (whole) continue;
             if ((column->type != TAL_LIST && !tal_is_vector(column)) || column->len != rows.count()) *good = false;

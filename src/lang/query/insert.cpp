@@ -153,8 +153,9 @@ ref atom_or_items(const tal_t* target, tal_t* value, const char* refusal) {
 ref insert_within(tal_t* target, tal_t* at, tal_t* value) {
     const bool list = target->type == TAL_LIST;
     if (at->type != -TAL_I64 && at->type != TAL_I64)
-        return tal_error("type", list ? "insert: list index must be an i64 atom or vector, got %s"
-                                      : "insert: index must be an i64 atom or vector, got %s",
+        return tal_error("type",
+                         list ? "insert: list index must be an i64 atom or vector, got %s"
+                              : "insert: index must be an i64 atom or vector, got %s",
                          tal_type_name(at->type));
     if (list && at->type == -TAL_I64) return tal_list_insert_at(share(target), at->i64, value);
     if (list) {
@@ -173,8 +174,7 @@ ref insert_within(tal_t* target, tal_t* at, tal_t* value) {
 
 ref insert_items(tal_t* target, tal_t* const* values, int64_t n) {
     if (target->type != TAL_LIST && (!tal_is_vector(target) || target->type == TAL_ENUM))
-        return tal_error("type", "insert: target must be a table, list or vector, got %s",
-                         tal_type_name(target->type));
+        return tal_error("type", "insert: target must be a table, list or vector, got %s", tal_type_name(target->type));
     if (n > 2) return tal_error("domain", "insert: list/vector insert takes 2 or 3 args, got %lld", (long long)n + 1);
     if (n == 2) return insert_within(target, values[0], values[1]);
     if (target->type == TAL_LIST) return tal_list_append(share(target), values[0]);
@@ -216,7 +216,8 @@ failure read_rows_to_upsert(const tal_t* table, tal_t* row, const std::vector<in
         if (at < 0 || out->values[size_t(at)]) return tal_error("value", nullptr);
         out->values[size_t(at)] = share(tal_table_get_col_idx(row, c));
     }
-    const bool has_keys = std::all_of(keys.begin(), keys.end(), [&](int64_t k) { return bool(out->values[size_t(k)]); });
+    const bool has_keys =
+        std::all_of(keys.begin(), keys.end(), [&](int64_t k) { return bool(out->values[size_t(k)]); });
     return has_keys ? failure() : failure(tal_error("value", nullptr));
 }
 

@@ -6,8 +6,8 @@
 #include <deque>
 
 #include "lang/evaluate.h"
-#include "lang/reader.h"
 #include "lang/query/steps.h"
+#include "lang/reader.h"
 #include "lang/values.h"
 #include "ops/index/filter.h"
 #include "ops/items/kernels.h"

@@ -38,7 +38,7 @@ public:
     const row_set& rows() const { return in_force; }
     int64_t count() const { return in_force.count(); }
     failure set(row_set rows);
-    ref column(int64_t name); // `i`, where no column has that name, numbers the rows
+    ref column(int64_t name);                          // `i`, where no column has that name, numbers the rows
     ref value(const talric_query& query, tal_t* form); // of an expression over the columns
 
     // Keeps the rows that meet a query's `where`.

@@ -15,9 +15,9 @@ ref tal_like_fn(tal_t* x, tal_t* pattern);
 namespace {
 
 constexpr std::pair<tal_binary_fn, tal_op> operations[] = {
-    {tal_add_fn, tal_op::add}, {tal_sub_fn, tal_op::sub},   {tal_mul_fn, tal_op::mul}, {tal_div_fn, tal_op::div},
-    {tal_mod_fn, tal_op::mod}, {tal_idiv_fn, tal_op::idiv}, {tal_eq_fn, tal_op::eq},   {tal_neq_fn, tal_op::ne},
-    {tal_lt_fn, tal_op::lt},   {tal_gt_fn, tal_op::gt},     {tal_lte_fn, tal_op::le},  {tal_gte_fn, tal_op::ge},
+    {tal_add_fn, tal_op::add},   {tal_sub_fn, tal_op::sub},   {tal_mul_fn, tal_op::mul}, {tal_div_fn, tal_op::div},
+    {tal_mod_fn, tal_op::mod},   {tal_idiv_fn, tal_op::idiv}, {tal_eq_fn, tal_op::eq},   {tal_neq_fn, tal_op::ne},
+    {tal_lt_fn, tal_op::lt},     {tal_gt_fn, tal_op::gt},     {tal_lte_fn, tal_op::le},  {tal_gte_fn, tal_op::ge},
     {tal_xbar_fn, tal_op::xbar},
 };
 constexpr tal_unary_fn parts_of_times[] = {tal_extract_yyyy_fn, tal_extract_mm_fn,     tal_extract_dd_fn,
@@ -42,7 +42,8 @@ row_word kind_of(const tal_t* word, tal_op* op = nullptr) {
                : body == tal_like_fn   ? row_word::like
                                        : row_word::none;
     }
-    if (word->type == TAL_VARY) return name == "and" ? row_word::both : name == "or" ? row_word::either : row_word::none;
+    if (word->type == TAL_VARY)
+        return name == "and" ? row_word::both : name == "or" ? row_word::either : row_word::none;
     const tal_unary_fn body = tal_fn_body1(word);
     if (name == "not") return row_word::negation;
     const bool part = std::find(std::begin(parts_of_times), std::end(parts_of_times), body) != std::end(parts_of_times);

@@ -30,9 +30,9 @@ ref whole_column(const tal_t* column, ref value, int64_t n) {
     }
     const auto is_number = [](int8_t t) { return t == TAL_I32 || t == TAL_I64 || t == TAL_F64; };
     if (value->type == TAL_I64 && type == TAL_F64) return fit_values(fit_rule::update, type, value);
-    const bool fits = items && (value->type == TAL_LIST || value->type == type ||
-                                (is_number(value->type) && is_number(type)) ||
-                                (value->type == TAL_SYM && type == TAL_LIST));
+    const bool fits =
+        items && (value->type == TAL_LIST || value->type == type || (is_number(value->type) && is_number(type)) ||
+                  (value->type == TAL_SYM && type == TAL_LIST));
     return fits ? std::move(value)
                 : tal_error("type", "update: expression type %s does not match %s column", word_of_value(value),
                             tal_type_name(type));
@@ -52,8 +52,8 @@ ref merged_column(const tal_t* column, tal_t* value, query_rows& rows) {
     if (items && value->len != n)
         return tal_error("length", "update: %lld values for %lld rows", (long long)value->len, (long long)n);
     const bool list_takes = type != TAL_LIST || value->type == TAL_LIST || value->type == -TAL_SYM;
-    const bool atom_fits = !tal_is_atom(value) || value->type == -type || type == TAL_LIST ||
-                           (value->type == -TAL_I64 && type == TAL_F64);
+    const bool atom_fits =
+        !tal_is_atom(value) || value->type == -type || type == TAL_LIST || (value->type == -TAL_I64 && type == TAL_F64);
     if (!list_takes || !atom_fits)
         return tal_error("type", "update: cannot assign %s %s to %s column", word_of_value(value),
                          items ? "expression" : "value", tal_type_name(type));
@@ -73,8 +73,7 @@ ref value_at(const talric_query& query, query_rows& all, query_rows& chosen, tal
 }
 
 ref update_groups(const talric_query& query, query_rows& rows) {
-    if (query.by->type != -TAL_SYM)
-        return tal_error("type", "update by: group key must be a column name symbol");
+    if (query.by->type != -TAL_SYM) return tal_error("type", "update by: group key must be a column name symbol");
     grouped_values groups;
     if (failure problem = group_values(query, rows, true, &groups)) return problem;
     ref out = share(rows.table);
