@@ -149,7 +149,24 @@ std::optional<ref> q_scope::column(int64_t name) {
     return column;
 }
 
-ref q_scope::eval(tal_t* phrase) { return q_phrase(phrase).eval(*this); }
+ref q_scope::eval(tal_t* phrase) {
+    if (!grouped && !q_query_plain && !source.is_dict() && source.rows >= q_few_rows && phrase &&
+        phrase->type == TAL_LIST) {
+        if (std::optional<ref> total = q_total(phrase, *this)) return std::move(*total);
+        if (std::optional<ref> column = computed(phrase)) return std::move(*column);
+    }
+    return q_phrase(phrase).eval(*this);
+}
+
+// A phrase that looks at one row at a time, in one pass over its columns.
+std::optional<ref> q_scope::computed(tal_t* phrase) {
+    expression e;
+    const int step = q_add_step(e, phrase, *this);
+    if (step < 0 || e.is_constant(step) || e.column_of(step)) return std::nullopt;
+    const row_set& now = rows();
+    if (failed) return std::move(failed);
+    return now.count() ? std::optional(evaluate(e, step, now)) : std::nullopt;
+}
 
 ref q_scope::eval_column(tal_t* phrase) {
     ref value = eval(phrase);

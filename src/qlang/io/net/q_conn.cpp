@@ -51,6 +51,7 @@ ref connections_table(tal_t*) {
         std::string address;
         int64_t spec = 0, provider = 0, alias = 0; // the empty symbol
         bool open = true;
+        int32_t pid = INT32_MIN;
     };
     std::vector<row> rows;
     for (const q_connection_ref& c : q_ipc_all())
@@ -63,10 +64,12 @@ ref connections_table(tal_t*) {
     for (const auto& [handle, file] : q_open_files)
         rows.push_back({handle, tal_sym_intern(file.fifo ? "fifo" : "file"), none, none, INT64_MIN, INT64_MIN, none,
                         file.opened, !file.fifo, file.path});
-    for (const q_provider_ref& p : q_provider_all())
+    for (const q_provider_ref& p : q_provider_all()) {
+        const q_connection_ref c = p->socket.lock();
         rows.push_back({p->handle, tal_sym_intern("provider"), none, none, INT64_MIN, INT64_MIN, none, p->opened, true,
                         std::string(tal_sym_text(p->spec)), p->spec, tal_sym_intern(q_vl_kinds[p->kind]), p->alias,
-                        p->is_open()});
+                        p->is_open(), c && c->worker > 0 ? c->worker : INT32_MIN});
+    }
     std::sort(rows.begin(), rows.end(), [](const row& a, const row& b) { return a.handle < b.handle; });
 
     const auto pick = [&]<class T>(int8_t type, auto get, T) {
@@ -97,8 +100,8 @@ ref connections_table(tal_t*) {
         {"opened", longs(TAL_TIMESTAMP, [](const row& r) { return r.opened; })},
         {"state", symbols([](const row& r) { return tal_sym_intern(r.open ? "open" : "closed"); })},
         {"pid", pick(
-                    TAL_I32, [](const row&) { return INT32_MIN; }, int32_t())},
-        {"owned", flags([](const row&) { return 0; })},
+                    TAL_I32, [](const row& r) { return r.pid; }, int32_t())},
+        {"owned", flags([](const row& r) { return r.pid > 0; })},
     };
     return table(columns);
 }
@@ -161,4 +164,7 @@ ref q_conn_bang38(tal_t* x) {
     return tal_dict_new(std::move(names), std::move(values));
 }
 
-void q_conn_vl_register() { q_env_bind_native(".vl.i.conns", tal_fn_unary("conns", 0, connections_table), 1); }
+void q_conn_vl_register() {
+    q_env_bind_native(".vl.i.conns", tal_fn_unary("conns", 0, connections_table), 1);
+    q_env_bind_native(".vl.i.hopen_problem", tal_fn_unary("hopen_problem", TAL_FN_RESTRICTED, q_hopen_problem), 1);
+}

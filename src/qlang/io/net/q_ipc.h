@@ -36,11 +36,15 @@ private:
 
 struct q_web_state;
 
+inline constexpr int q_ipc_moment_ms = 100; // so often who waits for an answer looks for Ctrl-C
+
 struct q_connection : std::enable_shared_from_this<q_connection> {
     tal_poll_t* loop = nullptr;
     int handle = -1, selector = -1;
     int64_t opened = 0;        // nanoseconds since 2000
     int provider = -1;         // the handle of the provider that it works for
+    int worker = -1;           // the process behind it that ends with it
+    bool to_parent = false;    // we are such a process
     std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us
     uint32_t peer = 0;         // IPv4
     bool outbound = false, local_socket = false, same_machine = false;
@@ -65,6 +69,8 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
     ref response;
     int64_t requests = 0, serving = 0, deferred = 0; // numbers of requests; 0: none
     bool deferred_sent = false;
+    std::deque<ref> held;  // requests behind one whose answer was put off
+    bool unserved = false; // its turn ended before all that had arrived was done
 };
 using q_connection_ref = std::shared_ptr<q_connection>;
 
@@ -76,7 +82,8 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port,
                       bool shared); // the listener's id; -1 with errno
 // Makes a descriptor a connection that the loop serves; null, and the descriptor closed, when that fails.
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound);
-int64_t q_ipc_now(); // nanoseconds since 2000
+bool q_ipc_serve_link(tal_poll_t& loop, int socket); // whoever started us; without them the loop ends
+int64_t q_ipc_now();                                 // nanoseconds since 2000
 // Serves what has come meanwhile, and notices when the other side is gone.
 void q_ipc_catch_up(q_connection& c);
 void q_ipc_close(q_connection& c); // without .z.pc; what is queued still goes

@@ -6,6 +6,7 @@
 
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_handles.h"
+#include "qlang/io/net/q_worker.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
@@ -52,14 +53,15 @@ ref connect_q(tal_t* argument) {
     return target.failed() ? std::move(target) : q_hopen_wrap(target);
 }
 
-failure output_path(const ref& x, std::string* path) {
+// Starting again, a worker finds its files where they were, wherever we are then.
+failure output_path(const ref& x, const std::string& directory, std::string* path) {
     if (!x) return {};
-    *path = q_io_is_fsym(x) ? q_io_file_path(x) : "";
-    if (path->empty()) return q_err(Q_ERR_TYPE);
+    if (!q_io_is_fsym(x) || q_io_file_path(x).empty()) return q_err(Q_ERR_TYPE);
+    *path = std::filesystem::path(directory) / q_io_file_path(x);
     return {};
 }
 
-ref start_worker(q_vl_kind kind, tal_t* argument) {
+ref start_worker(q_vl_kind kind, tal_t* argument, const std::string& directory) {
     ref arguments, timeout, output, errors;
     failure problem;
     const bool options = q_type_is_dict(argument);
@@ -69,25 +71,11 @@ ref start_worker(q_vl_kind kind, tal_t* argument) {
     else if (options) problem = options_of(argument, {{"timeout", &timeout}, {"stdout", &output}, {"stderr", &errors}});
     else if (kind == Q_VL_QSPAWN) arguments = share(argument);
     else if (!tal_is_null(argument) && !q_type_is_int_atom(argument)) problem = q_err(Q_ERR_TYPE);
-    std::string paths[2];
-    if (!problem) problem = output_path(output, &paths[0]);
-    if (!problem) problem = output_path(errors, &paths[1]);
+    q_worker_place place{.directory = directory};
+    if (!problem) problem = output_path(output, directory, &place.output);
+    if (!problem) problem = output_path(errors, directory, &place.errors);
     if (problem) return problem;
-    return q_err(kind == Q_VL_QFORK ? Q_ERR_NOFORK : Q_ERR_NYI);
-}
-
-// A worker that starts again writes to the same files, wherever we are then.
-ref with_whole_paths(tal_t* argument) {
-    ref whole = share(argument);
-    for (const char* name : {"stdout", "stderr"}) {
-        const ref key = tal_sym(tal_sym_intern(name));
-        const std::optional<ref> file = tal_dict_get(whole, key);
-        if (!file || !q_io_is_fsym(*file)) continue;
-        const ref path = tal_sym(tal_sym_intern(":" + q_load_absolute(q_io_file_path(*file))));
-        whole = tal_dict_upsert(std::move(whole), key, path);
-        if (whole.failed()) break;
-    }
-    return whole;
+    return kind == Q_VL_QFORK ? q_err(Q_ERR_NOFORK) : q_worker_spawn(arguments, timeout, place);
 }
 
 // ---- opening and closing -----------------------------------------------------------------------
@@ -110,7 +98,7 @@ failure connect(q_provider& p, tal_t* argument) {
         if (token.failed()) return token;
         p.token = std::move(token);
     } else {
-        ref handle = p.kind == Q_VL_Q ? connect_q(argument) : start_worker(p.kind, argument);
+        ref handle = p.kind == Q_VL_Q ? connect_q(argument) : start_worker(p.kind, argument, p.directory);
         if (handle.failed()) return handle;
         const q_connection_ref c = q_ipc_find(handle->i64);
         if (!c) { // ourselves, or a file
@@ -228,17 +216,14 @@ ref q_provider_hopen(std::string_view text, tal_t* argument) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     const q_vl_spec spec = q_handles_vl(text);
     if (!spec.names_provider()) return q_err(Q_ERR_DOMAIN);
-    const bool worker = spec.kind == Q_VL_QFORK || spec.kind == Q_VL_QSPAWN;
-    const ref with = !argument                            ? tal_null()
-                     : worker && q_type_is_dict(argument) ? with_whole_paths(argument)
-                                                          : share(argument);
-    if (with.failed()) return with.share();
+    const ref with = argument ? share(argument) : tal_null();
     q_provider_ref p = q_provider_find(spec.kind, spec.alias);
     const bool known = p != nullptr;
     if (known && p->pinned) return q_err(Q_ERR_DOMAIN);
     if (known) drop_token(*p);
     else p = named(spec.kind, spec.alias);
     if (!p) return q_err(Q_ERR_IO);
+    p->directory = q_load_absolute(".");
     if (failure problem = connect(*p, with)) {
         forget(p);
         return problem;

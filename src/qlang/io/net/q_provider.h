@@ -20,6 +20,7 @@ struct q_provider {
     int64_t opened = 0;          // nanoseconds since 2000
     ref token;
     ref argument;                       // what it was opened with, to open it again
+    std::string directory;              // and where we were then
     std::weak_ptr<q_connection> socket; // of a q process
     bool pinned = false;                // made by the program itself: stays
 

@@ -7,4 +7,5 @@
 
 ref q_http_document(std::string_view target); // the response for a request's target
 
-ref q_http_read_doc_fn(tal_t* x);
+ref q_http_read_doc_fn(tal_t* x);       // `.Q.c.rd path`
+ref q_http_own_page_fn(tal_t* headers); // `.Q.c.own_page headers`: may the page that asks run texts here?

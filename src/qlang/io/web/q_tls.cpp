@@ -202,12 +202,15 @@ bool say_goodbye(tal_sock_io_t& io) {
     return status >= 0 || tls->SSL_get_error(ssl_of(io), status) != SSL_ERROR_WANT_WRITE;
 }
 
+void close(void* link) {
+    tls->SSL_shutdown(static_cast<SSL*>(link)); // so that the other side knows that nothing was cut off
+    tls->SSL_free(static_cast<SSL*>(link));
+}
+
 bool attach(int socket, SSL* ssl) {
     if (tls->SSL_set_fd(ssl, socket) == 1 &&
-        tal_sock_io_attach(socket,
-                           {.ctx = ssl, .send = send, .recv = receive, .end = say_goodbye, .close = [](void* link) {
-                                tls->SSL_free(static_cast<SSL*>(link));
-                            }}) == 0)
+        tal_sock_io_attach(socket, {.ctx = ssl, .send = send, .recv = receive, .end = say_goodbye, .close = close}) ==
+            0)
         return true;
     tls->SSL_free(ssl);
     return false;

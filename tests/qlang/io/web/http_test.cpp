@@ -12,7 +12,7 @@ std::string request(const server& to, const std::string& text) {
     return one.hear(1 << 20);
 }
 std::string get(const server& from, const std::string& target, const std::string& headers = "") {
-    return request(from, "GET " + target + " HTTP/1.1\r\nHost: x\r\n" + headers + "\r\n");
+    return request(from, "GET " + target + " HTTP/1.1\r\nHost: localhost\r\n" + headers + "\r\n");
 }
 std::string body(const std::string& response) {
     return response.substr(std::min(response.find("\r\n\r\n"), response.size() - 4) + 4);
@@ -44,7 +44,7 @@ TEST(http, serves_documents) {
         for (const auto& c : cases) {
             const std::string response = get(s, c.target);
             EXPECT_EQ(status(response), c.status) << c.target;
-            EXPECT_NE(response.find("Content-Type: " + std::string(c.type) + "\r\n"), std::string::npos) << response;
+            EXPECT_NE(response.find("Content-Type: " + std::string(c.type)), std::string::npos) << response;
             EXPECT_TRUE(response.ends_with(c.body)) << response;
         }
     }
@@ -59,7 +59,7 @@ TEST(http, hands_requests_to_callbacks) {
     const auto post = [&](const std::string& headers, const std::string& text) {
         return request(s, "POST /p HTTP/1.1\r\n" + headers + "\r\n" + text);
     };
-    EXPECT_EQ(body(get(s, "//a?b=1")), "/a?b=1 x");
+    EXPECT_EQ(body(get(s, "//a?b=1")), "/a?b=1 localhost");
     EXPECT_EQ(body(post("Content-Length:  5 \r\n", "hello")), "olleh");
     EXPECT_EQ(status(post("Content-Length: 5\r\nContent-Length: 6\r\n", "")), "400");
     EXPECT_EQ(status(post("Transfer-Encoding: chunked\r\n", "")), "400");
@@ -108,5 +108,19 @@ TEST(http, shows_values) {
     EXPECT_NE(get(s, "/t.csv?t").find("X-Total-Count: 100\r\n"), std::string::npos);
     EXPECT_EQ(status(get(s, "/t.csv?nope")), "400");
     EXPECT_NE(get(s, "/?t%5b50%5d").find("| 50   | x      |\n"), std::string::npos);
-    EXPECT_EQ(status(get(s, "/?t", "Sec-Fetch-Site: cross-site\r\n")), "403");
+
+    // Texts are run for nobody's pages but our own.
+    const auto ask = [&](const std::string& headers) {
+        return status(request(s, "GET /?t HTTP/1.1\r\n" + headers + "\r\n"));
+    };
+    for (const char* own : {"", "Host: 10.0.0.1:5001\r\n", "Host: LOCALHOST\r\nOrigin: http://localhost\r\n",
+                            "Host: [::1]:80\r\nsec-fetch-site: none\r\n", "Sec-Fetch-Site: same-origin\r\n"})
+        EXPECT_EQ(ask(own), "200") << own;
+    for (const char* foreign :
+         {"Sec-Fetch-Site: cross-site\r\n", "Sec-Fetch-Site: same-site\r\n", "Host: example.org\r\n",
+          "Host: localhost:80\r\nOrigin: http://localhost:81\r\n", "Host: localhost\r\nOrigin: null\r\n"})
+        EXPECT_EQ(ask(foreign), "403") << foreign;
+    s.ask("h\".z.pw:{y~\\\"pw\\\"}\"");
+    EXPECT_EQ(ask("Host: example.org\r\nAuthorization: Basic YW5uOnB3\r\n"), "200");
+    s.stop(":ann:pw");
 }
