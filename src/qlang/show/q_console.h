@@ -5,14 +5,14 @@
 
 #include <string_view>
 
-#include "mem/ref.h"
+#include "mem/error.h"
 
 bool q_console_write(std::string_view text, bool newline);     // false when the system refused it
 bool q_console_write_err(std::string_view text, bool newline); // to standard error
 bool q_console_lost_output(); // standard output has refused something, as a full disk does
 // Told of all that is about to be written: an edited line makes room for it.
 extern void (*q_console_on_write)(std::string_view text, bool newline);
-void q_console_show(tal_t* value); // a result, with its line feed
+failure q_console_show(tal_t* value); // a result, with its line feed; nothing of one whose file is damaged
 
 // Tables in the grid with bars (the modern style), or in the classic one.
 void q_console_pipe_enable();

@@ -92,7 +92,7 @@ failure csv_reader::read_text(std::string_view text) {
 // Only what is being worked on is in memory.
 failure csv_reader::read_file(const std::string& path) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
+    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     struct stat about;
     if (!file || fstat(file.get(), &about) != 0 || about.st_size == 0 || q_io_zip_length(path) >= 0) {
         const ref name = tal_sym(tal_sym_intern(":" + path)), bytes = q_read1_wrap(name); // addresses and packed files
