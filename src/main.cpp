@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/net/q_sys_listen.h"
@@ -41,6 +42,19 @@ void make_room_for_recursion() {
     if (getrlimit(RLIMIT_STACK, &stack) != 0 || stack.rlim_cur == RLIM_INFINITY || stack.rlim_cur >= wanted) return;
     stack.rlim_cur = std::min(wanted, stack.rlim_max);
     setrlimit(RLIMIT_STACK, &stack);
+}
+
+// Asked to end: what runs stops, and main() goes on to its end. Asked twice, the system does it.
+void handle_ending() {
+    struct sigaction action {};
+    action.sa_flags = SA_RESETHAND;
+    action.sa_handler = [](int signal) {
+        q_sys_end_by(signal);
+        tal_interrupt();
+        tal_cancel();
+        if (const tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
+    };
+    sigaction(SIGTERM, &action, nullptr);
 }
 
 void handle_signals(bool terminal) {
@@ -86,6 +100,7 @@ int read_arguments(int argc, char** argv, arguments* out) {
             return complain("invalid " + std::string(name) + " value '" + *value + "' (expected " + expected + ")");
         }
         if (name == "-p" || name == "--port") out->listen = *value;
+        else if (name == "-duckdb") q_duckdb_main_path_set(*value);
         else if (name == "-classic") out->classic = true;
         else if (name == "-u") out->restricted = true;
         else if (name == "-E") q_tls_server_mode_set(**value - '0');
@@ -191,6 +206,7 @@ int main(int argc, char** argv) {
 
     const bool terminal = isatty(STDIN_FILENO);
     handle_signals(terminal);
+    handle_ending();
     if (!q_runtime_create(argc, argv)) {
         q_console_write_err("runtime init failed", true);
         return 1;

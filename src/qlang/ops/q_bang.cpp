@@ -11,7 +11,6 @@
 #include "qlang/io/web/q_tls.h"
 #include "qlang/io/wire/q_codec.h"
 #include "qlang/io/wire/q_wire.h"
-#include "qlang/q_later.h"
 #include "qlang/query/q_funsql.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_sys.h"

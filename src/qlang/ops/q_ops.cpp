@@ -36,7 +36,6 @@
 #include "qlang/ops/q_trap.h"
 #include "qlang/ops/q_value.h"
 #include "qlang/ops/q_vs_sv.h"
-#include "qlang/q_later.h"
 #include "qlang/query/q_fby.h"
 #include "qlang/query/q_funsql.h"
 #include "qlang/run/q_env.h"

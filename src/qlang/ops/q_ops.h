@@ -2,9 +2,9 @@
 // one and for two arguments, how each is spread over lists, what it does to plain numbers, to enumerations and
 // to the groups of a query, and what the parser, iterators and the wire ask for.
 //
-// The functions that it names stand in the headers beside their sources; what is still to come, in q_later.h.
-// They borrow their arguments and answer a new reference or an error. One that is atomic is given atoms and typed
-// vectors only: lists, dictionaries and tables were taken apart before.
+// The functions that it names stand in the headers beside their sources. They borrow their arguments and answer
+// a new reference or an error. One that is atomic is given atoms and typed vectors only: lists, dictionaries and
+// tables were taken apart before.
 #pragma once
 
 #include <optional>

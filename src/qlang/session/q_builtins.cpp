@@ -5,6 +5,7 @@
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_symbol_file.h"
+#include "qlang/io/formats/q_formats.h"
 #include "qlang/io/web/q_http_client.h"
 #include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/wire/q_codec.h"
@@ -14,7 +15,6 @@
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/q_tjoin.h"
 #include "qlang/ops/q_value.h"
-#include "qlang/q_later.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_dotq.h"
 #include "qlang/session/q_sys.h"
@@ -26,22 +26,14 @@
 
 namespace {
 
-// The name of a function that nobody has written yet is there all the same, and answers 'nyi.
-ref later1(tal_t*) { return q_err(Q_ERR_NYI); }
-ref later2(tal_t*, tal_t*) { return q_err(Q_ERR_NYI); }
-ref later_n(tal_t**, int64_t) { return q_err(Q_ERR_NYI); }
-
-void bind(const char* name, tal_unary_fn fn, int rank = 1) {
-    q_env_bind_native(name, tal_fn_unary(name, 0, fn ? fn : later1), rank);
-}
+void bind(const char* name, tal_unary_fn fn, int rank = 1) { q_env_bind_native(name, tal_fn_unary(name, 0, fn), rank); }
 void bind(const char* name, tal_binary_fn fn, int rank = 2) {
-    q_env_bind_native(name, tal_fn_binary(name, 0, fn ? fn : later2), rank);
+    q_env_bind_native(name, tal_fn_binary(name, 0, fn), rank);
 }
-void bind(const char* name, tal_vary_fn fn, int rank) {
-    q_env_bind_native(name, tal_fn_vary(name, 0, fn ? fn : later_n), rank);
-}
+void bind(const char* name, tal_vary_fn fn, int rank) { q_env_bind_native(name, tal_fn_vary(name, 0, fn), rank); }
 
 void bind_natives() {
+    q_formats_start();
     bind("parse", q_parse_builtin_fn);
     bind("string", q_string_fn);
     bind("upper", q_upper_fn);

@@ -87,6 +87,15 @@ ref make_private_folder(tal_t* x) {
     return there ? share(x) : q_err(Q_ERR_IO);
 }
 
+// A new folder in the one given, which nobody else may enter, by a name that nobody could foresee.
+ref make_temporary_folder(tal_t* x) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    std::string path = q_io_path_operand(x);
+    if (path.empty()) return q_err(Q_ERR_TYPE);
+    path += "/tmp" + std::to_string(getpid()) + "_XXXXXX";
+    return mkdtemp(path.data()) ? tal_charv(path) : q_err(Q_ERR_IO);
+}
+
 } // namespace
 
 ref q_hdel_wrap(tal_t* x) {
@@ -102,6 +111,7 @@ ref q_hdel_wrap(tal_t* x) {
 
 void q_io_fs_register() {
     q_env_bind_native(".fs.i.rmtree", tal_fn_unary("rmtree", TAL_FN_RESTRICTED, remove_tree), 1);
+    q_env_bind_native(".fs.i.mkdtemp", tal_fn_unary("mkdtemp", TAL_FN_RESTRICTED, make_temporary_folder), 1);
 }
 void q_io_vl_register() {
     q_env_bind_native(".vl.i.private_folder", tal_fn_unary("private_folder", TAL_FN_RESTRICTED, make_private_folder),

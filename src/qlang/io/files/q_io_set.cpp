@@ -9,7 +9,6 @@
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_splay.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/q_later.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_provided.h"
@@ -90,6 +89,6 @@ ref q_io_get(int64_t name) {
     if (q_is_vl(symbol)) return q_provided.get(name);
     const std::string path = q_io_file_path(symbol);
     if (path.empty()) return q_err(Q_ERR_TYPE);
-    if (is_format(ending_of(path))) return q_io_resource_table ? q_io_resource_table(symbol) : q_err(Q_ERR_NYI);
+    if (is_format(ending_of(path))) return q_io_read_table(symbol);
     return q_wirefile_read_column(path);
 }

@@ -33,6 +33,7 @@ bool q_handles_vl_in(tal_t* x, std::string_view* out = nullptr);
 
 ref q_handles_read1(int64_t handle, int64_t count);             // of a pipe that is open
 ref q_hopen_wrap(tal_t* x);                                     // `hopen`
+ref q_hopen_problem(tal_t*);                                    // why a connection could not be made, the last time
 ref q_hclose_wrap(tal_t* x);                                    // `hclose`
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
 ref q_net_host(tal_t* x);                                       // `-12!x`
