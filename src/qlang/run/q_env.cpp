@@ -459,10 +459,8 @@ int q_env_bind(int64_t name, tal_t* value) {
 int q_env_set(int64_t name, tal_t* value) {
     if (!value) return q_env_unbind(name);
     if (name == env->dot) return assign_root(value);
-    if (q_registry_sealed() && !is_plain(name)) {
-        // Assigning into a library's namespace loads the library first.
-        (void)load_library(name);
-    }
+    // A new name in a library's namespace loads the library first.
+    if (q_registry_sealed() && !is_plain(name) && !q_env_peek(name)) (void)load_library(name);
     ref old;
     if (int status = write(name, value, false, &old)) return status;
     return announce(name, value, old);

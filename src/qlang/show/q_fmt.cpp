@@ -2,6 +2,7 @@
 // in q_fmt_table.cpp.
 #include "qlang/show/q_fmt.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "ops/items/item_text.h"
@@ -57,6 +58,13 @@ token put_item(text_out& out, typename T::item x) {
     return token::plain;
 }
 
+bool is_control(char c) { return uint8_t(c) < 32 || c == 127; }
+
+void put_name(text_out& out, std::string_view name) {
+    if (std::none_of(name.begin(), name.end(), is_control)) out.put(name);
+    else out.put(q_fmt_printable(std::string(name)));
+}
+
 template <class T>
 void put_vector(text_out& out, const tal_t* v) {
     const typename T::item* x = tal_data<typename T::item>(v);
@@ -71,7 +79,7 @@ void put_vector(text_out& out, const tal_t* v) {
     } else if constexpr (T::cls == type_class::symbol) {
         for (int64_t i = 0; i < n && !out.line_done(); ++i) {
             out.put('`');
-            out.put(tal_sym_text(int64_t(x[i])));
+            put_name(out, tal_sym_text(int64_t(x[i])));
         }
     } else {
         bool all_digits = true, all_special = true;
@@ -97,7 +105,7 @@ void put_atom(text_out& out, const tal_t* x) {
     if (x->type == -TAL_SYM) {
         const std::string_view name = tal_sym_text(x->i64);
         if ((x->attrs & Q_SYM_LITERAL) || !is_verb(name)) out.put('`');
-        return out.put(name);
+        return put_name(out, name);
     }
     if (x->type == -TAL_CHARV) return q_fmt_quoted(out, {reinterpret_cast<const char*>(&x->u8), 1});
     with_type(x->type, [&]<class T>(type_tag<T>) {
@@ -391,6 +399,14 @@ void q_fmt_repr(text_out& out, tal_t* x) {
     }
     default: q_fmt(out, x);
     }
+}
+
+std::string q_fmt_printable(std::string text, bool lines) {
+    const auto escaped = [&](char c) { return is_control(c) && !(lines && (c == '\n' || c == '\t')); };
+    if (std::none_of(text.begin(), text.end(), escaped)) return text;
+    text_out out;
+    for (char c : text) escaped(c) ? q_fmt_escaped(out, c) : out.put(c);
+    return out.finish();
 }
 
 std::string q_fmt_console(tal_t* value) { return display(value, q_console_pipe_on()); }
