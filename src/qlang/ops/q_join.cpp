@@ -6,6 +6,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
+#include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
@@ -28,7 +29,7 @@ ref concat(tal_t* x, tal_t* y) {
     if (right.failed()) return right;
     if (left->type == TAL_LIST && left->len == 0) return right;
     if (right->type == TAL_LIST && right->len == 0) return left;
-    if (left->type == TAL_LIST && right->type == TAL_LIST) return q_list_collapse(tal_vec_concat(left, right));
+    if (left->type == TAL_LIST && right->type == TAL_LIST) return texts_packed(q_list_collapse(tal_vec_concat(left, right)));
     if (tal_takes_items(left, right)) {
         // A copy of the first with room for both, which keeps what still holds of its attributes.
         ref out = tal_make_room(std::move(left), right->len);
@@ -253,7 +254,7 @@ ref q_raze_wrap(tal_t* x) {
     int64_t n = q_count(x);
     if (n <= 0) return tal_list_new(0);
     if (x->type == TAL_LIST) {
-        if (ref all = join_alike(x)) return q_list_collapse(std::move(all));
+        if (ref all = join_alike(x)) return texts_packed(q_list_collapse(std::move(all)));
     }
     ref out = tal_list_new(0);
     for (int64_t i = 0; i < n; ++i) {

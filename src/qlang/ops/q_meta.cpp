@@ -146,6 +146,7 @@ int q_builtins_type_num(const tal_t* x) {
     case TAL_UNARY: return 101;
     case TAL_BINARY:
     case TAL_VARY: return 102;
+    case TAL_STR: return TAL_LIST;
     case TAL_QFN: break;
     default: return x->type;
     }
@@ -176,6 +177,7 @@ char q_ty_char(const tal_t* x) {
     }
     char letter = q_type_char(x->type);
     if (!letter) return ' ';
+    if (x->type == TAL_STR) return x->len ? 'C' : ' ';
     return x->type > 0 ? letter : x->type == -TAL_STR ? 'c' : char(std::toupper(letter));
 }
 

@@ -57,9 +57,12 @@ constexpr q_op_spec none;
 // What is said of a form, in any order, behind its function.
 constexpr struct {
 } atomic;
+constexpr struct {
+} texts;
 using enum q_enum_use;
 
 constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
+constexpr void say(q_op_spec& s, decltype(texts)) { s.texts = true; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
 constexpr void say(q_op_spec& s, condition_kind kind) { s.condition = kind; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }

@@ -2,6 +2,7 @@
 // projection, a composition, an iterator, a built-in word and indexing.
 #include <algorithm>
 
+#include "ops/rows/texts.h"
 #include "qlang/q_later.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
@@ -11,6 +12,7 @@
 #include "qlang/run/q_iter.h"
 #include "qlang/run/q_lambda.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
 namespace {
@@ -28,6 +30,12 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
                 break;
             }
         }
+    }
+    if (!(f->attrs & TAL_FN_TEXTS) && (args[0]->type == TAL_STR || args[n - 1]->type == TAL_STR)) {
+        const ref x = texts_as_list(args[0]), y = texts_as_list(args[n - 1]);
+        if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
+        tal_t* lists[] = {x, y};
+        return q_texts_packed(apply_builtin(f, row, lists, n));
     }
     const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;
     switch (row ? row->form(n).spread : without_row) {
@@ -264,11 +272,35 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     return answer;
 }
 
+// A word that knows lists only is given them, and what it makes of them is kept as they were.
+static std::optional<ref> call_with_lists(tal_t* f, tal_t** args, int64_t n) {
+    ref lists[max_args];
+    tal_t* now[max_args];
+    bool any = false;
+    for (int64_t i = 0; i < n; ++i) {
+        now[i] = args[i];
+        if (args[i]->type < 0 || (tal_is_vector(args[i]) && args[i]->type != TAL_STR)) continue;
+        std::optional<ref> plain = q_texts_as_lists(args[i]);
+        if (!plain) continue;
+        if (plain->failed()) return plain;
+        lists[i] = std::move(*plain);
+        now[i] = lists[i];
+        any = true;
+    }
+    if (!any) return std::nullopt;
+    return q_texts_packed(q_call_native(f, now, n));
+}
+
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);
+    bool simple = true;
     for (int64_t i = 0; i < n; ++i) {
         if (!args[i]) return q_err(Q_ERR_TYPE);
         if (args[i]->type == TAL_ERROR) return share(args[i]);
+        simple &= args[i]->type != TAL_LIST && args[i]->type < TAL_STR;
+    }
+    if (!simple && !(f->attrs & TAL_FN_TEXTS)) {
+        if (std::optional<ref> answer = call_with_lists(f, args, n)) return std::move(*answer);
     }
     switch (f->type) {
     case TAL_UNARY: return n == 1 ? tal_fn_body1(f)(args[0]) : q_err(Q_ERR_RANK);

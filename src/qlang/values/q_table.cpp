@@ -1,6 +1,7 @@
 #include "qlang/values/q_table.h"
 
 #include "ops/rows/buffer.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_list.h"
@@ -132,7 +133,7 @@ std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
 ref rows_col(ref cells) {
     if (cells.failed() || cells->type != TAL_LIST || cells->len == 0) return cells;
     if (tal_items(cells)[0] && tal_items(cells)[0]->type == TAL_DICT) return cells;
-    return q_list_collapse(std::move(cells));
+    return texts_packed(q_list_collapse(std::move(cells)));
 }
 
 ref q_table_bcast_col(tal_t* x, int64_t n) {

@@ -1,0 +1,127 @@
+// Columns of text: read whichever way a value keeps them, and made by many threads at once.
+//
+// To q a list of strings is a general list of char vectors, and a short one is. A long one is kept as one string vector
+// (vec/str.h): no block for each text, nothing to count. Nobody need know which: `texts` reads both, `text_builder` and
+// `make_texts` make the one that fits the length, and a verb of q that says in its row that it takes `texts` is given
+// string vectors; all others get the list.
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "runtime/pool.h"
+#include "vec/str.h"
+#include "vec/sym.h"
+
+// The texts of a string vector, a list of char vectors or a symbol vector, slices of them included. On any thread, for as
+// long as the value lives and stays as it is.
+//
+//   const texts urls(column);
+//   if (!urls) return ...;           // something else
+//   for (int64_t i = 0; i < urls.size(); ++i) total += urls[i].size();
+class texts {
+public:
+    explicit texts(const tal_t* value);
+    explicit operator bool() const { return count >= 0; }
+    int64_t size() const { return count; }
+
+    std::string_view operator[](int64_t i) const {
+        if (strings) return tal_str_text(strings[i], pool);
+        if (lists) return {tal_data<char>(lists[i]), size_t(lists[i]->len)};
+        return tal_sym_text(tal_sym_at(symbols, i));
+    }
+
+private:
+    const tal_str_t* strings = nullptr;
+    const char* pool = nullptr;
+    tal_t* const* lists = nullptr;
+    const tal_t* symbols = nullptr;
+    int64_t count = -1;
+};
+
+// Texts one behind another, for as long as it takes. A task on the pool fills one of its own, and the column is made of
+// all of them in their order.
+//
+//   std::vector<text_builder> parts(tasks);
+//   parallel_each(tasks, [&](uint32_t, int64_t t) { while (...) parts[t].add(cell); });
+//   ref column = text_builder::join(parts);
+class text_builder {
+public:
+    // Without memory it stops taking texts, and the column is an error.
+    void add(std::string_view text) {
+        const int64_t n = strings ? strings->len : 0;
+        if (n == room && !grow()) return;
+        tal_str_t& s = reinterpret_cast<tal_str_t*>(strings.get() + 1)[n];
+        if (text.size() <= tal_str_inline_max) s = tal_str_element(text, 0);
+        else if (!add_long(text, &s)) return;
+        ++strings->len;
+    }
+    int64_t size() const { return strings ? strings->len : 0; }
+
+    ref column();                                    // of this one; it is empty then
+    static ref join(std::span<text_builder> parts); // of all, which are empty then
+
+private:
+    bool grow();
+    bool add_long(std::string_view text, tal_str_t* element);
+    ref strings;
+    int64_t room = 0;
+    failure problem;
+};
+
+// A column of n texts that can be asked for by their number, from any thread and twice: text_at(i).
+template <class F>
+ref make_texts(int64_t n, F&& text_at);
+
+// The two ways to keep a list of strings.
+extern const int64_t long_texts;   // items from which on a string vector is used
+ref texts_as_list(tal_t* strings); // the char vectors of a string vector; other values as they are
+bool may_be_packed(const tal_t* item); // a char vector without marks of its own
+ref texts_packed(ref list);        // a list of strings as long as that as a string vector; other values as they are
+
+// ---- how make_texts works: all tasks tell how many bytes they have first, so that each knows its place in the pool ----
+
+class text_places {
+public:
+    explicit text_places(int64_t n);
+    int64_t tasks() const { return int64_t(bytes.size()) - 1; }
+    int64_t start(int64_t task) const { return task * per_task; }
+    int64_t end(int64_t task) const { return std::min(n, start(task) + per_task); }
+    void has(int64_t task, int64_t long_bytes) { bytes[size_t(task) + 1] = long_bytes; }
+    ref open(); // the column, with room for all
+    int64_t place(int64_t task) const { return bytes[size_t(task)]; }
+
+private:
+    static constexpr int64_t per_task = 1 << 14;
+    int64_t n;
+    std::vector<int64_t> bytes;
+};
+
+template <class F>
+ref make_texts(int64_t n, F&& text_at) {
+    text_places places(n);
+    bool done = parallel_each(places.tasks(), [&](uint32_t, int64_t task) {
+        int64_t bytes = 0;
+        for (int64_t i = places.start(task); i < places.end(task); ++i) {
+            const size_t size = std::string_view(text_at(i)).size();
+            bytes += size > tal_str_inline_max ? int64_t(size) : 0;
+        }
+        places.has(task, bytes);
+    });
+    ref out = places.open();
+    if (out.failed()) return out;
+    tal_str_t* to = tal_data<tal_str_t>(out);
+    char* pool = out->pool ? tal_data<char>(out->pool) : nullptr;
+    done = done && parallel_each(places.tasks(), [&](uint32_t, int64_t task) {
+               uint64_t at = uint64_t(places.place(task));
+               for (int64_t i = places.start(task); i < places.end(task); ++i) {
+                   const std::string_view text = text_at(i);
+                   to[i] = tal_str_element(text, at);
+                   if (!tal_str_is_long(to[i])) continue;
+                   std::memcpy(pool + at, text.data(), text.size());
+                   at += text.size();
+               }
+           });
+    return !done ? tal_error("cancel", nullptr) : n < long_texts ? texts_as_list(out) : std::move(out);
+}
