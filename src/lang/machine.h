@@ -79,6 +79,7 @@ public:
     val_out look() const { return {word, payload}; } // still owned here
 
     bool is(kind k) const { return word == k; }
+    bool is_number() const { return word == i64 || word == f64; }
     bool is_boxed() const { return word >= boxed; }
     int64_t as_i64() const { return payload; }
     double as_f64() const { return std::bit_cast<double>(payload); }
@@ -105,6 +106,14 @@ private:
     uintptr_t word = none;
     int64_t payload = 0;
 };
+
+// One look at the header's middle: a value of this type on the heap, held once, without a mark but that of nulls.
+inline bool held_alone(const tal_t* v, uint8_t type) {
+    constexpr uint64_t looked_at = 0xffffffff00ff00c0 | uint64_t(uint8_t(~TAL_ATTR_HAS_NULLS)) << 8;
+    uint64_t middle;
+    __builtin_memcpy(&middle, &v->order, sizeof middle);
+    return (middle & looked_at) == (uint64_t(1) << 32 | uint64_t(type) << 16);
+}
 
 // The values of a call, on one preallocated stack: a lambda finds its arguments where it wants its
 // locals. What is still there is released at the end.

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "ops/groups/grouping.h"
-#include "ops/groups/row_groups.h"
 #include "ops/keys/code_table.h"
+#include "ops/keys/row_groups.h"
 
 // From the code of a key to the number of its group.
 class code_numbers {

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "ops/groups/row_groups.h"
+#include "ops/keys/row_groups.h"
 
 // A dictionary from the distinct values of a vector or list to the rows that hold them.
 ref tal_group_fn(tal_t* x);

@@ -148,17 +148,6 @@ private:
     bool negate = false;
 };
 
-// 64 bytes of 0 and 1 as the bits of a word.
-inline uint64_t pack(const uint8_t* bytes) {
-    uint64_t word = 0;
-    for (int k = 0; k < 8; ++k) {
-        uint64_t eight;
-        memcpy(&eight, bytes + 8 * k, 8);
-        word |= (eight * 0x0102040810204080u >> 56) << (8 * k);
-    }
-    return word;
-}
-
 // What a zone index says about a condition of whole stretches of rows, before any of them is tested.
 class zone_verdicts {
 public:
@@ -433,7 +422,7 @@ private:
         const int64_t words = (n + 63) / 64;
         test.run(tal_data<char>(test.column) + at * tal_width(test.column), n, meets);
         memset(meets + n, 0, words * 64 - n); // every byte is packed, and must be 0 or 1
-        for (int64_t w = 0; w < words; ++w) word[w] &= pack(meets + 64 * w);
+        for (int64_t w = 0; w < words; ++w) word[w] &= pack_flags(meets + 64 * w);
     }
 
     // The few rows that are left of a block.

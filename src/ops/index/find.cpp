@@ -6,9 +6,9 @@
 #include <atomic>
 #include <string>
 
-#include "ops/groups/row_groups.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
+#include "ops/keys/row_groups.h"
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"

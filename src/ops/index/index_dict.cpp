@@ -1,8 +1,8 @@
 // The dictionary index of a string vector: each distinct text has a number, which every row that holds it knows.
 #include <limits>
 
-#include "ops/groups/row_groups.h"
 #include "ops/index/index_kinds.h"
+#include "ops/keys/row_groups.h"
 #include "ops/rows/fill.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include <atomic>
 #include <numeric>
 
-#include "ops/groups/row_groups.h"
 #include "ops/index/index_kinds.h"
 #include "ops/index/slot_table.h"
+#include "ops/keys/row_groups.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/fill.h"
 #include "runtime/pool.h"

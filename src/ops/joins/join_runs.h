@@ -2,8 +2,8 @@
 // rows laid out key by key. For join.cpp and asof.cpp alone.
 #pragma once
 
-#include "ops/groups/row_groups.h"
 #include "ops/joins/join.h"
+#include "ops/keys/row_groups.h"
 #include "ops/order/sort.h"
 
 inline constexpr int64_t join_block = 1024; // rows that are worked on at a time

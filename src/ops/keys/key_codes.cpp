@@ -118,9 +118,9 @@ tal_err_t key_codes::fit(bool look_at_all) {
     for (int k = count - 1; k >= 0; --k) { // the first column is the highest digit
         digit& d = digits[k];
         if (tal_err_t status = fit(d, guess)) return status;
-        d.stride = uint64_t(product);
-        product *= d.range ? wide(d.range) : wide(1) << 64;
-        if (product > wide(1) << 64) return guess ? fit(true) : TAL_ERR_TYPE;
+        d.stride = std::max<uint64_t>(uint64_t(product), 1); // above 64 bits only a digit that is always 0 has room
+        const bool beyond = __builtin_mul_overflow(product, d.range ? wide(d.range) : wide(1) << 64, &product);
+        if (beyond || product > wide(1) << 64) return guess ? fit(true) : TAL_ERR_TYPE;
         in_order &= d.column->type != TAL_SYM && d.column->type != TAL_ENUM;
     }
     all = uint64_t(product);

@@ -1,5 +1,5 @@
 // All rows are entered by many threads at once: a slot changes by one instruction, and of equal rows the earliest
-// stays. `group_rows` then numbers the groups in the order of their first rows.
+// stays. `group_rows` (row_groups.h) numbers the groups in the order of their first rows.
 #include "ops/keys/row_table.h"
 
 #include <algorithm>

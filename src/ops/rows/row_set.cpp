@@ -48,6 +48,14 @@ inline int64_t expand(const uint64_t* words, int64_t n, int64_t row, int64_t* ou
     return at - out;
 }
 
+// Bit k of the flags at the place of the k-th set bit.
+inline uint64_t spread(uint64_t flags, uint64_t places) {
+    if (places == ~uint64_t{0}) return flags;
+    uint64_t out = 0;
+    for (; flags; flags >>= 1, places &= places - 1) out |= flags & 1 ? places & -places : 0;
+    return out;
+}
+
 } // namespace
 
 row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
@@ -122,11 +130,20 @@ row_set row_set::keep(const uint8_t* flags) const {
     }
     auto words = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
     if (!words) return unmade(total);
-    bool done = each_block([&](int64_t place, const row_block& b) {
-        for (int64_t i = 0; i < b.n; ++i) {
-            int64_t row = b.rows ? b.rows[i] : b.start + i;
-            // A stretch may begin within a word, which then belongs to two tasks.
-            if (flags[place + i]) __atomic_fetch_or(&words[row / 64], uint64_t{1} << (row % 64), __ATOMIC_RELAXED);
+    // Words belong to one task, also where a stretch begins within one.
+    const int64_t origin = how == kind::span ? first / 64 * 64 : 0, end = how == kind::span ? first + selected : total;
+    bool done = parallel_range(end - origin, [&](uint32_t, int64_t task_start, int64_t task_end) {
+        int64_t place = how == kind::bits ? marked->before[task_start / tal_task_items] : 0;
+        for (int64_t row = origin + task_start; row < origin + task_end; row += 64) {
+            if (how == kind::bits) {
+                const uint64_t here = bitmap()[row / 64];
+                const int n = std::popcount(here);
+                words[row / 64] = spread(pack_flags(flags + place, n), here);
+                place += n;
+            } else {
+                const int64_t from = std::max(row, first), to = std::min(row + 64, end);
+                words[row / 64] = pack_flags(flags + from - first, to - from) << (from - row);
+            }
         }
     });
     return done ? bits(std::move(words), total) : unmade(total);

@@ -3,6 +3,7 @@
 // the cache when the next one reads it.
 #pragma once
 
+#include <cstring>
 #include <memory>
 
 #include "ops/rows/buffer.h"
@@ -18,6 +19,23 @@ struct row_block {
     int64_t n;
     const int64_t* rows = nullptr;
 };
+
+// Bytes of 0 and 1 as the bits of a word.
+inline uint64_t pack_flags(const uint8_t* bytes) {
+    uint64_t word = 0;
+    for (int k = 0; k < 8; ++k) {
+        uint64_t eight;
+        memcpy(&eight, bytes + 8 * k, 8);
+        word |= (eight * 0x0102040810204080u >> 56) << (8 * k);
+    }
+    return word;
+}
+inline uint64_t pack_flags(const uint8_t* bytes, int64_t n) { // up to 64
+    if (n == 64) return pack_flags(bytes);
+    uint8_t all[64] = {};
+    memcpy(all, bytes, size_t(n));
+    return pack_flags(all);
+}
 
 class row_set {
 public:

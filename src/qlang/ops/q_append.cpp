@@ -167,7 +167,7 @@ namespace {
 // Columns that grow together: all that can fail happens in `open`, which leaves their contents alone.
 class growth {
 public:
-    // `table` is held by the caller alone from then on. Answers an error, else nothing.
+    // `table` is held by the caller alone from then on.
     failure open(ref& table, tal_t* rows) {
         int64_t added = tal_table_nrows(rows);
         for (int64_t k = 0; k < tal_table_ncols(table); ++k) {

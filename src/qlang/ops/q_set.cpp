@@ -1,8 +1,8 @@
 // `distinct`, `union`, `inter`, `except`: of items, and of the rows of tables, which are compared
 // column by column whatever their names.
 #include "qlang/ops/q_set.h"
-#include "ops/groups/row_groups.h"
 #include "ops/index/find.h"
+#include "ops/keys/row_groups.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_fill.h"

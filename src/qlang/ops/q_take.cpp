@@ -21,6 +21,7 @@
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -48,6 +49,27 @@ ref part(tal_t* x, int64_t from, int64_t n) {
     return tal_vec_join({&one, 1}); // a slice would keep all of x alive
 }
 
+// The same for a typed vector with items: what is there already is copied on and on.
+ref repeated(tal_t* x, int64_t from, int64_t n) {
+    constexpr int64_t between_looks = 1 << 22;
+    ref out = tal_vec_like(x, n);
+    if (out.failed()) return q_err(Q_ERR_WSFULL);
+    with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
+        const Item* items = tal_data<Item>(x);
+        Item* to = tal_data<Item>(out);
+        int64_t done = std::min(n, x->len);
+        std::rotate_copy(items, items + from, items + x->len, to);
+        while (done < n && !tal_interrupted()) {
+            const int64_t at = done % x->len, more = std::min({n - done, done - at, between_looks});
+            std::copy_n(to + at, more, to + done);
+            done += more;
+        }
+    });
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
+    out->attrs |= x->attrs & TAL_ATTR_HAS_NULLS;
+    return out;
+}
+
 // n items from position `from` on, beginning again at the end.
 ref wrapped(tal_t* x, int64_t from, int64_t n) {
     int64_t count = q_count(x);
@@ -56,6 +78,7 @@ ref wrapped(tal_t* x, int64_t from, int64_t n) {
         from %= count;
         if (from < 0) from += count;
         if (n <= count - from) return part(x, from, n);
+        if (n >= count && tal_is_vector(x) && x->type != TAL_STR) return repeated(x, from, n);
     }
     if (x->type == TAL_LIST && count == 0) {
         ref list = tal_vec_of_len(TAL_LIST, n);

@@ -3,7 +3,7 @@
 // group by group, on rows that were laid out group after group.
 #include <algorithm>
 
-#include "ops/groups/row_groups.h"
+#include "ops/keys/row_groups.h"
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_fill.h"

@@ -118,15 +118,15 @@ private:
 
 } // namespace
 
-ref q_item_of_none(const tal_t* phrase, const q_source& source) {
-    if (!call::is(phrase)) return {};
+std::optional<ref> q_item_of_none(const tal_t* phrase, const q_source& source) {
+    if (!call::is(phrase)) return std::nullopt;
     const call c(phrase);
     const ref f = c.at(0), name = c.at(1);
     const q_op_row* word = row_of(f, 1);
     if (c.args() != 1 || !word || !(word->calls(q_first_wrap) || word->calls(q_last_wrap)) || name->type != -TAL_SYM)
-        return {};
+        return std::nullopt;
     const std::optional<ref> column = source.column(name->i64);
-    if (!column || (*column)->type != TAL_LIST) return {};
+    if (!column || (*column)->type != TAL_LIST) return std::nullopt;
     return (*column)->len ? missing_item(*column) : tal_charv("");
 }
 

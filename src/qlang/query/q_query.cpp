@@ -129,7 +129,7 @@ std::optional<ref> q_scope::column(int64_t name) {
     if (!column) {
         column = now.numbers();
     } else if (column.failed() || now.is_all()) {
-        // as it is
+        return column;
     } else if (source.is_dict() && !q_is_list(column)) {
         ref numbers = now.numbers();
         tal_t* path = numbers;
@@ -172,8 +172,8 @@ ref q_phrase::eval(q_scope& scope) const {
     q_frame_pop();
     if (!value) return q_err(Q_ERR_TYPE);
     if (value->type != TAL_LIST || value->len || scope.count()) return value;
-    ref item = q_item_of_none(tree, scope.source);
-    return item ? std::move(item) : std::move(value);
+    if (std::optional<ref> item = q_item_of_none(tree, scope.source)) return std::move(*item);
+    return value;
 }
 
 // ---- conditions --------------------------------------------------------------------------------
@@ -282,11 +282,9 @@ q_phrases q_phrase_alone(tal_t* tree) {
     return one;
 }
 
-bool q_names_collide(const tal_t* names) {
+bool q_names_collide(tal_t* names) {
     for (int64_t i = 0; names->type == TAL_SYM && i < names->len; ++i) {
-        for (int64_t k = 0; k < i; ++k) {
-            if (tal_sym_at(names, i) == tal_sym_at(names, k)) return true;
-        }
+        if (tal_keys_find(names, tal_sym_at(names, i)) != i) return true;
     }
     return false;
 }

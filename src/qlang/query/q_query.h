@@ -2,6 +2,7 @@
 // A phrase reads a column only when it names it, and a column is gathered once for all phrases.
 #pragma once
 
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -71,8 +72,8 @@ q_phrases q_phrase_alone(tal_t* tree);
 // Whether a phrase's value is one cell that stands in each of so many rows: an item that was made from them, or a
 // string that does not depend on them. Otherwise a list is a column.
 bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, int64_t rows);
-// The first or last item of a column of lists that has no rows in force; null for other phrases.
-ref q_item_of_none(const tal_t* phrase, const q_source& source);
+// The first or last item of a column of lists that has no rows in force; nothing for other phrases.
+std::optional<ref> q_item_of_none(const tal_t* phrase, const q_source& source);
 
 // Runs every phrase and condition in the evaluator, so that tests can compare.
 extern bool q_query_plain;
@@ -109,4 +110,4 @@ std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups&
 ref q_own_column(ref column);
 // names!columns as a table; 'dup and 'length.
 ref q_named_table(tal_t* names, std::vector<ref> columns);
-bool q_names_collide(const tal_t* names);
+bool q_names_collide(tal_t* names);

@@ -168,18 +168,13 @@ ref update_table(q_scope& scope, tal_t* by, tal_t* columns) {
         made.push_back(std::move(column));
     }
     ref out = tal_table_new(tal_table_ncols(source.value) + names->len);
-    auto last_named = [&](int64_t name) {
-        int64_t at = names->len - 1;
-        while (at >= 0 && tal_sym_at(names, at) != name) --at;
-        return at;
-    };
-    for (int64_t i = 0; i < tal_table_ncols(source.value) && !out.failed(); ++i) {
-        int64_t name = tal_table_col_name(source.value, i), at = last_named(name);
-        out = tal_table_add_col(std::move(out), name, at < 0 ? tal_table_get_col_idx(source.value, i) : made[at].get());
-    }
+    for (int64_t i = 0; i < tal_table_ncols(source.value) && !out.failed(); ++i)
+        out = tal_table_add_col(std::move(out), tal_table_col_name(source.value, i),
+                                tal_table_get_col_idx(source.value, i));
     for (int64_t k = 0; k < names->len && !out.failed(); ++k) {
-        int64_t name = tal_sym_at(names, k);
-        if (tal_table_find_col(out, name) < 0) out = tal_table_add_col(std::move(out), name, made[last_named(name)]);
+        const int64_t name = tal_sym_at(names, k), at = tal_table_find_col(out, name);
+        if (at < 0) out = tal_table_add_col(std::move(out), name, made[k]);
+        else tal_table_set_col_idx(out, at, made[k]);
     }
     return out;
 }

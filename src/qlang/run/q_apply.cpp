@@ -26,7 +26,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (row) {
         for (int64_t i = 0; i < n; ++i) {
             if (args[i]->type == TAL_ENUM || args[i]->type == -TAL_ENUM) {
-                if (ref answer = q_apply_to_enum(f, row, args, n)) return answer;
+                if (std::optional<ref> answer = q_apply_to_enum(f, row, args, n)) return std::move(*answer);
                 break;
             }
         }

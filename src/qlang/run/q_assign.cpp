@@ -93,13 +93,6 @@ private:
 
 val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
 
-// One look at the header's middle: a value of this type on the heap, held once, without a mark but that of nulls.
-inline bool held_alone(const tal_t* v, uint8_t type) {
-    constexpr uint64_t looked_at = 0xffffffff00ff00c0 | uint64_t(uint8_t(~TAL_ATTR_HAS_NULLS)) << 8;
-    uint64_t middle;
-    __builtin_memcpy(&middle, &v->order, sizeof middle);
-    return (middle & looked_at) == (uint64_t(1) << 32 | uint64_t(type) << 16);
-}
 // Whether a plain number can be written into a vector of its type where that lies.
 inline bool takes_number(const tal_t* v, q_out x) {
     return x.word == val::i64 ? held_alone(v, TAL_I64) : x.word == val::f64 && held_alone(v, TAL_F64);
@@ -206,8 +199,8 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
 
 q_out q_set_slot(tal_t*& slot, val v) {
     // A counter keeps its atom.
-    if (v.is(val::i64) && slot->type == -TAL_I64 && slot->rc == 1 && !slot->attrs) {
-        slot->i64 = v.as_i64();
+    if (slot->type == (v.is(val::i64) ? -TAL_I64 : -TAL_F64) && v.is_number() && slot->rc == 1 && !slot->attrs) {
+        slot->i64 = v.bits();
         return v;
     }
     ref value = std::move(v).box();
@@ -357,6 +350,17 @@ q_out store_local(const q_node& self, tal_t** locals) {
     const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
     const item_place place = place_in_local(self, locals);
     if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF || !store_long(place.list, place.at, y->i64))
+        return store_computed(self, locals);
+    return {val::i64, y->i64};
+}
+q_out store_entry(const q_node& self, tal_t** locals) { // under a constant symbol, which is the node's number
+    const q_node& from = *self.kids[0];
+    tal_t** parts = reinterpret_cast<tal_t**>(locals[self.slot] + 1);
+    if (from.kind < Q_RUN_CONST || !held_alone(locals[self.slot], TAL_DICT) || parts[0]->type != TAL_SYM)
+        return store_computed(self, locals);
+    const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
+    if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF ||
+        !store_long(parts[1], tal_keys_find(parts[0], self.number), y->i64))
         return store_computed(self, locals);
     return {val::i64, y->i64};
 }

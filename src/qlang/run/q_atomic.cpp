@@ -24,7 +24,9 @@ bool is_nested(const tal_t* x) {
 }
 
 ref same_keys(tal_t* dict, ref values) {
-    return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(dict)), std::move(values));
+    if (values.failed()) return values;
+    if (q_count(values) != q_count(dict)) return q_err(Q_ERR_LENGTH);
+    return tal_dict_new(share(tal_dict_keys(dict)), std::move(values));
 }
 
 // Pairs items; a side that is no list stands whole beside each.
@@ -189,18 +191,19 @@ ref compare_positions(tal_t* f, const q_op_row* row, tal_t** args) {
 
 } // namespace
 
-ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+std::optional<ref> q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     const q_op_spec& form = row->form(n);
     tal_t* last = args[n - 1];
     const bool one_domain =
         n == 2 && q_enum_is(args[0]) && q_enum_is(last) && q_enum_domain(args[0]) == q_enum_domain(last);
     switch (form.enums) {
-    case q_enum_use::whole: return {};
+    case q_enum_use::whole: return std::nullopt;
     case q_enum_use::positions:
         if (!q_enum_is(last)) break;
-        return n == 2 && args[0]->type == -TAL_SYM ? ref() : on_positions(f, row, args, n); // a symbol is no number
+        if (n == 2 && args[0]->type == -TAL_SYM) return std::nullopt; // a symbol is no number
+        return on_positions(f, row, args, n);
     case q_enum_use::one_domain:
-        if (one_domain) return {};
+        if (one_domain) return std::nullopt;
         break;
     case q_enum_use::compared:
         if (one_domain) return compare_positions(f, row, args);
@@ -213,7 +216,7 @@ ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     for (int64_t i = 0; i < n; ++i) {
         plain[i] = q_enum_plain(args[i]);
         if (plain[i].failed()) return std::move(plain[i]);
-        if (q_enum_is(plain[i])) return {}; // a domain that is not there
+        if (q_enum_is(plain[i])) return std::nullopt; // a domain that is not there
         now[i] = plain[i];
     }
     return q_apply_row(f, row, now, n);
@@ -340,6 +343,15 @@ ref q_map_lists(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (level.too_deep()) return q_err(Q_ERR_STACK);
     ref flipped = q_flip_wrap(x);
     if (flipped.failed()) return flipped;
+    if (!q_count(flipped)) { // an atom beside empty lists is as empty as they are
+        q_results none(x->len);
+        for (int64_t i = 0; i < x->len; ++i) {
+            tal_t* item = tal_items(x)[i];
+            const ref listed = item->type < 0 ? q_collect(&item, 1) : ref();
+            if (!none.add(listed ? tal_vec_like(listed, 0) : share(item))) break;
+        }
+        return none.done_as_list();
+    }
     q_results results(q_count(flipped));
     for (int64_t i = 0; i < q_count(flipped); ++i) {
         ref part = q_item(flipped, i);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "qlang/run/q_call.h"
 
@@ -11,8 +12,8 @@ ref q_atomic1(tal_t* f, tal_t* x);
 ref q_atomic2(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y);
 
 // A word given an enumeration: some keep it, some work on its positions, the rest on its symbols.
-// Null when the word is to be called as it is.
-ref q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
+// Nothing when the word is to be called as it is.
+std::optional<ref> q_apply_to_enum(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
 
 // `sum`, `max`, `cor` ...: columns of tables, values of dictionaries, folds over lists of lists.
 ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);

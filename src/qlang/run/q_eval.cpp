@@ -140,10 +140,13 @@ q_out if_(const q_node& self, tal_t** locals) {
 }
 
 q_out while_(const q_node& self, tal_t** locals) {
+    const q_node& condition = *self.kids[0];
+    const q_node* const* statements = self.kids + 1;
+    const int n = self.count - 1;
     for (val v;;) {
-        if (!holds(*self.kids[0], locals, v)) return v.failed() ? std::move(v) : val(tal_null());
+        if (!holds(condition, locals, v)) return v.failed() ? std::move(v) : val(tal_null());
         if (tal_interrupted()) return error(Q_ERR_STOP);
-        if (!run_all(self.kids + 1, self.count - 1, locals, v)) return v;
+        if (!run_all(statements, n, locals, v)) return v;
     }
 }
 
@@ -153,9 +156,11 @@ q_out do_(const q_node& self, tal_t** locals) {
     int64_t n = 0;
     if (!tal_is_atom(times) || tal_atom_is_null(times) || !q_type_strict_i64(times, &n) || n < 0)
         return error(Q_ERR_TYPE);
+    const q_node* const* statements = self.kids + 1;
+    const int count = self.count - 1;
     for (val v; n > 0; --n) {
         if (tal_interrupted()) return error(Q_ERR_STOP);
-        if (!run_all(self.kids + 1, self.count - 1, locals, v)) return v;
+        if (!run_all(statements, count, locals, v)) return v;
     }
     return val(tal_null());
 }

@@ -71,26 +71,30 @@ constexpr q_local_runners on_locals() {
     return {compute<Op, Right>, nullptr, nullptr};
 }
 
-// `x+:y` on a local: a counter keeps its atom.
+// `x+:y` on a local: a counter that nobody else holds keeps its atom.
+template <tal_op Op>
+inline bool counts(tal_t* x, int64_t y, val& out) {
+    if (!held_alone(x, uint8_t(-TAL_I64)) || !on_longs<Op>(x->i64, y, out) || !out.is(val::i64)) return false;
+    x->i64 = out.as_i64();
+    return true;
+}
 template <tal_op Op>
 [[gnu::noinline]] q_out change_value(const q_node& self, tal_t** locals) {
     val y = q_run(*self.kids[0], locals);
     if (y.failed()) return y;
+    tal_t*& x = locals[self.slot];
     val out;
-    if (on_numbers<Op>(val::from(locals[self.slot]), y, out)) return q_set_slot(locals[self.slot], std::move(out));
+    if (y.is(val::i64) && counts<Op>(x, y.as_i64(), out)) return out;
+    if (on_numbers<Op>(val::from(x), y, out)) return q_set_slot(x, std::move(out));
     return run::change_by(self, locals, std::move(y));
 }
 template <tal_op Op>
 q_out change_local(const q_node& self, tal_t** locals) {
     const q_node& right = *self.kids[0];
-    tal_t* x = locals[self.slot];
-    if (x->type == -TAL_I64 && x->rc == 1 && !x->attrs && (right.kind == Q_RUN_LOCAL || right.kind == Q_RUN_CONST)) {
+    if (right.kind >= Q_RUN_CONST) {
         const tal_t* y = right.kind == Q_RUN_LOCAL ? locals[right.slot] : right.value;
         val out;
-        if (is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out) && out.is(val::i64)) {
-            x->i64 = out.as_i64();
-            return out;
-        }
+        if (is_plain_long(y) && counts<Op>(locals[self.slot], y->i64, out)) return out;
     }
     return change_value<Op>(self, locals);
 }

@@ -10,7 +10,7 @@ namespace {
 
 int64_t timer_id = -1, interval = 0;
 
-// Says what `work` took; null, or the error that it ended with.
+// Says what `work` took, and why it failed.
 template <class Work>
 failure measure(q_timing* out, Work&& work) {
     tal_mem_stats_t before, after;

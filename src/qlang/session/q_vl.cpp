@@ -97,7 +97,7 @@ private:
 std::string stored_path(std::string_view name) { return "qlib/" + std::string(name) + ".q"; }
 std::string_view stored_text(std::string_view name) { return q_stored_script(stored_path(name)); }
 
-// Runs the file, or without one the stored script. Null, or the error.
+// Runs the file, or without one the stored script.
 failure load(std::string_view name, const std::string& file) {
     const library_scope outer;
     const int64_t id = tal_sym_intern(name);

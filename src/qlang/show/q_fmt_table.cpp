@@ -182,7 +182,8 @@ table_view view_of(tal_t* value, int64_t most_each_side, int64_t most) {
         tal_t *keys = tal_dict_keys(value), *values = tal_dict_vals(value);
         gather(keys, true, view.columns, most_each_side);
         gather(values, false, view.columns, std::min<int64_t>(most, view.columns.size() + most_each_side));
-        view.rows = std::min(rows_of(keys), rows_of(values));
+        const bool only_keys = values->type == TAL_TABLE && !tal_table_ncols(values); // which count no rows
+        view.rows = only_keys ? rows_of(keys) : std::min(rows_of(keys), rows_of(values));
         for (const tal_t* side : {keys, values})
             view.all_columns += side->type == TAL_TABLE ? tal_table_ncols(side) : 1;
     }

@@ -8,6 +8,7 @@
 
 #include "qlang/text/q_lit.h"
 #include "qlang/text/q_parse.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -256,7 +257,7 @@ struct scanner {
                 pos = std::min(text.find('\n', pos), text.size());
                 continue;
             }
-            if (!next()) return false;
+            if (!next() || tal_interrupted()) return false;
         }
         add(Q_TOK_END, pos);
         return true;

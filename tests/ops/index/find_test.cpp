@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "ops/columns.h"
-#include "ops/groups/row_groups.h"
+#include "ops/keys/row_groups.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/gather.h"
 #include "runtime/pool.h"

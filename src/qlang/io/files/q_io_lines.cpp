@@ -227,7 +227,7 @@ void q_split_fields(std::string_view line, char delimiter, std::span<std::string
             at = stop;
         }
         more = at < end;
-        ++at;
+        at += more; // an empty line may have no place in memory
     }
     for (; field < out.size(); field += stride) out[field] = {};
 }

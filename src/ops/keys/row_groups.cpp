@@ -1,6 +1,6 @@
 // The first rows come out of the hash table as bits, one for each row that stands for its equals. Counted word by
 // word they number the groups in row order without sorting.
-#include "ops/groups/row_groups.h"
+#include "ops/keys/row_groups.h"
 
 #include <bit>
 
