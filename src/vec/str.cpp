@@ -39,20 +39,22 @@ bool has_room(const tal_t* pool, uint64_t bytes) {
            bytes <= tal_block_bytes(pool);
 }
 
+failure make_pool_room(ref& pool, uint64_t n) {
+    const uint64_t at = pool ? pool->len : 0, dead = pool ? dead_bytes(pool) : 0;
+    if (pool && has_room(pool, at + n)) return {};
+    ref grown = pool ? tal_vec_reserve(std::move(pool), at + n) : tal_vec_new(TAL_U8, std::max<uint64_t>(256, 2 * n));
+    if (grown.failed()) return grown;
+    dead_bytes(grown) = dead;
+    pool = std::move(grown);
+    return {};
+}
+
 // Adds a long text to the pool of a vector that may be written.
 failure add_to_pool(tal_t* v, const char* bytes, uint64_t n, tal_str_t* element) {
     ref& pool = owner(v->pool);
-    const uint64_t at = pool ? pool->len : 0, dead = pool ? dead_bytes(pool) : 0;
-    if (!pool || !has_room(pool, at + n)) {
-        const uint64_t from = pool ? uint64_t(bytes - tal_data<char>(pool)) : 0;
-        const bool own = pool && from < at; // a text of the pool itself
-        ref grown =
-            pool ? tal_vec_reserve(std::move(pool), at + n) : tal_vec_new(TAL_U8, std::max<uint64_t>(256, 2 * n));
-        if (grown.failed()) return grown;
-        if (own) bytes = tal_data<char>(grown) + from;
-        dead_bytes(grown) = dead;
-        pool = std::move(grown);
-    }
+    const uint64_t at = pool ? pool->len : 0, from = pool ? uint64_t(bytes - tal_data<char>(pool)) : 0;
+    if (failure problem = make_pool_room(pool, n)) return problem;
+    if (from < at) bytes = tal_data<char>(pool) + from; // a text of the pool itself
     char* to = tal_data<char>(pool) + at;
     std::memcpy(to, bytes, n);
     *element = tal_str_element({to, n}, at);
@@ -114,6 +116,16 @@ ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n) {
     // Looking at all elements must have been earned by what was dropped.
     const bool worth = dead > uint64_t(out->pool->len) / 2 && dead > uint64_t(out->len) * sizeof(tal_str_t) + 65536;
     return worth ? tal_str_vec_compact(std::move(out)) : std::move(out);
+}
+
+ref tal_str_vec_reserve(ref&& vec, int64_t more, int64_t long_bytes) {
+    ref out = tal_vec_reserve(std::move(vec), vec->len + more);
+    if (out.failed() || !long_bytes) return out;
+    if (failure problem = make_pool_room(owner(out->pool), uint64_t(long_bytes))) {
+        vec = std::move(out);
+        return problem;
+    }
+    return out;
 }
 
 ref tal_str_vec_compact(ref&& vec) {

@@ -53,10 +53,21 @@ inline const char* tal_str_pool_bytes(const tal_t* vec) {
 // `bytes` may be a text of the same vector. An empty text is the null.
 ref tal_str_vec_append(ref&& vec, const char* bytes, uint64_t n);
 ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n); // the old text stays in the pool
+// May be written, with room for more items whose long texts have so many bytes: adding those cannot fail then.
+ref tal_str_vec_reserve(ref&& vec, int64_t more, int64_t long_bytes);
 ref tal_str_vec_compact(ref&& vec);                                       // drops such texts
 ref tal_str_vec_insert_at(tal_t* vec, int64_t i, const char* bytes, uint64_t n);
 // Where `mask` is given and not 0, an empty text.
 ref tal_str_vec_from_parts(const char* const* ptrs, const uint32_t* lens, const uint8_t* mask, int64_t n);
+
+// The element of a text that a vector with room for it shall have: a long one goes to the end of its pool.
+inline tal_str_t tal_str_keep(tal_t* vec, std::string_view text) {
+    if (text.size() <= tal_str_inline_max) return tal_str_element(text, 0);
+    const uint64_t at = uint64_t(vec->pool->len);
+    std::memcpy(tal_data<char>(vec->pool) + at, text.data(), text.size());
+    vec->pool->len += int64_t(text.size());
+    return tal_str_element(text, at);
+}
 
 // Text i, alive while the vector is; empty outside the vector.
 inline std::string_view tal_str_view(const tal_t* vec, int64_t i) {

@@ -142,6 +142,7 @@ ref texts_as_list(tal_t* strings) {
     };
     if (strings->len <= tal_task_items) part(0, 0, strings->len);
     else if (!parallel_range(strings->len, part)) return tal_error("cancel", nullptr);
+    list->attrs |= strings->attrs & TAL_ATTR_SORTED;
     return full ? tal_oom() : std::move(list);
 }
 
@@ -154,5 +155,7 @@ ref texts_packed(ref list) {
     const std::span<tal_t*> all(tal_items(list), size_t(list->len));
     if (!may_be_packed(all.back()) || !std::all_of(all.begin(), all.end(), may_be_packed)) return list;
     const texts from(list);
-    return make_texts(list->len, [&](int64_t i) { return from[i]; });
+    ref out = make_texts(list->len, [&](int64_t i) { return from[i]; });
+    if (!out.failed()) out->attrs |= list->attrs & TAL_ATTR_SORTED;
+    return out;
 }

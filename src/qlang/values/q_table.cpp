@@ -87,7 +87,7 @@ ref q_join_item(tal_t* x, int64_t i) {
     if (x->type == TAL_TABLE) return q_table_row_at(x, i);
     if (!q_is_list(x)) return q_item(x, i);
     if (uint64_t(i) < uint64_t(x->len)) return q_item(x, i);
-    if (x->type == TAL_LIST) return missing_item(x);
+    if (x->type == TAL_LIST || x->type == TAL_STR) return missing_item(x);
     ref null = tal_typed_null(int8_t(-x->type));
     if (x->type == TAL_ENUM && !null.failed()) null->word[1] = uint64_t(tal_enum_domain(x));
     return null;
@@ -144,6 +144,10 @@ ref q_table_bcast_col(tal_t* x, int64_t n) {
         buffer<int64_t> rows = buffer<int64_t>::zeroed(n);
         if (one.failed()) return one;
         return rows ? gather(one, rows.get(), n) : q_err(Q_ERR_WSFULL);
+    }
+    if (n >= long_texts && may_be_packed(x)) {
+        const std::string_view text(tal_data<char>(x), size_t(x->len));
+        return make_texts(n, [text](int64_t) { return text; });
     }
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
