@@ -200,7 +200,7 @@ ref q_join_amend(ref&& x, tal_t* y) {
         } else if (type != x->type && (y->type < 0 || q_count(y) != 0) && !(x->type == TAL_ENUM)) {
             return q_err(Q_ERR_TYPE);
         }
-    } else if (x->type == TAL_STR && x->len > 0 && q_index_rank(y) == 1) {
+    } else if (x->type == TAL_STR && x->len > 0 && q_is_list(y) && q_index_rank(y) == 1) {
         return q_append(std::move(x), y);
     } else if (x->type == TAL_LIST && x->len > 0 && q_is_list(y) && q_index_rank(x) == q_index_rank(y) + 1) {
         // One more item of the kind that the list holds.

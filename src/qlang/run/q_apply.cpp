@@ -279,7 +279,8 @@ static std::optional<ref> call_with_lists(tal_t* f, tal_t** args, int64_t n) {
     bool any = false;
     for (int64_t i = 0; i < n; ++i) {
         now[i] = args[i];
-        if (args[i]->type < 0 || (tal_is_vector(args[i]) && args[i]->type != TAL_STR)) continue;
+        const bool none = args[i]->type == TAL_STR && args[i]->len == 0; // () to all
+        if (!none && ((f->attrs & TAL_FN_TEXTS) || args[i]->type < 0)) continue;
         std::optional<ref> plain = q_texts_as_lists(args[i]);
         if (!plain) continue;
         if (plain->failed()) return plain;
@@ -299,7 +300,7 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
         if (args[i]->type == TAL_ERROR) return share(args[i]);
         simple &= args[i]->type != TAL_LIST && args[i]->type < TAL_STR;
     }
-    if (!simple && !(f->attrs & TAL_FN_TEXTS)) {
+    if (!simple) {
         if (std::optional<ref> answer = call_with_lists(f, args, n)) return std::move(*answer);
     }
     switch (f->type) {

@@ -318,7 +318,11 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     if (q_is_list(noun) || noun->type == TAL_TABLE || noun->type == TAL_DICT) return q_index_at(noun, args, n);
     switch (noun->type) {
     case -TAL_I32:
-    case -TAL_I64: return n == 1 && args[0] ? q_handles_apply(noun, args[0]) : q_err(Q_ERR_TYPE);
+    case -TAL_I64: {
+        if (n != 1 || !args[0]) return q_err(Q_ERR_TYPE);
+        const ref request = texts_as_list(args[0]);
+        return request.failed() ? request.share() : q_handles_apply(noun, request);
+    }
     case -TAL_STR: {
         ref text = tal_charv({tal_str_ptr(noun), tal_str_len(noun)});
         return text.failed() ? std::move(text) : q_index_at(text, args, n);

@@ -209,7 +209,7 @@ bool put_plain(text_out& out, tal_t* x) {
 }
 
 void put_attribute(text_out& out, tal_t* x) {
-    if (!tal_is_vector(x)) return;
+    if (!tal_is_vector(x) || x->type == TAL_STR) return;
     const char letter = q_attr_letter(x);
     if (!letter) return;
     out.put('`');

@@ -323,7 +323,8 @@ std::vector<std::string> fact_lines(const table_view& view, int64_t width) {
 
 const char* type_name(const column& c) {
     const tal_t* v = c.values;
-    if (v->type == TAL_STR || c.shape.texts) return "char";
+    if (v->type == TAL_STR) return v->len ? "char" : "";
+    if (c.shape.texts) return "char";
     if (v->type == TAL_ENUM) return "symbol";
     return tal_is_vector(v) ? type_infos[v->type].name : "";
 }

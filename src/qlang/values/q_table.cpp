@@ -167,6 +167,10 @@ ref q_flip_wrap(tal_t* x) {
     if (x->type == TAL_DICT && tal_dict_vals(x)->type == -TAL_SYM)
         return q_splay_flip(tal_dict_keys(x), tal_dict_vals(x));
     if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);
+    if (x->type == TAL_STR) {
+        const ref texts = texts_as_list(x);
+        return texts.failed() ? texts.share() : q_flip_wrap(texts);
+    }
     if (x->type != TAL_LIST) return q_err(Q_ERR_RANK);
     if (x->len == 0) return share(x);
     int64_t rows = -1;

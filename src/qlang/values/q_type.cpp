@@ -169,7 +169,7 @@ bool q_type_is_keyed(const tal_t* x) {
     return q_type_is_dict(x) && q_type_is_table(tal_dict_keys(x)) && q_type_is_table(tal_dict_vals(x));
 }
 bool q_type_is_plain_dict(const tal_t* x) { return q_type_is_dict(x) && !q_type_is_keyed(x); }
-bool q_type_is_empty_list(const tal_t* x) { return x && x->type == TAL_LIST && x->len == 0; }
+bool q_type_is_empty_list(const tal_t* x) { return q_type_is_general(x) && x->len == 0; }
 
 bool q_type_is_inf(const tal_t* atom) {
     if (!atom || atom->type >= 0) return false;

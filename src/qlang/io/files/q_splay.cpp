@@ -226,7 +226,7 @@ failure columns_to_add(const std::string& directory, tal_t* table, tal_t* rows, 
             }
             column = domain->second.enumerate(column);
             if (column.failed()) return column;
-        } else if (column->type != old->type) {
+        } else if (column->type != old->type && !(q_type_is_general(column) && q_type_is_general(old))) {
             return q_err(Q_ERR_TYPE);
         }
         out->push_back(std::move(column));
