@@ -74,6 +74,15 @@ failure refused(const char* operation, const tal_t* v, uint64_t n) {
 
 } // namespace
 
+ref tal_str_vec_new(int64_t n, int64_t pool_bytes) {
+    ref out = tal_vec_new(TAL_STR, n), pool = pool_bytes ? tal_vec_new(TAL_U8, pool_bytes) : ref();
+    if (out.failed() || pool.failed()) return out.failed() ? std::move(out) : std::move(pool);
+    out->len = n;
+    if (pool) pool->len = pool_bytes;
+    out->pool = pool.detach();
+    return out;
+}
+
 ref tal_str_vec_append(ref&& vec, const char* bytes, uint64_t n) {
     if (!vec || vec.failed()) return std::move(vec);
     if (failure problem = refused("str_vec_append", vec, n)) return problem;

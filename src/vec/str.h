@@ -50,6 +50,8 @@ inline const char* tal_str_pool_bytes(const tal_t* vec) {
     return pool ? tal_data<char>(pool) : nullptr;
 }
 
+// n elements, and a pool with so many bytes, that the caller writes.
+ref tal_str_vec_new(int64_t n, int64_t pool_bytes);
 // `bytes` may be a text of the same vector. An empty text is the null.
 ref tal_str_vec_append(ref&& vec, const char* bytes, uint64_t n);
 ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n); // the old text stays in the pool

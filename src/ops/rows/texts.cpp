@@ -80,15 +80,8 @@ ref text_builder::join(std::span<text_builder> parts) {
     if (parts.size() == 1) {
         out = std::move(parts[0].strings);
     } else {
-        out = tal_vec_new(TAL_STR, total.item);
+        out = tal_str_vec_new(total.item, total.byte);
         if (out.failed()) return out;
-        out->len = total.item;
-        if (total.byte) {
-            ref pool = tal_vec_new(TAL_U8, total.byte);
-            if (pool.failed()) return out->len = 0, std::move(pool);
-            pool->len = total.byte;
-            out->pool = pool.detach();
-        }
         const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t k) {
             // Each part is given back as soon as it has been copied.
             const ref part = std::move(parts[size_t(k)].strings);
@@ -107,22 +100,6 @@ ref text_builder::join(std::span<text_builder> parts) {
     }
     for (text_builder& part : parts) part = text_builder();
     return out->len < long_texts ? texts_as_list(out) : std::move(out);
-}
-
-text_places::text_places(int64_t n) : n(n), bytes(size_t((n + per_task - 1) / per_task) + 1) {}
-
-ref text_places::open() {
-    for (size_t t = 1; t < bytes.size(); ++t) bytes[t] += bytes[t - 1];
-    ref out = tal_vec_new(TAL_STR, n);
-    if (out.failed()) return out;
-    if (bytes.back()) {
-        ref pool = tal_vec_new(TAL_U8, bytes.back());
-        if (pool.failed()) return pool;
-        pool->len = bytes.back();
-        out->pool = pool.detach();
-    }
-    out->len = n;
-    return out;
 }
 
 // ---- the two forms -----------------------------------------------------------------------------

@@ -80,48 +80,63 @@ ref texts_as_list(tal_t* strings); // the char vectors of a string vector; other
 bool may_be_packed(const tal_t* item); // a char vector without marks of its own
 ref texts_packed(ref list);        // a list of strings as long as that as a string vector; other values as they are
 
-// ---- how make_texts works: all tasks tell how many bytes they have first, so that each knows its place in the pool ----
+// ---- writing many texts ------------------------------------------------------------------------
 
+// Texts for a string vector, which tasks on the pool write at once: each says first how many bytes it has, so that all
+// know their place.
 class text_places {
 public:
-    explicit text_places(int64_t n);
-    int64_t tasks() const { return int64_t(bytes.size()) - 1; }
-    int64_t start(int64_t task) const { return task * per_task; }
-    int64_t end(int64_t task) const { return std::min(n, start(task) + per_task); }
-    void has(int64_t task, int64_t long_bytes) { bytes[size_t(task) + 1] = long_bytes; }
-    ref open(); // the column, with room for all
-    int64_t place(int64_t task) const { return bytes[size_t(task)]; }
+    explicit text_places(int64_t n) : n(n), start(size_t((n + per_task - 1) / per_task) + 1) {}
+
+    template <class F>
+    bool measure(F&& text_at) { // false when it was interrupted
+        const bool done = each_task([&](int64_t task, int64_t from, int64_t to) {
+            int64_t bytes = 0;
+            for (int64_t i = from; i < to; ++i) {
+                const size_t size = std::string_view(text_at(i)).size();
+                bytes += size > tal_str_inline_max ? int64_t(size) : 0;
+            }
+            start[size_t(task) + 1] = bytes;
+        });
+        for (size_t t = 1; t < start.size(); ++t) start[t] += start[t - 1];
+        return done;
+    }
+    int64_t bytes() const { return start.back(); } // of the long ones
+
+    // The long ones go to the pool, from byte `base` on.
+    template <class F>
+    bool write(F&& text_at, tal_str_t* elements, char* pool, int64_t base) {
+        return each_task([&](int64_t task, int64_t from, int64_t to) {
+            uint64_t at = uint64_t(base + start[size_t(task)]);
+            for (int64_t i = from; i < to; ++i) {
+                const std::string_view text = text_at(i);
+                elements[i] = tal_str_element(text, at);
+                if (!tal_str_is_long(elements[i])) continue;
+                std::memcpy(pool + at, text.data(), text.size());
+                at += text.size();
+            }
+        });
+    }
 
 private:
     static constexpr int64_t per_task = 1 << 14;
+    template <class F>
+    bool each_task(F&& f) {
+        return parallel_each(int64_t(start.size()) - 1, [&](uint32_t, int64_t task) {
+            f(task, task * per_task, std::min(n, (task + 1) * per_task));
+        });
+    }
     int64_t n;
-    std::vector<int64_t> bytes;
+    std::vector<int64_t> start; // by task, in bytes
 };
 
 template <class F>
 ref make_texts(int64_t n, F&& text_at) {
     text_places places(n);
-    bool done = parallel_each(places.tasks(), [&](uint32_t, int64_t task) {
-        int64_t bytes = 0;
-        for (int64_t i = places.start(task); i < places.end(task); ++i) {
-            const size_t size = std::string_view(text_at(i)).size();
-            bytes += size > tal_str_inline_max ? int64_t(size) : 0;
-        }
-        places.has(task, bytes);
-    });
-    ref out = places.open();
+    if (!places.measure(text_at)) return tal_error("cancel", nullptr);
+    ref out = tal_str_vec_new(n, places.bytes());
     if (out.failed()) return out;
-    tal_str_t* to = tal_data<tal_str_t>(out);
     char* pool = out->pool ? tal_data<char>(out->pool) : nullptr;
-    done = done && parallel_each(places.tasks(), [&](uint32_t, int64_t task) {
-               uint64_t at = uint64_t(places.place(task));
-               for (int64_t i = places.start(task); i < places.end(task); ++i) {
-                   const std::string_view text = text_at(i);
-                   to[i] = tal_str_element(text, at);
-                   if (!tal_str_is_long(to[i])) continue;
-                   std::memcpy(pool + at, text.data(), text.size());
-                   at += text.size();
-               }
-           });
-    return !done ? tal_error("cancel", nullptr) : n < long_texts ? texts_as_list(out) : std::move(out);
+    if (!places.write(text_at, tal_data<tal_str_t>(out), pool, 0)) return tal_error("cancel", nullptr);
+    return n < long_texts ? texts_as_list(out) : std::move(out);
 }

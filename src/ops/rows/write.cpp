@@ -47,6 +47,24 @@ bool ascends_at(const typename T::item& a, const typename T::item& b) {
     else return T::is_null(a) || a <= b;
 }
 
+constexpr int64_t many_texts = 1 << 15; // worth the pool
+
+// Behind the items of a vector that has room for them.
+void append_texts(tal_t* v, const texts& more) {
+    const auto text_at = [&](int64_t i) { return more[i]; };
+    text_places places(more.size() >= many_texts ? more.size() : 0);
+    if (more.size() >= many_texts && places.measure(text_at)) {
+        const int64_t base = v->pool ? v->pool->len : 0;
+        char* pool = v->pool ? tal_data<char>(v->pool) : nullptr;
+        if (places.write(text_at, tal_data<tal_str_t>(v) + v->len, pool, base)) {
+            if (v->pool) v->pool->len += places.bytes();
+            v->len += more.size();
+            return;
+        }
+    }
+    for (int64_t i = 0; i < more.size(); ++i) tal_data<tal_str_t>(v)[v->len++] = tal_str_keep(v, more[i]);
+}
+
 } // namespace
 
 bool tal_ascends(const tal_t* v, int64_t start, int64_t end) {
@@ -99,6 +117,10 @@ bool tal_takes_texts(const tal_t* more) {
 int64_t tal_long_text_bytes(const tal_t* items) {
     const texts from(items);
     int64_t bytes = 0;
+    if (from.size() >= many_texts) {
+        text_places places(from.size());
+        if (places.measure([&](int64_t i) { return from[i]; })) return places.bytes();
+    }
     for (int64_t i = 0; i < from.size(); ++i) bytes += from[i].size() > tal_str_inline_max ? int64_t(from[i].size()) : 0;
     return bytes;
 }
@@ -114,8 +136,7 @@ void tal_append_items(tal_t* v, tal_t* more) {
     if (m == 0) return;
     ref index = take_index(v);
     if (v->type == TAL_STR) {
-        const texts from(more);
-        for (int64_t i = 0; i < m; ++i) tal_data<tal_str_t>(v)[v->len++] = tal_str_keep(v, from[i]);
+        append_texts(v, texts(more));
         return settle_attributes(v, n, std::move(index));
     }
     if (v->type == TAL_SYM && tal_width(more) != tal_width(v)) {

@@ -165,13 +165,17 @@ ref q_search_find(tal_t* x, tal_t* y) {
 
 ref q_in_wrap(tal_t* x, tal_t* y) {
     if (q_type_is_plain_dict(y)) return q_in_wrap(x, tal_dict_vals(y));
-    if (q_type_is_plain_dict(x) && y->type != TAL_LIST && y->type != TAL_TABLE) {
+    if (q_type_is_plain_dict(x) && !q_type_is_general(y) && y->type != TAL_TABLE) {
         ref found = q_in_wrap(tal_dict_vals(x), y);
         return found.failed() ? std::move(found) : tal_dict_new(share(tal_dict_keys(x)), std::move(found));
     }
-    if (y->type == TAL_LIST || y->type == TAL_TABLE) {
+    if (q_type_is_general(y) || y->type == TAL_TABLE) {
         ref found = q_search_find(y, x);
         return found.failed() ? std::move(found) : below(found, q_count(y));
+    }
+    if (x->type == TAL_STR) {
+        const ref texts = texts_as_list(x);
+        return texts.failed() ? texts.share() : q_in_wrap(texts, y);
     }
     if (is_number(x) && is_number(y) && is_real(x) != is_real(y)) {
         // Whole numbers and floats meet only where one number is asked for, and a null is none.
@@ -181,7 +185,8 @@ ref q_in_wrap(tal_t* x, tal_t* y) {
     } else if (tal_is_vector(y) && y->len != 1 && !q_search_admits(y, x)) {
         return q_err(Q_ERR_TYPE);
     }
-    if (x->type == TAL_LIST && x->len == 0) return q_type_empty(TAL_B8);
+    if (q_type_is_empty_list(x)) return q_type_empty(TAL_B8);
+
     if (!tal_is_atom(y) && !tal_is_vector(y)) return q_err(Q_ERR_TYPE);
     if (q_holds_lists(x)) return q_each_item(x, [y](tal_t* item) { return q_in_wrap(item, y); });
     return tal_in_fn(x, y);

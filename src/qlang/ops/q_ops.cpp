@@ -330,7 +330,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("flip", native("flip", q_flip_wrap, texts), none, "structural", {.wire = 1}),
     keyword("keys", native("keys", q_keys_wrap, texts), none, "structural"),
     keyword("fkeys", native("fkeys", q_fkeys_wrap, texts), none, "structural"),
-    keyword("ungroup", native("ungroup", q_ungroup_wrap, texts), none, "structural"),
+    keyword("ungroup", native("ungroup", q_ungroup_wrap), none, "structural"),
     keyword("xkey", none, native("xkey", q_xkey_wrap, texts), "structural"),
     keyword("xcol", none, qsrc("xcol"), "structural"),
     keyword("xcols", none, qsrc("xcols"), "structural"),

@@ -303,12 +303,14 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (!simple) {
         if (std::optional<ref> answer = call_with_lists(f, args, n)) return std::move(*answer);
     }
+    ref answer;
     switch (f->type) {
-    case TAL_UNARY: return n == 1 ? tal_fn_body1(f)(args[0]) : q_err(Q_ERR_RANK);
-    case TAL_BINARY: return n == 2 ? tal_fn_body2(f)(args[0], args[1]) : q_err(Q_ERR_RANK);
-    case TAL_VARY: return tal_fn_body_n(f)(args, n);
+    case TAL_UNARY: answer = n == 1 ? tal_fn_body1(f)(args[0]) : q_err(Q_ERR_RANK); break;
+    case TAL_BINARY: answer = n == 2 ? tal_fn_body2(f)(args[0], args[1]) : q_err(Q_ERR_RANK); break;
+    case TAL_VARY: answer = tal_fn_body_n(f)(args, n); break;
     default: return q_err(Q_ERR_TYPE);
     }
+    return !simple && answer && answer->type == TAL_STR && answer->len == 0 ? tal_list_new(0) : std::move(answer);
 }
 
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {

@@ -233,7 +233,7 @@ bool q_index_names_columns(const tal_t* x, const tal_t* i) {
     const tal_t* keys = tal_dict_keys(x);
     for (int64_t k = 0; k < tal_table_ncols(keys); ++k) {
         const tal_t* key = tal_table_get_col_idx(keys, k);
-        if (!tal_is_vector(key) || key->type == TAL_SYM || key->type == TAL_ENUM) return false;
+        if (!tal_is_vector(key) || key->type == TAL_SYM || key->type >= TAL_ENUM) return false;
     }
     return true;
 }
@@ -261,6 +261,10 @@ static bool is_key_column(const tal_t* held, tal_t* keys) {
 
 ref q_dict_positions(tal_t* dict, tal_t* keys) {
     tal_t* held = tal_dict_keys(dict);
+    if (keys->type == TAL_STR && !q_type_is_general(held)) {
+        const ref texts = texts_as_list(keys);
+        return texts.failed() ? texts.share() : q_dict_positions(dict, texts);
+    }
     if (keys->type == -TAL_SYM && held->type == TAL_SYM) {
         int64_t at = tal_dict_find_sym(dict, keys->i64);
         return tal_i64(at < 0 ? held->len : at);
