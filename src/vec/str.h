@@ -57,7 +57,7 @@ ref tal_str_vec_append(ref&& vec, const char* bytes, uint64_t n);
 ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n); // the old text stays in the pool
 // May be written, with room for more items whose long texts have so many bytes: adding those cannot fail then.
 ref tal_str_vec_reserve(ref&& vec, int64_t more, int64_t long_bytes);
-ref tal_str_vec_compact(ref&& vec);                                       // drops such texts
+ref tal_str_vec_compact(ref&& vec); // drops such texts
 ref tal_str_vec_insert_at(tal_t* vec, int64_t i, const char* bytes, uint64_t n);
 // Where `mask` is given and not 0, an empty text.
 ref tal_str_vec_from_parts(const char* const* ptrs, const uint32_t* lens, const uint8_t* mask, int64_t n);

@@ -59,7 +59,7 @@ public:
     }
     int64_t size() const { return strings ? strings->len : 0; }
 
-    ref column();                                    // of this one; it is empty then
+    ref column();                                   // of this one; it is empty then
     static ref join(std::span<text_builder> parts); // of all, which are empty then
 
 private:
@@ -74,11 +74,15 @@ private:
 template <class F>
 ref make_texts(int64_t n, F&& text_at);
 
+// A column of n texts that are made one by one: add(builder, i) adds text i, on any thread.
+template <class F>
+ref build_texts(int64_t n, F&& add);
+
 // The two ways to keep a list of strings.
-extern const int64_t long_texts;   // items from which on a string vector is used
-ref texts_as_list(tal_t* strings); // the char vectors of a string vector; other values as they are
+extern const int64_t long_texts;       // items from which on a string vector is used
+ref texts_as_list(tal_t* strings);     // the char vectors of a string vector; other values as they are
 bool may_be_packed(const tal_t* item); // a char vector without marks of its own
-ref texts_packed(ref list);        // a list of strings as long as that as a string vector; other values as they are
+ref texts_packed(ref list);            // a list of strings as long as that as a string vector; other values as they are
 
 // ---- writing many texts ------------------------------------------------------------------------
 
@@ -129,6 +133,16 @@ private:
     int64_t n;
     std::vector<int64_t> start; // by task, in bytes
 };
+
+template <class F>
+ref build_texts(int64_t n, F&& add) {
+    constexpr int64_t per_task = 1 << 14;
+    std::vector<text_builder> parts(size_t((n + per_task - 1) / per_task));
+    const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t task) {
+        for (int64_t i = task * per_task; i < std::min(n, (task + 1) * per_task); ++i) add(parts[size_t(task)], i);
+    });
+    return done ? text_builder::join(parts) : tal_error("cancel", nullptr);
+}
 
 template <class F>
 ref make_texts(int64_t n, F&& text_at) {

@@ -121,7 +121,8 @@ int64_t tal_long_text_bytes(const tal_t* items) {
         text_places places(from.size());
         if (places.measure([&](int64_t i) { return from[i]; })) return places.bytes();
     }
-    for (int64_t i = 0; i < from.size(); ++i) bytes += from[i].size() > tal_str_inline_max ? int64_t(from[i].size()) : 0;
+    for (int64_t i = 0; i < from.size(); ++i)
+        bytes += from[i].size() > tal_str_inline_max ? int64_t(from[i].size()) : 0;
     return bytes;
 }
 

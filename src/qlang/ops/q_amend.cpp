@@ -212,7 +212,8 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int6
         for (int64_t j = k; j-- > 0;) {
             ref old = q_item(before, j);
             if (!old.failed() && out->type == TAL_LIST) owner(tal_items(out)[rows[j]]) = std::move(old);
-            else if (!old.failed() && out->type == TAL_STR) (void)replace(out, store(std::move(out), rows[j], std::move(old), false));
+            else if (!old.failed() && out->type == TAL_STR)
+                (void)replace(out, store(std::move(out), rows[j], std::move(old), false));
             else if (!old.failed()) store_typed_elem(out, rows[j], old);
         }
         x = std::move(out);

@@ -144,8 +144,7 @@ ref q_table_rows_typed(tal_t* table, tal_t* rows) {
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(rows); ++k) {
         tal_t *to = tal_table_get_col_idx(table, k), *from = tal_table_get_col_idx(rows, k);
-        if (!to || q_count(from) <= 0 || to->type == from->type || !tal_is_vector(to) ||
-            to->type == TAL_STR) {
+        if (!to || q_count(from) <= 0 || to->type == from->type || !tal_is_vector(to) || to->type == TAL_STR) {
             bool other_domain =
                 to && to->type == TAL_ENUM && from->type == TAL_ENUM && tal_enum_domain(to) != tal_enum_domain(from);
             columns.push_back(other_domain ? q_enum_coerce(to, from) : share(from));

@@ -31,7 +31,8 @@ ref concat(tal_t* x, tal_t* y) {
     if (right.failed()) return right;
     if (is_empty_list(left)) return right;
     if (is_empty_list(right)) return left;
-    if (left->type == TAL_LIST && right->type == TAL_LIST) return texts_packed(q_list_collapse(tal_vec_concat(left, right)));
+    if (left->type == TAL_LIST && right->type == TAL_LIST)
+        return texts_packed(q_list_collapse(tal_vec_concat(left, right)));
     if (tal_takes_items(left, right)) {
         // A copy of the first with room for both, which keeps what still holds of its attributes.
         ref out = tal_make_room_for(std::move(left), right->len, right);
@@ -109,12 +110,9 @@ bool is_no_row(const ref& error) {
 
 // `x,y`, and `x,:y` with `strict`, which keeps types.
 ref join(ref x, tal_t* y, bool strict) {
-    if (is_empty_list(x) &&
-        (q_is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0)))
+    if (is_empty_list(x) && (q_is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0)))
         return share(y);
-    if (is_empty_list(y) &&
-        (q_is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0)))
-        return x;
+    if (is_empty_list(y) && (q_is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0))) return x;
     if (q_type_is_table(x) && !strict && !q_is_any_table(y) && y->type != TAL_DICT) {
         if (q_is_list(y)) {
             ref rows = q_table_upsert(x.share(), y, true, false);

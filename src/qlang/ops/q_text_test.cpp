@@ -37,9 +37,10 @@ ref test_strings(tal_t* x, const text_test& test) {
     ref out = tal_vec_of_len(TAL_B8, x->len);
     if (out.failed()) return out;
     const texts all(x);
-    const bool whole = parallel_range(x->len, [&, flags = tal_data<uint8_t>(out)](uint32_t, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) flags[i] = test(all[i]);
-    });
+    const bool whole =
+        parallel_range(x->len, [&, flags = tal_data<uint8_t>(out)](uint32_t, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) flags[i] = test(all[i]);
+        });
     return whole ? std::move(out) : q_err(Q_ERR_STOP);
 }
 

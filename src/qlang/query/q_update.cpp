@@ -55,7 +55,8 @@ ref null_column(tal_t* values, int64_t rows) {
     if (q_enum_is(values)) return q_enum_null_col(q_enum_domain(values), rows);
     int type = std::abs(values->type);
     ref null = type && type < TAL_STR ? tal_typed_null(int8_t(-type)) : tal_null();
-    if (ref missing = type == TAL_LIST || type == TAL_STR ? missing_item(values) : ref(); missing && missing->type == TAL_CHARV)
+    if (ref missing = type == TAL_LIST || type == TAL_STR ? missing_item(values) : ref();
+        missing && missing->type == TAL_CHARV)
         null = std::move(missing); // rows of strings
     return null.failed() ? std::move(null) : q_table_bcast_col(null, rows);
 }

@@ -42,11 +42,11 @@ void bind(const char* name, tal_vary_fn fn, int rank) {
 void bind_natives() {
     bind("parse", q_parse_builtin_fn);
     bind("string", q_string_fn);
-    bind("upper", q_upper_fn);
-    bind("lower", q_lower_fn);
-    bind("trim", q_trim_fn);
-    bind("ltrim", q_ltrim_fn);
-    bind("rtrim", q_rtrim_fn);
+    bind("upper", q_upper_fn, 1, TAL_FN_TEXTS);
+    bind("lower", q_lower_fn, 1, TAL_FN_TEXTS);
+    bind("trim", q_trim_fn, 1, TAL_FN_TEXTS);
+    bind("ltrim", q_ltrim_fn, 1, TAL_FN_TEXTS);
+    bind("rtrim", q_rtrim_fn, 1, TAL_FN_TEXTS);
     bind("ssr", q_ssr_wrap, 3);
     bind("ej", q_ej_wrap, 3);
     bind("aj", q_aj_wrap, 3);

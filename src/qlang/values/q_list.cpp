@@ -91,7 +91,9 @@ ref q_collect_item(tal_t* x, int64_t i) {
 }
 
 bool q_results::start(int8_t type) {
-    out = type == TAL_LIST ? tal_list_new(room) : type == TAL_STR ? tal_vec_new(type, room) : tal_column_new(type, room);
+    out = type == TAL_LIST  ? tal_list_new(room)
+          : type == TAL_STR ? tal_vec_new(type, room)
+                            : tal_column_new(type, room);
     if (!out.failed()) return out->len = 0, true;
     problem = std::move(out);
     return false;

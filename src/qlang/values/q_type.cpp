@@ -107,7 +107,9 @@ int8_t q_type_elem_tag(const tal_t* x) {
     return x->type < 0 || x->type >= TAL_LAMBDA ? x->type : 0;
 }
 
-ref q_type_empty(int8_t code) { return code == TAL_LIST || code == TAL_STR ? tal_list_new(0) : tal_column_new(code, 0); }
+ref q_type_empty(int8_t code) {
+    return code == TAL_LIST || code == TAL_STR ? tal_list_new(0) : tal_column_new(code, 0);
+}
 
 bool q_type_strict_i64(const tal_t* atom, int64_t* out) {
     if (!atom || atom->type >= 0 || !is_integral(-atom->type)) return false;
