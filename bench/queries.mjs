@@ -1,12 +1,33 @@
 // Queries against DuckDB on the same data, with the same number of threads, in turn:
-//   cmake --build --preset release --target bench_queries && node bench/queries.mjs [MILLION ROWS...]
+//   tools/build release bench_queries && node bench/queries.mjs [MILLION ROWS...] [WORD]
+// With a word, only the queries whose name has it.
 // DuckDB's results are kept in a table, as ours are kept in memory, and not sent to JavaScript.
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { DuckDBInstance, root } from './duckdb.mjs';
 
 const by = (q, sql) => [`select sum v,avg v,max v by ${q} from t`, `select ${sql}, sum(v), avg(v), max(v) from t group by ${sql}`];
+const values = n => Array.from({ length: n }, (_, i) => i * 331);
+const count = (q, sql) => [`exec count i from t where ${q}`, `select count(*) from t where ${sql}`];
+const sum = (name, x, condition = '') => Object.fromEntries([['', ''], [' by symbol', 's100']].map(([by, key]) =>
+    [`sum ${name}${condition && ', filtered'}${by}`,
+        [`select sum ${x} ${key && 'by ' + key} from t ${condition && 'where v>500000'}`,
+            `select ${key && key + ','} sum(${x.replace('*1+', '*(1+')}${x.includes('*1+') ? ')' : ''}) from t ${condition && 'where v>500000'} ${key && 'group by ' + key}`]]));
 const queries = {
+    'where one column > another': count('v>w', 'v>w'),
+    'where a product': count('(k100*w)>5000000', 'k100*w>5000000'),
+    'where one or another': count('(k100=3)|v>500000', 'k100=3 or v>500000'),
+    'where neither': count('not s100=`s1,not v>500000', "s100<>'s1' and not v>500000"),
+    'where like': count('s10k like "s1*"', "s10k::varchar like 's1%'"),
+    ...Object.fromEntries([3, 30, 3000].map(n =>
+        [`where in ${n} values`, count(`v in ${values(n).join(' ')}`, `v in (${values(n).join(',')})`)])),
+    ...sum('of a product', 'v*w'),
+    ...sum('of three factors', 'v*(1-w)*1+w'),
+    ...sum('of a product', 'v*w', true),
+    ...sum('of three factors', 'v*(1-w)*1+w', true),
+    'a computed column': ['select x:v*(1-w)*1+w from t', 'select v*(1-w)*(1+w) x from t'],
+    'a computed column, filtered': ['select x:v*(1-w)*1+w from t where v>500000', 'select v*(1-w)*(1+w) x from t where v>500000'],
+    'first ten, filtered': ['select[10;>v] from t where w>62500', 'select * from t where w>62500 order by v desc limit 10'],
     'filter on two columns, rows': ['select from t where v<100000,w>62500', 'select * from t where v<100000 and w>62500'],
     'filter on two columns, sum': ['select sum v from t where v<100000,w>62500', 'select sum(v) from t where v<100000 and w>62500'],
     'sum avg max by int, 100': by('k100', 'k100'),
@@ -30,7 +51,8 @@ const queries = {
     'rows of one symbol': ['select from t where s10k=`s77', "select * from t where s10k='s77'"],
 };
 
-for (const million of process.argv.length > 2 ? process.argv.slice(2).map(Number) : [10, 100]) {
+const numbers = process.argv.slice(2).filter(Number).map(Number), word = process.argv.slice(2).find(x => !Number(x)) ?? '';
+for (const million of numbers.length ? numbers : [10, 100]) {
     const rows = million * 1e6;
     const process = spawn(root + 'build/release/bench/queries', [String(rows)], { stdio: ['pipe', 'pipe', 'inherit'] });
     const answers = createInterface({ input: process.stdout })[Symbol.asyncIterator]();
@@ -58,7 +80,7 @@ for (const million of process.argv.length > 2 ? process.argv.slice(2).map(Number
         process.stdin.write(`threads ${threads}\n`);
         await database.run(`set threads=${threads}`);
         console.log(`\n${million} million rows, ${threads} thread${threads > 1 ? 's' : ''}`);
-        for (const [name, [query, sql]] of Object.entries(queries)) {
+        for (const [name, [query, sql]] of Object.entries(queries).filter(([name]) => name.includes(word))) {
             let mine = Infinity, best = Infinity;
             for (let run = 0; run < (million > 20 ? 3 : 5); ++run) {
                 mine = Math.min(mine, await ours(query));

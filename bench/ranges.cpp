@@ -13,9 +13,11 @@ constexpr int64_t n = 50'000'000;
 
 int64_t count(const ref& column, int64_t low, int64_t high) {
     int64_t ends[] = {low, high};
-    condition within{condition::within, {}, column, tal_vec_from_raw(TAL_I64, ends, 2)};
+    const ref bounds = tal_vec_from_raw(TAL_I64, ends, 2);
+    expression e;
+    const int within = e.within(e.column(column), bounds);
     row_set rows = row_set::all(n);
-    return filter(&within, 1, &rows) ? -1 : rows.count();
+    return filter(e, &within, 1, &rows) ? -1 : rows.count();
 }
 
 } // namespace

@@ -27,7 +27,7 @@
 / @eg .vl.load`str`hash
 .vl.load:{.vl.i.run x:((),$[x~(::);.vl.i.files;x])except .vl.i.loaded[];x}
 
-.vl.i.files:`hash`vl`regexp`str
+.vl.i.files:`csv`duckdb`ffi`hash`crypto`j`massive`md`vl`regexp`str`termbox`fs`path`pkg`qunit`yml
 .vl.i.run:{{system"l vl/",string[x],".q"}each x;}
 
 / Transcripts: the lines behind a prompt run as if they were typed
@@ -39,6 +39,10 @@
 / The open handles: connections, files and pipes
 / @eg .vl.conns[]
 .vl.conns:{[].vl.i.conns[]}
+
+/ How the encrypted connections that we open are checked: whom we trust, who has changed that, and what went wrong last.
+/ @eg .vl.tlsinfo[]
+.vl.tlsinfo:{[]enlist(enlist[`transport]!enlist`vorlen),.vl.i.tlsinfo[]}
 
 / Text for another process: evaluated there, it answers whether the result is small enough to send, the result, and
 / how that process shows it. Servers know it by its beginning.
@@ -119,7 +123,8 @@
 
 / What the command line's -conn runs
 .vl.i.conn_open:{[target]
-  @[hopen;($[all target in .Q.n;"J"$target;`$target];5000);{-2"q: cannot connect to ",.vl.i.place[x],": ",y;exit 2}target]}
+  @[hopen;($[all target in .Q.n;"J"$target;`$target];5000);{[x;y]
+    -2"q: cannot connect to ",.vl.i.place[x],": ",first": "vs .vl.i.hopen_problem[];exit 2}target]}
 .vl.i.conn_call:{[h;text;file;final;quiet]
   run:$[(0<count file)&final;{.vl.i.remote_save[x;y;z];""};quiet|0<count file;{.vl.i.remote_query[x;y];z;""};
     {z;.vl.i.remote_run[x;y]}];
@@ -145,3 +150,30 @@
     {[w;n;f] -1"  ",(w$string n),"  ",(5$string[f 0],"h"),(-9$string f 1)," "," "sv(string f 4),$[f 5;enlist"view";()];}[width]'[key d;value d];
     }'[key t;value t];}
 .vl.i.conn_ls:{[h].[.vl.i.remote_ls;enlist h;{-2"'",x;exit 1}]}
+
+/ Named connections: each is opened with what hopen would be given, and opens again by itself when it broke
+/ @eg .vl.hopen_q[`prices;`:host:5010]
+.vl.hopen_q:{hopen(`$":vl:q:",string x;y)}
+.vl.hopen_qfork:{hopen(`$":vl:qfork:",string x;y)}
+.vl.hopen_qspawn:{hopen(`$":vl:qspawn:",string x;y)}
+.vl.hopen_duckdb:{hopen(`$":vl:duckdb:",string x;y)}
+.vl.hopen_kafka:{hopen(`$":vl:kafka:",string x;y)}
+
+/ What lies behind the name of a provider or of one of its tables
+.vl.info:{.vl.i.info x}
+
+/ Tables of another q process, through its handle
+.vl.i.q.bind:{[h;t]h("{cols get x}";t)}
+.vl.i.q.get:{[h;t]h("get";t)}
+.vl.i.q.count:{[h;t]h("{count get x}";t)}
+.vl.i.q.meta:{[h;t]h("{meta get x}";t)}
+.vl.i.q.set:{[h;t;rows]h("set";t;rows);t}
+.vl.i.q.upsert:{[h;t;rows]h("upsert";t;rows);t}
+.vl.i.q.hdel:{[h;t]h("{![`.;();0b;enlist x]}";t);t}
+.vl.i.q.qsql:{[h;columns;query]
+  query:@[.vl.i.resolveTree columns;query;{$[x~"unpush";(::);'x]}];
+  $[query~(::);query;h enlist["?"],query]}
+.vl.i.q.i.load:{[h;names]$[names~(::);h"tables[]";names]}
+.vl.i.q.info:{[h;t]
+  if[not t~(::);:(enlist`schema)!enlist 0!.vl.i.q.meta[h;t]];
+  `tables`stats!(h"([]name:t;rows:{count get x}each t:tables[])";select from .vl.i.conns[]where handle=h)}

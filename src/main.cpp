@@ -8,9 +8,12 @@
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/net/q_sys_listen.h"
+#include "qlang/io/net/q_worker.h"
+#include "qlang/io/web/q_tls.h"
 #include "qlang/repl/q_client.h"
 #include "qlang/repl/q_repl.h"
 #include "qlang/session/q_ctx.h"
@@ -39,6 +42,19 @@ void make_room_for_recursion() {
     if (getrlimit(RLIMIT_STACK, &stack) != 0 || stack.rlim_cur == RLIM_INFINITY || stack.rlim_cur >= wanted) return;
     stack.rlim_cur = std::min(wanted, stack.rlim_max);
     setrlimit(RLIMIT_STACK, &stack);
+}
+
+// Asked to end: what runs stops, and main() goes on to its end. Asked twice, the system does it.
+void handle_ending() {
+    struct sigaction action {};
+    action.sa_flags = SA_RESETHAND;
+    action.sa_handler = [](int signal) {
+        q_sys_end_by(signal);
+        tal_interrupt();
+        tal_cancel();
+        if (const tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
+    };
+    sigaction(SIGTERM, &action, nullptr);
 }
 
 void handle_signals(bool terminal) {
@@ -84,8 +100,10 @@ int read_arguments(int argc, char** argv, arguments* out) {
             return complain("invalid " + std::string(name) + " value '" + *value + "' (expected " + expected + ")");
         }
         if (name == "-p" || name == "--port") out->listen = *value;
+        else if (name == "-duckdb") q_duckdb_main_path_set(*value);
         else if (name == "-classic") out->classic = true;
         else if (name == "-u") out->restricted = true;
+        else if (name == "-E") q_tls_server_mode_set(**value - '0');
         else if (name == "-eval") out->after.push_back(*value);
         else if (name == "-eval-before") out->before.push_back(*value);
         if (name == "-U" || (name == "-u" && strcmp(*value, "1") != 0)) out->password_file = *value;
@@ -140,6 +158,14 @@ int start_listening(const char* where) {
     return complain("failed to listen on '" + std::string(where) + "': " + strerror(errno));
 }
 
+// Who asked for nothing but encrypted connections gets no others.
+int prepare_encryption() {
+    const std::string problem = q_tls_server_mode() ? q_tls_server_problem() : "";
+    if (problem.empty()) return 0;
+    const int status = complain("no encrypted connections: " + problem);
+    return q_tls_server_mode() == 2 ? status : 0;
+}
+
 void show_banner(bool classic) {
     std::string text = "vorlen " + q_dotz_release() + " " + web_address + "\n";
     if (!classic) {
@@ -167,6 +193,7 @@ int run_scripts(const arguments& given, const char* init) {
 } // namespace
 
 int main(int argc, char** argv) {
+    const int link = q_worker_link();
     make_room_for_recursion();
     const bool is_client = q_dotz_has_flag(argc, argv, "-conn");
     q_client_task task;
@@ -179,6 +206,7 @@ int main(int argc, char** argv) {
 
     const bool terminal = isatty(STDIN_FILENO);
     handle_signals(terminal);
+    handle_ending();
     if (!q_runtime_create(argc, argv)) {
         q_console_write_err("runtime init failed", true);
         return 1;
@@ -190,6 +218,7 @@ int main(int argc, char** argv) {
 
     set_up_console(given.classic);
     int status = replay_options(given);
+    if (!status) status = prepare_encryption();
     if (!status && given.listen) status = start_listening(given.listen);
     if (status) {
         tal_runtime_set_poll(nullptr);
@@ -214,7 +243,9 @@ int main(int argc, char** argv) {
     } else {
         status = run_scripts(given, init);
     }
-    if (!status && !q_repl_run(terminal, std::move(first_lines))) {
+    if (!status && link >= 0) {
+        if (q_ipc_serve_link(*tal_runtime_get_poll(), link)) tal_runtime_get_poll()->run();
+    } else if (!status && !q_repl_run(terminal, std::move(first_lines))) {
         q_console_write_err("no terminal - running in server-only mode", true);
         if (q_sys_listen_port()) tal_runtime_get_poll()->run();
     }

@@ -15,6 +15,7 @@
 //   Empty lines at its end do not count: they may part the sections of a file.
 // - Behind an error the program writes the calls that led to it. A statement whose expected output shows no such
 //   line ("  [0]  1+`a") is checked without them.
+// - Where the prompt is "t)", statements are talric, and the session is one of the test program `talric`.
 // - A file is one session of `vorlen -q`. It starts in an empty folder of its own, removed afterwards, where
 //   `data` leads to the repository's tests/data.
 // - The session must end with status 0, with no value left alive (the program checks that for TAL_HEAP_CHECK).
@@ -50,6 +51,7 @@ struct step {
 struct transcript {
     std::string preface;
     std::vector<step> steps;
+    bool talric = false;
 };
 
 // Moves the empty lines at the end of `text` to the answer.
@@ -67,7 +69,8 @@ transcript read_transcript(const fs::path& path) {
     std::string line;
     bool in_statement = false;
     for (int number = 1; std::getline(file, line); ++number) {
-        if (line.starts_with("q)")) {
+        if (line.starts_with("t)") && result.steps.empty()) result.talric = true;
+        if (line.starts_with(result.talric ? "t)" : "q)")) {
             result.steps.push_back({.shown = line + "\n", .statement = line.substr(2), .line = number});
             in_statement = true;
         } else if (in_statement && line.starts_with(".)")) {
@@ -87,9 +90,11 @@ std::string marker(size_t i) { return "~~ end of statement " + std::to_string(i)
 
 std::string session_input(const transcript& script) {
     std::string input;
-    for (size_t i = 0; i < script.steps.size(); ++i)
-        input +=
-            script.steps[i].statement + "\n\\\n-1\"" + marker(i) + "\";\n"; // the backslash leaves the debug prompt
+    for (size_t i = 0; i < script.steps.size(); ++i) {
+        input += script.steps[i].statement;
+        if (script.talric) input += "\n(println \"" + marker(i) + "\")\n";
+        else input += "\n\\\n-1\"" + marker(i) + "\";\n"; // the backslash leaves the debug prompt
+    }
     return input;
 }
 
@@ -175,7 +180,10 @@ struct runner {
         options.seconds = seconds;
         options.environment = {"TAL_HEAP_CHECK=1", "TZ=UTC", "LC_ALL=C.UTF-8", "HOME=" + folder, "QINIT", "LINES",
                                "COLUMNS"};
-        const process_outcome outcome = run_process({program.string(), "-q"}, session_input(script), options);
+        const std::vector<std::string> command =
+            script.talric ? std::vector<std::string>{(program.parent_path() / "talric").string(), "--lines"}
+                          : std::vector<std::string>{program.string(), "-q"};
+        const process_outcome outcome = run_process(command, session_input(script), options);
         fs::remove_all(folder, ignored);
 
         const std::string rest = attribute_output(script, outcome.output);
@@ -232,7 +240,7 @@ int main(int count, char** arguments) {
     }
     const fs::path tests = fs::path(REPOSITORY) / "tests";
     run.data = tests / "data";
-    if (places.empty() && fs::exists(tests / "q")) places.push_back(tests / "q");
+    if (places.empty()) places = {tests / "q", tests / "talric"};
 
     const std::vector<fs::path> files = find_transcripts(places);
     std::atomic<size_t> next = 0, failed = 0;

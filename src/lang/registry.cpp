@@ -2,7 +2,10 @@
 // it needs no change here when the function comes.
 #include <string>
 
+#include "lang/environment.h"
+#include "lang/evaluate.h"
 #include "lang/function.h"
+#include "lang/machine.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -35,8 +38,8 @@ enum : uint8_t {
     row(binary, "<=", atomic, 28, tal_lte_fn)                           \
     row(binary, "==", atomic, 25, tal_eq_fn)                            \
     row(binary, "!=", atomic, 26, tal_neq_fn)                           \
-    row(vary, "and", special, 0, tal_and_vary_fn)                       \
-    row(vary, "or", special, 0, tal_or_vary_fn)                         \
+    row(form, "and", special, 0, lowered)                               \
+    row(form, "or", special, 0, lowered)                                \
     row(unary, "not", plain, 12, tal_not_fn)                            \
     row(unary, "neg", atomic, 10, tal_neg_fn)                           \
     row(unary, "round", atomic, 0, tal_round_fn)                        \
@@ -50,11 +53,11 @@ enum : uint8_t {
     row(binary, "top", plain, 0, tal_top_fn)                            \
     row(binary, "bot", plain, 0, tal_bot_fn)                            \
     row(binary, "pearson_corr", aggregate, 0, tal_pearson_corr_fn)      \
-    row(binary, "set", restricted_special, 0, tal_set_fn)               \
-    row(binary, "let", special, 0, tal_let_fn)                          \
-    row(vary, "if", special, 0, tal_cond_fn)                            \
-    row(vary, "do", special, 0, tal_do_fn)                              \
-    row(vary, "fn", special, 0, tal_fn)                                 \
+    row(form2, "set", restricted_special, 0, lowered)                   \
+    row(form2, "let", special, 0, lowered)                              \
+    row(form, "if", special, 0, lowered)                                \
+    row(form, "do", special, 0, lowered)                                \
+    row(form, "fn", special, 0, lowered)                                \
     row(unary, "sum", lazy_aggregate, 0, tal_sum_fn)                    \
     row(unary, "count", lazy_aggregate, 0, tal_count_fn)                \
     row(unary, "avg", lazy_aggregate, 0, tal_avg_fn)                    \
@@ -70,7 +73,7 @@ enum : uint8_t {
     row(unary, "var", aggregate, 0, tal_var_fn)                         \
     row(unary, "var_pop", aggregate, 0, tal_var_pop_fn)                 \
     row(unary, "raise", plain, 0, tal_raise_fn)                         \
-    row(binary, "try", special, 0, tal_try_fn)                          \
+    row(form2, "try", special, 0, lowered)                              \
     row(vary, "map", plain, 0, tal_map_fn)                              \
     row(vary, "pmap", plain, 0, tal_pmap_fn)                            \
     row(vary, "fold", plain, 0, tal_fold_fn)                            \
@@ -120,8 +123,8 @@ enum : uint8_t {
     row(binary, "write", restricted, 0, tal_write_file_fn)              \
     row(unary, "load", restricted, 0, tal_load_file_fn)                 \
     row(unary, "exit", restricted, 0, tal_exit_fn)                      \
-    row(vary, "resolve", special, 0, tal_resolve_fn)                    \
-    row(vary, "timeit", special, 0, tal_timeit_fn)                      \
+    row(form, "resolve", special, 0, lowered)                           \
+    row(form, "timeit", special, 0, lowered)                            \
     row(vary, "enlist", plain, 0, tal_enlist_fn)                        \
     row(binary, "dict", plain, 0, tal_dict_fn)                          \
     row(unary, "nil?", plain, 0, tal_nil_fn)                            \
@@ -141,7 +144,7 @@ enum : uint8_t {
     row(unary, "ser", plain, 0, tal_ser_fn)                             \
     row(unary, "de", plain, 0, tal_de_fn)                               \
     row(unary, "guid", plain, 0, tal_guid_fn)                           \
-    row(vary, "alter", restricted_special, 0, tal_alter_fn)             \
+    row(form, "alter", restricted_special, 0, lowered)                  \
     row(binary, "like", plain, 0, tal_like_fn)                          \
     row(unary, "date", plain, 0, tal_date_clock_fn)                     \
     row(unary, "time", plain, 0, tal_time_clock_fn)                     \
@@ -163,14 +166,14 @@ enum : uint8_t {
     row(vary, ".sys.args", plain, 0, tal_sys_args_fn)                   \
     row(unary, ".os.getenv", restricted, 0, tal_getenv_fn)              \
     row(binary, ".os.setenv", restricted, 0, tal_setenv_fn)             \
-    row(unary, ".fs.size", plain, 0, tal_fs_size_fn)                    \
-    row(unary, ".fs.list", plain, 0, tal_fs_list_fn)                    \
+    row(unary, ".fs.size", restricted, 0, tal_fs_size_fn)               \
+    row(unary, ".fs.list", restricted, 0, tal_fs_list_fn)               \
     row(vary, ".ipc.open", restricted, 0, tal_hopen_fn)                 \
     row(unary, ".ipc.close", restricted, 0, tal_hclose_fn)              \
     row(binary, ".ipc.send", restricted, 0, tal_hsend_fn)               \
     row(binary, ".ipc.post", restricted, 0, tal_hpost_fn)               \
     row(vary, ".ipc.handle", plain, 0, tal_ipc_handle_fn)               \
-    row(vary, "quote", special, 0, tal_quote_fn)                        \
+    row(form, "quote", special, 0, lowered)                             \
     row(vary, "return", plain, 0, tal_return_fn)                        \
     row(unary, "rc", plain, 0, tal_rc_fn)                               \
     row(unary, "diverse", plain, 0, tal_diverse_fn)                     \
@@ -185,7 +188,7 @@ enum : uint8_t {
     row(vary, "fold-right", plain, 0, tal_fold_right_fn)                \
     row(vary, "scan-left", plain, 0, tal_scan_left_fn)                  \
     row(vary, "scan-right", plain, 0, tal_scan_right_fn)                \
-    row(vary, "del", restricted_special, 0, tal_del_fn)                 \
+    row(form, "del", restricted_special, 0, lowered)                    \
     row(vary, ".sys.build", plain, 0, tal_internals_fn)                 \
     row(vary, ".sys.mem", plain, 0, tal_memstat_fn)                     \
     row(vary, "modify", restricted, 0, tal_modify_fn)                   \
@@ -214,7 +217,9 @@ enum : uint8_t {
 #define TAL_DECLARE(arguments, name, flags, opcode, fn) TAL_DECLARE_##arguments(fn)
 #define TAL_DECLARE_unary(fn)                           __attribute__((weak)) ref fn(tal_t* x);
 #define TAL_DECLARE_binary(fn)                          __attribute__((weak)) ref fn(tal_t* x, tal_t* y);
-#define TAL_DECLARE_vary(fn)                            __attribute__((weak)) ref fn(tal_t** args, int64_t n);
+#define TAL_DECLARE_form(fn)
+#define TAL_DECLARE_form2(fn)
+#define TAL_DECLARE_vary(fn) __attribute__((weak)) ref fn(tal_t** args, int64_t n);
 TAL_BUILTINS(TAL_DECLARE)
 
 namespace {
@@ -234,6 +239,11 @@ ref make(const char* name, uint8_t flags, tal_vary_fn fn) {
         name, flags, fn ? fn : [](tal_t**, int64_t) { return later(); });
 }
 
+// Forms are no functions: the code that is made of a text knows them (lower.cpp).
+using tal_form_fn = tal_vary_fn;
+using tal_form2_fn = tal_binary_fn;
+constexpr std::nullptr_t lowered = nullptr;
+
 ref builtins; // a dictionary from name to function object
 
 } // namespace
@@ -251,11 +261,17 @@ tal_err_t tal_lang_init() {
     all = all && add(name, opcode, make(name, flags, static_cast<tal_##arguments##_fn>(fn)));
     TAL_BUILTINS(TAL_ADD)
 #undef TAL_ADD
-    if (!all) tal_lang_destroy();
+    if (all) tal_env_init(builtins);
+    else tal_lang_destroy();
     return all ? TAL_OK : TAL_ERR_OOM;
 }
 
-void tal_lang_destroy() { builtins = ref(); }
+void tal_lang_destroy() {
+    tal_clear_error_trace();
+    tal_env_destroy();
+    spares.free();
+    builtins = ref();
+}
 
 tal_t* tal_lang_builtin(const char* name) {
     return builtins ? tal_dict_probe_sym_borrowed(builtins, tal_sym_find(name)) : nullptr;

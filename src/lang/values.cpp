@@ -6,6 +6,15 @@
 #include "ops/rows/collect.h"
 #include "vec/sym.h"
 
+ref named_values(std::span<named_value> all) {
+    ref names = tal_vec_new(TAL_SYM, int64_t(all.size())), values = tal_list_new(int64_t(all.size()));
+    for (named_value& one : all) {
+        names = tal_vec_push<int64_t>(std::move(names), tal_sym_intern(one.name));
+        values = tal_list_push(std::move(values), std::move(one.value));
+    }
+    return tal_dict_new(std::move(names), std::move(values));
+}
+
 ref tal_type_fn(tal_t* x) { return tal_sym(tal_sym_intern(tal_is_null(x) ? "null" : tal_type_name(x->type))); }
 
 ref tal_enlist_fn(tal_t** args, int64_t n) {

@@ -1,8 +1,10 @@
 // Integers and floats out of text.
 #include "runtime/num.h"
 
+#include <algorithm>
 #include <bit>
 #include <charconv>
+#include <cmath>
 #include <limits>
 
 namespace {
@@ -127,4 +129,57 @@ bool tal_parse_guid(const char* text, size_t n, uint8_t bytes[16]) {
         i += 2;
     }
     return true;
+}
+
+// Moving the digits wanted in front of the point takes one multiplication by an exact power of ten. Its error is so
+// small that only a rest next to a half needs the exact way.
+char* tal_write_f64(char* to, double x, int digits) {
+    constexpr double smallest = 1e-15, largest = 1e22;
+    const double size = std::fabs(x);
+    if (size < 1e15 && size == double(int64_t(size)) && size < powers_of_ten[digits])
+        return std::to_chars(to, to + 24, int64_t(x)).ptr;
+    const auto exactly = [&] { return std::to_chars(to, to + 32, x, std::chars_format::general, digits).ptr; };
+    if (digits > exact_digits || !(size >= smallest && size < largest)) return exactly();
+
+    int exponent = 0; // of the first digit
+    while (exponent < exact_power && size >= powers_of_ten[exponent + 1]) ++exponent;
+    while (exponent <= 0 && exponent > -15 && size * powers_of_ten[-exponent] < 1) --exponent;
+    const int shift = digits - 1 - exponent;
+    if (shift > exact_power) return exactly();
+    const double moved = shift < 0 ? size / powers_of_ten[-shift] : size * powers_of_ten[shift];
+    uint64_t whole = uint64_t(moved);
+    const double rest = moved - double(whole);
+    if (std::fabs(rest - 0.5) <= moved * 0x1p-51) return exactly();
+    whole += rest > 0.5;
+    if (double(whole) >= powers_of_ten[digits]) {
+        whole /= 10;
+        ++exponent;
+    }
+
+    char all[24];
+    const char* end = std::to_chars(all, all + sizeof all, whole).ptr;
+    while (end > all + 1 && end[-1] == '0') --end;
+    const int count = int(end - all);
+    const auto put = [&](const char* from, int n) { to = std::copy_n(from, n, to); };
+    if (x < 0) *to++ = '-';
+    if (exponent < -4 || exponent >= digits) {
+        *to++ = all[0];
+        if (count > 1) *to++ = '.';
+        put(all + 1, count - 1);
+        *to++ = 'e';
+        *to++ = exponent < 0 ? '-' : '+';
+        const int power = std::abs(exponent);
+        *to++ = char('0' + power / 10);
+        *to++ = char('0' + power % 10);
+    } else if (exponent < 0) {
+        put("0.000", 1 - exponent);
+        put(all, count);
+    } else {
+        const int in_front = std::min(count, exponent + 1);
+        put(all, in_front);
+        to = std::fill_n(to, exponent + 1 - in_front, '0');
+        if (count > in_front) *to++ = '.';
+        put(all + in_front, count - in_front);
+    }
+    return to;
 }

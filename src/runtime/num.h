@@ -35,3 +35,7 @@ inline uint32_t tal_parse_8_digits(uint64_t word) {
     word = (word & 0x000000ff000000ff) * 100 + (word >> 16 & 0x000000ff000000ff);
     return uint32_t(word) * 10'000 + uint32_t(word >> 32);
 }
+
+// A finite float with so many significant digits, 1 to 17, as printf's %g writes it: at most 24 characters.
+// Answers where they end.
+char* tal_write_f64(char* to, double x, int digits);

@@ -2,6 +2,9 @@
 #include "runtime/rand.h"
 
 #include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <sys/random.h>
 
 namespace {
 
@@ -30,4 +33,12 @@ uint64_t tal_rand_seed(uint64_t seed) {
     stream_epoch = ++seed_epoch;
     stream = {.state = (unsigned __int128)seed + 1, .increment = 1};
     return stream.next();
+}
+
+void tal_rand_system(void* bytes, size_t n) {
+    for (size_t done = 0; done < n;) {
+        const ssize_t got = getrandom(static_cast<char*>(bytes) + done, n - done, 0);
+        if (got > 0) done += size_t(got);
+        else if (errno != EINTR) abort(); // every Linux that we run on has it
+    }
 }

@@ -1,6 +1,7 @@
 // Random numbers: one seed for the process, a stream of its own for every thread.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 // A 128-bit linear congruential state with a permuted output (PCG64 DXSM).
@@ -33,3 +34,6 @@ uint64_t tal_rand_seed(uint64_t seed);
 
 inline uint64_t tal_rand_u64() { return tal_rand().next(); }
 inline uint64_t tal_rand_below(uint64_t n) { return tal_rand().below(n); }
+
+// From the system's own source, which nobody can foresee: for keys, masks and nonces.
+void tal_rand_system(void* bytes, size_t n);

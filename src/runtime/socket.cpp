@@ -1,5 +1,6 @@
 #include "runtime/socket.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
 #include <fcntl.h>
@@ -13,6 +14,9 @@
 #include <unistd.h>
 #include <unordered_map>
 
+#include "runtime/interrupt.h"
+#include "runtime/timer.h"
+
 namespace {
 
 constexpr int stalled_ms = 30'000;
@@ -21,6 +25,15 @@ std::unordered_map<int, tal_sock_io_t> overlays;
 
 int set_option(int socket, int level, int name, int value) {
     return setsockopt(socket, level, name, &value, sizeof value);
+}
+
+// A peer that vanished, its machine or the way to it gone, is noticed after some two minutes.
+void look_after(int socket) {
+    set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
+    set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, 15);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, 4);
 }
 
 // Closes and keeps the errno of what went wrong.
@@ -39,30 +52,33 @@ int wait_for(int socket, short events, int timeout_ms) {
     }
 }
 
-int connect_in_time(int socket, const addrinfo& to, int timeout_ms) {
-    if (timeout_ms < 1) return connect(socket, to.ai_addr, to.ai_addrlen);
+// Ready by then? Ctrl-C ends the wait: a moment is how long it may go unnoticed.
+bool wait_until(int socket, short events, int64_t deadline) {
+    constexpr int moment_ms = 100;
+    for (;;) {
+        const int64_t left = deadline - tal_time_now_ms();
+        errno = tal_interrupted() ? EINTR : ETIMEDOUT;
+        if (left <= 0 || tal_interrupted()) return false;
+        const int ready = wait_for(socket, events, int(std::min<int64_t>(left, moment_ms)));
+        if (ready) return ready > 0;
+    }
+}
+
+int connect_by(int socket, const addrinfo& to, int64_t deadline) {
     const int flags = fcntl(socket, F_GETFL);
     fcntl(socket, F_SETFL, flags | O_NONBLOCK);
     if (connect(socket, to.ai_addr, to.ai_addrlen) != 0) {
-        if (errno != EINPROGRESS) return -1;
-        if (wait_for(socket, POLLOUT, timeout_ms) < 1) {
-            errno = ETIMEDOUT;
-            return -1;
-        }
+        if (errno != EINPROGRESS || !wait_until(socket, POLLOUT, deadline)) return -1;
         int error = 0;
         socklen_t size = sizeof error;
         getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size);
-        if (error) {
-            errno = error;
-            return -1;
-        }
+        errno = error;
+        if (error) return -1;
     }
-    fcntl(socket, F_SETFL, flags);
-    return tal_sock_set_timeout(socket, timeout_ms);
+    return fcntl(socket, F_SETFL, flags);
 }
 
 int64_t receive(int socket, void* buffer, size_t n, int flags) {
-    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->recv(io->ctx, buffer, n);
     ssize_t got;
     do got = recv(socket, buffer, n, flags);
     while (got < 0 && errno == EINTR);
@@ -131,18 +147,20 @@ int tal_sock_accept(int listener) {
     int s;
     do s = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
     while (s < 0 && errno == EINTR);
-    if (s >= 0) set_option(s, IPPROTO_TCP, TCP_NODELAY, 1);
+    if (s >= 0) look_after(s);
     return s;
 }
 
 int tal_sock_connect(const char* host, uint16_t port, int timeout_ms) {
+    const int64_t deadline = timeout_ms < 1 ? INT64_MAX : tal_time_now_ms() + timeout_ms; // for all its addresses
     const found_addresses found = resolve(host, std::to_string(port).c_str(), AF_UNSPEC);
     errno = EHOSTUNREACH;
     for (const addrinfo* to = found.get(); to; to = to->ai_next) {
         const int s = socket(to->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
         if (s < 0) continue;
-        if (connect_in_time(s, *to, timeout_ms) == 0) {
-            set_option(s, IPPROTO_TCP, TCP_NODELAY, 1);
+        if (connect_by(s, *to, deadline) == 0) {
+            look_after(s);
+            tal_sock_set_timeout(s, timeout_ms);
             return s;
         }
         give_up(s);
@@ -168,13 +186,12 @@ int tal_sock_renumber(int descriptor) {
 int tal_sock_pair(int sockets[2]) { return socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets); }
 
 int64_t tal_sock_send(int socket, const void* buffer, size_t n) {
-    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->send(io->ctx, buffer, n);
     for (size_t sent = 0; sent < n;) {
         const int64_t now = tal_sock_send_some(socket, static_cast<const char*>(buffer) + sent, n - sent);
         if (now >= 0) {
             sent += size_t(now);
         } else if (errno == EAGAIN) {
-            const int ready = wait_for(socket, POLLOUT, stalled_ms);
+            const int ready = tal_sock_wait_writable(socket, stalled_ms);
             if (ready == 0) errno = ETIMEDOUT;
             if (ready < 1) return -1;
         } else {
@@ -185,25 +202,51 @@ int64_t tal_sock_send(int socket, const void* buffer, size_t n) {
 }
 
 int64_t tal_sock_send_some(int socket, const void* buffer, size_t n) {
-    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->send(io->ctx, buffer, n);
+    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->send(*io, buffer, n);
     ssize_t sent;
     do sent = send(socket, buffer, n, MSG_NOSIGNAL | MSG_DONTWAIT);
     while (sent < 0 && errno == EINTR);
     return sent;
 }
 
-int64_t tal_sock_recv(int socket, void* buffer, size_t n) { return receive(socket, buffer, n, 0); }
-int64_t tal_sock_recv_some(int socket, void* buffer, size_t n) { return receive(socket, buffer, n, MSG_DONTWAIT); }
-
-int64_t tal_sock_peek(int socket, void* buffer, size_t n) {
-    ssize_t got;
-    do got = recv(socket, buffer, n, MSG_PEEK);
-    while (got < 0 && errno == EINTR);
-    return got;
+int64_t tal_sock_recv(int socket, void* buffer, size_t n) {
+    tal_sock_io_t* io = tal_sock_io(socket);
+    if (!io) return receive(socket, buffer, n, 0);
+    for (;;) {
+        const int64_t got = io->recv(*io, buffer, n);
+        if (got >= 0 || errno != EAGAIN) return got;
+        const int ready = tal_sock_wait_readable(socket, io->timeout ? io->timeout : -1);
+        if (ready == 0) errno = EAGAIN;
+        if (ready < 1) return -1;
+    }
 }
 
-int tal_sock_wait_readable(int socket, int timeout_ms) { return wait_for(socket, POLLIN, timeout_ms); }
-int tal_sock_wait_writable(int socket, int timeout_ms) { return wait_for(socket, POLLOUT, timeout_ms); }
+int64_t tal_sock_recv_some(int socket, void* buffer, size_t n) {
+    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->recv(*io, buffer, n);
+    return receive(socket, buffer, n, MSG_DONTWAIT);
+}
+
+int64_t tal_sock_peek(int socket, void* buffer, size_t n) {
+    return receive(socket, buffer, n, MSG_PEEK | MSG_DONTWAIT);
+}
+
+int tal_sock_wait_readable(int socket, int timeout_ms) {
+    tal_sock_io_t* io = tal_sock_io(socket);
+    if (io && io->more) return 1;
+    return wait_for(socket, io && io->recv_must_write ? POLLOUT : POLLIN, timeout_ms);
+}
+
+int tal_sock_wait_writable(int socket, int timeout_ms) {
+    const tal_sock_io_t* io = tal_sock_io(socket);
+    return wait_for(socket, io && io->send_must_read ? POLLIN : POLLOUT, timeout_ms);
+}
+
+bool tal_sock_end(int socket) {
+    tal_sock_io_t* io = tal_sock_io(socket);
+    if (io && !io->end(*io)) return false;
+    shutdown(socket, SHUT_WR);
+    return true;
+}
 
 int tal_sock_set_timeout(int socket, int ms) {
     if (ms < 0) ms = 0;
@@ -235,7 +278,7 @@ int tal_sock_io_attach(int socket, const tal_sock_io_t& io) {
     if (socket < 0 || !io.ctx) return -1;
     tal_sock_io_detach(socket);
     overlays[socket] = io;
-    return 0;
+    return tal_sock_set_nonblocking(socket);
 }
 
 void tal_sock_io_detach(int socket) {

@@ -21,25 +21,30 @@ int tal_sock_pair(int sockets[2]);
 // Sends everything, or fails: also with ETIMEDOUT when the other side took nothing for half a minute.
 int64_t tal_sock_send(int socket, const void* buffer, size_t n);
 int64_t tal_sock_send_some(int socket, const void* buffer, size_t n); // without waiting; EAGAIN when nothing went
-int64_t tal_sock_recv(int socket, void* buffer, size_t n);
-int64_t tal_sock_recv_some(int socket, void* buffer, size_t n); // what is there; EAGAIN when nothing is
-int64_t tal_sock_peek(int socket, void* buffer, size_t n);
-int tal_sock_wait_readable(int socket, int timeout_ms); // 1 ready, 0 not in time, -1
+int64_t tal_sock_recv(int socket, void* buffer, size_t n);            // waits, at most as long as the time-out says
+int64_t tal_sock_recv_some(int socket, void* buffer, size_t n);       // what is there; EAGAIN when nothing is
+int64_t tal_sock_peek(int socket, void* buffer, size_t n);            // without waiting
+int tal_sock_wait_readable(int socket, int timeout_ms);               // 1 ready, 0 not in time, -1
 int tal_sock_wait_writable(int socket, int timeout_ms);
+bool tal_sock_end(int socket); // nothing more will be sent; false when the other side cannot be told yet
 
 int tal_sock_set_timeout(int socket, int ms); // 0: none
 int tal_sock_set_nonblocking(int socket);
 bool tal_sock_is_loopback(int socket); // the peer is on this machine
 void tal_sock_close(int socket);       // its overlay too
 
+// An overlay never waits. It fails with EAGAIN instead; what the socket must be ready for by then is usually clear,
+// but encryption may have to write before it can go on reading, and read before it can write.
 struct tal_sock_io_t {
     void* ctx = nullptr;
-    int64_t (*send)(void* ctx, const void* buffer, size_t n) = nullptr;
-    int64_t (*recv)(void* ctx, void* buffer, size_t n) = nullptr;
+    int64_t (*send)(tal_sock_io_t& io, const void* buffer, size_t n) = nullptr;
+    int64_t (*recv)(tal_sock_io_t& io, void* buffer, size_t n) = nullptr;
+    bool (*end)(tal_sock_io_t& io) = nullptr; // says goodbye; false when it has to be called again
     void (*close)(void* ctx) = nullptr;
-    int64_t (*pending)(void* ctx) = nullptr; // bytes already taken from the socket and not yet read
+    bool more = false; // it may hold bytes that were not asked for yet, although nothing new arrives at the socket
+    bool recv_must_write = false, send_must_read = false; // why the last call of its kind could not go on
     int timeout = 0;
 };
-int tal_sock_io_attach(int socket, const tal_sock_io_t& io);
+int tal_sock_io_attach(int socket, const tal_sock_io_t& io); // from now on the socket does not block
 void tal_sock_io_detach(int socket);
 tal_sock_io_t* tal_sock_io(int socket); // null without an overlay

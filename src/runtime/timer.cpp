@@ -1,5 +1,6 @@
 #include "runtime/timer.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "runtime/os.h"
@@ -28,6 +29,10 @@ bool tal_timers_t::remove(int64_t id) {
 }
 
 int64_t tal_timers_t::next_deadline_ms() const { return timers.empty() ? INT64_MAX : timers.begin()->first.due; }
+
+bool tal_timers_t::any_will_end() const {
+    return std::any_of(timers.begin(), timers.end(), [](const auto& entry) { return entry.second.repeats > 0; });
+}
 
 void tal_timers_t::fire_expired() {
     const int64_t now = tal_time_now_ms();

@@ -15,6 +15,7 @@ public:
     bool remove(int64_t id); // also from within the timer's own function
 
     int64_t next_deadline_ms() const; // the largest number without timers
+    bool any_will_end() const;        // fires only so many times
 
     // Calls each timer that is due once, in order; one that fell behind is due again at once, so the
     // loop serves everything else between its missed ticks.

@@ -76,6 +76,20 @@ TEST(num, floats_are_rounded_correctly) {
     }
 }
 
+TEST(num, floats_are_written_as_printf_does) {
+    std::mt19937_64 random(2);
+    for (int i = 0; i < 100'000; ++i) {
+        const int digits = 1 + i % 17, power = int(random() % 40) - 20;
+        double x = double(int64_t(random()) >> (random() % 60)) * std::pow(10, power);
+        if (i % 3 == 0) x = std::round(x) + 0.5; // ties
+        if (x == 0) continue;
+        char expected[64], got[64];
+        snprintf(expected, sizeof expected, "%.*g", digits, x);
+        *tal_write_f64(got, x, digits) = 0;
+        ASSERT_STREQ(got, expected) << digits;
+    }
+}
+
 TEST(num, hexadecimal) {
     uint64_t value = 7;
     EXPECT_EQ(tal_parse_u64_hex("g", 1, &value), 0u);

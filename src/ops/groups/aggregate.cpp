@@ -30,6 +30,18 @@ bool needs_values(const aggregate& a) {
     }
 }
 
+// A column of an aggregate at rows of the table, or the items that are computed for them.
+class item_source {
+public:
+    explicit item_source(const expression* e) : program(e) {}
+    ref at(const aggregate& a, const row_set& rows) const {
+        return a.step >= 0 ? evaluate(*program, a.step, rows) : rows.column(a.column);
+    }
+
+private:
+    const expression* program;
+};
+
 // Whether the plan counts the values, so that a group without any can be told.
 bool may_lack_values(const aggregate& a, null_rule nulls) {
     bool asks = a.op == agg::min || a.op == agg::max || a.op == agg::prd;
@@ -39,22 +51,23 @@ bool may_lack_values(const aggregate& a, null_rule nulls) {
 void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     tal_t* x = a.column;
     if (needs_values(a)) return;
-    if (may_lack_values(a, nulls)) plan.need(fold::values, x);
+    auto need = [&](fold what) { plan.need(what, x, a.step); };
+    if (may_lack_values(a, nulls)) need(fold::values);
     switch (a.op) {
     case agg::count: break;
-    case agg::first: plan.need(fold::first, x); break;
+    case agg::first: need(fold::first); break;
     case agg::last:
-    case agg::last_row: plan.need(fold::last, x); break;
-    case agg::min: plan.need(fold::least, x); break;
-    case agg::max: plan.need(fold::greatest, x); break;
-    case agg::prd: plan.need(fold::product, x); break;
+    case agg::last_row: need(fold::last); break;
+    case agg::min: need(fold::least); break;
+    case agg::max: need(fold::greatest); break;
+    case agg::prd: need(fold::product); break;
     case agg::sum:
     case agg::avg: {
         bool real = x->type == TAL_F32 || x->type == TAL_F64 || x->type == TAL_DATETIME;
-        if (real) plan.need(fold::real, x);
-        else if (a.op == agg::avg && tal_width(x) == 8) plan.need(fold::wide, x);
-        else if (plan.find(fold::wide, x) < 0) plan.need(fold::whole, x);
-        if (a.op == agg::avg && tal_may_have_nulls(x)) plan.need(fold::values, x);
+        if (real) need(fold::real);
+        else if (a.op == agg::avg && tal_width(x) == 8) need(fold::wide);
+        else if (plan.find(fold::wide, x) < 0) need(fold::whole);
+        if (a.op == agg::avg && tal_may_have_nulls(x)) need(fold::values);
         break;
     }
     default: break;
@@ -64,7 +77,8 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
 // The results of one aggregate, group by group.
 class result_column {
 public:
-    result_column(const fold_plan& p, const found_groups& g, null_rule n) : plan(p), groups(g), nulls(n) {}
+    result_column(const fold_plan& p, const found_groups& g, const item_source& i, null_rule n)
+        : plan(p), groups(g), source(i), nulls(n) {}
 
     ref make(const aggregate& a, const row_set& rows) const {
         tal_t* x = a.column;
@@ -83,7 +97,8 @@ public:
                 row = gather(listed, tal_data<int64_t>(row), groups.count);
                 if (row.failed()) return row;
             }
-            return a.op == agg::last_row ? std::move(row) : gather(x, tal_data<int64_t>(row), groups.count);
+            return a.op == agg::last_row ? std::move(row)
+                                         : source.at(a, row_set::list(std::move(row), rows.table_rows()));
         }
         case agg::min:
         case agg::max: {
@@ -173,6 +188,7 @@ private:
 
     const fold_plan& plan;
     const found_groups& groups;
+    const item_source& source;
     const null_rule nulls;
 };
 
@@ -189,25 +205,22 @@ struct laid_out {
     ref items;
 };
 
-std::optional<ref> from_values(const aggregate& a, const row_set& rows, const row_groups& numbers, null_rule nulls,
-                               laid_out& last) {
+std::optional<ref> from_values(const aggregate& a, const item_source& source, const row_set& rows,
+                               const row_groups& numbers, null_rule nulls, laid_out& last) {
     if (a.op == agg::distinct) {
-        ref column = rows.column(a.column);
+        ref column = source.at(a, rows);
         return column.failed() ? std::move(column)
                                : distinct_in_groups(column, numbers.group, numbers.count, nulls == null_rule::word);
     }
-    auto in_groups = [&](tal_t* x) {
-        ref column = rows.column(x);
-        return column.failed() ? std::move(column) : arrange(column, numbers);
-    };
-    if (last.column != a.column) last = {a.column, in_groups(a.column)};
+    auto in_groups = [&](const ref& column) { return column.failed() ? column.share() : arrange(column, numbers); };
+    if (last.column != a.column) last = {a.column, in_groups(source.at(a, rows))};
     const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
     if (reorders) last.column = nullptr;
     ref arranged = reorders ? std::move(last.items) : last.items.share();
     if (arranged.failed()) return arranged;
     switch (a.op) {
     case agg::cor: {
-        ref left = in_groups(a.other);
+        ref left = in_groups(rows.column(a.other));
         if (left.failed()) return left;
         return values_by_group(tal_pearson_corr_fn, left, arranged, numbers);
     }
@@ -250,7 +263,7 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
 }
 
 std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count,
-                                const row_set& rows, null_rule nulls) {
+                                const row_set& rows, null_rule nulls, const expression* computed) {
     if (count > aggregate_limit) return std::nullopt;
     fold_plan plan;
     for (int k = 0; k < count; ++k) {
@@ -261,7 +274,7 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     key_codes keys;
     found_groups groups;
     tal_err_t status = keys.open(key_columns, key_count, rows);
-    if (!status) status = find_groups(keys, key_count, plan, rows, &groups);
+    if (!status) status = find_groups(keys, key_count, plan, rows, computed, &groups);
     if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt; // keys that do not fit into a number
     if (status) return failure(status);
 
@@ -271,20 +284,21 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         if (column.failed()) return column;
         out = tal_list_push(std::move(out), std::move(column));
     }
-    result_column results(plan, groups, nulls);
+    const item_source source(computed);
+    result_column results(plan, groups, source, nulls);
     row_groups numbers;
     laid_out last;
     for (int k = 0; k < count && !out.failed(); ++k) {
         const aggregate& a = wanted[k];
         std::optional<ref> column;
-        if (a.op == agg::distinct && (nulls == null_rule::word || !tal_may_have_nulls(a.column))) {
+        if (a.op == agg::distinct && a.step < 0 && (nulls == null_rule::word || !tal_may_have_nulls(a.column))) {
             column = distinct_by_group(keys, groups, a.column, rows);
         }
         if (!column && needs_values(a)) {
             if (!numbers.group) {
                 if (failure problem = number_rows(keys, groups, rows, &numbers)) return problem;
             }
-            column = from_values(a, rows, numbers, nulls, last);
+            column = from_values(a, source, rows, numbers, nulls, last);
         } else if (!column) {
             column = results.make(a, rows);
         }

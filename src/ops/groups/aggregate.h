@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "ops/rows/row_set.h"
+#include "ops/expression/expression.h"
 
 inline constexpr int aggregate_limit = 16;
 
@@ -33,6 +33,9 @@ struct aggregate {
     tal_t* column;          // borrowed; none for `count` and `last_row`, the number of the last row
     int64_t k = 1;          // how many values `top` and `bot` keep; they answer a vector for each group
     tal_t* other = nullptr; // borrowed: the other side of `cor`
+    // Where a step of an expression computes the items, it is this one, and the column a vector without items that
+    // says how they are.
+    int step = expression::refused;
 };
 
 // What becomes of nulls. The words count them among the distinct values, and answer an infinity or 1 where
@@ -45,4 +48,5 @@ bool aggregate_admits(const aggregate& wanted, null_rule nulls = null_rule::word
 // A list of columns, the keys' first, then one for each aggregate; groups in ascending order of their keys.
 // Without keys all rows are one group. Nothing when a key or an aggregate is not admitted.
 std::optional<ref> aggregate_by(tal_t* const* keys, int key_count, const aggregate* wanted, int count,
-                                const row_set& rows, null_rule nulls = null_rule::word);
+                                const row_set& rows, null_rule nulls = null_rule::word,
+                                const expression* computed = nullptr);

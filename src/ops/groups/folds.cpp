@@ -2,9 +2,11 @@
 
 #include <cstring>
 
+#include "ops/totals/block_totals.h"
+
 namespace {
 
-// A fold is a state, what it is for no row, how an item enters it, and how two meet.
+// A fold is a state, what it is for no row, how an item enters it, how many enter it at once, and how two meet.
 template <class Count>
 struct count_rows {
     using state = Count;
@@ -13,12 +15,17 @@ struct count_rows {
     static void add(state& s, Item) {
         ++s;
     }
+    static void total(state& s, const char*, int64_t n) { s += n; }
     static void merge(state& s, const state& other) { s += other; }
 };
 
 template <class T>
 struct count_values : count_rows<int64_t> {
-    static void add(int64_t& s, typename T::item x) { s += !T::is_null(x); }
+    using item = typename T::item;
+    static void add(int64_t& s, item x) { s += !T::is_null(x); }
+    static void total(int64_t& s, const item* x, int64_t n) {
+        for (int64_t i = 0; i < n; ++i) s += !T::is_null(x[i]);
+    }
 };
 
 template <class T, class State>
@@ -26,6 +33,7 @@ struct add_whole {
     using state = State;
     static constexpr state none() { return 0; }
     static void add(state& s, typename T::item x) { s += T::is_null(x) ? 0 : state(int64_t(x)); }
+    static void total(state& s, const typename T::item* x, int64_t n) { s += state(sum_whole<T, true>(x, n).exact()); }
     static void merge(state& s, const state& other) { s += other; }
 };
 
@@ -34,6 +42,9 @@ struct multiply_whole {
     using state = uint64_t;
     static constexpr state none() { return 1; }
     static void add(state& s, typename T::item x) { s *= T::is_null(x) ? 1 : state(int64_t(x)); }
+    static void total(state& s, const typename T::item* x, int64_t n) {
+        for (int64_t i = 0; i < n; ++i) add(s, x[i]);
+    }
     static void merge(state& s, const state& other) { s *= other; }
 };
 
@@ -42,6 +53,7 @@ struct add_real {
     using state = real_total;
     static constexpr state none() { return {}; }
     static void add(state& s, typename T::item x) { s.add(x == x ? x : 0); }
+    static void total(state& s, const typename T::item* x, int64_t n) { s.merge(sum_real<T, true>(x, n).total); }
     static void merge(state& s, const state& other) { s.merge(other); }
 };
 
@@ -59,6 +71,7 @@ struct extreme {
         if constexpr (Least && !T::is_float && T::has_null) s = T::is_null(x) || x >= s ? s : x;
         else s = (Least ? x < s : x > s) ? x : s;
     }
+    static void total(state& s, const item* x, int64_t n) { merge(s, state(find_extreme<T, Least, true>(x, n).value)); }
     static void merge(state& s, const state& other) { s = (Least ? other < s : other > s) ? other : s; }
 };
 
@@ -75,6 +88,9 @@ fold_plan::step make_step(fold what, int input) {
                     if constexpr (std::is_same_v<Item, char>) Fold::add(s[group[i]], 0);
                     else Fold::add(s[group[i]], x[i]);
                 }
+            },
+            [](void* one, const void* items, int64_t n) {
+                Fold::total(*static_cast<state*>(one), static_cast<const Item*>(items), n);
             },
             [](void* states, int64_t from, int64_t to) {
                 auto* s = static_cast<state*>(states);
@@ -130,7 +146,7 @@ int fold_plan::find(fold what, const tal_t* column) const {
     return -1;
 }
 
-int fold_plan::need(fold what, tal_t* column) {
+int fold_plan::need(fold what, tal_t* column, int by) {
     int k = find(what, column);
     if (k >= 0) return k;
     int input = -1;
@@ -139,7 +155,10 @@ int fold_plan::need(fold what, tal_t* column) {
     } else if (what != fold::rows) {
         for (input = 0; input < input_count && inputs[input] != column; ++input) {
         }
-        if (input == input_count) inputs[input_count++] = column;
+        if (input == input_count) {
+            computed[input_count] = by;
+            inputs[input_count++] = column;
+        }
     }
     steps[step_count] = choose_step(what, input, column);
     state_bytes += steps[step_count].width;
@@ -175,6 +194,13 @@ void fold_states::update(const uint32_t* group, const void* const* items, const 
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
         s.update(state[k].get(), group, s.input < 0 ? row_numbers : items[s.input], n);
+    }
+}
+
+void fold_states::total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t n) {
+    for (int k = 0; k < plan->step_count; ++k) {
+        const fold_plan::step& s = plan->steps[k];
+        s.total(state[k].get() + group * int64_t(s.width), s.input < 0 ? row_numbers : items[s.input], n);
     }
 }
 

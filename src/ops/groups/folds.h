@@ -26,18 +26,20 @@ struct fold_plan {
         int input;     // -1 for none, or for row numbers
         uint8_t width; // bytes of a state
         void (*update)(void* states, const uint32_t* group, const void* items, int64_t n);
+        void (*total)(void* state, const void* items, int64_t n); // rows that are all of one group
         void (*clear)(void* states, int64_t from, int64_t to);
         void (*merge)(void* into, const void* from, const uint32_t* group, int64_t n); // state i into state group[i]
     };
     static constexpr int most = 3 * aggregate_limit + 1;
 
-    fold_plan() { need(fold::rows, nullptr); } // always the first step
-    int need(fold what, tal_t* column);        // the step's number
+    fold_plan() { need(fold::rows, nullptr); }                              // always the first step
+    int need(fold what, tal_t* column, int computed = expression::refused); // the step's number
     int find(fold what, const tal_t* column) const;
 
     step steps[most];
     int step_count = 0;
     tal_t* inputs[aggregate_limit]; // borrowed
+    int computed[aggregate_limit];  // by a step of an expression, where there is one
     int input_count = 0;
     bool row_numbers = false; // a step asks for them
     int state_bytes = 0;      // of one group
@@ -50,6 +52,7 @@ public:
     bool grow(int64_t capacity);
     void clear(int64_t from, int64_t to);
     void update(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
+    void total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t n);
     void merge(const fold_states& other, const uint32_t* group, int64_t n);
 
     int64_t capacity() const { return room; }

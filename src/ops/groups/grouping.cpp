@@ -34,12 +34,18 @@ enum class outcome : uint8_t { ok, outside, oom, cancel, limit };
 
 class grouping {
 public:
-    grouping(const key_codes& k, const fold_plan& p, const row_set& r) : keys(k), plan(p), rows(r) {}
+    grouping(const key_codes& k, const fold_plan& p, const row_set& r, const expression* e)
+        : keys(k), plan(p), rows(r), program(e), runs(tal_pool_threads()) {
+        for (int i = 0; i < plan.input_count; ++i) {
+            if (plan.computed[i] >= 0) wanted.push_back(plan.computed[i]);
+        }
+    }
 
     outcome run(found_groups* out) {
         uint64_t range = keys.range();
         int64_t n = rows.extent();
         if (n >= int64_t(UINT32_MAX)) return outcome::limit;
+        if (keys.none()) return as_one(out);
         if (range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n))) return by_code(out);
         if (has_few_codes()) return by_table(out);
         return range && range <= 4 * uint64_t(n) ? by_code_in_parts(out) : by_table_in_parts(out);
@@ -55,14 +61,22 @@ private:
         buffer<char> scratch;
     };
 
-    bool read(input_block& b, int64_t at, int64_t end) const {
+    bool read(uint32_t worker, input_block& b, int64_t at, int64_t end) {
         b.rows = rows.block(at, end, b.row_scratch);
+        expression_run& run = runs[worker];
+        if (!wanted.empty()) {
+            if (!run.is_open() && !run.open(*program, wanted.data(), int(wanted.size()))) return false;
+            run.begin(b.rows);
+        }
         if (b.rows.rows && plan.input_count && !b.scratch) {
             b.scratch = buffer<char>(plan.input_count * block_rows * 8);
             if (!b.scratch) return false;
         }
         for (int k = 0; k < plan.input_count; ++k) {
-            b.items[k] = block_items(plan.inputs[k], b.rows, b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);
+            b.items[k] = plan.computed[k] >= 0 ? run.items(plan.computed[k])
+                                               : block_items(plan.inputs[k], b.rows,
+                                                             b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);
+            if (!b.items[k]) return false;
         }
         if (plan.row_numbers) {
             if (rows.ascending() && b.rows.rows) {
@@ -77,19 +91,41 @@ private:
 
     // work(worker, block) for all blocks that have rows; it answers whether to go on.
     template <class F>
-    outcome each_block(F&& work) const {
+    outcome each_block(F&& work) {
         std::atomic<outcome> result = outcome::ok;
         bool ran = parallel_range(rows.extent(), [&](uint32_t worker, int64_t start, int64_t end) {
             if (result.load(std::memory_order_relaxed) != outcome::ok) return;
             input_block b;
             for (int64_t at = start; at < end; at += block_rows) {
-                if (!read(b, at, end)) return result.store(outcome::oom, std::memory_order_relaxed);
+                if (!read(worker, b, at, end)) return result.store(outcome::oom, std::memory_order_relaxed);
                 if (!b.rows.n) continue; // states are opened for rows only
                 outcome o = work(worker, b);
                 if (o != outcome::ok) return result.store(o, std::memory_order_relaxed);
             }
         });
         return ran ? result.load() : outcome::cancel;
+    }
+
+    // All rows are one group.
+    outcome as_one(found_groups* out) {
+        std::vector<fold_states> own(tal_pool_threads());
+        outcome o = each_block([&](uint32_t worker, const input_block& b) {
+            fold_states& s = own[worker];
+            if (!s.capacity()) {
+                if (!s.open(plan, 1)) return outcome::oom;
+                s.clear(0, 1);
+            }
+            s.total(0, b.items, b.row_numbers, b.rows.n);
+            return outcome::ok;
+        });
+        if (o != outcome::ok) return o;
+        if (!out->states.open(plan, 1)) return outcome::oom;
+        out->states.clear(0, 1);
+        const uint32_t only = 0;
+        for (const fold_states& s : own) {
+            if (s.capacity()) out->states.merge(s, &only, 1);
+        }
+        return occupied(out, 1);
     }
 
     outcome by_code(found_groups* out) {
@@ -268,13 +304,13 @@ private:
             out->row_numbers = buffer<int64_t>(n);
             if (!out->row_numbers) return outcome::oom;
         }
-        ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
+        ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
             int64_t* next = &place[c * parts];
             input_block b;
             Code code[block_rows];
             uint32_t to[block_rows];
             for (int64_t at = c * chunk, end = std::min(extent, at + chunk); at < end; at += block_rows) {
-                if (!read(b, at, end)) return result.store(outcome::oom, std::memory_order_relaxed);
+                if (!read(worker, b, at, end)) return result.store(outcome::oom, std::memory_order_relaxed);
                 int64_t m = b.rows.n;
                 keys.codes(b.rows, code);
                 for (int64_t i = 0; i < m; ++i) to[i] = uint32_t(next[part_of(code[i])]++);
@@ -437,6 +473,9 @@ private:
     const key_codes& keys;
     const fold_plan& plan;
     const row_set& rows;
+    const expression* program;
+    std::vector<int> wanted; // steps of it
+    std::vector<expression_run> runs;
 };
 
 // Puts the groups into the order of their keys.
@@ -474,8 +513,9 @@ tal_err_t sort_groups(found_groups& groups, const key_codes& keys, int key_count
 
 } // namespace
 
-tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, const row_set& rows, found_groups* out) {
-    grouping way(keys, plan, rows);
+tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, const row_set& rows,
+                      const expression* computed, found_groups* out) {
+    grouping way(keys, plan, rows, computed);
     outcome o = way.run(out);
     if (o == outcome::outside) {
         if (tal_err_t status = keys.measure()) return status;

@@ -15,4 +15,5 @@ struct found_groups {
 };
 
 // TAL_ERR_TYPE stands for what another way has to do. With a key_count of -1 the order does not matter.
-tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, const row_set& rows, found_groups* out);
+tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, const row_set& rows,
+                      const expression* computed, found_groups* out);

@@ -5,24 +5,24 @@
 #include "ops/rows/column.h"
 
 bool value_range::describes(const condition& c) {
+    if (c.how == condition::in || c.how == condition::other) return false;
     const int8_t column = c.column->type, value = int8_t(std::abs(c.value->type));
+    if (c.highest && c.highest->type != c.value->type) return false;
     // Chars sort as bytes, but compare with a blank below all others; symbols compare by their texts.
-    if (c.how == condition::in || column == TAL_CHARV || column == TAL_SYM) return false;
+    if (column == TAL_CHARV || column == TAL_SYM) return false;
     // Values of two kinds of time may be compared by a part of them only.
     auto is_number = [](int8_t type) { return type >= TAL_I16 && type <= TAL_F64; };
     return column == value || (is_number(column) && is_number(value));
 }
 
-bool value_range::open(const condition& c) {
+void value_range::open(const condition& c) {
     const bool within = c.how == condition::within, equal = !within && (c.op == tal_op::eq || c.op == tal_op::ne);
     const bool both = within || equal;
     column = c.column;
     outside = !within && c.op == tal_op::ne;
-    if (both || c.op == tal_op::ge || c.op == tal_op::gt)
-        above = {both ? tal_op::ge : c.op, within ? collection_elem(c.value, 0) : c.value.share()};
+    if (both || c.op == tal_op::ge || c.op == tal_op::gt) above = {both ? tal_op::ge : c.op, c.value};
     if (both || c.op == tal_op::le || c.op == tal_op::lt)
-        below = {both ? tal_op::le : c.op, within ? collection_elem(c.value, 1) : c.value.share()};
-    return !above.value.failed() && !below.value.failed();
+        below = {both ? tal_op::le : c.op, within ? c.highest : c.value};
 }
 
 std::pair<int64_t, int64_t> value_range::between(const int64_t* order, int64_t start, int64_t end) const {

@@ -4,7 +4,7 @@
 
 #include <utility>
 
-#include "ops/index/filter.h"
+#include "ops/index/condition.h"
 #include "ops/items/kernels.h"
 
 class value_range {
@@ -12,7 +12,7 @@ public:
     // Whether the condition accepts such a stretch, among values in the order in which a column is sorted; or, for
     // "not equal", everything outside of it.
     static bool describes(const condition& c);
-    bool open(const condition& c); // false without memory
+    void open(const condition& c);
 
     // Of the places start ... end - 1, where items ascend, the two between which the condition is met. Not for "not
     // equal". The item of a place is the one at that row, or at the row that `order` has there.
@@ -25,7 +25,7 @@ public:
 private:
     struct end_test {
         tal_op op;
-        ref value; // none: that end is open
+        const tal_t* value = nullptr; // none: that end is open
     };
     binary_kernel kernel(const end_test& end) const { return {end.op, operand::of(column), operand::of(end.value)}; }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <charconv>
+#include <string_view>
 
 #include "runtime/calendar.h"
 #include "vec/types.h"
@@ -71,6 +72,19 @@ char* write_temporal(char* to, typename T::item x) {
             return write_clock_and_fraction<9>(to, count % ns_per_day);
         }
     }
+}
+
+// The same with years of four digits: what lies outside them becomes zeros.
+template <class T>
+char* write_shown_temporal(char* to, typename T::item x) {
+    if constexpr (T::code == TAL_MONTH || T::code == TAL_DATE || T::code == TAL_DATETIME) {
+        constexpr int64_t first = T::code == TAL_MONTH ? -1999 * 12 : days_from_civil(1, 1, 1);
+        constexpr int64_t end = T::code == TAL_MONTH ? 8000 * 12 : days_from_civil(10'000, 1, 1);
+        constexpr std::string_view outside = "0000.00.00T00:00:00.000";
+        if (!(x >= first && x < end))
+            return to + outside.copy(to, T::code == TAL_MONTH ? 7 : T::code == TAL_DATE ? 10 : outside.size());
+    }
+    return write_temporal<T>(to, x);
 }
 
 inline char* write_hex(char* to, const void* bytes, int n) {

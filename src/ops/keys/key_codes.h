@@ -16,6 +16,7 @@ public:
     // After `codes` has met a value outside the guess: looks at all.
     tal_err_t measure() { return fit(true); }
 
+    bool none() const { return count == 0; }
     uint64_t last_range() const { return digits[count - 1].range; } // of the lowest digit; 0 for 64 bits
 
     uint64_t range() const { return all; } // codes are below it; 0 when they need 64 bits

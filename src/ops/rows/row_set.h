@@ -77,7 +77,8 @@ public:
     // The block that starts there; `scratch` has room for block_rows row numbers.
     row_block block(int64_t at, int64_t end, int64_t* scratch) const;
 
-    // f(place, block) for all blocks on the pool; `place` rows in force come before the block's.
+    // f(place, block), or f(worker, place, block), for all blocks on the pool; `place` rows in force come before the
+    // block's.
     template <class F>
     bool each_block(F&& f) const;
 
@@ -97,12 +98,13 @@ private:
 
 template <class F>
 bool row_set::each_block(F&& f) const {
-    return parallel_range(extent(), [&](uint32_t, int64_t start, int64_t end) {
+    return parallel_range(extent(), [&](uint32_t worker, int64_t start, int64_t end) {
         int64_t scratch[block_rows];
         int64_t place = how == kind::bits ? marked->before[start / tal_task_items] : start;
         for (int64_t at = start; at < end; at += block_rows) {
             row_block b = block(at, end, scratch);
-            f(place, b);
+            if constexpr (std::is_invocable_v<F, uint32_t, int64_t, const row_block&>) f(worker, place, b);
+            else f(place, b);
             place += b.n;
         }
     });

@@ -200,6 +200,7 @@
   ("hsym";"hsym `a.txt";"`:a.txt";"the name of a file or host from a plain symbol");
   ("0:";"`:a.txt 0: (\"ab\";\"cd\")";"`:a.txt";"writes lines; with types and a delimiter on the left, reads columns");
   ("1:";"`:a.bin 1: 0x0102";"`:a.bin";"writes bytes; with types and widths on the left, reads columns");
+  ("2:";"f:`mylib 2:(`f;2)";"";"a C function that was written for vorlen_k.h, and how many arguments it takes");
   ("read0";"read0 `:a.txt 0: (\"ab\";\"cd\")";"(\"ab\";\"cd\")";"the lines of a file");
   ("read1";"read1 `:a.txt 0: enlist \"ab\"";"0x61620a";"the bytes of a file");
   ("hcount";"hcount `:a.txt 0: (\"ab\";\"cd\")";"6";"the size of a file");
@@ -327,6 +328,11 @@
   (".Q.bt";".Q.bt";"";"writes the calls that led here");
   (".Q.btoa";".Q.btoa \"hello\"";"\"aGVsbG8=\"";"base64 text");
   (".Q.atob";"\"c\"$.Q.atob \"aGVsbG8=\"";"\"hello\"";"what base64 text stands for");
+  (".j.j";".j.j `a`b!1 2";"\"{\\\"a\\\":1,\\\"b\\\":2}\"";"a value as JSON text");
+  (".j.k";".j.k \"[1,2,null]\"";"1 2 0n";"the value that JSON text stands for");
+  (".j.jd";".j.jd(1 0w;enlist[`null0w]!enlist 1b)";"\"[1,null]\"";"a value as JSON, with options: null0w, prec");
+  (".h.tx";"key .h.tx";"`raw`json`csv`txt`xml`xls";"how tables become text, by format; set asks it for files with such an ending");
+  (".h.xt";".h.xt[`json;enlist \"[1,2]\"]";",1 2f";"the values of JSON texts");
   (".Q.sha1";".Q.sha1 \"abc\"";"0xa9993e364706816aba3e25717850c26c9cd0d89d";"the SHA-1 digest");
   (".Q.gz";".Q.gz";"";"compresses as gzip; without a level, expands");
   (".Q.gc";".Q.gc[]";"";"gives free memory back to the system");
@@ -431,6 +437,34 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
   (`joins;"tables put together";`joins;();`lj`ljf`ij`ijf`pj`uj`ujf`ej`aj`aj0`ajf`ajf0`asof`wj`wj1);
   (`handles;"files and connections";`handles;();`hsym`hopen`hclose`read0`read1`hcount`hdel`get`set`save`load`.z.w`.Q.fs,`$("0:";"1:"));
   (`adverbs;"functions applied to the items of lists";`adverbs;();(`$("'";"/";"\\";"':";"/:";"\\:")),`each`over`scan`prior`peach);
+  (`ffi;"functions of C libraries";`ffi;(
+    "q)pow:.ffi.bind[`pow;\"ff\";\"f\"]          / types: arguments, answer";
+    "q)pow(2f;10f;::)                        / one list, which ends in ::";
+    "1024f";
+    "q).ffi.callFunction[(\"f\";`sqrt)](16f;::)";
+    "4f";
+    "q)qsort:.ffi.bind[`qsort;\"Jjjk\";\" \"]     / capitals: vectors";
+    "q)by:({(x>y)-x<y};\"JJ\";\"i\")              / a q function for C";
+    "q)v:3 1 2;qsort(v;3;8;by);v";
+    "1 2 3";
+    "q)f:`mylib 2:(`f;2)                     / C written for vorlen_k.h");enlist`$"2:");
+  (`loaders;"tables from text files";`loaders;(
+    "q)`:t.csv set([]s:`a`b;v:1 2)           / the ending says how it is written";
+    "q)select from`:t.csv                    / and read: csv tsv json jsonl ndjson";
+    "q).csv.read[`:t.csv;::;(enlist`s)!enlist\"s\";::]  / with types of your own";
+    "q).csv.read[`:t.csv;`t;::;::]           / into the table t, which may be there";
+    "q).csv.read[`:t.csv;{[batch;rejects;at]show batch};::;::] / batch by batch";
+    "q).j.read[`:t.json;::;::;(enlist`path)!enlist`data`rows]  / rows deep in a document";
+    "q).csv.info[`:t.csv;::]                 / the types that would be taken");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
+  (`.j;"JSON";`json;();0#`);
+  (`duckdb;"SQL on DuckDB databases";`duckdb;(
+    "q)h:hopen(`:vl:duckdb:sales;\"sales.db\")";
+    "q)h\"SELECT sum(v) AS v FROM trades\"";
+    "q)h(\"SELECT * FROM trades WHERE v>?\";enlist 10)    / a value for each ?";
+    "q)h(\"SELECT $a+$b AS c\";`a`b!1 2)                  / or by name";
+    "q)t:get`:vl:duckdb:sales:trades/                   / a table over there";
+    "q).duckdb.err[]                                     / why the last one failed";
+    "q).duckdb.exec[.duckdb.main[];\"FROM 'a.parquet'\"]  / without a file");0#`);
   (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
   (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
   (`types;"types, their numbers, letters and nulls";`types;();0#`);
@@ -452,11 +486,11 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
 .help.i.indexlines:{[]
   page:{("\\?",string x;.help.i.pages[x;`summary])};
   spaces:distinct exec ns from .help.namespaces[]where not ns in`.z`.Q`.h`.j;
-  rows:(page`started;("\\?til";"any word, verb or command")),(page each`.z`.Q),
+  rows:(page`started;("\\?til";"any word, verb or command")),(page each`.z`.Q`.j),
     $[count spaces;{("\\?",string x;.help.oneline x)}each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles};
+    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles`loaders`ffi`duckdb};
 
 / ---- Registration. A page never takes the place of a name.
 

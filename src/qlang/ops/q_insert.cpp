@@ -2,7 +2,8 @@
 // they lie; it is put back also when something fails, and is then as it was.
 #include <numeric>
 
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_growth.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_insert.h"
@@ -81,14 +82,32 @@ ref insert_keyed(ref& keyed, tal_t* y) {
     return rows.failed() ? std::move(rows) : q_table_put(std::move(keyed), rows, true);
 }
 
+// Rows for a table that lies elsewhere.
+ref insert_far(tal_t* carrier, tal_t* rows) {
+    if (!q_type_is_table(rows)) return q_err(Q_ERR_TYPE);
+    const ref before = q_provider_carrier_count(carrier);
+    if (before.failed()) return before.share();
+    if (!q_type_is_int_atom(before) || q_type_as_i64(before) < 0) return q_err(Q_ERR_TYPE);
+    const ref done = q_provider_write(q_type_coord_sym(carrier), rows, true);
+    return done.failed() ? done.share() : row_numbers(q_type_as_i64(before), q_count(rows));
+}
+
 } // namespace
 
 ref q_insert_wrap(tal_t* x, tal_t* y) {
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+    if (q_is_vl(x)) {
+        const ref carrier = q_provider_carrier(x->i64, false);
+        return carrier.failed() ? carrier.share() : insert_far(carrier, y);
+    }
     tal_t* held = q_env_handle_get(x->i64);
     if (!held) {
         if (failure problem = create(x->i64, y)) return problem;
         return row_numbers(0, q_count(y));
+    }
+    if (q_provider_carrier_is(held)) {
+        const ref carrier = share(held);
+        return insert_far(carrier, y);
     }
     if (!q_is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (is_splayed(held)) return q_err(Q_ERR_SPLAY);
@@ -106,9 +125,14 @@ ref q_upsert_wrap(tal_t* x, tal_t* y) {
         ref table = share(x);
         return q_table_upsert(std::move(table), y, true, false);
     }
+    if (q_is_vl(x)) return q_provider_write(x->i64, y, true);
+    tal_t* held = x->type == -TAL_SYM && !tal_sym_text(x->i64).starts_with(':') ? q_env_handle_get(x->i64) : x;
+    if (q_provider_carrier_is(held)) {
+        const ref done = q_provider_write(q_type_coord_sym(held), y, true);
+        return done.failed() ? done.share() : share(x);
+    }
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
-    if (tal_sym_text(x->i64).starts_with(':')) return q_wirefile_append(x, y);
-    tal_t* held = q_env_handle_get(x->i64);
+    if (held == x) return q_wirefile_append(x, y);
     if (held && !q_is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (held && is_splayed(held)) return q_err(Q_ERR_SPLAY);
     if (held && q_type_is_table(held) && add_at_hand(x->i64, held, y)) return share(x);

@@ -5,7 +5,7 @@
 #include "ops/items/unary.h"
 #include "qlang/ops/q_math.h"
 #include "qlang/session/q_dotz.h"
-#include "qlang/values/q_type.h"
+#include "qlang/values/q_provided.h"
 #include "runtime/calendar.h"
 
 ref q_eq_wrap(tal_t* x, tal_t* y) { return tal_eq_fn(x, y); }
@@ -25,6 +25,8 @@ ref q_neg_wrap(tal_t* x) {
         return zero.failed() ? std::move(zero) : tal_sub_fn(zero, x);
     }
     if (type >= TAL_TIMESTAMP && type <= TAL_TIME) return negate_items(x);
+    if (q_is_vl(x)) // the same provider, and nobody waits for it
+        if (const int64_t name = q_handles_vl_neg(x->i64); name >= 0) return tal_sym(name);
     return tal_neg_fn(x);
 }
 

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "qlang/io/files/q_io.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_meta.h"
 #include "qlang/ops/q_value.h"
@@ -36,6 +37,11 @@ ref one_table(std::initializer_list<std::pair<const char*, const ref*>> columns)
 } // namespace
 
 ref q_meta_fn(tal_t* x) {
+    if (q_is_vl(x)) {
+        const ref carrier = q_provider_carrier(x->i64, false);
+        return carrier.failed() ? carrier.share() : q_provider_carrier_meta(carrier);
+    }
+    if (const ref value = share(named(x)); q_provider_carrier_is(value)) return q_provider_carrier_meta(value);
     if (q_io_is_fsym(x)) return of_file(x, q_meta_fn);
     ref flat = q_table_open(x);
     if (flat.failed()) return flat;
@@ -56,6 +62,10 @@ ref q_meta_fn(tal_t* x) {
 }
 
 ref q_cols_fn(tal_t* x) {
+    if (q_is_vl(x)) {
+        const ref carrier = q_provider_carrier(x->i64, false);
+        return carrier.failed() ? carrier.share() : share(tal_dict_keys(carrier));
+    }
     if (q_io_is_fsym(x)) return of_file(x, q_cols_fn);
     tal_t* value = named(x);
     if (!value) return q_err(Q_ERR_TYPE);
@@ -111,6 +121,7 @@ ref key_of_name(int64_t name) {
     if (text.empty()) {
         return q_env_ns_roster();
     }
+    if (text.starts_with(":vl:")) return q_provider_key(name);
     if (text[0] == ':') return key_of_path(name);
     if (text == ".z") return tal_list_new(0);
     std::optional<ref> known = q_env_handle_resolve(name);
@@ -139,31 +150,10 @@ ref q_keys_wrap(tal_t* x) {
 
 // ---- types and counts ----
 
-int q_builtins_type_num(const tal_t* x) {
-    if (!x) return 0;
-    if (tal_is_null(x) || q_is_hole(x)) return 101;
-    switch (x->type) {
-    case TAL_UNARY: return 101;
-    case TAL_BINARY:
-    case TAL_VARY: return 102;
-    case TAL_STR: return TAL_LIST;
-    case TAL_QFN: break;
-    default: return x->type;
-    }
-    switch (q_carrier(x)) {
-    case Q_LAMBDA: return 100;
-    case Q_ITERATOR: return 103;
-    case Q_PROJECTION: return 104;
-    case Q_DERIVED: return 106 + q_fn_iter(x);
-    case Q_NATIVE:
-    case Q_FOREIGN: return 112;
-    default: return 105;
-    }
-}
-
-ref type_fn(tal_t* x) { return x ? tal_i16(int16_t(q_builtins_type_num(x))) : q_err(Q_ERR_TYPE); }
+ref type_fn(tal_t* x) { return x ? tal_i16(int16_t(q_type_num(x))) : q_err(Q_ERR_TYPE); }
 
 ref q_count_fn(tal_t* x) {
+    if (q_provider_carrier_is(x)) return q_provider_carrier_count(x);
     int64_t n = q_count(x);
     return n < 0 ? q_err(Q_ERR_TYPE) : tal_i64(n);
 }

@@ -9,8 +9,7 @@ ref q_fkeys_wrap(tal_t* x);
 ref q_meta_fn(tal_t* x);
 ref q_cols_fn(tal_t* x);
 
-ref type_fn(tal_t* x);                   // `type`
-int q_builtins_type_num(const tal_t* x); // what it answers
-char q_ty_char(const tal_t* x);          // the type's letter, as `.Q.ty` and `meta` show it
-ref q_count_fn(tal_t* x);                // `count`
-ref id_fn(tal_t* x);                     // `.Q.id`: names that are fit to be columns
+ref type_fn(tal_t* x);          // `type`
+char q_ty_char(const tal_t* x); // the type's letter, as `.Q.ty` and `meta` show it
+ref q_count_fn(tal_t* x);       // `count`
+ref id_fn(tal_t* x);            // `.Q.id`: names that are fit to be columns

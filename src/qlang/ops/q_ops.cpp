@@ -5,11 +5,12 @@
 #include <array>
 
 #include "ops/groups/aggregate.h"
-#include "ops/index/filter.h"
 #include "ops/items/kernels.h"
+#include "ops/items/result_type.h"
 #include "ops/items/unary.h"
 #include "ops/totals/totals.h"
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/native/q_dl.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_bin.h"
@@ -35,7 +36,6 @@
 #include "qlang/ops/q_trap.h"
 #include "qlang/ops/q_value.h"
 #include "qlang/ops/q_vs_sv.h"
-#include "qlang/q_later.h"
 #include "qlang/query/q_fby.h"
 #include "qlang/query/q_funsql.h"
 #include "qlang/run/q_env.h"
@@ -64,13 +64,10 @@ using enum q_enum_use;
 constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
 constexpr void say(q_op_spec& s, decltype(texts)) { s.texts = true; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
-constexpr void say(q_op_spec& s, condition_kind kind) { s.condition = kind; }
+constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
 constexpr void say(q_op_spec& s, const q_group_rule& rule) { s.by_group = rule; }
-constexpr void say(q_op_spec& s, tal_op op) {
-    s.op = op;
-    if (is_compare(op)) s.condition = condition_kind::compare;
-}
+constexpr void say(q_op_spec& s, tal_op op) { s.op = op; }
 
 constexpr void run(q_op_spec& s, tal_unary_fn f) { s.f1 = f; }
 constexpr void run(q_op_spec& s, tal_binary_fn f) { s.f2 = f; }
@@ -143,6 +140,9 @@ constexpr q_op_row row(const char* name, q_op_class cls, q_op_spec monadic, q_op
     const q_family family = family_of(family_name);
     monadic.spread = spread_of(monadic, family, dyadic.kind == Q_FORM_NONE);
     dyadic.spread = spread_of(dyadic, family, true);
+    for (q_op_spec* form : {&monadic, &dyadic}) {
+        if (form->spread == q_spread::atomic && !t.random) form->by_item = q_by_item::both;
+    }
     return {name,          cls,    monadic, dyadic,        t.iterator, family,    !t.random,
             t.side_effect, t.over, t.scan,  t.nested_fold, t.wire,     t.identity};
 }
@@ -200,7 +200,7 @@ constexpr q_op_row Q_OPS[] = {
           {.wire = 16}),
     glyph("?", native("distinct", q_distinct_wrap, texts), native("rand", q_funsql_ques_wrap, texts), "index",
           {.wire = 17, .random = true}),
-    glyph("$", engine("string", q_string_fn), native("as", q_dollar, whole), "none", {.wire = 11}),
+    glyph("$", engine("string", q_string_fn), native("as", q_dollar, whole, q_by_item::right), "none", {.wire = 11}),
     glyph(":", none, native("assign", q_index_assign_wrap), "none", {.wire = 0}),
     glyph("@", engine("type", type_fn, texts, whole), native("at", q_eval_at_wrap, texts, whole), "none",
           {.wire = 18, .side_effect = true}),
@@ -211,10 +211,10 @@ constexpr q_op_row Q_OPS[] = {
     keyword("xexp", none, native("xexp", q_xexp_wrap, atomic), "atomic", {.wire = 32}),
     keyword("xlog", none, native("xlog", q_xlog_wrap, atomic), "atomic"),
     keyword("each", none, qsrc("each"), "none", {.iterator = Q_EACH}),
-    keyword("in", none, native("in", q_in_wrap, texts, compared, condition_kind::in), "none", {.wire = 23}),
+    keyword("in", none, native("in", q_in_wrap, texts, compared, q_by_item::left), "none", {.wire = 23}),
     keyword("and", none, native("and", q_min2_wrap, atomic, tal_op::min2), "atomic", {.wire = 5}),
     keyword("or", none, native("or", q_max2_wrap, atomic, tal_op::max2), "atomic", {.wire = 6}),
-    keyword("within", none, native("within", q_within_wrap, condition_kind::within), "none", {.wire = 24}),
+    keyword("within", none, native("within", q_within_wrap, q_by_item::left), "none", {.wire = 24}),
     keyword("cut", none, native("cut", q_cut_wrap, texts), "index"),
     keyword("rotate", none, native("rotate", q_rotate_wrap, texts, positions), "index"),
     keyword("sublist", none, qsrc("sublist"), "index"),
@@ -304,10 +304,10 @@ constexpr q_op_row Q_OPS[] = {
     keyword("trim", engine("trim", q_trim_fn, texts), none, "none"),
     keyword("ltrim", engine("ltrim", q_ltrim_fn, texts), none, "none"),
     keyword("rtrim", engine("rtrim", q_rtrim_fn, texts), none, "none"),
-    keyword("like", none, native("like", q_like_wrap, texts), "none", {.wire = 25}),
+    keyword("like", none, native("like", q_like_wrap, texts, q_by_item::left), "none", {.wire = 25}),
     keyword("ss", none, native("ss", q_ss_wrap), "none", {.wire = 27}),
     keyword("ssr", engine("ssr", q_ssr_wrap), none, "none"),
-    keyword("rlike", none, native("rlike", q_rlike_wrap, texts), "none"),
+    keyword("rlike", none, native("rlike", q_rlike_wrap, texts, q_by_item::left), "none"),
     keyword("show", engine("show", show_fn, texts, whole), none, "none", {.side_effect = true}),
     keyword("system", engine("system", q_system_fn), none, "none", {.side_effect = true}),
     keyword("exit", native("exit", q_exit_wrap), none, "none", {.wire = 29, .side_effect = true}),

@@ -2,9 +2,9 @@
 // one and for two arguments, how each is spread over lists, what it does to plain numbers, to enumerations and
 // to the groups of a query, and what the parser, iterators and the wire ask for.
 //
-// The functions that it names stand in the headers beside their sources; what is still to come, in q_later.h.
-// They borrow their arguments and answer a new reference or an error. One that is atomic is given atoms and typed
-// vectors only: lists, dictionaries and tables were taken apart before.
+// The functions that it names stand in the headers beside their sources. They borrow their arguments and answer
+// a new reference or an error. One that is atomic is given atoms and typed vectors only: lists, dictionaries and
+// tables were taken apart before.
 #pragma once
 
 #include <optional>
@@ -12,9 +12,8 @@
 
 #include "lang/function.h"
 
-enum class agg : uint8_t;            // ops/groups/aggregate.h
-enum class condition_kind : uint8_t; // ops/index/filter.h
-enum class tal_op : uint8_t;         // ops/items/result_type.h
+enum class agg : uint8_t;    // ops/groups/aggregate.h
+enum class tal_op : uint8_t; // ops/items/result_type.h
 
 enum q_op_class : uint8_t {
     Q_OP_GLYPH = 1,
@@ -40,6 +39,10 @@ enum class q_enum_use : uint8_t {
     compared,   // compares positions within one domain; looks at each symbol of the domain once, not at each item
 };
 
+// Of which arguments a form looks at one item at a time, so that a query can ask it for some rows of a column. What
+// stands on the other side it takes whole.
+enum class q_by_item : uint8_t { none, both, left, right };
+
 // How the engine finds a word's value in every group of a query at once: it aggregates columns made from the
 // arguments, and the value is made from what comes out.
 struct q_group_rule {
@@ -63,8 +66,8 @@ struct q_op_spec {
     bool engine = false; // the engine's own function: words that name the same one share its value
     q_spread spread = q_spread::direct;
     q_enum_use enums = q_enum_use::symbols;
-    std::optional<tal_op> op;                // the operation that it is: quick on plain numbers and in place
-    std::optional<condition_kind> condition; // quick between a column and a value in `where`
+    q_by_item by_item = q_by_item::none;
+    std::optional<tal_op> op; // the operation that it is: quick on plain numbers and in place
     q_group_rule by_group;
 };
 

@@ -9,7 +9,7 @@
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_set.h"
 #include "qlang/ops/q_sort.h"
-#include "qlang/query/q_query.h"
+#include "qlang/query/q_steps.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
@@ -130,7 +130,7 @@ bool is_itemwise_call(const tal_t* x) {
     tal_t* f = tal_items(x)[0];
     const q_op_row* row =
         f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
-    return row && row->family == q_family::atomic && row->deterministic;
+    return row && row->form(x->len - 1).by_item == q_by_item::both;
 }
 
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
@@ -201,19 +201,29 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     return values.done();
 }
 
+bool is_column(const tal_t* phrase, const q_source& source) {
+    return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64);
+}
+
+// Where aggregates read their items.
+enum class reading : uint8_t {
+    table,  // from the source's columns where they lie, at the rows in force; what is computed of them, on the way
+    packed, // from columns that hold the rows in force alone
+};
+
 // Those of a query's phrases that the engine computes for all groups in one pass over the rows.
 class engine_phrases {
 public:
-    // `whole`: they read the source's own columns, else what the rows in force leave of them. What an
-    // expression aggregates is evaluated here, once. `rows`: the results will be spread over the rows.
-    failure open(const q_phrases& phrases, q_scope& rows_in_force, bool whole, bool rows = false) {
+    // `rows`: the results will be spread over the rows.
+    failure open(const q_phrases& phrases, q_scope& rows_in_force, reading way, bool rows = false) {
         scope = &rows_in_force;
+        from = way;
         taken.assign(phrases.size(), nullptr);
         for (size_t k = 0; k < phrases.size(); ++k) {
             const size_t before = aggregates.size();
             failure problem;
             if (each_aggregate(phrases[k], scope->source, rows,
-                               [&](tal_t* part) { return add(part, part == phrases[k], whole, &problem); })) {
+                               [&](tal_t* part) { return add(part, part == phrases[k], &problem); })) {
                 taken[k] = phrases[k];
             } else {
                 aggregates.erase(aggregates.begin() + before, aggregates.end());
@@ -237,7 +247,8 @@ public:
         std::vector<ref> results;
         do {
             const int done = int(results.size()), n = std::min(total - done, aggregate_limit);
-            std::optional<ref> got = aggregate_by(by, by_count, aggregates.data() + done, n, rows);
+            std::optional<ref> got =
+                aggregate_by(by, by_count, aggregates.data() + done, n, rows, null_rule::word, &steps);
             if (!got) return {};
             if (got->failed()) return std::move(*got);
             tal_t** column = tal_items(*got);
@@ -264,18 +275,19 @@ public:
 
 private:
     // Whether the engine knows the aggregate; `alone`: nothing is done with its values.
-    bool add(tal_t* part, bool alone, bool whole, failure* problem) {
+    bool add(tal_t* part, bool alone, failure* problem) {
         const total known = total_of(part, scope->source);
         const q_group_rule& rule = *known.rule;
+        if (from == reading::table) return (rule.ops[0] == agg::count || !rule.columns) && add_in_place(known, alone);
         ref column[2];
         for (size_t i = 0; i < known.args.size(); ++i) {
             tal_t* tree = known.args[i];
             bool reads = false;
             if (!is_itemwise(tree, scope->source, &reads) || !reads) return false;
             if (rule.ops[0] == agg::count) return push(agg::count, ref());
-            column[i] = whole ? *scope->source.column(tree->i64) : scope->eval(tree);
+            column[i] = scope->eval(tree);
             if (column[i].failed()) return *problem = std::move(column[i]), false;
-            if (!q_is_list(column[i]) || (!whole && column[i]->len != scope->count())) return false;
+            if (!q_is_list(column[i]) || column[i]->len != scope->count()) return false;
         }
         if (!rule.columns) {
             if (!alone && !is_computable(column[0]->type)) return false;
@@ -293,8 +305,35 @@ private:
         return true;
     }
 
-    bool push(agg op, ref column, ref other = {}) {
-        aggregate a{op, column, 1, other};
+    // Whether it has an item for each row, and can be computed: then nobody needs it to be.
+    bool adds_rows(tal_t* tree) {
+        if (is_column(tree, scope->source) || (tree->type == -TAL_SYM && tal_sym_text(tree->i64) == "i")) return true;
+        const int step = scope->source.rows < q_few_rows ? expression::refused : q_add_step(steps, tree, *scope);
+        return step >= 0 && !steps.is_constant(step);
+    }
+
+    bool add_in_place(const total& known, bool alone) {
+        if (known.args.size() != 1) return false;
+        tal_t* tree = known.args[0];
+        if (known.rule->ops[0] == agg::count) return adds_rows(tree) && push(agg::count, ref());
+        ref column;
+        int step = expression::refused;
+        if (is_column(tree, scope->source)) {
+            column = *scope->source.column(tree->i64);
+        } else {
+            if (scope->source.rows < q_few_rows) return false;
+            step = q_add_step(steps, tree, *scope);
+            if (step < 0 || steps.is_constant(step)) return false;
+            column = steps.vector_of(step, 0);
+            if (column.failed()) return false;
+            if (steps.may_have_nulls(step)) column->attrs |= TAL_ATTR_HAS_NULLS;
+        }
+        return q_is_list(column) && (alone || is_computable(column->type)) &&
+               push(known.rule->ops[0], std::move(column), {}, step);
+    }
+
+    bool push(agg op, ref column, ref other = {}, int step = expression::refused) {
+        aggregate a{op, column, 1, other, step};
         if (!aggregate_admits(a)) return false;
         aggregates.push_back(a);
         columns.push_back(other ? tal_list_of(std::move(column), std::move(other)) : std::move(column));
@@ -307,59 +346,82 @@ private:
     }
 
     q_scope* scope = nullptr;
+    reading from = reading::packed;
+    expression steps;
     std::vector<tal_t*> taken; // by phrase, null for those that the engine does not know
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;
 };
 
-bool is_column(const tal_t* phrase, const q_source& source) {
-    return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64);
-}
-
-// Aggregates of columns, not of expressions.
-bool aggregates_columns(tal_t* phrase, const q_source& source) {
-    return each_aggregate(phrase, source, false, [&](tal_t* part) {
-        const total known = total_of(part, source);
-        if (known.rule->columns || known.args.size() != 1) return false;
-        return known.rule->ops[0] == agg::count || is_column(known.args[0], source);
-    });
+// What a phrase gives for each row of the table, or for each in force.
+ref key_column(tal_t* phrase, q_scope& scope, reading from) {
+    if (from == reading::packed) return scope.eval_column(phrase);
+    if (is_column(phrase, scope.source)) return *scope.source.column(phrase->i64);
+    expression steps;
+    const int step = q_add_step(steps, phrase, scope);
+    return step < 0 || steps.is_constant(step) ? ref() : evaluate(steps, step, row_set::all(scope.source.rows));
 }
 
 // All of it by the engine; `values` stays as it was where that cannot be.
 failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
                          std::vector<ref>* values) {
-    // Where only columns are named, they are read where they lie.
-    bool whole = std::ranges::all_of(by, [&](const ref& p) { return is_column(p, scope.source); }) &&
-                 std::ranges::all_of(phrases, [&](const ref& p) { return aggregates_columns(p, scope.source); });
-    engine_phrases known;
-    if (failure problem = known.open(phrases, scope, whole)) return problem;
-    if (!known.has_all() || scope.count() == 0) return {};
-    std::vector<ref> columns;
-    std::vector<tal_t*> key;
-    for (const ref& phrase : by) {
-        columns.push_back(whole ? *scope.source.column(phrase->i64) : scope.eval_column(phrase));
-        if (columns.back().failed()) return std::move(columns.back());
-        if (!whole && q_count(columns.back()) != scope.count()) return {};
-        key.push_back(columns.back());
+    // Keys are computed for the whole table only where most of it is in force.
+    const bool plain_keys = std::ranges::all_of(by, [&](const ref& p) { return is_column(p, scope.source); });
+    for (reading from : {reading::table, reading::packed}) {
+        if (from == reading::table && !plain_keys &&
+            (scope.source.rows < q_few_rows || scope.count() < scope.source.rows / 4))
+            continue;
+        engine_phrases known;
+        if (failure problem = known.open(phrases, scope, from)) return problem;
+        if (!known.has_all()) continue;
+        if (scope.count() == 0) return {};
+        std::vector<ref> columns;
+        std::vector<tal_t*> key;
+        for (const ref& phrase : by) {
+            columns.push_back(key_column(phrase, scope, from));
+            if (!columns.back()) break;
+            if (columns.back().failed()) return std::move(columns.back());
+            if (from == reading::packed && q_count(columns.back()) != scope.count()) return {};
+            key.push_back(columns.back());
+        }
+        if (key.size() < by.size()) continue;
+        const row_set everything = row_set::all(scope.count());
+        const row_set& rows = from == reading::table ? scope.rows() : everything;
+        return known.run(key.data(), int(key.size()), rows, keys, values);
     }
-    row_set everything = row_set::all(scope.count());
-    return known.run(key.data(), int(key.size()), whole ? scope.rows() : everything, keys, values);
+    return {};
 }
 
 } // namespace
 
 bool q_query_plain = false;
+int64_t q_few_rows = 4096;
 
 std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
     if (q_query_plain || groups.count() == 0) return std::nullopt;
     engine_phrases known;
-    if (failure problem = known.open(q_phrase_alone(phrase), scope, false, true)) return problem;
+    if (failure problem = known.open(q_phrase_alone(phrase), scope, reading::packed, true)) return problem;
     if (!known.has_all()) return std::nullopt;
     std::vector<ref> value(1);
     tal_t* number = groups.numbers.group;
     if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value, number)) return problem;
     if (!value[0]) return std::nullopt;
     return std::move(value[0]);
+}
+
+std::optional<ref> q_total(tal_t* phrase, q_scope& scope) {
+    if (q_query_plain || scope.source.is_dict() || scope.source.rows < q_few_rows) return std::nullopt;
+    if (phrase->type != TAL_LIST || scope.count() == 0) return std::nullopt;
+    const total known = total_of(phrase, scope.source);
+    if (known && known.args.size() == 1 && is_column(known.args[0], scope.source) && scope.rows().is_all())
+        return std::nullopt; // the word itself
+    engine_phrases aggregates;
+    if (failure problem = aggregates.open(q_phrase_alone(phrase), scope, reading::table)) return problem;
+    if (!aggregates.has_all()) return std::nullopt;
+    std::vector<ref> value(1);
+    if (failure problem = aggregates.run(nullptr, 0, scope.rows(), nullptr, &value)) return problem;
+    if (!value[0] || value[0].failed()) return value[0] ? std::optional(std::move(value[0])) : std::nullopt;
+    return q_item(value[0], 0);
 }
 
 failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
@@ -374,7 +436,7 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
     if (failure problem = groups.open(by, scope)) return problem;
     if (engine && groups.count() > 0) {
         engine_phrases known;
-        if (failure problem = known.open(phrases, scope, false)) return problem;
+        if (failure problem = known.open(phrases, scope, reading::packed)) return problem;
         tal_t* number = groups.numbers.group;
         if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, values)) return problem;
     }

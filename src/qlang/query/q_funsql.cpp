@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "ops/order/sort.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_find.h"
@@ -37,19 +38,23 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     if (order->type != TAL_LIST || order->len != 2) return q_err(Q_ERR_TYPE);
     tal_t *grade = tal_items(order)[0], *name = tal_items(order)[1];
     if (!grade || !name || name->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
-    ref column = scope.eval(name);
-    if (column.failed()) return column;
-    ref places;
     const q_op_row* row = q_registry_row_of(grade, 1);
-    bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
-    int64_t wanted = rows_wanted(limit);
-    if ((descending || ascending) && tal_is_vector(column) && wanted < column->len) {
-        tal_t* by = column;
-        uint8_t down = descending, nulls_first = !descending;
-        places = tal_topk_indices(&by, &down, &nulls_first, 1, column->len, wanted);
-    } else {
-        places = q_apply1(grade, column);
+    const bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
+    const int64_t wanted = rows_wanted(limit);
+    const row_set& now = scope.rows();
+    if ((descending || ascending) && !scope.source.is_dict() && now.ascending() && wanted < now.count()) {
+        tal_t* by = scope.source.has(name->i64) ? tal_table_get_col(scope.source.value, name->i64) : nullptr;
+        if (by && tal_is_vector(by)) { // read where it lies
+            uint8_t down = descending, nulls_first = !descending;
+            ref rows = tal_topk_rows(&by, &down, &nulls_first, 1, now, wanted);
+            if (rows.failed()) return rows;
+            *out = row_set::list(std::move(rows), scope.source.rows);
+            return {};
+        }
     }
+    const ref column = scope.eval(name);
+    if (column.failed()) return column.share();
+    ref places = q_apply1(grade, column);
     if (!places) return q_err(Q_ERR_TYPE);
     if (places.failed()) return places;
     ref rows;
@@ -318,5 +323,6 @@ ref q_funsql_ques_wrap(tal_t** args, int64_t n) {
         return condition ? choose(args[0], args[1], args[2]) : phrase_at_rows(args[0], args[1], args[2]);
     }
     if (n < 4 || n > 6 || !args[0]) return q_err(n < 4 || n > 6 ? Q_ERR_RANK : Q_ERR_TYPE);
+    if (std::optional<ref> answer = q_provider_qsql_push(args, n)) return std::move(*answer);
     return query(args, n);
 }

@@ -3,10 +3,14 @@
 // frame that finds columns before variables.
 #include "qlang/query/q_query.h"
 
+#include <algorithm>
+
 #include "ops/order/sort.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_value.h"
+#include "qlang/query/q_steps.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
 #include "qlang/run/q_index.h"
@@ -38,7 +42,9 @@ int64_t dict_rows(tal_t* dict) {
 } // namespace
 
 failure q_source::open(tal_t* operand) {
-    value = share(operand);
+    std::optional<ref> far = q_provider_from_table(operand);
+    value = far ? std::move(*far) : share(operand);
+    if (value.failed()) return std::move(value);
     for (int named = 0; value->type == -TAL_SYM; ++named) {
         if (named == name_limit) return q_err(Q_ERR_TYPE);
         int64_t name = value->i64;
@@ -100,11 +106,10 @@ void q_scope::set_rows(row_set rows) {
 }
 
 failure q_scope::apply_waiting() {
-    std::vector<condition> all = std::move(waiting);
-    waiting.clear();
-    if (all.empty()) return {};
+    if (waiting.empty()) return {};
+    const std::vector<int> tests = std::exchange(waiting, {});
     row_set rows = std::move(in_force);
-    failure problem = filter(all.data(), int(all.size()), &rows);
+    failure problem = filter(steps, tests.data(), int(tests.size()), &rows);
     if (!problem && rows.failed()) problem = no_rows();
     set_rows(std::move(rows));
     return problem;
@@ -144,7 +149,24 @@ std::optional<ref> q_scope::column(int64_t name) {
     return column;
 }
 
-ref q_scope::eval(tal_t* phrase) { return q_phrase(phrase).eval(*this); }
+ref q_scope::eval(tal_t* phrase) {
+    if (!grouped && !q_query_plain && !source.is_dict() && source.rows >= q_few_rows && phrase &&
+        phrase->type == TAL_LIST) {
+        if (std::optional<ref> total = q_total(phrase, *this)) return std::move(*total);
+        if (std::optional<ref> column = computed(phrase)) return std::move(*column);
+    }
+    return q_phrase(phrase).eval(*this);
+}
+
+// A phrase that looks at one row at a time, in one pass over its columns.
+std::optional<ref> q_scope::computed(tal_t* phrase) {
+    expression e;
+    const int step = q_add_step(e, phrase, *this);
+    if (step < 0 || e.is_constant(step) || e.column_of(step)) return std::nullopt;
+    const row_set& now = rows();
+    if (failed) return std::move(failed);
+    return now.count() ? std::optional(evaluate(e, step, now)) : std::nullopt;
+}
 
 ref q_scope::eval_column(tal_t* phrase) {
     ref value = eval(phrase);
@@ -178,48 +200,46 @@ ref q_phrase::eval(q_scope& scope) const {
 
 // ---- conditions --------------------------------------------------------------------------------
 
-namespace {
-
-// The same comparison with its operands exchanged.
-tal_op swapped(tal_op op) {
-    switch (op) {
-    case tal_op::lt: return tal_op::gt;
-    case tal_op::gt: return tal_op::lt;
-    case tal_op::le: return tal_op::ge;
-    case tal_op::ge: return tal_op::le;
-    default: return op;
-    }
+bool q_scope::wait_for(int step) {
+    if (step < 0 || steps.is_constant(step) || steps.type(step) != TAL_B8) return false;
+    waiting.push_back(step);
+    return true;
 }
 
-} // namespace
-
-// A word that compares a column with a value waits, to be tested together with those that follow.
+// What the engine can work out row by row waits, to be tested together with the conditions that follow.
 failure q_scope::add_condition(tal_t* phrase, bool* taken) {
     *taken = false;
-    if (source.is_dict() || phrase->type != TAL_LIST || phrase->len != 3 || !in_force.ascending()) return {};
-    tal_t** item = tal_items(phrase);
-    const q_op_row* word = item[0] && item[0]->type == TAL_BINARY ? q_registry_row_of(item[0], 2) : nullptr;
-    if (!word || !word->dyadic.condition || !item[1] || !item[2]) return {};
-    const condition::kind how = *word->dyadic.condition;
-    auto names_column = [&](const tal_t* x) { return x->type == -TAL_SYM && source.has(x->i64); };
-    bool right = !names_column(item[1]) && how == condition::compare; // the column stands on the right
-    tal_t *name = item[right ? 2 : 1], *other = item[right ? 1 : 2];
-    if (!names_column(name)) return {};
-    // What the other side reads, it reads from the rows that are left: asking for them applies what waits.
-    ref value = eval(other);
-    if (value.failed()) return value;
-    tal_t* column = tal_table_get_col(source.value, name->i64);
-    const tal_op op = word->dyadic.op.value_or(tal_op::eq);
-    condition c{how, right ? swapped(op) : op, column, value.share()};
-    *taken = true;
-    if (!q_query_plain && condition_admits(c)) {
-        waiting.push_back(std::move(c));
+    if (source.is_dict() || phrase->type != TAL_LIST || phrase->len < 2 || phrase->len > 3 || !in_force.ascending())
         return {};
+    tal_t** item = tal_items(phrase);
+    // On a few rows the words are done before the engine would have begun, unless it knows the answer.
+    const bool engine =
+        !q_query_plain &&
+        (source.rows >= q_few_rows || std::any_of(item + 1, item + phrase->len, [&](tal_t* x) {
+             const tal_t* column = x && x->type == -TAL_SYM ? tal_table_get_col(source.value, x->i64) : nullptr;
+             return column && tal_is_vector(column) && (column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX));
+         }));
+    if (engine && wait_for(q_add_step(steps, phrase, *this))) return *taken = true, failure();
+
+    // A column beside a value of any making: what that reads, it reads from the rows that are left, so asking for it
+    // applies what waits.
+    const q_op_row* word = phrase->len == 3 && item[0] ? q_registry_row_of(item[0], 2) : nullptr;
+    if (!word || word->dyadic.by_item == q_by_item::none || !item[1] || !item[2]) return {};
+    auto names_column = [&](const tal_t* x) { return x->type == -TAL_SYM && source.has(x->i64); };
+    const int at = names_column(item[1]) ? 1 : 2;
+    if (!names_column(item[at])) return {};
+    *taken = true;
+    const ref value = eval(item[3 - at]);
+    if (value.failed()) return value.share();
+    if (engine) {
+        int args[2];
+        args[at - 1] = steps.column(tal_table_get_col(source.value, item[at]->i64));
+        args[2 - at] = steps.constant(value);
+        if (wait_for(q_add_call(steps, item[0], args, 2))) return {};
     }
-    ref at = *this->column(name->i64);
-    if (at.failed()) return at;
-    ref flags = right ? q_apply2(item[0], value, at) : q_apply2(item[0], at, value);
-    return keep(std::move(flags));
+    const ref column = *this->column(item[at]->i64);
+    if (column.failed()) return column.share();
+    return keep(at == 1 ? q_apply2(item[0], column, value) : q_apply2(item[0], value, column));
 }
 
 // Keeps the rows whose flag is set; numbers say how often a row is taken.

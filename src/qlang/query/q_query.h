@@ -48,7 +48,10 @@ private:
     row_set in_force;
     q_groups* grouped = nullptr;
     int64_t group = 0;
-    std::vector<condition> waiting;
+    std::optional<ref> computed(tal_t* phrase);
+    bool wait_for(int step); // whether it is a condition that the engine tests
+    expression steps;
+    std::vector<int> waiting;
     std::vector<std::pair<int64_t, ref>> read; // columns that phrases have named
     failure failed;                            // why a column could not be read
 };
@@ -77,6 +80,8 @@ std::optional<ref> q_item_of_none(const tal_t* phrase, const q_source& source);
 
 // Runs every phrase and condition in the evaluator, so that tests can compare.
 extern bool q_query_plain;
+// Below so many rows the evaluator is done before an expression would be put together.
+extern int64_t q_few_rows;
 
 // ---- by groups ----
 
@@ -102,6 +107,10 @@ private:
 // rows, the rest group by group.
 failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
                      std::vector<ref>* values);
+
+// A phrase that consists of aggregates, in one pass over the rows in force and without their columns. Nothing for what
+// the evaluator does as well or has to do.
+std::optional<ref> q_total(tal_t* phrase, q_scope& scope);
 
 // An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others.
 std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups);

@@ -10,6 +10,7 @@
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "runtime/interrupt.h"
 #include "vec/sym.h"
 
@@ -192,6 +193,12 @@ ref delete_columns(const q_source& source, tal_t* names, int64_t* keys) {
 }
 
 ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
+    ref fetched;
+    if (q_provider_carrier_is(value)) {
+        fetched = q_provided.fetch(value);
+        if (fetched.failed()) return fetched;
+        value = fetched;
+    }
     if (q_type_is_plain_dict(value)) return update_dict(value, where, by, columns);
     q_source source;
     if (!q_type_is_table(value) && !q_type_is_keyed(value)) return q_err(Q_ERR_TYPE);
@@ -228,11 +235,13 @@ ref q_funsql_update(tal_t** args, int64_t n) {
     if (target->type != -TAL_SYM) return changed(target, where, by, columns);
 
     int64_t name = target->i64;
+    if (q_is_vl(target)) return q_err(q_handles_vl(tal_sym_text(name)).names_table() ? Q_ERR_NYI : Q_ERR_DOMAIN);
     if (q_env_ns_exists(name) && q_is_empty_clause(where) && is_names(columns)) return delete_names(name, columns);
     std::optional<ref> known = q_env_handle_resolve(name);
     if (!known) return q_err_name(tal_sym_text(name));
     ref value = std::move(*known);
     if (value.failed()) return value;
+    if (q_provider_carrier_is(value)) return q_err(Q_ERR_NYI);
     ref result = changed(value, where, by, columns);
     if (result.failed()) return result;
     value = ref();

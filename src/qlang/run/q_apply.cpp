@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "ops/rows/texts.h"
-#include "qlang/q_later.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
@@ -18,6 +17,28 @@
 namespace {
 
 constexpr int max_args = 60;
+
+// What `call` answers for arguments with lists in the place of string vectors, kept as they were. Nothing when there are
+// none; for who `knows` string vectors only an empty one is a list.
+template <class F>
+std::optional<ref> with_lists(tal_t** args, int64_t n, bool knows, F&& call) {
+    ref lists[max_args];
+    tal_t* now[max_args];
+    bool any = false;
+    for (int64_t i = 0; i < n; ++i) {
+        now[i] = args[i];
+        const bool empty = args[i]->type == TAL_STR && args[i]->len == 0;
+        if (args[i]->type < 0 || (knows && !empty)) continue;
+        std::optional<ref> plain = q_texts_as_lists(args[i]);
+        if (!plain) continue;
+        if (plain->failed()) return plain;
+        lists[i] = std::move(*plain);
+        now[i] = lists[i];
+        any = true;
+    }
+    if (!any) return std::nullopt;
+    return q_texts_packed(call(now));
+}
 
 // ---- built-in words ----
 
@@ -205,7 +226,11 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         }
         return call_lambda(f, args, n);
     }
-    if (kind == Q_NATIVE) return q_kapi_invoke ? q_kapi_invoke(f, args, n) : q_err(Q_ERR_NYI);
+    if (kind == Q_NATIVE) {
+        const auto call = [f, n](tal_t** now) { return q_call_loaded(f, now, n); };
+        std::optional<ref> answer = with_lists(args, n, false, call);
+        return answer ? std::move(*answer) : call(args);
+    }
     return apply_builtin(f, row, args, n);
 }
 
@@ -217,6 +242,8 @@ ref watched(ref answer, tal_t* f, tal_t** args, int64_t n) {
 }
 
 } // namespace
+
+ref (*q_call_loaded)(tal_t* f, tal_t** args, int64_t n);
 
 const q_code* q_lambda_lower(tal_t* lambda, failure* problem) {
     ref lowered = q_lower_lambda(lambda);
@@ -272,26 +299,6 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     return answer;
 }
 
-// A word that knows lists only is given them, and what it makes of them is kept as they were.
-static std::optional<ref> call_with_lists(tal_t* f, tal_t** args, int64_t n) {
-    ref lists[max_args];
-    tal_t* now[max_args];
-    bool any = false;
-    for (int64_t i = 0; i < n; ++i) {
-        now[i] = args[i];
-        const bool none = args[i]->type == TAL_STR && args[i]->len == 0; // () to all
-        if (!none && ((f->attrs & TAL_FN_TEXTS) || args[i]->type < 0)) continue;
-        std::optional<ref> plain = q_texts_as_lists(args[i]);
-        if (!plain) continue;
-        if (plain->failed()) return plain;
-        lists[i] = std::move(*plain);
-        now[i] = lists[i];
-        any = true;
-    }
-    if (!any) return std::nullopt;
-    return q_texts_packed(q_call_native(f, now, n));
-}
-
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);
     bool simple = true;
@@ -301,7 +308,8 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
         simple &= args[i]->type != TAL_LIST && args[i]->type < TAL_STR;
     }
     if (!simple) {
-        if (std::optional<ref> answer = call_with_lists(f, args, n)) return std::move(*answer);
+        const auto call = [f, n](tal_t** now) { return q_call_native(f, now, n); };
+        if (std::optional<ref> answer = with_lists(args, n, f->attrs & TAL_FN_TEXTS, call)) return std::move(*answer);
     }
     ref answer;
     switch (f->type) {

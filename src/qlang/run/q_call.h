@@ -10,6 +10,9 @@ using q_call_level = q_level<struct nested_calls>; // beyond it: 'limit
 // An application whose last argument had an open end: a function there composes.
 ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
 
+// Calls a function of a shared library; installed by those who load them.
+extern ref (*q_call_loaded)(tal_t* f, tal_t** args, int64_t n);
+
 // The native function of a built-in word, called with these arguments as they are.
 ref q_call_native(tal_t* f, tal_t** args, int64_t n);
 

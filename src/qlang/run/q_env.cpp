@@ -496,12 +496,14 @@ int q_env_unbind(int64_t name) {
     if (!locate(path, false, &t)) return Q_ENV_OK;
     if (is_refused(t, nullptr)) return Q_ENV_ACCESS;
     if (is_locked(t, nullptr)) return Q_ENV_ASSIGN;
-    if (slot_under(*t.top, t.segments, t.count)) {
+    ref old;
+    if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) {
+        old = share(*slot);
         if (failure problem = replace(*t.top, without(t.top->share(), t.segments, t.count))) return Q_ENV_TYPE;
         ++q_env_epoch;
     }
     if (q_env_on.changed) q_env_on.changed(name);
-    return Q_ENV_OK;
+    return old && q_env_on.replaced ? q_env_on.replaced(name, nullptr, old) : int(Q_ENV_OK);
 }
 
 // What a restricted request makes of a value may be refused, and then the old one must still be there.

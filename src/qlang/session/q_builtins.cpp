@@ -3,8 +3,11 @@
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
 #include "qlang/io/files/q_file_words.h"
-#include "qlang/io/files/q_wirefile.h"
-#include "qlang/io/net/q_http_docs.h"
+#include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_symbol_file.h"
+#include "qlang/io/formats/q_formats.h"
+#include "qlang/io/web/q_http_client.h"
+#include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/wire/q_codec.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_like.h"
@@ -12,7 +15,6 @@
 #include "qlang/ops/q_string.h"
 #include "qlang/ops/q_tjoin.h"
 #include "qlang/ops/q_value.h"
-#include "qlang/q_later.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_dotq.h"
 #include "qlang/session/q_sys.h"
@@ -24,22 +26,16 @@
 
 namespace {
 
-// The name of a function that nobody has written yet is there all the same, and answers 'nyi.
-ref later1(tal_t*) { return q_err(Q_ERR_NYI); }
-ref later2(tal_t*, tal_t*) { return q_err(Q_ERR_NYI); }
-ref later_n(tal_t**, int64_t) { return q_err(Q_ERR_NYI); }
-
 void bind(const char* name, tal_unary_fn fn, int rank = 1, uint8_t flags = 0) {
-    q_env_bind_native(name, tal_fn_unary(name, flags, fn ? fn : later1), rank);
+    q_env_bind_native(name, tal_fn_unary(name, flags, fn), rank);
 }
 void bind(const char* name, tal_binary_fn fn, int rank = 2) {
-    q_env_bind_native(name, tal_fn_binary(name, 0, fn ? fn : later2), rank);
+    q_env_bind_native(name, tal_fn_binary(name, 0, fn), rank);
 }
-void bind(const char* name, tal_vary_fn fn, int rank) {
-    q_env_bind_native(name, tal_fn_vary(name, 0, fn ? fn : later_n), rank);
-}
+void bind(const char* name, tal_vary_fn fn, int rank) { q_env_bind_native(name, tal_fn_vary(name, 0, fn), rank); }
 
 void bind_natives() {
+    q_formats_start();
     bind("parse", q_parse_builtin_fn);
     bind("string", q_string_fn);
     bind("upper", q_upper_fn, 1, TAL_FN_TEXTS);
@@ -94,6 +90,8 @@ void bind_dotq() {
     bind(".Q.c.sbt", q_dbg_sbt_fn);
     bind(".Q.c.bt", q_dbg_bt_fn, 1);
     bind(".Q.c.rd", q_http_read_doc_fn);
+    bind(".Q.c.own_page", q_http_own_page_fn);
+    q_io_on = {q_http_client_scheme_is, q_http_client_read_slice};
 }
 
 // Every keyword can also be reached as `.q.word`.

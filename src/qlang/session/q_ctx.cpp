@@ -21,7 +21,6 @@
 namespace {
 
 void (*line_done)(std::string_view, std::string_view, int64_t) = nullptr;
-void (*tty_restore)() = nullptr;
 void (*console_close)() = nullptr;
 
 struct console_line {
@@ -172,15 +171,17 @@ void collect_when_asked() {
     if (q_sys_gc_mode()) tal_heap_gc();
 }
 
-void run_console_line(std::string_view text, bool debugging) {
+// `last`: no other statement of the same entry follows.
+bool run_console_line(std::string_view text, bool debugging, bool last = true) {
     text = tal_text_after_mark(text); // of a script that is piped in
-    if (text.empty()) return;
+    if (text.empty()) return true;
     const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
     bool parsed = true, answered_by_pi = false;
     ref answer = evaluate(text, !debugging, &parsed, &answered_by_pi);
     if (tal_interrupted()) answer = stopped_by_interrupt();
     std::string_view shown;
-    if (answer.failed()) {
+    const bool failed = answer.failed();
+    if (failed) {
         record_error(answer);
         q_ctx_show_err(answer);
     } else if (answered_by_pi && q_text_of(answer, &shown)) {
@@ -188,14 +189,21 @@ void run_console_line(std::string_view text, bool debugging) {
     } else {
         q_console_show(answer);
     }
-    record_line("ok");
+    if (last) record_line("ok");
     answer = {};
     collect_when_asked();
+    return !failed;
 }
 
+// An entry of several rows runs as a script does: statement by statement, up to the first that fails.
 void run_typed_line(std::string_view text, bool debugging) {
     const console_line outer = std::exchange(pending_line, {std::string(text), tal_time_now_ms()});
-    run_console_line(text, debugging);
+    if (text.find('\n') == text.npos) {
+        run_console_line(text, debugging);
+    } else {
+        const auto run = [&](std::string_view statement) { return !run_console_line(statement, debugging, false); };
+        if (!ctx_walk_script(text, 0, false, run)) record_line("ok");
+    }
     pending_line = outer;
 }
 
@@ -263,18 +271,17 @@ int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
 } // namespace
 
 void q_ctx_set_line_done(void (*done)(std::string_view, std::string_view, int64_t)) { line_done = done; }
-void q_ctx_set_tty_restore(void (*restore)()) { tty_restore = restore; }
 void q_ctx_set_console_close(void (*close)()) { console_close = close; }
 
 void q_ctx_console_close() {
     record_line("exit");
-    if (tty_restore) tty_restore();
+    if (q_console_on_restore) q_console_on_restore();
     if (console_close) console_close();
 }
 
 void q_ctx_show_err(tal_t* error) {
-    if (tty_restore) tty_restore();
-    if (!q_dbg_reported(error)) q_console_write_err(q_dbg_trace(error), true);
+    if (q_console_on_restore) q_console_on_restore();
+    if (!q_dbg_reported(error)) q_console_report(q_dbg_trace(error));
 }
 
 int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {

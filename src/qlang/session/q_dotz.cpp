@@ -10,6 +10,7 @@
 
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_ipc.h"
+#include "qlang/io/web/q_tls.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_view.h"
@@ -157,7 +158,7 @@ std::optional<ref> q_dotz_resolve(int64_t symbol) {
     case 'c': return tal_i32(int32_t(tal_cpu_count()));
     case 'd':
     case 'D': return tal_date(now() / ns_per_day);
-    case 'e': return tal_dict_new(tal_vec_new(TAL_SYM, 0), tal_list_new(0)); // no connection is encrypted
+    case 'e': return q_tls_conn_info(q_ipc_current() ? q_ipc_current()->handle : -1);
     case 'f': {
         const char* file = q_dotz_file_arg(command_line.argc, command_line.argv);
         return tal_sym(tal_sym_intern(file ? file : ""));

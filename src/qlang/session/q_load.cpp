@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "qlang/io/files/q_mount.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_vl.h"
 #include "runtime/file.h"
@@ -37,6 +38,10 @@ bool q_sys_load_find(const std::string& path, std::string* found) {
 
 std::optional<ref> q_sys_load(std::string_view text) {
     if (text.empty()) return q_err(Q_ERR_NYI);
+    if (const std::string_view name = text.substr(text[0] == '`'); q_handles_vl(name).kind) {
+        if (failure problem = q_provider_load(name, nullptr)) return problem;
+        return std::nullopt;
+    }
     if (text[0] == ':') text.remove_prefix(1);
     const std::string path(text);
     std::string file;

@@ -2,12 +2,17 @@
 
 #include "qlang/run/q_view.h"
 
+#include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 #include <unistd.h>
 
 #include "lang/engine.h"
+#include "qlang/io/duckdb/q_duckdb.h"
+#include "qlang/io/native/q_dl.h"
 #include "qlang/io/net/q_ipc.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_builtins.h"
 #include "qlang/session/q_comment.h"
@@ -25,10 +30,11 @@ namespace {
 
 bool own_process = false, exiting = false;
 int first_status = 0;
+volatile sig_atomic_t ending_signal = 0;
 
 // q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
 constexpr const char* bootstrap_scripts[] = {"src/qlang/boot/q.q", "src/qlang/boot/dotq.q", "src/qlang/boot/h.q",
-                                             "src/qlang/boot/help.q"};
+                                             "src/qlang/boot/j.q", "src/qlang/boot/help.q"};
 
 bool bootstrap_run(const char* path) {
     const std::string_view text = q_stored_script(path);
@@ -57,6 +63,7 @@ bool q_runtime_create(int argc, char** argv) {
         tal_runtime_destroy();
         return false;
     }
+    q_dl_start();
     q_sys_cfg_init();
     q_builtins_register();
     q_dotz_init(argc, argv);
@@ -72,6 +79,7 @@ bool q_runtime_create(int argc, char** argv) {
     q_registry_seal();
     q_view_start();
     q_vl_start();
+    q_provider_start();
     q_comment_collect(true);
     return true;
 }
@@ -79,18 +87,27 @@ bool q_runtime_create(int argc, char** argv) {
 void q_runtime_destroy() {
     q_comment_reset();
     q_vl_reset();
+    q_provider_end();
     q_view_reset();
     q_dbg_reset();
     q_registry_destroy();
+    q_duckdb_reset();
     q_env_destroy();
+    q_dl_reset();
     q_console_pipe_disable();
     tal_runtime_destroy();
 }
 
 void q_sys_own_process(bool own) { own_process = own; }
 
+void q_sys_end_by(int signal) { ending_signal = signal; }
+
 void q_sys_exit(int status, bool idle) {
     if (!own_process) return;
+    if (ending_signal) {
+        status = 128 + ending_signal;
+        tal_interrupt_clear(); // what it stopped has stopped, and `.z.exit` may run
+    }
     if (!exiting) {
         exiting = true;
         first_status = status;
@@ -103,9 +120,13 @@ void q_sys_exit(int status, bool idle) {
         tal_runtime_set_poll(nullptr);
         q_runtime_destroy();
         if (const int leaked = tal_heap_check()) exit(leaked);
-    } else if (__asan_init) {
-        _exit(first_status); // what the evaluation that we are in still holds is no leak
     }
+    if (ending_signal) { // whoever waits for us is told what we ended by
+        fflush(nullptr);
+        signal(ending_signal, SIG_DFL);
+        raise(ending_signal);
+    }
+    if (!idle && __asan_init) _exit(first_status); // what the evaluation that we are in still holds is no leak
     exit(first_status);
 }
 

@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include "qlang/io/net/q_sys_listen.h"
+#include "qlang/io/web/q_tls.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_view.h"
 #include "qlang/session/q_dotz.h"
@@ -107,6 +108,14 @@ struct command {
     std::string_view line;     // all that stands there
     int64_t repeats;           // of `\t:n`, -1 without
 };
+
+// A path may hold blanks; a comment behind it does not belong to it.
+std::string_view path_of(const command& c) {
+    size_t end = c.line.size();
+    for (size_t at = 0; (at = c.line.find(" /", at)) != c.line.npos; ++at)
+        if (at + 2 == c.line.size() || c.line[at + 2] == ' ') end = std::min(end, at);
+    return without_blanks(c.line.substr(0, end));
+}
 
 // Names of a namespace by kind; views are in a list of their own.
 std::optional<ref> names(std::string_view argument, std::optional<ref> (*find)(int64_t ns)) {
@@ -230,7 +239,7 @@ std::optional<ref> listen(const command& c) {
 
 std::optional<ref> redirect(const command& c, int descriptor) {
     if (c.argument.empty()) return q_err(Q_ERR_NYI);
-    if (q_sys_redirect(descriptor, std::string(c.argument))) return q_err(Q_ERR_OS);
+    if (q_sys_redirect(descriptor, std::string(path_of(c)))) return q_err(Q_ERR_OS);
     return std::nullopt;
 }
 
@@ -239,14 +248,14 @@ std::optional<ref> needs_argument(const command& c) { // and does nothing with i
     return std::nullopt;
 }
 
-std::optional<ref> never_encrypted(const command& c) {
-    if (c.argument.empty()) return int_atom(0);
+std::optional<ref> encryption(const command& c) {
+    if (c.argument.empty()) return int_atom(q_tls_server_mode());
     return std::nullopt;
 }
 
 std::optional<ref> load(const command& c) {
     if (c.argument.empty()) return q_err(Q_ERR_NYI);
-    return q_sys_load(c.argument);
+    return q_sys_load(path_of(c));
 }
 
 struct letter_command {
@@ -261,7 +270,7 @@ constexpr letter_command letter_commands[] = {
     {'c', console_size},
     {'C', http_size},
     {'d', change_namespace},
-    {'E', never_encrypted},
+    {'E', encryption},
     {'f', [](const command& c) { return names(c.argument, [](int64_t ns) { return q_env_ns_names(ns, 1); }); }},
     {'l', load},
     {'p', listen},
@@ -386,7 +395,7 @@ std::optional<ref> q_sys_run(std::string_view text) {
     if (word.empty()) return std::nullopt;
     if (word == "ts" && c.argument.empty()) return q_err(Q_ERR_NYI);
     if (word == "ts") return time_or_timer(c, true);
-    if (word == "cd") return change_directory(c.argument);
+    if (word == "cd") return change_directory(path_of(c));
     if (word == "classic") return display_style(c.argument);
     if (word.size() == 1) {
         for (const number_setting& setting : number_settings)

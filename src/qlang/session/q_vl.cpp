@@ -5,11 +5,20 @@
 #include <unordered_set>
 #include <vector>
 
+#include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/formats/q_csv.h"
+#include "qlang/io/formats/q_json.h"
+#include "qlang/io/formats/q_md.h"
+#include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
+#include "qlang/io/net/q_provider.h"
+#include "qlang/io/web/q_crypto.h"
+#include "qlang/io/web/q_tls.h"
 #include "qlang/ops/q_hash.h"
 #include "qlang/ops/q_regex.h"
 #include "qlang/ops/q_strfmt.h"
+#include "qlang/screen/q_screen.h"
 #include "qlang/session/q_comment.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_load.h"
@@ -33,7 +42,9 @@ void bind_core() {
     q_fmt_vl_register();
     q_ctx_vl_register();
     q_conn_vl_register();
+    q_provider_vl_register();
     q_io_vl_register();
+    q_tls_vl_register();
     q_env_bind_native(".vl.i.loaded", tal_fn_vary("loaded", 0, loaded_fn), 1);
 }
 
@@ -47,19 +58,21 @@ constexpr struct {
     std::string_view name;
     void (*bind)();
 } native_sets[] = {
+    // clang-format off
     {"vl", bind_core},
-    {"crypto", nullptr},
-    {"csv", nullptr},
-    {"duckdb", nullptr},
-    {"ffi", nullptr},
+    {"crypto", q_crypto_register},
+    {"csv", q_csv_register},
+    {"duckdb", q_duckdb_register},
+    {"ffi", q_ffi_register},
     {"fs", q_io_fs_register},
     {"hash", q_hash_register},
-    {"j", nullptr},
+    {"j", q_json_register},
     {"kafka", nullptr},
-    {"md", nullptr},
+    {"md", q_md_register},
     {"regexp", q_regex_register},
     {"str", bind_text},
-    {"termbox", nullptr},
+    {"termbox", q_termbox_register},
+    // clang-format on
 };
 
 ref load_natives(tal_t* x) {

@@ -2,6 +2,7 @@
 // in q_fmt_table.cpp.
 #include "qlang/show/q_fmt.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "ops/items/item_text.h"
@@ -10,6 +11,8 @@
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
+#include "runtime/num.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -31,19 +34,6 @@ void put_byte(text_out& out, uint8_t x) {
     put_text(out, [&](char* to) { return write_hex(to, &x, 1); });
 }
 
-// Years have four digits: what lies outside them is shown as zeros.
-template <class T>
-void put_temporal(text_out& out, typename T::item x) {
-    if constexpr (T::code == TAL_MONTH || T::code == TAL_DATE || T::code == TAL_DATETIME) {
-        constexpr int64_t first = T::code == TAL_MONTH ? -1999 * 12 : days_from_civil(1, 1, 1);
-        constexpr int64_t end = T::code == TAL_MONTH ? 8000 * 12 : days_from_civil(10'000, 1, 1);
-        constexpr std::string_view outside = "0000.00.00T00:00:00.000";
-        if (!(x >= first && x < end))
-            return out.put(outside.substr(0, T::code == TAL_MONTH ? 7 : T::code == TAL_DATE ? 10 : outside.size()));
-    }
-    put_text(out, [&](char* to) { return write_temporal<T>(to, x); });
-}
-
 template <class T>
 token put_item(text_out& out, typename T::item x) {
     constexpr type_class cls = T::cls;
@@ -62,10 +52,17 @@ token put_item(text_out& out, typename T::item x) {
         if constexpr (T::code == TAL_I16) out.put_int(x);
         else if (x == T::infinity()) return out.put(T::is_float ? "0w" : "0W"), token::special;
         else if (x == -T::infinity()) return out.put(T::is_float ? "-0w" : "-0W"), token::special;
-        else if constexpr (T::is_temporal) put_temporal<T>(out, x);
+        else if constexpr (T::is_temporal) put_text(out, [&](char* to) { return write_shown_temporal<T>(to, x); });
         else out.put_int(x);
     }
     return token::plain;
+}
+
+bool is_control(char c) { return uint8_t(c) < 32 || c == 127; }
+
+void put_name(text_out& out, std::string_view name) {
+    if (std::none_of(name.begin(), name.end(), is_control)) out.put(name);
+    else out.put(q_fmt_printable(std::string(name)));
 }
 
 template <class T>
@@ -82,7 +79,7 @@ void put_vector(text_out& out, const tal_t* v) {
     } else if constexpr (T::cls == type_class::symbol) {
         for (int64_t i = 0; i < n && !out.line_done(); ++i) {
             out.put('`');
-            out.put(tal_sym_text(int64_t(x[i])));
+            put_name(out, tal_sym_text(int64_t(x[i])));
         }
     } else {
         bool all_digits = true, all_special = true;
@@ -108,7 +105,7 @@ void put_atom(text_out& out, const tal_t* x) {
     if (x->type == -TAL_SYM) {
         const std::string_view name = tal_sym_text(x->i64);
         if ((x->attrs & Q_SYM_LITERAL) || !is_verb(name)) out.put('`');
-        return out.put(name);
+        return put_name(out, name);
     }
     if (x->type == -TAL_CHARV) return q_fmt_quoted(out, {reinterpret_cast<const char*>(&x->u8), 1});
     with_type(x->type, [&]<class T>(type_tag<T>) {
@@ -256,6 +253,11 @@ std::string classic(tal_t* value) {
 }
 
 std::string display(tal_t* value, bool modern) {
+    ref fetched;
+    if (q_provider_carrier_is(value)) {
+        fetched = q_provided.fetch(value);
+        if (!fetched.failed()) value = fetched;
+    }
     if (!modern || !q_fmt_is_tabular(value)) return classic(value);
     int lines, columns;
     if (!q_console_clip(&lines, &columns)) lines = columns = 0;
@@ -270,15 +272,10 @@ void q_fmt_set_prec(int digits) { precision = digits; }
 int q_fmt_prec() { return precision; }
 
 bool q_fmt_float(text_out& out, double x) {
-    static constexpr double power[] = {1,   1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,
-                                       1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17};
     if (x != x) return out.put("0n"), false;
     if (std::isinf(x)) return out.put(x < 0 ? "-0w" : "0w"), false;
-    char text[64];
-    const int digits = precision ? precision : 17;
-    const char* end = x == std::floor(x) && std::fabs(x) < power[digits]
-                          ? std::to_chars(text, text + sizeof text, int64_t(x)).ptr
-                          : std::to_chars(text, text + sizeof text, x, std::chars_format::general, digits).ptr;
+    char text[32];
+    const char* end = tal_write_f64(text, x, precision ? precision : 17);
     out.put({text, size_t(end - text)});
     return std::string_view(text, size_t(end - text)).find_first_of(".e") ==
            std::string_view::npos; // 0.99999999 too is written as 1
@@ -369,6 +366,7 @@ void q_fmt_repr(text_out& out, tal_t* x) {
         q_fmt_repr(keys, key_side);
         const std::string text = keys.finish();
         const bool group = text.starts_with('+') || text.starts_with(',') || text.find('$') != text.npos;
+        if (q_provider_carrier_is(x)) out.put('+');
         if (group) out.put('(');
         out.put(text);
         if (group) out.put(')');
@@ -402,6 +400,14 @@ void q_fmt_repr(text_out& out, tal_t* x) {
     }
     default: q_fmt(out, x);
     }
+}
+
+std::string q_fmt_printable(std::string text, bool lines) {
+    const auto escaped = [&](char c) { return is_control(c) && !(lines && (c == '\n' || c == '\t')); };
+    if (std::none_of(text.begin(), text.end(), escaped)) return text;
+    text_out out;
+    for (char c : text) escaped(c) ? q_fmt_escaped(out, c) : out.put(c);
+    return out.finish();
 }
 
 std::string q_fmt_console(tal_t* value) { return display(value, q_console_pipe_on()); }

@@ -22,15 +22,6 @@ std::string first_characters(std::string text, int64_t n) {
     return text;
 }
 
-// Control characters would break the grid, or reach the terminal as commands.
-std::string printable(std::string text) {
-    auto control = [](char c) { return uint8_t(c) < 32 || c == 127; };
-    if (std::none_of(text.begin(), text.end(), control)) return text;
-    text_out out;
-    for (char c : text) control(c) ? q_fmt_escaped(out, c) : out.put(c);
-    return out.finish();
-}
-
 bool is_blank(const tal_t* item) {
     if (!item) return true;
     if (item->type == TAL_LIST) return item->len == 0;
@@ -77,7 +68,7 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
         else put_value(out, x);
         std::string text = out.finish();
         if (shape.singles && text.starts_with(',')) text.erase(0, 1);
-        return first_characters(printable(std::move(text)), most);
+        return first_characters(q_fmt_printable(std::move(text)), most);
     } else if (v->type == TAL_STR) {
         const std::string_view text = tal_str_view(v, row);
         if (text.size() == 1 && !shape.singles) out.put(',');
@@ -91,7 +82,7 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
         if (blank_nulls && is_blank(item)) return {};
         put_value(out, item);
     }
-    return first_characters(printable(out.finish()), most);
+    return first_characters(q_fmt_printable(out.finish()), most);
 }
 
 // ---- matrices --------------------------------------------------------------------------------------------
@@ -170,7 +161,7 @@ void gather(tal_t* side, bool key, std::vector<column>& columns, int64_t most) {
     for (int64_t i = 0; i < n && int64_t(columns.size()) < most; ++i) {
         const std::string_view name = tal_sym_text(tal_table_col_name(side, i));
         columns.push_back(
-            {tal_table_get_col_idx(side, i), first_characters(printable(std::string(name)), grid_cell), key});
+            {tal_table_get_col_idx(side, i), first_characters(q_fmt_printable(std::string(name)), grid_cell), key});
     }
 }
 

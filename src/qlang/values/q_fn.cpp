@@ -7,6 +7,7 @@
 
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
+#include "qlang/values/q_provided.h"
 
 tal_t q_hole_obj = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .rc = 1};
 
@@ -232,6 +233,29 @@ int q_fn_rank(const tal_t* v) {
     }
     const int rank = rank_itself(v);
     return prior && rank != 1 ? -1 : rank;
+}
+
+int q_type_num(const tal_t* x) {
+    if (!x) return 0;
+    if (tal_is_null(x) || q_is_hole(x)) return 101;
+    if (q_provider_carrier_is(x)) return TAL_TABLE;
+    switch (x->type) {
+    case TAL_UNARY: return 101;
+    case TAL_BINARY:
+    case TAL_VARY: return 102;
+    case TAL_STR: return TAL_LIST;
+    case TAL_QFN: break;
+    default: return x->type;
+    }
+    switch (q_carrier(x)) {
+    case Q_LAMBDA: return 100;
+    case Q_ITERATOR: return 103;
+    case Q_PROJECTION: return 104;
+    case Q_DERIVED: return 106 + q_fn_iter(x);
+    case Q_NATIVE:
+    case Q_FOREIGN: return 112;
+    default: return 105;
+    }
 }
 
 const q_op_row* q_fn_row(const tal_t* v) {

@@ -77,6 +77,7 @@ ref q_view_new(tal_t* expr, tal_t* deps, tal_t* text);
 ref q_native_new(void* cfn, int arity, int64_t lib, int64_t sym);
 ref q_foreign_new(void* object);
 
+int q_type_num(const tal_t* x);                               // what `type` answers, for any value
 bool q_is_fn(const tal_t* v);                                 // anything that applies, views and foreign values apart
 int q_fn_rank(const tal_t* v);                                // arguments it takes; -1 for any number
 const q_op_row* q_fn_row(const tal_t* carrier);               // the operand's row in a projection or derived function

@@ -2,9 +2,10 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/texts.h"
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_splay.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 
 tal_t* q_table_operand(tal_t* x, int64_t* name) {
     *name = -1;
@@ -164,6 +165,7 @@ ref null_cell_like(tal_t* column) {
 
 ref q_flip_wrap(tal_t* x) {
     if (x->type == TAL_TABLE) return tal_table_to_dict(x);
+    if (q_provider_carrier_is(x)) return q_provider_unflip(x);
     if (x->type == TAL_DICT && tal_dict_vals(x)->type == -TAL_SYM)
         return q_splay_flip(tal_dict_keys(x), tal_dict_vals(x));
     if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);

@@ -145,15 +145,7 @@ ref q_str_split_lines(std::string_view text) {
     return lines;
 }
 
-ref q_str_subject_map(tal_t* x, int8_t empty_type, const std::function<ref(tal_t*)>& f) {
-    if (!x) return q_err(Q_ERR_TYPE);
-    nesting level;
-    if (level.too_deep()) return q_err(Q_ERR_STACK);
-    if (x->type == TAL_DICT) {
-        ref values = q_str_subject_map(tal_dict_vals(x), empty_type, f);
-        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
-    }
-    if (x->type != TAL_LIST && x->type != TAL_SYM && x->type != TAL_STR) return f(x);
+static ref each_text(tal_t* x, int8_t empty_type, const std::function<ref(tal_t*)>& f) {
     if (x->len == 0) return empty_type ? q_type_empty(empty_type) : tal_list_new(0);
     q_results out(x->len);
     for (int64_t i = 0; i < x->len; ++i) {
@@ -161,4 +153,18 @@ ref q_str_subject_map(tal_t* x, int8_t empty_type, const std::function<ref(tal_t
         if (!out.add(item.failed() ? std::move(item) : f(item))) break;
     }
     return out.done();
+}
+
+ref q_str_subject_map(tal_t* x, int8_t empty_type, const std::function<ref(tal_t*)>& f) {
+    if (!x) return q_err(Q_ERR_TYPE);
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
+    if (x->type == TAL_DICT) {
+        tal_t* held = tal_dict_vals(x);
+        const bool letters = held->type == TAL_CHARV || held->type == TAL_U8; // one for each key, not one text
+        ref values = letters ? each_text(held, empty_type, f) : q_str_subject_map(held, empty_type, f);
+        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
+    }
+    if (x->type != TAL_LIST && x->type != TAL_SYM && x->type != TAL_STR) return f(x);
+    return each_text(x, empty_type, f);
 }

@@ -126,8 +126,23 @@ ref in_rough_order(const ref& v, std::mt19937_64& random) {
     return gather(v, rows.data(), v->len);
 }
 
+// `column op value`, `column within value`, `column in value`.
+struct condition {
+    enum kind { compare, within, in } how;
+    tal_op op;
+    tal_t* column;
+    ref value;
+
+    int add_to(expression& e) const {
+        const int x = e.column(column);
+        return how == compare ? e.apply(op, x, e.constant(value)) : how == within ? e.within(x, value) : e.in(x, value);
+    }
+};
+
 std::vector<int64_t> rows_that_meet(const condition& c, row_set rows) {
-    EXPECT_FALSE(filter(&c, 1, &rows));
+    expression e;
+    const int test = c.add_to(e);
+    EXPECT_FALSE(filter(e, &test, 1, &rows));
     ref numbers = rows.numbers();
     return as_longs(numbers);
 }
@@ -160,7 +175,7 @@ void expect_same_rows(const ref& plain, const ref& known, std::mt19937_64& rando
                 });
             }
         }
-        if (!condition_admits(c)) continue;
+        if (expression e; c.add_to(e) < 0) continue;
         int64_t n = plain->len, start = int64_t(random() % uint64_t(n));
         auto every_third = buffer<uint64_t>::zeroed(n / 64 + 2);
         for (int64_t row = 0; row < n; row += 3) every_third[row / 64] |= uint64_t{1} << row % 64;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <random>
 
 #include "qlang/query/q_query.h"
 #include "qlang/run/q_eval.h"
@@ -52,7 +53,83 @@ std::string shown(tal_t* value) {
     return std::string(tal_data<char>(text), size_t(text->len));
 }
 
-void compare_queries(int rows) {
+void compare(const std::string& query, int rows) {
+    q_query_plain = false;
+    ref engine = q_eval_text(query);
+    q_query_plain = true;
+    ref plain = q_eval_text(query);
+    q_query_plain = false;
+    EXPECT_TRUE(same_bits(engine, plain)) << rows << " rows: " << query << '\n'
+                                          << (rows < 100 ? shown(engine) + shown(plain) : "");
+}
+
+// Phrases of any shape over columns of every type; many have no meaning, which both ways must tell alike.
+class phrase_maker {
+public:
+    std::string flags(int depth) {
+        static const char* const compares[] = {"=", "<>", "<", ">", "<=", ">="};
+        switch (random() % (depth ? 8 : 5)) {
+        case 0: return "(" + number(depth) + ")within " + one_of({"2 30", "0N 4", "0.2 5.5"});
+        case 1: return column() + one_of({" in 1 2 3", " in `a`c", " in enlist 0N", " in 0 1 2 3 4 5 6 7 8 9 70h"});
+        case 2: return one_of({"g", "en", "`b"}) + compares[random() % 6] + one_of({"`b", "`zz", "g", "en", "`"});
+        case 3: return one_of({"g like\"[ab]*\"", "en like\"?\"", "null " + column(), "d.year=2000", "p.hh>3"});
+        case 5: return "not " + flags(depth - 1);
+        case 6: return "(" + flags(depth - 1) + ")&" + flags(depth - 1);
+        case 7: return "(" + flags(depth - 1) + ")|" + flags(depth - 1);
+        default: return "(" + number(depth) + ")" + compares[random() % 6] + number(depth);
+        }
+    }
+    std::string number(int depth) {
+        if (depth == 0 || random() % 4 == 0) return random() % 3 ? column() : constant();
+        switch (random() % 4) {
+        case 0:
+            return one_of({"neg ", "abs ", "floor ", "sqrt ", "signum ", "not ", "`int$", "`float$", "\"j\"$"}) +
+                   number(depth - 1);
+        case 1: return "(" + flags(depth - 1) + ")*" + number(depth - 1);
+        default:
+            return "(" + number(depth - 1) + ")" +
+                   one_of({"+", "-", "*", "%", "&", "|", "^", " div ", " mod ", " xbar "}) + number(depth - 1);
+        }
+    }
+    std::string one_of(std::initializer_list<std::string> all) { return all.begin()[random() % all.size()]; }
+
+private:
+    std::string column() { return one_of({"b", "h", "k", "j", "f", "e", "fn", "d", "p", "m", "c", "i", "ek"}); }
+    std::string constant() {
+        return one_of({"2", "0", "-3", "0N", "0.5", "0n", "7h", "3i", "1b", "\"b\"", "2000.01.02", "0D00:00:05",
+                       "00:07", "4000000000", "2000.01.01D00:01", "0x05", "1e"});
+    }
+    std::mt19937 random{7};
+};
+
+void compare_phrases(int rows) {
+    const ref made = q_eval_text("dom:`a`b`c`d;update en:`dom$g,ek:`int$k from`t");
+    ASSERT_FALSE(made.failed()) << q_err_text(made);
+    phrase_maker make;
+    for (int i = 0; i < 600; ++i) {
+        switch (i % 6) {
+        case 0: compare("exec i from t where " + make.flags(2), rows); break;
+        case 1:
+            compare("exec i from t where " + make.flags(1) + "," + make.flags(1) + "," + make.flags(0), rows);
+            break;
+        case 2:
+            compare("exec a:" + make.number(2) + ",b:" + make.flags(2) + " from t where " + make.flags(0), rows);
+            break;
+        case 3:
+            compare("exec " + make.one_of({"sum ", "avg ", "min ", "max ", "count ", "last ", "dev "}) +
+                        make.number(2) + " from t where " + make.flags(1),
+                    rows);
+            break;
+        case 4:
+            compare("select sum " + make.number(2) + ",max " + make.number(1) + " by g from t where " + make.flags(1),
+                    rows);
+            break;
+        default: compare("update x:" + make.number(2) + " from t where " + make.flags(1), rows);
+        }
+    }
+}
+
+void make_tables(int rows) {
     // Half of the columns hold nulls; the values are few enough to meet in groups.
     std::string n = std::to_string(rows);
     ref made = q_eval_text(
@@ -62,6 +139,10 @@ void compare_queries(int rows) {
         "f:0.1*x;e:`real$x%7;fn:(0n 0.1 0.2 0.3 1e300)(x div 5)mod 5;d:2000.01.01+x mod 3;p:2000.01.01D+x*1000000000;"
         "m:`minute$x mod 60;c:\"abc\"x mod 3;s:(x mod 2),'x mod 3);u:update`g#h,`g#g,n:`s#til count t from t");
     ASSERT_FALSE(made.failed()) << q_err_text(made);
+}
+
+void compare_queries(int rows) {
+    make_tables(rows);
     for (const char* query : {"select count i by g from t",
                               "select sum b,sum h,sum k,sum j,sum f,sum e,sum fn by k from t",
                               "select avg b,avg h,avg k,avg j,avg f,avg e,avg fn,avg d by g from t",
@@ -138,14 +219,8 @@ void compare_queries(int rows) {
                               "update r:(max f)-f,w:h wavg f by g,k from t",
                               "update r:g=first g,x:i-min i by d from t",
                               "update r:avg[f]>3*h by g from t where f>1"}) {
-        q_query_plain = false;
-        ref engine = q_eval_text(query);
-        q_query_plain = true;
-        ref plain = q_eval_text(query);
-        EXPECT_TRUE(same_bits(engine, plain)) << rows << " rows: " << query << '\n'
-                                              << (rows < 100 ? shown(engine) + shown(plain) : "");
+        compare(query, rows);
     }
-    q_query_plain = false;
 }
 
 struct queries : testing::Test {
@@ -157,12 +232,24 @@ struct queries : testing::Test {
         clean();
     }
     static void TearDownTestSuite() { q_runtime_destroy(); }
-    static void clean() { EXPECT_FALSE(q_eval_text("delete x,t,u from `.").failed()); }
+    static void clean() {
+        EXPECT_TRUE(q_eval_text("1+`a").failed()); // the debugger keeps what the last failure was about
+        EXPECT_FALSE(q_eval_text("delete x,t,u,dom from `.").failed());
+    }
     void TearDown() override { clean(); }
 };
 
 TEST_F(queries, are_the_same_phrase_by_phrase) {
     for (int rows : {0, 1, 30'000}) compare_queries(rows);
+}
+
+TEST_F(queries, of_any_phrases_are_the_same) {
+    for (int rows : {1, 5'000}) {
+        make_tables(rows);
+        q_few_rows = 0;
+        compare_phrases(rows);
+        q_few_rows = 4096;
+    }
 }
 
 } // namespace

@@ -26,8 +26,8 @@ struct program : testing::Test {
 private:
     process_outcome start(const std::vector<std::string>& command, const std::string& input,
                           std::vector<std::string> environment) {
-        environment.insert(environment.end(),
-                           {"QINIT", "QHOME", "LINES", "COLUMNS", "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
+        environment.insert(environment.end(), {"QINIT", "QHOME", "LINES", "COLUMNS", "SSL_CERT_FILE",
+                                               "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
         return run_process(command, input, {.directory = folder, .environment = environment, .seconds = 30});
     }
 };
@@ -39,6 +39,7 @@ TEST_F(program, refuses_a_wrong_command_line) {
     } cases[] = {
         {{"-c", "30"}, "q: -c needs 2 parameters\n"},
         {{"-eval"}, "q: -eval needs 1 parameter\n"},
+        {{"-E", "2"}, "q: no encrypted connections: SSL_CERT_FILE is not set\n"},
         {{"-e", "3"}, "q: invalid -e value '3' (expected 0|1|2)\n"},
         {{"-P", "x"}, "q: invalid -P value 'x'\n"},
         {{"-U", "none"}, "q: cannot read password file 'none': No such file or directory\n"},

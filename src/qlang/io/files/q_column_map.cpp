@@ -129,7 +129,8 @@ struct sigaction segv_before, bus_before;
 
 void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* state) {
     if (before.sa_flags & SA_SIGINFO) return before.sa_sigaction(signal, info, state);
-    sigaction(signal, &before, nullptr); // it happens again, and ends the process
+    sigaction(signal, &before, nullptr);   // it happens again, and ends the process
+    if (info->si_code <= 0) raise(signal); // somebody sent it
 }
 
 void on_closed_page(int signal, siginfo_t* info, void* state) {

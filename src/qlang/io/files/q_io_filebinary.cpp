@@ -117,7 +117,7 @@ ref read_records(tal_t* format, tal_t* y) {
         if (y->type == TAL_LIST) problem = q_io_file_triple(y, true, &part);
         else part.path = q_io_path_operand(y);
         if (problem) return problem;
-        file = q_io_read_slice(part.path, part.offset, part.length);
+        file = q_io_resource_read(part.path, part.offset, part.length);
         if (file.failed()) return file;
         y = file;
     }

@@ -182,7 +182,7 @@ failure read_lines(tal_t* y, q_lines* out, bool* one) {
         if (part) problem = q_io_file_triple(y, true, &from);
         else from.path = q_io_path_operand(y);
         if (problem) return problem;
-        out->held = q_io_read_slice(from.path, from.offset, from.length);
+        out->held = q_io_resource_read(from.path, from.offset, from.length);
         if (out->held.failed()) return std::move(out->held);
         const std::string_view bytes(tal_data<char>(out->held), size_t(out->held->len));
         out->split(from.offset ? bytes : tal_text_after_mark(bytes));

@@ -10,7 +10,9 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_journal.h"
 #include "qlang/run/q_env.h"
+#include "qlang/values/q_provided.h"
 #include "runtime/file.h"
 
 namespace {
@@ -85,16 +87,31 @@ ref make_private_folder(tal_t* x) {
     return there ? share(x) : q_err(Q_ERR_IO);
 }
 
+// A new folder in the one given, which nobody else may enter, by a name that nobody could foresee.
+ref make_temporary_folder(tal_t* x) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    std::string path = q_io_path_operand(x);
+    if (path.empty()) return q_err(Q_ERR_TYPE);
+    path += "/tmp" + std::to_string(getpid()) + "_XXXXXX";
+    return mkdtemp(path.data()) ? tal_charv(path) : q_err(Q_ERR_IO);
+}
+
 } // namespace
 
 ref q_hdel_wrap(tal_t* x) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_TYPE);
-    return remove(q_io_file_path(x).c_str()) == 0 ? share(x) : q_err(Q_ERR_IO);
+    if (q_is_vl(x)) return q_provided.remove(x->i64);
+    const std::string path = q_io_file_path(x);
+    q_journal::farewell old(path);
+    if (remove(path.c_str()) != 0) return q_err(Q_ERR_IO);
+    old.tell();
+    return share(x);
 }
 
 void q_io_fs_register() {
     q_env_bind_native(".fs.i.rmtree", tal_fn_unary("rmtree", TAL_FN_RESTRICTED, remove_tree), 1);
+    q_env_bind_native(".fs.i.mkdtemp", tal_fn_unary("mkdtemp", TAL_FN_RESTRICTED, make_temporary_folder), 1);
 }
 void q_io_vl_register() {
     q_env_bind_native(".vl.i.private_folder", tal_fn_unary("private_folder", TAL_FN_RESTRICTED, make_private_folder),

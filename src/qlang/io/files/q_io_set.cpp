@@ -2,11 +2,13 @@
 #include "qlang/io/files/q_io_set.h"
 
 #include "lang/function.h"
+#include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/files/q_splay.h"
 #include "qlang/io/files/q_wirefile.h"
-#include "qlang/q_later.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
+#include "qlang/values/q_provided.h"
 #include <optional>
 
 namespace {
@@ -27,10 +29,10 @@ std::optional<ref> formatter(std::string_view ending) {
     return tal_dict_get(all, name);
 }
 
-ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, std::string domain = "") {
+ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, const std::string& domain = "") {
     const std::string path = q_io_file_path(target);
-    if (failure problem = path.ends_with('/') ? q_splay_write(path, std::move(domain), value, how)
-                                              : q_wirefile_write(path, value, how))
+    if (failure problem =
+            path.ends_with('/') ? q_splay_write(path, domain, value, how) : q_wirefile_write(path, value, how))
         return problem;
     return share(target);
 }
@@ -65,17 +67,19 @@ ref set_target(tal_t* x, tal_t* y) {
 ref q_io_set(tal_t* x, tal_t* y) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!y) return q_err(Q_ERR_TYPE);
+    if (q_is_vl(x)) return q_provided.set(x->i64, y);
     return q_catch_full([&] { return set_target(x, y); });
 }
 
 ref q_io_get(int64_t name) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     const ref symbol = tal_sym(name);
+    if (q_is_vl(symbol)) return q_provided.get(name);
     const std::string path = q_io_file_path(symbol);
     if (path.empty()) return q_err(Q_ERR_TYPE);
     const std::string_view ending = ending_of(path);
     for (std::string_view text : {"csv", "tsv", "json", "ndjson", "jsonl", "parquet"}) {
-        if (ending == text) return q_io_resource_table ? q_io_resource_table(symbol) : q_err(Q_ERR_NYI);
+        if (ending == text) return q_io_read_table(symbol);
     }
     return q_wirefile_read_column(path);
 }

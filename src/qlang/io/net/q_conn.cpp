@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qlang/io/net/q_handles.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_env.h"
 #include "vec/vec.h"
 
@@ -48,10 +49,13 @@ ref connections_table(tal_t*) {
         int64_t kind, protocol, family, queued, queued_bytes, user, opened;
         bool outbound;
         std::string address;
+        int64_t spec = 0, provider = 0, alias = 0; // the empty symbol
+        bool open = true;
+        int32_t pid = INT32_MIN;
     };
     std::vector<row> rows;
     for (const q_connection_ref& c : q_ipc_all())
-        rows.push_back({c->handle, tal_sym_intern("socket"), tal_sym_intern("q"),
+        rows.push_back({c->handle, tal_sym_intern("socket"), tal_sym_intern(c->web ? "ws" : "q"),
                         tal_sym_intern(c->local_socket ? "unix" : "tcp"), int64_t(c->outbox.size()), c->queued_bytes,
                         tal_sym_intern(c->user), c->opened, c->outbound,
                         c->outbound       ? c->address
@@ -60,6 +64,12 @@ ref connections_table(tal_t*) {
     for (const auto& [handle, file] : q_open_files)
         rows.push_back({handle, tal_sym_intern(file.fifo ? "fifo" : "file"), none, none, INT64_MIN, INT64_MIN, none,
                         file.opened, !file.fifo, file.path});
+    for (const q_provider_ref& p : q_provider_all()) {
+        const q_connection_ref c = p->socket.lock();
+        rows.push_back({p->handle, tal_sym_intern("provider"), none, none, INT64_MIN, INT64_MIN, none, p->opened, true,
+                        std::string(tal_sym_text(p->spec)), p->spec, tal_sym_intern(q_vl_kinds[p->kind]), p->alias,
+                        p->is_open(), c && c->worker > 0 ? c->worker : INT32_MIN});
+    }
     std::sort(rows.begin(), rows.end(), [](const row& a, const row& b) { return a.handle < b.handle; });
 
     const auto pick = [&]<class T>(int8_t type, auto get, T) {
@@ -70,13 +80,12 @@ ref connections_table(tal_t*) {
     const auto symbols = [&](auto get) { return pick(TAL_SYM, get, int64_t()); };
     const auto longs = [&](int8_t type, auto get) { return pick(type, get, int64_t()); };
     const auto flags = [&](auto get) { return pick(TAL_B8, get, uint8_t()); };
-    const auto no_symbol = [&](const row&) { return none; };
     std::vector<std::string> addresses;
     for (const row& r : rows) addresses.push_back(r.address);
     column columns[] = {
         {"handle", pick(
                        TAL_I32, [](const row& r) { return r.handle; }, int32_t())},
-        {"spec", symbols(no_symbol)},
+        {"spec", symbols([](const row& r) { return r.spec; })},
         {"kind", symbols([](const row& r) { return r.kind; })},
         {"protocol", symbols([](const row& r) { return r.protocol; })},
         {"family", symbols([](const row& r) { return r.family; })},
@@ -86,13 +95,13 @@ ref connections_table(tal_t*) {
         {"outbound", flags([](const row& r) { return r.outbound; })},
         {"user", symbols([](const row& r) { return r.user; })},
         {"address", strings(addresses)},
-        {"provider", symbols(no_symbol)},
-        {"alias", symbols(no_symbol)},
+        {"provider", symbols([](const row& r) { return r.provider; })},
+        {"alias", symbols([](const row& r) { return r.alias; })},
         {"opened", longs(TAL_TIMESTAMP, [](const row& r) { return r.opened; })},
-        {"state", symbols([](const row&) { return tal_sym_intern("open"); })},
+        {"state", symbols([](const row& r) { return tal_sym_intern(r.open ? "open" : "closed"); })},
         {"pid", pick(
-                    TAL_I32, [](const row&) { return INT32_MIN; }, int32_t())},
-        {"owned", flags([](const row&) { return 0; })},
+                    TAL_I32, [](const row& r) { return r.pid; }, int32_t())},
+        {"owned", flags([](const row& r) { return r.pid > 0; })},
     };
     return table(columns);
 }
@@ -105,9 +114,9 @@ struct facts {
 
     failure add(int64_t handle) {
         const q_connection_ref c = q_ipc_find(handle);
-        const bool is_file = handle == int(handle) && q_open_files.count(int(handle));
+        const bool is_file = (handle == int(handle) && q_open_files.count(int(handle))) || q_provider_find(handle);
         if (!c) return q_err(is_file ? Q_ERR_TYPE : Q_ERR_DOMAIN);
-        protocol.push_back('q');
+        protocol.push_back(c->web ? 'w' : 'q');
         family.push_back(c->local_socket ? 'u' : 't');
         compressed.push_back(0);
         messages.push_back(int64_t(c->outbox.size()));
@@ -155,4 +164,7 @@ ref q_conn_bang38(tal_t* x) {
     return tal_dict_new(std::move(names), std::move(values));
 }
 
-void q_conn_vl_register() { q_env_bind_native(".vl.i.conns", tal_fn_unary("conns", 0, connections_table), 1); }
+void q_conn_vl_register() {
+    q_env_bind_native(".vl.i.conns", tal_fn_unary("conns", 0, connections_table), 1);
+    q_env_bind_native(".vl.i.hopen_problem", tal_fn_unary("hopen_problem", TAL_FN_RESTRICTED, q_hopen_problem), 1);
+}

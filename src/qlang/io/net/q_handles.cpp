@@ -2,9 +2,14 @@
 #include "qlang/io/net/q_handles.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <unistd.h>
 
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_growth.h"
+#include "qlang/io/net/q_provider.h"
+#include "qlang/io/web/q_http_client.h"
+#include "qlang/io/web/q_web.h"
+#include "qlang/io/web/q_ws_client.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
 #include "vec/vec.h"
@@ -35,6 +40,20 @@ ref run_here(tal_t* x) {
     return q_apply1(function, x);
 }
 
+// Behind what the file holds, which may need a new file in its place: the handle goes with it.
+failure add_value(q_open_file& to, tal_t* x) {
+    const std::string own = "/proc/self/fd/" + std::to_string(to.file.get());
+    const int readable = TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR;
+    if (!to.journal) to.journal = q_journal::of(tal_file_open(own.c_str(), readable));
+    failure problem;
+    if (to.journal && to.journal->add(x, &problem)) return problem;
+    to.journal.reset();
+    problem = q_catch_full([&] { return q_wirefile_append_path(to.place, x); });
+    if (problem) return problem;
+    const tal_file now(open(to.place.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+    return now && dup3(now.get(), to.file.get(), O_CLOEXEC) >= 0 ? failure() : failure(q_err(Q_ERR_IO));
+}
+
 // Texts and bytes as they are; with a line feed each when the handle is negative. All in one write:
 // what several processes append does not mix.
 ref write_file(q_open_file& to, tal_t* x, bool newline) {
@@ -57,13 +76,14 @@ ref write_file(q_open_file& to, tal_t* x, bool newline) {
             add();
         }
     } else {
-        if (failure problem = q_wirefile_append_path(to.place, x)) return problem;
+        if (failure problem = add_value(to, x)) return problem;
         return share(x);
     }
     return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_err(Q_ERR_IO);
 }
 
 ref post(q_connection& c, tal_t* x) {
+    if (c.web) return q_web_post(c, x);
     const ref message = q_wire_serialize(x, Q_WIRE_ASYNC);
     if (message.failed()) return message.share();
     return q_ipc_send(c, message) ? tal_null() : tal_error("io", "ipc async send failed");
@@ -84,6 +104,7 @@ ref q_handles_apply(tal_t* handle, tal_t* x) {
     if (h == 0) return run_here(x);
     const int64_t number = h < 0 ? -h : h;
     if (const q_connection_ref c = q_ipc_find(number)) return h > 0 ? q_ipc_request(*c, x) : post(*c, x);
+    if (q_provider_find(number)) return q_provider_apply(h, x);
     const auto file = number == int(number) ? q_open_files.find(int(number)) : q_open_files.end();
     return file == q_open_files.end() ? q_err(Q_ERR_TYPE) : write_file(file->second, x, h < 0);
 }
@@ -104,6 +125,10 @@ ref q_handles_read1(int64_t handle, int64_t count) {
 
 // `:host:port "text"`: one request on a connection of its own.
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
+    if (q_handles_vl(tal_sym_text(name)).kind) return q_provider_sym_apply(name, args, n);
+    const std::string_view address = tal_sym_text(name).substr(1);
+    if (n == 1 && args[0] && q_ws_client_scheme_is(address)) return q_ws_client_open(name, args[0]);
+    if (n == 1 && args[0] && q_http_client_scheme_is(address)) return q_http_client_raw(name, args[0]);
     if (n != 1 || !args[0] || (args[0]->type != TAL_CHARV && args[0]->type != -TAL_STR)) return q_err(Q_ERR_TYPE);
     const ref target = tal_sym(name), handle = q_hopen_wrap(target);
     if (handle.failed()) return handle.share();
@@ -123,7 +148,7 @@ ref q_handles_broadcast_fn(tal_t* x) {
         for (int64_t i = 0; i < handles->len; ++i) to.push_back(q_ipc_find(q_type_ivec_get(handles, i)));
     else return q_err(Q_ERR_TYPE);
     for (const q_connection_ref& c : to)
-        if (!c) return q_err(Q_ERR_TYPE);
+        if (!c || c->web) return q_err(Q_ERR_TYPE);
     const ref message = q_wire_serialize(value, Q_WIRE_ASYNC);
     if (message.failed()) return message.share();
     bool all = true;

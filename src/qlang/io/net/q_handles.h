@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "qlang/io/files/q_journal.h"
 #include "qlang/io/net/q_ipc.h"
 #include "runtime/file.h"
 
@@ -13,6 +14,7 @@ struct q_open_file {
     std::string place; // the same from the root: the working directory may change
     bool fifo = false; // read only
     int64_t opened = 0;
+    std::optional<q_journal> journal = {}; // once a message was added to the list that it holds
 };
 extern std::map<int, q_open_file> q_open_files; // by handle
 
@@ -24,9 +26,14 @@ struct q_target {
     int port = 0;                     // 0: none that is valid
 };
 q_target q_target_of(std::string_view text);
+// Logs in on a socket that is connected. It is closed when that fails.
+failure q_hopen_log_in(int socket, const q_target& who, int timeout_ms, q_connection_ref* out);
+// Whether x, or its first item, is the name of a provider or begins like one.
+bool q_handles_vl_in(tal_t* x, std::string_view* out = nullptr);
 
 ref q_handles_read1(int64_t handle, int64_t count);             // of a pipe that is open
 ref q_hopen_wrap(tal_t* x);                                     // `hopen`
+ref q_hopen_problem(tal_t*);                                    // why a connection could not be made, the last time
 ref q_hclose_wrap(tal_t* x);                                    // `hclose`
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
 ref q_net_host(tal_t* x);                                       // `-12!x`

@@ -8,6 +8,7 @@
 
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_handles.h"
+#include "qlang/io/net/q_provider.h"
 #include "qlang/io/net/q_sys_listen.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/values/q_type.h"
@@ -68,46 +69,66 @@ ref open_file(const q_target& target) {
     if (handle < 0) return q_err(Q_ERR_IO);
     std::error_code problem;
     const std::string place = std::filesystem::absolute(target.path, problem);
-    q_open_files[handle] = {tal_file(handle), target.path, problem ? target.path : place, fifo, q_dotz_now_ns(false)};
+    q_open_files[handle] = {tal_file(handle), target.path, problem ? target.path : place, fifo, q_ipc_now()};
     return tal_i32(handle);
 }
+
+std::string last_problem;
 
 ref open_connection(const q_target& target, int timeout_ms) {
     if (!target.port || target.host.size() > 255 || target.user.size() + target.password.size() > 296)
         return q_err(Q_ERR_DOMAIN);
     if (is_ourselves(target)) return tal_i32(0);
-    tal_poll_t* loop = tal_runtime_get_poll();
-    if (!loop) return q_err(Q_ERR_IO);
+    if (!tal_runtime_get_poll()) return q_err(Q_ERR_IO);
     const std::string where = target.host + ":" + std::to_string(target.port);
     const int socket = tal_sock_connect(target.host.c_str(), uint16_t(target.port), timeout_ms);
     if (socket < 0)
         return tal_error("io", errno == ETIMEDOUT ? "connection timed out: %s" : "connection refused: %s",
                          where.c_str());
-
-    constexpr char capability[] = {3, 0};
-    std::string login = target.user;
-    if (login.empty() || !target.password.empty()) login += ":" + target.password;
-    login.append(capability, 2);
-    char agreed = 0;
-    errno = 0;
-    const bool accepted =
-        tal_sock_send(socket, login.data(), login.size()) > 0 && tal_sock_recv(socket, &agreed, 1) == 1;
-    if (!accepted) {
-        const bool late = errno == EAGAIN;
-        tal_sock_close(socket);
-        if (late) return tal_error("io", "connection timed out: %s", where.c_str());
-        return tal_error("access", target.user.empty() ? "server requires authentication" : "authentication failed");
-    }
-    tal_sock_set_timeout(socket, 0);
-    const q_connection_ref c = q_ipc_adopt(*loop, socket, true);
-    if (!c) return q_err(Q_ERR_IO);
-    c->compresses = agreed && !c->same_machine;
-    c->user = target.user;
+    q_connection_ref c;
+    if (failure problem = q_hopen_log_in(socket, target, timeout_ms, &c)) return problem;
     c->address = where + (target.user.empty() ? "" : ":" + target.user) + (target.password.empty() ? "" : ":***");
     return tal_i32(c->handle);
 }
 
+// What a server says to our login: how it will talk to us, at most 3.
+failure answer_to_login(int socket, const q_target& who, int timeout_ms, uint8_t* agreed) {
+    constexpr char capability[] = {3, 0};
+    std::string login = who.user;
+    if (login.empty() || !who.password.empty()) login += ":" + who.password;
+    login.append(capability, 2);
+    const std::string where = who.host + ":" + std::to_string(who.port);
+    const int64_t deadline = tal_time_now_ms() + timeout_ms;
+    int64_t got = tal_sock_send(socket, login.data(), login.size());
+    while (got >= 0) {
+        got = tal_sock_recv_some(socket, agreed, 1);
+        if (got >= 0 || errno != EAGAIN) break;
+        const int64_t left = deadline - tal_time_now_ms();
+        if (left <= 0) return tal_error("io", "connection timed out: %s", where.c_str());
+        if (tal_interrupted()) return q_err(Q_ERR_STOP);
+        got = tal_sock_wait_readable(socket, int(std::min<int64_t>(left, q_ipc_moment_ms)));
+    }
+    if (got < 1)
+        return tal_error("access", who.user.empty() ? "server requires authentication" : "authentication failed");
+    if (*agreed > 3) return tal_error("io", "no q server: %s", where.c_str());
+    return {};
+}
+
 } // namespace
+
+failure q_hopen_log_in(int socket, const q_target& who, int timeout_ms, q_connection_ref* out) {
+    uint8_t agreed = 0;
+    if (failure problem = answer_to_login(socket, who, timeout_ms, &agreed)) {
+        tal_sock_close(socket);
+        return problem;
+    }
+    tal_sock_set_timeout(socket, 0);
+    const q_connection_ref c = *out = q_ipc_adopt(*tal_runtime_get_poll(), socket, true);
+    if (!c) return q_err(Q_ERR_IO);
+    c->compresses = agreed && !c->same_machine;
+    c->user = who.user;
+    return {};
+}
 
 q_target q_target_of(std::string_view text) {
     if (text.starts_with("::")) return connection_to(text.substr(2));
@@ -122,10 +143,26 @@ q_target q_target_of(std::string_view text) {
     return {.kind = q_target::file, .path = std::string(text)};
 }
 
-// A port, `:host:port` or a file; or a list of one of them and the milliseconds to wait.
+bool q_handles_vl_in(tal_t* x, std::string_view* out) {
+    std::string_view text;
+    if (x && x->type == TAL_SYM && x->len) text = tal_sym_text(tal_sym_at(x, 0));
+    else if (x && x->type == TAL_LIST && x->len) q_text_of(tal_items(x)[0], &text, true);
+    else q_text_of(x, &text, true);
+    if (out) *out = text;
+    return text.starts_with(":vl:");
+}
+
+// A port, `:host:port` or a file; or a list of one of them and the milliseconds to wait. A provider's name, alone or
+// with what it is to be opened with.
 ref q_hopen_wrap(tal_t* x) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!x) return q_err(Q_ERR_TYPE);
+    if (std::string_view name; q_handles_vl_in(x, &name)) {
+        if (x->type != TAL_SYM && x->type != TAL_LIST) return q_provider_hopen(name, nullptr);
+        if (x->len != 2) return q_err(Q_ERR_RANK);
+        const ref argument = collection_elem(x, 1);
+        return q_provider_hopen(name, argument);
+    }
     int64_t timeout = 0, port;
     std::string_view text;
     ref first;
@@ -147,18 +184,26 @@ ref q_hopen_wrap(tal_t* x) {
         return q_err(Q_ERR_TYPE);
     }
     if (target.kind == q_target::unknown) return q_err(Q_ERR_NYI);
-    if (target.kind == q_target::connection) return open_connection(target, timeout ? int(timeout) : patience_ms);
+    if (target.kind == q_target::connection) {
+        ref handle = open_connection(target, timeout ? int(timeout) : patience_ms);
+        if (handle.failed()) last_problem = *tal_error_msg(handle) ? tal_error_msg(handle) : q_err_text(handle);
+        return handle;
+    }
     // A mistyped port must not create a file that has the password in its name.
     const std::string_view name = std::string_view(target.path).substr(0, target.path.find('/'));
     if (name.find(':') != name.npos || name == "vl") return q_err(Q_ERR_DOMAIN);
     return open_file(target);
 }
 
+ref q_hopen_problem(tal_t*) { return tal_charv(last_problem); }
+
 ref q_hclose_wrap(tal_t* x) {
     int64_t handle;
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (x && x->type == -TAL_SYM) return q_provider_hclose_name(x->i64);
     if (!x || !q_type_is_int_atom(x) || tal_atom_is_null(x) || !q_type_strict_i64(x, &handle) || handle <= 0)
         return q_err(Q_ERR_TYPE);
+    if (const q_provider_ref p = q_provider_find(handle)) return q_provider_hclose(p);
     if (const q_connection_ref c = q_ipc_find(handle)) q_ipc_close(*c);
     else if (handle == int(handle)) q_open_files.erase(int(handle));
     return tal_null();

@@ -11,18 +11,21 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include "qlang/io/net/q_http.h"
+#include "qlang/io/net/q_worker.h"
+#include "qlang/io/web/q_tls.h"
+#include "qlang/io/web/q_web.h"
 #include "qlang/session/q_ctx.h"
-#include "qlang/session/q_dotz.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_fn.h"
+#include "runtime/os.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 
 namespace {
 
 constexpr int login_ms = 5'000, stalled_ms = 30'000, farewell_ms = 1'000;
-constexpr int moment_ms = 100; // so often who waits for an answer looks for Ctrl-C
+constexpr int64_t turn_ns = 2'000'000; // for what one connection has sent; then the next has its turn
+constexpr int worker_ms = 500;         // for a worker to leave by itself
 constexpr int64_t most_queued = int64_t{1} << 30;
 constexpr size_t login_limit = 512;
 
@@ -45,6 +48,9 @@ std::optional<ref> callback(std::string_view name) { // when it is set
     if (bound && q_is_fn(bound)) return share(bound);
     return std::nullopt;
 }
+
+// The handle that callbacks are given.
+ref shown(const q_connection& c) { return tal_i32(c.provider < 0 ? c.handle : c.provider); }
 
 void tell(q_connection& c, const std::string& name, const ref& argument) {
     const std::optional<ref> function = callback(name);
@@ -70,7 +76,8 @@ ref sweep(tal_t*) {
         any |= c->deadline != INT64_MAX;
         if (is_late(*c, now)) late.push_back(c);
     }
-    for (const q_connection_ref& c : late) close_now(*c);
+    for (const q_connection_ref& c : late)
+        if (!c->web || !q_web_cut_short(*c)) close_now(*c);
     if (!any) tal_runtime_get_poll()->timers.remove(std::exchange(sweeper, -1));
     return tal_null();
 }
@@ -81,6 +88,16 @@ void set_deadline(q_connection& c, int64_t ms) {
 }
 
 // ---- sending -----------------------------------------------------------------------------------
+
+// Is there something to do as soon as the socket can be written? Encryption may have to write before it reads on, and
+// the other way round.
+void watch(q_connection& c) {
+    if (c.closed) return;
+    const tal_sock_io_t* io = tal_sock_io(c.handle);
+    const bool to_say = !c.outbox.empty() || (c.leaving && !c.ended);
+    const bool wanted = io ? io->recv_must_write || (to_say && !io->send_must_read) : to_say;
+    if (wanted != c.watches_writes) c.loop->watch_writes(c.selector, c.watches_writes = wanted);
+}
 
 void sent(q_connection& c, int64_t n) {
     c.queued_bytes -= n;
@@ -115,8 +132,9 @@ bool send_queued(q_connection& c, int wait_ms) {
 
 // The other side closes first: if we did, with bytes of its own unread, it could lose what we sent.
 void hang_up(q_connection& c) {
-    shutdown(c.handle, SHUT_WR);
+    c.ended = tal_sock_end(c.handle);
     set_deadline(c, login_ms);
+    watch(c);
 }
 
 // Nothing more is read; what was sent before still arrives.
@@ -125,14 +143,17 @@ void leave(q_connection& c) {
     if (c.outbox.empty()) hang_up(c);
 }
 
+void on_read(tal_poll_t& loop, tal_selector_t& self);
+
 void on_write(tal_poll_t& loop, tal_selector_t& self) {
     const q_connection_ref c = of(self);
+    if (const tal_sock_io_t* io = tal_sock_io(c->handle); io && io->recv_must_write) on_read(loop, self);
+    if (c->closed) return;
     const int64_t before = c->queued_bytes;
     send_queued(*c, 0);
     if (c->queued_bytes && c->queued_bytes < before) set_deadline(*c, stalled_ms);
-    if (!c->outbox.empty()) return;
-    loop.watch_writes(c->selector, false);
-    if (c->leaving) hang_up(*c);
+    if (c->leaving && !c->ended && c->outbox.empty()) hang_up(*c);
+    watch(*c);
 }
 
 void respond(q_connection& c, const ref& value) {
@@ -164,44 +185,6 @@ bool is_admitted(q_connection& c, std::string_view password) {
     return !answer.failed() && says_yes(answer);
 }
 
-bool speaks_http(const q_connection& c) {
-    const byte_span bytes = c.inbox.unread();
-    return q_http_is_request({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-}
-
-// One request, one response. Nothing as long as some of it is missing.
-std::optional<ref> answer_http(q_connection& c, std::string_view text) {
-    q_http_head request;
-    size_t body = 0;
-    int status = q_http_read_head(text, &request);
-    if (status == 200) status = q_http_body_size(request, &body);
-    if (status == 0) return std::nullopt;
-    if (status != 200) return q_http_status(status);
-    if (!c.admitted) {
-        std::string password;
-        const bool needs_password = c.needs_password || callback(".z.pw").has_value();
-        const bool named = q_http_credentials(request, &c.user, &password);
-        bool asked;
-        const q_ipc_serving serving(&c, false);
-        if (std::optional<ref> refusal = q_http_authenticate(request, needs_password, &asked)) return refusal;
-        if (!asked && needs_password && !(named && is_admitted(c, password))) return q_http_challenge();
-        c.admitted = true;
-        set_deadline(c, stalled_ms);
-    }
-    if (text.size() - request.size < body) return std::nullopt;
-    const q_ipc_serving serving(&c, c.restricted);
-    return q_http_respond(request, text.substr(request.size, body));
-}
-
-bool serve_http(q_connection& c) {
-    const byte_span bytes = c.inbox.unread();
-    const std::optional<ref> response = answer_http(c, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-    if (!response || c.closed) return false;
-    if (response->failed() || !q_ipc_send(c, *response)) close_now(c);
-    else leave(c);
-    return false;
-}
-
 bool log_in(q_connection& c) {
     const byte_span bytes = c.inbox.unread();
     const auto end = std::find(bytes.begin(), bytes.end(), 0);
@@ -224,7 +207,7 @@ bool log_in(q_connection& c) {
     c.ready = true;
     c.compresses = capability && !c.same_machine;
     c.deadline = INT64_MAX;
-    tell(c, ".z.po", tal_i32(c.handle));
+    tell(c, ".z.po", shown(c));
     return true;
 }
 
@@ -251,10 +234,13 @@ void serve(q_connection& c, const ref& value, q_wire_type type) {
     else if (c.deferred_sent) c.deferred = 0;
 }
 
+// Answers keep the order of their requests: those behind one that waits for its answer wait too.
+bool is_put_off(const q_connection& c) { return c.deferred && !c.deferred_sent; }
+
 // What came is no value, whoever sent it.
 void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
     if (callback(".z.bm")) {
-        ref both = tal_list_push(tal_list_new(2), tal_i32(c.handle));
+        ref both = tal_list_push(tal_list_new(2), shown(c));
         if (!both.failed()) both = tal_list_push(std::move(both), bytes.share());
         tell(c, ".z.bm", both);
     }
@@ -280,7 +266,15 @@ ref payload_of(byte_span message, const q_wire_header& header) {
 bool step(q_connection& c) {
     if (c.closed) return false;
     if (c.leaving) return c.inbox.take(c.inbox.unread().size()), false;
-    if (!c.ready) return speaks_http(c) ? serve_http(c) : log_in(c);
+    if (!c.ready && !c.web && q_web_starts(c)) c.web = std::make_shared<q_web_state>(false);
+    if (c.web) return q_web_step(c);
+    if (!c.ready) return log_in(c);
+    if (!c.held.empty() && !is_put_off(c)) {
+        const ref request = std::move(c.held.front());
+        c.held.pop_front();
+        serve(c, request, Q_WIRE_SYNC);
+        return true;
+    }
     const byte_span bytes = c.inbox.unread();
     q_wire_header header;
     if (bytes.size() < q_wire_header_bytes) return false;
@@ -298,6 +292,7 @@ bool step(q_connection& c) {
     c.inbox.take(message.size()); // `message` is gone
 
     if (!readable) refuse(c, raw, header.type);
+    else if (header.type == Q_WIRE_SYNC && is_put_off(c)) c.held.push_back(std::move(value));
     else if (header.type != Q_WIRE_RESPONSE) serve(c, value, header.type);
     else if (c.awaiting && !c.response) c.response = std::move(value);
     else q_console_write_err("ipc: dropping unexpected response frame (handle=" + std::to_string(c.handle) + ")", true);
@@ -313,24 +308,54 @@ bool receive(q_connection& c, bool wait) {
     return n > 0 || (n < 0 && errno == EAGAIN);
 }
 
+// On a port that speaks TLS the first byte tells who wants it. True once there is something for us to read.
+bool greet(q_connection& c) {
+    const int progress = q_tls_server_greet(c.handle);
+    if (progress < 0) return close_now(c), false;
+    c.greeting = progress == 0;
+    if (!c.greeting) set_deadline(c, login_ms);
+    return !c.greeting;
+}
+
+void take_turn(q_connection& c) {
+    const int64_t end = tal_monotonic_ns() + turn_ns;
+    while (step(c)) {
+        if (c.closed || tal_monotonic_ns() < end) continue;
+        c.unserved = true;
+        return c.loop->again(c.selector);
+    }
+}
+
+void read_and_serve(const q_connection_ref& c) {
+    if (c->greeting && !greet(*c)) return watch(*c);
+    const ref done = q_catch_full([&] {
+        const bool open = std::exchange(c->unserved, false) || receive(*c, false);
+        take_turn(*c);
+        return open ? ref() : tal_null();
+    });
+    if (done && (done.failed() || !c->web || !q_web_cut_short(*c))) close_now(*c);
+    const tal_sock_io_t* io = c->closed ? nullptr : tal_sock_io(c->handle);
+    if (!io) return;
+    if (io->more) c->loop->again(c->selector);
+    if (io->send_must_read) send_queued(*c, 0);
+    watch(*c);
+}
+
 void on_read(tal_poll_t&, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     tal_interrupt_clear(); // it was meant for what ran before
-    const ref done = q_catch_full([&] {
-        const bool open = receive(*c, false);
-        while (step(*c)) {
-        }
-        return open ? ref() : tal_null();
-    });
-    if (done) close_now(*c);
+    read_and_serve(c);
 }
 
 void on_close(tal_poll_t&, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     c->closed = true;
     connections.erase(c->handle);
-    if (c->ready && !c->quietly) tell(*c, ".z.pc", tal_i32(c->handle));
+    if (c->web) q_web_gone(*c);
+    else if (c->ready && !c->quietly) tell(*c, ".z.pc", shown(*c));
     tal_sock_close(c->handle); // last: until now nobody else could be given the number
+    if (c->worker > 0) q_worker_end({&c->worker, 1}, worker_ms);
+    if (c->to_parent) c->loop->exit(0);
 }
 
 // ---- accepting ---------------------------------------------------------------------------------
@@ -356,7 +381,10 @@ void on_knock(tal_poll_t& loop, tal_selector_t& self) {
             if (errno == EMFILE || errno == ENFILE) turn_away(self.descriptor);
             return;
         }
-        if (const q_connection_ref c = q_ipc_adopt(loop, socket, false)) set_deadline(*c, login_ms);
+        const q_connection_ref c = q_ipc_adopt(loop, socket, false);
+        if (!c) continue;
+        c->greeting = q_tls_server_mode() != 0;
+        set_deadline(*c, login_ms);
     }
 }
 
@@ -430,11 +458,11 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool sh
 
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     const auto c = std::make_shared<q_connection>();
-    c->handle = tal_sock_renumber(descriptor);
+    c->handle = tal_sock_io(descriptor) ? descriptor : tal_sock_renumber(descriptor);
     if (c->handle < 0) return nullptr;
-    tal_sock_set_timeout(c->handle, moment_ms);
+    tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
     c->loop = &loop;
-    c->opened = q_dotz_now_ns(false);
+    c->opened = q_ipc_now();
     c->outbound = c->ready = outbound;
     c->needs_password = q_ipc_passwords_on();
     c->restricted = loop.restricted;
@@ -454,7 +482,26 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     return nullptr;
 }
 
+bool q_ipc_serve_link(tal_poll_t& loop, int socket) {
+    const q_connection_ref c = q_ipc_adopt(loop, socket, false);
+    if (!c) return false;
+    c->needs_password = c->restricted = false;
+    c->to_parent = true;
+    return true;
+}
+
+int64_t q_ipc_now() {
+    constexpr int64_t from_1970_to_2000 = 946'684'800'000'000'000;
+    return tal_now_ns() - from_1970_to_2000;
+}
+
+void q_ipc_catch_up(q_connection& c) {
+    const q_connection_ref held = c.shared_from_this();
+    while (!c.closed && !c.awaiting && tal_sock_wait_readable(c.handle, 0) > 0) read_and_serve(held);
+}
+
 void q_ipc_close(q_connection& c) {
+    if (c.web) return q_web_hang_up(c);
     c.quietly = true;
     send_queued(c, c.outbound ? stalled_ms : 0);
     c.leaving = !c.outbox.empty();
@@ -463,11 +510,14 @@ void q_ipc_close(q_connection& c) {
 
 void q_ipc_end() {
     const int64_t end = tal_time_now_ms() + farewell_ms;
+    std::vector<int> workers;
     for (const auto& [handle, c] : std::exchange(connections, {})) {
         send_queued(*c, int(std::max<int64_t>(0, end - tal_time_now_ms())));
+        if (c->worker > 0) workers.push_back(std::exchange(c->worker, -1));
         c->quietly = true;
         close_now(*c);
     }
+    q_worker_end(workers, worker_ms);
 }
 
 bool q_ipc_send(q_connection& c, const ref& message) {
@@ -481,13 +531,14 @@ bool q_ipc_send(q_connection& c, const ref& message) {
     if (!send_queued(c, c.outbound ? stalled_ms : 0)) return false;
     if (waiting && c.queued_bytes > most_queued) return give_up(c);
     if (waiting || c.outbox.empty()) return true;
-    c.loop->watch_writes(c.selector, true);
+    watch(c);
     set_deadline(c, stalled_ms);
     return true;
 }
 
 ref q_ipc_request(q_connection& c, tal_t* value) {
     const q_connection_ref held = c.shared_from_this();
+    if (c.web) return tal_error("nyi", "sync send on a websocket handle");
     if (c.awaiting) return tal_error("io", "nested sync send on busy handle");
     const ref message = q_wire_serialize(value, Q_WIRE_SYNC);
     if (message.failed()) return message.share();
@@ -514,6 +565,12 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
     return std::move(c.response);
 }
 
+std::optional<ref> q_ipc_callback(std::string_view name) { return callback(name); }
+bool q_ipc_admits(q_connection& c, std::string_view password) { return is_admitted(c, password); }
+void q_ipc_set_deadline(q_connection& c, int64_t ms) { ms ? set_deadline(c, ms) : void(c.deadline = INT64_MAX); }
+void q_ipc_leave(q_connection& c) { leave(c); }
+void q_ipc_drop(q_connection& c) { close_now(c); }
+
 bool q_ipc_defer() {
     q_connection* c = current;
     if (!c || !c->serving) return false;
@@ -528,5 +585,6 @@ bool q_ipc_answer_deferred(q_connection& c, const ref& answer) {
     if (!c.deferred || c.deferred_sent) return false;
     c.deferred_sent = true;
     respond(c, answer);
+    if (!c.held.empty() && !c.closed) c.loop->again(c.selector);
     return true;
 }

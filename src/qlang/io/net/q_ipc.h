@@ -34,19 +34,28 @@ private:
     size_t capacity = 0, taken = 0, filled = 0;
 };
 
+struct q_web_state;
+
+inline constexpr int q_ipc_moment_ms = 100; // so often who waits for an answer looks for Ctrl-C
+
 struct q_connection : std::enable_shared_from_this<q_connection> {
     tal_poll_t* loop = nullptr;
     int handle = -1, selector = -1;
     int64_t opened = 0;        // nanoseconds since 2000
+    int provider = -1;         // the handle of the provider that it works for
+    int worker = -1;           // the process behind it that ends with it
+    bool to_parent = false;    // we are such a process
     std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us
     uint32_t peer = 0;         // IPv4
     bool outbound = false, local_socket = false, same_machine = false;
     bool needs_password = false, restricted = false, compresses = false;
-    bool ready = false;                   // logged in
-    bool admitted = false;                // an HTTP request that may be answered as soon as all of it is here
-    bool leaving = false;                 // closed for us; the other side still gets what was sent before
-    bool closed = false, quietly = false; // quietly: without .z.pc
-    int64_t deadline = INT64_MAX;         // of the login, or of the next progress in sending; ms
+    bool greeting = false;                      // whether it is encrypted will show, or its TLS handshake goes on
+    bool ready = false;                         // logged in
+    bool leaving = false;                       // closed for us; the other side still gets what was sent before
+    bool closed = false, quietly = false;       // quietly: without .z.pc
+    bool watches_writes = false, ended = false; // ended: the other side knows that nothing more will come
+    std::shared_ptr<q_web_state> web;           // it speaks HTTP or WebSocket (io/web/q_web.h)
+    int64_t deadline = INT64_MAX;               // of the login, or of the next progress in sending; ms
 
     q_inbox inbox;
     struct message {
@@ -60,6 +69,8 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
     ref response;
     int64_t requests = 0, serving = 0, deferred = 0; // numbers of requests; 0: none
     bool deferred_sent = false;
+    std::deque<ref> held;  // requests behind one whose answer was put off
+    bool unserved = false; // its turn ended before all that had arrived was done
 };
 using q_connection_ref = std::shared_ptr<q_connection>;
 
@@ -71,11 +82,22 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port,
                       bool shared); // the listener's id; -1 with errno
 // Makes a descriptor a connection that the loop serves; null, and the descriptor closed, when that fails.
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound);
+bool q_ipc_serve_link(tal_poll_t& loop, int socket); // whoever started us; without them the loop ends
+int64_t q_ipc_now();                                 // nanoseconds since 2000
+// Serves what has come meanwhile, and notices when the other side is gone.
+void q_ipc_catch_up(q_connection& c);
 void q_ipc_close(q_connection& c); // without .z.pc; what is queued still goes
 void q_ipc_end();                  // the process ends: sends everything that is queued, and closes
 
 bool q_ipc_send(q_connection& c, const ref& message); // false: the connection is broken
 ref q_ipc_request(q_connection& c, tal_t* value);     // waits for the answer
+
+// For those who read the stream in another way (io/web/q_web.h).
+std::optional<ref> q_ipc_callback(std::string_view name); // the function in .z, when it is set
+bool q_ipc_admits(q_connection& c, std::string_view password);
+void q_ipc_set_deadline(q_connection& c, int64_t ms); // 0: none
+void q_ipc_leave(q_connection& c);                    // nothing more is read; what was sent before still arrives
+void q_ipc_drop(q_connection& c);                     // at once
 
 // The request being served gets its answer later. False when none is, or when another one still waits.
 bool q_ipc_defer();

@@ -20,7 +20,8 @@ struct q_wire_header {
 bool q_wire_header_parse(const uint8_t bytes[q_wire_header_bytes], q_wire_header* out); // false: not a message
 
 ref q_wire_serialize(tal_t* value, q_wire_type type); // a whole message, as a byte vector
-ref q_wire_write_obj(tal_t* value);                   // the body alone
+// The body alone; `engine`: with values that only the engine's own language has, and lists as they are.
+ref q_wire_write_obj(tal_t* value, bool engine = false);
 
 struct q_wire_decoded {
     ref value;                 // or why the bytes are no value
@@ -29,7 +30,9 @@ struct q_wire_decoded {
     bool bad_function = false; // everything was read, but a function in it could not be made: `value` says why
 };
 // `in_file`: attributes other than sorted are left to whoever opens the file.
-q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian = false, bool in_file = false);
+q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian = false, bool in_file = false, bool engine = false);
+// How long the value is that begins here, without making it: 0 when the bytes end before it does, -1 when they are none.
+int64_t q_wire_length(byte_span body);
 // A whole message, expanded when it is compressed.
 ref q_wire_deserialize_ex(byte_span message, bool* is_sent = nullptr);
 
@@ -40,6 +43,10 @@ ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap);
 ref q_wire_compress(tal_t* message);
 // The body of a compressed message, given what follows its header.
 ref q_wire_uncompress_payload(byte_span payload, bool big_endian);
+
+// A function of a shared library that is loaded already, as a message names it; nothing for any other. Installed by
+// those who load them.
+extern ref (*q_wire_find_loaded)(std::string_view library, std::string_view name, int rank);
 
 ref q_wire_serialize_fn(tal_t* x);  // `-8!x`
 ref q_wire_serialize_len(tal_t* x); // `-22!x`

@@ -18,6 +18,15 @@ enum wire_code : uint8_t {
     W_SORTED_DICT = 127,
     W_ERROR,
 };
+// Values of the engine's own language that q has no type for. Only its own images hold them (engine_image.cpp).
+enum wire_engine_code : uint8_t {
+    W_ENGINE_WORD = 200, // type, name, zero
+    W_ENGINE_LAMBDA,     // attributes, parameters, body
+    W_ENGINE_TEXTS,      // attributes, count, for each the length and the bytes
+    W_ENGINE_QUOTED,     // a symbol that stands for itself
+    W_ENGINE_NULL,       // the type of an atom
+    W_ENGINE_TEXT,       // length, bytes
+};
 inline constexpr uint8_t wire_op_null = 0, wire_op_hole = 255; // of W_MONAD: `::`, and an elided argument
 
 // A function that lives in a library travels as a lambda that loads it:

@@ -4,7 +4,10 @@
 #include <cstring>
 #include <vector>
 
-#include "qlang/io/files/q_wirefile.h"
+#include "lang/evaluate.h"
+#include "lang/function.h"
+#include "lang/reader.h"
+#include "qlang/io/files/q_splay.h"
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/io/wire/q_wire_codes.h"
@@ -12,23 +15,28 @@
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_list.h"
 
+ref (*q_wire_find_loaded)(std::string_view library, std::string_view name, int rank);
+
 namespace {
 
-// The native that such a text names; null for any other text.
-tal_t* loaded_native(std::string_view text) {
-    const size_t start = text.find("] (`vl 2:(`.");
-    if (start == text.npos) return nullptr;
-    const size_t name = start + 11, end = text.find(';', name);
-    if (end == text.npos || end + 1 >= text.size()) return nullptr;
-    const std::string_view named = text.substr(name, end - name);
+// The loaded function that such a text names; nothing for any other text.
+ref loaded_function(std::string_view text) {
+    constexpr std::string_view before_library = "] (`", before_name = " 2:(`";
+    const size_t start = text.find(before_library), middle = text.find(before_name, start);
+    const size_t end = middle == text.npos ? middle : text.find(';', middle);
+    if (end == text.npos || end + 1 >= text.size()) return ref();
+    const size_t at = start + before_library.size(), name_at = middle + before_name.size();
+    const std::string_view library = text.substr(at, middle - at), name = text.substr(name_at, end - name_at);
     const int rank = text[end + 1] - '0';
-    return text == wire_loaded_text(wire_own_library, named, rank) ? q_env_native_get(named, rank) : nullptr;
+    if (text != wire_loaded_text(library, name, rank)) return ref();
+    if (library == wire_own_library) return share(q_env_native_get(name, rank));
+    return q_wire_find_loaded ? q_wire_find_loaded(library, name, rank) : ref();
 }
 
 class wire_reader {
 public:
-    wire_reader(byte_span body, bool swap, bool in_file)
-        : at(body.data()), end(body.data() + body.size()), swap(swap), in_file(in_file) {}
+    wire_reader(byte_span body, bool swap, bool in_file, bool engine)
+        : at(body.data()), end(body.data() + body.size()), swap(swap), in_file(in_file), engine(engine) {}
 
     ref value() {
         if (depth >= wire_deepest || tal_stack_is_short()) return bad();
@@ -66,15 +74,16 @@ private:
         return get(n) && *n >= least && size_t(*n) <= left() / width;
     }
     ref marked(ref x, uint8_t attribute) {
-        return in_file && attribute != 1 ? std::move(x) : q_attr_stamp_byte(std::move(x), attribute);
+        return engine || (in_file && attribute != 1) ? std::move(x) : q_attr_stamp_byte(std::move(x), attribute);
     }
 
     ref any() {
         uint8_t code;
         if (!get(&code)) return bad();
         if (code >= uint8_t(-TAL_TIME)) return atom(int8_t(code));
+        if (code >= W_ENGINE_WORD) return engine ? engines_own(code) : bad();
         switch (code) {
-        case TAL_LIST: return list(true);
+        case TAL_LIST: return list(!engine);
         case TAL_SYM: return symbols();
         case TAL_TABLE: return table();
         case TAL_DICT:
@@ -246,7 +255,7 @@ private:
         if (source.failed()) return source.share();
         if (!q_text_of(source, &code)) return bad();
         if (context.empty()) {
-            if (tal_t* native = loaded_native(code)) return share(native);
+            if (ref loaded = loaded_function(code)) return loaded;
         }
         if (code.size() < 2 || code[0] != '{') return made(q_err(Q_ERR_BADFUNC));
         const int64_t before = q_env_scope(context.empty() ? 0 : tal_sym_intern("." + std::string(context)));
@@ -255,8 +264,46 @@ private:
         return made(q_carrier(parsed) == Q_LAMBDA ? std::move(parsed) : q_err(Q_ERR_BADFUNC));
     }
 
+    bool sized(std::string_view* s) {
+        int32_t n;
+        if (!count(&n)) return false;
+        *s = {reinterpret_cast<const char*>(at), size_t(n)};
+        at += n;
+        return true;
+    }
+    ref engines_own(uint8_t code) {
+        uint8_t type;
+        std::string_view s;
+        if (code == W_ENGINE_TEXT) return sized(&s) ? tal_str(s.data(), s.size()) : bad();
+        if (code == W_ENGINE_QUOTED) {
+            ref atom = text(&s) ? tal_sym(tal_sym_intern(s)) : bad();
+            if (!atom.failed()) atom->attrs |= TAL_ATTR_QUOTED;
+            return atom;
+        }
+        if (!get(&type)) return bad();
+        if (code == W_ENGINE_WORD) {
+            tal_t* word = text(&s) ? tal_lang_builtin(std::string(s).c_str()) : nullptr;
+            return word && word->type == int8_t(type) ? share(word) : q_err(Q_ERR_NAME);
+        }
+        if (code == W_ENGINE_LAMBDA) {
+            const ref parameters = value(), body = parameters.failed() ? ref() : value();
+            if (parameters.failed()) return parameters.share();
+            return body.failed() ? body.share() : tal_make_lambda(parameters, body);
+        }
+        if (code == W_ENGINE_NULL)
+            return int8_t(type) == -TAL_B8 || int8_t(type) == -TAL_U8 ? tal_typed_null(int8_t(type)) : bad();
+        int32_t n;
+        if (code != W_ENGINE_TEXTS || !count(&n, 4)) return bad();
+        ref out = tal_vec_new(TAL_STR, n);
+        for (int32_t i = 0; i < n && !out.failed(); ++i) {
+            if (!sized(&s)) return bad();
+            out = tal_str_vec_append(std::move(out), s.data(), s.size());
+        }
+        return out;
+    }
+
     const uint8_t* end;
-    bool swap, in_file;
+    bool swap, in_file, engine;
     int depth = 0;
 };
 
@@ -279,9 +326,9 @@ ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap) {
     return out;
 }
 
-q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian, bool in_file) {
+q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian, bool in_file, bool engine) {
     q_wire_decoded out;
-    wire_reader reader(body, big_endian, in_file);
+    wire_reader reader(body, big_endian, in_file, engine);
     out.value = q_catch_full([&] { return reader.value(); });
     out.used = size_t(reader.at - body.data());
     out.is_sent = reader.is_sent;

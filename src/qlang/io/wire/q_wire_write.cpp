@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lang/code.h"
+#include "lang/reader.h"
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/io/wire/q_wire_codes.h"
@@ -10,6 +12,7 @@
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 
 namespace {
 
@@ -22,10 +25,10 @@ bool all_of(std::string_view text, std::string_view others) {
 class wire_writer {
 public:
     // A counting writer stores nothing.
-    explicit wire_writer(bool counting = false) : counting(counting) {}
+    explicit wire_writer(bool counting = false, bool engine = false) : counting(counting), engine(engine) {}
 
     bool value(tal_t* x) {
-        if (!x) return fail(Q_ERR_TYPE);
+        if (!x) return engine ? op(W_MONAD, wire_op_null) : fail(Q_ERR_TYPE);
         if (depth >= wire_deepest || tal_stack_is_short()) return fail(Q_ERR_LIMIT);
         ++depth;
         const bool good = any(x);
@@ -104,6 +107,7 @@ private:
             if (!image || image.failed() || q_enum_is(image)) return fail(Q_ERR_TYPE);
             return any(image);
         }
+        if (engine && is_engines_own(x)) return engines_own(x);
         switch (x->type) {
         case TAL_ERROR: return put<uint8_t>(W_ERROR) && text(q_err_text(x));
         case TAL_QFN: return function(x);
@@ -111,6 +115,10 @@ private:
         case TAL_BINARY:
         case TAL_VARY: return builtin(x);
         case TAL_DICT:
+            if (q_provider_carrier_is(x)) { // read back as a table's names are, it is one again
+                const uint8_t start[] = {TAL_TABLE, 0, TAL_DICT};
+                return raw(start, 3) && value(tal_dict_keys(x)) && value(tal_dict_vals(x));
+            }
             return put<uint8_t>((x->attrs & TAL_ATTR_SORTED) ? uint8_t(W_SORTED_DICT) : uint8_t(TAL_DICT)) &&
                    value(tal_dict_keys(x)) && value(tal_dict_vals(x));
         case TAL_TABLE: return table(x);
@@ -125,7 +133,31 @@ private:
         }
         if (x->type < 0) return atom(x);
         if (x->type > TAL_TIME || !tal_type_sizes[x->type]) return fail(Q_ERR_NYI);
-        return head(uint8_t(x->type), q_attr_byte(x), x->len) && raw(tal_raw_data(x), x->len * tal_width(x));
+        return head(uint8_t(x->type), mark_of(x), x->len) && raw(tal_raw_data(x), x->len * tal_width(x));
+    }
+
+    uint8_t mark_of(const tal_t* x) const { return engine ? x->attrs & TAL_ATTR_HAS_NULLS : q_attr_byte(x); }
+    static bool is_engines_own(const tal_t* x) {
+        return (x->type >= TAL_LAMBDA && x->type <= TAL_VARY) || x->type == TAL_STR || x->type == -TAL_STR ||
+               (x->type == -TAL_SYM && (x->attrs & TAL_ATTR_QUOTED));
+    }
+    bool sized(std::string_view s) {
+        if (s.size() > size_t(wire_longest)) return fail(Q_ERR_LIMIT);
+        return put(int32_t(s.size())) && raw(s.data(), int64_t(s.size()));
+    }
+    bool engines_own(tal_t* x) {
+        if (x->type == TAL_LAMBDA) {
+            const talric_lambda& f = lambda_of(x);
+            return op(W_ENGINE_LAMBDA, 0) && value(f.params) && value(f.body);
+        }
+        if (x->type == -TAL_SYM) return put(uint8_t(W_ENGINE_QUOTED)) && text(tal_sym_text(x->i64));
+        if (x->type == -TAL_STR) return put(uint8_t(W_ENGINE_TEXT)) && sized({tal_str_ptr(x), tal_str_len(x)});
+        if (x->type != TAL_STR) return op(W_ENGINE_WORD, uint8_t(x->type)) && text(tal_fn_name(x));
+        if (!head(W_ENGINE_TEXTS, mark_of(x), x->len)) return false;
+        for (int64_t i = 0; i < x->len; ++i) {
+            if (!sized(tal_str_view(x, i))) return false;
+        }
+        return true;
     }
 
     bool atom(tal_t* x) {
@@ -177,10 +209,10 @@ private:
         return true;
     }
     bool list(tal_t* x) {
-        const ref plain = q_list_collapse(share(x));
+        const ref plain = engine ? share(x) : q_list_collapse(share(x));
         if (plain.failed()) return fail(plain.share());
         if (plain->type != TAL_LIST) return any(plain);
-        return head(TAL_LIST, q_attr_byte(plain), plain->len) && items_of(plain);
+        return head(TAL_LIST, engine ? 0 : q_attr_byte(plain), plain->len) && items_of(plain);
     }
 
     bool table(tal_t* x) {
@@ -246,7 +278,7 @@ private:
         }
     }
 
-    bool counting;
+    bool counting, engine;
     int depth = 0;
     int64_t size = 0, capacity = 0;
     ref bytes, problem;
@@ -256,7 +288,8 @@ private:
 
 std::string wire_loaded_text(std::string_view library, std::string_view name, int64_t rank) {
     constexpr std::string_view parameter_names = "xyzabcde";
-    if (!all_of(library, "._:/") || !all_of(name, "._") || rank < 1 || rank > int64_t(parameter_names.size()))
+    if (library.empty() || name.empty() || !all_of(library, "._:/") || !all_of(name, "._") || rank < 1 ||
+        rank > int64_t(parameter_names.size()))
         return {};
     std::string parameters;
     for (int64_t i = 0; i < rank; ++i) {
@@ -284,9 +317,9 @@ ref q_wire_serialize(tal_t* value, q_wire_type type) {
     });
 }
 
-ref q_wire_write_obj(tal_t* value) {
+ref q_wire_write_obj(tal_t* value, bool engine) {
     return q_catch_full([&] {
-        wire_writer writer;
+        wire_writer writer(false, engine);
         writer.value(value);
         return writer.done();
     });

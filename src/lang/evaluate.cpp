@@ -1,0 +1,160 @@
+// The ways into the evaluator, and what it remembers of an error.
+#include "lang/evaluate.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "lang/reader.h"
+#include "lang/run_state.h"
+#include "vec/dict.h"
+#include "vec/sym.h"
+
+tal_t talric_leaving = [] {
+    tal_t mark{};
+    mark.type = TAL_ERROR;
+    mark.attrs = TAL_ATTR_NOREF;
+    return mark;
+}();
+
+namespace {
+
+thread_local bool beside = false;
+
+// ---- where an error came from ------------------------------------------------------------------------------
+
+struct frame {
+    ref nfo;
+    uint64_t span;
+};
+thread_local std::vector<frame> trace;
+constexpr size_t longest_trace = 1024;
+
+void note(tal_t* nfo, uint64_t span) {
+    if (span && trace.size() < longest_trace) trace.push_back({share(nfo), span});
+}
+
+} // namespace
+
+void note_failure(const talric_node& at, tal_t** locals) { note(lambda_of(locals[0]).nfo, at.span); }
+size_t talric_trace_length() { return trace.size(); }
+void talric_trace_cut(size_t length) {
+    if (length < trace.size()) trace.erase(trace.begin() + int64_t(length), trace.end());
+}
+void tal_clear_error_trace() { trace.clear(); }
+
+ref tal_get_error_trace() {
+    ref all = tal_list_new(int64_t(trace.size()));
+    for (const frame& f : trace) {
+        ref name = f.nfo ? share(tal_items(f.nfo)[0]) : tal_str("<unknown>", 9);
+        ref text = f.nfo ? share(tal_items(f.nfo)[1]) : tal_str("", 0);
+        all = tal_list_push(std::move(all),
+                            tal_list_of(tal_i64(int64_t(f.span)), std::move(name), ref(), std::move(text)));
+    }
+    return all;
+}
+
+// ---- raised values -----------------------------------------------------------------------------------------
+
+static constexpr int64_t raised = -1; // the kind of an error whose payload is no text
+
+ref tal_raise_fn(tal_t* x) {
+    ref error = tal_error("domain", nullptr);
+    if (error->attrs & TAL_ATTR_NOREF) return error; // there was no memory for it
+    error->payload = share(x).detach();
+    error->kind = raised;
+    return error;
+}
+ref tal_raised_value(const tal_t* error) { return error->kind == raised ? share(error->payload) : tal_i64(0); }
+
+// ---- side by side ------------------------------------------------------------------------------------------
+
+bool tal_is_side_by_side() { return beside; }
+side_by_side::side_by_side(bool restricted)
+    : was(std::exchange(beside, true)), was_restricted(tal_eval_set_restricted(restricted)) {}
+side_by_side::~side_by_side() {
+    beside = was;
+    tal_eval_set_restricted(was_restricted);
+    if (was) return;
+    spares.free();
+}
+
+// ---- captured variables ------------------------------------------------------------------------------------
+
+// A function's captured variables, each list that is `from` in it replaced by `to`.
+static ref with_variables(tal_t* f, tal_t* from, tal_t* to) {
+    tal_t* copied = tal_alloc_copy(f);
+    if (!copied) return tal_oom();
+    ref made(copied);
+    talric_lambda& lambda = lambda_of(made);
+    if (lambda.home == from) owner(lambda.home) = share(to);
+    if (lambda.outer && std::count(tal_items(lambda.outer), tal_items(lambda.outer) + lambda.outer->len, from)) {
+        ref outer = tal_vec_of_len(TAL_LIST, lambda.outer->len);
+        if (outer.failed()) return outer;
+        for (int64_t i = 0; i < outer->len; ++i) {
+            tal_t* list = tal_items(lambda.outer)[i];
+            tal_items(outer)[i] = share(list == from ? to : list).detach();
+        }
+        owner(lambda.outer) = std::move(outer);
+    }
+    return made;
+}
+
+ref talric_at_home(ref value, tal_t* variables) {
+    if (value->type != TAL_LAMBDA || (value->attrs & TAL_FN_AT_HOME)) return value;
+    const talric_lambda& f = lambda_of(value);
+    const bool uses = f.home == variables ||
+                      (f.outer && std::count(tal_items(f.outer), tal_items(f.outer) + f.outer->len, variables));
+    if (!uses) return value;
+    ref made = with_variables(value, variables, nullptr);
+    if (!made.failed()) made->attrs |= TAL_FN_AT_HOME;
+    return made;
+}
+
+ref talric_from_home(tal_t* f, tal_t* variables) {
+    ref made = with_variables(f, nullptr, variables);
+    if (!made.failed()) made->attrs &= uint8_t(~TAL_FN_AT_HOME);
+    return made;
+}
+
+// ---- entry -------------------------------------------------------------------------------------------------
+
+ref tal_eval_form(tal_t* form, tal_t* nfo) {
+    if (!form || tal_is_error(form)) return share(form);
+    const ref code = lower_form(form, nfo);
+    if (code.failed()) return code.share();
+    ref answer = apply_value(code, nullptr, 0).box();
+    if (!call_depth) spares.free();
+    return answer;
+}
+ref tal_eval(tal_t* form) {
+    // What stands for itself needs no code.
+    if (form && form->type != TAL_LIST && form->type != -TAL_SYM) return share(form);
+    return tal_eval_form(form, nullptr);
+}
+
+ref tal_make_lambda(tal_t* parameters, tal_t* body) {
+    if (body->type != TAL_LIST) return tal_error("type", nullptr);
+    ref form = tal_list_append(tal_list_new(body->len + 2), tal_lang_builtin("fn"));
+    form = tal_list_append(std::move(form), parameters);
+    for (tal_t* part : items<tal_t*>(body)) form = tal_list_append(std::move(form), part);
+    return form.failed() ? std::move(form) : tal_eval(form);
+}
+
+// A text that is damaged says where.
+static ref evaluate_read(ref form, ref nfo) {
+    if (!form.failed()) return tal_eval_form(form, nfo);
+    if (!nfo.failed() && tal_items(nfo)[3]->len) note(nfo, uint64_t(tal_data<int64_t>(tal_items(nfo)[3])[0]));
+    return form;
+}
+ref tal_eval_text(std::string_view text, std::string_view name) {
+    ref nfo, form = tal_parse_with_nfo(text, name, &nfo);
+    return evaluate_read(std::move(form), std::move(nfo));
+}
+ref tal_eval_next(talric_reader& reader) {
+    ref form = reader.next();
+    return evaluate_read(std::move(form), reader.take_nfo());
+}
+ref tal_eval_str(std::string_view text) {
+    tal_clear_error_trace();
+    return tal_eval_text(text, "repl");
+}

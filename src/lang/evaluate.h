@@ -1,0 +1,37 @@
+// Evaluating talric, and calling its functions from native code. Arguments are borrowed.
+#pragma once
+
+#include <string_view>
+
+#include "mem/error.h"
+
+ref tal_eval(tal_t* form);                                       // outside of any function
+ref tal_eval_text(std::string_view text, std::string_view name); // a whole text; `name` is its path, or "repl"
+ref tal_eval_str(std::string_view text);                         // the same as somebody types it: a new error trace
+ref tal_eval_form(tal_t* form, tal_t* nfo);                      // one that a reader gave
+class talric_reader;
+ref tal_eval_next(talric_reader& reader); // the next form of a text
+
+ref tal_make_lambda(tal_t* parameters, tal_t* body); // what `(fn parameters body...)` makes
+
+// Any function: a lambda, a word of the engine, a symbol that names one.
+ref call_fn(tal_t* f, tal_t* const* args, int64_t n);
+inline ref call_fn1(tal_t* f, tal_t* x) { return call_fn(f, &x, 1); }
+ref call_fn2(tal_t* f, tal_t* x, tal_t* y); // a word of one argument gets x alone
+inline bool is_function(const tal_t* x) { return x->type >= 100 && x->type <= 103; }
+
+// A value thrown by `raise` lies in its error, so that none can be caught twice.
+ref tal_raise_fn(tal_t* x);
+ref tal_raised_value(const tal_t* error); // 0 for an error that nobody raised
+
+// Where the last failure came from, the innermost place first: a list of [span, file, nothing, text], spans as in
+// reader.h. What `try` catches leaves none behind.
+ref tal_get_error_trace();
+void tal_clear_error_trace();
+
+// While functions run side by side nobody may change what the others see.
+bool tal_is_side_by_side();
+
+// Words that others build on.
+ref tal_at_fn(tal_t* x, tal_t* i);
+ref tal_take_fn(tal_t* x, tal_t* n);

@@ -1,0 +1,31 @@
+// What the nodes share with each other while they run.
+#pragma once
+
+#include "lang/code.h"
+
+ref tal_ser_fn(tal_t* x);
+ref tal_alter_fn(tal_t** args, int64_t n); // a variable's name, what to do, and with what
+ref tal_del_fn(tal_t** args, int64_t n);
+ref tal_resolve_value(ref x);
+
+// `return` passes through the nodes like an error, until the function that it leaves.
+extern tal_t talric_leaving;
+inline constinit thread_local val_out talric_returned = {};
+
+// A value as it lies in the list of variables that it may use itself, and as it is read from there (code.h).
+ref talric_at_home(ref value, tal_t* variables);
+ref talric_from_home(tal_t* f, tal_t* variables);
+
+// The trace of errors, cut back when one is caught.
+size_t talric_trace_length();
+void talric_trace_cut(size_t length);
+
+// Functions that run on this thread side by side with others.
+class side_by_side {
+public:
+    explicit side_by_side(bool restricted);
+    ~side_by_side();
+
+private:
+    bool was, was_restricted;
+};

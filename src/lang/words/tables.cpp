@@ -1,0 +1,211 @@
+// Words that change tables, dictionaries and variables. Other holders of a value keep the old one.
+#include <algorithm>
+#include <vector>
+
+#include "lang/environment.h"
+#include "lang/evaluate.h"
+#include "lang/function.h"
+#include "lang/run_state.h"
+#include "lang/values.h"
+#include "ops/rows/column.h"
+#include "vec/str.h"
+#include "vec/sym.h"
+
+ref tal_list_fn(tal_t** args, int64_t n) {
+    ref out = tal_list_new(n);
+    for (int64_t i = 0; i < n && !out.failed(); ++i) out = tal_list_append(std::move(out), args[i]);
+    return out;
+}
+ref tal_unify_fn(tal_t* x, tal_t* y) {
+    tal_t* both[] = {x, y};
+    return tal_list_fn(both, 2);
+}
+
+ref tal_key_fn(tal_t* x) {
+    if (x->type == TAL_DICT) return share(tal_dict_keys(x));
+    if (x->type == TAL_TABLE) return tal_table_names(x);
+    return tal_error("type", "key: expected a dict or table, got %s", tal_type_name(x->type));
+}
+ref tal_value_fn(tal_t* x) {
+    if (x->type == TAL_DICT) return share(tal_dict_vals(x));
+    if (x->type != TAL_TABLE)
+        return tal_error("type", "value: expected a dict or table, got %s", tal_type_name(x->type));
+    ref out = tal_list_new(tal_table_ncols(x));
+    for (int64_t c = 0; c < tal_table_ncols(x) && !out.failed(); ++c)
+        out = tal_list_append(std::move(out), tal_table_get_col_idx(x, c));
+    return out;
+}
+ref tal_remove_fn(tal_t* dict, tal_t* key) {
+    return dict->type == TAL_DICT ? tal_dict_remove(share(dict), key) : tal_error("type", "remove expects a dict");
+}
+
+// ---- tables ------------------------------------------------------------------------------------------------
+
+ref tal_row_fn(tal_t* table, tal_t* i) {
+    if (table->type != TAL_TABLE) return tal_error("type", "row expects a table, got %s", tal_type_name(table->type));
+    constexpr int8_t numbers[] = {-TAL_B8, -TAL_U8, -TAL_I16, -TAL_I32, -TAL_I64, -TAL_F32, -TAL_F64, -TAL_CHARV};
+    if (std::find(std::begin(numbers), std::end(numbers), i->type) == std::end(numbers))
+        return tal_error("type", "row index must be a numeric atom, got %s", tal_type_name(i->type));
+    return tal_at_fn(table, i);
+}
+
+ref tal_modify_fn(tal_t** args, int64_t n) {
+    if (n < 3) return tal_error("arity", "modify expects 3 arguments: table, column, function, got %lld", (long long)n);
+    tal_t *table = args[0], *name = args[1];
+    if (table->type != TAL_TABLE)
+        return tal_error("type", "modify: first arg must be a table, got %s", tal_type_name(table->type));
+    if (name->type != -TAL_SYM)
+        return tal_error("type", "modify: second arg must be a symbol, got %s", tal_type_name(name->type));
+    const int64_t at = tal_table_find_col(table, name->i64);
+    if (at < 0) return tal_error("domain", "modify: column not found");
+    const ref column = call_fn1(args[2], tal_table_get_col_idx(table, at));
+    if (column.failed()) return column.share();
+    if ((column->type != TAL_LIST && !tal_is_vector(column)) || column->len != tal_table_nrows(table))
+        return tal_error("length", "modify: the function must answer %lld items", (long long)tal_table_nrows(table));
+    ref out = tal_cow(share(table));
+    if (!out.failed()) tal_table_set_col_idx(out, at, column);
+    return out;
+}
+
+ref tal_union_all_fn(tal_t* x, tal_t* y) {
+    for (const tal_t* table : {x, y}) {
+        if (table->type != TAL_TABLE)
+            return tal_error("type", "union-all: %s arg must be a table, got %s", table == x ? "first" : "second",
+                             tal_type_name(table->type));
+    }
+    const int64_t columns = tal_table_ncols(x);
+    if (columns != tal_table_ncols(y))
+        return tal_error("type", "union-all: tables must have same number of columns, got %lld and %lld",
+                         (long long)columns, (long long)tal_table_ncols(y));
+    ref out = tal_table_new(columns);
+    for (int64_t c = 0; c < columns && !out.failed(); ++c) {
+        const int64_t name = tal_table_col_name(x, c);
+        if (name != tal_table_col_name(y, c))
+            return tal_error("type", "union-all: column names must match at column %lld", (long long)c);
+        const ref both = tal_vec_concat(tal_table_get_col_idx(x, c), tal_table_get_col_idx(y, c));
+        if (both.failed()) return both.share();
+        out = tal_table_add_col(std::move(out), name, both);
+    }
+    return out;
+}
+
+// ---- variables ---------------------------------------------------------------------------------------------
+
+namespace {
+
+ref may_not_change() {
+    if (tal_eval_get_restricted()) return tal_error("access", "restricted");
+    return tal_is_side_by_side() ? tal_error("access", "no changes of globals side by side") : ref();
+}
+
+bool is_items(const tal_t* x) { return tal_is_vector(x) && x->type != TAL_ENUM; }
+
+// Positions as an atom or a vector gives them; a null is a negative one.
+bool positions_of(tal_t* index, std::vector<int64_t>* out) {
+    const bool number = index->type < 0 && index->type >= -TAL_CHARV && index->type != -TAL_GUID;
+    if (!number && !is_items(index)) return false;
+    const ref all = number ? tal_enlist_fn(&index, 1) : share(index);
+    const column_view view(all);
+    for (int64_t i = 0; i < view.len; ++i) out->push_back(view.integer(i));
+    return true;
+}
+
+// Item i of a vector that the caller may write.
+bool store(tal_t* v, int64_t i, tal_t* value) {
+    if (v->type == TAL_STR || v->type == TAL_LIST) return false;
+    if (v->type == -value->type) return store_typed_elem(v, i, value);
+    return false;
+}
+
+ref put_items(ref target, tal_t* index, tal_t* value) {
+    if (target->type != TAL_LIST && !is_items(target))
+        return tal_error("type", "alter set: target must be a vector or list, got %s", tal_type_name(target->type));
+    std::vector<int64_t> positions;
+    const bool list = target->type == TAL_LIST, one = tal_is_atom(index);
+    if (!positions_of(index, &positions)) {
+        if (list) return target;
+        return tal_error("type", "alter set: index must be a numeric atom or a vector, got %s",
+                         tal_type_name(index->type));
+    }
+    if (!list && one && (positions[0] < 0 || positions[0] >= target->len)) return tal_error("index", nullptr);
+    const bool each = !list && !one && is_items(value) && value->len == index->len;
+    for (size_t k = 0; k < positions.size() && !target.failed(); ++k) {
+        if (positions[k] < 0 || positions[k] >= target->len) continue;
+        const ref item = each ? collection_elem(value, int64_t(k)) : share(value);
+        if (list) {
+            target = tal_list_set(std::move(target), positions[k], item);
+        } else if (target->type == TAL_STR && item->type == -TAL_STR) {
+            target = tal_str_vec_set(std::move(target), positions[k], tal_str_ptr(item), tal_str_len(item));
+        } else {
+            // A number of another type is converted first.
+            ref fitting = item.share();
+            if (item->type != -target->type) {
+                const ref type = tal_sym(tal_sym_intern(tal_type_name(int8_t(-target->type))));
+                fitting = tal_atom_is_null(item) ? tal_typed_null(int8_t(-target->type)) : tal_cast_fn(type, item);
+                if (fitting.failed()) return fitting;
+            }
+            target = tal_cow(std::move(target));
+            if (target.failed()) return target;
+            tal_vec_touch(target);
+            if (!store(target, positions[k], fitting))
+                return tal_error("type", "alter set: cannot store %s in %s", tal_type_name(item->type),
+                                 tal_type_name(target->type));
+        }
+    }
+    return target;
+}
+
+ref drop_items(tal_t* target, tal_t* index) {
+    if (target->type != TAL_LIST)
+        return tal_error("type", "alter remove: target must be a list, got %s", tal_type_name(target->type));
+    if (is_items(index) && index->len > 256) return tal_error("limit", nullptr);
+    std::vector<int64_t> gone;
+    if (!positions_of(index, &gone))
+        return tal_error("type", "alter remove: index must be a numeric atom or a vector, got %s",
+                         tal_type_name(index->type));
+    ref out = tal_list_new(target->len);
+    for (int64_t i = 0; i < target->len && !out.failed(); ++i) {
+        if (std::find(gone.begin(), gone.end(), i) == gone.end())
+            out = tal_list_append(std::move(out), tal_items(target)[i]);
+    }
+    return out;
+}
+
+} // namespace
+
+// (alter 'v set index value), (alter 'v concat value), (alter 'v remove index): the variable's name.
+ref tal_alter_fn(tal_t** args, int64_t n) {
+    const tal_t *name = args[0], *op = args[1];
+    if (tal_is_null(name)) return tal_error("type", "alter: variable name argument evaluated to null");
+    if (name->type != -TAL_SYM)
+        return tal_error("type", "alter: variable name must be a symbol, got %s", tal_type_name(name->type));
+    tal_t* held = tal_env_get(name->i64);
+    if (!held) return tal_error("name", nullptr);
+    if (op->type != -TAL_SYM)
+        return tal_error("type", "alter: op must be a symbol (set, concat, or remove), got %s",
+                         tal_type_name(op->type));
+    const std::string_view word = tal_sym_text(op->i64);
+    if (word != "set" && word != "concat" && word != "remove")
+        return tal_error("domain", "alter: unknown op, expected set, concat, or remove");
+    if (word == "set" && n != 4)
+        return tal_error("domain", "alter set: expects 4 arguments (var, set, idx, val), got %lld", (long long)n);
+    if (ref refused = may_not_change()) return refused;
+    const ref changed = word == "set"      ? put_items(share(held), args[2], args[3])
+                        : word == "concat" ? tal_concat_fn(held, args[2])
+                                           : drop_items(held, args[2]);
+    if (changed.failed()) return changed.share();
+    if (failure problem = tal_env_set(name->i64, changed)) return problem;
+    return share(args[0]);
+}
+
+ref tal_del_fn(tal_t** args, int64_t) {
+    const tal_t* name = args[0];
+    if (name->type != -TAL_SYM) return tal_error("type", "del expects a symbol, got %s", tal_type_name(name->type));
+    if (ref refused = may_not_change()) return refused;
+    const failure problem = tal_env_set(name->i64, nullptr);
+    if (!problem) return tal_i64(0);
+    const char* text = tal_sym_text(name->i64).data();
+    if (tal_err_from_obj(problem.get()) == TAL_ERR_RESERVE)
+        return tal_error("reserve", "cannot delete reserved binding '%s'", text);
+    return tal_error(tal_err_code(problem.get()), "del '%s' failed", text);
+}

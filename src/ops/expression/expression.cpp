@@ -1,0 +1,218 @@
+// How an expression is put together: each call finds the loop for the types of its inputs, once.
+#include "ops/expression/expression.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "ops/items/compare.h"
+
+namespace {
+
+bool same_value(const tal_t* a, const tal_t* b) {
+    if (a == b) return true;
+    return a && b && tal_is_atom(a) && a->type == b->type && a->type != -TAL_GUID && a->i64 == b->i64;
+}
+
+ref (*compare_word(tal_op op))(tal_t*, tal_t*) {
+    switch (op) {
+    case tal_op::eq: return tal_eq_fn;
+    case tal_op::ne: return tal_neq_fn;
+    case tal_op::lt: return tal_lt_fn;
+    case tal_op::le: return tal_lte_fn;
+    case tal_op::gt: return tal_gt_fn;
+    default: return tal_gte_fn;
+    }
+}
+
+// The same comparison with its operands exchanged.
+tal_op turned(tal_op op) {
+    switch (op) {
+    case tal_op::lt: return tal_op::gt;
+    case tal_op::gt: return tal_op::lt;
+    case tal_op::le: return tal_op::ge;
+    case tal_op::ge: return tal_op::le;
+    default: return op;
+    }
+}
+
+bool has_items(int8_t type) { return type > 0 && type <= TAL_TIME; }
+
+} // namespace
+
+ref expression::vector_of(int k, int64_t n) const {
+    const step& s = steps[size_t(k)];
+    if (s.type != TAL_SYM) return tal_vec_of_len(s.type, n);
+    ref out = tal_sym_vec_new(uint8_t(std::countr_zero(s.width)), n);
+    if (!out.failed()) out->len = n;
+    return out;
+}
+
+int expression::add(step&& s) {
+    auto same = [&](const step& other) {
+        return other.how == s.how && other.type == s.type && other.width == s.width && other.op == s.op &&
+               other.from == s.from && other.column == s.column && other.unary == s.unary && other.binary == s.binary &&
+               same_value(other.value, s.value);
+    };
+    const auto known = std::ranges::find_if(steps, same);
+    if (known != steps.end()) return int(known - steps.begin());
+    if (steps.empty()) steps.reserve(4);
+    steps.push_back(std::move(s));
+    return int(steps.size()) - 1;
+}
+
+int expression::column(tal_t* x) {
+    if (!tal_is_vector(x) || x->type > TAL_ENUM) return refused;
+    return add({.how = kind::column, .type = x->type, .width = uint8_t(tal_width(x)), .column = x});
+}
+
+int expression::row_number() { return add({.how = kind::row_number, .type = TAL_I64, .width = 8}); }
+
+int expression::constant(tal_t* value) {
+    step s{.how = kind::constant, .type = TAL_LIST, .width = 0, .value = share(value)};
+    if (tal_is_atom(value) && has_items(-value->type)) {
+        s.type = -value->type;
+        s.width = tal_type_sizes[s.type];
+        const float real = float(value->f64); // a real is kept as a float
+        if (s.type == TAL_F32) memcpy(&s.item, &real, sizeof real);
+        else s.item = uint64_t(value->i64);
+    }
+    return add(std::move(s));
+}
+
+int expression::folded(ref value) { return value && !value.failed() ? constant(value) : refused; }
+
+int expression::same_symbol(tal_op op, int x, int y) {
+    if (is_constant(x)) std::swap(x, y);
+    const uint32_t width = steps[size_t(x)].width;
+    step s{.how = kind::same_symbol, .op = op, .from = {x, y}};
+    if (!is_constant(y)) {
+        if (width != steps[size_t(y)].width) return call(compare_word(op), x, y);
+        s.same = symbol_loop(op, width, two_vectors);
+    } else if (is_id_of_width(constant_of(y)->i64, width)) {
+        s.same = symbol_loop(op, width, atom_right);
+    }
+    return add(std::move(s));
+}
+
+int expression::apply(tal_op op, int x, int y) {
+    if (x < 0 || y < 0) return refused;
+    if (is_constant(x) && is_constant(y)) return folded(tal_binary(op, constant_of(x), constant_of(y)));
+    const int8_t a = type(x), b = type(y), result = result_type(op, a, b);
+    if (result <= 0) return refused;
+    if (a == TAL_SYM && (op == tal_op::eq || op == tal_op::ne)) return same_symbol(op, x, y);
+    if (a == TAL_SYM || a == TAL_GUID) return is_compare(op) ? call(compare_word(op), x, y) : refused;
+    step s{.how = kind::compute, .type = result, .width = tal_type_sizes[result], .op = op, .from = {x, y}};
+    auto side = [&](int k, bool nulls) {
+        return is_constant(k) ? operand::of(constant_of(k))
+                              : operand{.type = type(k), .nulls = nulls || type(k) == TAL_CHARV};
+    };
+    s.kernel.emplace(op, side(x, false), side(y, false));
+    if (may_have_nulls(x) || may_have_nulls(y)) s.careful.emplace(op, side(x, true), side(y, true));
+    return add(std::move(s));
+}
+
+// One item such as the step gives, or its value: what a word answers for it tells the type of its answers.
+ref expression::sample(int x) const {
+    const step& s = steps[size_t(x)];
+    if (s.how == kind::constant) return s.value.share();
+    ref one = vector_of(x, 1);
+    if (!one.failed()) memset(tal_raw_data(one), 0, s.width);
+    return one;
+}
+
+int expression::add_call(step&& s, const ref& answer) {
+    if (!answer || answer.failed() || !has_items(answer->type) || answer->len != 1) return refused;
+    s.how = kind::call;
+    s.type = answer->type;
+    s.width = tal_type_sizes[s.type];
+    const step& x = steps[size_t(s.from[0])];
+    const bool many = x.how != kind::column || x.column->len > tal_sym_count() / 16;
+    if (x.type == TAL_SYM && s.type == TAL_B8 && many && (s.from[1] < 0 || is_constant(s.from[1]))) {
+        s.memory = std::make_shared<const symbol_memory>();
+        if (!*s.memory) return refused;
+    }
+    return add(std::move(s));
+}
+
+int expression::call(unary_word f, int x) {
+    if (x < 0 || type(x) == TAL_ENUM) return refused;
+    const ref one = sample(x);
+    ref answer = one.failed() ? ref() : f(one);
+    return is_constant(x) ? folded(std::move(answer)) : add_call({.from = {x}, .unary = f}, answer);
+}
+
+int expression::call(binary_word f, int x, int y) {
+    if (x < 0 || y < 0 || type(x) == TAL_ENUM || type(y) == TAL_ENUM) return refused;
+    const ref a = sample(x), b = sample(y);
+    ref answer = a.failed() || b.failed() ? ref() : f(a, b);
+    if (is_constant(x) && is_constant(y)) return folded(std::move(answer));
+    return add_call({.from = {x, y}, .binary = f}, answer);
+}
+
+int expression::within(int x, tal_t* bounds) {
+    if (x < 0 || !tal_is_vector(bounds) || bounds->len != 2) return refused;
+    if (type(x) == TAL_SYM || type(x) == TAL_GUID) return refused;
+    const ref low = collection_elem(bounds, 0), high = collection_elem(bounds, 1);
+    if (low.failed() || high.failed()) return refused;
+    return apply(tal_op::min2, apply(tal_op::ge, x, constant(low)), apply(tal_op::le, x, constant(high)));
+}
+
+int expression::in(int x, tal_t* values) {
+    if (x < 0 || is_constant(x) || values->type != type(x) || !member_set::admits(type(x))) return refused;
+    auto set = std::make_shared<member_set>(); // filled, then only read
+    if (!set->open(values)) return refused;
+    return add({.how = kind::in, .from = {x}, .value = share(values), .set = std::move(set)});
+}
+
+int expression::choose(int flags, int yes, int no) {
+    if (flags < 0 || yes < 0 || no < 0 || is_constant(flags) || type(flags) != TAL_B8) return refused;
+    const step &a = steps[size_t(yes)], &b = steps[size_t(no)];
+    if (a.type == TAL_LIST || a.type != b.type || a.width != b.width || a.width > 8 || a.type == TAL_ENUM)
+        return refused;
+    return add({.how = kind::choose, .type = a.type, .width = a.width, .from = {flags, yes, no}});
+}
+
+int expression::at(tal_t* items, int positions) {
+    if (positions < 0 || !tal_is_vector(items) || !has_items(items->type) || !items->len) return refused;
+    if (type(positions) != TAL_I64 && type(positions) != TAL_ENUM) return refused;
+    return add({.how = kind::at,
+                .type = items->type,
+                .width = uint8_t(tal_width(items)),
+                .from = {positions},
+                .value = share(items)});
+}
+
+bool expression::may_have_nulls(int k) const {
+    const step& s = steps[size_t(k)];
+    if (s.how == kind::constant) return false; // the loops know it
+    if (s.how == kind::column) return tal_may_have_nulls(s.column) || s.type == TAL_CHARV;
+    return s.type != TAL_B8 && s.type != TAL_SYM && s.how != kind::row_number;
+}
+
+int expression::cost(int k) const {
+    const step& s = steps[size_t(k)];
+    int sum = s.how == kind::call ? 16 : s.how != kind::constant;
+    for (int input : s.from) sum += input >= 0 ? cost(input) : 0;
+    return sum;
+}
+
+expression::comparison expression::compares(int k) const {
+    const step& s = steps[size_t(k)];
+    if (s.how == kind::in) {
+        const step& x = steps[size_t(s.from[0])];
+        return x.how == kind::column ? comparison{x.column, tal_op::eq, true, s.value} : comparison{};
+    }
+    if (s.how != kind::same_symbol && !(s.how == kind::compute && is_compare(s.op))) return {};
+    const step &x = steps[size_t(s.from[0])], &y = steps[size_t(s.from[1])];
+    if (x.how == kind::column && y.how == kind::constant) return {x.column, s.op, false, y.value};
+    if (x.how == kind::constant && y.how == kind::column) return {y.column, turned(s.op), false, x.value};
+    return {};
+}
+
+bool expression::joins(int k, int parts[2]) const {
+    const step& s = steps[size_t(k)];
+    if (s.how != kind::compute || s.op != tal_op::min2 || s.type != TAL_B8) return false;
+    parts[0] = s.from[0], parts[1] = s.from[1];
+    return !is_constant(parts[0]) && !is_constant(parts[1]);
+}

@@ -1,0 +1,138 @@
+// Steps over columns, such as `price*size*1-fee` or `(a=3)|v>50`, worked out for a block of rows at a time: what one
+// step makes is still in the cache when the next one reads it, and no column is made on the way. Conditions of a
+// filter, inputs of aggregates and new columns are all steps of an expression.
+//
+//     expression e;
+//     int worth = e.apply(tal_op::mul, e.column(price), e.column(size));
+//     if (worth >= 0) ref column = evaluate(e, worth, rows);
+//
+// Each call answers the number of a step. Equal steps are one, and a step of constants is a constant. What has no loop
+// for its types is `refused`, and so is all that would stand on it; whoever asks for it has to go another way, which
+// tells the user what is wrong.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "ops/expression/member_set.h"
+#include "ops/expression/symbol_memory.h"
+#include "ops/items/kernels.h"
+#include "ops/rows/row_set.h"
+
+class expression {
+public:
+    static constexpr int refused = -1;
+
+    int column(tal_t* column);  // borrowed, for as long as the expression is used
+    int row_number();           // the place of each row in its table
+    int constant(tal_t* value); // an atom; or for a word that takes it whole, anything
+
+    int apply(tal_op op, int x, int y);
+    // Any function that answers a vector item by item. It runs on several threads, on vectors of some thousand items
+    // that it must not keep; the type of what it answers depends on the types of its arguments alone. What it says of a
+    // symbol beside a constant is asked once.
+    using unary_word = ref (*)(tal_t*);
+    using binary_word = ref (*)(tal_t*, tal_t*);
+    int call(unary_word f, int x);
+    int call(binary_word f, int x, int y);
+
+    int within(int x, tal_t* bounds);       // a vector of two
+    int in(int x, tal_t* values);           // a vector of x's type
+    int choose(int flags, int yes, int no); // of one type
+    int at(tal_t* items, int positions);    // the last item where there is no such position
+
+    int8_t type(int step) const { return steps[size_t(step)].type; } // of a vector with its items
+    bool is_constant(int step) const { return steps[size_t(step)].how == kind::constant; }
+    tal_t* constant_of(int step) const { return steps[size_t(step)].value; }
+    tal_t* column_of(int step) const { return steps[size_t(step)].column; } // none for other steps
+    bool may_have_nulls(int step) const;
+    ref vector_of(int step, int64_t n) const; // n items as the step gives them, not yet written
+    int cost(int step) const;                 // roughly, of all that it stands on
+
+    // For those who know a shorter way to the answer: a column beside a constant, as `column op value`, or
+    // `column in value` where `among`; and flags that are true where two others are.
+    struct comparison {
+        tal_t* column = nullptr; // none for other steps
+        tal_op op = tal_op::eq;
+        bool among = false;
+        tal_t* value = nullptr;
+    };
+    comparison compares(int step) const;
+    bool joins(int step, int parts[2]) const;
+
+private:
+    friend class expression_run;
+    enum class kind : uint8_t { column, row_number, constant, compute, same_symbol, call, in, choose, at };
+    struct inputs {
+        int at[3];
+        inputs(int x = refused, int y = refused, int z = refused) : at{x, y, z} {}
+        int operator[](int i) const { return at[i]; }
+        bool operator==(const inputs&) const = default;
+        const int* begin() const { return at; }
+        const int* end() const { return at + 3; }
+    };
+    struct step {
+        kind how;
+        int8_t type = TAL_B8;
+        uint8_t width = 1;
+        tal_op op = {};
+        inputs from; // the steps that it reads
+        tal_t* column = nullptr;
+        ref value;         // a constant, or the vector that is looked into
+        uint64_t item = 0; // a constant as it lies in a vector
+        unary_word unary = nullptr;
+        binary_word binary = nullptr;
+        std::optional<binary_kernel> kernel, careful; // the second one expects nulls
+        span_fn same = nullptr;                       // none: no item can be that symbol
+        std::shared_ptr<const member_set> set;
+        std::shared_ptr<const symbol_memory> memory;
+    };
+
+    int add(step&& s);
+    ref sample(int x) const;
+    int folded(ref value);
+    int add_call(step&& s, const ref& answer);
+    int same_symbol(tal_op op, int x, int y);
+
+    std::vector<step> steps;
+};
+
+// Works out steps of one expression, block by block, on one thread.
+class expression_run {
+public:
+    // The steps whose items will be asked for, and the most rows of a block. False without memory.
+    bool open(const expression& e, const int* wanted, int count, int64_t rows = block_rows);
+    bool is_open() const { return program != nullptr; }
+
+    void begin(const row_block& rows); // up to block_rows of them
+    // One item for each of these rows, computed when it is first asked for; null when that failed.
+    const void* items(int step);
+    // Where the items of a wanted step, on which no other stands, are to be written.
+    void write_to(int step, void* place) { states[size_t(step)].out = place; }
+    bool has_nulls(int step) const { return states[size_t(step)].nulls; } // once the items were asked for
+    failure problem() { return std::move(why); }
+
+private:
+    struct state {
+        const void* items = nullptr;
+        tal_t* room = nullptr; // a header with a block of items behind it
+        void* out = nullptr;   // where they are written: there, as a rule
+        uint64_t block = 0;    // the last one that was computed
+        bool nulls = false;
+        int readers = 0, place = -1; // of its room
+    };
+    bool compute(int step);
+    bool call(int step);
+    tal_t* view(int step);
+
+    const expression* program = nullptr; // none before it is open
+    row_block now = {};
+    uint64_t block = 0;
+    std::vector<state> states;
+    buffer<char> rooms;
+    failure why;
+};
+
+// The items of a step at these rows as a column.
+ref evaluate(const expression& e, int step, const row_set& rows);

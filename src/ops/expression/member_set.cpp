@@ -1,0 +1,93 @@
+#include "ops/expression/member_set.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "ops/items/lanes.h"
+#include "ops/keys/code_table.h"
+
+namespace {
+
+// Items as they lie in a vector: chars and bytes without a sign, symbols by their ids.
+template <class F>
+void with_whole_items(int8_t type, uint32_t width, F&& f) {
+    const bool plain = type == TAL_SYM || width == 1;
+    switch (width) {
+    case 1: return f(type_tag<uint8_t>{});
+    case 2: return plain ? f(type_tag<uint16_t>{}) : f(type_tag<int16_t>{});
+    case 4: return plain ? f(type_tag<uint32_t>{}) : f(type_tag<int32_t>{});
+    default: return f(type_tag<int64_t>{});
+    }
+}
+
+template <class Item>
+FOR_EACH_PROCESSOR void compare_each(const Item* x, int64_t n, const int64_t* values, int64_t count, uint8_t* out) {
+    memset(out, 0, size_t(n));
+    for (int64_t k = 0; k < count; ++k) {
+        const Item value = Item(values[k]);
+        if (int64_t(value) != values[k]) continue; // no item of this width can be it
+        INDEPENDENT_ITEMS
+        for (int64_t i = 0; i < n; ++i) out[i] |= uint8_t(x[i] == value);
+    }
+}
+
+} // namespace
+
+bool member_set::admits(int8_t type) {
+    if (type <= 0 || type > TAL_TIME) return false;
+    const type_class cls = type_infos[size_t(type)].cls;
+    return cls != type_class::guid && cls != type_class::real && type != TAL_DATETIME;
+}
+
+bool member_set::open(const tal_t* values) {
+    count = values->len;
+    buffer<uint64_t> word(count);
+    if (!word) return false;
+    with_whole_items(values->type, tal_width(values), [&]<class Item>(type_tag<Item>) {
+        for (int64_t i = 0; i < count; ++i) word[i] = uint64_t(int64_t(tal_data<Item>(values)[i]));
+    });
+    if (count <= few) {
+        std::copy(word.get(), word.get() + count, value);
+        return true;
+    }
+    auto [low, high] = std::minmax_element(word.get(), word.get() + count);
+    if (*high - *low < uint64_t(std::max<int64_t>(1 << 20, 64 * count))) {
+        lowest = *low;
+        range = *high - *low + 1;
+        bits = buffer<uint64_t>::zeroed(int64_t(range / 64 + 1));
+        if (!bits) return false;
+        for (int64_t i = 0; i < count; ++i)
+            bits[int64_t((word[i] - lowest) / 64)] |= uint64_t{1} << ((word[i] - lowest) % 64);
+        return true;
+    }
+    // Twice as many places as values, or more; an empty place holds a value that belongs elsewhere.
+    places = std::bit_ceil(uint64_t(2 * count));
+    table = buffer<uint64_t>(int64_t(places));
+    used = buffer<uint8_t>::zeroed(int64_t(places));
+    if (!table || !used) return false;
+    for (int64_t i = 0; i < count; ++i) {
+        uint64_t at = code_hash(word[i]) & (places - 1);
+        while (used[int64_t(at)] && table[int64_t(at)] != word[i]) at = (at + 1) & (places - 1);
+        used[int64_t(at)] = 1;
+        table[int64_t(at)] = word[i];
+    }
+    return true;
+}
+
+bool member_set::has(uint64_t word) const {
+    if (!places) return word - lowest < range && (bits[int64_t((word - lowest) / 64)] >> ((word - lowest) % 64) & 1);
+    uint64_t at = code_hash(word) & (places - 1);
+    for (; used[int64_t(at)]; at = (at + 1) & (places - 1)) {
+        if (table[int64_t(at)] == word) return true;
+    }
+    return false;
+}
+
+void member_set::test(int8_t type, uint32_t width, const void* items, int64_t n, uint8_t* out) const {
+    with_whole_items(type, width, [&]<class Item>(type_tag<Item>) {
+        auto* x = static_cast<const Item*>(items);
+        if (count <= few) return compare_each(x, n, value, count, out);
+        for (int64_t i = 0; i < n; ++i) out[i] = has(uint64_t(int64_t(x[i])));
+    });
+}

@@ -1,0 +1,24 @@
+// A set of whole numbers, times or symbols, asked for every item of a column: each value compared where there are a
+// few, a bit for each number of their range, or a hash table.
+#pragma once
+
+#include "ops/rows/buffer.h"
+#include "vec/vec.h"
+
+class member_set {
+public:
+    static bool admits(int8_t type); // of the values and of the column
+    bool open(const tal_t* values);  // false without memory
+    // Whether each of n items, `width` bytes wide, is in the set.
+    void test(int8_t type, uint32_t width, const void* items, int64_t n, uint8_t* out) const;
+
+private:
+    bool has(uint64_t word) const;
+
+    static constexpr int64_t few = 8;
+    int64_t count = 0;
+    int64_t value[few] = {}; // all of them, when there are a few
+    uint64_t lowest = 0, range = 0, places = 0;
+    buffer<uint64_t> bits, table;
+    buffer<uint8_t> used;
+};

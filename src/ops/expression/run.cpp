@@ -1,0 +1,218 @@
+// How an expression is worked out. Every step has a room for the items of one block, with a header before them, so
+// that a word can be handed the items as a vector; where nothing else reads a step's items, the next one is written
+// over them. Columns are read where they lie.
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstring>
+#include <numeric>
+
+#include "ops/expression/expression.h"
+
+namespace {
+
+constexpr int64_t room_header = 64; // items begin at a line of the cache
+
+tal_t* room_at(char* rooms, int64_t room, int64_t bytes) {
+    auto start = reinterpret_cast<uintptr_t>(rooms + room * bytes + room_header - 1) / room_header * room_header;
+    return reinterpret_cast<tal_t*>(start + room_header) - 1;
+}
+
+} // namespace
+
+bool expression_run::open(const expression& e, const int* wanted, int count, int64_t rows) {
+    using kind = expression::kind;
+    const size_t n = e.steps.size();
+    states.assign(n, {});
+    for (int i = 0; i < count; ++i) states[size_t(wanted[i])].readers += 2; // nothing is written over those
+    for (size_t k = n; k-- > 0;) {
+        if (!states[k].readers) continue;
+        for (int input : e.steps[k].from) {
+            if (input >= 0) ++states[size_t(input)].readers;
+        }
+    }
+    int places = 0;
+    int64_t widest = 8;
+    for (size_t k = 0; k < n; ++k) {
+        const expression::step& s = e.steps[k];
+        state& mine = states[k];
+        if (!mine.readers || s.how == kind::constant) continue;
+        widest = std::max<int64_t>(widest, s.width);
+        for (int input : s.from) {
+            if (s.how != kind::compute || input < 0 || e.is_constant(input)) continue;
+            const state& other = states[size_t(input)];
+            if (other.readers == 1 && e.steps[size_t(input)].width == s.width) mine.place = other.place;
+        }
+        if (mine.place < 0) mine.place = places++;
+    }
+    const int64_t bytes = std::min(rows, block_rows) * widest + 3 * room_header; // never the same lines of the cache
+    rooms = buffer<char>(places * bytes + room_header);
+    if (!rooms) return why = TAL_ERR_OOM, false;
+    for (state& s : states) {
+        if (s.place < 0) continue;
+        s.room = room_at(rooms.get(), s.place, bytes);
+        s.out = s.room + 1;
+    }
+    program = &e;
+    return true;
+}
+
+void expression_run::begin(const row_block& rows) {
+    now = rows;
+    ++block;
+}
+
+const void* expression_run::items(int step) {
+    state& s = states[size_t(step)];
+    if (s.block == block) return s.items;
+    s.block = block;
+    s.items = nullptr;
+    s.nulls = false;
+    if (!compute(step)) s.items = nullptr;
+    return s.items;
+}
+
+// The step's items as a value that lives as long as they do.
+tal_t* expression_run::view(int k) {
+    const expression::step& step = program->steps[size_t(k)];
+    state& s = states[size_t(k)];
+    if (step.how == expression::kind::constant) return step.value;
+    tal_t* v = s.room;
+    *v = {};
+    v->attrs = TAL_ATTR_NOREF;
+    if (s.nulls) v->attrs |= TAL_ATTR_HAS_NULLS;
+    if (step.type == TAL_SYM) v->attrs |= uint8_t(std::countr_zero(step.width));
+    v->type = step.type;
+    v->len = now.n;
+    if (s.items != v + 1) { // a window into the column
+        const bool within = tal_is_slice(step.column);
+        v->attrs |= TAL_ATTR_SLICE;
+        v->parent = within ? step.column->parent : step.column;
+        v->offset = (within ? step.column->offset : 0) + now.start;
+    }
+    return v;
+}
+
+bool expression_run::call(int k) {
+    const expression::step& step = program->steps[size_t(k)];
+    state& s = states[size_t(k)];
+    if (step.memory) {
+        const int x = step.from[0];
+        const void* ids = items(x);
+        if (!ids) return false;
+        failure problem = with_width(program->steps[size_t(x)].width, [&]<class Id>(type_tag<Id>) -> failure {
+            if constexpr (sizeof(Id) > 8) return TAL_ERR_TYPE;
+            else
+                return step.memory->flags(
+                    static_cast<const Id*>(ids), now.n, static_cast<uint8_t*>(s.out), [&](tal_t* symbols) {
+                        return step.binary ? step.binary(symbols, program->constant_of(step.from[1]))
+                                           : step.unary(symbols);
+                    });
+        });
+        return problem ? (why = std::move(problem), false) : true;
+    }
+    tal_t* args[2] = {};
+    for (int i = 0; i < 2 && step.from[i] >= 0; ++i) {
+        if (!items(step.from[i])) return false;
+        args[i] = view(step.from[i]);
+    }
+    ref answer = args[1] ? step.binary(args[0], args[1]) : step.unary(args[0]);
+    if (answer && answer.failed()) return why = std::move(answer), false;
+    if (!answer || answer->type != step.type || answer->len != now.n) return why = TAL_ERR_TYPE, false;
+    if (tal_width(answer) == step.width) {
+        memcpy(s.out, tal_raw_data(answer), size_t(now.n) * step.width);
+    } else { // symbols have ids of many widths
+        for (int64_t i = 0; i < now.n; ++i) static_cast<int64_t*>(s.out)[i] = tal_sym_at(answer, i);
+    }
+    s.nulls = tal_may_have_nulls(answer);
+    return true;
+}
+
+bool expression_run::compute(int k) {
+    using kind = expression::kind;
+    const expression::step& step = program->steps[size_t(k)];
+    state& s = states[size_t(k)];
+    void* out = s.out;
+    const int64_t n = now.n;
+    const void* in[3] = {};
+    s.items = out;
+    if (step.how == kind::call) return call(k);
+    for (int i = 0; i < 3 && step.from[i] >= 0; ++i) {
+        if (!(in[i] = items(step.from[i]))) return false;
+    }
+    switch (step.how) {
+    case kind::column:
+        s.items = block_items(step.column, now, out);
+        s.nulls = tal_may_have_nulls(step.column);
+        break;
+    case kind::row_number:
+        if (now.rows) memcpy(out, now.rows, size_t(n) * 8);
+        else std::iota(static_cast<int64_t*>(out), static_cast<int64_t*>(out) + n, now.start);
+        break;
+    case kind::constant: s.items = &step.item; break;
+    case kind::compute: {
+        const bool nulls = has_nulls(step.from[0]) || has_nulls(step.from[1]);
+        s.nulls = (nulls && step.careful ? step.careful : step.kernel)->run(out, in[0], in[1], n);
+        break;
+    }
+    case kind::same_symbol:
+        if (step.same) step.same(out, in[0], in[1], n);
+        else memset(out, step.op == tal_op::ne, size_t(n));
+        break;
+    case kind::in: {
+        const expression::step& x = program->steps[size_t(step.from[0])];
+        step.set->test(x.type, x.width, in[0], n, static_cast<uint8_t*>(out));
+        break;
+    }
+    case kind::choose: {
+        const int64_t a = !program->is_constant(step.from[1]), b = !program->is_constant(step.from[2]);
+        with_width(step.width, [&]<class Item>(type_tag<Item>) {
+            auto* flag = static_cast<const uint8_t*>(in[0]);
+            auto *x = static_cast<const Item*>(in[1]), *y = static_cast<const Item*>(in[2]);
+            for (int64_t i = 0; i < n; ++i) static_cast<Item*>(out)[i] = flag[i] ? x[i * a] : y[i * b];
+        });
+        s.nulls = has_nulls(step.from[1]) || has_nulls(step.from[2]);
+        break;
+    }
+    case kind::at: {
+        const auto last = uint64_t(step.value->len - 1);
+        with_width(step.width, [&]<class Item>(type_tag<Item>) {
+            auto* from = tal_data<Item>(step.value);
+            for (int64_t i = 0; i < n; ++i)
+                static_cast<Item*>(out)[i] = from[std::min(static_cast<const uint64_t*>(in[0])[i], last)];
+        });
+        s.nulls = tal_may_have_nulls(step.value);
+        break;
+    }
+    default: return false;
+    }
+    return true;
+}
+
+ref evaluate(const expression& e, int step, const row_set& rows) {
+    if (rows.failed()) return tal_error("cancel", nullptr);
+    ref out = e.vector_of(step, rows.count());
+    if (out.failed()) return out;
+    std::vector<expression_run> runs(tal_pool_threads());
+    std::atomic<bool> nulls = false, failed = false;
+    const uint32_t width = tal_width(out);
+    const bool ran = rows.each_block([&](uint32_t worker, int64_t place, const row_block& b) {
+        expression_run& run = runs[worker];
+        if (failed.load(std::memory_order_relaxed)) return;
+        if (!run.is_open() && !run.open(e, &step, 1)) return failed.store(true, std::memory_order_relaxed);
+        run.begin(b);
+        char* to = tal_data<char>(out) + place * width;
+        run.write_to(step, to);
+        const void* items = run.items(step);
+        if (!items) return failed.store(true, std::memory_order_relaxed);
+        if (items != to) memcpy(to, items, size_t(b.n) * width); // a column's own
+        if (run.has_nulls(step)) nulls.store(true, std::memory_order_relaxed);
+    });
+    for (expression_run& run : runs) {
+        if (failure problem = run.problem()) return problem;
+    }
+    if (failed) return tal_oom();
+    if (!ran) return tal_error("cancel", nullptr);
+    if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
+    return out;
+}

@@ -1,0 +1,79 @@
+// Tables from outside, made piece by piece: threads fill pieces side by side, each with a part of every column, and
+// then the pieces go behind each other into the table. No value is made for an item of a typed column.
+//
+//   table_builder table(names, letters);
+//   std::vector<table_piece> pieces = table.pieces(tasks);
+//   parallel_each(tasks, [&](uint32_t, int64_t t) { ... pieces[t].columns[0].add<type_row<TAL_I64>>(7); ++pieces[t].rows; });
+//   if (failure problem = table.append(pieces)) return problem;
+//   ref result = table.take();
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "qlang/io/formats/text_buffer.h"
+#include "qlang/values/q_type.h"
+
+class column_piece {
+public:
+    // Room for n items more. They count once `grew` says so.
+    template <class Item>
+    Item* room(int64_t n) {
+        return reinterpret_cast<Item*>(items.room(size_t(n) * sizeof(Item)));
+    }
+    void grew(int64_t n, uint32_t width) { items.wrote(items.room(0) + n * width); }
+    template <class T>
+    void add(typename T::item x) {
+        *room<typename T::item>(1) = x;
+        grew(1, sizeof x);
+    }
+    void drop_last(uint32_t width) { items.wrote(items.room(0) - width); }
+    // Symbols lie as 4-byte ids. They are found together, which is several times as fast as one by one; until then
+    // their texts wait here.
+    void add_symbol(std::string_view text) {
+        if (waiting == together) intern_waiting();
+        texts_waiting.put(text);
+        ends[waiting++] = uint32_t(texts_waiting.size());
+    }
+    void drop_last_symbol();
+    void add_text(std::string_view text) { texts.push_back(tal_charv(text)); }
+    void add_value(ref value) { texts.push_back(std::move(value)); }
+
+private:
+    friend class table_builder;
+    void intern_waiting();
+
+    text_buffer items;
+    static constexpr size_t together = 64;
+    text_buffer texts_waiting;
+    uint32_t ends[together];
+    size_t waiting = 0;
+    std::vector<ref> texts;
+};
+
+struct table_piece {
+    std::vector<column_piece> columns;
+    int64_t rows = 0;
+};
+
+// Its columns are told by the letters of their types, '*' for texts, '?' for values of any kind.
+class table_builder {
+public:
+    table_builder() = default;
+    table_builder(std::vector<int64_t> names, std::string letters)
+        : names(std::move(names)), letters(std::move(letters)) {}
+
+    std::vector<table_piece> pieces(int64_t n) const;
+    void expect(int64_t all_rows) { expected = all_rows; } // so that columns need not move as they grow
+    int64_t expected_rows() const { return expected; }
+    failure append(std::span<table_piece> pieces); // they are empty then
+    int64_t rows() const { return count; }
+    ref take(); // the table; the builder is empty then
+
+private:
+    std::vector<int64_t> names;
+    std::string letters;
+    std::vector<ref> columns; // none before the first rows
+    int64_t count = 0, expected = 0;
+};

@@ -1,0 +1,107 @@
+#include "qlang/io/formats/csv_reader.h"
+
+#include <algorithm>
+
+#include "runtime/pool.h"
+
+ref csv_reader::read(tal_t* from) {
+    q_loader_source source;
+    if (failure problem = source.open(from)) return problem;
+    if (failure problem = read_all(source)) return problem;
+
+    std::vector<int64_t> names;
+    std::string letters;
+    for (const column& c : columns) {
+        if (!o.info && c.slot < 0) continue;
+        names.push_back(c.name);
+        letters += c.letter;
+    }
+    if (o.info) return q_loader_types_dict(names, letters);
+    const bool has_target = sink.kind != sink.TABLE;
+    if (has_target && (table.rows() || !chunks || (sink.kind == sink.FUNCTION && rejects_delivered < rejects.size()))) {
+        if (failure refused = emit()) return refused;
+    }
+    ref answer = has_target ? q_loader_summary(rows, int64_t(rejects.size()), chunks, ignored,
+                                               q_loader_types_dict(names, letters))
+                            : table.take();
+    if (answer.failed() || !o.store_rejects) return answer;
+    const ref all = q_loader_rejects(rejects, 0, "csvLine");
+    if (all.failed()) return all.share();
+    if (failure refused = q_loader_store_rejects(o.rejects_table, all)) return refused;
+    return answer;
+}
+
+failure csv_reader::read_all(q_loader_source& source) {
+    // With a target each stretch is a batch, so its size can be seen.
+    const int64_t threads = tal_pool_threads();
+    const size_t stretch = sink.kind != sink.TABLE ? size_t(o.buffer_size)
+                           : threads == 1          ? 1 << 20
+                                                   : size_t(threads) << 22;
+    constexpr size_t mark = 3, long_record = 1 << 16;
+    size_t used = 0, consumed = 0;
+    bool first = true;
+    for (size_t want = std::max(stretch, mark); !source.ended() && !has_enough(); first = false) {
+        if (failure problem = source.more(want, used)) return problem;
+        const std::string_view text = source.text();
+        const size_t before = first ? text.size() - tal_text_after_mark(text).size() : 0;
+        if (failure problem = feed(text.substr(before), false, &used)) return problem;
+        // A record that goes on and on is looked at again only when there is twice as much of it.
+        want = used || text.size() < long_record ? stretch : std::max(stretch, text.size());
+        used += before;
+        consumed += used;
+        if (!table.rows()) continue;
+        if (sink.kind != sink.TABLE) {
+            if (failure problem = emit()) return problem;
+        } else if (!table.expected_rows()) {
+            table.expect(int64_t(1.02 * double(source.size()) / double(consumed) * double(table.rows())) + 1000);
+        }
+    }
+    return has_enough() ? failure() : feed(source.text().substr(used), true, &used);
+}
+
+failure csv_reader::feed(std::string_view text, bool final, size_t* consumed) {
+    *consumed = 0;
+    if (!frozen) {
+        stage(text, final);
+        if (!final && int64_t(staged.size()) < o.sample_size) return {};
+        if (failure problem = freeze(text)) return problem;
+        if (o.info) return {};
+        if (failure problem = read_staged(text)) return problem;
+        *consumed = staged_to;
+    }
+    size_t more = 0;
+    if (*consumed < text.size()) {
+        if (failure problem = read_rows(text.substr(*consumed), final, &more)) return problem;
+    }
+    *consumed += more;
+    return {};
+}
+
+void csv_reader::stage(std::string_view text, bool final) {
+    const csv_dialect& d = o.dialect;
+    while (int64_t(staged.size()) < o.sample_size && staged_to < text.size()) {
+        const std::string_view rest = text.substr(staged_to);
+        const csv_record record = csv_next_record(d, rest, final);
+        if (!record.next) return;
+        const std::string_view own = rest.substr(0, record.length);
+        const staged_record now{staged_to, record.length, line};
+        staged_to += record.next;
+        line += 1 + count_line_ends(own);
+        if (d.comment && own.starts_with(d.comment)) continue;
+        if (o.skip > 0) --o.skip;
+        else if (!own.empty()) staged.push_back(now);
+    }
+}
+
+failure csv_reader::emit() {
+    rows += table.rows();
+    const ref batch = table.take();
+    if (batch.failed()) return batch.share();
+    ref news;
+    if (sink.kind == sink.FUNCTION) {
+        news = q_loader_rejects(rejects, rejects_delivered, "csvLine");
+        if (news.failed()) return news;
+        rejects_delivered = rejects.size();
+    }
+    return q_loader_sink_emit(sink, batch, news, chunks++, rows);
+}

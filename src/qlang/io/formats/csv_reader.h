@@ -1,0 +1,78 @@
+// One read of delimited text. Records are kept as they are until enough of them have come to fix the schema (csv_schema.cpp);
+// from then on each stretch of text becomes rows on all threads (csv_rows.cpp).
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "qlang/io/formats/column_builder.h"
+#include "qlang/io/formats/csv_text.h"
+#include "qlang/io/formats/q_csv_cells.h"
+#include "qlang/io/formats/q_loader.h"
+
+struct csv_options {
+    csv_dialect dialect;
+    q_csv_formats formats;
+    std::optional<bool> header; // nothing: look whether there is one
+    int64_t skip = 0, sample_size = 20'480, buffer_size = 1 << 20, rejects_table = -1;
+    bool ignore_errors = false, null_padding = false, store_rejects = false;
+    ref xcol;
+    tal_t* types = nullptr; // borrowed
+    bool info = false;      // the schema is all that is wanted
+
+    bool drops_bad_rows() const { return ignore_errors || store_rejects; }
+};
+
+class csv_reader {
+public:
+    csv_reader(csv_options options, q_loader_sink sink) : o(std::move(options)), sink(std::move(sink)) {}
+    ref read(tal_t* from);
+
+private:
+    friend class csv_worker;
+
+    struct staged_record {
+        size_t at, length;
+        int64_t line;
+    };
+    struct column : q_loader_column {
+        int64_t slot = -1; // among those that are kept
+    };
+    struct kept_column {
+        int64_t name;
+        char letter;
+        q_csv_reader read; // null for symbols and texts
+        uint32_t width;
+    };
+
+    failure read_all(q_loader_source& source);
+    // Text behind what was consumed before. `consumed` tells how much of it is done with.
+    failure feed(std::string_view text, bool final, size_t* consumed);
+    void stage(std::string_view text, bool final);
+    failure read_rows(std::string_view text, bool final, size_t* consumed);
+    failure read_staged(std::string_view text);
+    void take_rejects(std::vector<q_loader_reject>& more, int64_t lines_before);
+    failure emit();
+    bool has_enough() const { return frozen && o.info; }
+
+    // csv_schema.cpp: from the staged records
+    failure freeze(std::string_view text);
+    void sniff_delimiter(std::span<const std::string_view> records);
+    failure detect(std::span<const std::string_view> records, std::vector<struct csv_cells_seen>& seen);
+
+    csv_options o;
+    q_loader_sink sink;
+
+    std::vector<staged_record> staged;
+    size_t staged_to = 0;
+    int64_t line = 1; // of the next record
+    bool frozen = false;
+
+    std::vector<column> columns;
+    std::vector<kept_column> kept;
+    std::vector<int64_t> ignored;
+    table_builder table;
+    int64_t rows = 0, chunks = 0;
+    std::vector<q_loader_reject> rejects;
+    size_t rejects_delivered = 0;
+};

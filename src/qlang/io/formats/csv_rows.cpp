@@ -1,0 +1,351 @@
+// Rows of a schema that is fixed. A record that is written as it should be is cut by looking only at its delimiters,
+// quotes and line ends, found 64 bytes at a time; the others, and those that break a rule, go through csv_text.h. The
+// cells of some hundred rows are then converted column by column.
+#include <algorithm>
+#include <bit>
+
+#include "qlang/io/formats/csv_reader.h"
+#include "runtime/interrupt.h"
+#include "runtime/pool.h"
+
+#if defined(__SSE2__)
+#include <emmintrin.h>
+#endif
+
+namespace {
+
+// Finds the bytes that can mean something.
+class special_bytes {
+public:
+    special_bytes(const csv_dialect& d, const char* end) : end(end) {
+        const char delimiter = d.single_column ? '\n' : d.delimiter;
+        const char wanted[] = {'\r', delimiter, d.quoting ? d.quote : delimiter, d.comment ? d.comment : delimiter};
+        std::copy_n(wanted, 4, others);
+    }
+
+    // The first at or behind `from`, `end` without one.
+    const char* next(const char* from) {
+        const size_t into = size_t(from - block);
+        if (into < 64) {
+            if (const uint64_t left = found >> into) return from + std::countr_zero(left);
+            from = block + 64;
+        }
+        for (; from < end; from += 64) {
+            block = from;
+            found = end - from >= 64 ? look(from) : look_at_rest(from);
+            if (found) return from + std::countr_zero(found);
+        }
+        return end;
+    }
+
+private:
+    uint64_t look(const char* at) const {
+        uint64_t out = 0;
+#if defined(__SSE2__)
+        const __m128i line = _mm_set1_epi8('\n'), a = _mm_set1_epi8(others[0]), b = _mm_set1_epi8(others[1]),
+                      c = _mm_set1_epi8(others[2]), d = _mm_set1_epi8(others[3]);
+        for (int i = 0; i < 4; ++i) {
+            const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at) + i);
+            const __m128i first = _mm_or_si128(_mm_cmpeq_epi8(bytes, a), _mm_cmpeq_epi8(bytes, b)),
+                          second = _mm_or_si128(_mm_cmpeq_epi8(bytes, c), _mm_cmpeq_epi8(bytes, d)),
+                          all = _mm_or_si128(_mm_or_si128(first, second), _mm_cmpeq_epi8(bytes, line));
+            out |= uint64_t(uint16_t(_mm_movemask_epi8(all))) << 16 * i;
+        }
+#else
+        for (int i = 0; i < 64; ++i)
+            out |= uint64_t(at[i] == '\n' || std::find(others, others + 4, at[i]) != others + 4) << i;
+#endif
+        return out;
+    }
+    uint64_t look_at_rest(const char* at) const {
+        char padded[64] = {};
+        const size_t n = size_t(end - at);
+        std::copy_n(at, n, padded);
+        return look(padded) & ((uint64_t(1) << n) - 1);
+    }
+
+    const char* end;
+    const char* block = nullptr;
+    uint64_t found = 0;
+    char others[4];
+};
+
+} // namespace
+
+// Reads one stretch of text into one piece of the table.
+class csv_worker {
+public:
+    csv_worker(const csv_reader& reader, table_piece& out)
+        : r(reader), d(reader.o.dialect), out(out), cells(reader.kept.size() * block) {}
+
+    // Records that begin before `limit`. Answers where the one behind them begins, or the one that the text cuts off.
+    const char* read(const char* at, const char* limit, const char* end, bool final) {
+        special_bytes marks(d, end);
+        while (at < limit && !broken) {
+            if (count == block) flush();
+            if (const char* next = read_well_formed(marks, at, end)) {
+                at = next;
+                continue;
+            }
+            const std::string_view rest(at, size_t(end - at));
+            const csv_record record = csv_next_record(d, rest, final);
+            if (!record.next) break;
+            read_record(rest.substr(0, record.length), line);
+            line += 1 + count_line_ends(rest.substr(0, record.length));
+            at += record.next;
+        }
+        return at;
+    }
+
+    // Any record at all.
+    void read_record(std::string_view record, int64_t at_line) {
+        if (record.empty() || (d.comment && record[0] == d.comment)) return;
+        if (count == block) flush();
+        csv_fault fault = nullptr;
+        if (!csv_split(d, record, fields, texts, &fault)) return refuse({record, at_line}, 0, fault);
+        const size_t columns = r.columns.size();
+        if (fields.size() > columns) return refuse({record, at_line}, 0, "toomanycolumns");
+        if (fields.size() < columns) {
+            if (!r.o.null_padding) return refuse({record, at_line}, 0, "toofewcolumns");
+            if (!fault) fault = "padded";
+        }
+        for (size_t k = 0; k < columns; ++k) {
+            const int64_t slot = r.columns[k].slot;
+            if (slot < 0) continue;
+            std::string_view& cell = cells[size_t(slot) * block + count];
+            if (k >= fields.size()) cell = {};
+            else cell = r.columns[k].letter == 'c' ? fields[k].text : csv_trimmed(d, fields[k]);
+        }
+        records[count++] = {record, at_line, fault};
+    }
+
+    // Converts the cells that were cut so far.
+    void flush() {
+        if (!count) return;
+        std::fill_n(failed, count, uint8_t(0));
+        bool any_failed = false;
+        for (size_t slot = 0; slot < r.kept.size(); ++slot) {
+            const csv_reader::kept_column& c = r.kept[slot];
+            if (!c.read) continue;
+            uint8_t* to = out.columns[slot].room<uint8_t>(int64_t(count * c.width));
+            uint8_t bad[block] = {};
+            c.read(r.o.formats, &cells[slot * block], int64_t(count), to, bad);
+            if (!std::count(bad, bad + count, 1)) continue;
+            any_failed = true;
+            for (size_t i = 0; i < count; ++i) {
+                if (bad[i] && !failed[i]) refuse(records[i], c.name, "cast");
+                failed[i] |= bad[i];
+            }
+        }
+        const size_t kept = any_failed ? drop_failed() : count;
+        for (size_t slot = 0; slot < r.kept.size(); ++slot) {
+            const csv_reader::kept_column& c = r.kept[slot];
+            column_piece& to = out.columns[slot];
+            const std::string_view* cell = &cells[slot * block];
+            if (c.letter == '*') {
+                for (size_t i = 0; i < kept; ++i) to.add_text(cell[i]);
+            } else if (c.letter == 's') {
+                int64_t ids[block];
+                if (!tal_sym_intern_many(cell, int64_t(kept), ids)) throw std::bad_alloc();
+                std::copy_n(ids, kept, to.room<uint32_t>(int64_t(kept)));
+                to.grew(int64_t(kept), 4);
+            } else {
+                to.grew(int64_t(kept), c.width);
+            }
+        }
+        for (size_t i = 0; i < kept; ++i) {
+            if (records[i].fault) note(records[i], 0, records[i].fault);
+        }
+        out.rows += int64_t(kept);
+        count = 0;
+        texts.clear();
+    }
+
+    bool broken = false; // a bad row, where those are not to be dropped
+    int64_t line = 0;    // line ends so far
+    std::vector<q_loader_reject> rejects;
+
+private:
+    static constexpr size_t block = 256;
+    struct row_record {
+        std::string_view text;
+        int64_t line;
+        csv_fault fault = nullptr; // that it has though it is kept
+    };
+
+    // The next record, or null when it takes a closer look.
+    const char* read_well_formed(special_bytes& marks, const char* at, const char* end) {
+        const char* field = at;
+        const size_t columns = r.columns.size();
+        bool holds_line_ends = false;
+        for (size_t k = 0; k < columns; ++k) {
+            const char* stop;
+            std::string_view text;
+            if (d.quoting && field < end && *field == d.quote) {
+                if (d.quote != d.escape) return nullptr;
+                bool doubled = false;
+                for (stop = marks.next(field + 1); stop + 1 < end; stop = marks.next(stop + 1)) {
+                    holds_line_ends |= is_line_end(*stop);
+                    if (*stop != d.quote) continue;
+                    if (stop[1] != d.quote) break;
+                    doubled = true;
+                    ++stop;
+                }
+                if (stop + 1 >= end) return nullptr;
+                text = {field + 1, size_t(stop - field - 1)};
+                if (doubled) text = without_doubled(text);
+                ++stop;
+                if (*stop != d.delimiter && !is_line_end(*stop)) return nullptr;
+            } else {
+                stop = marks.next(field);
+                if (stop == end) return nullptr;
+                text = {field, size_t(stop - field)};
+                if (!text.empty() && (uint8_t(text.front()) <= ' ' || uint8_t(text.back()) <= ' ') &&
+                    r.columns[k].letter != 'c')
+                    text = csv_trimmed(d, {text});
+            }
+            const bool last = k + 1 == columns;
+            if (last ? !is_line_end(*stop) : *stop != d.delimiter) return nullptr;
+            if (const int64_t slot = r.columns[k].slot; slot >= 0) cells[size_t(slot) * block + count] = text;
+            field = stop + 1;
+        }
+        const char* stop = field - 1;
+        if (stop == at) return nullptr; // an empty record is none
+        if (*stop == '\r') {
+            if (field == end) return nullptr;
+            field += *field == '\n';
+        }
+        records[count++] = {{at, size_t(stop - at)}, line};
+        line += 1 + (holds_line_ends ? count_line_ends({at, size_t(stop - at)}) : 0);
+        return field;
+    }
+
+    std::string_view without_doubled(std::string_view s) {
+        std::string& out = texts.emplace_back();
+        for (size_t i = 0; i < s.size(); ++i) {
+            out += s[i];
+            i += s[i] == d.quote;
+        }
+        return out;
+    }
+
+    // Moves the rows that are kept together; answers how many there are.
+    size_t drop_failed() {
+        size_t kept = 0;
+        for (size_t i = 0; i < count; ++i) {
+            if (failed[i]) continue;
+            records[kept] = records[i];
+            for (size_t slot = 0; slot < r.kept.size(); ++slot) {
+                const uint32_t width = r.kept[slot].width;
+                cells[slot * block + kept] = cells[slot * block + i];
+                if (!r.kept[slot].read) continue;
+                uint8_t* items = out.columns[slot].room<uint8_t>(0);
+                std::copy_n(items + i * width, width, items + kept * width);
+            }
+            ++kept;
+        }
+        return kept;
+    }
+
+    void note(const row_record& row, int64_t column, csv_fault error) {
+        rejects.push_back({row.line, column, error, std::string(row.text)});
+    }
+    void refuse(const row_record& row, int64_t column, csv_fault error) {
+        if (r.o.drops_bad_rows()) note(row, column, error);
+        else broken = true;
+    }
+
+    const csv_reader& r;
+    const csv_dialect& d;
+    table_piece& out;
+
+    std::vector<std::string_view> cells; // column by column
+    row_record records[block];
+    uint8_t failed[block];
+    size_t count = 0;
+    std::vector<csv_field> fields;
+    std::deque<std::string> texts;
+};
+
+namespace {
+
+// Cuts text where records seem to begin: behind line ends with an even number of quotes before them. Where quotes are
+// used in another way the guess may be wrong; whoever reads up to such a place sees it.
+std::vector<const char*> likely_starts(const csv_dialect& d, std::string_view text, int64_t parts) {
+    const size_t part = text.size() / size_t(parts) + 1;
+    std::vector<uint8_t> odd(size_t(parts), 0);
+    if (d.quoting && parts > 1) {
+        parallel_each(parts, [&](uint32_t, int64_t i) {
+            const std::string_view stretch = text.substr(std::min(size_t(i) * part, text.size()), part);
+            odd[size_t(i)] = uint8_t(q_loader_count(stretch, d.quote) & 1);
+        });
+    }
+    std::vector<const char*> starts{text.data()};
+    const char* end = text.data() + text.size();
+    bool inside = false;
+    for (int64_t i = 1; i < parts; ++i) {
+        inside ^= odd[size_t(i) - 1];
+        bool quoted = inside;
+        const char* at = text.data() + std::min(size_t(i) * part, text.size());
+        for (; at < end && (*at != '\n' || quoted); ++at) quoted ^= d.quoting && *at == d.quote;
+        starts.push_back(std::max(std::min(at + 1, end), starts.back()));
+    }
+    starts.push_back(end);
+    return starts;
+}
+
+} // namespace
+
+failure csv_reader::read_rows(std::string_view text, bool final, size_t* consumed) {
+    constexpr size_t least = 1 << 17;
+    const int64_t threads = tal_pool_threads();
+    const int64_t parts = std::clamp<int64_t>(int64_t(text.size() / least), 1, threads == 1 ? 1 : 4 * threads);
+    const std::vector<const char*> starts = likely_starts(o.dialect, text, parts);
+    std::vector<table_piece> pieces = table.pieces(parts);
+    std::vector<csv_worker> workers;
+    workers.reserve(size_t(parts));
+    for (table_piece& piece : pieces) workers.emplace_back(*this, piece);
+    std::vector<const char*> stops(size_t(parts), nullptr);
+    const auto work = [&](size_t i, const char* from) {
+        stops[i] = workers[i].read(from, starts[i + 1], starts.back(), final);
+        workers[i].flush();
+    };
+    const bool whole = parallel_each(parts, [&](uint32_t, int64_t i) { work(size_t(i), starts[size_t(i)]); });
+    if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
+
+    const char* at = starts[0];
+    for (size_t i = 0; i < size_t(parts); ++i) {
+        if (at != starts[i]) { // the guess was wrong
+            pieces[i] = std::move(table.pieces(1)[0]);
+            std::destroy_at(&workers[i]);
+            std::construct_at(&workers[i], *this, pieces[i]);
+            work(i, at);
+        }
+        at = stops[i];
+        if (workers[i].broken) return q_err(Q_ERR_CSV);
+        take_rejects(workers[i].rejects, line);
+        line += workers[i].line;
+    }
+    *consumed = size_t(at - starts[0]);
+    return table.append(pieces);
+}
+
+failure csv_reader::read_staged(std::string_view text) {
+    std::vector<table_piece> piece = table.pieces(1);
+    csv_worker worker(*this, piece[0]);
+    for (const staged_record& record : staged) worker.read_record(text.substr(record.at, record.length), record.line);
+    worker.flush();
+    if (worker.broken) return q_err(Q_ERR_CSV);
+    take_rejects(worker.rejects, 0);
+    staged.clear();
+    return table.append(piece);
+}
+
+void csv_reader::take_rejects(std::vector<q_loader_reject>& more, int64_t lines_before) {
+    std::stable_sort(more.begin(), more.end(),
+                     [](const q_loader_reject& a, const q_loader_reject& b) { return a.line < b.line; });
+    for (q_loader_reject& reject : more) {
+        reject.line += lines_before;
+        rejects.push_back(std::move(reject));
+    }
+}

@@ -1,0 +1,169 @@
+// The schema of delimited text, from its first records: delimiter, header, names, types.
+#include <algorithm>
+
+#include "qlang/io/formats/csv_reader.h"
+
+struct csv_cells_seen {
+    q_csv_class cls = Q_CSV_EMPTY;
+    int64_t filled = 0;
+    std::vector<uint64_t> different; // up to 100, told by hash and length
+
+    void add(const q_csv_formats& formats, std::string_view cell, bool count_different) {
+        if (cell.empty()) return;
+        if (cls != Q_CSV_TEXT) cls = q_csv_promote(cls, q_csv_detect(formats, cell));
+        ++filled;
+        if (!count_different || different.size() == 100) return;
+        const uint64_t key = tal_hash_bytes(cell.data(), cell.size()) << 32 | std::min<size_t>(cell.size(), 0xffff);
+        if (std::find(different.begin(), different.end(), key) == different.end()) different.push_back(key);
+    }
+    // Few different texts, each many times: better kept as symbols.
+    bool repeats() const { return filled <= 63 || int64_t(different.size()) * 100 < filled * 80; }
+};
+
+namespace {
+
+// How many fields the records have by one delimiter: all the same, or where bad rows are tolerated most of them.
+int64_t agreed_fields(std::vector<int64_t> counts, bool tolerant) {
+    std::sort(counts.begin(), counts.end());
+    if (!tolerant) return counts.front() == counts.back() ? counts.front() : 0;
+    int64_t best = 0, most = 0;
+    for (size_t i = 0, run = 0; i < counts.size(); ++i) {
+        run = i && counts[i] == counts[i - 1] ? run + 1 : 1;
+        if (int64_t(run) >= most) most = int64_t(run), best = counts[i];
+    }
+    return best;
+}
+
+std::string_view without_blanks(std::string_view s) {
+    while (!s.empty() && (s.front() == ' ' || s.front() == '\t')) s.remove_prefix(1);
+    while (!s.empty() && (s.back() == ' ' || s.back() == '\t')) s.remove_suffix(1);
+    return s;
+}
+
+void make_different(std::vector<int64_t>& names) {
+    for (size_t i = 0; i < names.size(); ++i) {
+        const auto taken = [&](int64_t name) {
+            return std::find(names.begin(), names.begin() + i, name) != names.begin() + i;
+        };
+        const std::string stem(tal_sym_text(names[i]));
+        for (int n = 1; taken(names[i]); ++n) names[i] = tal_sym_intern(stem + "_" + std::to_string(n));
+    }
+}
+
+} // namespace
+
+void csv_reader::sniff_delimiter(std::span<const std::string_view> records) {
+    const bool tolerant = o.drops_bad_rows() || o.null_padding;
+    const auto sample = records.subspan(0, std::min<size_t>(records.size(), 128));
+    csv_dialect& d = o.dialect;
+    int64_t best = 1;
+    bool any_faulty = false, mostly_one = true;
+    std::vector<csv_field> fields;
+    std::deque<std::string> texts;
+    for (char candidate : {',', ';', '\t', '|'}) {
+        if ((d.comment && candidate == d.comment) || (d.quoting && candidate == d.quote)) continue;
+        csv_dialect tried = d;
+        tried.delimiter = candidate;
+        tried.known = true;
+        tried.lenient = false;
+        std::vector<int64_t> counts;
+        bool faulty = false;
+        for (size_t i = 0; i < sample.size() && !faulty; ++i) {
+            csv_fault fault = nullptr;
+            faulty = !csv_split(tried, sample[i], fields, texts, &fault);
+            counts.push_back(int64_t(fields.size()));
+        }
+        texts.clear();
+        any_faulty |= faulty;
+        if (faulty) continue;
+        mostly_one &= std::count(counts.begin(), counts.end(), 1) * 2 > int64_t(sample.size());
+        if (const int64_t score = agreed_fields(std::move(counts), tolerant); score > best) {
+            best = score;
+            d.delimiter = candidate;
+        }
+    }
+    const bool binary =
+        std::any_of(sample.begin(), sample.end(), [](std::string_view s) { return s.find('\0') != s.npos; });
+    d.single_column = best == 1 && !tolerant && !binary && !any_faulty && mostly_one;
+}
+
+failure csv_reader::detect(std::span<const std::string_view> records, std::vector<csv_cells_seen>& seen) {
+    std::vector<csv_field> fields;
+    std::deque<std::string> texts;
+    for (std::string_view record : records) {
+        csv_fault fault = nullptr;
+        const bool fits = csv_split(o.dialect, record, fields, texts, &fault) && fields.size() <= seen.size() &&
+                          (fields.size() == seen.size() || o.null_padding);
+        if (!fits && !o.drops_bad_rows()) return q_err(Q_ERR_CSV);
+        for (size_t k = 0; fits && k < fields.size(); ++k)
+            seen[k].add(o.formats, csv_trimmed(o.dialect, fields[k]), o.info);
+        texts.clear();
+    }
+    return {};
+}
+
+failure csv_reader::freeze(std::string_view text) {
+    if (staged.empty()) return q_err(Q_ERR_CSV);
+    std::vector<std::string_view> records;
+    for (const staged_record& record : staged) records.push_back(text.substr(record.at, record.length));
+    if (!o.dialect.known) sniff_delimiter(records);
+    o.dialect.known = true;
+
+    std::vector<csv_field> first;
+    std::deque<std::string> texts;
+    csv_fault fault = nullptr;
+    if (!csv_split(o.dialect, records[0], first, texts, &fault)) return q_err(Q_ERR_CSV);
+    std::vector<csv_cells_seen> seen(first.size());
+    if (failure problem = detect(std::span(records).subspan(1), seen)) return problem;
+
+    // A text above numbers names them.
+    bool evidence = false, all_text = true;
+    for (size_t k = 0; k < first.size(); ++k) {
+        const std::string_view cell = csv_trimmed(o.dialect, first[k]);
+        if (cell.empty()) continue;
+        if (q_csv_detect(o.formats, cell) != Q_CSV_TEXT) all_text = false;
+        else if (seen[k].cls != Q_CSV_TEXT && (seen[k].cls != Q_CSV_EMPTY || records.size() > 1)) evidence = true;
+    }
+    const bool has_header = o.header.value_or(evidence || all_text);
+    if (has_header && fault) rejects.push_back({staged[0].line, 0, fault, std::string(records[0])});
+    if (!has_header) {
+        if (failure problem = detect(std::span(records).subspan(0, 1), seen)) return problem;
+    }
+
+    std::vector<int64_t> names;
+    for (size_t k = 0; k < first.size(); ++k) {
+        const std::string_view name = has_header ? without_blanks(first[k].text) : "";
+        names.push_back(tal_sym_intern(!name.empty() ? std::string(name) : k ? "x" + std::to_string(k) : "x"));
+    }
+    make_different(names);
+    const std::vector<int64_t> file_names = names;
+    if (o.xcol && !o.info) {
+        if (failure problem = q_loader_rename(o.xcol, &names)) return problem;
+    }
+
+    std::vector<q_loader_column> found;
+    for (size_t k = 0; k < first.size(); ++k) {
+        char letter = q_csv_resolve(seen[k].cls);
+        if (o.info && letter == '*') letter = seen[k].cls == Q_CSV_EMPTY || seen[k].repeats() ? 's' : '*';
+        found.push_back({names[k], letter});
+    }
+    if (failure problem = q_loader_settle(sink, o.types, file_names, has_header, &found, &ignored)) return problem;
+    for (const q_loader_column& c : found) columns.push_back({c});
+
+    std::vector<int64_t> kept_names;
+    std::string letters;
+    for (column& c : columns) {
+        if (c.letter == ' ') continue;
+        c.slot = int64_t(kept.size());
+        const bool as_it_is = c.letter == '*' || c.letter == 's';
+        kept.push_back({c.name, c.letter, as_it_is ? nullptr : q_csv_reader_of(c.letter),
+                        as_it_is ? 0u : tal_type_sizes[q_type_of_char(c.letter)]});
+        kept_names.push_back(c.name);
+        letters += c.letter;
+    }
+    if (kept.empty()) return q_err(Q_ERR_DOMAIN);
+    table = table_builder(std::move(kept_names), std::move(letters));
+    if (has_header) staged.erase(staged.begin());
+    frozen = true;
+    return {};
+}

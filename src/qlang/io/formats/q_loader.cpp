@@ -1,0 +1,303 @@
+#include "qlang/io/formats/q_loader.h"
+
+#include <algorithm>
+#include <bit>
+#include <sys/stat.h>
+
+#include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_io_zip.h"
+#include "qlang/io/formats/q_csv_cells.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/values/q_fn.h"
+#include "qlang/values/q_table.h"
+#include "qlang/values/q_text.h"
+#include "runtime/interrupt.h"
+#include "runtime/pool.h"
+
+#if defined(__SSE2__)
+#include <emmintrin.h>
+#endif
+
+namespace {
+
+char letter_of(const tal_t* column) {
+    if (column->type == TAL_ENUM) return 's';
+    return column->type > 0 && column->type < TAL_ENUM ? q_type_char(column->type) : '*';
+}
+
+ref symbols(std::initializer_list<std::string_view> texts) {
+    std::vector<int64_t> ids;
+    for (std::string_view text : texts) ids.push_back(tal_sym_intern(text));
+    return q_loader_syms(ids);
+}
+
+} // namespace
+
+failure q_loader_source::open(tal_t* source) {
+    if (!source) return q_err(Q_ERR_TYPE);
+    if (source->type == -TAL_SYM) {
+        if (!q_io_is_fsym(source)) return q_err(Q_ERR_TYPE);
+        if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+        const std::string path = q_io_file_path(source);
+        file = tal_file_open(path.c_str(), TAL_FILE_READ);
+        struct stat about;
+        if (file && fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode) && about.st_size > 0 &&
+            q_io_zip_length(path) < 0) {
+            whole_size = size_t(about.st_size);
+            return {};
+        }
+        file = {};
+        held = q_io_resource_read(path); // an address, a compressed file, or what has no size
+        if (held.failed()) return held.share();
+        whole = {tal_data<char>(held), size_t(held->len)};
+    } else if (!q_text_of(source, &whole)) {
+        if (source->type != TAL_LIST) return q_err(Q_ERR_TYPE);
+        for (int64_t i = 0; i < source->len; ++i) {
+            std::string_view line;
+            if (!q_text_of(tal_items(source)[i], &line)) return q_err(Q_ERR_TYPE);
+            if (i) joined += '\n';
+            joined += line;
+        }
+        whole = joined;
+    }
+    whole_size = whole.size();
+    return {};
+}
+
+failure q_loader_source::more(size_t n, size_t used) {
+    if (file) return read_file(n, used);
+    start += used;
+    at_end = whole.size() - end < n;
+    end = at_end ? whole.size() : end + n;
+    now = whole.substr(start, end - start);
+    return {};
+}
+
+failure q_loader_source::read_file(size_t n, size_t used) {
+    const size_t left = window.size() - used;
+    char* begin = window.room(0) - window.size();
+    std::memmove(begin, begin + used, left);
+    window.wrote(begin + left);
+
+    constexpr size_t slice = 1 << 20;
+    char* to = window.room(n);
+    std::vector<int64_t> got((n + slice - 1) / slice, 0);
+    const bool done = parallel_each(int64_t(got.size()), [&](uint32_t, int64_t i) {
+        const size_t from = size_t(i) * slice;
+        got[size_t(i)] = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(to + from),
+                                      int64_t(std::min(slice, n - from)), offset + int64_t(from));
+    });
+    if (!done || tal_interrupted()) return q_err(Q_ERR_STOP);
+    size_t all = 0;
+    for (int64_t part : got) {
+        if (part < 0) return q_err(Q_ERR_IO);
+        all += size_t(part);
+        if (size_t(part) < slice) break;
+    }
+    offset += int64_t(all);
+    window.wrote(to + all);
+    at_end = all < n;
+    now = window.view();
+    return {};
+}
+
+void q_loader_source::rewind() {
+    start = end = 0;
+    offset = 0;
+    at_end = false;
+    window.clear();
+    now = {};
+}
+
+int64_t q_loader_count(std::string_view s, char c) {
+    size_t i = 0;
+    int64_t n = 0;
+#if defined(__SSE2__)
+    const __m128i wanted = _mm_set1_epi8(c);
+    for (; i + 16 <= s.size(); i += 16) {
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(s.data() + i));
+        n += std::popcount(unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, wanted))));
+    }
+#endif
+    return n + std::count(s.begin() + int64_t(i), s.end(), c);
+}
+
+failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
+    if (!target || tal_is_null(target)) return {};
+    sink->target = target;
+    if (q_is_fn(target)) {
+        sink->kind = sink->FUNCTION;
+        if (q_fn_rank(target) != 3) return q_err(Q_ERR_RANK);
+        return {};
+    }
+    if (target->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+    sink->kind = sink->GLOBAL;
+    tal_t* table = q_env_handle_get(target->i64);
+    if (!table || (!q_type_is_table(table) && !q_type_is_keyed(table))) return {};
+    sink->keyed = q_type_is_keyed(table);
+    sink->has_schema = true;
+    const ref flat = q_table_flatten(table);
+    if (flat.failed()) return flat.share();
+    for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {
+        sink->names.push_back(tal_table_col_name(flat, i));
+        sink->letters += letter_of(tal_table_get_col_idx(flat, i));
+    }
+    return {};
+}
+
+int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name) {
+    const auto at = std::find(sink.names.begin(), sink.names.end(), name);
+    return at == sink.names.end() ? -1 : at - sink.names.begin();
+}
+
+failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejects, int64_t chunk, int64_t rows) {
+    if (sink.kind == sink.GLOBAL) {
+        tal_t* args[] = {sink.target, batch};
+        return q_apply_word(sink.keyed ? "upsert" : "insert", args, 2);
+    }
+    const int64_t counts[] = {chunk, rows};
+    const ref about = tal_dict_new(symbols({"chunk", "rows"}), tal_vec_from_raw(TAL_I64, counts, 2));
+    if (about.failed()) return about.share();
+    tal_t* args[] = {batch, rejects, about};
+    return q_apply(sink.target, args, 3);
+}
+
+namespace {
+
+failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::vector<q_loader_column>& columns) {
+    const auto take = [](q_loader_column& c, char letter) {
+        if (letter >= 'A' && letter <= 'Z') letter = char(letter + 32);
+        c.letter = letter;
+        return letter == '*' || letter == ' ' || q_csv_letters.find(letter) != q_csv_letters.npos;
+    };
+    std::string_view letters;
+    if (q_text_of(types, &letters)) {
+        if (letters.size() != columns.size()) return q_err(Q_ERR_LENGTH);
+        for (size_t k = 0; k < columns.size(); ++k) {
+            if (!take(columns[k], letters[k])) return q_err(Q_ERR_TYPE);
+        }
+        return {};
+    }
+    for (int64_t i = 0; i < tal_dict_len(types); ++i) {
+        const ref name = collection_elem(tal_dict_keys(types), i), letter = collection_elem(tal_dict_vals(types), i);
+        if (!name || name->type != -TAL_SYM) return q_err(Q_ERR_DOMAIN);
+        const auto at = std::find(file_names.begin(), file_names.end(), name->i64);
+        if (at == file_names.end()) return q_err(Q_ERR_DOMAIN);
+        if (!letter || letter->type != -TAL_CHARV || !take(columns[size_t(at - file_names.begin())], char(letter->u8)))
+            return q_err(Q_ERR_TYPE);
+    }
+    return {};
+}
+
+} // namespace
+
+failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vector<int64_t>& file_names, bool named,
+                        std::vector<q_loader_column>* columns, std::vector<int64_t>* ignored) {
+    std::vector<int64_t> of_target(columns->size(), -1);
+    for (size_t k = 0; sink.has_schema && k < columns->size(); ++k) {
+        q_loader_column& c = (*columns)[k];
+        const int64_t at = named ? q_loader_sink_find(sink, c.name) : k < sink.names.size() ? int64_t(k) : -1;
+        of_target[k] = at;
+        if (at >= 0) c = {sink.names[size_t(at)], sink.letters[size_t(at)]};
+        else if (named) c.letter = ' ', ignored->push_back(c.name);
+    }
+    if (!types) return {};
+    if (failure problem = take_types(types, file_names, *columns)) return problem;
+    for (size_t k = 0; k < columns->size(); ++k) {
+        const char letter = (*columns)[k].letter;
+        if (of_target[k] >= 0 && letter != ' ' && letter != sink.letters[size_t(of_target[k])])
+            return q_err(Q_ERR_MISMATCH);
+    }
+    return {};
+}
+
+ref q_loader_syms(const std::vector<int64_t>& names) {
+    return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+}
+
+ref q_loader_types_dict(const std::vector<int64_t>& names, std::string_view letters) {
+    return tal_dict_new(q_loader_syms(names), tal_charv(letters));
+}
+
+ref q_loader_summary(int64_t rows, int64_t rejected, int64_t chunks, const std::vector<int64_t>& ignored, ref types) {
+    ref values =
+        tal_list_of(tal_i64(rows), tal_i64(rejected), tal_i64(chunks), q_loader_syms(ignored), std::move(types));
+    if (values.failed()) return values;
+    return tal_dict_new(symbols({"rows", "rejected", "chunks", "ignored", "types"}), std::move(values));
+}
+
+failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names) {
+    if (xcol->type != -TAL_SYM && xcol->type != TAL_SYM && xcol->type != TAL_DICT) return q_err(Q_ERR_TYPE);
+    tal_t* rename = q_env_get(tal_sym_intern(".q.xcol"));
+    if (!rename) return q_err(Q_ERR_VALUE);
+    const ref function = share(rename);
+    ref table = tal_table_new(int64_t(names->size()));
+    const ref empty = tal_list_new(0);
+    for (int64_t name : *names) table = tal_table_add_col(std::move(table), name, empty);
+    if (table.failed()) return table;
+    const ref renamed = q_apply2(function, xcol, table);
+    if (renamed.failed()) return renamed.share();
+    if (!q_type_is_table(renamed) || tal_table_ncols(renamed) != int64_t(names->size())) return q_err(Q_ERR_LENGTH);
+    for (size_t i = 0; i < names->size(); ++i) (*names)[i] = tal_table_col_name(renamed, int64_t(i));
+    return {};
+}
+
+ref q_loader_rejects(const std::vector<q_loader_reject>& all, size_t from, const char* text_column) {
+    const int64_t n = int64_t(all.size() - from);
+    ref lines = tal_vec_of_len(TAL_I64, n), columns = tal_vec_of_len(TAL_SYM, n), errors = tal_vec_of_len(TAL_SYM, n),
+        texts = tal_list_new(n);
+    for (const ref* part : {&lines, &columns, &errors, &texts}) {
+        if (part->failed()) return part->share();
+    }
+    for (int64_t i = 0; i < n; ++i) {
+        const q_loader_reject& reject = all[from + size_t(i)];
+        tal_data<int64_t>(lines)[i] = reject.line;
+        tal_data<int64_t>(columns)[i] = reject.column;
+        tal_data<int64_t>(errors)[i] = tal_sym_intern(reject.error);
+        texts = tal_list_push(std::move(texts), tal_charv(reject.text));
+        if (texts.failed()) return texts;
+    }
+    ref table = tal_table_new(4);
+    table = tal_table_add_col(std::move(table), tal_sym_intern("line"), lines);
+    table = tal_table_add_col(std::move(table), tal_sym_intern("column"), columns);
+    table = tal_table_add_col(std::move(table), tal_sym_intern("error"), errors);
+    return tal_table_add_col(std::move(table), tal_sym_intern(text_column), texts);
+}
+
+failure q_loader_store_rejects(int64_t name, tal_t* rejects) {
+    const int status = q_env_set(name < 0 ? tal_sym_intern("reject_errors") : name, rejects);
+    if (status) return q_env_err(status);
+    return {};
+}
+
+failure q_option_flag(tal_t* value, bool* out) {
+    if (value->type != -TAL_B8) return q_err(Q_ERR_TYPE);
+    *out = value->u8;
+    return {};
+}
+
+failure q_option_number(tal_t* value, int64_t least, int64_t* out) {
+    if (!q_type_strict_i64(value, out)) return q_err(Q_ERR_TYPE);
+    if (*out < least) return q_err(Q_ERR_DOMAIN);
+    return {};
+}
+
+failure q_option_format(tal_t* value, bool is_timestamp, std::string* out) {
+    std::string_view text;
+    if (!q_text_of(value, &text)) return q_err(Q_ERR_TYPE);
+    if (text.empty() || text.size() > 63 || !q_csv_fmt_valid(text, is_timestamp)) return q_err(Q_ERR_OPTION);
+    *out = text;
+    return {};
+}
+
+failure q_option_name(tal_t* value, int64_t* out) {
+    if (value->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+    *out = value->i64;
+    return {};
+}
+
+failure q_option_xcol(tal_t* value, ref* out) {
+    if (value->type != -TAL_SYM && value->type != TAL_SYM && value->type != TAL_DICT) return q_err(Q_ERR_TYPE);
+    *out = share(value);
+    return {};
+}

@@ -1,0 +1,111 @@
+// What the readers of CSV and JSON share: their options, rows that were refused, and where the good ones go: into one
+// table, into a global table, or batch by batch to a function.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "qlang/io/formats/text_buffer.h"
+#include "qlang/values/q_type.h"
+#include "runtime/file.h"
+
+// The text that a reader works on, a stretch at a time: of a file no more than that lies in memory.
+class q_loader_source {
+public:
+    failure open(tal_t* source); // a file, an address, a text, or a list of texts as its lines
+    // Gives up the first `used` bytes of the stretch and adds n behind it; fewer when the source ends.
+    failure more(size_t n, size_t used);
+    std::string_view text() const { return now; }
+    bool ended() const { return at_end; }
+    size_t size() const { return whole_size; }
+    void rewind();
+
+private:
+    failure read_file(size_t n, size_t used);
+
+    std::string_view now;
+    bool at_end = false;
+    size_t whole_size = 0;
+    tal_file file;
+    text_buffer window; // of the file
+    int64_t offset = 0;
+    std::string_view whole; // what is in memory anyway
+    size_t start = 0, end = 0;
+    ref held;
+    std::string joined;
+};
+
+int64_t q_loader_count(std::string_view text, char c); // how often it stands there
+
+struct q_loader_sink {
+    enum { TABLE, GLOBAL, FUNCTION } kind = TABLE;
+    tal_t* target = nullptr; // borrowed
+    bool keyed = false, has_schema = false;
+    // Of the global table as it was: key columns first.
+    std::vector<int64_t> names;
+    std::string letters;
+};
+
+// Absent or `::` answers the table; a symbol names the global; a function takes (batch; rejects; `chunk`rows!..).
+failure q_loader_sink_open(q_loader_sink* sink, tal_t* target);
+int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name); // -1 when it has no such column
+failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejects, int64_t chunk, int64_t rows);
+
+// The columns that a read will make: the target's types before those found in the data, the caller's before both.
+struct q_loader_column {
+    int64_t name;
+    char letter; // of its type; '*' texts or any values, ' ' left out
+};
+// `types`: a letter for each column, or a dictionary by the names in the file. `named`: the names are the file's own,
+// so the target's columns are found by them, not by their place.
+failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vector<int64_t>& file_names, bool named,
+                        std::vector<q_loader_column>* columns, std::vector<int64_t>* ignored);
+
+// What a read with a target answers.
+ref q_loader_summary(int64_t rows, int64_t rejected, int64_t chunks, const std::vector<int64_t>& ignored, ref types);
+ref q_loader_types_dict(const std::vector<int64_t>& names, std::string_view letters);
+ref q_loader_syms(const std::vector<int64_t>& names);
+failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names); // as .q.xcol does
+
+// Rows that were left out, or kept though something was wrong with them.
+struct q_loader_reject {
+    int64_t line, column; // a symbol, 0 for none
+    const char* error;
+    std::string text;
+};
+ref q_loader_rejects(const std::vector<q_loader_reject>& all, size_t from, const char* text_column);
+failure q_loader_store_rejects(int64_t name, tal_t* rejects); // -1: reject_errors
+
+// One option of a reader; `read` looks at the value and keeps it.
+template <class Reader>
+struct q_loader_option {
+    std::string_view name;
+    failure (*read)(Reader& to, tal_t* value);
+};
+// 'type for what is no dictionary with symbols, 'option for a name that is not in the table.
+template <class Reader, size_t N>
+failure q_loader_options(const q_loader_option<Reader> (&table)[N], Reader& to, tal_t* options) {
+    if (!options || tal_is_null(options)) return {};
+    if (options->type != TAL_DICT) return q_err(Q_ERR_TYPE);
+    const tal_t* keys = tal_dict_keys(options);
+    for (int64_t i = 0, n = tal_dict_len(options); i < n; ++i) {
+        const ref key = collection_elem(keys, i), value = collection_elem(tal_dict_vals(options), i);
+        if (!key || key->type != -TAL_SYM || !value || value.failed()) return q_err(Q_ERR_TYPE);
+        const std::string_view name = tal_sym_text(key->i64);
+        if (name.empty()) continue;
+        const q_loader_option<Reader>* found = nullptr;
+        for (const q_loader_option<Reader>& option : table) {
+            if (option.name == name) found = &option;
+        }
+        if (!found) return q_err(Q_ERR_OPTION);
+        if (failure problem = found->read(to, value)) return problem;
+    }
+    return {};
+}
+
+// Readers of values that options share.
+failure q_option_flag(tal_t* value, bool* out);
+failure q_option_number(tal_t* value, int64_t least, int64_t* out);
+failure q_option_format(tal_t* value, bool is_timestamp, std::string* out);
+failure q_option_name(tal_t* value, int64_t* out);
+failure q_option_xcol(tal_t* value, ref* out);

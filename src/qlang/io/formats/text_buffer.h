@@ -1,0 +1,64 @@
+// Text that grows while it is written. Whoever writes asks for room for the most that a piece can take, writes
+// there, and says where it ended.
+#pragma once
+
+#include <cstring>
+#include <new>
+#include <string_view>
+#include <utility>
+
+#include "mem/ref.h"
+
+class text_buffer {
+public:
+    text_buffer() = default;
+    text_buffer(text_buffer&& other) noexcept { *this = std::move(other); }
+    text_buffer& operator=(text_buffer&& other) noexcept {
+        std::swap(bytes, other.bytes);
+        std::swap(end, other.end);
+        std::swap(limit, other.limit);
+        return *this;
+    }
+    ~text_buffer() { tal_free_raw(bytes); }
+
+    char* room(size_t n) {
+        if (__builtin_expect(size_t(limit - end) < n, 0)) grow(n);
+        return end;
+    }
+    void wrote(char* to) { end = to; }
+
+    void put(char c) {
+        *room(1) = c;
+        ++end;
+    }
+    void put(std::string_view text) {
+        std::memcpy(room(text.size()), text.data(), text.size());
+        end += text.size();
+    }
+
+    size_t size() const { return size_t(end - bytes); }
+    std::string_view view() const { return {bytes, size()}; }
+    void clear() { end = bytes; }
+
+    // As a string, without a copy. The buffer is empty then.
+    ref take() {
+        room(1);
+        tal_t* v = reinterpret_cast<tal_t*>(bytes) - 1; // raw memory is the data of a vector
+        v->type = TAL_CHARV;
+        v->len = int64_t(size());
+        bytes = end = limit = nullptr;
+        return ref(v);
+    }
+
+private:
+    void grow(size_t n) {
+        const size_t used = size(), capacity = used + std::max(used + 64, n);
+        char* larger = static_cast<char*>(tal_realloc_raw(bytes, capacity));
+        if (!larger) throw std::bad_alloc();
+        bytes = larger;
+        end = bytes + used;
+        limit = bytes + capacity;
+    }
+
+    char *bytes = nullptr, *end = nullptr, *limit = nullptr;
+};

@@ -1,0 +1,4 @@
+// The natives behind `.crypto`.
+#pragma once
+
+void q_crypto_register();

@@ -1,0 +1,144 @@
+#include "qlang/io/web/q_http_docs.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <sys/stat.h>
+
+#include "qlang/io/web/q_http.h"
+#include "qlang/run/q_env.h"
+#include "runtime/file.h"
+#include "vec/vec.h"
+
+namespace {
+
+constexpr off_t largest = 32 << 20;
+
+constexpr std::string_view page = R"(<!doctype html>
+<meta charset="utf-8">
+<title>vorlen</title>
+<link rel="stylesheet" href="style.css">
+<link rel="icon" href="favicon.ico">
+<main>
+  <h1>vorlen</h1>
+  <p>This is the built-in default page, baked into the binary and served
+     because no <code>./html</code> directory was found beside the process.
+     Create one (with an <code>index.html</code>) to serve your own pages.</p>
+</main>
+)";
+
+constexpr std::string_view style = R"(:root { color-scheme: light dark; }
+body { font: 16px/1.5 system-ui, sans-serif; max-width: 40rem; margin: 4rem auto; padding: 0 1rem; }
+h1 { font-weight: 700; }
+code { background: rgba(127,127,127,.18); padding: .1em .3em; border-radius: .25em; }
+)";
+
+// A bitmap of 16 by 16 pixels, blue, green, red and opacity each, from the lowest row up, and a mask that hides nothing.
+std::string icon() {
+    constexpr const char* rows[16] = {"................", "................", ".##..........##.", ".###........###.",
+                                      "..##........##..", "..###......###..", "...##......##...", "...###....###...",
+                                      "....##....##....", "....###..###....", ".....##..##.....", ".....######.....",
+                                      "......####......", "......####......", ".......##.......", "................"};
+    const auto number = [](uint32_t value, int bytes) {
+        std::string text;
+        for (int i = 0; i < bytes; ++i) text += char(value >> 8 * i);
+        return text;
+    };
+    std::string bytes = number(0, 2) + number(1, 2) + number(1, 2); // an icon with one image
+    bytes += "\x10\x10" + number(0, 2) + number(1, 2) + number(32, 2) + number(1128, 4) + number(22, 4);
+    bytes += number(40, 4) + number(16, 4) + number(32, 4) + number(1, 2) + number(32, 2) + std::string(24, 0);
+    for (int row = 15; row >= 0; --row)
+        for (int column = 0; column < 16; ++column)
+            bytes += rows[row][column] == '#' ? number(0xff0f766e, 4) : number(0, 4);
+    return bytes + std::string(64, 0);
+}
+
+bool is_printable(std::string_view text) {
+    return std::all_of(text.begin(), text.end(), [](unsigned char c) { return c >= ' ' && c != 127; });
+}
+
+int digit(char c) {
+    const char* digits = "0123456789abcdef";
+    const char* found = c ? strchr(digits, tolower(uint8_t(c))) : nullptr;
+    return found ? int(found - digits) : -1;
+}
+
+bool decode(std::string_view text, std::string* out) {
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] != '%') {
+            *out += text[i];
+            continue;
+        }
+        if (i + 2 >= text.size() || digit(text[i + 1]) < 0 || digit(text[i + 2]) < 0) return false;
+        *out += char(digit(text[i + 1]) * 16 + digit(text[i + 2]));
+        i += 2;
+    }
+    return out->size() < 1024 && is_printable(*out);
+}
+
+// It leads nowhere but down from the root.
+bool is_safe(std::string_view path) {
+    if (path.find_first_of(":\\") != path.npos) return false;
+    for (size_t start = 0; start <= path.size();) {
+        const size_t end = std::min(path.find('/', start), path.size());
+        const std::string_view part = path.substr(start, end - start);
+        if (part == "." || part == "..") return false;
+        start = end + 1;
+    }
+    return true;
+}
+
+// A text that .h holds under a name, when it can go into a header or a path.
+std::string setting(const tal_t* value, size_t most, const char* otherwise) {
+    std::string_view text;
+    return q_text_of(value, &text) && !text.empty() && text.size() <= most && is_printable(text) ? std::string(text)
+                                                                                                 : otherwise;
+}
+
+// 200 with the content, 404 or 500.
+int read_document(std::string_view path, std::string* content) {
+    const std::string root = setting(q_env_peek(tal_sym_find(".h.HOME")), 1023, "html");
+    const std::string file = root + "/" + std::string(path);
+    struct stat about;
+    if (!is_safe(path) || stat(file.c_str(), &about) != 0 || !S_ISREG(about.st_mode)) return 404;
+    return about.st_size <= largest && tal_file_read(file.c_str(), *content) == TAL_OK ? 200 : 500;
+}
+
+std::string content_type(std::string_view path) {
+    constexpr const char* unknown = "application/octet-stream";
+    const size_t dot = path.rfind('.');
+    tal_t* types = q_env_peek(tal_sym_find(".h.ty"));
+    if (dot == path.npos || !q_type_is_dict(types)) return unknown;
+    std::string extension(path.substr(dot + 1));
+    for (char& c : extension) c = char(tolower(uint8_t(c)));
+    const int64_t known = tal_sym_find(extension); // a stranger's text makes no symbol
+    if (known < 0) return unknown;
+    const ref key = tal_sym(known);
+    const std::optional<ref> type = tal_dict_get(types, key);
+    return type ? setting(*type, 63, unknown) : unknown;
+}
+
+} // namespace
+
+ref q_http_document(std::string_view target) {
+    target = target.substr(0, target.find_first_of("?#"));
+    target.remove_prefix(std::min(target.find_first_not_of('/'), target.size()));
+    std::string path, content;
+    if (!decode(target, &path)) return q_http_status(404);
+    if (path.empty() || path.ends_with('/')) path += "index.html";
+    const int status = read_document(path, &content);
+    if (status == 404 && path == "index.html") content = page;
+    else if (status == 404 && path == "style.css") content = style;
+    else if (status == 404 && path == "favicon.ico") content = icon();
+    else if (status != 200) return q_http_status(status);
+    return tal_charv("HTTP/1.1 200 OK\r\nContent-Type: " + content_type(path) + "\r\nContent-Length: " +
+                     std::to_string(content.size()) + "\r\nConnection: close\r\n\r\n" + content);
+}
+
+// `.Q.c.rd`: a document's content, `::` when there is none that may be read.
+ref q_http_read_doc_fn(tal_t* x) {
+    std::string_view path;
+    std::string content;
+    if (!q_text_of(x, &path) || path.empty() || path.size() > 1023 || !is_printable(path)) return tal_null();
+    return read_document(path, &content) == 200 ? tal_charv(content) : tal_null();
+}

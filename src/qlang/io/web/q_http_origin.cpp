@@ -1,0 +1,66 @@
+// Whose page asks? A browser sends its reader's requests for pages of any site, also to us. Only our own may run texts.
+#include <algorithm>
+#include <unistd.h>
+
+#include "qlang/io/net/q_ipc.h"
+#include "qlang/io/web/q_http_docs.h"
+#include "qlang/io/web/q_http_message.h"
+#include "runtime/socket.h"
+#include "vec/vec.h"
+
+namespace {
+
+std::string header(tal_t* headers, std::string_view name) { // in lower case; empty for none
+    const tal_t *names = tal_dict_keys(headers), *values = tal_dict_vals(headers);
+    std::string_view text;
+    for (int64_t i = 0; i < names->len; ++i) {
+        if (!q_http_same_word(tal_sym_text(tal_sym_at(names, i)), name)) continue;
+        const ref value = collection_elem(const_cast<tal_t*>(values), i);
+        if (!q_text_of(value, &text)) return "";
+        std::string lower(text);
+        for (char& c : lower) c = char(tolower(uint8_t(c)));
+        return lower;
+    }
+    return "";
+}
+
+// Names under which this machine is known, besides its addresses. Asked for once, as the system may have to ask others.
+const std::vector<std::string>& own_names() {
+    static const std::vector<std::string> names = [] {
+        char name[256] = "";
+        gethostname(name, sizeof name - 1);
+        std::vector<std::string> found = {"localhost", name};
+        uint32_t address;
+        if (tal_sock_resolve4(found[1].c_str(), &address) == 0) found.push_back(tal_sock_host_name(address));
+        for (std::string& name : found)
+            for (char& c : name) c = char(tolower(uint8_t(c)));
+        for (size_t i = 1, n = found.size(); i < n; ++i) found.push_back(found[i].substr(0, found[i].find('.')));
+        return found;
+    }();
+    return names;
+}
+
+// A foreign site can give its own name our address, and then counts as the same site as we.
+bool is_own_host(std::string_view host) {
+    if (host.empty() || host[0] == '[') return true;
+    host = host.substr(0, host.find(':'));
+    const bool address = host.find_first_not_of("0123456789.") == host.npos;
+    return address || std::find(own_names().begin(), own_names().end(), host) != own_names().end();
+}
+
+bool asks_for_password() {
+    const q_connection* c = q_ipc_current();
+    return (c && c->needs_password) || q_ipc_callback(".z.pw") || q_ipc_callback(".z.ac");
+}
+
+} // namespace
+
+// `.Q.c.own_page headers`
+ref q_http_own_page_fn(tal_t* headers) {
+    if (!headers || headers->type != TAL_DICT || tal_dict_keys(headers)->type != TAL_SYM) return q_err(Q_ERR_TYPE);
+    const std::string site = header(headers, "Sec-Fetch-Site"), origin = header(headers, "Origin"),
+                      host = header(headers, "Host");
+    if (!site.empty() && site != "same-origin" && site != "none") return tal_bool(false);
+    if (!origin.empty() && origin != "http://" + host && origin != "https://" + host) return tal_bool(false);
+    return tal_bool(asks_for_password() || is_own_host(host));
+}

@@ -1,0 +1,192 @@
+// The reader takes a payload as it comes: a long message is unmasked while its next bytes are still on their way, and
+// memory grows with what has arrived, not with what was announced.
+#include "qlang/io/web/q_ws.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "qlang/io/wire/q_codec.h"
+#include "runtime/rand.h"
+#include "vec/vec.h"
+
+namespace {
+
+constexpr uint64_t most = 32 << 20; // bytes in a message
+constexpr int most_fragments = 65'536;
+
+// Byte i of the payload is masked with byte i modulo 4 of the key; `phase` is where in the payload `from` begins.
+void mask(const uint8_t* from, uint8_t* to, size_t n, const uint8_t key[4], uint64_t phase) {
+    uint8_t turned[8];
+    for (int i = 0; i < 8; ++i) turned[i] = key[(phase + uint64_t(i)) & 3];
+    uint64_t wide, word;
+    memcpy(&wide, turned, 8);
+    size_t i = 0;
+    for (; i + 8 <= n; i += 8) {
+        memcpy(&word, from + i, 8);
+        word ^= wide;
+        memcpy(to + i, &word, 8);
+    }
+    for (; i < n; ++i) to[i] = from[i] ^ turned[i & 7];
+}
+
+bool is_utf8(const uint8_t* text, size_t n) {
+    const uint8_t* const end = text + n;
+    while (text != end) {
+        if (end - text >= 64) { // most texts are ASCII for long stretches
+            uint8_t any = 0;
+            for (int i = 0; i < 64; ++i) any |= text[i];
+            if (any < 0x80) {
+                text += 64;
+                continue;
+            }
+        }
+        const uint8_t lead = *text++;
+        if (lead < 0x80) continue;
+        const int more = std::countl_one(lead) - 1;
+        if (more < 1 || more > 3 || end - text < more) return false;
+        uint32_t letter = lead & (0x3f >> more);
+        for (int i = 0; i < more; ++i) {
+            if ((*text & 0xc0) != 0x80) return false;
+            letter = letter << 6 | (*text++ & 0x3f);
+        }
+        constexpr uint32_t least[] = {0, 0x80, 0x800, 0x10000};
+        if (letter < least[more] || letter > 0x10ffff || (letter >= 0xd800 && letter < 0xe000)) return false;
+    }
+    return true;
+}
+
+} // namespace
+
+// ---- frames out --------------------------------------------------------------------------------------------------
+
+ref q_ws_frame(q_ws_kind kind, std::string_view payload, bool client) {
+    uint8_t head[14] = {uint8_t(0x80 | kind)};
+    size_t size = 2;
+    const int extra = payload.size() < 126 ? 0 : payload.size() < 65'536 ? 2 : 8;
+    head[1] = uint8_t((client ? 0x80 : 0) | (extra == 0 ? payload.size() : extra == 2 ? 126 : 127));
+    for (int i = extra - 1; i >= 0; --i) head[size++] = uint8_t(payload.size() >> 8 * i);
+    if (client) {
+        tal_rand_system(head + size, 4);
+        size += 4;
+    }
+    ref frame = tal_vec_of_len(TAL_U8, int64_t(size + payload.size()));
+    if (frame.failed()) return frame;
+    uint8_t* to = std::copy_n(head, size, tal_data<uint8_t>(frame));
+    const auto* from = reinterpret_cast<const uint8_t*>(payload.data());
+    if (client) mask(from, to, payload.size(), head + size - 4, 0);
+    else std::copy_n(from, payload.size(), to);
+    return frame;
+}
+
+ref q_ws_close_frame(uint16_t code, bool client) {
+    const char bytes[] = {char(code >> 8), char(code)};
+    return q_ws_frame(Q_WS_CLOSE, {bytes, code ? 2u : 0u}, client);
+}
+
+// ---- frames in ---------------------------------------------------------------------------------------------------
+
+q_ws_reader::event q_ws_reader::refuse(uint16_t why) {
+    code = why;
+    return refused;
+}
+
+q_ws_reader::event q_ws_reader::begin(std::span<const uint8_t> bytes, size_t* used) {
+    if (bytes.size() < 2) return waiting;
+    const int length = bytes[1] & 127, extra = length < 126 ? 0 : length == 126 ? 2 : 8;
+    const bool masked = bytes[1] & 0x80;
+    const size_t size = 2 + size_t(extra) + (masked ? 4 : 0);
+    if (bytes.size() < size) return waiting;
+    *used = size;
+
+    now = {.kind = q_ws_kind(bytes[0] & 15), .last = bool(bytes[0] & 0x80), .size = uint64_t(length)};
+    if (extra) now.size = 0;
+    for (int i = 0; i < extra; ++i) now.size = now.size << 8 | bytes[2 + size_t(i)];
+    if (masked) std::copy_n(&bytes[size - 4], 4, now.mask);
+
+    const bool shortest = extra == 0 || now.size >= (extra == 2 ? 126 : 65'536);
+    if (!shortest || masked == client || bytes[0] & 0x70 || now.size >> 63) return refuse(Q_WS_PROTOCOL);
+    if (now.kind >= Q_WS_CLOSE) {
+        if (now.kind > Q_WS_PONG || !now.last || now.size > 125) return refuse(Q_WS_PROTOCOL);
+        control = tal_vec_new(TAL_U8, int64_t(now.size));
+        if (control.failed()) return refuse(Q_WS_TOO_BIG);
+    } else {
+        // The first fragment names the kind, the others belong to it.
+        if (now.kind > Q_WS_BINARY || (now.kind == Q_WS_MORE) != (kind != Q_WS_MORE)) return refuse(Q_WS_PROTOCOL);
+        if (now.kind != Q_WS_MORE) {
+            kind = now.kind;
+            fragments = 0;
+            joined = tal_vec_new(kind == Q_WS_TEXT ? TAL_CHARV : TAL_U8, 0);
+            if (joined.failed()) return refuse(Q_WS_TOO_BIG);
+        }
+        if (++fragments > most_fragments || now.size > most - uint64_t(joined->len)) return refuse(Q_WS_TOO_BIG);
+    }
+    inside = true;
+    return taken;
+}
+
+bool q_ws_reader::take(std::span<const uint8_t> bytes, ref& into) {
+    const int64_t needed = into->len + int64_t(bytes.size());
+    if (needed > tal_vec_capacity(into)) {
+        const int64_t announced = into->len + int64_t(now.size - now.seen);
+        ref roomier = tal_vec_reserve(std::move(into), std::max(needed, std::min(needed * 16, announced)));
+        if (roomier.failed()) return false;
+        into = std::move(roomier);
+    }
+    mask(bytes.data(), tal_data<uint8_t>(into) + into->len, bytes.size(), now.mask, now.seen);
+    into->len = needed;
+    now.seen += bytes.size();
+    return true;
+}
+
+q_ws_reader::event q_ws_reader::finish() {
+    inside = false;
+    if (now.kind == Q_WS_PONG) return taken;
+    if (now.kind == Q_WS_PING) return payload = std::move(control), ping;
+    if (now.kind == Q_WS_CLOSE) {
+        const uint8_t* reason = tal_data<uint8_t>(control);
+        if (control->len == 1) return refuse(Q_WS_PROTOCOL);
+        code = control->len ? uint16_t(reason[0] << 8 | reason[1]) : 0;
+        return closed;
+    }
+    if (!now.last) return taken;
+    payload = std::move(joined);
+    const bool text = std::exchange(kind, Q_WS_MORE) == Q_WS_TEXT;
+    return text && !is_utf8(tal_data<uint8_t>(payload), size_t(payload->len)) ? refuse(Q_WS_NOT_UTF8) : message;
+}
+
+q_ws_reader::event q_ws_reader::read(std::span<const uint8_t> bytes, size_t* used) {
+    *used = 0;
+    if (!inside)
+        if (const event e = begin(bytes, used); e != taken) return e;
+    const std::span<const uint8_t> part =
+        bytes.subspan(*used, size_t(std::min<uint64_t>(bytes.size() - *used, now.size - now.seen)));
+    if (!take(part, now.kind >= Q_WS_CLOSE ? control : joined)) return refuse(Q_WS_TOO_BIG);
+    *used += part.size();
+    return now.seen == now.size ? finish() : waiting;
+}
+
+// ---- the opening -------------------------------------------------------------------------------------------------
+
+std::string q_ws_accept_key(std::string_view key) {
+    const auto digest = q_sha1(std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11");
+    return q_base64({reinterpret_cast<const char*>(digest.data()), digest.size()});
+}
+
+bool q_ws_is_upgrade(const q_http_head& head) {
+    const q_http_header* upgrade = head.find("Upgrade");
+    return upgrade && q_http_same_word(upgrade->value, "websocket");
+}
+
+ref q_ws_answer(const q_http_head& request, bool* accepted) {
+    const q_http_header *version = request.find("Sec-WebSocket-Version"), *key = request.find("Sec-WebSocket-Key");
+    *accepted = false;
+    if (!version || version->value != "13")
+        return tal_charv("HTTP/1.1 426 Upgrade Required\r\nSec-WebSocket-Version: 13\r\nContent-Length: 0\r\n"
+                         "Connection: close\r\n\r\n");
+    if (!request.lists("Connection", "upgrade") || !key || key->value.empty() || key->value.size() > 64) return {};
+    *accepted = true;
+    return tal_charv("HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n"
+                     "Sec-WebSocket-Accept: " +
+                     q_ws_accept_key(key->value) + "\r\n\r\n");
+}

@@ -1,0 +1,126 @@
+// The HTTP side of a port: what browsers and tools get from it.
+#include <filesystem>
+#include <fstream>
+
+#include "server.h"
+
+namespace {
+
+std::string request(const server& to, const std::string& text) {
+    const stranger one(to);
+    one.say(text);
+    return one.hear(1 << 20);
+}
+std::string get(const server& from, const std::string& target, const std::string& headers = "") {
+    return request(from, "GET " + target + " HTTP/1.1\r\nHost: localhost\r\n" + headers + "\r\n");
+}
+std::string body(const std::string& response) {
+    return response.substr(std::min(response.find("\r\n\r\n"), response.size() - 4) + 4);
+}
+std::string status(const std::string& response) { return response.size() < 12 ? response : response.substr(9, 3); }
+
+} // namespace
+
+TEST(http, serves_documents) {
+    const std::string folder = testing::TempDir() + "html" + std::to_string(getpid());
+    std::filesystem::create_directories(folder + "/sub/d");
+    std::ofstream(folder + "/sub/index.html") << "sub";
+    std::ofstream(folder + "/a b.CSV") << "x,y\n";
+    server s(".h.HOME:\"" + folder + "\"");
+    constexpr struct {
+        const char *target, *status, *type, *body;
+    } cases[] = {
+        {"/sub/", "200", "text/html", "sub"},
+        {"///sub/index.html#part", "200", "text/html", "sub"},
+        {"/a%20b.CSV", "200", "text/comma-separated-values", "x,y\n"},
+        {"/sub/d", "404", "text/plain", ""},
+        {"/sub/../sub/index.html", "404", "text/plain", ""},
+        {"/%2e%2e/x", "404", "text/plain", ""},
+        {"/x%0", "404", "text/plain", ""},
+        {"/x%00", "404", "text/plain", ""},
+    };
+    for (const char* handler : {"", ".z.ph:{::}"}) {
+        s.ask("h\"" + std::string(handler) + "\"");
+        for (const auto& c : cases) {
+            const std::string response = get(s, c.target);
+            EXPECT_EQ(status(response), c.status) << c.target;
+            EXPECT_NE(response.find("Content-Type: " + std::string(c.type)), std::string::npos) << response;
+            EXPECT_TRUE(response.ends_with(c.body)) << response;
+        }
+    }
+    EXPECT_NE(get(s, "/").find("<title>vorlen</title>"), std::string::npos);
+    EXPECT_EQ(body(get(s, "/favicon.ico")).size(), 1150u);
+    s.stop();
+    std::filesystem::remove_all(folder);
+}
+
+TEST(http, hands_requests_to_callbacks) {
+    server s("r:.h.hy`txt;.z.ph:{r(x 0),\" \",x[1]`Host};.z.pp:{r reverse x 0};.z.pm:{r\" \"sv string[x 0],2#x}");
+    const auto post = [&](const std::string& headers, const std::string& text) {
+        return request(s, "POST /p HTTP/1.1\r\n" + headers + "\r\n" + text);
+    };
+    EXPECT_EQ(body(get(s, "//a?b=1")), "/a?b=1 localhost");
+    EXPECT_EQ(body(post("Content-Length:  5 \r\n", "hello")), "olleh");
+    EXPECT_EQ(status(post("Content-Length: 5\r\nContent-Length: 6\r\n", "")), "400");
+    EXPECT_EQ(status(post("Transfer-Encoding: chunked\r\n", "")), "400");
+    EXPECT_EQ(status(post("Content-Length: 33554433\r\n", "")), "413");
+    EXPECT_EQ(status(post("Content-Length: 99999999999999999999999\r\n", "")), "413");
+    EXPECT_EQ(status(request(s, "HEAD / HTTP/1.1\r\n\r\n")), "501");
+    EXPECT_EQ(status(request(s, "TRACE / HTTP/1.1\r\n\r\n")), "501");
+    EXPECT_EQ(status(request(s, "GET  / HTTP/1.1\r\nbad header\r\n\r\n")), "400");
+    EXPECT_EQ(status(get(s, "/", "A: " + std::string(17000, 'a'))), "431");
+
+    // A body that comes late keeps nobody waiting.
+    const stranger late(s);
+    late.say("POST / HTTP/1.1\r\nContent-Length: 3\r\n\r\na");
+    EXPECT_EQ(s.ask("h\"1+1\""), "2\n");
+    late.say("bc");
+    EXPECT_EQ(body(late.hear(1000)), "cba");
+
+    s.ask("h\".z.ph:{r 2000#\\\"a\\\"}\"");
+    for (const char* yes : {"gzip", "deflate, GZIP", "gzip;q=0.5"})
+        EXPECT_LT(get(s, "/", "Accept-Encoding: " + std::string(yes) + "\r\n").size(), 300u) << yes;
+    for (const char* no : {"x-gzip", "gzip;q=0", "gzip; q=0.000"})
+        EXPECT_GT(get(s, "/", "Accept-Encoding: " + std::string(no) + "\r\n").size(), 2000u) << no;
+    s.ask("h\".z.ph:{0x00}\"");
+    EXPECT_EQ(status(get(s, "/")), "500");
+    EXPECT_EQ(s.line(), "http: .z.ph returned a non-string - sending 500");
+}
+
+// Whoever guards the door against q clients means browsers too.
+TEST(http, asks_for_the_password) {
+    server s(".z.pw:{(x=`ann)&y~\"pw\"};.z.ph:{.h.hy[`txt]string .z.u}");
+    const std::string right = "Authorization: Basic YW5uOnB3\r\n", wrong = "Authorization: Basic YW5uOnB4\r\n";
+    EXPECT_NE(get(s, "/").find("WWW-Authenticate: Basic"), std::string::npos);
+    EXPECT_EQ(status(get(s, "/", wrong)), "401");
+    EXPECT_EQ(body(get(s, "/", right)), "ann");
+    s.ask("h\".z.ac:{(`a`b`c`d!((1;\\\"\\\");(2;\\\"own\\\");(4;\\\"\\\");(0;\\\"\\\")))`$x 0}\"", ":ann:pw");
+    EXPECT_EQ(status(get(s, "/a")), "200");
+    EXPECT_EQ(get(s, "/b"), "own");
+    EXPECT_EQ(status(get(s, "/c")), "401");
+    EXPECT_EQ(status(get(s, "/d")), "401");
+    s.stop(":ann:pw");
+}
+
+TEST(http, shows_values) {
+    server s("t:([]a:til 100;b:`x)");
+    EXPECT_EQ(body(get(s, "/t.csv?t%5b98,5%5d")), "a,b\n98,x\n99,x");
+    EXPECT_NE(get(s, "/t.csv?t").find("X-Total-Count: 100\r\n"), std::string::npos);
+    EXPECT_EQ(status(get(s, "/t.csv?nope")), "400");
+    EXPECT_NE(get(s, "/?t%5b50%5d").find("| 50   | x      |\n"), std::string::npos);
+
+    // Texts are run for nobody's pages but our own.
+    const auto ask = [&](const std::string& headers) {
+        return status(request(s, "GET /?t HTTP/1.1\r\n" + headers + "\r\n"));
+    };
+    for (const char* own : {"", "Host: 10.0.0.1:5001\r\n", "Host: LOCALHOST\r\nOrigin: http://localhost\r\n",
+                            "Host: [::1]:80\r\nsec-fetch-site: none\r\n", "Sec-Fetch-Site: same-origin\r\n"})
+        EXPECT_EQ(ask(own), "200") << own;
+    for (const char* foreign :
+         {"Sec-Fetch-Site: cross-site\r\n", "Sec-Fetch-Site: same-site\r\n", "Host: example.org\r\n",
+          "Host: localhost:80\r\nOrigin: http://localhost:81\r\n", "Host: localhost\r\nOrigin: null\r\n"})
+        EXPECT_EQ(ask(foreign), "403") << foreign;
+    s.ask("h\".z.pw:{y~\\\"pw\\\"}\"");
+    EXPECT_EQ(ask("Host: example.org\r\nAuthorization: Basic YW5uOnB3\r\n"), "200");
+    s.stop(":ann:pw");
+}

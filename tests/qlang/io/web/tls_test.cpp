@@ -1,0 +1,127 @@
+// Encrypted connections, with certificates of our own making.
+#include <filesystem>
+#include <fstream>
+
+#include "server.h"
+
+namespace {
+
+// An authority that everybody here trusts, and what it has signed.
+struct tls : testing::Test {
+    static inline const std::string folder = testing::TempDir() + "tls" + std::to_string(getpid()) + "/";
+
+    static void SetUpTestSuite() {
+        std::filesystem::create_directory(folder);
+        const char* script = R"(
+key() { name=$1; shift; openssl req -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout $name.key "$@"; }
+authority() { key $1 -x509 -out $1.pem -days 2 -subj /CN=$1; }
+signed() { # NAME AUTHORITY HOSTS DAYS
+    key $1 -out $1.csr -subj /CN=$1
+    echo "subjectAltName=$3" >$1.ext
+    openssl x509 -req -in $1.csr -CA $2.pem -CAkey $2.key -CAcreateserial -extfile $1.ext -out $1.pem -days $4
+}
+authority ours
+authority foreign
+signed good ours DNS:localhost,IP:127.0.0.1 2
+signed expired ours DNS:localhost -1
+signed other_host ours DNS:example.org 2
+signed stranger foreign DNS:localhost 2
+)";
+        const process_outcome made = run_process({"sh", "-ec", script}, "", {.directory = folder});
+        ASSERT_EQ(made.status, 0) << made.output;
+    }
+    static void TearDownTestSuite() {
+        for (const char* name : {"VORLEN_SSL_CERT_FILE", "VORLEN_SSL_KEY_FILE", "VORLEN_SSL_CA_CERT_FILE"})
+            unsetenv(name);
+        std::filesystem::remove_all(folder);
+    }
+
+    // The server's side lies in our own environment while it starts.
+    static std::string options(const std::string& name, const std::string& more = "-E 1") {
+        setenv("VORLEN_SSL_CERT_FILE", (folder + name + ".pem").c_str(), 1);
+        setenv("VORLEN_SSL_KEY_FILE", (folder + name + ".key").c_str(), 1);
+        setenv("VORLEN_SSL_CA_CERT_FILE", (folder + "ours.pem").c_str(), 1);
+        return more;
+    }
+    // What a program without these settings, but with others, answers.
+    static std::string q(const std::string& code, std::vector<std::string> environment = {}) {
+        environment.push_back("VORLEN_SSL_CA_CERT_FILE=" + folder + "ours.pem"); // the first one of a name holds
+        return run_process({VORLEN_PROGRAM, "-q"}, code + "\n", {.environment = environment, .seconds = 50}).output;
+    }
+    static std::string fetch(const server& from, const std::string& host) {
+        return "@[.Q.hg;\"https://" + host + ":" + from.port + "/\";{x}]";
+    }
+};
+
+constexpr const char* answers = ".z.ph:{if[\"exit\"~x 0;exit 0];.h.hy[`txt]\"secret\"}";
+
+} // namespace
+
+// The server takes up new files while it runs.
+TEST_F(tls, trusts_only_the_hosts_own_certificate) {
+    const auto use = [](const std::string& name) {
+        for (const char* part : {".pem", ".key"})
+            std::filesystem::copy_file(folder + name + part, folder + "live" + part,
+                                       std::filesystem::copy_options::overwrite_existing);
+    };
+    use("good");
+    const server s(answers, options("live"));
+    for (const char* host : {"localhost", "127.0.0.1"}) EXPECT_EQ(q(fetch(s, host)), "\"secret\"\n") << host;
+    EXPECT_EQ(q(fetch(s, "localhost"), {"VORLEN_SSL_CA_CERT_FILE=" + folder + "foreign.pem"}), "\"conn\"\n");
+    for (const char* name : {"expired", "other_host", "stranger"}) {
+        use(name);
+        EXPECT_NE(q(fetch(s, "localhost") + ";.vl.tlsinfo[]`last_error").find("verify failed"), std::string::npos)
+            << name;
+        EXPECT_EQ(q(fetch(s, "localhost"), {"SSL_VERIFY_SERVER=NO"}), "\"secret\"\n") << name;
+    }
+}
+
+TEST_F(tls, serves_plain_and_encrypted_clients_on_one_port) {
+    server s(".z.ph:{.h.hy[`txt]string[`PROTOCOL in key .z.e],\" \",x 0};.z.pp:{.h.hy[`txt]string count x 0}",
+             options("good"));
+    const stranger silent(s), half(s); // nobody waits for them
+    half.say("\x16\x03\x01\x02");
+    EXPECT_EQ(s.ask("h\"count .z.e\""), "0\n");
+    EXPECT_EQ(q(".Q.hg\"https://localhost:" + s.port + "/a\""), "\"1 a\"\n");
+    EXPECT_EQ(q(".Q.hg\"http://localhost:" + s.port + "/a\""), "\"0 a\"\n");
+    // More than any buffer between us holds, in both directions.
+    EXPECT_EQ(q(".Q.hp[\"https://localhost:" + s.port + "/\";\"text/plain\";30000000#\"a\"]"), "\"30000000\"\n");
+    s.ask("h\".z.ph:{.h.hy[`txt]20000000#\\\"abc\\\"}\"");
+    EXPECT_EQ(q("(20000000#\"abc\")~.Q.hg\"https://localhost:" + s.port + "/\""), "1b\n");
+    // The first byte may come late.
+    silent.say("GET /late HTTP/1.0\r\n\r\n");
+    EXPECT_NE(silent.hear(1 << 20).find("HTTP/1.1 200"), std::string::npos);
+    EXPECT_TRUE(half.sent_away());
+}
+
+TEST_F(tls, turns_plain_clients_away) {
+    const server s(answers, options("good", "-E 2"));
+    const stranger plain(s);
+    plain.say("GET / HTTP/1.0\r\n\r\n");
+    EXPECT_EQ(plain.hear(100), "");
+    EXPECT_EQ(q(fetch(s, "localhost")), "\"secret\"\n");
+    q("@[.Q.hg;\"https://localhost:" + s.port + "/exit\";{x}]");
+}
+
+TEST_F(tls, asks_clients_for_certificates) {
+    setenv("SSL_VERIFY_CLIENT", "YES", 1);
+    const server s("", options("good"));
+    unsetenv("SSL_VERIFY_CLIENT");
+    const auto message = [](char type, const std::string& text) {
+        const uint32_t length = uint32_t(text.size()), whole = length + 14;
+        std::string bytes = {1, type, 0, 0};
+        bytes.append(reinterpret_cast<const char*>(&whole), 4).append("\x0a\0", 2);
+        return bytes.append(reinterpret_cast<const char*>(&length), 4) + text;
+    };
+    const auto client = [&](const std::string& identity) { // it speaks q's own protocol
+        const std::string input = std::string("ann:\3\0", 6) + message(1, ".z.e[`CERT]`SUBJECT") + message(0, "exit 0");
+        return run_process({"sh", "-c",
+                            "openssl s_client -quiet -CAfile ours.pem -connect localhost:" + s.port + identity +
+                                " 2>/dev/null"},
+                           input, {.directory = folder, .seconds = 50})
+            .output;
+    };
+    EXPECT_EQ(client(""), "");
+    EXPECT_EQ(client(" -cert stranger.pem -key stranger.key"), "");
+    EXPECT_NE(client(" -cert good.pem -key good.key").find("/CN=good"), std::string::npos);
+}
