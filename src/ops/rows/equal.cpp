@@ -57,6 +57,13 @@ bool same_vectors(const tal_t* a, const tal_t* b) {
     return !memcmp(tal_raw_data(a), tal_raw_data(b), a->len * tal_width(a));
 }
 
+// The engine's string and q's.
+bool same_text(const tal_t* a, const tal_t* b) {
+    if (a->type != -TAL_STR) std::swap(a, b);
+    return a->type == -TAL_STR && b->type == TAL_CHARV &&
+           std::string_view(tal_str_ptr(a), tal_str_len(a)) == std::string_view(tal_data<char>(b), size_t(b->len));
+}
+
 // A string vector and a list of char vectors.
 bool same_texts(const tal_t* a, const tal_t* b) {
     if (a->type == TAL_LIST) std::swap(a, b);
@@ -110,7 +117,7 @@ bool atom_eq(const tal_t* a, const tal_t* b) {
         return x && y && !x.failed() && !y.failed() && atom_eq(x, y);
     }
     if (is_null(a) || is_null(b)) return is_null(a) && is_null(b);
-    if (tal_is_atom(a) != tal_is_atom(b)) return false;
+    if (tal_is_atom(a) != tal_is_atom(b)) return same_text(a, b);
     if (tal_is_atom(a)) {
         if (a->type == b->type) return same_atoms(a, b);
         return is_number(a->type) && is_number(b->type) && number(a) == number(b);
