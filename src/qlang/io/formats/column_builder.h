@@ -15,7 +15,8 @@
 #include "qlang/io/formats/text_buffer.h"
 #include "qlang/values/q_type.h"
 
-class column_piece {
+// Each on cache lines of its own, so that threads that write side by side do not wait for each other.
+class alignas(64) column_piece {
 public:
     // Room for n items more. They count once `grew` says so.
     template <class Item>
@@ -52,7 +53,7 @@ private:
     std::vector<ref> texts;
 };
 
-struct table_piece {
+struct alignas(64) table_piece {
     std::vector<column_piece> columns;
     int64_t rows = 0;
 };
