@@ -204,6 +204,27 @@ void fold_states::total(uint32_t group, const void* const* items, const int64_t*
     }
 }
 
+bool fold_states::update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n) {
+    constexpr int64_t long_run = 32;
+    int64_t changes = 0;
+    for (int64_t i = 1; i < n; ++i) changes += group[i] != group[i - 1];
+    if (changes * long_run > n) return false;
+    for (int64_t start = 0, end; start < n; start = end) {
+        for (end = start + 1; end < n && group[end] == group[start];) ++end;
+        const void* here[aggregate_limit];
+        for (int k = 0; k < plan->input_count; ++k)
+            here[k] = static_cast<const char*>(items[k]) + start * tal_width(plan->inputs[k]);
+        total(group[start], here, row_numbers ? row_numbers + start : nullptr, end - start);
+    }
+    return true;
+}
+
+void fold_states::merge_stretch(const fold_states& other, int64_t from, const uint32_t* group, int64_t n) {
+    for (int k = 0; k < plan->step_count; ++k) {
+        const fold_plan::step& s = plan->steps[k];
+        s.merge(state[k].get(), other.state[k].get() + from * s.width, group, n);
+    }
+}
 void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n) {
-    for (int k = 0; k < plan->step_count; ++k) plan->steps[k].merge(state[k].get(), other.state[k].get(), group, n);
+    merge_stretch(other, 0, group, n);
 }
