@@ -52,7 +52,8 @@ public:
     bool grow(int64_t capacity);
     void clear(int64_t from, int64_t to);
     void update(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
-    void total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t n); // of one group
+    // Rows number from ... from + n - 1 of a block, which are all of one group.
+    void total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t from, int64_t n);
     // Rows that follow each other in long runs of one group; false where they do not, and nothing was done.
     bool update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
     void join(uint32_t into, uint32_t from) { merge_stretch(*this, from, &into, 1); }

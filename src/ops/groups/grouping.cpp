@@ -28,6 +28,7 @@ namespace {
 constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
 constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
 constexpr uint32_t turns = 4;               // so they take turns among several
+constexpr int64_t sorted_groups = 32;       // and below, the rows of a block are sorted by group
 constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
@@ -66,6 +67,11 @@ private:
 
     bool read(uint32_t worker, input_block& b, int64_t at, int64_t end) {
         b.rows = rows.block(at, end, b.row_scratch);
+        return load(worker, b);
+    }
+
+    // What the folds read of its rows.
+    bool load(uint32_t worker, input_block& b) {
         expression_run& run = runs[worker];
         if (!wanted.empty()) {
             if (!run.is_open() && !run.open(*program, wanted.data(), int(wanted.size()))) return false;
@@ -118,7 +124,7 @@ private:
                 if (!s.open(plan, 1)) return outcome::oom;
                 s.clear(0, 1);
             }
-            s.total(0, b.items, b.row_numbers, b.rows.n);
+            s.total(0, b.items, b.row_numbers, 0, b.rows.n);
             return outcome::ok;
         });
         if (o != outcome::ok) return o;
@@ -131,8 +137,62 @@ private:
         return occupied(out, 1);
     }
 
+    // So few groups that each has many rows in a block: those are put together before anything is read of them, and
+    // each fold then runs over a stretch, where nothing waits for the row before.
+    outcome by_sorted_blocks(found_groups* out) {
+        const int64_t range = int64_t(keys.range());
+        std::vector<fold_states> own(tal_pool_threads());
+        std::atomic<outcome> result = outcome::ok;
+        auto add_block = [&](uint32_t worker, input_block& b) {
+            fold_states& s = own[worker];
+            if (!s.capacity()) {
+                if (!s.open(plan, range)) return outcome::oom;
+                s.clear(0, range);
+            }
+            uint32_t group[block_rows];
+            if (!keys.codes(b.rows, group)) return outcome::outside;
+            // Several counts of each group take turns.
+            uint32_t place[sorted_groups][turns] = {}, start[sorted_groups + 1], sum = 0;
+            for (int64_t i = 0; i < b.rows.n; ++i) ++place[group[i]][i % turns];
+            for (int64_t g = 0; g < range; ++g) {
+                start[g] = sum;
+                for (uint32_t& p : place[g]) sum += std::exchange(p, sum);
+            }
+            start[range] = sum;
+            int64_t sorted[block_rows];
+            for (int64_t i = 0; i < b.rows.n; ++i)
+                sorted[place[group[i]][i % turns]++] = b.rows.rows ? b.rows.rows[i] : b.rows.start + i;
+            b.rows.rows = sorted;
+            if (!load(worker, b)) return outcome::oom;
+            for (uint32_t g = 0; g < range; ++g) {
+                if (start[g + 1] > start[g]) s.total(g, b.items, b.row_numbers, start[g], start[g + 1] - start[g]);
+            }
+            return outcome::ok;
+        };
+        const bool ran = parallel_range(rows.extent(), [&](uint32_t worker, int64_t at, int64_t end) {
+            input_block b;
+            for (; at < end && result.load(std::memory_order_relaxed) == outcome::ok; at += block_rows) {
+                b.rows = rows.block(at, end, b.row_scratch);
+                const outcome o = b.rows.n ? add_block(worker, b) : outcome::ok;
+                if (o != outcome::ok) result.store(o, std::memory_order_relaxed);
+            }
+        });
+        if (!ran) return outcome::cancel;
+        if (result != outcome::ok) return result;
+        if (!out->states.open(plan, range)) return outcome::oom;
+        out->states.clear(0, range);
+        uint32_t into[sorted_groups];
+        for (uint32_t g = 0; g < range; ++g) into[g] = g;
+        for (const fold_states& s : own) {
+            if (s.capacity()) out->states.merge(s, into, range);
+        }
+        return occupied(out, range);
+    }
+
     outcome by_code(found_groups* out) {
         int64_t range = int64_t(keys.range());
+        if (range <= sorted_groups && plan.input_count > 1 && rows.ascending() && rows.extent() > tal_task_items)
+            return by_sorted_blocks(out);
         uint32_t places = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items ? turns : 1;
         uint32_t workers = tal_pool_threads();
         std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
@@ -145,9 +205,9 @@ private:
             }
             uint32_t group[block_rows];
             if (!keys.codes(b.rows, group)) return outcome::outside;
-            if (places == 1 && s.update_runs(group, b.items, b.row_numbers, b.rows.n)) return outcome::ok;
+            if (s.update_runs(group, b.items, b.row_numbers, b.rows.n)) return outcome::ok;
             if (places > 1) {
-                for (int64_t i = 0; i < b.rows.n; ++i) group[i] = group[i] * turns + (uint32_t(i) % turns);
+                for (int64_t i = 0; i < b.rows.n; ++i) group[i] += uint32_t(i) % turns * uint32_t(range);
             }
             s.update(group, b.items, b.row_numbers, b.rows.n);
             return outcome::ok;
@@ -157,7 +217,7 @@ private:
         out->states.clear(0, range);
         buffer<uint32_t> into(range * places);
         if (!into) return outcome::oom;
-        for (int64_t i = 0; i < range * places; ++i) into[i] = uint32_t(i / places);
+        for (int64_t i = 0; i < range * places; ++i) into[i] = uint32_t(i % range);
         for (uint32_t w = 0; w < workers; ++w) {
             if (own[w].capacity()) out->states.merge(own[w], into.get(), range * places);
         }
