@@ -1,10 +1,10 @@
 // The verbs `@` and `.`: apply, trap and amend, on values and on variables named by a symbol.
 #include "qlang/ops/q_trap.h"
-#include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_growth.h"
 #include "qlang/io/files/q_io_set.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_call.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
@@ -39,7 +39,7 @@ ref protect(tal_t* handler, F&& call) {
         q_dbg_trap trap;
         result = trap.caught(call());
     }
-    if (failure damage = q_column_damage()) result = std::move(damage);
+    if (failure damage = q_damage()) result = std::move(damage);
     return caught(std::move(result), handler);
 }
 

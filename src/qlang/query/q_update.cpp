@@ -241,6 +241,7 @@ ref q_funsql_update(tal_t** args, int64_t n) {
     ref value = std::move(*known);
     if (value.failed()) return value;
     if (q_provider_carrier_is(value)) return q_err(Q_ERR_NYI);
+    if (q_type_is_mounted(value)) return q_err(Q_ERR_SPLAY);
     ref result = changed(value, where, by, columns);
     if (result.failed()) return result;
     value = ref();

@@ -210,6 +210,15 @@ void q_type_coord_mark(tal_t* x, uint8_t kind, int64_t sym) {
 uint8_t q_type_coord_kind(const tal_t* x) { return is_stored_kind(x) ? x->bytes[0] : uint8_t(Q_STORED_NOT); }
 int64_t q_type_coord_sym(const tal_t* x) { return q_type_coord_kind(x) ? int64_t(x->word[1]) : -1; }
 
+bool q_type_is_mounted(const tal_t* x) {
+    return q_type_is_table(x) && (x->bytes[0] == Q_STORED_SPLAYED || x->bytes[0] == Q_STORED_FLIPPED);
+}
+ref q_type_unmounted(ref x) {
+    if (!q_type_is_mounted(x)) return x;
+    ref own(tal_alloc_copy(x));
+    return own ? std::move(own) : tal_oom();
+}
+
 int q_utf8_enc(uint32_t c, char out[4]) {
     if (c < 0x80) {
         out[0] = char(c);
