@@ -123,7 +123,8 @@
 
 / What the command line's -conn runs
 .vl.i.conn_open:{[target]
-  @[hopen;($[all target in .Q.n;"J"$target;`$target];5000);{-2"q: cannot connect to ",.vl.i.place[x],": ",y;exit 2}target]}
+  @[hopen;($[all target in .Q.n;"J"$target;`$target];5000);{[x;y]
+    -2"q: cannot connect to ",.vl.i.place[x],": ",first": "vs .vl.i.hopen_problem[];exit 2}target]}
 .vl.i.conn_call:{[h;text;file;final;quiet]
   run:$[(0<count file)&final;{.vl.i.remote_save[x;y;z];""};quiet|0<count file;{.vl.i.remote_query[x;y];z;""};
     {z;.vl.i.remote_run[x;y]}];

@@ -43,6 +43,19 @@ void make_room_for_recursion() {
     setrlimit(RLIMIT_STACK, &stack);
 }
 
+// Asked to end: what runs stops, and main() goes on to its end. Asked twice, the system does it.
+void handle_ending() {
+    struct sigaction action {};
+    action.sa_flags = SA_RESETHAND;
+    action.sa_handler = [](int signal) {
+        q_sys_end_by(signal);
+        tal_interrupt();
+        tal_cancel();
+        if (const tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
+    };
+    sigaction(SIGTERM, &action, nullptr);
+}
+
 void handle_signals(bool terminal) {
     struct sigaction action {};
     // A write that cannot be done is an error, not our end. A handler and not SIG_IGN, which our child processes would
@@ -191,6 +204,7 @@ int main(int argc, char** argv) {
 
     const bool terminal = isatty(STDIN_FILENO);
     handle_signals(terminal);
+    handle_ending();
     if (!q_runtime_create(argc, argv)) {
         q_console_write_err("runtime init failed", true);
         return 1;

@@ -71,6 +71,6 @@ tal_err_t tal_err_from_obj(const tal_t* error) {
 const char* tal_err_code(const tal_t* error) { return tal_is_error(error) ? error->code + 1 : ""; }
 
 const char* tal_error_msg(const tal_t* error) {
-    const tal_t* text = tal_is_error(error) && !error->kind ? error->payload : nullptr;
+    const tal_t* text = tal_is_error(error) && !(error->kind & 255) ? error->payload : nullptr;
     return text && text->type == TAL_CHARV ? tal_data<char>(text) : "";
 }

@@ -76,7 +76,7 @@ struct tal_t {
         };
         struct {
             tal_t* payload; // error: the text (a char vector) or the value that was raised
-            int64_t kind;   // error: q's kind of error, 0 for one of the engine's own
+            int64_t kind;   // error: in its low byte q's kind of error, 0 for one of the engine's own
         };
     };
     uint8_t order; // low 6 bits: log2 of the block's bytes; top 2: memory mode

@@ -12,6 +12,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "runtime/interrupt.h"
+
 namespace {
 
 tal_err_t answer(bool good) { return good ? TAL_OK : TAL_ERR_IO; }
@@ -32,7 +34,35 @@ std::string directory_of(const char* path) {
 }
 
 tal_err_t lock(const tal_file& file, int how) {
-    return answer(file && patiently([&] { return flock(file.get(), how); }) == 0);
+    int status;
+    do status = file ? flock(file.get(), how) : -1;
+    while (status == -1 && file && errno == EINTR && !tal_interrupted());
+    return answer(status == 0);
+}
+
+// A column that is expanded when something touches it: the kernel does not touch.
+void touch(const char* bytes, size_t n) {
+    constexpr size_t page = 4096;
+    for (size_t i = 0; i < n; i += page) (void)*static_cast<const volatile char*>(bytes + i);
+    if (n) (void)*static_cast<const volatile char*>(bytes + n - 1);
+}
+
+template <class F>
+tal_err_t write_all(const void* bytes, size_t n, F&& write_some) {
+    auto* at = static_cast<const char*>(bytes);
+    bool touched = false;
+    while (n) {
+        const ssize_t written = patiently([&] { return write_some(at, n); });
+        if (written < 0 && errno == EFAULT && !touched) {
+            touch(at, n);
+            touched = true;
+            continue;
+        }
+        if (written <= 0) return TAL_ERR_IO;
+        at += written;
+        n -= size_t(written);
+    }
+    return TAL_OK;
 }
 
 } // namespace
@@ -45,7 +75,21 @@ tal_file tal_file_open(const char* path, int flags) {
     if (!path) return tal_file();
     int mode = (flags & TAL_FILE_WRITE) ? (flags & TAL_FILE_READ) ? O_RDWR : O_WRONLY : O_RDONLY;
     if (flags & TAL_FILE_CREATE) mode |= O_CREAT;
-    return tal_file(patiently([&] { return open(path, mode | O_CLOEXEC, flags & TAL_FILE_PRIVATE ? 0600 : 0666); }));
+    if (flags & TAL_FILE_REGULAR) mode |= O_NONBLOCK;
+    tal_file file(patiently([&] { return open(path, mode | O_CLOEXEC, flags & TAL_FILE_PRIVATE ? 0600 : 0666); }));
+    struct stat about;
+    if (!file || !(flags & TAL_FILE_REGULAR) || (fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode))) return file;
+    errno = EINVAL;
+    return tal_file();
+}
+
+tal_file tal_file_open_locked(const char* path, int flags) {
+    for (;;) {
+        tal_file file = tal_file_open(path, flags);
+        struct stat mine, now;
+        if (tal_file_lock_ex(file) || fstat(file.get(), &mine) != 0) return tal_file();
+        if (stat(path, &now) == 0 && now.st_ino == mine.st_ino && now.st_dev == mine.st_dev) return file;
+    }
 }
 
 tal_err_t tal_file_lock_ex(const tal_file& file) { return lock(file, LOCK_EX); }
@@ -59,14 +103,12 @@ tal_err_t tal_file_sync(const tal_file& file) {
 tal_err_t tal_file_sync_dir(const char* path) { return tal_file_sync(tal_file_open(path, TAL_FILE_READ)); }
 
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n) {
-    auto* at = static_cast<const char*>(bytes);
-    while (n) {
-        ssize_t written = patiently([&] { return write(file.get(), at, n); });
-        if (written <= 0) return TAL_ERR_IO;
-        at += written;
-        n -= size_t(written);
-    }
-    return answer(bool(file));
+    return write_all(bytes, n, [&](const char* from, size_t rest) { return write(file.get(), from, rest); });
+}
+tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, int64_t offset) {
+    return write_all(bytes, n, [&](const char* from, size_t rest) {
+        return pwrite(file.get(), from, rest, offset + (from - static_cast<const char*>(bytes)));
+    });
 }
 
 tal_err_t tal_file_read(const char* path, std::string& content) {
@@ -101,13 +143,17 @@ tal_new_file::tal_new_file(const char* wanted) : path(wanted) {
     struct stat about;
     const bool there = stat(path.c_str(), &about) == 0;
     if (there && !S_ISREG(about.st_mode)) {
-        file = tal_file_open(path.c_str(), TAL_FILE_WRITE);
+        // A pipe that nobody reads is a failure and no reason to wait.
+        file = tal_file(open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK));
+        if (file) fcntl(file.get(), F_SETFL, 0);
         return;
     }
-    const std::string name = path + "." + std::to_string(getpid()) + ".tmp";
-    unlink(name.c_str());
-    file = tal_file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, there ? about.st_mode & 07777 : 0666));
-    if (file) beside = name;
+    const size_t name = path.rfind('/') + 1;
+    std::string aside = path.substr(0, name) + "." + path.substr(name) + ".tmp";
+    file = tal_file_open_locked(aside.c_str(), TAL_FILE_WRITE | TAL_FILE_CREATE | TAL_FILE_REGULAR);
+    if (!file) return;
+    beside = std::move(aside);
+    if (ftruncate(file.get(), 0) != 0 || (there && fchmod(file.get(), about.st_mode & 07777) != 0)) file = {};
 }
 
 tal_new_file::~tal_new_file() {

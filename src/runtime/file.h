@@ -33,9 +33,13 @@ enum : int {
     TAL_FILE_READ = 1,
     TAL_FILE_WRITE = 2,
     TAL_FILE_CREATE = 4,
-    TAL_FILE_PRIVATE = 8 // a new file is for its owner alone
+    TAL_FILE_PRIVATE = 8,  // a new file is for its owner alone
+    TAL_FILE_REGULAR = 16, // only what holds bytes: nobody waits for the other end of a pipe
 };
 tal_file tal_file_open(const char* path, int flags); // never cuts an existing file; errno says what failed
+// Locked, and still what stands there: who held the lock before may have put another file in its place. Waits for
+// that, unless Ctrl-C ends it.
+tal_file tal_file_open_locked(const char* path, int flags);
 
 // The locks hold for the whole file, and wait. These and all below answer TAL_OK or TAL_ERR_IO.
 tal_err_t tal_file_lock_ex(const tal_file& file);
@@ -45,6 +49,7 @@ tal_err_t tal_file_unlock(const tal_file& file);
 tal_err_t tal_file_sync(const tal_file& file);
 tal_err_t tal_file_sync_dir(const char* path);                               // of a directory: the names in it
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n); // all of them, at the file's position
+tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, int64_t offset);
 tal_err_t tal_file_read(const char* path, std::string& content);
 // A text may begin with a byte order mark, which is no part of it.
 inline std::string_view tal_text_after_mark(std::string_view text) {
@@ -57,7 +62,8 @@ tal_err_t tal_file_rename(const char* from, const char* to);
 tal_err_t tal_file_replace(const char* path, std::string_view content);
 
 // The same step by step, for content in pieces and for files that change together. What is no regular file,
-// such as a pipe or a terminal, is written directly.
+// such as a pipe or a terminal, is written directly. Writers of one file wait for each other, from here until it has
+// taken its place; one that dies leaves `.NAME.tmp`, which the next one writes over.
 class tal_new_file {
 public:
     explicit tal_new_file(const char* path);

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <new>
 #include <sys/epoll.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
 namespace {
@@ -13,42 +14,42 @@ std::unique_ptr<tal_poll_t> process_loop;
 tal_poll_t* tal_runtime_get_poll() { return process_loop.get(); }
 void tal_runtime_set_poll(std::unique_ptr<tal_poll_t> loop) { process_loop = std::move(loop); }
 
-bool tal_selector_t::want(int64_t n) {
-    if (n > rx.capacity) {
-        rx.bytes.reset(new (std::nothrow) uint8_t[n]);
-        rx.capacity = rx.bytes ? n : 0;
-    }
-    rx.filled = 0;
-    rx.wanted = rx.bytes ? n : 0;
-    return rx.bytes != nullptr;
-}
-
 std::unique_ptr<tal_poll_t> tal_poll_t::create() {
-    const int epoll = epoll_create1(EPOLL_CLOEXEC);
-    if (epoll < 0) return nullptr;
     std::unique_ptr<tal_poll_t> loop(new tal_poll_t);
-    loop->epoll = epoll;
-    return loop;
+    loop->epoll = epoll_create1(EPOLL_CLOEXEC);
+    loop->bell = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    epoll_event rung{EPOLLIN, {.u64 = UINT64_MAX}};
+    return epoll_ctl(loop->epoll, EPOLL_CTL_ADD, loop->bell, &rung) == 0 ? std::move(loop) : nullptr;
 }
 
 tal_poll_t::~tal_poll_t() {
     for (size_t i = 0; i < slots.size(); ++i) remove(int(i));
     close(epoll);
+    close(bell);
+}
+
+void tal_poll_t::end() const {
+    const uint64_t once = 1;
+    (void)!write(bell, &once, sizeof once);
 }
 
 int tal_poll_t::add(tal_selector_t selector) {
-    const auto free = std::find_if(slots.begin(), slots.end(), [](const slot& s) { return !s.selector; });
-    const int id = int(free - slots.begin());
-    if (free == slots.end()) slots.emplace_back();
+    if (free.empty()) {
+        free.push(int(slots.size()));
+        slots.emplace_back();
+    }
+    const int id = free.top();
     slot& s = slots[id];
     epoll_event event{EPOLLIN | EPOLLRDHUP, {.u64 = uint64_t(++s.serial) << 32 | uint32_t(id)}};
-    s.always_ready = s.unfinished = false;
+    s.always_ready = s.in_line = false;
     if (epoll_ctl(epoll, EPOLL_CTL_ADD, selector.descriptor, &event) != 0) {
         if (errno != EPERM) return -1;
         s.always_ready = true;
     }
+    free.pop();
     selector.id = id;
     s.selector = std::make_unique<tal_selector_t>(std::move(selector));
+    if (s.always_ready) again(id);
     return id;
 }
 
@@ -56,6 +57,7 @@ void tal_poll_t::remove(int id) {
     tal_selector_t* selector = get(id);
     if (!selector) return;
     const std::unique_ptr<tal_selector_t> removed = std::move(slots[id].selector);
+    free.push(id);
     epoll_ctl(epoll, EPOLL_CTL_DEL, removed->descriptor, nullptr);
     if (removed->on_close) removed->on_close(*this, *removed);
 }
@@ -68,75 +70,49 @@ void tal_poll_t::watch_writes(int id, bool on) {
 }
 
 void tal_poll_t::again(int id) {
-    if (get(id)) slots[id].unfinished = true;
+    if (get(id) && !std::exchange(slots[id].in_line, true)) line.push_back({id, slots[id].serial});
 }
 
 tal_selector_t* tal_poll_t::get(int id) {
     return id >= 0 && size_t(id) < slots.size() ? slots[id].selector.get() : nullptr;
 }
 
-bool tal_poll_t::alive(int id, uint32_t serial) const {
-    return size_t(id) < slots.size() && slots[id].selector && slots[id].serial == serial;
+bool tal_poll_t::alive(place p) const {
+    return size_t(p.id) < slots.size() && slots[p.id].selector && slots[p.id].serial == p.serial;
 }
 
-void tal_poll_t::fail(tal_selector_t& selector) {
-    if (selector.on_error) selector.on_error(*this, selector);
-    else remove(selector.id);
-}
-
-// A selector may be gone after any of its callbacks, so it is looked up again each time. One that
-// always has more to read lets the others have their turn.
-void tal_poll_t::serve(int id, uint32_t serial) {
-    for (int rounds = 0; alive(id, serial); ++rounds) {
-        if (rounds == 128) {
-            slots[id].unfinished = true;
-            return;
-        }
-        tal_selector_t& self = *slots[id].selector;
-        if (!self.recv || !self.rx.wanted) {
-            if (self.on_read) self.on_read(*this, self);
-            return;
-        }
-        while (self.rx.filled < self.rx.wanted) {
-            const int64_t n =
-                self.recv(self.descriptor, self.rx.bytes.get() + self.rx.filled, self.rx.wanted - self.rx.filled);
-            if (n < 0 && errno == EINTR) continue;
-            if (n < 0 && errno == EAGAIN) return;
-            if (n <= 0) return fail(self);
-            self.rx.filled += n;
-        }
-        self.on_read(*this, self);
-    }
+void tal_poll_t::serve(place p) {
+    if (!alive(p)) return;
+    tal_selector_t& self = *slots[p.id].selector;
+    if (self.on_read) self.on_read(*this, self);
 }
 
 int64_t tal_poll_t::run() {
     exit_code = -1;
     while (exit_code < 0) {
-        bool any = false, ready = false;
-        for (const slot& s : slots) {
-            any |= s.selector != nullptr;
-            ready |= s.selector && (s.always_ready || s.unfinished);
-        }
-        if (!any) return -1;
-
+        if (free.size() == slots.size()) return -1;
         if (on_wait) on_wait();
         int64_t wait = -1;
         if (const int64_t deadline = timers.next_deadline_ms(); deadline != INT64_MAX)
             wait = std::clamp<int64_t>(deadline - tal_time_now_ms(), 0, INT32_MAX);
-        epoll_event events[64];
-        const int n = epoll_wait(epoll, events, 64, ready ? 0 : int(wait));
+        epoll_event events[64]; // of more than so many, the system gives the others in the next turn
+        const int n = epoll_wait(epoll, events, 64, line.empty() ? int(wait) : 0);
         if (n < 0 && errno != EINTR) return -1;
         if (n < 0 && on_interrupt) on_interrupt();
         for (int i = 0; i < n && exit_code < 0; ++i) {
-            const int id = int(uint32_t(events[i].data.u64));
-            const uint32_t serial = uint32_t(events[i].data.u64 >> 32);
-            if ((events[i].events & EPOLLOUT) && alive(id, serial) && slots[id].selector->on_write)
-                slots[id].selector->on_write(*this, *slots[id].selector);
-            if (events[i].events & ~EPOLLOUT) serve(id, serial);
+            if (events[i].data.u64 == UINT64_MAX) return 0;
+            const place p{int(uint32_t(events[i].data.u64)), uint32_t(events[i].data.u64 >> 32)};
+            if ((events[i].events & EPOLLOUT) && alive(p) && slots[p.id].selector->on_write)
+                slots[p.id].selector->on_write(*this, *slots[p.id].selector);
+            if ((events[i].events & ~EPOLLOUT) && !slots[p.id].in_line) serve(p);
         }
-        for (size_t i = 0; i < slots.size() && exit_code < 0; ++i)
-            if (slots[i].selector && (std::exchange(slots[i].unfinished, false) || slots[i].always_ready))
-                serve(int(i), slots[i].serial);
+        for (const place p : std::exchange(line, {})) {
+            if (!alive(p)) continue;
+            slots[p.id].in_line = false;
+            const bool served = exit_code < 0;
+            if (served) serve(p);
+            if (alive(p) && (!served || slots[p.id].always_ready)) again(p.id);
+        }
         if (exit_code < 0) timers.fire_expired();
     }
     return exit_code;

@@ -2,36 +2,25 @@
 // calls whoever registered for what became ready.
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <queue>
 #include <vector>
 
 #include "runtime/timer.h"
 
 class tal_poll_t;
 
-// What the loop knows about one descriptor. The owner fills in the first part and hands it to
-// `add`; the loop keeps a copy, and that copy is what the callbacks are given.
+// What the loop knows about one descriptor. The owner fills it in and hands it to `add`; the loop keeps a copy, and
+// that copy is what the callbacks are given.
 struct tal_selector_t {
     int descriptor = -1;
     void* data = nullptr; // the owner's
 
-    // Called when there is something to read; with `recv` only once all bytes asked for are in `rx`.
-    // It must then ask for more (`want`) or remove itself.
-    void (*on_read)(tal_poll_t& loop, tal_selector_t& self) = nullptr;
-    // The end of the stream or an error; without it the selector is removed.
-    void (*on_error)(tal_poll_t& loop, tal_selector_t& self) = nullptr;
+    void (*on_read)(tal_poll_t& loop, tal_selector_t& self) = nullptr;  // something to read, or the end of the stream
     void (*on_write)(tal_poll_t& loop, tal_selector_t& self) = nullptr; // room to send, while `watch_writes` is on
     void (*on_close)(tal_poll_t& loop, tal_selector_t& self) = nullptr; // when it is removed; closes the descriptor
-    // Reads without blocking: bytes, 0 at the end, -1 with errno.
-    int64_t (*recv)(int descriptor, void* buffer, int64_t n) = nullptr;
-
-    struct {
-        std::unique_ptr<uint8_t[]> bytes;
-        int64_t capacity = 0, wanted = 0, filled = 0;
-    } rx;
     int id = -1;
-
-    bool want(int64_t n); // exactly so many bytes before the next on_read; false when there is no memory
 };
 
 class tal_poll_t {
@@ -48,6 +37,7 @@ public:
 
     int64_t run(); // until `exit`, or until nothing is registered (-1)
     void exit(int64_t code) { exit_code = code; }
+    void end() const; // the same from a signal handler, with 0
 
     tal_timers_t timers;
     bool restricted = false;          // connections evaluate in restricted mode
@@ -61,16 +51,21 @@ private:
         std::unique_ptr<tal_selector_t> selector;
         uint32_t serial = 0;
         bool always_ready = false; // regular files, which the system does not watch
-        bool unfinished = false;   // there was more to read when its turn ended
+        bool in_line = false;
+    };
+    struct place {
+        int id;
+        uint32_t serial;
     };
     std::vector<slot> slots;
-    int epoll = -1;
+    std::priority_queue<int, std::vector<int>, std::greater<int>> free; // slots, the lowest first
+    std::vector<place> line;                                            // who has a turn although nothing arrived
+    int epoll = -1, bell = -1;                                          // an event of the second ends the loop
     int64_t exit_code = -1;
 
     tal_poll_t() = default;
-    bool alive(int id, uint32_t serial) const;
-    void serve(int id, uint32_t serial);
-    void fail(tal_selector_t& selector);
+    bool alive(place p) const;
+    void serve(place p);
 };
 
 // The process's loop: null before start-up made it.

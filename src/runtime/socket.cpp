@@ -27,6 +27,15 @@ int set_option(int socket, int level, int name, int value) {
     return setsockopt(socket, level, name, &value, sizeof value);
 }
 
+// A peer that vanished, its machine or the way to it gone, is noticed after some two minutes.
+void look_after(int socket) {
+    set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
+    set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, 15);
+    set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, 4);
+}
+
 // Closes and keeps the errno of what went wrong.
 int give_up(int socket) {
     const int error = errno;
@@ -138,7 +147,7 @@ int tal_sock_accept(int listener) {
     int s;
     do s = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
     while (s < 0 && errno == EINTR);
-    if (s >= 0) set_option(s, IPPROTO_TCP, TCP_NODELAY, 1);
+    if (s >= 0) look_after(s);
     return s;
 }
 
@@ -150,7 +159,7 @@ int tal_sock_connect(const char* host, uint16_t port, int timeout_ms) {
         const int s = socket(to->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
         if (s < 0) continue;
         if (connect_by(s, *to, deadline) == 0) {
-            set_option(s, IPPROTO_TCP, TCP_NODELAY, 1);
+            look_after(s);
             tal_sock_set_timeout(s, timeout_ms);
             return s;
         }

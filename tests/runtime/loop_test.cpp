@@ -27,30 +27,6 @@ struct event_loop : testing::Test {
     }
 };
 
-TEST_F(event_loop, hands_over_exactly_what_was_asked_for) {
-    int ends[2];
-    ASSERT_EQ(tal_sock_pair(ends), 0);
-    tal_selector_t reader;
-    reader.descriptor = ends[0];
-    reader.recv = [](int socket, void* buffer, int64_t n) { return tal_sock_recv(socket, buffer, size_t(n)); };
-    reader.on_read = [](tal_poll_t&, tal_selector_t& self) {
-        log += std::string(reinterpret_cast<char*>(self.rx.bytes.get()), self.rx.filled) + "|";
-        self.want(log.size() < 8 ? 3 : 5);
-    };
-    reader.on_error = [](tal_poll_t& loop, tal_selector_t& self) {
-        log += "end";
-        loop.remove(self.id);
-    };
-    reader.on_close = [](tal_poll_t&, tal_selector_t& self) { tal_sock_close(self.descriptor); };
-    const int id = loop->add(std::move(reader));
-    loop->get(id)->want(4);
-    ASSERT_EQ(tal_sock_send(ends[1], "abcdefghijklmnop", 16), 16); // the last byte is short of a request
-    tal_sock_close(ends[1]);
-    EXPECT_EQ(loop->run(), -1); // nobody is left
-    EXPECT_EQ(log, "abcd|efg|hijkl|end");
-    EXPECT_EQ(loop->get(id), nullptr);
-}
-
 TEST_F(event_loop, serves_files_and_reuses_the_lowest_place) {
     tal_selector_t file;
     file.descriptor = open("/dev/null", O_RDONLY | O_CLOEXEC);

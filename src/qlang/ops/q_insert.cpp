@@ -2,7 +2,7 @@
 // they lie; it is put back also when something fails, and is then as it was.
 #include <numeric>
 
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_growth.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"

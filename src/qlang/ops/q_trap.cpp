@@ -1,8 +1,8 @@
 // The verbs `@` and `.`: apply, trap and amend, on values and on variables named by a symbol.
 #include "qlang/ops/q_trap.h"
 #include "qlang/io/files/q_column_map.h"
+#include "qlang/io/files/q_growth.h"
 #include "qlang/io/files/q_io_set.h"
-#include "qlang/io/files/q_wirefile.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_debug.h"

@@ -21,15 +21,8 @@ constexpr int64_t most_bytes = 16 << 20;
 std::string path;
 bool logging = false;
 
-// The file, locked. While we waited, another session may have put a shorter one in its place.
 tal_file open_locked() {
-    for (;;) {
-        tal_file file =
-            tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_CREATE | TAL_FILE_PRIVATE);
-        struct stat ours, named;
-        if (!file || tal_file_lock_ex(file) != TAL_OK || fstat(file.get(), &ours) != 0) return {};
-        if (stat(path.c_str(), &named) == 0 && named.st_ino == ours.st_ino && named.st_dev == ours.st_dev) return file;
-    }
+    return tal_file_open_locked(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_CREATE | TAL_FILE_PRIVATE);
 }
 
 bool append(const std::string& record) {

@@ -4,7 +4,7 @@
 #include "ops/totals/totals.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_symbol_file.h"
 #include "qlang/io/web/q_http_client.h"
 #include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/wire/q_codec.h"

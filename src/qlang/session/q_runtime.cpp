@@ -2,6 +2,8 @@
 
 #include "qlang/run/q_view.h"
 
+#include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 #include <unistd.h>
@@ -27,6 +29,7 @@ namespace {
 
 bool own_process = false, exiting = false;
 int first_status = 0;
+volatile sig_atomic_t ending_signal = 0;
 
 // q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
 constexpr const char* bootstrap_scripts[] = {"src/qlang/boot/q.q", "src/qlang/boot/dotq.q", "src/qlang/boot/h.q",
@@ -95,8 +98,14 @@ void q_runtime_destroy() {
 
 void q_sys_own_process(bool own) { own_process = own; }
 
+void q_sys_end_by(int signal) { ending_signal = signal; }
+
 void q_sys_exit(int status, bool idle) {
     if (!own_process) return;
+    if (ending_signal) {
+        status = 128 + ending_signal;
+        tal_interrupt_clear(); // what it stopped has stopped, and `.z.exit` may run
+    }
     if (!exiting) {
         exiting = true;
         first_status = status;
@@ -109,9 +118,13 @@ void q_sys_exit(int status, bool idle) {
         tal_runtime_set_poll(nullptr);
         q_runtime_destroy();
         if (const int leaked = tal_heap_check()) exit(leaked);
-    } else if (__asan_init) {
-        _exit(first_status); // what the evaluation that we are in still holds is no leak
     }
+    if (ending_signal) { // whoever waits for us is told what we ended by
+        fflush(nullptr);
+        signal(ending_signal, SIG_DFL);
+        raise(ending_signal);
+    }
+    if (!idle && __asan_init) _exit(first_status); // what the evaluation that we are in still holds is no leak
     exit(first_status);
 }
 

@@ -1,7 +1,7 @@
 #include "qlang/values/q_table.h"
 
 #include "ops/rows/buffer.h"
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_splay.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_provided.h"

@@ -15,6 +15,8 @@
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io_lines.h"
 #include "qlang/io/files/q_io_zip.h"
+#include "qlang/io/files/q_journal.h"
+#include "qlang/io/files/q_table_folder.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/file.h"
@@ -30,10 +32,13 @@ std::string path_in(std::string_view text) {
 ref io_error() { return q_err(Q_ERR_IO); }
 
 // Files of the kernel have no size, but something in them.
-ref read_unsized(const std::string& path) {
+ref read_unsized(const tal_file& file) {
     std::string content;
-    if (tal_file_read(path.c_str(), content)) return io_error();
-    return tal_vec_from_raw(TAL_U8, content.data(), int64_t(content.size()));
+    uint8_t some[4096];
+    int64_t got;
+    while ((got = q_io_read_at(file.get(), some, sizeof some, int64_t(content.size()))) > 0)
+        content += q_chars({some, size_t(got)});
+    return got < 0 ? io_error() : tal_vec_from_raw(TAL_U8, content.data(), int64_t(content.size()));
 }
 
 ref part_of(ref bytes, int64_t offset, int64_t length) {
@@ -88,26 +93,32 @@ failure q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out)
 ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length, bool* expanded) {
     if (expanded) *expanded = false;
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
+    const tal_file file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_REGULAR);
+    return file ? q_io_read_open(file, offset, length, expanded) : io_error();
+}
+
+ref q_io_read_open(const tal_file& file, int64_t offset, int64_t length, bool* expanded) {
     struct stat about;
-    if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode)) return io_error();
+    if (fstat(file.get(), &about) != 0) return io_error();
     const int64_t size = about.st_size;
-    if (size == 0) return part_of(read_unsized(path), offset, length);
+    if (size == 0) return part_of(read_unsized(file), offset, length);
 
     uint8_t magic[q_io_zip_magic.size()];
-    const bool zipped = size >= int64_t(sizeof magic) &&
-                        q_io_read_at(file.get(), magic, sizeof magic, 0) == sizeof magic &&
-                        q_chars({magic, sizeof magic}) == q_io_zip_magic;
-    const int64_t start = zipped ? 0 : std::clamp<int64_t>(offset, 0, size), rest = size - start;
-    const int64_t n = zipped || length < 0 ? rest : std::min(length, rest);
+    if (size >= int64_t(sizeof magic) && q_io_read_at(file.get(), magic, sizeof magic, 0) == sizeof magic &&
+        q_chars({magic, sizeof magic}) == q_io_zip_magic) {
+        q_mapped_file packed;
+        if (!packed.open(file)) return io_error();
+        if (expanded) *expanded = true;
+        return q_io_unzip(packed.bytes, offset, length);
+    }
+    const int64_t start = std::clamp<int64_t>(offset, 0, size), rest = size - start;
+    const int64_t n = length < 0 ? rest : std::min(length, rest);
     ref bytes = tal_vec_of_len(TAL_U8, n);
     if (bytes.failed()) return bytes;
     const int64_t got = q_io_read_at(file.get(), tal_data<uint8_t>(bytes), n, start);
     if (got < 0) return io_error();
     bytes->len = got;
-    if (!zipped) return bytes;
-    if (expanded) *expanded = true;
-    return part_of(q_io_unzip({tal_data<uint8_t>(bytes), size_t(got)}), offset, length);
+    return bytes;
 }
 
 q_io_hooks q_io_on;
@@ -117,12 +128,14 @@ ref q_io_resource_read(const std::string& path, int64_t offset, int64_t length) 
     return address ? q_io_on.fetch(path, offset, length) : q_io_read_slice(path, offset, length);
 }
 
-bool q_mapped_file::open(const tal_file& file) {
+bool q_mapped_file::open(const tal_file& file, bool head) {
     struct stat about;
     if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode) || about.st_size == 0) return false;
-    void* at = mmap(nullptr, size_t(about.st_size), PROT_READ, MAP_PRIVATE, file.get(), 0);
+    const size_t n = head ? 4096 : size_t(about.st_size);
+    void* at =
+        mmap(nullptr, n, head ? PROT_READ | PROT_WRITE : PROT_READ, head ? MAP_SHARED : MAP_PRIVATE, file.get(), 0);
     if (at == MAP_FAILED) return false;
-    bytes = {static_cast<const uint8_t*>(at), size_t(about.st_size)};
+    bytes = {static_cast<const uint8_t*>(at), n};
     return true;
 }
 
@@ -143,12 +156,22 @@ bool q_io_mkdir_parents(const std::string& path) {
     return slash == path.npos || slash == 0 || tal_mkdir_p(path.substr(0, slash).c_str()) == TAL_OK;
 }
 
-failure q_io_batch::write(const std::string& path, std::initializer_list<byte_span> pieces) {
+failure q_io_batch::open(const std::string& path) {
     if (failure refused = q_io_write_refused(path)) return refused;
     if (!q_io_mkdir_parents(path)) return io_error();
-    tal_new_file& file = files.emplace_back(path.c_str());
+    files.emplace_back(path.c_str());
+    paths.push_back(path);
+    opened = path;
+    return {};
+}
+
+failure q_io_batch::write(const std::string& path, std::initializer_list<byte_span> pieces) {
+    if (opened != path) {
+        if (failure problem = open(path)) return problem;
+    }
+    opened.clear();
     for (byte_span piece : pieces) {
-        if (file.write(piece.data(), piece.size())) return io_error();
+        if (files.back().write(piece.data(), piece.size())) return io_error();
     }
     return {};
 }
@@ -160,8 +183,10 @@ failure q_io_batch::commit() {
     });
     if (failed) return io_error();
     for (const std::string& path : gone) unlink(path.c_str());
-    for (tal_new_file& file : files) {
-        if (file.take_place(&file == &files.back())) return io_error(); // they lie in one directory
+    for (size_t i = 0; i < files.size(); ++i) {
+        q_journal::farewell old(paths[i]);
+        if (files[i].take_place(i + 1 == files.size())) return io_error(); // they lie in one directory
+        old.tell();
     }
     return {};
 }

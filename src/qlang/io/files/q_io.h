@@ -29,6 +29,8 @@ failure q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out)
 // A byte vector. `expanded` tells whether the file was compressed.
 ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
 
+// The same of a file that is open.
+ref q_io_read_open(const tal_file& file, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
 // The same, where the path may also be a web address.
 ref q_io_resource_read(const std::string& path, int64_t offset = 0, int64_t length = -1);
 struct q_io_hooks {
@@ -50,7 +52,8 @@ public:
         return *this;
     }
     ~q_mapped_file();
-    bool open(const tal_file& file); // false for what cannot be mapped, such as an empty file
+    // False for what cannot be mapped, such as an empty file. `head`: only the first page, where one may write.
+    bool open(const tal_file& file, bool head = false);
 
     byte_span bytes;
 };
@@ -63,11 +66,14 @@ bool q_io_mkdir_parents(const std::string& path);    // makes the directories ab
 // Files that change together: all are written beside their places, then take them one after the other.
 class q_io_batch {
 public:
+    failure open(const std::string& path); // waits for other writers of it; it may be written next
     failure write(const std::string& path, std::initializer_list<byte_span> pieces);
     void remove(const std::string& path) { gone.push_back(path); }
     failure commit();
 
 private:
     std::vector<tal_new_file> files;
+    std::vector<std::string> paths;
+    std::string opened; // and not written yet
     std::vector<std::string> gone;
 };

@@ -10,6 +10,7 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_journal.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_provided.h"
 #include "runtime/file.h"
@@ -92,7 +93,11 @@ ref q_hdel_wrap(tal_t* x) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_TYPE);
     if (q_is_vl(x)) return q_provided.remove(x->i64);
-    return remove(q_io_file_path(x).c_str()) == 0 ? share(x) : q_err(Q_ERR_IO);
+    const std::string path = q_io_file_path(x);
+    q_journal::farewell old(path);
+    if (remove(path.c_str()) != 0) return q_err(Q_ERR_IO);
+    old.tell();
+    return share(x);
 }
 
 void q_io_fs_register() {

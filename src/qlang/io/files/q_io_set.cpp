@@ -2,7 +2,9 @@
 #include "qlang/io/files/q_io_set.h"
 
 #include "lang/function.h"
+#include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_file_words.h"
+#include "qlang/io/files/q_splay.h"
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/q_later.h"
 #include "qlang/run/q_env.h"
@@ -28,10 +30,10 @@ std::optional<ref> formatter(std::string_view ending) {
     return tal_dict_get(all, name);
 }
 
-ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, std::string domain = "") {
+ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, const std::string& domain = "") {
     const std::string path = q_io_file_path(target);
-    if (failure problem = path.ends_with('/') ? q_splay_write(path, std::move(domain), value, how)
-                                              : q_wirefile_write(path, value, how))
+    if (failure problem =
+            path.ends_with('/') ? q_splay_write(path, domain, value, how) : q_wirefile_write(path, value, how))
         return problem;
     return share(target);
 }

@@ -1,5 +1,6 @@
 #include "qlang/io/files/q_io_zip.h"
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <cstring>
@@ -163,16 +164,25 @@ bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
     return q_gz_inflate_zlib(from, {to, n}, &progress) && progress.produced == n && progress.consumed == from.size();
 }
 
-ref q_io_unzip(byte_span file) {
+ref q_io_unzip(byte_span file, int64_t offset, int64_t length) {
     q_io_zip_map map;
     if (failure problem = q_io_zip_open(file, &map)) return problem;
-    ref out = tal_vec_of_len(TAL_U8, map.length);
+    offset = std::clamp<int64_t>(offset, 0, map.length);
+    const int64_t rest = map.length - offset, n = length < 0 ? rest : std::min(length, rest);
+    if (n == 0) return tal_vec_new(TAL_U8, 0);
+    const int64_t first = offset / map.block, blocks = (offset + n - 1) / map.block - first + 1,
+                  start = first * map.block;
+    ref out = tal_vec_of_len(TAL_U8, std::min(blocks * map.block, map.length - start));
     if (out.failed()) return out;
+    uint8_t* data = tal_data<uint8_t>(out);
     std::atomic<bool> damaged = false;
-    parallel_each(int64_t(map.blocks.size()), [&](uint32_t, int64_t i) {
-        if (!map.expand(i, tal_data<uint8_t>(out) + i * map.block)) damaged = true;
+    parallel_each(blocks, [&](uint32_t, int64_t i) {
+        if (!map.expand(first + i, data + i * map.block)) damaged = true;
     });
-    return damaged ? corrupt() : std::move(out);
+    if (damaged) return corrupt();
+    if (offset > start) std::memmove(data, data + (offset - start), size_t(n));
+    out->len = n;
+    return out;
 }
 
 int64_t q_io_zip_length(const std::string& path) {

@@ -19,7 +19,8 @@ struct q_io_zip_how {
 
 // The whole file for some data, as a byte vector.
 ref q_io_zip(byte_span data, const q_io_zip_how& how);
-ref q_io_unzip(byte_span file); // the data
+ref q_io_unzip(byte_span file, int64_t offset = 0,
+               int64_t length = -1); // the data, or a part: only its blocks are expanded
 
 // The blocks of such a file, to be expanded one by one.
 struct q_io_zip_map {

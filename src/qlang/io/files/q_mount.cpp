@@ -5,8 +5,10 @@
 #include <unistd.h>
 #include <vector>
 
+#include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_mount.h"
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_symbol_file.h"
+#include "qlang/io/files/q_table_folder.h"
 #include "qlang/run/q_env.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
@@ -16,15 +18,19 @@ namespace {
 
 std::string_view last_part(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
-failure load_as(const std::string& path, std::string_view name) {
+failure load_as(const std::string& path, std::string_view name, bool among_others = false) {
     const ref value = q_wirefile_read_column(path);
     if (value.failed()) return value.share();
+    if (among_others && !q_symbols_may_replace(tal_sym_intern(name), value)) {
+        q_console_write_err(std::string(name) + " keeps the symbols of the tables that are open", true);
+        return {};
+    }
     const int status = q_env_set(tal_sym_intern(name), value);
     if (status) return q_env_err(status);
     return {};
 }
 
-bool is_table(const std::string& directory) { return tal_path_is((directory + "/.d").c_str()) == TAL_PATH_FILE; }
+bool is_table(const std::string& directory) { return q_is_stored(directory + "/.d"); }
 
 // One entry of a database. What is none of ours is left alone.
 failure load_entry(const std::string& path, std::string_view name, bool scripts) {
@@ -38,7 +44,7 @@ failure load_entry(const std::string& path, std::string_view name, bool scripts)
         if (status == 1) return q_err(Q_ERR_OS);
         return q_ctx_run_abort(status, std::move(error));
     }
-    if (q_env_ident_ok(name)) return load_as(path, name);
+    if (q_env_ident_ok(name)) return load_as(path, name, true);
     return {};
 }
 

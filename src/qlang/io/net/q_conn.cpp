@@ -164,4 +164,7 @@ ref q_conn_bang38(tal_t* x) {
     return tal_dict_new(std::move(names), std::move(values));
 }
 
-void q_conn_vl_register() { q_env_bind_native(".vl.i.conns", tal_fn_unary("conns", 0, connections_table), 1); }
+void q_conn_vl_register() {
+    q_env_bind_native(".vl.i.conns", tal_fn_unary("conns", 0, connections_table), 1);
+    q_env_bind_native(".vl.i.hopen_problem", tal_fn_unary("hopen_problem", TAL_FN_RESTRICTED, q_hopen_problem), 1);
+}

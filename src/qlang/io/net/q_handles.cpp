@@ -2,9 +2,10 @@
 #include "qlang/io/net/q_handles.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <unistd.h>
 
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_growth.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/io/web/q_http_client.h"
 #include "qlang/io/web/q_web.h"
@@ -39,6 +40,20 @@ ref run_here(tal_t* x) {
     return q_apply1(function, x);
 }
 
+// Behind what the file holds, which may need a new file in its place: the handle goes with it.
+failure add_value(q_open_file& to, tal_t* x) {
+    const std::string own = "/proc/self/fd/" + std::to_string(to.file.get());
+    const int readable = TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR;
+    if (!to.journal) to.journal = q_journal::of(tal_file_open(own.c_str(), readable));
+    failure problem;
+    if (to.journal && to.journal->add(x, &problem)) return problem;
+    to.journal.reset();
+    problem = q_catch_full([&] { return q_wirefile_append_path(to.place, x); });
+    if (problem) return problem;
+    const tal_file now(open(to.place.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+    return now && dup3(now.get(), to.file.get(), O_CLOEXEC) >= 0 ? failure() : failure(q_err(Q_ERR_IO));
+}
+
 // Texts and bytes as they are; with a line feed each when the handle is negative. All in one write:
 // what several processes append does not mix.
 ref write_file(q_open_file& to, tal_t* x, bool newline) {
@@ -61,7 +76,7 @@ ref write_file(q_open_file& to, tal_t* x, bool newline) {
             add();
         }
     } else {
-        if (failure problem = q_wirefile_append_path(to.place, x)) return problem;
+        if (failure problem = add_value(to, x)) return problem;
         return share(x);
     }
     return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_err(Q_ERR_IO);

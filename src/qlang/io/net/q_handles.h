@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "qlang/io/files/q_journal.h"
 #include "qlang/io/net/q_ipc.h"
 #include "runtime/file.h"
 
@@ -13,6 +14,7 @@ struct q_open_file {
     std::string place; // the same from the root: the working directory may change
     bool fifo = false; // read only
     int64_t opened = 0;
+    std::optional<q_journal> journal = {}; // once a message was added to the list that it holds
 };
 extern std::map<int, q_open_file> q_open_files; // by handle
 
@@ -31,6 +33,7 @@ bool q_handles_vl_in(tal_t* x, std::string_view* out = nullptr);
 
 ref q_handles_read1(int64_t handle, int64_t count);             // of a pipe that is open
 ref q_hopen_wrap(tal_t* x);                                     // `hopen`
+ref q_hopen_problem(tal_t*);                                    // why a connection could not be made, the last time
 ref q_hclose_wrap(tal_t* x);                                    // `hclose`
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
 ref q_net_host(tal_t* x);                                       // `-12!x`

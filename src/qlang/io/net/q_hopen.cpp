@@ -73,6 +73,8 @@ ref open_file(const q_target& target) {
     return tal_i32(handle);
 }
 
+std::string last_problem;
+
 ref open_connection(const q_target& target, int timeout_ms) {
     if (!target.port || target.host.size() > 255 || target.user.size() + target.password.size() > 296)
         return q_err(Q_ERR_DOMAIN);
@@ -182,12 +184,18 @@ ref q_hopen_wrap(tal_t* x) {
         return q_err(Q_ERR_TYPE);
     }
     if (target.kind == q_target::unknown) return q_err(Q_ERR_NYI);
-    if (target.kind == q_target::connection) return open_connection(target, timeout ? int(timeout) : patience_ms);
+    if (target.kind == q_target::connection) {
+        ref handle = open_connection(target, timeout ? int(timeout) : patience_ms);
+        if (handle.failed()) last_problem = *tal_error_msg(handle) ? tal_error_msg(handle) : q_err_text(handle);
+        return handle;
+    }
     // A mistyped port must not create a file that has the password in its name.
     const std::string_view name = std::string_view(target.path).substr(0, target.path.find('/'));
     if (name.find(':') != name.npos || name == "vl") return q_err(Q_ERR_DOMAIN);
     return open_file(target);
 }
+
+ref q_hopen_problem(tal_t*) { return tal_charv(last_problem); }
 
 ref q_hclose_wrap(tal_t* x) {
     int64_t handle;

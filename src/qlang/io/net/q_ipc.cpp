@@ -24,7 +24,8 @@
 namespace {
 
 constexpr int login_ms = 5'000, stalled_ms = 30'000, farewell_ms = 1'000;
-constexpr int worker_ms = 500; // for a worker to leave by itself
+constexpr int64_t turn_ns = 2'000'000; // for what one connection has sent; then the next has its turn
+constexpr int worker_ms = 500;         // for a worker to leave by itself
 constexpr int64_t most_queued = int64_t{1} << 30;
 constexpr size_t login_limit = 512;
 
@@ -233,6 +234,9 @@ void serve(q_connection& c, const ref& value, q_wire_type type) {
     else if (c.deferred_sent) c.deferred = 0;
 }
 
+// Answers keep the order of their requests: those behind one that waits for its answer wait too.
+bool is_put_off(const q_connection& c) { return c.deferred && !c.deferred_sent; }
+
 // What came is no value, whoever sent it.
 void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
     if (callback(".z.bm")) {
@@ -265,6 +269,12 @@ bool step(q_connection& c) {
     if (!c.ready && !c.web && q_web_starts(c)) c.web = std::make_shared<q_web_state>(false);
     if (c.web) return q_web_step(c);
     if (!c.ready) return log_in(c);
+    if (!c.held.empty() && !is_put_off(c)) {
+        const ref request = std::move(c.held.front());
+        c.held.pop_front();
+        serve(c, request, Q_WIRE_SYNC);
+        return true;
+    }
     const byte_span bytes = c.inbox.unread();
     q_wire_header header;
     if (bytes.size() < q_wire_header_bytes) return false;
@@ -282,6 +292,7 @@ bool step(q_connection& c) {
     c.inbox.take(message.size()); // `message` is gone
 
     if (!readable) refuse(c, raw, header.type);
+    else if (header.type == Q_WIRE_SYNC && is_put_off(c)) c.held.push_back(std::move(value));
     else if (header.type != Q_WIRE_RESPONSE) serve(c, value, header.type);
     else if (c.awaiting && !c.response) c.response = std::move(value);
     else q_console_write_err("ipc: dropping unexpected response frame (handle=" + std::to_string(c.handle) + ")", true);
@@ -306,12 +317,20 @@ bool greet(q_connection& c) {
     return !c.greeting;
 }
 
+void take_turn(q_connection& c) {
+    const int64_t end = tal_monotonic_ns() + turn_ns;
+    while (step(c)) {
+        if (c.closed || tal_monotonic_ns() < end) continue;
+        c.unserved = true;
+        return c.loop->again(c.selector);
+    }
+}
+
 void read_and_serve(const q_connection_ref& c) {
     if (c->greeting && !greet(*c)) return watch(*c);
     const ref done = q_catch_full([&] {
-        const bool open = receive(*c, false);
-        while (step(*c)) {
-        }
+        const bool open = std::exchange(c->unserved, false) || receive(*c, false);
+        take_turn(*c);
         return open ? ref() : tal_null();
     });
     if (done && (done.failed() || !c->web || !q_web_cut_short(*c))) close_now(*c);
@@ -567,5 +586,6 @@ bool q_ipc_answer_deferred(q_connection& c, const ref& answer) {
     if (!c.deferred || c.deferred_sent) return false;
     c.deferred_sent = true;
     respond(c, answer);
+    if (!c.held.empty() && !c.closed) c.loop->again(c.selector);
     return true;
 }

@@ -73,6 +73,8 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
     ref response;
     int64_t requests = 0, serving = 0, deferred = 0; // numbers of requests; 0: none
     bool deferred_sent = false;
+    std::deque<ref> held;  // requests behind one whose answer was put off
+    bool unserved = false; // its turn ended before all that had arrived was done
 };
 using q_connection_ref = std::shared_ptr<q_connection>;
 

@@ -31,6 +31,8 @@ struct q_wire_decoded {
 };
 // `in_file`: attributes other than sorted are left to whoever opens the file.
 q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian = false, bool in_file = false, bool engine = false);
+// How long the value is that begins here, without making it: 0 when the bytes end before it does, -1 when they are none.
+int64_t q_wire_length(byte_span body);
 // A whole message, expanded when it is compressed.
 ref q_wire_deserialize_ex(byte_span message, bool* is_sent = nullptr);
 

@@ -7,7 +7,7 @@
 #include "lang/evaluate.h"
 #include "lang/function.h"
 #include "lang/reader.h"
-#include "qlang/io/files/q_wirefile.h"
+#include "qlang/io/files/q_splay.h"
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/io/wire/q_wire_codes.h"

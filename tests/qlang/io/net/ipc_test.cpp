@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <regex>
 #include <sys/socket.h>
+#include <thread>
 
 #include "server.h"
 #include "terminal.h"
@@ -150,8 +151,9 @@ TEST(ipc, runs_texts_as_a_client) {
     EXPECT_EQ(std::filesystem::status(folder + "/hist").permissions(), std::filesystem::perms::owner_all);
     EXPECT_EQ(client({"-conn", s.port, "-ls"}),
               "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n");
-    EXPECT_EQ(client({"-conn", "1", "-eval", "1"}), "2 q: cannot connect to 1: io\n");
-    EXPECT_EQ(client({"-conn", ":localhost:1:ann:secret", "-eval", "1"}), "2 q: cannot connect to :localhost:1: io\n");
+    EXPECT_EQ(client({"-conn", "1", "-eval", "1"}), "2 q: cannot connect to 1: connection refused\n");
+    EXPECT_EQ(client({"-conn", ":localhost:1:ann:secret", "-eval", "1"}),
+              "2 q: cannot connect to :localhost:1: connection refused\n");
     EXPECT_EQ(client({"-conn", s.port, "-p", "1"}), "2 q: -p is not valid with -conn\n");
     EXPECT_EQ(client({"-conn", s.port, "-save", "x"}), "2 q: -save needs a query to save\n");
     std::filesystem::remove_all(folder);
@@ -190,4 +192,85 @@ TEST(ipc, survives_strangers) {
     EXPECT_EQ(half.hear(1 + 2 * 17).size(), 35u);
     EXPECT_TRUE(slow.sent_away()); // after its time
     EXPECT_EQ(s.stop(), 0);
+}
+
+TEST(ipc, gives_everybody_a_turn) {
+    server s("n:0;busy:{e:.z.p+0D00:00:00.02;while[.z.p<e;0];n+:1}");
+    const stranger greedy(s);
+    std::string orders = login;
+    for (int i = 0; i < 500; ++i) orders += frame(0, std::string("\12\0\6\0\0\0", 6) + "busy[]");
+    greedy.say(orders);
+    EXPECT_EQ(s.ask("while[0=h\"n\";0];a:h\"n\";b:h\"n\";c:h\"n\";(c-a)<20"), "1b\n");
+    EXPECT_EQ(s.stop(), 0);
+}
+
+TEST(ipc, answers_in_the_order_of_the_requests) {
+    server s("later:{w::.z.w;-30!(::)}");
+    const auto text = [](const std::string& code) {
+        return std::string("\12\0", 2) + char(code.size()) + std::string(3, 0) + code;
+    };
+    const stranger one(s);
+    one.say(login + frame(1, text("later[]")) + frame(1, text("0x02")) + frame(1, text("later[]")) +
+            frame(0, text("-30!(w;0b;0x01)")) + frame(0, text("-30!(w;0b;0x03)")) + frame(1, text("0x04")));
+    one.hear(1);
+    for (const char answer : {1, 2, 3, 4}) EXPECT_EQ(one.hear(10).back(), answer);
+    EXPECT_EQ(s.stop(), 0);
+}
+
+TEST(ipc, notices_who_vanishes) {
+    server s;
+    const stranger one(s);
+    one.say(login);
+    one.hear(1);
+    char port[8];
+    snprintf(port, sizeof port, ":%04X", std::stoi(s.port));
+    // The system's table has the timer of each connection: the server's is to look after the other side.
+    std::ifstream table("/proc/net/tcp");
+    std::string line, timer;
+    for (std::smatch found; std::getline(table, line);)
+        if (std::regex_search(line, found,
+                              std::regex("^ *\\d+: \\w+" + std::string(port) + " \\w+:\\w+ 01 \\S+ (\\d\\d):")))
+            timer = found[1];
+    EXPECT_EQ(timer, "02");
+}
+
+TEST(ipc, is_told_to_end) {
+    server s(".z.exit:{-1\"left \",string x}", "-eval '-1 string .z.i'");
+    const std::string id = s.port;
+    s.port = s.line();
+    const stranger waiting(s);
+    waiting.say(login + frame(1, std::string("\12\0\13\0\0\0", 6) + "til 1000000"));
+    waiting.hear(9);
+    kill(std::stoi(id), SIGTERM);
+    EXPECT_EQ(waiting.hear(8'000'007).size(), 8'000'006u); // what it had promised to send
+    EXPECT_EQ(s.line(), "left 143");
+    const int status = pclose(std::exchange(s.output, nullptr));
+    EXPECT_EQ(WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status), 143);
+}
+
+TEST(ipc, says_why_it_cannot_connect) {
+    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in where{};
+    where.sin_family = AF_INET;
+    where.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof where;
+    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&where), size) | listen(listener, 8), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&where), &size);
+    const std::string port = std::to_string(ntohs(where.sin_port));
+    std::thread other([&] { // another kind of server, which says who it is, and then one that says nothing
+        const int first = accept(listener, nullptr, nullptr);
+        (void)!send(first, "SSH-2.0\r\n", 9, MSG_NOSIGNAL);
+        const int second = accept(listener, nullptr, nullptr);
+        char rest[64];
+        while (recv(first, rest, sizeof rest, 0) > 0 || recv(second, rest, sizeof rest, 0) > 0) {
+        }
+        close(first);
+        close(second);
+    });
+    const std::string shown =
+        run_process({VORLEN_PROGRAM, "-q"}, "hopen " + port + "\nhopen(" + port + ";50)\nhopen 1\n").output;
+    other.join();
+    close(listener);
+    for (const char* why : {"'io: no q server: 127.0.0.1:", "'io: connection timed out: ", "'io: connection refused: "})
+        EXPECT_NE(shown.find(why), shown.npos) << shown;
 }

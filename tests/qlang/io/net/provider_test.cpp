@@ -50,10 +50,10 @@ TEST(provider, opens_again) {
                                        "try\"hclose .z.w\"\n" // the answer has nowhere to go
                                        "a:try\".z.i\"\n"
                                        "system\"kill -9 \",string a\n"
-                                       "while[10h=type b:try\".z.i\"];\n" // dead, but perhaps not yet gone
+                                       "while[10h=type b:try\".z.i\";0];\n" // dead, but perhaps not yet gone
                                        "a=b\n"
                                        "(neg`:vl:q:s)\"exit 0\"\n"
-                                       "while[10h<>type try\"1\"];\n"
+                                       "while[10h<>type try\"1\";0];\n"
                                        "exec state from .vl.conns[]where kind=`provider");
     EXPECT_EQ(shown, "\"io\"\n0b\n,`closed\n");
 }

@@ -40,7 +40,7 @@ TEST(worker, is_given_its_command_line) {
                   "\\cd logs\n"
                   "old:w\".z.i\"\n"
                   "system\"kill -9 \",string old\n"
-                  "while[10h=type new:@[{`:vl:qspawn:w x};\".z.i\";{x}]];\n"
+                  "while[10h=type new:@[{`:vl:qspawn:w x};\".z.i\";{x}];0];\n"
                   "old=new\n"
                   "read0`:out\n"
                   "read0`:err\n"

@@ -1,0 +1,38 @@
+// A list in a file to which one message after the other is added. It stays open between them, so that only what others
+// have added meanwhile has to be looked through for an end that a dead writer tore.
+#pragma once
+
+#include <optional>
+
+#include "qlang/io/files/q_datafile.h"
+
+class q_journal {
+public:
+    // Nothing when the file, which may be written, is no such list.
+    static std::optional<q_journal> of(tal_file file);
+    q_journal(q_journal&&) = default;
+    q_journal& operator=(q_journal&&) = default;
+
+    // False when another file has taken its place. Else `problem` says whether the message is in it.
+    bool add(tal_t* message, failure* problem);
+    bool stands_at(const std::string& path) const;
+
+    // Before a file is replaced or deleted; `tell` tells those who add messages to it once that is done.
+    class farewell {
+    public:
+        explicit farewell(const std::string& path);
+        void tell();
+
+    private:
+        tal_file file;
+    };
+
+private:
+    explicit q_journal(tal_file file) : file(std::move(file)) {}
+    failure write(int64_t size, tal_t* message);
+    tal_file file;
+    // Its first page. Here the count is written and a farewell is heard, without calls to the system, of which a message
+    // must not take many: it is to cost little more than a line of text.
+    q_mapped_file head;
+    int64_t end = 8, count = 0; // of what is known to be whole
+};
