@@ -34,7 +34,7 @@ public:
     tal_selector_t* get(int id);
     void watch_writes(int id, bool on);
     void stop_reading(int id); // the other side has ended its half; what is left for it can still be written
-    void again(int id); // on_read in the next turn, although nothing new may arrive: the owner kept some back
+    void again(int id);        // on_read in the next turn, although nothing new may arrive: the owner kept some back
 
     int64_t run(); // until `exit`, or until nothing is registered (-1)
     void exit(int64_t code) { exit_code = code; }
