@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "lang/function.h"
+#include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/net/q_sys_listen.h"
@@ -99,6 +100,7 @@ int read_arguments(int argc, char** argv, arguments* out) {
             return complain("invalid " + std::string(name) + " value '" + *value + "' (expected " + expected + ")");
         }
         if (name == "-p" || name == "--port") out->listen = *value;
+        else if (name == "-duckdb") q_duckdb_main_path_set(*value);
         else if (name == "-classic") out->classic = true;
         else if (name == "-u") out->restricted = true;
         else if (name == "-E") q_tls_server_mode_set(**value - '0');

@@ -132,6 +132,12 @@ ref tal_eval(tal_t* form) {
     return tal_eval_form(form, nullptr);
 }
 
+ref tal_eval_at(const talric_place& place, tal_t* form) {
+    if (form->type != TAL_LIST && form->type != -TAL_SYM) return share(form);
+    const ref code = lower_at(place, form);
+    return code.failed() ? code.share() : apply_value(code, nullptr, 0).box();
+}
+
 ref tal_make_lambda(tal_t* parameters, tal_t* body) {
     if (body->type != TAL_LIST) return tal_error("type", nullptr);
     ref form = tal_list_append(tal_list_new(body->len + 2), tal_lang_builtin("fn"));

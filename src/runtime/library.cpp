@@ -23,6 +23,7 @@ void* tal_library_find(void* library, const char* name) { return dlsym(library, 
 void* tal_library_load(std::initializer_list<const char*> candidates, std::span<const tal_import> imports,
                        std::string* reason) {
     for (const char* candidate : candidates) {
+        if (!candidate) continue;
         void* library = tal_library_open(candidate, reason);
         if (!library) continue;
         const tal_import* missing = nullptr;

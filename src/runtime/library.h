@@ -17,6 +17,6 @@ void* tal_library_open(const char* path, std::string* reason);
 void* tal_library_find(void* library, const char* name); // the address of an exported name; null for none
 
 // The first of these libraries that has every import; all addresses are set, or none. The reason names what each
-// candidate lacked.
+// candidate lacked. Null stands for no candidate.
 void* tal_library_load(std::initializer_list<const char*> candidates, std::span<const tal_import> imports,
                        std::string* reason);

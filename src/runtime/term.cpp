@@ -3,7 +3,9 @@
 #include "runtime/term.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <unistd.h>
+#include <utility>
 
 #include "runtime/term_mode.h"
 #include "runtime/term_width.h"
@@ -66,6 +68,9 @@ void write_out(std::string text_with_tabs) {
     }
 }
 
+// Behind the first row of an entry that is not whole.
+constexpr std::string_view continued = "… ", continued_coloured = "\033[90m…\033[0m ";
+
 std::string moved(int n, char direction) { return n > 0 ? "\033[" + std::to_string(n) + direction : std::string(); }
 
 } // namespace
@@ -95,28 +100,33 @@ tal_term_t::event tal_term_t::feed(uint8_t byte) {
         int key = 0;
         for (const auto& known : sequences)
             if (known.sequence == sent) key = known.key;
+        const size_t column = sent.find(';');
+        if (byte == 'R' && column != sent.npos) place_after_resize(atoi(sent.data() + column + 1));
         sequence.clear();
-        return press(key);
+        return pasting && key != PASTE_END ? MORE : press(key); // copied keys are none
     }
     if (byte == ESCAPE) {
         if (searching) accept_match();
         sequence += char(byte);
         return MORE;
     }
-    if (pasting && byte == '\t') {
-        edit(cursor, cursor, "\t");
-        return MORE;
-    }
-    return searching ? search_key(byte) : press(byte);
+    if (!pasting) return searching ? search_key(byte) : press(byte);
+    // A line end is LF, CR or both.
+    if (byte == '\n' && after_return) return after_return = false, MORE;
+    after_return = byte == '\r';
+    pasted += after_return ? '\n' : char(byte);
+    return MORE;
 }
+
+void tal_term_t::insert_pasted() { edit(cursor, cursor, std::exchange(pasted, {})); }
 
 tal_term_t::event tal_term_t::press(int key) {
     if (key != ctrl('I')) cycling = -1;
     switch (key) {
     case ctrl('A'):
-    case HOME: move(0); break;
+    case HOME: move(row_begin(cursor)); break;
     case ctrl('E'):
-    case END_KEY: move(line.size()); break;
+    case END_KEY: move(row_end(cursor)); break;
     case LEFT: move(char_before(cursor)); break;
     case RIGHT:
         if (cursor < line.size()) move(char_after(cursor));
@@ -125,9 +135,13 @@ tal_term_t::event tal_term_t::press(int key) {
     case WORD_LEFT: move(word_before(cursor)); break;
     case WORD_RIGHT: move(word_after(cursor)); break;
     case ctrl('P'):
-    case UP: show_entry(history.prev(&line)); break;
+    case UP:
+        if (!move_by_row(false)) show_entry(history.prev(&line));
+        break;
     case ctrl('N'):
-    case DOWN: show_entry(history.next(&line)); break;
+    case DOWN:
+        if (!move_by_row(true)) show_entry(history.next(&line));
+        break;
 
     case ctrl('D'):
         if (line.empty()) {
@@ -138,8 +152,8 @@ tal_term_t::event tal_term_t::press(int key) {
     case DELETE: edit(cursor, char_after(cursor), ""); break;
     case ctrl('H'):
     case BACKSPACE: edit(char_before(cursor), cursor, ""); break;
-    case ctrl('K'): edit(cursor, line.size(), ""); break;
-    case ctrl('U'): edit(0, cursor, ""); break;
+    case ctrl('K'): edit(cursor, row_end(cursor), ""); break;
+    case ctrl('U'): edit(row_begin(cursor), cursor, ""); break;
     case ctrl('W'): edit(word_before(cursor), cursor, ""); break;
 
     case ctrl('I'): tab(); break;
@@ -159,10 +173,14 @@ tal_term_t::event tal_term_t::press(int key) {
         tal_term_suspend();
         stale = true;
         break;
-    case PASTE:
-    case PASTE_END: pasting = key == PASTE; break;
+    case PASTE: pasting = true; break;
+    case PASTE_END: // text that was copied with the end of its last line waits in that line
+        pasting = after_return = false;
+        insert_pasted();
+        if (cursor == line.size()) edit(line.find_last_not_of('\n') + 1, cursor, "");
+        break;
     case ctrl('C'): return cancel();
-    case ctrl('J'): // pasted text, and keys that came while something ran
+    case ctrl('J'): // keys that came while something ran
     case ctrl('M'): return submit();
     default:
         if (key >= 32 && key < 256) {
@@ -174,6 +192,10 @@ tal_term_t::event tal_term_t::press(int key) {
 }
 
 tal_term_t::event tal_term_t::submit() {
+    if (language.unfinished && language.unfinished(line)) {
+        edit(line.size(), line.size(), "\n");
+        return MORE;
+    }
     leave_line("");
     history.add(line);
     return LINE;
@@ -208,6 +230,19 @@ void tal_term_t::show_entry(bool found) {
     cursor = line.size();
     stale = true;
     suggested = false;
+}
+
+size_t tal_term_t::row_begin(size_t at) const { return at ? line.rfind('\n', at - 1) + 1 : 0; }
+size_t tal_term_t::row_end(size_t at) const { return std::min(line.find('\n', at), line.size()); }
+
+bool tal_term_t::move_by_row(bool down) {
+    const size_t begin = row_begin(cursor);
+    if (down ? row_end(cursor) == line.size() : begin == 0) return false;
+    const size_t to = down ? row_end(cursor) + 1 : row_begin(begin - 1);
+    size_t at = to;
+    for (size_t i = begin; i < cursor && at < row_end(to); i = char_after(i)) at = char_after(at);
+    move(at);
+    return true;
 }
 
 size_t tal_term_t::char_before(size_t at) const {
@@ -342,13 +377,13 @@ void tal_term_t::cycle(size_t to) {
 // ---- drawing ----------------------------------------------------------------------------------------------
 
 // Where text ends that begins at a place. A full row leaves the column behind its last one.
-tal_term_t::place tal_term_t::walk(place at, std::string_view text) const {
+tal_term_t::place tal_term_t::walk(place at, std::string_view text, int width) const {
     while (!text.empty()) {
         const tal_term_char c = tal_term_first(text);
         if (c.code == '\n') {
             at = {at.row + 1, 0};
         } else {
-            if (at.column + c.columns > columns) at = {at.row + 1, 0};
+            if (at.column + c.columns > width) at = {at.row + 1, 0};
             at.column += c.columns;
         }
         text.remove_prefix(c.bytes);
@@ -402,21 +437,46 @@ void tal_term_t::hide() {
     stale = true;
 }
 
+// Some terminals lay the text out anew when they get another width, others leave it. Where the cursor is tells.
+void tal_term_t::place_after_resize(int column) {
+    const place anew = walk({}, shown), as_before = walk({}, shown, columns_before);
+    const bool left = column == as_before.column + 1 && column != anew.column + 1;
+    cursor_row = left ? as_before.row : anew.row;
+    columns_before = 0;
+    stale = true;
+}
+
+// The rows behind the first begin with a marker where Enter makes them.
+std::string tal_term_t::in_rows(std::string_view text, std::string_view marker) const {
+    std::string out(text);
+    if (!language.unfinished) return out;
+    for (size_t at = 0; (at = out.find('\n', at)) != out.npos; at += 1 + marker.size()) out.insert(at + 1, marker);
+    return out;
+}
+
 void tal_term_t::draw() {
+    insert_pasted();
     if (!stale) return;
-    stale = false;
     const int before = columns;
     tal_term_size(&rows, &columns);
-    // The terminal has laid the text out anew.
-    if (columns != before) cursor_row = walk({}, shown).row;
+    if (columns != before && !shown.empty() && !columns_before) {
+        columns_before = before;
+        write_out("\033[6n"); // the answer comes as a key
+        return;
+    }
+    if (columns_before) place_after_resize(0); // a key came first, so there will be no answer
+    stale = false;
     if (searching) return draw_search();
     suggest();
     tal_term_pair pair = tal_term_match_pair(line, cursor);
     for (int64_t* mark : {&pair.first, &pair.second})
         if (*mark == int64_t(cursor)) *mark = -1; // the cursor marks it
-    std::string coloured = prompt + (language.highlight ? language.highlight(line, pair.first, pair.second) : line);
+    std::string coloured =
+        prompt +
+        in_rows(language.highlight ? language.highlight(line, pair.first, pair.second) : line, continued_coloured);
     if (!ghost.empty()) coloured += "\033[1;38;5;8m" + ghost + "\033[0m";
-    paint(prompt + line + ghost, coloured, prompt.size() + cursor);
+    const size_t cursor_at = prompt.size() + in_rows(std::string_view(line).substr(0, cursor), continued).size();
+    paint(prompt + in_rows(line, continued) + ghost, coloured, cursor_at);
 }
 
 void tal_term_t::draw_search() {
@@ -432,7 +492,7 @@ void tal_term_t::draw_search() {
 
 void tal_term_t::leave_line(std::string_view behind) {
     const std::string coloured = language.highlight ? language.highlight(line, -1, -1) : line;
-    std::string out = "\r" + moved(cursor_row, 'A') + "\033[J" + prompt + coloured;
+    std::string out = "\r" + moved(cursor_row, 'A') + "\033[J" + prompt + in_rows(coloured, continued_coloured);
     write_out(out.append(behind) + "\n");
     cursor_row = 0;
 }

@@ -12,14 +12,19 @@ struct tal_term_language {
     std::string (*highlight)(std::string_view line, int64_t mark, int64_t other_mark) = nullptr;
     // Adds names that begin with the word at the end of the line.
     void (*complete)(std::string_view line, std::string_view word, std::vector<std::string>* names) = nullptr;
+    // Whether Enter begins another row, since the entry is not whole yet. Without it every Enter ends the entry.
+    bool (*unfinished)(std::string_view entry) = nullptr;
 };
 
+// An entry may have several rows: those of pasted text, and those that an unfinished one goes on with.
 class tal_term_t {
 public:
     explicit tal_term_t(tal_term_language known) : language(known) {}
 
     enum event { MORE, LINE, END, INTERRUPT }; // END: Ctrl-D on an empty line; INTERRUPT: Ctrl-C there
     event feed(uint8_t byte);                  // changes the line; `draw` shows it, once for many keys
+    bool within_key() const { return !sequence.empty(); }
+    void key_ended() { sequence.clear(); } // nothing follows: it was Esc alone
     std::string take() { return std::move(line); }
 
     void begin(std::string_view prompt);
@@ -43,6 +48,9 @@ private:
     void edit(size_t from, size_t to, std::string_view text); // replaces, and puts the cursor behind it
     void move(size_t to);
     void show_entry(bool found);
+    size_t row_begin(size_t at) const, row_end(size_t at) const; // of the row that has this place
+    bool move_by_row(bool down);                                 // false at the first or last one
+    void insert_pasted();
     void accept_match();
     size_t char_before(size_t at) const, char_after(size_t at) const;
     size_t word_before(size_t at) const, word_after(size_t at) const;
@@ -53,7 +61,10 @@ private:
     void tab();
     void cycle(size_t to);
 
-    place walk(place from, std::string_view text) const;
+    std::string in_rows(std::string_view text, std::string_view marker) const;
+    place walk(place from, std::string_view text, int width) const;
+    place walk(place from, std::string_view text) const { return walk(from, text, columns); }
+    void place_after_resize(int column);
     size_t row_start(std::string_view text, int row) const;
     void paint(std::string_view plain, std::string_view coloured, size_t cursor_at);
     void draw_search();
@@ -67,7 +78,10 @@ private:
     std::string shown;  // what stands before it
     int rows = 24, columns = 80;
     std::string sequence; // of a key that sends more than one byte, as far as it came
-    bool pasting = false; // what comes is text, tabs included
+    bool pasting = false; // what comes is text
+    std::string pasted;   // what has come of it
+    bool after_return = false;
+    int columns_before = 0; // since when the terminal has another width, and was asked where its cursor is
 
     std::string hint, ghost;
     size_t hint_accepted = 0;

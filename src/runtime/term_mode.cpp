@@ -9,22 +9,40 @@
 
 namespace {
 
-termios found, editing_mode;
-volatile sig_atomic_t is_open = 0, editing = 0, changed = 0;
+termios found, editing_mode, drawing_mode;
+volatile sig_atomic_t is_open = 0, editing = 0, drawing = 0, changed = 0;
+
+constexpr std::string_view paste_marks_on = "\033[?2004h", paste_marks_off = "\033[?2004l",
+                           mouse_off = "\033[?1006l\033[?1003l\033[?1002l\033[?1000l";
 
 constexpr int deadly[] = {SIGTERM, SIGHUP, SIGQUIT, SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL};
 struct sigaction before[NSIG];
 
-// Also asks the terminal to mark what is pasted. A process in the background would be stopped for it.
-void set_mode(bool edited) {
-    if (tcgetpgrp(STDIN_FILENO) != getpgrp()) return;
-    (void)!write(STDOUT_FILENO, edited ? "\033[?2004h" : "\033[?2004l", 8);
-    tcsetattr(STDIN_FILENO, TCSADRAIN, edited ? &editing_mode : &found);
+void say(std::string_view text) { (void)!write(STDOUT_FILENO, text.data(), text.size()); }
+
+// A process in the background would be stopped for changing the terminal.
+bool in_foreground() { return tcgetpgrp(STDIN_FILENO) == getpgrp(); }
+
+void set_keys(const termios& mode) { tcsetattr(STDIN_FILENO, TCSADRAIN, &mode); }
+
+void take_terminal() {
+    if ((!editing && !drawing) || !in_foreground()) return;
+    if (drawing) say(tal_term_draw_on);
+    if (editing) say(paste_marks_on);
+    set_keys(editing ? editing_mode : drawing_mode);
+}
+
+void give_back() {
+    if ((!editing && !drawing) || !in_foreground()) return;
+    if (editing) say(paste_marks_off);
+    if (drawing) say(mouse_off), say(tal_term_draw_off);
+    set_keys(found);
 }
 
 void on_death(int number, siginfo_t* about, void*) {
-    if (editing) set_mode(false);
+    give_back();
     editing = 0;
+    drawing = 0;
     sigaction(number, &before[number], nullptr);
     // A fault comes again by itself as soon as we return, with all that is known about it.
     const bool fault = number == SIGSEGV || number == SIGBUS || number == SIGFPE || number == SIGILL;
@@ -33,7 +51,7 @@ void on_death(int number, siginfo_t* about, void*) {
 
 void on_stop(int);
 void on_continue(int) {
-    if (editing) set_mode(true);
+    take_terminal();
     changed = 1;
 }
 
@@ -45,7 +63,7 @@ void handle(int number, void (*handler)(int)) {
 }
 
 void on_stop(int) {
-    if (editing) set_mode(false);
+    give_back();
     signal(SIGTSTP, SIG_DFL);
     raise(SIGTSTP); // returns when somebody continues us
     handle(SIGTSTP, on_stop);
@@ -72,12 +90,15 @@ void handle_signals() {
 } // namespace
 
 bool tal_term_open() {
+    if (is_open) return true;
     if (!isatty(STDOUT_FILENO) || tcgetattr(STDIN_FILENO, &found) != 0) return false;
     editing_mode = found;
     editing_mode.c_lflag &= ~tcflag_t(ICANON | ECHO | ISIG | IEXTEN);
     editing_mode.c_iflag &= ~tcflag_t(ICRNL | IXON);
     editing_mode.c_cc[VMIN] = 1;
     editing_mode.c_cc[VTIME] = 0;
+    drawing_mode = editing_mode;
+    drawing_mode.c_lflag |= ISIG;
     static const bool once = [] {
         handle_signals();
         atexit(tal_term_close);
@@ -88,20 +109,38 @@ bool tal_term_open() {
 }
 
 void tal_term_close() {
-    tal_term_edit_end();
+    give_back();
     is_open = 0;
+    editing = 0;
+    drawing = 0;
 }
 
 void tal_term_edit_begin() {
     if (!is_open) return;
     editing = 1; // first: a signal in between must know
-    set_mode(true);
+    if (!in_foreground()) return;
+    say(paste_marks_on);
+    set_keys(editing_mode);
 }
 
 void tal_term_edit_end() {
-    if (!editing) return;
-    set_mode(false);
+    if (editing && in_foreground()) {
+        say(paste_marks_off);
+        set_keys(drawing ? drawing_mode : found);
+    }
     editing = 0;
+}
+
+void tal_term_draw_begin() {
+    if (!is_open) return;
+    drawing = 1;
+    take_terminal();
+}
+
+void tal_term_draw_end() {
+    give_back();
+    drawing = 0;
+    if (editing) take_terminal();
 }
 
 void tal_term_suspend() { raise(SIGTSTP); }
@@ -112,9 +151,9 @@ bool tal_term_was_changed() {
     return answer;
 }
 
-bool tal_term_has_input() {
+bool tal_term_has_input(int ms) {
     pollfd input{STDIN_FILENO, POLLIN, 0};
-    return poll(&input, 1, 0) > 0;
+    return poll(&input, 1, ms) > 0;
 }
 
 void tal_term_size(int* lines, int* columns) {

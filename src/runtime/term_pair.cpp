@@ -1,5 +1,7 @@
 #include "runtime/term_pair.h"
 
+#include <cctype>
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -22,6 +24,8 @@ struct pairs {
             if (quote >= 0) {
                 if (c == '\\' && i + 1 < line.size()) around[++i] = quote;
                 else if (c == '"') join(quote, int64_t(i)), quote = -1;
+            } else if (c == '/' && (i == 0 || isspace(uint8_t(line[i - 1])))) { // a comment opens and closes nothing
+                for (; i + 1 < line.size() && line[i + 1] != '\n'; ++i) around[i + 1] = around[i];
             } else if (c == '"') {
                 quote = int64_t(i);
             } else if (open.find(c) != open.npos) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "ops/order/sort_key.h"
+#include "ops/rows/row_set.h"
 
 // The row numbers in sorted order, a long vector. Without `descending` all keys ascend; without
 // `nulls_first` nulls come first where a key ascends and last where it descends.
@@ -19,6 +20,9 @@ tal_err_t sort_some_rows(const sort_key* keys, int count, int64_t n, int64_t* ro
 // The first k row numbers of the sorted order, found without sorting the others.
 ref tal_topk_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
                      int64_t rows, int64_t k);
+// Of these rows, which ascend.
+ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
+                  const row_set& rows, int64_t k);
 
 ref tal_asc_fn(tal_t* x);
 ref tal_desc_fn(tal_t* x);

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "ops/items/lanes.h"
 #include "ops/order/sort.h"
 #include "ops/rows/equal.h"
+#include "runtime/pool.h"
+#include "vec/sym.h"
 
 namespace {
 
@@ -21,6 +24,12 @@ uint64_t rising(const typename T::item& x) {
     } else {
         return uint64_t(x);
     }
+}
+
+template <class T>
+FOR_EACH_PROCESSOR void number_words(const typename T::item* x, int64_t n, uint64_t flip, uint64_t add, uint64_t mask,
+                                     uint64_t* out) {
+    for (int64_t i = 0; i < n; ++i) out[i] = ((rising<T>(x[i]) ^ flip) + add) & mask;
 }
 
 template <class T>
@@ -98,20 +107,25 @@ tal_err_t sort_key::open_all(sort_key* keys, tal_t* const* columns, const uint8_
 }
 
 tal_err_t sort_key::rank_symbols() {
-    int64_t n = column->len;
-    auto each_id = [&](auto&& f) {
-        with_items(column, [&]<class T>(type_tag<T>) {
-            if constexpr (T::cls == type_class::symbol) {
-                for (auto id : items<typename T::item>(column)) f(int64_t(id));
-            }
+    const int64_t n = column->len;
+    auto ids_in = [&](int64_t start, int64_t end, auto&& f) {
+        with_ids(column, [&]<class Id>(type_tag<Id>) {
+            const Id* id = tal_data<Id>(column);
+            for (int64_t i = start; i < end; ++i) f(int64_t(id[i]));
+            return 0;
         });
     };
-    int64_t highest = 0;
-    lowest = INT64_MAX;
-    each_id([&](int64_t id) {
-        lowest = std::min(lowest, id);
-        highest = std::max(highest, id);
-    });
+    // Where there are many rows, all symbols that exist are a range that is small enough.
+    int64_t highest = tal_sym_count() - 1;
+    lowest = 0;
+    if (highest >= 4 * n) {
+        highest = 0;
+        lowest = INT64_MAX;
+        ids_in(0, n, [&](int64_t id) {
+            lowest = std::min(lowest, id);
+            highest = std::max(highest, id);
+        });
+    }
     // Few rows among many symbols compare by their texts; else each text is looked at once.
     int64_t range = n ? highest - lowest + 1 : 0;
     if (range > 4 * n || n < 64) {
@@ -120,7 +134,10 @@ tal_err_t sort_key::rank_symbols() {
     }
     ranks = buffer<uint32_t>::zeroed(range);
     if (!ranks) return TAL_ERR_OOM;
-    each_id([&](int64_t id) { ranks[id - lowest] = 1; });
+    const bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        ids_in(start, end, [&](int64_t id) { __atomic_store_n(&ranks[id - lowest], 1, __ATOMIC_RELAXED); });
+    });
+    if (!ran) return TAL_ERR_CANCEL;
     int64_t distinct = 0;
     for (int64_t i = 0; i < range; ++i) distinct += ranks[i];
     ref present = tal_vec_of_len(TAL_SYM, distinct);
@@ -196,6 +213,13 @@ void sort_key::encode(Row row, int64_t n, int depth, uint64_t* out, uint64_t* fo
 }
 
 void sort_key::words(int64_t start, int64_t n, int depth, uint64_t* out, uint64_t* following) const {
+    if (how == kind::number && column->type != TAL_LIST && column->type != TAL_SYM) {
+        with_type(column->type, [&]<class T>(type_tag<T>) {
+            if constexpr (T::cls != type_class::guid && T::cls != type_class::symbol)
+                number_words<T>(tal_data<typename T::item>(column) + start, n, flip, add, mask, out);
+        });
+        return;
+    }
     encode([start](int64_t i) { return start + i; }, n, depth, out, following);
 }
 void sort_key::words(const int64_t* rows, int64_t n, int depth, uint64_t* out, uint64_t* following) const {

@@ -1,5 +1,6 @@
 #include "ops/rows/row_set.h"
 
+#include <array>
 #include <bit>
 #include <cstring>
 #include <numeric>
@@ -39,11 +40,32 @@ namespace {
 
 constexpr int64_t task_words = tal_task_items / 64;
 
-// Writes the numbers of the set bits of these words; `row` is that of the first bit.
-inline int64_t expand(const uint64_t* words, int64_t n, int64_t row, int64_t* out) {
+// The places of the set bits of each byte, one after the other.
+constexpr auto places_in_byte = [] {
+    std::array<std::array<uint8_t, 8>, 256> all{};
+    for (int byte = 0; byte < 256; ++byte) {
+        for (int bit = 0, k = 0; bit < 8; ++bit) {
+            if (byte >> bit & 1) all[size_t(byte)][size_t(k++)] = uint8_t(bit);
+        }
+    }
+    return all;
+}();
+
+// Writes the numbers of the set bits of these words; `row` is that of the first bit. There is room for block_rows.
+int64_t expand(const uint64_t* words, int64_t n, int64_t row, int64_t* out) {
     int64_t* at = out;
+    const int64_t* const last = out + block_rows - 64; // up to there, more may be written than is meant
     for (int64_t w = 0; w < n; ++w, row += 64) {
-        for (uint64_t bits = words[w]; bits; bits &= bits - 1) *at++ = row + std::countr_zero(bits);
+        uint64_t bits = words[w];
+        if (std::popcount(bits) < 12 || at > last) {
+            for (; bits; bits &= bits - 1) *at++ = row + std::countr_zero(bits);
+            continue;
+        }
+        for (int64_t first = row; bits; bits >>= 8, first += 8) {
+            const auto& places = places_in_byte[bits & 255];
+            for (int k = 0; k < 8; ++k) at[k] = first + places[size_t(k)];
+            at += std::popcount(bits & 255);
+        }
     }
     return at - out;
 }

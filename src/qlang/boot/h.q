@@ -16,7 +16,8 @@
 
 / Elements
 .h.htc:{[tag;text]"<",string[tag],">",text,"</",string[tag],">"}
-.h.hta:{[tag;d]"<",string[tag]," ",(" "sv{string[x],"=\"",$[10h=type y;y;string y],"\""}'[key d;value d]),">"}
+.h.hta:{[tag;d]
+  "<",string[tag]," ",(" "sv{string[x],"=\"",ssr[.h.xs$[10h=type y;y;string y];"\"";"&quot;"],"\""}'[key d;value d]),">"}
 .h.htac:{[tag;d;text].h.hta[tag;d],text,"</",string[tag],">"}
 .h.hr:{count[x]#"-"}
 .h.nbr:.h.htc`nobr
@@ -37,11 +38,13 @@
 .h.code:{p:"\t"vs x;raze{$[y;.h.htc[`code;.h.nbr x];x]}'[p;count[p]#01b]}
 .h.http:{" "sv{$[x like"http://*";.h.ha[x;x];x]}each" "vs x}
 
-/ Responses
-.h.i.head:{[status;format;more;body]
-  "\r\n"sv("HTTP/1.1 ",status;"Content-Type: ",$[format in key .h.ty;.h.ty format;"application/octet-stream"];
-    "Connection: close"),more,("Content-Length: ",string count body;"";body)}
-.h.hn:.h.i.head[;;();]
+/ Responses. What q makes is UTF-8; a stored document says itself what it is
+.h.i.mime:{$[x in key .h.ty;.h.ty x;"application/octet-stream"]}
+.h.i.utf8:{x,$[x like"text/*";"; charset=utf-8";""]}
+.h.i.head:{[status;mime;more;body]
+  "\r\n"sv("HTTP/1.1 ",status;"Content-Type: ",mime;"Connection: close"),more,
+    ("Content-Length: ",string count body;"";body)}
+.h.hn:{[status;format;body].h.i.head[status;.h.i.utf8 .h.i.mime format;();body]}
 .h.hy:.h.hn"200 OK"
 .h.he:{.h.hn["400 Bad Request";`txt;"'",.h.hc x]}
 .h.hp:{.h.hy[`htm].h.htc[`html].h.htc[`head;.h.htc[`style;.h.sb]],.h.htc[`body;.h.pre x]}
@@ -103,7 +106,11 @@
     "<Style ss:ID=\"time\"><NumberFormat ss:Format=\"yyyy-mm-dd hh:mm:ss.000\"/></Style></Styles>"),
     (raze .h.i.sheet'[names;value x]),enlist"</Workbook>"}
 .h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
-.h.tx:`raw`csv`txt`xml`xls!(enlist;.h.cd;.h.td;.h.xd;.h.ed)
+/ An object for each row on a line of its own; a list that holds only a table becomes one array
+.h.i.json:{$[(0h=type x)&1=count x;enlist"[",(",\n "sv .h.i.json first x),"]";.j.j each 0!x]}
+/ What was written so, as values
+.h.xt:{[format;lines].j.k each lines}
+.h.tx:`raw`json`csv`txt`xml`xls!(enlist;.h.i.json;.h.cd;.h.td;.h.xd;.h.ed)
 
 / A query may end in [offset] or [offset,rows]: the text before it, and both numbers
 .h.i.window:{
@@ -138,16 +145,19 @@
 
 / A query behind a name like t.csv is answered in that format
 .h.i.download:{[format;query]
+  if[format<>`json;:.h.i.answer[format;query]];
+  .[.h.i.answer;(format;query);{.h.hn["400 Bad Request";`json;.j.j enlist[`error]!enlist x]}]}
+.h.i.answer:{[format;query]
   v:value(w:.h.i.window query)0;
   text:.h.tx[format].h.i.part[v]. 1_w;
-  .h.i.head["200 OK";format;enlist"X-Total-Count: ",string count v;$[10h=type text;text;4h=type text;"c"$text;"\n"sv text]]}
+  .h.i.head["200 OK";.h.i.utf8 .h.i.mime format;enlist"X-Total-Count: ",string count v;$[10h=type text;text;4h=type text;"c"$text;"\n"sv text]]}
 .h.i.wg:{
   path:.h.uh(i:x?"?")#x;query:.h.uh(i+1)_x;
   if[any(path<" ")|path in"\\:\177";:.h.hn["404 Not Found";`txt;"not found\n"]];
   if[any(enlist".";"..")in"/"vs path;:.h.hn["404 Not Found";`txt;"not found\n"]];
   if[(""~path)|"/"=last path;path,:"index.html"];
   format:`$lower last"."vs path;
-  if[not(::)~body:.Q.c.rd path;:.h.hy[format;body]];
+  if[not(::)~body:.Q.c.rd path;:.h.i.head["200 OK";.h.i.mime format;();body]];
   $[(0=count query)|not format in key .h.tx;::;.h.i.download[format;query]]}
 .h.i.ph:{
   if[not"?"in x 0;:(::)]; / a document

@@ -198,6 +198,7 @@
 
   / Files and connections
   ("hsym";"hsym `a.txt";"`:a.txt";"the name of a file or host from a plain symbol");
+  ("csv";"(\"JS\";enlist csv)0:(\"a,b\";\"1,x\")";"+`a`b!(,1;,`x)";"the comma, for 0: reads text as a table; csv 0: table gives the lines");
   ("0:";"`:a.txt 0: (\"ab\";\"cd\")";"`:a.txt";"writes lines; with types and a delimiter on the left, reads columns");
   ("1:";"`:a.bin 1: 0x0102";"`:a.bin";"writes bytes; with types and widths on the left, reads columns");
   ("2:";"f:`mylib 2:(`f;2)";"";"a C function that was written for vorlen_k.h, and how many arguments it takes");
@@ -231,7 +232,7 @@
   ("$";"\"i\"$2.6";"3i";"changes the type: \"i\"$, `int$, \"I\"$ reads a text");
   ("?";"7 8 9?8";"1";"the place of y in x; 3?10 draws random items");
   ("!";"`a`b!1 2";"`a`b!1 2";"a dictionary of keys and values");
-  ("@";"7 8 9@0 2";"7 9";"applies or indexes; @[x;i;f;y] amends items");
+  ("@";"@[{x+`a};1;{\"caught \",x}]";"\"caught type\"";"applies or indexes: x@y; @[f;x;handler] catches an error; @[x;i;f;y] amends items");
   (".";"(1 2;3 4). 1 0";"3";"applies to a list of arguments; .[x;i;f;y] amends in depth");
   (":";"a:5;a";"5";"assigns; at the start of a statement in a function, returns");
   ("::";"b:1;c::2*b;b:4;c";"2";"at the top a view; in a function assigns a global");
@@ -258,6 +259,35 @@
   ("'os";"";"";"the operating system refused it");
   ("'io";"";"";"a file or device failed");
   ("'oom";"";"";"memory has ended");
+  ("'access";"";"";"not allowed for this client, or without the right password");
+  ("'badfunc";"";"";"a function that was sent cannot be read");
+  ("'badtail";"";"";"a journal ends in half an entry; -11!(-2;file) counts the whole ones");
+  ("'cancel";"";"";"the work was given up");
+  ("'cast";"";"";"a value that is not in the list that an enumeration stands for");
+  ("'conn";"";"";"no connection: refused, timed out, or an untrusted certificate");
+  ("'corrupt";"";"";"a file or message is damaged");
+  ("'csv";"";"";"a row or option of a CSV file does not fit; .csv.read can skip and keep such rows");
+  ("'duckdb";"";"";"what DuckDB says of a statement; .duckdb.err tells more");
+  ("'dup";"";"";"a name stands twice");
+  ("'format";"";"";"a template of .str.format is wrong");
+  ("'index";"";"";"an item outside the list was assigned to");
+  ("'loop";"";"";"a view asks for itself");
+  ("'name";"";"";"no variable has this name");
+  ("'nofork";"";"";"processes are not copied on this system: use a qspawn worker");
+  ("'option";"";"";"an option that is not known here");
+  ("'params";"";"";"more parameters than a function can have");
+  ("'printf";"";"";"a template of .str.printf is wrong");
+  ("'proc";"";"";"a worker process did not start, or did not answer in time");
+  ("'regex";"";"";"a regular expression is wrong");
+  ("'splay";"";"";"a stored table cannot be changed so: select from it first");
+  ("'stack";"";"";"values or calls are nested too deeply");
+  ("'stop";"";"";"Ctrl-C");
+  ("'stype";"";"";"a statement must be text");
+  ("'threads";"";"";"more threads than -s made");
+  ("'value";"";"";"a function or option that is missing");
+  ("'wsfull";"";"";"there is not enough memory for the answer");
+  ("'s-fail";"";"";"the items are not in order, so they cannot be marked as sorted");
+  ("'u-fail";"";"";"an item stands twice, so the list cannot be marked as unique");
 
   / Commands that begin with a backslash
   ("\\a";"\\a .ns";"";"the tables of a namespace");
@@ -274,7 +304,7 @@
   ("\\l";"\\l file";"";"runs a script");
   ("\\o";"\\o hours";"";"the offset from UTC, or in minutes above 23");
   ("\\p";"\\p port";"";"listens for connections; 0 stops");
-  ("\\P";"\\P digits";"";"how many digits of a float are shown, 0 for all");
+  ("\\P";"\\P 3";"";"floats are shown with so many digits, 0 for all");
   ("\\s";"\\s threads";"";"how many threads help with large vectors");
   ("\\S";"\\S seed";"";"the seed of random numbers");
   ("\\t";"\\t ms";"";"calls .z.ts every so often; \\t expression times it");
@@ -328,6 +358,62 @@
   (".Q.bt";".Q.bt";"";"writes the calls that led here");
   (".Q.btoa";".Q.btoa \"hello\"";"\"aGVsbG8=\"";"base64 text");
   (".Q.atob";"\"c\"$.Q.atob \"aGVsbG8=\"";"\"hello\"";"what base64 text stands for");
+  (".h.br";".h.br";"\"<br>\"";"the line break of a page");
+  (".h.c0";"";"";"a colour of links");
+  (".h.c1";"";"";"the other colour of links");
+  (".h.cd";".h.cd([]a:1 2;b:`x`y)";"(\"a,b\";\"1,x\";\"2,y\")";"a table as lines of CSV");
+  (".h.code";".h.code\"see\\tf x\"";"\"see<code><nobr>f x</nobr></code>\"";"text in which parts between tabs are code");
+  (".h.d";".h.d";"\" \"";"what stands between the fields of .h.td");
+  (".h.ed";"";"";"a table as a spreadsheet");
+  (".h.edsn";"";"";"several tables as sheets of one spreadsheet: names!tables");
+  (".h.fram";"";"";"a page with a list of links beside what they lead to");
+  (".h.ha";".h.ha[\"/t\";\"table\"]";"\"<a href=\\\"/t\\\">table</a>\"";"a link");
+  (".h.hb";".h.hb[\"/t\";\"table\"]";"\"<a target=v href=\\\"/t\\\">table</a>\"";"a link that opens in the other frame");
+  (".h.hc";".h.hc\"a<b\"";"\"a&lt;b\"";"text without markup of its own");
+  (".h.he";"";"";"the response 400 with an error");
+  (".h.hn";"";"";"a response: status, format, body");
+  (".h.hp";"";"";"the response with a page of these lines");
+  (".h.hr";".h.hr\"abc\"";"\"---\"";"a line as long as the text");
+  (".h.hta";".h.hta[`a;enlist[`href]!enlist\"/t\"]";"\"<a href=\\\"/t\\\">\"";"an opening tag with attributes");
+  (".h.htac";".h.htac[`p;enlist[`id]!enlist`x;\"text\"]";"\"<p id=\\\"x\\\">text</p>\"";"an element with attributes");
+  (".h.htc";".h.htc[`b;\"text\"]";"\"<b>text</b>\"";"an element");
+  (".h.html";"";"";"a page with this body");
+  (".h.http";".h.http\"see http://a.b\"";"\"see <a href=\\\"http://a.b\\\">http://a.b</a>\"";"text whose addresses are links");
+  (".h.hu";".h.hu\"a b&c\"";"\"a%20b%26c\"";"text as part of an address");
+  (".h.hug";"";"";"the same, with the characters that stay as they are");
+  (".h.hy";"count .h.hy[`txt;\"text\"]";"102";"the response 200: format, body");
+  (".h.HOME";".h.HOME";"\"html\"";"the folder of the documents that the server hands out");
+  (".h.iso8601";".h.iso8601 2024.05.06D07:08:09";"\"2024-05-06T07:08:09.000000000\"";"a time as other programs write it");
+  (".h.jx";"";"";"the lines of a page that shows a value from row j on");
+  (".h.ka";".h.ka 1";"\"keep-alive\"";"the header value that keeps a connection, or not");
+  (".h.logo";"";"";"what stands above the pages of values");
+  (".h.nbr";".h.nbr\"a b\"";"\"<nobr>a b</nobr>\"";"text that is not broken into lines");
+  (".h.pre";".h.pre(\"ab\";\"cd\")";"\"<pre>ab\\ncd</pre>\"";"lines as they are");
+  (".h.sa";"";"";"the style of links");
+  (".h.sb";"";"";"the style of pages");
+  (".h.sc";".h.sc";"\"$-.+!*'(),abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789\"";"the characters that .h.hu leaves as they are");
+  (".h.td";".h.td([]a:1 2;b:`x`y)";"(\"a\\tb\";\"1\\tx\";\"2\\ty\")";"a table as lines with .h.d between the fields");
+  (".h.text";".h.text(\"ab\";\"cd\")";"\"<p>ab</p>\\n<p>cd</p>\\n\"";"a paragraph for each line");
+  (".h.ty";".h.ty`csv";"\"text/comma-separated-values\"";"how formats are called in responses");
+  (".h.uh";".h.uh\"a%20b\"";"\"a b\"";"the text that an address has written");
+  (".h.val";"";"";"evaluates what is asked of the web console: value, or a function of yours");
+  (".h.xd";"";"";"a table as XML");
+  (".h.xmp";"";"";"lines as an example");
+  (".h.xs";".h.xs\"a<b&c\"";"\"a&lt;b&amp;c\"";"text as XML");
+  (".vl.load_natives";"";"";"binds what a library script calls of the program; scripts begin with it");
+  (".vl.hopen_qfork";"";"";"a copy of this process: never on this system, 'nofork");
+  (".vl.hopen_qspawn";"";"";"a worker process under a name; arguments or options");
+  (".vl.hopen_duckdb";"";"";"a DuckDB database under a name");
+  (".vl.hopen_kafka";"";"";"a Kafka client under a name");
+  (".Q.ops";"count cols .Q.ops[]";"8";"what is known of each word");
+  (".Q.res";"`select in .Q.res";"1b";"reserved words");
+  (".Q.hg";"";"";"fetches a web address");
+  (".Q.hp";"";"";"posts to a web address: address, type, text");
+  (".j.j";".j.j `a`b!1 2";"\"{\\\"a\\\":1,\\\"b\\\":2}\"";"a value as JSON text");
+  (".j.k";".j.k \"[1,2,null]\"";"1 2 0n";"the value that JSON text stands for");
+  (".j.jd";".j.jd(1 0w;enlist[`null0w]!enlist 1b)";"\"[1,null]\"";"a value as JSON, with options: null0w, prec");
+  (".h.tx";"key .h.tx";"`raw`json`csv`txt`xml`xls";"how tables become text, by format; set asks it for files with such an ending");
+  (".h.xt";".h.xt[`json;enlist \"[1,2]\"]";",1 2f";"the values of JSON texts");
   (".Q.sha1";".Q.sha1 \"abc\"";"0xa9993e364706816aba3e25717850c26c9cd0d89d";"the SHA-1 digest");
   (".Q.gz";".Q.gz";"";"compresses as gzip; without a level, expands");
   (".Q.gc";".Q.gc[]";"";"gives free memory back to the system");
@@ -376,7 +462,7 @@
   (".z.pc";"";"";"{[handle]} is called when a connection has closed");
   (".z.pd";"";"";"the connections that peach may use");
   (".z.pg";"";"";"{[query]} answers a request");
-  (".z.ph";"";"";"{[request]} answers HTTP GET");
+  (".z.ph";".z.ph:{.h.hy[`txt]first x}";"";"answers HTTP GET: the path and query, then the header");
   (".z.pi";"";"";"{[text]} is given each console line");
   (".z.pm";"";"";"{[request]} answers the other HTTP methods");
   (".z.po";"";"";"{[handle]} is called when a connection has opened");
@@ -443,6 +529,23 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)v:3 1 2;qsort(v;3;8;by);v";
     "1 2 3";
     "q)f:`mylib 2:(`f;2)                     / C written for vorlen_k.h");enlist`$"2:");
+  (`loaders;"tables from text files";`loaders;(
+    "q)`:t.csv set([]s:`a`b;v:1 2)           / the ending says how it is written";
+    "q)select from`:t.csv                    / and read: csv tsv json jsonl ndjson";
+    "q).csv.read[`:t.csv;::;(enlist`s)!enlist\"s\";::]  / with types of your own";
+    "q).csv.read[`:t.csv;`t;::;::]           / into the table t, which may be there";
+    "q).csv.read[`:t.csv;{[batch;rejects;at]show batch};::;::] / batch by batch";
+    "q).j.read[`:t.json;::;::;(enlist`path)!enlist`data`rows]  / rows deep in a document";
+    "q).csv.info[`:t.csv;::]                 / the types that would be taken");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
+  (`.j;"JSON";`json;();0#`);
+  (`duckdb;"SQL on DuckDB databases";`duckdb;(
+    "q)h:hopen(`:vl:duckdb:sales;\"sales.db\")";
+    "q)h\"SELECT sum(v) AS v FROM trades\"";
+    "q)h(\"SELECT * FROM trades WHERE v>?\";enlist 10)    / a value for each ?";
+    "q)h(\"SELECT $a+$b AS c\";`a`b!1 2)                  / or by name";
+    "q)t:get`:vl:duckdb:sales:trades/                   / a table over there";
+    "q).duckdb.err[]                                     / why the last one failed";
+    "q).duckdb.exec[.duckdb.main[];\"FROM 'a.parquet'\"]  / without a file");0#`);
   (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
   (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
   (`types;"types, their numbers, letters and nulls";`types;();0#`);
@@ -464,11 +567,11 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
 .help.i.indexlines:{[]
   page:{("\\?",string x;.help.i.pages[x;`summary])};
   spaces:distinct exec ns from .help.namespaces[]where not ns in`.z`.Q`.h`.j;
-  rows:(page`started;("\\?til";"any word, verb or command")),(page each`.z`.Q),
+  rows:(page`started;("\\?til";"any word, verb or command")),(page each`.z`.Q`.j),
     $[count spaces;{("\\?",string x;.help.oneline x)}each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles`ffi};
+    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles`loaders`ffi`duckdb};
 
 / ---- Registration. A page never takes the place of a name.
 

@@ -2,9 +2,9 @@
 // one and for two arguments, how each is spread over lists, what it does to plain numbers, to enumerations and
 // to the groups of a query, and what the parser, iterators and the wire ask for.
 //
-// The functions that it names stand in the headers beside their sources; what is still to come, in q_later.h.
-// They borrow their arguments and answer a new reference or an error. One that is atomic is given atoms and typed
-// vectors only: lists, dictionaries and tables were taken apart before.
+// The functions that it names stand in the headers beside their sources. They borrow their arguments and answer
+// a new reference or an error. One that is atomic is given atoms and typed vectors only: lists, dictionaries and
+// tables were taken apart before.
 #pragma once
 
 #include <optional>
@@ -62,6 +62,7 @@ struct q_op_spec {
     tal_binary_fn f2 = nullptr;
     tal_vary_fn fv = nullptr;
     bool atomic = false; // applied item by item where the function itself does not take lists
+    bool texts = false;  // takes long lists of strings as the string vectors that they are kept in (ops/rows/texts.h)
     bool engine = false; // the engine's own function: words that name the same one share its value
     q_spread spread = q_spread::direct;
     q_enum_use enums = q_enum_use::symbols;

@@ -38,19 +38,23 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     if (order->type != TAL_LIST || order->len != 2) return q_err(Q_ERR_TYPE);
     tal_t *grade = tal_items(order)[0], *name = tal_items(order)[1];
     if (!grade || !name || name->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
-    ref column = scope.eval(name);
-    if (column.failed()) return column;
-    ref places;
     const q_op_row* row = q_registry_row_of(grade, 1);
-    bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
-    int64_t wanted = rows_wanted(limit);
-    if ((descending || ascending) && tal_is_vector(column) && wanted < column->len) {
-        tal_t* by = column;
-        uint8_t down = descending, nulls_first = !descending;
-        places = tal_topk_indices(&by, &down, &nulls_first, 1, column->len, wanted);
-    } else {
-        places = q_apply1(grade, column);
+    const bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
+    const int64_t wanted = rows_wanted(limit);
+    const row_set& now = scope.rows();
+    if ((descending || ascending) && !scope.source.is_dict() && now.ascending() && wanted < now.count()) {
+        tal_t* by = scope.source.has(name->i64) ? tal_table_get_col(scope.source.value, name->i64) : nullptr;
+        if (by && tal_is_vector(by)) { // read where it lies
+            uint8_t down = descending, nulls_first = !descending;
+            ref rows = tal_topk_rows(&by, &down, &nulls_first, 1, now, wanted);
+            if (rows.failed()) return rows;
+            *out = row_set::list(std::move(rows), scope.source.rows);
+            return {};
+        }
     }
+    const ref column = scope.eval(name);
+    if (column.failed()) return column.share();
+    ref places = q_apply1(grade, column);
     if (!places) return q_err(Q_ERR_TYPE);
     if (places.failed()) return places;
     ref rows;
@@ -89,7 +93,7 @@ failure limited(const row_set& rows, tal_t* limit, row_set* out) {
 
 ref whole_rows(q_scope& scope) {
     const q_source& source = scope.source;
-    if (scope.rows().is_all()) return source.value.share();
+    if (scope.rows().is_all()) return q_type_unmounted(source.value.share());
     if (!source.is_dict())
         return q_table_map_cols(source.value, [&](tal_t* column) { return q_own_column(scope.rows().column(column)); });
     q_results entries(q_count(source.value));

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <unistd.h>
 
 #include "qlang/repl/q_complete.h"
@@ -130,23 +131,31 @@ void begin_edit(const std::string& prompt) {
     editor->begin(prompt);
 }
 
-// Reads keys for as long as they come without waiting: what they make is shown once.
-tal_term_t::event read_keys() {
+// Reads keys for as long as they come without waiting: what they make is shown once. Nothing when the terminal is gone.
+std::optional<tal_term_t::event> read_keys() {
+    constexpr uint8_t ctrl_d = 4;
+    constexpr int rest_of_key_ms = 50;
     tal_term_t::event event = tal_term_t::MORE;
     do {
         uint8_t key;
         const ssize_t n = read(STDIN_FILENO, &key, 1);
         if (n < 0 && (errno == EINTR || errno == EAGAIN)) break;
-        constexpr uint8_t ctrl_d = 4;
-        event = n == 1 ? editor->feed(key || !typed_ahead ? key : ctrl_d) : tal_term_t::INTERRUPT;
-    } while (event == tal_term_t::MORE && (typed_ahead = tal_term_has_input()));
+        if (n != 1) return std::nullopt;
+        event = editor->feed(key || !typed_ahead ? key : ctrl_d);
+        if (event != tal_term_t::MORE) break;
+        typed_ahead = tal_term_has_input();
+        if (!typed_ahead && editor->within_key()) {
+            if (tal_term_has_input(rest_of_key_ms)) continue;
+            editor->key_ended();
+        }
+    } while (typed_ahead || editor->within_key());
     if (event != tal_term_t::MORE) line_shown = false; // it stays on the screen, and is no longer ours
     return event;
 }
 
 bool read_edited_debug_line(const std::string& prompt, std::string* line) {
     begin_edit(prompt);
-    tal_term_t::event event;
+    std::optional<tal_term_t::event> event;
     do {
         show_line();
         event = read_keys();
@@ -168,12 +177,13 @@ void run_edited(const std::string& line) {
 }
 
 void on_keys(tal_poll_t& loop, tal_selector_t& self) {
-    const tal_term_t::event event = read_keys();
+    const std::optional<tal_term_t::event> event = read_keys();
     if (event == tal_term_t::MORE) return;
-    if (event == tal_term_t::INTERRUPT || (event == tal_term_t::END && !q_sys_listen_port())) {
+    if (!event || (event == tal_term_t::END && !q_sys_listen_port())) {
         tal_term_close();
         return end_input(loop, self.id);
     }
+    if (event == tal_term_t::INTERRUPT) q_console_write_err("to leave, type \\\\", true);
     if (event == tal_term_t::LINE) run_edited(editor->take());
     begin_edit(q_sys_prompt());
 }

@@ -119,9 +119,9 @@ ref evaluate_there(std::string_view text) {
 
 void print_banner(const tal_t* error) {
     std::vector<int> live = live_frames();
-    if (error) q_console_write_err(error_line(error), true);
+    if (error) q_console_report(error_line(error));
     tal_t* lambda = cursor > 0 && cursor <= int(live.size()) ? q_frame_at(live[cursor - 1])->lambda : nullptr;
-    q_console_write_err(frame_line(cursor, lambda, current(), false), true);
+    q_console_report(frame_line(cursor, lambda, current(), false));
 }
 
 // The value that takes the failed expression's place; nothing when the user gave up.
@@ -149,7 +149,7 @@ std::optional<ref> ask(const tal_t* error) {
         } else if (line[0] == ':') {
             answer = evaluate_there(std::string_view(line).substr(1));
             if (!answer->failed()) break;
-            q_console_write_err(error_line(*answer), true);
+            q_console_report(error_line(*answer));
             answer.reset();
         } else if (line[0] == '\'') {
             answer = evaluate_there(line);
@@ -265,7 +265,8 @@ std::string q_dbg_trace(const tal_t* error) {
         out += "\n" + frame_line(int(i), last.frames[i - 1], last.at, false);
     }
     const statement& at = known ? last.at : current();
-    return at.text.empty() ? out : out + "\n" + frame_line(0, nullptr, at, false);
+    if (!at.text.empty()) out += "\n" + frame_line(0, nullptr, at, false);
+    return out;
 }
 
 bool q_dbg_reported(const tal_t* error) { return last.reported && last.error == q_err_serial(error); }

@@ -4,9 +4,9 @@
 
 #include <utility>
 
-#include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/ops/q_value.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_comment.h"
 #include "qlang/session/q_load.h"
@@ -21,7 +21,6 @@
 namespace {
 
 void (*line_done)(std::string_view, std::string_view, int64_t) = nullptr;
-void (*tty_restore)() = nullptr;
 void (*console_close)() = nullptr;
 
 struct console_line {
@@ -162,7 +161,7 @@ ref evaluate(std::string_view text, bool through_pi, bool* parsed, bool* answere
 }
 
 ref stopped_by_interrupt() {
-    failure damage = q_column_damage();
+    failure damage = q_damage();
     tal_interrupt_clear();
     if (damage) return damage;
     return q_err(Q_ERR_STOP);
@@ -172,30 +171,40 @@ void collect_when_asked() {
     if (q_sys_gc_mode()) tal_heap_gc();
 }
 
-void run_console_line(std::string_view text, bool debugging) {
+// `last`: no other statement of the same entry follows.
+bool run_console_line(std::string_view text, bool debugging, bool last = true) {
     text = tal_text_after_mark(text); // of a script that is piped in
-    if (text.empty()) return;
+    if (text.empty()) return true;
     const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
     bool parsed = true, answered_by_pi = false;
     ref answer = evaluate(text, !debugging, &parsed, &answered_by_pi);
     if (tal_interrupted()) answer = stopped_by_interrupt();
     std::string_view shown;
-    if (answer.failed()) {
+    if (!answer.failed() && answered_by_pi && q_text_of(answer, &shown)) {
+        if (!shown.empty()) q_console_write(shown, false);
+    } else if (!answer.failed()) {
+        if (failure damage = q_console_show(answer)) answer = std::move(damage);
+    }
+    const bool failed = answer.failed();
+    if (failed) {
         record_error(answer);
         q_ctx_show_err(answer);
-    } else if (answered_by_pi && q_text_of(answer, &shown)) {
-        if (!shown.empty()) q_console_write(shown, false);
-    } else {
-        q_console_show(answer);
     }
-    record_line("ok");
+    if (last) record_line("ok");
     answer = {};
     collect_when_asked();
+    return !failed;
 }
 
+// An entry of several rows runs as a script does: statement by statement, up to the first that fails.
 void run_typed_line(std::string_view text, bool debugging) {
     const console_line outer = std::exchange(pending_line, {std::string(text), tal_time_now_ms()});
-    run_console_line(text, debugging);
+    if (text.find('\n') == text.npos) {
+        run_console_line(text, debugging);
+    } else {
+        const auto run = [&](std::string_view statement) { return !run_console_line(statement, debugging, false); };
+        if (!ctx_walk_script(text, 0, false, run)) record_line("ok");
+    }
     pending_line = outer;
 }
 
@@ -208,14 +217,15 @@ int run_script_statement(std::string_view text, bool show, ref* error) {
     if (tal_interrupted()) answer = stopped_by_interrupt();
     else if (answer.failed() && parsed)
         if (std::optional<ref> instead = q_dbg_load_filter(answer)) answer = std::move(*instead);
+    if (show && !answer.failed()) {
+        if (failure damage = q_console_show(answer)) answer = std::move(damage);
+    }
     int status = 0;
     if (answer.failed()) {
         q_dbg_locate(answer);
         status = status_of(answer);
         if (error) *error = std::move(answer);
         else q_ctx_show_err(answer);
-    } else if (show) {
-        q_console_show(answer);
     }
     answer = {};
     q_comment_deliver();
@@ -263,18 +273,17 @@ int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
 } // namespace
 
 void q_ctx_set_line_done(void (*done)(std::string_view, std::string_view, int64_t)) { line_done = done; }
-void q_ctx_set_tty_restore(void (*restore)()) { tty_restore = restore; }
 void q_ctx_set_console_close(void (*close)()) { console_close = close; }
 
 void q_ctx_console_close() {
     record_line("exit");
-    if (tty_restore) tty_restore();
+    if (q_console_on_restore) q_console_on_restore();
     if (console_close) console_close();
 }
 
 void q_ctx_show_err(tal_t* error) {
-    if (tty_restore) tty_restore();
-    if (!q_dbg_reported(error)) q_console_write_err(q_dbg_trace(error), true);
+    if (q_console_on_restore) q_console_on_restore();
+    if (!q_dbg_reported(error)) q_console_report(q_dbg_trace(error));
 }
 
 int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {

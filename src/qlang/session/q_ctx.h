@@ -30,7 +30,6 @@ ref q_ctx_remote_value(tal_t* request); // what a connection asked for
 
 // A console line has ended: its text, "ok", "exit" or the error behind a quote, and how long it took.
 void q_ctx_set_line_done(void (*done)(std::string_view text, std::string_view status, int64_t ms));
-void q_ctx_set_tty_restore(void (*restore)()); // before an error is printed over a full-screen display
 void q_ctx_set_console_close(void (*close)());
 void q_ctx_console_close(); // the process ends
 

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include "lang/engine.h"
+#include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/native/q_dl.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/net/q_provider.h"
@@ -90,6 +91,7 @@ void q_runtime_destroy() {
     q_view_reset();
     q_dbg_reset();
     q_registry_destroy();
+    q_duckdb_reset();
     q_env_destroy();
     q_dl_reset();
     q_console_pipe_disable();

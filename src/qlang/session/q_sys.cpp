@@ -109,6 +109,14 @@ struct command {
     int64_t repeats;           // of `\t:n`, -1 without
 };
 
+// A path may hold blanks; a comment behind it does not belong to it.
+std::string_view path_of(const command& c) {
+    size_t end = c.line.size();
+    for (size_t at = 0; (at = c.line.find(" /", at)) != c.line.npos; ++at)
+        if (at + 2 == c.line.size() || c.line[at + 2] == ' ') end = std::min(end, at);
+    return without_blanks(c.line.substr(0, end));
+}
+
 // Names of a namespace by kind; views are in a list of their own.
 std::optional<ref> names(std::string_view argument, std::optional<ref> (*find)(int64_t ns)) {
     const int64_t ns = argument.empty() ? q_env_ctx() : argument == "." ? 0 : tal_sym_intern(argument);
@@ -231,7 +239,7 @@ std::optional<ref> listen(const command& c) {
 
 std::optional<ref> redirect(const command& c, int descriptor) {
     if (c.argument.empty()) return q_err(Q_ERR_NYI);
-    if (q_sys_redirect(descriptor, std::string(c.argument))) return q_err(Q_ERR_OS);
+    if (q_sys_redirect(descriptor, std::string(path_of(c)))) return q_err(Q_ERR_OS);
     return std::nullopt;
 }
 
@@ -247,7 +255,7 @@ std::optional<ref> encryption(const command& c) {
 
 std::optional<ref> load(const command& c) {
     if (c.argument.empty()) return q_err(Q_ERR_NYI);
-    return q_sys_load(c.argument);
+    return q_sys_load(path_of(c));
 }
 
 struct letter_command {
@@ -387,7 +395,7 @@ std::optional<ref> q_sys_run(std::string_view text) {
     if (word.empty()) return std::nullopt;
     if (word == "ts" && c.argument.empty()) return q_err(Q_ERR_NYI);
     if (word == "ts") return time_or_timer(c, true);
-    if (word == "cd") return change_directory(c.argument);
+    if (word == "cd") return change_directory(path_of(c));
     if (word == "classic") return display_style(c.argument);
     if (word.size() == 1) {
         for (const number_setting& setting : number_settings)

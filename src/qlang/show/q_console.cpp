@@ -1,4 +1,5 @@
 #include "qlang/show/q_console.h"
+#include "qlang/run/q_damage.h"
 
 #include <algorithm>
 #include <atomic>
@@ -66,35 +67,26 @@ ref term_size(tal_t**, int64_t) {
     return tal_vec_from_raw(TAL_I64, size, 2);
 }
 
-// Sounds the terminal's bell; the tone and its length are the terminal's. False while a tone is due to last.
-ref beep_fn(tal_t** args, int64_t n) {
-    int64_t frequency, duration;
-    if (n != 2) return q_err(Q_ERR_RANK);
-    if (!q_type_is_int_atom(args[0]) || !q_type_is_int_atom(args[1]) || !q_type_strict_i64(args[0], &frequency) ||
-        !q_type_strict_i64(args[1], &duration))
-        return q_err(Q_ERR_TYPE);
-    if (frequency < 0 || frequency > 32767 || duration < 0 || duration > 60'000) return q_err(Q_ERR_DOMAIN);
-    static int64_t sounding_until = 0;
-    const int64_t now = tal_time_now_ms();
-    if (now < sounding_until) return tal_bool(false);
-    sounding_until = now + duration;
-    if (frequency > 36) q_console_write("\a", false);
-    return tal_bool(true);
-}
-
 ref can_color(tal_t**, int64_t) { return tal_bool(q_console_color(isatty(1))); }
 
 } // namespace
 
 void (*q_console_on_write)(std::string_view, bool) = nullptr;
+void (*q_console_on_restore)() = nullptr;
 
 bool q_console_write(std::string_view text, bool newline) { return write_all(1, text, newline); }
 bool q_console_write_err(std::string_view text, bool newline) { return write_all(2, text, newline); }
 
+void q_console_report(std::string text) { q_console_write_err(q_fmt_printable(std::move(text), true), true); }
+
 bool q_console_lost_output() { return lost_output; }
 
-void q_console_show(tal_t* value) {
-    if (!q_fmt_shows_nothing(value)) q_console_write(q_fmt_console(value), true);
+failure q_console_show(tal_t* value) {
+    if (q_fmt_shows_nothing(value)) return {};
+    const std::string text = q_fmt_console(value);
+    if (failure damage = q_damage()) return damage;
+    q_console_write(text, true);
+    return {};
 }
 
 void q_console_pipe_enable() { pipe_style = true; }
@@ -144,5 +136,3 @@ void q_console_vl_register() {
 }
 
 void q_console_help_register() { q_env_bind_native(".help.i.termsize", tal_fn_vary("termsize", 0, term_size), 1); }
-
-void q_beep_register() { q_env_bind_native(".termbox.i.beep", tal_fn_vary("beep", 0, beep_fn), 2); }

@@ -2,6 +2,7 @@
 // in q_fmt_table.cpp.
 #include "qlang/show/q_fmt.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "ops/items/item_text.h"
@@ -57,6 +58,13 @@ token put_item(text_out& out, typename T::item x) {
     return token::plain;
 }
 
+bool is_control(char c) { return uint8_t(c) < 32 || c == 127; }
+
+void put_name(text_out& out, std::string_view name) {
+    if (std::none_of(name.begin(), name.end(), is_control)) out.put(name);
+    else out.put(q_fmt_printable(std::string(name)));
+}
+
 template <class T>
 void put_vector(text_out& out, const tal_t* v) {
     const typename T::item* x = tal_data<typename T::item>(v);
@@ -71,7 +79,7 @@ void put_vector(text_out& out, const tal_t* v) {
     } else if constexpr (T::cls == type_class::symbol) {
         for (int64_t i = 0; i < n && !out.line_done(); ++i) {
             out.put('`');
-            out.put(tal_sym_text(int64_t(x[i])));
+            put_name(out, tal_sym_text(int64_t(x[i])));
         }
     } else {
         bool all_digits = true, all_special = true;
@@ -97,7 +105,7 @@ void put_atom(text_out& out, const tal_t* x) {
     if (x->type == -TAL_SYM) {
         const std::string_view name = tal_sym_text(x->i64);
         if ((x->attrs & Q_SYM_LITERAL) || !is_verb(name)) out.put('`');
-        return out.put(name);
+        return put_name(out, name);
     }
     if (x->type == -TAL_CHARV) return q_fmt_quoted(out, {reinterpret_cast<const char*>(&x->u8), 1});
     with_type(x->type, [&]<class T>(type_tag<T>) {
@@ -163,10 +171,11 @@ void put_enum(text_out& out, tal_t* x) {
 }
 
 void put_strings(text_out& out, const tal_t* v) {
+    if (v->len == 0) return out.put("()");
     for (int64_t i = 0; i < v->len && !out.done(); ++i) {
         if (i) out.put('\n');
         const std::string_view s = tal_str_view(v, i);
-        if (s.size() == 1 || v->len == 1) out.put(',');
+        if (s.size() == 1) out.put(',');
         q_fmt_quoted(out, s);
     }
 }
@@ -197,7 +206,7 @@ bool put_plain(text_out& out, tal_t* x) {
 }
 
 void put_attribute(text_out& out, tal_t* x) {
-    if (!tal_is_vector(x)) return;
+    if (!tal_is_vector(x) || x->type == TAL_STR) return;
     const char letter = q_attr_letter(x);
     if (!letter) return;
     out.put('`');
@@ -305,7 +314,7 @@ void q_fmt_quoted(text_out& out, std::string_view s) {
 bool q_fmt_is_fn(const tal_t* x) { return x && (tal_is_null(x) || (x->type >= TAL_LAMBDA && x->type <= TAL_QFN)); }
 
 bool q_fmt_shows_nothing(const tal_t* x) {
-    return x && (tal_is_null(x) || q_is_hole(x) || (x->type == TAL_LIST && x->len == 0));
+    return x && (tal_is_null(x) || q_is_hole(x) || ((x->type == TAL_LIST || x->type == TAL_STR) && x->len == 0));
 }
 
 void q_fmt(text_out& out, tal_t* x) {
@@ -379,11 +388,11 @@ void q_fmt_repr(text_out& out, tal_t* x) {
     }
     case TAL_STR: {
         if (x->len == 0) return out.put("()");
-        if (x->len > 1) out.put('(');
+        out.put(x->len > 1 ? '(' : ',');
         for (int64_t i = 0; i < x->len && !out.line_done(); ++i) {
             const std::string_view s = tal_str_view(x, i);
             if (i) out.put(';');
-            if (x->len == 1 || s.size() == 1) out.put(',');
+            if (s.size() == 1) out.put(',');
             q_fmt_quoted(out, s);
         }
         if (x->len > 1) out.put(')');
@@ -391,6 +400,14 @@ void q_fmt_repr(text_out& out, tal_t* x) {
     }
     default: q_fmt(out, x);
     }
+}
+
+std::string q_fmt_printable(std::string text, bool lines) {
+    const auto escaped = [&](char c) { return is_control(c) && !(lines && (c == '\n' || c == '\t')); };
+    if (std::none_of(text.begin(), text.end(), escaped)) return text;
+    text_out out;
+    for (char c : text) escaped(c) ? q_fmt_escaped(out, c) : out.put(c);
+    return out.finish();
 }
 
 std::string q_fmt_console(tal_t* value) { return display(value, q_console_pipe_on()); }

@@ -14,6 +14,10 @@ ref q_fmt_repr_charv(tal_t* value);
 ref q_fmt_display_charv(tal_t* value, bool modern); // the display and a line feed, as a string
 void q_fmt_vl_register();                           // what the standard library asks of the display
 
+// Control characters in text from data would break the lines, or reach the terminal as commands: they are shown escaped,
+// but for line feeds and tabs where `lines` is set.
+std::string q_fmt_printable(std::string text, bool lines = false);
+
 // An atom as an item of a vector shows it: no type letter, no backtick. What `string` gives.
 void q_fmt_item(text_out& out, const tal_t* vec, int64_t i);
 void q_fmt_atom(text_out& out, const tal_t* atom);

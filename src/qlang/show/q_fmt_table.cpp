@@ -22,15 +22,6 @@ std::string first_characters(std::string text, int64_t n) {
     return text;
 }
 
-// Control characters would break the grid, or reach the terminal as commands.
-std::string printable(std::string text) {
-    auto control = [](char c) { return uint8_t(c) < 32 || c == 127; };
-    if (std::none_of(text.begin(), text.end(), control)) return text;
-    text_out out;
-    for (char c : text) control(c) ? q_fmt_escaped(out, c) : out.put(c);
-    return out.finish();
-}
-
 bool is_blank(const tal_t* item) {
     if (!item) return true;
     if (item->type == TAL_LIST) return item->len == 0;
@@ -45,8 +36,13 @@ struct column_shape {
 };
 
 column_shape shape_of(const tal_t* v, int64_t rows) {
-    if (v->type != TAL_LIST || rows == 0) return {};
+    if ((v->type != TAL_LIST && v->type != TAL_STR) || rows == 0) return {};
     column_shape shape{true, true, true};
+    if (v->type == TAL_STR) {
+        shape.uniform = false;
+        for (int64_t i = 0; i < rows; ++i) shape.singles &= tal_str_view(v, i).size() == 1;
+        return shape;
+    }
     tal_t** item = tal_items(v);
     for (int64_t i = 0; i < rows; ++i) {
         const tal_t* x = item[i];
@@ -72,9 +68,11 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
         else put_value(out, x);
         std::string text = out.finish();
         if (shape.singles && text.starts_with(',')) text.erase(0, 1);
-        return first_characters(printable(std::move(text)), most);
+        return first_characters(q_fmt_printable(std::move(text)), most);
     } else if (v->type == TAL_STR) {
-        q_fmt_quoted(out, tal_str_view(v, row));
+        const std::string_view text = tal_str_view(v, row);
+        if (text.size() == 1 && !shape.singles) out.put(',');
+        q_fmt_quoted(out, text);
     } else if (tal_is_vector(v)) {
         if (blank_nulls && v->type != TAL_SYM && tal_vec_is_null(v, row)) return {};
         q_fmt_item(out, v, row);
@@ -84,7 +82,7 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
         if (blank_nulls && is_blank(item)) return {};
         put_value(out, item);
     }
-    return first_characters(printable(out.finish()), most);
+    return first_characters(q_fmt_printable(out.finish()), most);
 }
 
 // ---- matrices --------------------------------------------------------------------------------------------
@@ -103,7 +101,7 @@ bool is_matrix_row(const tal_t* x) {
         return vectors || atoms;
     }
     return tal_is_vector(x) && x->type != TAL_B8 && x->type != TAL_GUID && x->type != TAL_U8 && x->type != TAL_MONTH &&
-           x->type != TAL_ENUM && x->type != TAL_STR;
+           x->type != TAL_ENUM;
 }
 
 struct matrix_layout {
@@ -163,7 +161,7 @@ void gather(tal_t* side, bool key, std::vector<column>& columns, int64_t most) {
     for (int64_t i = 0; i < n && int64_t(columns.size()) < most; ++i) {
         const std::string_view name = tal_sym_text(tal_table_col_name(side, i));
         columns.push_back(
-            {tal_table_get_col_idx(side, i), first_characters(printable(std::string(name)), grid_cell), key});
+            {tal_table_get_col_idx(side, i), first_characters(q_fmt_printable(std::string(name)), grid_cell), key});
     }
 }
 
@@ -316,7 +314,8 @@ std::vector<std::string> fact_lines(const table_view& view, int64_t width) {
 
 const char* type_name(const column& c) {
     const tal_t* v = c.values;
-    if (v->type == TAL_STR || c.shape.texts) return "char";
+    if (v->type == TAL_STR) return v->len ? "char" : "";
+    if (c.shape.texts) return "char";
     if (v->type == TAL_ENUM) return "symbol";
     return tal_is_vector(v) ? type_infos[v->type].name : "";
 }
@@ -375,7 +374,8 @@ void q_fmt_dict(text_out& out, tal_t* dict) {
                        value_shape = shape_of(values, std::min(measured, rows_of(values)));
     auto text_of = [](tal_t* side, int64_t i, column_shape shape, int64_t most) {
         if (side->type >= 0 && side->type <= TAL_STR) {
-            if (side->type != TAL_LIST || shape.uniform) return cell_text(side, i, shape, false, most);
+            const bool typed = side->type != TAL_LIST && side->type != TAL_STR;
+            if (typed || shape.uniform) return cell_text(side, i, shape, false, most);
             return cell_text(side, i, {}, false, most);
         }
         text_out text;

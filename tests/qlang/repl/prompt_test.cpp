@@ -194,11 +194,47 @@ TEST_F(prompt, leaves_the_terminal_to_what_runs) {
     user.session.type("while[1b;x:1]\r");
     EXPECT_TRUE(user.becomes_editing(false));
     EXPECT_EQ(user.after("\x03", "^C'stop\n  [0]  while[1b;x:1]\n|"), "^C'stop\n  [0]  while[1b;x:1]\n|");
-    user.after("{x+`a}1\r", "'type\n  [0]  {x+`a}1\n|");
+    EXPECT_EQ(user.after("{x+`a}1\r", "'type\n  [1]  {x+`a}\n|"), "'type\n  [1]  {x+`a}\n|");
     EXPECT_TRUE(user.becomes_editing(true)); // the debugger's prompt is edited too
     user.session.type("\\\rexit 3\r");
     EXPECT_EQ(user.session.status(), 3);
     EXPECT_FALSE(user.session.edits());
+}
+
+// Text of several lines is one entry, edited row by row, and runs as a script does.
+TEST_F(prompt, waits_for_enter_behind_pasted_text) {
+    typist user(home, 24, 60);
+    const auto paste = [](const std::string& text) { return "\033[200~" + text + "\033[201~"; };
+    EXPECT_EQ(user.after(paste("f:{[x] / not \"(\r\n\ty:x+1;\r\n\r\n  \033[Ay}\r\nf 3\r\n"),
+                         "f:{[x] / not \"(\n y:x+1;\n\n  y}\nf 3|"),
+              "f:{[x] / not \"(\n y:x+1;\n\n  y}\nf 3|");
+    EXPECT_EQ(user.after("\r", "f 3\n4\n|"), "f 3\n4\n|");
+    EXPECT_TRUE(user.becomes_editing(true));
+    // Up goes through the rows before it goes further back.
+    EXPECT_EQ(user.after("zu\r", "'zu\n  [0]  zu\n|"), "'zu\n  [0]  zu\n|");
+    EXPECT_TRUE(user.becomes_editing(true));
+    const std::string up = "\033[A";
+    EXPECT_EQ(user.after(up + up + up + "\033[H", "|  y}\nf 3"), "|  y}\nf 3");
+    EXPECT_EQ(user.after("\x03", "f 3^C\n|"), "f 3^C\n|");
+    EXPECT_EQ(user.after(paste("1\n1+`a\n2\n") + "\r", "'type\n  [0]  1+`a\n|"), "'type\n  [0]  1+`a\n|");
+}
+
+TEST_F(prompt, knows_escape_from_keys_that_begin_with_it) {
+    typist user(home);
+    user.session.type("zu\033");
+    EXPECT_EQ(user.after("", "zu|"), "zu|");
+    usleep(100'000);
+    EXPECT_EQ(user.after("v", "zuv|"), "zuv|");
+}
+
+// A terminal that does not lay out its text anew: the old rows go.
+TEST_F(prompt, leaves_no_copy_when_it_gets_wider) {
+    typist user(home, 10, 10);
+    EXPECT_EQ(user.after("_123456789_12", "_123456789\n_12|"), "_123456789\n_12|");
+    user.session.resize(10, 20);
+    EXPECT_NE(user.session.until("\033[6n").find("\033[6n"), std::string::npos);
+    user.session.type("\033[2;4R");
+    EXPECT_NE(user.session.until("\033[J").find("\033[1A"), std::string::npos);
 }
 
 TEST_F(prompt, lets_a_server_go_on) {
@@ -208,11 +244,9 @@ TEST_F(prompt, lets_a_server_go_on) {
                          "22\n22\n|"),
               "22\n22\n|"); // Ctrl-D begins anew
     EXPECT_TRUE(user.becomes_editing(true));
-    user.session.type("\x03");
-    EXPECT_TRUE(user.becomes_editing(false));
-    EXPECT_EQ(user.session.status(0), -1);
-    user.session.type("\x03"); // now it reaches the process
-    EXPECT_EQ(user.session.status(), 128 + SIGINT);
+    EXPECT_EQ(user.after("\x03", "to leave, type \\\\\n|"), "to leave, type \\\\\n|");
+    user.session.type("\\\\\r");
+    EXPECT_EQ(user.session.status(), 0);
 }
 
 // What a timer writes stands above the line, which is drawn again below it.
@@ -230,6 +264,29 @@ TEST_F(prompt, leaves_the_terminal_in_order_when_it_is_killed) {
         EXPECT_NE(user.session.status(), 0);
         EXPECT_FALSE(user.session.edits()) << number;
     }
+}
+
+TEST_F(prompt, gets_the_terminal_back_from_who_drew) {
+    const std::string drawing = "\033[?1049h", over = "\033[?1049l";
+    typist user(home, 5, 60);
+    terminal_session& session = user.session;
+    session.type(".termbox.init[];.termbox.poll_event[]`name\r");
+    session.until(drawing);
+    session.type("\033[A"); // what was answered stands on the screen that is drawn on
+    session.until("`up");
+    session.type("1+`a\r");
+    EXPECT_NE(session.until("'type").find(over), std::string::npos);
+    EXPECT_TRUE(user.becomes_editing(true));
+    session.type(".termbox.init[];.termbox.poll_event[]\r");
+    session.until(drawing);
+    EXPECT_TRUE(user.becomes_editing(true)); // keys come at once
+    session.type("\x03");
+    EXPECT_NE(session.until("'stop").find(over), std::string::npos);
+    session.type("exit .termbox.init[]\r");
+    session.type("\\\\\r");
+    session.until(over);
+    EXPECT_GE(session.status(), 0);
+    EXPECT_FALSE(session.edits());
 }
 
 } // namespace

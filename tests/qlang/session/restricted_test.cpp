@@ -30,6 +30,7 @@ TEST(restricted, refuses_what_reaches_the_process) {
                              "value\"\\\\ls\"",
                              "`lib 2:(`f;1)",
                              ".ffi.callFunction[`abs;1]",
+                             ".duckdb.main[]",
                              ".Q.hg\"http://localhost\"",
                              ".Q.hp[\"http://localhost\";\"a\";\"b\"]",
                              "read1`:http://localhost",

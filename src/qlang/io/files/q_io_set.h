@@ -5,3 +5,6 @@
 
 ref q_io_set(tal_t* x, tal_t* y); // `set` of a file
 ref q_io_get(int64_t name);       // what a file symbol stands for
+
+// Reads what holds a table as text; installed by the readers of such formats.
+inline ref (*q_io_read_table)(tal_t* file) = nullptr;

@@ -1,6 +1,7 @@
 #include "qlang/io/formats/column_builder.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "qlang/values/q_list.h"
 #include "runtime/pool.h"
@@ -11,11 +12,27 @@ int8_t type_of(char letter) { return letter == '*' || letter == '?' ? int8_t(TAL
 
 } // namespace
 
+void column_piece::intern_waiting() {
+    std::string_view texts[together];
+    int64_t ids[together];
+    for (size_t i = 0, start = 0; i < waiting; start = ends[i++])
+        texts[i] = texts_waiting.view().substr(start, ends[i] - start);
+    if (!tal_sym_intern_many(texts, int64_t(waiting), ids)) throw std::bad_alloc();
+    std::copy_n(ids, waiting, room<uint32_t>(int64_t(waiting)));
+    grew(int64_t(waiting), 4);
+    waiting = 0;
+    texts_waiting.clear();
+}
+
+void column_piece::drop_last_symbol() {
+    if (!waiting) return drop_last(4);
+    --waiting;
+    texts_waiting.wrote(texts_waiting.room(0) - (ends[waiting] - (waiting ? ends[waiting - 1] : 0)));
+}
+
 std::vector<table_piece> table_builder::pieces(int64_t n) const {
     std::vector<table_piece> out(n);
-    for (table_piece& piece : out) {
-        for (char letter : letters) piece.columns.emplace_back(letter);
-    }
+    for (table_piece& piece : out) piece.columns.resize(letters.size());
     return out;
 }
 
@@ -44,6 +61,7 @@ failure table_builder::append(std::span<table_piece> pieces) {
     const bool copied = parallel_each(int64_t(pieces.size()), [&](uint32_t, int64_t p) {
         for (size_t k = 0; k < columns.size(); ++k) {
             column_piece& part = pieces[p].columns[k];
+            if (part.waiting) part.intern_waiting();
             tal_t* column = columns[k];
             if (column->type == TAL_LIST) {
                 tal_t** to = tal_items(column) + starts[p];

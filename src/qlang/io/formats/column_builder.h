@@ -15,11 +15,8 @@
 #include "qlang/io/formats/text_buffer.h"
 #include "qlang/values/q_type.h"
 
-// What a column of a piece holds: a letter of a type, '*' for texts, '?' for values of any kind.
 class column_piece {
 public:
-    explicit column_piece(char letter) : letter(letter) {}
-
     // Room for n items more. They count once `grew` says so.
     template <class Item>
     Item* room(int64_t n) {
@@ -31,15 +28,27 @@ public:
         *room<typename T::item>(1) = x;
         grew(1, sizeof x);
     }
-    // Symbols lie as 4-byte ids.
-    void add_symbol(int64_t id) { *room<uint32_t>(1) = uint32_t(id), grew(1, 4); }
+    void drop_last(uint32_t width) { items.wrote(items.room(0) - width); }
+    // Symbols lie as 4-byte ids. They are found together, which is several times as fast as one by one; until then
+    // their texts wait here.
+    void add_symbol(std::string_view text) {
+        if (waiting == together) intern_waiting();
+        texts_waiting.put(text);
+        ends[waiting++] = uint32_t(texts_waiting.size());
+    }
+    void drop_last_symbol();
     void add_text(std::string_view text) { texts.push_back(tal_charv(text)); }
     void add_value(ref value) { texts.push_back(std::move(value)); }
 
 private:
     friend class table_builder;
-    char letter;
+    void intern_waiting();
+
     text_buffer items;
+    static constexpr size_t together = 64;
+    text_buffer texts_waiting;
+    uint32_t ends[together];
+    size_t waiting = 0;
     std::vector<ref> texts;
 };
 
@@ -48,6 +57,7 @@ struct table_piece {
     int64_t rows = 0;
 };
 
+// Its columns are told by the letters of their types, '*' for texts, '?' for values of any kind.
 class table_builder {
 public:
     table_builder() = default;

@@ -1,29 +1,13 @@
 #include "qlang/io/formats/csv_reader.h"
 
 #include <algorithm>
-#include <sys/stat.h>
 
-#include "ops/rows/buffer.h"
-#include "qlang/io/files/q_file_words.h"
-#include "qlang/io/files/q_io.h"
-#include "qlang/io/files/q_io_zip.h"
-#include "qlang/run/q_env.h"
-#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
-ref csv_reader::read(tal_t* source) {
-    std::string_view text;
-    std::string joined;
-    failure problem;
-    if (source && source->type == -TAL_SYM) {
-        if (!q_io_is_fsym(source)) return q_err(Q_ERR_TYPE);
-        problem = read_file(q_io_file_path(source));
-    } else if (q_loader_text(source, &text, joined)) {
-        problem = read_text(text);
-    } else {
-        return q_err(Q_ERR_TYPE);
-    }
-    if (problem) return problem;
+ref csv_reader::read(tal_t* from) {
+    q_loader_source source;
+    if (failure problem = source.open(from)) return problem;
+    if (failure problem = read_all(source)) return problem;
 
     std::vector<int64_t> names;
     std::string letters;
@@ -47,86 +31,32 @@ ref csv_reader::read(tal_t* source) {
     return answer;
 }
 
-// ---- the text, piece by piece ----
-
-template <class F>
-failure csv_reader::pump(F&& more) {
-    // With a target each piece is a batch, so its size can be seen.
+failure csv_reader::read_all(q_loader_source& source) {
+    // With a target each stretch is a batch, so its size can be seen.
     const int64_t threads = tal_pool_threads();
-    const size_t piece = sink.kind != sink.TABLE ? size_t(o.buffer_size)
-                         : threads == 1          ? 1 << 20
-                                                 : size_t(threads) << 21;
+    const size_t stretch = sink.kind != sink.TABLE ? size_t(o.buffer_size)
+                           : threads == 1          ? 1 << 20
+                                                   : size_t(threads) << 22;
     constexpr size_t mark = 3, long_record = 1 << 16;
-    std::string_view text;
-    size_t used = 0;
-    bool first = true, ended = false;
-    for (size_t want = std::max(piece, mark); !ended && !has_enough(); first = false) {
-        if (failure problem = more(want, used, &text, &ended)) return problem;
+    size_t used = 0, consumed = 0;
+    bool first = true;
+    for (size_t want = std::max(stretch, mark); !source.ended() && !has_enough(); first = false) {
+        if (failure problem = source.more(want, used)) return problem;
+        const std::string_view text = source.text();
         const size_t before = first ? text.size() - tal_text_after_mark(text).size() : 0;
         if (failure problem = feed(text.substr(before), false, &used)) return problem;
         // A record that goes on and on is looked at again only when there is twice as much of it.
-        want = used || text.size() < long_record ? piece : std::max(piece, text.size());
-        read_so_far += used;
+        want = used || text.size() < long_record ? stretch : std::max(stretch, text.size());
         used += before;
-        if (sink.kind != sink.TABLE && table.rows()) {
+        consumed += used;
+        if (!table.rows()) continue;
+        if (sink.kind != sink.TABLE) {
             if (failure problem = emit()) return problem;
+        } else if (!table.expected_rows()) {
+            table.expect(int64_t(1.02 * double(source.size()) / double(consumed) * double(table.rows())) + 1000);
         }
-        if (!table.expected_rows() && table.rows() && sink.kind == sink.TABLE)
-            table.expect(int64_t(1.02 * double(source_size) / double(read_so_far) * double(table.rows())) + 1000);
     }
-    return has_enough() ? failure() : feed(text.substr(used), true, &used);
-}
-
-failure csv_reader::read_text(std::string_view text) {
-    size_t start = 0, end = 0;
-    source_size = text.size();
-    return pump([&](size_t want, size_t used, std::string_view* now, bool* ended) {
-        start += used;
-        *ended = text.size() - end < want;
-        end = *ended ? text.size() : end + want;
-        *now = text.substr(start, end - start);
-        return failure();
-    });
-}
-
-// Only what is being worked on is in memory.
-failure csv_reader::read_file(const std::string& path) {
-    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
-    struct stat about;
-    if (!file || fstat(file.get(), &about) != 0 || about.st_size == 0 || q_io_zip_length(path) >= 0) {
-        const ref name = tal_sym(tal_sym_intern(":" + path)), bytes = q_read1_wrap(name); // addresses and packed files
-        return bytes.failed() ? failure(bytes.share()) : read_text({tal_data<char>(bytes), size_t(bytes->len)});
-    }
-    source_size = size_t(about.st_size);
-    text_buffer text;
-    int64_t offset = 0;
-    return pump([&](size_t want, size_t used, std::string_view* now, bool* ended) -> failure {
-        const size_t left = text.size() - used;
-        char* begin = text.room(0) - text.size();
-        std::memmove(begin, begin + used, left);
-        text.wrote(begin + left);
-        uint8_t* to = reinterpret_cast<uint8_t*>(text.room(want));
-        constexpr int64_t slice = 1 << 20;
-        const int64_t slices = int64_t((want + slice - 1) / slice);
-        std::vector<int64_t> got(size_t(slices), 0);
-        const bool whole = parallel_each(slices, [&](uint32_t, int64_t i) {
-            const int64_t n = std::min(slice, int64_t(want) - i * slice);
-            got[size_t(i)] = q_io_read_at(file.get(), to + i * slice, n, offset + i * slice);
-        });
-        if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
-        int64_t all = 0;
-        for (int64_t n : got) {
-            if (n < 0) return q_err(Q_ERR_IO);
-            all += n;
-            if (n < slice) break;
-        }
-        offset += all;
-        text.wrote(reinterpret_cast<char*>(to) + all);
-        *ended = all < int64_t(want);
-        *now = text.view();
-        return {};
-    });
+    return has_enough() ? failure() : feed(source.text().substr(used), true, &used);
 }
 
 failure csv_reader::feed(std::string_view text, bool final, size_t* consumed) {

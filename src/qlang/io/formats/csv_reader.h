@@ -26,7 +26,7 @@ struct csv_options {
 class csv_reader {
 public:
     csv_reader(csv_options options, q_loader_sink sink) : o(std::move(options)), sink(std::move(sink)) {}
-    ref read(tal_t* source);
+    ref read(tal_t* from);
 
 private:
     friend class csv_worker;
@@ -35,9 +35,7 @@ private:
         size_t at, length;
         int64_t line;
     };
-    struct column {
-        int64_t name;
-        char letter;       // ' ' for one that is left out
+    struct column : q_loader_column {
         int64_t slot = -1; // among those that are kept
     };
     struct kept_column {
@@ -47,12 +45,7 @@ private:
         uint32_t width;
     };
 
-    // `more(n, used, &ended)` gives up the first `used` bytes of what it gave before, and adds n.
-    template <class F>
-    failure pump(F&& more);
-    failure read_file(const std::string& path);
-    failure read_text(std::string_view text);
-
+    failure read_all(q_loader_source& source);
     // Text behind what was consumed before. `consumed` tells how much of it is done with.
     failure feed(std::string_view text, bool final, size_t* consumed);
     void stage(std::string_view text, bool final);
@@ -66,8 +59,6 @@ private:
     failure freeze(std::string_view text);
     void sniff_delimiter(std::span<const std::string_view> records);
     failure detect(std::span<const std::string_view> records, std::vector<struct csv_cells_seen>& seen);
-    failure take_explicit_types(const std::vector<int64_t>& file_names);
-    void keep_columns();
 
     csv_options o;
     q_loader_sink sink;
@@ -81,7 +72,6 @@ private:
     std::vector<kept_column> kept;
     std::vector<int64_t> ignored;
     table_builder table;
-    size_t source_size = 0, read_so_far = 0;
     int64_t rows = 0, chunks = 0;
     std::vector<q_loader_reject> rejects;
     size_t rejects_delivered = 0;

@@ -274,10 +274,10 @@ namespace {
 std::vector<const char*> likely_starts(const csv_dialect& d, std::string_view text, int64_t parts) {
     const size_t part = text.size() / size_t(parts) + 1;
     std::vector<uint8_t> odd(size_t(parts), 0);
-    if (d.quoting) {
+    if (d.quoting && parts > 1) {
         parallel_each(parts, [&](uint32_t, int64_t i) {
             const std::string_view stretch = text.substr(std::min(size_t(i) * part, text.size()), part);
-            odd[size_t(i)] = uint8_t(std::count(stretch.begin(), stretch.end(), d.quote) & 1);
+            odd[size_t(i)] = uint8_t(q_loader_count(stretch, d.quote) & 1);
         });
     }
     std::vector<const char*> starts{text.data()};

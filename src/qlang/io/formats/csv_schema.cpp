@@ -141,29 +141,14 @@ failure csv_reader::freeze(std::string_view text) {
         if (failure problem = q_loader_rename(o.xcol, &names)) return problem;
     }
 
+    std::vector<q_loader_column> found;
     for (size_t k = 0; k < first.size(); ++k) {
         char letter = q_csv_resolve(seen[k].cls);
         if (o.info && letter == '*') letter = seen[k].cls == Q_CSV_EMPTY || seen[k].repeats() ? 's' : '*';
-        columns.push_back({names[k], letter});
+        found.push_back({names[k], letter});
     }
-    if (sink.has_schema) {
-        for (size_t k = 0; k < columns.size(); ++k) {
-            column& c = columns[k];
-            const int64_t at = has_header ? q_loader_sink_find(sink, c.name) : k < sink.names.size() ? int64_t(k) : -1;
-            if (at >= 0) c = {sink.names[size_t(at)], sink.letters[size_t(at)]};
-            else if (has_header) c.letter = ' ', ignored.push_back(c.name);
-        }
-    }
-    if (o.types) {
-        if (failure problem = take_explicit_types(file_names)) return problem;
-        for (size_t k = 0; k < columns.size() && sink.has_schema; ++k) {
-            const int64_t at = has_header              ? q_loader_sink_find(sink, columns[k].name)
-                               : k < sink.names.size() ? int64_t(k)
-                                                       : -1;
-            if (at >= 0 && columns[k].letter != ' ' && columns[k].letter != sink.letters[size_t(at)])
-                return q_err(Q_ERR_MISMATCH);
-        }
-    }
+    if (failure problem = q_loader_settle(sink, o.types, file_names, has_header, &found, &ignored)) return problem;
+    for (const q_loader_column& c : found) columns.push_back({c});
 
     std::vector<int64_t> kept_names;
     std::string letters;
@@ -180,31 +165,5 @@ failure csv_reader::freeze(std::string_view text) {
     table = table_builder(std::move(kept_names), std::move(letters));
     if (has_header) staged.erase(staged.begin());
     frozen = true;
-    return {};
-}
-
-failure csv_reader::take_explicit_types(const std::vector<int64_t>& file_names) {
-    const auto take = [&](column& c, char letter) {
-        if (letter >= 'A' && letter <= 'Z') letter = char(letter + 32);
-        c.letter = letter;
-        return letter == '*' || letter == ' ' || q_csv_letters.find(letter) != q_csv_letters.npos;
-    };
-    std::string_view letters;
-    if (q_text_of(o.types, &letters)) {
-        if (letters.size() != columns.size()) return q_err(Q_ERR_LENGTH);
-        for (size_t k = 0; k < columns.size(); ++k) {
-            if (!take(columns[k], letters[k])) return q_err(Q_ERR_TYPE);
-        }
-        return {};
-    }
-    for (int64_t i = 0; i < tal_dict_len(o.types); ++i) {
-        const ref name = collection_elem(tal_dict_keys(o.types), i),
-                  letter = collection_elem(tal_dict_vals(o.types), i);
-        if (!name || name->type != -TAL_SYM) return q_err(Q_ERR_DOMAIN);
-        const auto at = std::find(file_names.begin(), file_names.end(), name->i64);
-        if (at == file_names.end()) return q_err(Q_ERR_DOMAIN);
-        if (!letter || letter->type != -TAL_CHARV || !take(columns[size_t(at - file_names.begin())], char(letter->u8)))
-            return q_err(Q_ERR_TYPE);
-    }
     return {};
 }

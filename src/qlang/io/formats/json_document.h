@@ -10,9 +10,10 @@ using yyjson::yyjson_val;
 
 struct json_document {
     // Nothing for text that is no JSON. With YYJSON_READ_STOP_WHEN_DONE more text may follow the value.
-    explicit json_document(std::string_view text, yyjson::yyjson_read_flag flags = 0) {
+    explicit json_document(std::string_view text, yyjson::yyjson_read_flag flags = 0,
+                           const yyjson::yyjson_alc* memory = nullptr) {
         constexpr auto lenient = yyjson::YYJSON_READ_ALLOW_INF_AND_NAN | yyjson::YYJSON_READ_ALLOW_INVALID_UNICODE;
-        parsed.reset(yyjson::yyjson_read_opts(const_cast<char*>(text.data()), text.size(), lenient | flags, nullptr,
+        parsed.reset(yyjson::yyjson_read_opts(const_cast<char*>(text.data()), text.size(), lenient | flags, memory,
                                               nullptr)); // it writes only where it is told to parse in place
     }
     explicit operator bool() const { return bool(parsed); }

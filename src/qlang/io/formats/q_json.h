@@ -5,3 +5,9 @@
 
 ref q_json_serialize(tal_t* x);   // `.j.j, -31!x`
 ref q_json_deserialize(tal_t* x); // `.j.k, -29!x`
+
+void q_json_register(); // the natives of .j
+
+// How records stand in a text: as one document, or one on each line.
+enum class q_json_framing : uint8_t { automatic, document, lines };
+ref q_json_read_table(tal_t* source, q_json_framing framing);

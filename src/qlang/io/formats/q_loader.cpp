@@ -1,12 +1,22 @@
 #include "qlang/io/formats/q_loader.h"
 
 #include <algorithm>
+#include <bit>
+#include <sys/stat.h>
 
+#include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_io_zip.h"
 #include "qlang/io/formats/q_csv_cells.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_text.h"
+#include "runtime/interrupt.h"
+#include "runtime/pool.h"
+
+#if defined(__SSE2__)
+#include <emmintrin.h>
+#endif
 
 namespace {
 
@@ -23,18 +33,92 @@ ref symbols(std::initializer_list<std::string_view> texts) {
 
 } // namespace
 
-bool q_loader_text(tal_t* source, std::string_view* text, std::string& joined) {
-    if (!source) return false;
-    if (q_text_of(source, text)) return true;
-    if (source->type != TAL_LIST) return false;
-    for (int64_t i = 0; i < source->len; ++i) {
-        std::string_view line;
-        if (!q_text_of(tal_items(source)[i], &line)) return false;
-        if (i) joined += '\n';
-        joined += line;
+failure q_loader_source::open(tal_t* source) {
+    if (!source) return q_err(Q_ERR_TYPE);
+    if (source->type == -TAL_SYM) {
+        if (!q_io_is_fsym(source)) return q_err(Q_ERR_TYPE);
+        if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+        const std::string path = q_io_file_path(source);
+        file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+        struct stat about;
+        if (file && fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode) && about.st_size > 0 &&
+            q_io_zip_length(path) < 0) {
+            whole_size = size_t(about.st_size);
+            return {};
+        }
+        file = {};
+        held = q_io_resource_read(path); // an address, a compressed file, or what has no size
+        if (held.failed()) return held.share();
+        whole = {tal_data<char>(held), size_t(held->len)};
+    } else if (!q_text_of(source, &whole)) {
+        if (source->type != TAL_LIST) return q_err(Q_ERR_TYPE);
+        for (int64_t i = 0; i < source->len; ++i) {
+            std::string_view line;
+            if (!q_text_of(tal_items(source)[i], &line)) return q_err(Q_ERR_TYPE);
+            if (i) joined += '\n';
+            joined += line;
+        }
+        whole = joined;
     }
-    *text = joined;
-    return true;
+    whole_size = whole.size();
+    return {};
+}
+
+failure q_loader_source::more(size_t n, size_t used) {
+    if (file) return read_file(n, used);
+    start += used;
+    at_end = whole.size() - end < n;
+    end = at_end ? whole.size() : end + n;
+    now = whole.substr(start, end - start);
+    return {};
+}
+
+failure q_loader_source::read_file(size_t n, size_t used) {
+    const size_t left = window.size() - used;
+    char* begin = window.room(0) - window.size();
+    window.wrote(std::copy_n(begin + used, left, begin));
+
+    constexpr size_t slice = 1 << 20;
+    char* to = window.room(n);
+    std::vector<int64_t> got((n + slice - 1) / slice, 0);
+    const bool done = parallel_each(int64_t(got.size()), [&](uint32_t, int64_t i) {
+        const size_t from = size_t(i) * slice;
+        got[size_t(i)] = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(to + from),
+                                      int64_t(std::min(slice, n - from)), offset + int64_t(from));
+    });
+    if (!done || tal_interrupted()) return q_err(Q_ERR_STOP);
+    size_t all = 0;
+    for (int64_t part : got) {
+        if (part < 0) return q_err(Q_ERR_IO);
+        all += size_t(part);
+        if (size_t(part) < slice) break;
+    }
+    offset += int64_t(all);
+    window.wrote(to + all);
+    at_end = all < n;
+    now = window.view();
+    return {};
+}
+
+void q_loader_source::rewind() {
+    start = end = 0;
+    offset = 0;
+    at_end = false;
+    window.clear();
+    now = {};
+}
+
+int64_t q_loader_count(std::string_view s, char c) {
+    size_t i = 0;
+    int64_t n = 0;
+#if defined(__SSE2__)
+    const __m128i wanted = _mm_set1_epi8(c);
+    for (; i + 16 <= s.size(); i += 16) {
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(s.data() + i));
+        n += std::popcount(unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, wanted))));
+    }
+#endif
+    return n + std::count(s.begin() + int64_t(i), s.end(), c);
 }
 
 failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
@@ -75,6 +159,55 @@ failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejec
     if (about.failed()) return about.share();
     tal_t* args[] = {batch, rejects, about};
     return q_apply(sink.target, args, 3);
+}
+
+namespace {
+
+failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::vector<q_loader_column>& columns) {
+    const auto take = [](q_loader_column& c, char letter) {
+        if (letter >= 'A' && letter <= 'Z') letter = char(letter + 32);
+        c.letter = letter;
+        return letter == '*' || letter == ' ' || q_csv_letters.find(letter) != q_csv_letters.npos;
+    };
+    std::string_view letters;
+    if (q_text_of(types, &letters)) {
+        if (letters.size() != columns.size()) return q_err(Q_ERR_LENGTH);
+        for (size_t k = 0; k < columns.size(); ++k) {
+            if (!take(columns[k], letters[k])) return q_err(Q_ERR_TYPE);
+        }
+        return {};
+    }
+    for (int64_t i = 0; i < tal_dict_len(types); ++i) {
+        const ref name = collection_elem(tal_dict_keys(types), i), letter = collection_elem(tal_dict_vals(types), i);
+        if (!name || name->type != -TAL_SYM) return q_err(Q_ERR_DOMAIN);
+        const auto at = std::find(file_names.begin(), file_names.end(), name->i64);
+        if (at == file_names.end()) return q_err(Q_ERR_DOMAIN);
+        if (!letter || letter->type != -TAL_CHARV || !take(columns[size_t(at - file_names.begin())], char(letter->u8)))
+            return q_err(Q_ERR_TYPE);
+    }
+    return {};
+}
+
+} // namespace
+
+failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vector<int64_t>& file_names, bool named,
+                        std::vector<q_loader_column>* columns, std::vector<int64_t>* ignored) {
+    std::vector<int64_t> of_target(columns->size(), -1);
+    for (size_t k = 0; sink.has_schema && k < columns->size(); ++k) {
+        q_loader_column& c = (*columns)[k];
+        const int64_t at = named ? q_loader_sink_find(sink, c.name) : k < sink.names.size() ? int64_t(k) : -1;
+        of_target[k] = at;
+        if (at >= 0) c = {sink.names[size_t(at)], sink.letters[size_t(at)]};
+        else if (named) c.letter = ' ', ignored->push_back(c.name);
+    }
+    if (!types) return {};
+    if (failure problem = take_types(types, file_names, *columns)) return problem;
+    for (size_t k = 0; k < columns->size(); ++k) {
+        const char letter = (*columns)[k].letter;
+        if (of_target[k] >= 0 && letter != ' ' && letter != sink.letters[size_t(of_target[k])])
+            return q_err(Q_ERR_MISMATCH);
+    }
+    return {};
 }
 
 ref q_loader_syms(const std::vector<int64_t>& names) {

@@ -5,10 +5,37 @@
 #include <string>
 #include <vector>
 
+#include "qlang/io/formats/text_buffer.h"
 #include "qlang/values/q_type.h"
+#include "runtime/file.h"
 
-// A text, or a list of texts as its lines, which `joined` keeps; false for anything else.
-bool q_loader_text(tal_t* source, std::string_view* text, std::string& joined);
+// The text that a reader works on, a stretch at a time: of a file no more than that lies in memory.
+class q_loader_source {
+public:
+    failure open(tal_t* source); // a file, an address, a text, or a list of texts as its lines
+    // Gives up the first `used` bytes of the stretch and adds n behind it; fewer when the source ends.
+    failure more(size_t n, size_t used);
+    std::string_view text() const { return now; }
+    bool ended() const { return at_end; }
+    size_t size() const { return whole_size; }
+    void rewind();
+
+private:
+    failure read_file(size_t n, size_t used);
+
+    std::string_view now;
+    bool at_end = false;
+    size_t whole_size = 0;
+    tal_file file;
+    text_buffer window; // of the file
+    int64_t offset = 0;
+    std::string_view whole; // what is in memory anyway
+    size_t start = 0, end = 0;
+    ref held;
+    std::string joined;
+};
+
+int64_t q_loader_count(std::string_view text, char c); // how often it stands there
 
 struct q_loader_sink {
     enum { TABLE, GLOBAL, FUNCTION } kind = TABLE;
@@ -23,6 +50,16 @@ struct q_loader_sink {
 failure q_loader_sink_open(q_loader_sink* sink, tal_t* target);
 int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name); // -1 when it has no such column
 failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejects, int64_t chunk, int64_t rows);
+
+// The columns that a read will make: the target's types before those found in the data, the caller's before both.
+struct q_loader_column {
+    int64_t name;
+    char letter; // of its type; '*' texts or any values, ' ' left out
+};
+// `types`: a letter for each column, or a dictionary by the names in the file. `named`: the names are the file's own,
+// so the target's columns are found by them, not by their place.
+failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vector<int64_t>& file_names, bool named,
+                        std::vector<q_loader_column>* columns, std::vector<int64_t>* ignored);
 
 // What a read with a target answers.
 ref q_loader_summary(int64_t rows, int64_t rejected, int64_t chunks, const std::vector<int64_t>& ignored, ref types);

@@ -44,7 +44,7 @@ TEST(http, serves_documents) {
         for (const auto& c : cases) {
             const std::string response = get(s, c.target);
             EXPECT_EQ(status(response), c.status) << c.target;
-            EXPECT_NE(response.find("Content-Type: " + std::string(c.type) + "\r\n"), std::string::npos) << response;
+            EXPECT_NE(response.find("Content-Type: " + std::string(c.type)), std::string::npos) << response;
             EXPECT_TRUE(response.ends_with(c.body)) << response;
         }
     }

@@ -1,0 +1,74 @@
+#include "qlang/io/duckdb/duckdb_api.h"
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "qlang/values/q_err.h"
+#include "runtime/library.h"
+#include "vec/vec.h"
+
+duckdb_functions duckdb;
+
+namespace {
+
+bool loaded = false;
+
+// The version of a library that lacks what we need.
+std::string version_of(const char* path) {
+    void* library = path ? tal_library_open(path, nullptr) : nullptr;
+    void* version = library ? tal_library_find(library, "duckdb_library_version") : nullptr;
+    return version ? reinterpret_cast<const char* (*)()>(version)() : library ? "no DuckDB version" : "";
+}
+
+} // namespace
+
+bool duckdb_is_loaded() { return loaded; }
+
+bool duckdb_load(std::string* reason) {
+    if (loaded) return true;
+    const char* named = getenv("VORLEN_DUCKDB_LIB");
+    if (named && !*named) named = nullptr;
+#if defined(__x86_64__)
+    if (!named && !__builtin_cpu_supports("avx2")) {
+        *reason = "bridge: libduckdb needs AVX2 (x86-64-v3); this CPU lacks it";
+        return false;
+    }
+#endif
+    const tal_import imports[] = {
+#define DUCKDB_IMPORT(name, ...) {"duckdb_v2_" #name, reinterpret_cast<void**>(&duckdb.name)},
+        DUCKDB_FUNCTIONS(DUCKDB_IMPORT)
+#undef DUCKDB_IMPORT
+#define DUCKDB_IMPORT(name) {"duckdb_v2_" #name "_destroy", reinterpret_cast<void**>(&duckdb.name##_destroy)},
+            DUCKDB_DESTROYERS(DUCKDB_IMPORT)
+#undef DUCKDB_IMPORT
+                {"duckdb_v2_error_info_get_text", reinterpret_cast<void**>(&duckdb.error_info_get_text)},
+    };
+    const char* home = getenv("QHOME");
+    const std::string at_home = home && *home ? std::string(home) + "/libduckdb.so" : "";
+    std::error_code ignored;
+    const std::string beside_us =
+        (std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path() / "libduckdb.so").string();
+    const char* places[] = {named             ? named
+                            : at_home.empty() ? nullptr
+                                              : at_home.c_str(),
+                            named ? nullptr : beside_us.c_str(), named ? nullptr : "libduckdb.so"};
+
+    std::string problems;
+    loaded = tal_library_load({places[0], places[1], places[2]}, imports, &problems);
+    if (loaded) return true;
+    for (const char* place : places) {
+        const std::string found = version_of(place);
+        if (found.empty()) continue;
+        *reason = "bridge: libduckdb 2.0 or later required (found " + found + ")";
+        return false;
+    }
+    *reason = "bridge: duckdb library not loaded\n" + problems;
+    return false;
+}
+
+ref duck_failure(duck error) {
+    duck_text text{};
+    if (error) duckdb.error_info_get_text(error, &text);
+    const ref payload = tal_charv(text);
+    return q_err_signal(Q_ERR_DUCKDB, payload);
+}

@@ -1,0 +1,160 @@
+// The columns of a result, and those beside them, as one q table.
+#include <algorithm>
+#include <cstring>
+
+#include "qlang/io/duckdb/duckdb_read.h"
+#include "qlang/io/duckdb/q_duckdb.h"
+#include "qlang/values/q_list.h"
+#include "runtime/pool.h"
+#include "vec/dict.h"
+#include "vec/sym.h"
+
+namespace {
+
+struct shown_column {
+    std::string name;
+    qd_map map;
+    qd_column data;
+    bool hidden = false;
+};
+
+ref about(const std::string& name, const failure& why) {
+    return q_duckdb_fail("column " + name + ": " + std::string(q_err_text(why.get())));
+}
+
+// Which companion a name belongs to: `v_q_hi` is the hi of v; -1 for any other name.
+int companion_of(std::string_view name, std::string_view* parent) {
+    for (int kind = 0; kind < qd_companions; ++kind) {
+        const std::string suffix = std::string(qd_companion_infix) + std::string(QD_CO_NAMES[kind]);
+        if (!name.ends_with(suffix)) continue;
+        *parent = name.substr(0, name.size() - suffix.size());
+        return kind;
+    }
+    return -1;
+}
+
+// Whether a companion has an item for each of the column's, lists in lists included.
+bool mirrors(const tal_t* column, const tal_t* companion, int depth) {
+    if (column->len != companion->len) return false;
+    if (!depth) return true;
+    for (int64_t i = 0; i < column->len; ++i)
+        if (companion->type != TAL_LIST || !mirrors(tal_items(column)[i], tal_items(companion)[i], depth - 1))
+            return false;
+    return true;
+}
+
+// A stored table has its companions as columns of their own. They go back to where they belong.
+failure fold(std::vector<shown_column>& columns, shown_column& companion) {
+    std::string_view name;
+    const int kind = companion_of(companion.name, &name);
+    const auto found = std::find_if(columns.begin(), columns.end(),
+                                    [&](const shown_column& c) { return kind >= 0 && c.name == name; });
+    if (found == columns.end()) return {};
+    shown_column& parent = *found;
+    const auto refuse = [&](const char* why) { return q_duckdb_fail("companion " + companion.name + ": " + why); };
+    if (parent.map.is_record() || companion.map.is_record())
+        return refuse("a record's fields rebuild through no cast leg yet");
+
+    const int own = qd_leaf_co_kind(*parent.map.leaf), id = parent.map.leaf->id;
+    const bool is_flag = kind == QD_ISNULL || kind == QD_NOTNULL;
+    const bool admitted = kind == QD_ISNULL  ? qd_cm_nullless(parent.map)
+                          : kind == QD_TZOFF ? id == DUCK_TIMESTAMP_TZ || id == DUCK_TIME_TZ
+                                             : own == kind;
+    if (!admitted) return refuse("no column of the parent's type grows it");
+    const bool is_text = kind == QD_RAW && q_duckdb_codec_raw_is_text(*parent.map.leaf);
+    const int8_t wanted = is_flag ? TAL_B8 : kind == QD_TZOFF ? TAL_I32 : is_text ? TAL_STR : TAL_I64;
+    if (companion.map.leaf->q_type != wanted || (!is_flag && companion.map.depth != parent.map.depth))
+        return refuse(is_flag            ? "not a boolean column"
+                      : kind == QD_TZOFF ? "is no int column mirroring its parent"
+                      : is_text          ? "not a text column"
+                                         : "not a long column");
+    if (companion.data.companions[QD_ISNULL]) return refuse("a store companion holds NULL");
+    if (!mirrors(parent.data.values, companion.data.values, companion.map.depth))
+        return refuse(kind == QD_TZOFF ? "is no int column mirroring its parent"
+                                       : "does not mirror the shape of its parent");
+
+    ref& place = parent.data.companions[kind];
+    if (place && is_flag && place->type == TAL_B8 && companion.data.values->type == TAL_B8) {
+        for (int64_t i = 0; i < place->len; ++i)
+            tal_data<uint8_t>(place)[i] |= tal_data<uint8_t>(companion.data.values)[i];
+    } else {
+        place = std::move(companion.data.values);
+    }
+    if (place->type == TAL_B8 && !std::memchr(tal_data<uint8_t>(place), 1, size_t(place->len))) place = {};
+    companion.hidden = true;
+    return {};
+}
+
+// So many that each thread has a column to read while they are in its cache.
+failure some_chunks(qd_result& result, std::vector<duck_chunk>* chunks) {
+    constexpr size_t at_once = 32;
+    for (chunks->clear(); chunks->size() < at_once;) {
+        duck_chunk chunk;
+        int64_t rows;
+        if (failure why = result.next(&chunk, &rows)) return why;
+        if (!chunk) break;
+        if (rows) chunks->push_back(std::move(chunk));
+    }
+    return {};
+}
+
+failure read_columns(std::vector<qd_reader>& readers, const std::vector<duck_chunk>& chunks) {
+    std::vector<failure> problems(readers.size());
+    const auto read = [&](uint32_t, int64_t i) {
+        for (const duck_chunk& chunk : chunks) {
+            duck vector = nullptr;
+            uint64_t rows = 0;
+            failure& why = problems[size_t(i)];
+            why = duck_call(duckdb.data_chunk_get_vector, chunk, uint64_t(i), &vector);
+            if (!why) why = duck_call(duckdb.data_chunk_get_size, chunk, &rows);
+            if (!why) why = readers[size_t(i)].read(vector, int64_t(rows));
+            if (why) return;
+        }
+    };
+    bool done = true;
+    if (chunks.size() > 1) done = parallel_each(int64_t(readers.size()), read);
+    else
+        for (size_t i = 0; i < readers.size(); ++i) read(0, int64_t(i));
+    for (failure& why : problems)
+        if (why) return std::move(why);
+    return done ? failure() : failure(q_err(Q_ERR_STOP));
+}
+
+} // namespace
+
+ref q_duckdb_codec_result_to_table(qd_result& result) {
+    if (result.columns.empty()) return tal_null();
+    std::vector<shown_column> columns(result.columns.size());
+    std::vector<qd_reader> readers;
+    readers.reserve(columns.size());
+    for (size_t i = 0; i < columns.size(); ++i) {
+        shown_column& c = columns[i];
+        c.name = result.columns[i].name;
+        if (failure why = qd_map_read_logical(result.columns[i].type, &c.map)) return about(c.name, why);
+        const auto same = [&](const shown_column& other) { return other.name == c.name; };
+        if (std::find_if(columns.begin(), columns.end(), same) != columns.begin() + int64_t(i))
+            return q_duckdb_fail("two result columns named " + c.name);
+        readers.emplace_back(c.map);
+    }
+    for (std::vector<duck_chunk> chunks; !result.at_end();) {
+        if (failure why = some_chunks(result, &chunks)) return why;
+        if (failure why = read_columns(readers, chunks)) return why;
+    }
+    for (size_t i = 0; i < columns.size(); ++i)
+        if (failure why = readers[i].finish(&columns[i].data)) return why;
+    for (shown_column& c : columns)
+        if (failure why = fold(columns, c)) return why;
+
+    ref table = tal_table_new(int64_t(columns.size()));
+    for (const shown_column& c : columns) {
+        if (c.hidden) continue;
+        table = tal_table_add_col(std::move(table), tal_sym_intern(c.name), c.data.values);
+        for (int kind = 0; kind < qd_companions; ++kind) {
+            if (!c.data.companions[kind] || table.failed()) continue;
+            const std::string name = c.name + std::string(qd_companion_infix) + std::string(QD_CO_NAMES[kind]);
+            table = tal_table_add_col(std::move(table), tal_sym_intern(name), c.data.companions[kind]);
+        }
+        if (table.failed()) return table;
+    }
+    return table;
+}

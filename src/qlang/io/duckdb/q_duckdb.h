@@ -1,0 +1,71 @@
+// Connections to DuckDB. The process has one instance of it, with a main database; every other database is attached to
+// that, and each handle has a connection of its own.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "qlang/io/duckdb/duckdb_api.h"
+
+inline constexpr int qd_slots = 64;
+
+struct qd_slot {
+    duck_connection connection;
+    duck factory = nullptr; // the connection's own, which makes types and values
+    int catalog = -1;       // -1: the main database
+    uint32_t generation = 0;
+    std::string error; // why its last request failed
+
+    bool live() const { return connection.get() != nullptr; }
+    int32_t token() const; // what q has of it; that of a closed connection is never taken for the next one's
+};
+qd_slot* qd_resolve(tal_t* handle); // null for what is no open connection
+
+ref q_duckdb_fail(std::string_view text); // an error that says this; natives leave the text to .duckdb.err
+
+// ---- running SQL -------------------------------------------------------------------------------
+
+// What a statement answers, read chunk by chunk. It has taken effect when the last one was read.
+class qd_result {
+public:
+    struct column {
+        std::string name;
+        duck_type type;
+    };
+
+    failure open(duck_result answer);
+    failure next(duck_chunk* chunk, int64_t* rows); // null at the end
+    bool at_end() const { return ended && !early; }
+    failure finish(); // reads what is left; the first failure of reading, if any
+
+    std::vector<column> columns;
+    int64_t row_count() const;    // rows, or how many were changed; null when that has no meaning
+    int64_t column_count() const; // null for what has no rows
+
+private:
+    enum { has_rows, has_count, has_nothing };
+    duck_result answer;
+    duck_chunk early; // read to learn the columns
+    int kind = has_nothing;
+    bool ended = true;
+    int64_t rows = 0, first = 0;
+    failure problem;
+};
+
+// Runs all statements of a text and gives the last one's result to `take`, whose value is the answer. Parameters are
+// a list, a dictionary by name, or null.
+using qd_take = std::function<ref(qd_result&)>;
+ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take);
+ref q_duckdb_codec_result_to_table(qd_result& result);
+
+// ---- values for DuckDB -------------------------------------------------------------------------
+
+ref q_duckdb_codec_bind_value(duck factory, tal_t* x, duck_value* out); // fails, or is absent
+
+// ---- the program -------------------------------------------------------------------------------
+
+void q_duckdb_register();
+void q_duckdb_reset();
+void q_duckdb_watch_end();                          // nobody asks for Ctrl-C any more
+void q_duckdb_main_path_set(std::string_view path); // -duckdb

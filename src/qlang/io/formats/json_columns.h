@@ -1,0 +1,38 @@
+// Values of JSON as columns: what type they have together, and the items or nested tables that they become.
+#pragma once
+
+#include "qlang/io/formats/column_builder.h"
+#include "qlang/io/formats/json_document.h"
+#include "qlang/io/formats/q_csv_cells.h"
+
+// What the values of a column have in common.
+class json_type {
+public:
+    void add(const q_csv_formats& formats, yyjson_val* value); // null for one that is missing
+    // '*' for texts and for what has no type in common.
+    char letter() const { return nested ? '*' : q_csv_resolve(cls); }
+    bool is_text() const { return !nested && (cls == Q_CSV_TEXT || cls == Q_CSV_EMPTY); } // as far as was seen
+
+private:
+    q_csv_class cls = Q_CSV_EMPTY;
+    bool nested = false; // lists, objects, or values of different kinds
+};
+
+// How the values of a column are stored: chosen once.
+class json_cell_writer {
+public:
+    json_cell_writer(char letter, const q_csv_formats& formats);
+    // False when the value, null where it is missing, is none of the type.
+    bool put(column_piece& to, yyjson_val* value) const;
+
+private:
+    char letter;
+    q_csv_reader read; // of strings; null for symbols and texts
+    uint32_t width;
+    const q_csv_formats& formats;
+};
+
+// Columns without a type: objects, lists, texts beside numbers. Objects become a table within the table.
+ref json_nested(yyjson_val* const* values, int64_t n, const q_csv_formats& formats);
+
+bool json_repeats_key(yyjson_val* object);

@@ -1,0 +1,22 @@
+#include "qlang/io/formats/q_formats.h"
+
+#include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_io_set.h"
+#include "qlang/io/formats/q_csv.h"
+#include "qlang/io/formats/q_json.h"
+#include "qlang/run/q_eval.h"
+#include "vec/sym.h"
+
+void q_formats_start() { q_io_read_table = q_io_resource_table; }
+
+ref q_io_resource_table(tal_t* source) {
+    const std::string path = q_io_file_path(source);
+    if (path.ends_with(".csv")) return q_csv_read_table(source, 0);
+    if (path.ends_with(".tsv")) return q_csv_read_table(source, '\t');
+    if (path.ends_with(".json")) return q_json_read_table(source, q_json_framing::automatic);
+    if (path.ends_with(".ndjson") || path.ends_with(".jsonl")) return q_json_read_table(source, q_json_framing::lines);
+    if (!path.ends_with(".parquet")) return q_err(Q_ERR_TYPE);
+    const ref none = tal_list_new(0);
+    tal_t* args[] = {source, none, none};
+    return q_apply_name(tal_sym_intern(".parquet.read"), args, 3);
+}

@@ -1,0 +1,31 @@
+// Reads the characters of text that may hold anything.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+struct tal_utf8_char {
+    uint32_t code = 0xfffd; // of a byte that begins no character
+    uint8_t bytes = 1;
+    bool valid = false;
+    bool cut = false; // the text ends within what may be a character
+};
+
+inline tal_utf8_char tal_utf8_first(std::string_view text) {
+    if (text.empty()) return {.cut = true};
+    const uint8_t lead = uint8_t(text[0]);
+    if (lead < 0x80) return {lead, 1, true};
+    if (lead < 0xc2 || lead > 0xf4) return {};
+    const uint8_t bytes = lead < 0xe0 ? 2 : lead < 0xf0 ? 3 : 4;
+    uint32_t code = lead & (0x7f >> bytes);
+    for (uint8_t i = 1; i < bytes; ++i) {
+        if (i == text.size()) return {.cut = true};
+        const uint8_t next = uint8_t(text[i]);
+        // The second byte also tells of codes that fewer bytes could hold, of surrogates, and of what is beyond the last.
+        const uint8_t least = i > 1 ? 0x80 : lead == 0xe0 ? 0xa0 : lead == 0xf0 ? 0x90 : 0x80;
+        const uint8_t most = i > 1 ? 0xbf : lead == 0xed ? 0x9f : lead == 0xf4 ? 0x8f : 0xbf;
+        if (next < least || next > most) return {};
+        code = code << 6 | (next & 0x3f);
+    }
+    return {code, bytes, true};
+}
