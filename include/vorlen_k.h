@@ -18,6 +18,10 @@
 
 #include <stdarg.h>
 
+#ifdef __GNUC__
+#pragma GCC system_header /* or -pedantic complains of unnamed members */
+#endif
+
 typedef unsigned char G; /* byte, boolean */
 typedef char C;
 typedef short H;

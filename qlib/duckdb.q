@@ -23,6 +23,9 @@
 / @eg .duckdb.params"SELECT $from, $to"
 .duckdb.params:{[sql].duckdb.i.params sql}
 
+/ Which DuckDB type holds which q type, and what may stand beside such a column
+.duckdb.types:{[].duckdb.i.types[]}
+
 / Is given each statement that ran, with its time, rows and error; keys and passwords are left out. Define your own
 .duckdb.onsql:{[row]
   `.duckdb.sqllog upsert row;

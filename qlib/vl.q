@@ -85,9 +85,8 @@
 
 / What was asked of each server: a folder for each, with an index of the last 200 texts and the last 10 results
 .vl.i.history:{[h]
-  root:@[{.vl.i.QHIST};::;{$[count d:getenv`VORLEN_QHIST;d;getenv[`HOME],"/.qhist.d"]}];
+  root:@[{.vl.i.QHIST};::;{$[count d:getenv`VORLEN_QHIST;d;count d:getenv`HOME;d,"/.qhist.d";""]}];
   if[""~root;:""];
-  .vl.i.private_folder root; / others have no business with our data
   at:exec address from .vl.i.conns[]where handle=h;
   name:$[count at;"_"sv 2 sublist":"vs first at;string h];
   root,"/",@[name;where not name in .Q.an,".-";:;"_"]}
@@ -95,28 +94,14 @@
 .vl.i.record:{[h;text;r]
   if[""~folder:.vl.i.history h;:""];
   outcome:$[not r 0;"oversize";r[1;0;0];"ok";"fail"];
-  value1:$[r 0;r[1;1];()];bytes:0N;file:"";
-  if[outcome~"ok";
-    data:-8!value1;bytes:count data;
-    now:string .z.P;
-    stamp:folder,"/",now[0 1 2 3 5 6 8 9],"_",now[11 12 14 15 17 18],"_",now 20 21 22;
-    taken:{not()~key hsym`$x,".bin"};
-    n:0;file:stamp;while[taken file;n+:1;file:stamp,"_",string n];
-    file,:".bin";(hsym`$file)1:data;
-    .vl.i.forget folder];
+  value1:$[r 0;r[1;1];()];
+  data:$[outcome~"ok";-8!value1;::];
   clean:{200 sublist@[x;where x in"\t\r\n";:;" "]};
-  row:"\t"sv(string .z.P;outcome;$[outcome~"fail";clean value1;""];string bytes;
+  now:string .z.P;
+  stamp:now[0 1 2 3 5 6 8 9],"_",now[11 12 14 15 17 18],"_",now 20 21 22;
+  row:"\t"sv(now;outcome;$[outcome~"fail";clean value1;""];string$[outcome~"ok";count data;0N];
     string$[.Q.qt value1;count value1;0N];clean text);
-  index:hsym`$folder,"/index.tsv";
-  rows:$[()~key index;();1_read0 index];
-  index 0:enlist["ts\tok\terror\tbytes\trows\tquery"],-200 sublist rows,enlist row;
-  file}
-
-/ The newest results stay: at most 10, and 100 MB
-.vl.i.forget:{
-  files:desc f where(f:key hsym`$x)like"*.bin";
-  files:{hsym`$x,"/",string y}[x]each files;
-  hdel each files where not(10>til count files)&104857600>=sums hcount each files;}
+  .vl.i.keep[folder;stamp;row;data]}
 
 / An address without its user and password
 .vl.i.place:{$[":"=first x;":",.z.s 1_x;":"sv 2 sublist":"vs x]}
@@ -177,3 +162,32 @@
 .vl.i.q.info:{[h;t]
   if[not t~(::);:(enlist`schema)!enlist 0!.vl.i.q.meta[h;t]];
   `tables`stats!(h"([]name:t;rows:{count get x}each t:tables[])";select from .vl.i.conns[]where handle=h)}
+
+/ ---- what a verb takes and gives ----
+
+.vl.i.letters:"bgxhijefcspmdznuvt"
+.vl.i.samples:{(101b;3#"G"$"8c6b8b64-6815-6084-0a3e-178401251b68";0x010203;"abc";`a`b`c),x$\:1+til 3}"hijefpmdznuvt"
+.vl.i.samples:.vl.i.samples 0 1 2 5 6 7 8 9 3 4 10 11 12 13 14 15 16 17
+.vl.i.letter_of:{$[type[x]<0;lower;upper].Q.ty x}
+
+/ Which types a verb takes, and the type of what it answers: small letters for atoms, capitals for lists, a dot where it
+/ fails. With two arguments, a line for each type on the left
+/ @eg .vl.dr`neg
+.vl.dr:{
+  ops:.Q.ops[];
+  verb:$[-10h=type x;`$x;x];
+  if[-11h=type verb;
+    if[not count row:select from ops where name=verb;:"not in .Q.ops[]"];
+    if[not any raze row`monadic`dyadic;:"no valence in .Q.ops[]"];
+    dyad:first row`dyadic;f:value$[dyad;string verb;"{",string[verb]," x}"]];
+  if[-11h<>type verb;f:verb;dyad:2=@[{count value[x]1};f;1]];
+  try:{[f;args].[{.vl.i.letter_of x . y};(f;args);"."]};
+  $[dyad;
+    -1{[f;try;left;letter]letter," |",raze" ",/:try[f]each left,/:enlist each first each .vl.i.samples}[f;try]'[first each .vl.i.samples;.vl.i.letters];
+    [range:try[f]each enlist each .vl.i.samples;
+     -1"domain: ",.vl.i.letters where not range=".";
+     -1"range:  ",range where not range="."]];}
+
+/ The examples of a library: what stands behind "/ @eg " in its file
+/ @eg .vl.i.egs`path
+.vl.i.egs:{6_/:l where(l:"\n"vs .vl.i.script x)like"/ @eg *"}

@@ -55,7 +55,8 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     if (may_lack_values(a, nulls)) need(fold::values);
     switch (a.op) {
     case agg::count: break;
-    case agg::first: need(fold::first); break;
+    case agg::first:
+    case agg::first_row: need(fold::first); break;
     case agg::last:
     case agg::last_row: need(fold::last); break;
     case agg::min: need(fold::least); break;
@@ -87,8 +88,10 @@ public:
         case agg::count: return fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(0), [](int64_t c) { return c; });
         case agg::first:
         case agg::last:
-        case agg::last_row: {
-            int step = plan.find(a.op == agg::first ? fold::first : fold::last, x);
+        case agg::last_row:
+        case agg::first_row: {
+            const bool number = a.op == agg::last_row || a.op == agg::first_row;
+            int step = plan.find(a.op == agg::first || a.op == agg::first_row ? fold::first : fold::last, x);
             ref row = fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(step), [](int64_t r) { return r; });
             if (row.failed()) return row;
             if (!rows.ascending()) {
@@ -97,8 +100,7 @@ public:
                 row = gather(listed, tal_data<int64_t>(row), groups.count);
                 if (row.failed()) return row;
             }
-            return a.op == agg::last_row ? std::move(row)
-                                         : source.at(a, row_set::list(std::move(row), rows.table_rows()));
+            return number ? std::move(row) : source.at(a, row_set::list(std::move(row), rows.table_rows()));
         }
         case agg::min:
         case agg::max: {
@@ -240,7 +242,7 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
 } // namespace
 
 bool aggregate_admits(const aggregate& a, null_rule nulls) {
-    if (a.op == agg::count || a.op == agg::last_row) return true;
+    if (a.op == agg::count || a.op == agg::last_row || a.op == agg::first_row) return true;
     if (!a.column || !(a.column->type == TAL_LIST || tal_is_vector(a.column))) return false;
     if (a.op == agg::first || a.op == agg::last) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;

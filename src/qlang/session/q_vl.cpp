@@ -26,6 +26,7 @@
 #include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
 #include "qlang/text/q_lex.h"
+#include "runtime/file.h"
 #include "vec/sym.h"
 
 namespace {
@@ -37,6 +38,8 @@ std::unordered_set<int64_t> missing; // namespaces that were looked for in vain
 
 ref loaded_fn(tal_t**, int64_t) { return tal_vec_from_raw(TAL_SYM, loaded.data(), int64_t(loaded.size())); }
 
+ref script_fn(tal_t* x);
+
 void bind_core() {
     q_console_vl_register();
     q_fmt_vl_register();
@@ -46,6 +49,7 @@ void bind_core() {
     q_io_vl_register();
     q_tls_vl_register();
     q_env_bind_native(".vl.i.loaded", tal_fn_vary("loaded", 0, loaded_fn), 1);
+    q_env_bind_native(".vl.i.script", tal_fn_unary("script", 0, script_fn), 1);
 }
 
 void bind_text() {
@@ -130,6 +134,17 @@ failure load(std::string_view name, const std::string& file) {
 std::string file_of(std::string_view name) {
     std::string file;
     return may_read_files() && q_sys_load_find("vl/" + std::string(name) + ".q", &file) ? file : "";
+}
+
+// The text of a library's script, as it would be run.
+ref script_fn(tal_t* x) {
+    std::string_view name;
+    if (!q_text_of(x, &name, true)) return q_err(Q_ERR_TYPE);
+    const std::string file = file_of(name);
+    std::string text;
+    if (!file.empty() && tal_file_read(file.c_str(), text) == TAL_OK) return tal_charv(text);
+    const std::string_view stored = stored_text(name);
+    return stored.empty() ? q_err_name(name) : tal_charv(stored);
 }
 
 failure load_core() {

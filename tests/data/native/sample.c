@@ -4,6 +4,7 @@
 
 #include <errno.h>
 #include <math.h>
+#include <pthread.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/socket.h>
@@ -186,3 +187,16 @@ K too_many_sockets(K x) {
 }
 
 K dates(K days) { return knk(2, ki(dj(days->i)), ki(ymd(2024, 2, 29))); }
+
+// ---- plain C, for .ffi ----
+
+static I (*called)(I);
+static void* call_it(void* x) { return (void*)(size_t)called(*(I*)x); }
+I on_another_thread(I (*f)(I), I x) { // where q cannot run
+    pthread_t thread;
+    void* answer;
+    called = f;
+    if (pthread_create(&thread, 0, call_it, &x) || pthread_join(thread, &answer)) return -1;
+    return (I)(size_t)answer;
+}
+I on_this_thread(I (*f)(I), I x) { return f(x) + f(x + 1); }

@@ -1,7 +1,10 @@
 // What the prompt cannot show of DuckDB: a statement that the user ends, and items written with their companions.
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <thread>
+
+#include "process.h"
 
 #include "qlang/io/duckdb/duckdb_read.h"
 #include "qlang/io/duckdb/duckdb_write.h"
@@ -37,7 +40,37 @@ TEST_F(duckdb_session, a_long_statement_ends_when_the_user_wants_it) {
     EXPECT_FALSE(q_eval_text(".duckdb.exec[.duckdb.main[];\"SELECT 1 a\"]").failed());
 }
 
+TEST(duckdb_option, names_the_file_of_the_main_database) {
+    char folder[] = "/tmp/vorlen-duckdb-XXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    const std::string file = std::string(folder) + "/main.db";
+    const auto run = [&](const std::string& sql) {
+        return run_process({VORLEN_PROGRAM, "-q", "-duckdb", file},
+                           "show .duckdb.exec[.duckdb.main[];\"" + sql + "\"]; exit 7\n",
+                           {.environment = {"VORLEN_DUCKDB_MAIN=" + file + ".other"}});
+    };
+    EXPECT_EQ(run("CREATE TABLE kept AS SELECT 42 AS answer").status, 7);
+    EXPECT_FALSE(std::filesystem::exists(file + ".wal")); // closed in an orderly way
+    EXPECT_NE(run("FROM kept").output.find("| 42 "), std::string::npos);
+    std::filesystem::remove_all(folder);
+}
+
 // A column written with masks, and read again: the mask for values keeps nulls of q's, the one for NULL makes some.
+TEST(duckdb_types, have_names) {
+    const struct {
+        const char *name, *leaf;
+        int depth;
+    } cases[] = {
+        {"int64", "int64", 0}, {"list(list(enum))", "symbol", 2}, {"list()", nullptr, 0}, {"LIST(int64)", nullptr, 0}};
+    for (const auto& c : cases) {
+        qd_map map;
+        ASSERT_EQ(q_duckdb_codec_parse_logical(c.name, &map), c.leaf != nullptr) << c.name;
+        if (!c.leaf) continue;
+        EXPECT_EQ(map.leaf->name, c.leaf);
+        EXPECT_EQ(map.depth, c.depth);
+    }
+}
+
 TEST_F(duckdb_session, companions_say_what_is_null) {
     const ref main = q_eval_text(".duckdb.main[]");
     ASSERT_FALSE(main.failed());

@@ -18,7 +18,7 @@ TEST(restricted, refuses_what_reaches_the_process) {
     for (const char* text :
          {".z.ts:{x}", ".z.exit:{x}", ".z[`ts]:{x}", "@[`.z;`ts;:;{x}]", ".h.HOME:\"/\"", "{.h.HOME::x}\"/\"",
           "@[`.h;`HOME;:;\"/\"]", ".h.ty[`q]:\"x\"", ".Q.s:{x}", "system\"ls\"", "exit 0", "getenv`HOME",
-          "value\"\\\\ls\"", "`lib 2:(`f;1)", ".ffi.callFunction[`abs;1]"}) {
+          "value\"\\\\ls\"", "`lib 2:(`f;1)", ".ffi.callFunction[`abs;1]", ".duckdb.main[]"}) {
         const ref answer = q_eval_text(text);
         EXPECT_EQ(answer.failed() ? q_err_text(answer) : "", "access") << text;
     }

@@ -59,17 +59,15 @@ void log_statement(qd_slot& slot, std::string_view sql, int64_t started, const q
     tal_t* function = in_log ? nullptr : q_env_peek(name);
     if (!function) return;
     const ref handler = share(function);
-    const std::vector<std::string> secrets = sql_secrets(sql);
     const int64_t null = type_row<TAL_I64>::null();
     const bool ok = !why;
     ref keys = tal_vec_new(TAL_SYM, 8);
     for (const char* key : {"time", "dur", "ok", "conn", "rows", "ncols", "sql", "err"})
         if (!keys.failed()) keys = tal_vec_push<int64_t>(std::move(keys), tal_sym_intern(key));
-    ref values =
-        tal_list_of(tal_timestamp(started), tal_timespan(q_ipc_now() - started), tal_bool(ok), tal_i32(slot.token()),
-                    tal_i64(ok ? result.row_count() : null), tal_i64(ok ? result.column_count() : null),
-                    tal_charv(sql_without(std::string(sql), secrets)),
-                    tal_charv(ok ? "" : sql_without(std::string(q_err_text(why.get())), secrets)));
+    ref values = tal_list_of(
+        tal_timestamp(started), tal_timespan(q_ipc_now() - started), tal_bool(ok), tal_i32(slot.token()),
+        tal_i64(ok ? result.row_count() : null), tal_i64(ok ? result.column_count() : null),
+        tal_charv(sql_without(std::string(sql), sql_secrets(sql))), tal_charv(ok ? "" : q_err_text(why.get())));
     if (keys.failed() || values.failed()) return;
     const ref row = tal_dict_new(std::move(keys), std::move(values));
     in_log = true;
@@ -252,6 +250,8 @@ ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take
     qd_result result;
     ref answer;
     failure why = run_all(slot, std::string(sql), parameters, take, &result, &answer);
+    if (why && q_err_is(why.get(), Q_ERR_DUCKDB)) // DuckDB repeats the statement in its errors
+        why = q_duckdb_fail(sql_without(std::string(q_err_text(why.get())), sql_secrets(sql)));
     log_statement(slot, sql, started, result, why);
     if (why && tal_interrupted()) return q_err(Q_ERR_STOP);
     if (why) return why;

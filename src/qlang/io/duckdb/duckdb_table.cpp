@@ -1,5 +1,6 @@
 // The columns of a result, and those beside them, as one q table.
 #include <algorithm>
+#include <cstring>
 
 #include "qlang/io/duckdb/duckdb_read.h"
 #include "qlang/io/duckdb/q_duckdb.h"
@@ -79,6 +80,7 @@ failure fold(std::vector<shown_column>& columns, shown_column& companion) {
     } else {
         place = std::move(companion.data.values);
     }
+    if (place->type == TAL_B8 && !std::memchr(tal_data<uint8_t>(place), 1, size_t(place->len))) place = {};
     companion.hidden = true;
     return {};
 }

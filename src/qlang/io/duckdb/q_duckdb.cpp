@@ -37,6 +37,9 @@ std::string main_path;
 // ---- databases ---------------------------------------------------------------------------------
 
 failure create_instance() {
+    // However the process ends, databases are closed while the library still works.
+    static const int at_exit = std::atexit(q_duckdb_reset);
+    (void)at_exit;
     std::vector<duck_text> names, values;
     std::error_code ignored;
     const std::string extensions =
@@ -161,6 +164,8 @@ failure read_spec(tal_t* x, open_spec* out) {
             else out->settings.push_back("SET " + sql_name(key) + " = " + written);
         }
         if (!has_path) return q_err(Q_ERR_DOMAIN);
+    } else if (tal_is_null(x)) {
+        out->path = ":memory:";
     } else {
         if (!q_text_of(x, &path)) return q_err(Q_ERR_TYPE);
         out->path = path;
@@ -281,6 +286,35 @@ ref prepared_names(qd_slot* slot, tal_t** args) {
     }
 }
 
+// Which DuckDB type holds which q type. `needs`: what has to be declared for a column to come back as it was.
+ref type_table(qd_slot*, tal_t**) {
+    constexpr const char* names[] = {"dtype", "ktype", "logical", "canon", "needs", "companion"};
+    constexpr const char* needs[] = {"none", "logical", "dtype", "both"};
+    ref columns[] = {tal_vec_new(TAL_SYM, qd_types), tal_vec_new(TAL_I16, qd_types), tal_vec_new(TAL_SYM, qd_types),
+                     tal_vec_new(TAL_B8, qd_types),  tal_vec_new(TAL_SYM, qd_types), tal_list_new(qd_types)};
+    const auto add = [&]<class Item>(int i, Item x) { columns[i] = tal_vec_push<Item>(std::move(columns[i]), x); };
+    for (const ref& column : columns)
+        if (column.failed()) return column.share();
+    for (const qd_type& type : QD_TYPES) {
+        const qd_type* canonical = qd_type_holding(type.q_type);
+        const bool has_vector = type.q_type != TAL_STR && type.q_type != TAL_NULL;
+        const qd_map map = {.leaf = &type};
+        std::vector<std::string> companions;
+        for (const std::string_view kind : q_duckdb_codec_companions_of(map)) companions.emplace_back(kind);
+        add(0, tal_sym_intern(type.sql));
+        add(1, int16_t(has_vector ? type.q_type : 0));
+        add(2, tal_sym_intern(q_duckdb_codec_logical_name(map)));
+        add(3, uint8_t(canonical == &type));
+        add(4, tal_sym_intern(needs[!type.reads + 2 * (std::string_view(canonical->sql) != type.sql)]));
+        columns[5] = tal_list_push(std::move(columns[5]), symbols_of(companions));
+        if (columns[5].failed()) return std::move(columns[5]);
+    }
+    ref table = tal_table_new(int64_t(std::size(names)));
+    for (size_t i = 0; i < std::size(names) && !table.failed(); ++i)
+        table = tal_table_add_col(std::move(table), tal_sym_intern(names[i]), columns[i]);
+    return table;
+}
+
 // ---- the answer as text ------------------------------------------------------------------------
 
 ref rendered(qd_result& result) {
@@ -382,6 +416,7 @@ void q_duckdb_register() {
     bind<execute, 2>("exec");
     bind<prepared_names, 2>("prepnames");
     bind<parameters_of, 1, false>("params");
+    bind<type_table, 0, false>("types");
     bind<parameters_as_spelled, 1, false>("spelled");
     q_env_bind_native(".duckdb.i.err", tal_fn_unary("err", 0, last_error), 1);
     q_env_bind_native(".duckdb.i.unsafeExecText", tal_fn_vary("exectext", 0, execute_text), 2);

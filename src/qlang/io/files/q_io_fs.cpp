@@ -78,15 +78,6 @@ ref remove_tree(tal_t* x) {
                                                                                                : q_err(Q_ERR_IO);
 }
 
-// A folder that nobody else may enter. One that is there stays as it is.
-ref make_private_folder(tal_t* x) {
-    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-    const std::string path = q_io_path_operand(x);
-    if (path.empty()) return q_err(Q_ERR_TYPE);
-    const bool there = q_io_mkdir_parents(path) && (mkdir(path.c_str(), 0700) == 0 || errno == EEXIST);
-    return there ? share(x) : q_err(Q_ERR_IO);
-}
-
 // A new folder in the one given, which nobody else may enter, by a name that nobody could foresee.
 ref make_temporary_folder(tal_t* x) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
@@ -112,8 +103,4 @@ ref q_hdel_wrap(tal_t* x) {
 void q_io_fs_register() {
     q_env_bind_native(".fs.i.rmtree", tal_fn_unary("rmtree", TAL_FN_RESTRICTED, remove_tree), 1);
     q_env_bind_native(".fs.i.mkdtemp", tal_fn_unary("mkdtemp", TAL_FN_RESTRICTED, make_temporary_folder), 1);
-}
-void q_io_vl_register() {
-    q_env_bind_native(".vl.i.private_folder", tal_fn_unary("private_folder", TAL_FN_RESTRICTED, make_private_folder),
-                      1);
 }
