@@ -11,6 +11,7 @@
 #include "lang/values.h"
 #include "ops/index/filter.h"
 #include "ops/items/kernels.h"
+#include "ops/joins/link.h"
 #include "ops/order/sort.h"
 #include "ops/rows/column.h"
 #include "vec/sym.h"
@@ -98,6 +99,9 @@ ref query_rows::column(int64_t name) {
     }
     tal_t* whole = tal_table_get_col(table, name);
     ref column = whole ? in_force.column(whole) : in_force.numbers();
+    // Some of a link's rows are links still.
+    if (tal_is_link(whole) && !column.failed() && !tal_is_link(column))
+        column = tal_link_attach(std::move(column), tal_link_target(whole));
     if (!column.failed()) read.emplace_back(name, column.share());
     return column;
 }
