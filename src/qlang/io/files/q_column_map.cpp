@@ -1,6 +1,6 @@
 // The file's pages are mapped behind one of our own, in which the value's header ends. A compressed file gets pages
 // that nobody may touch: the first touch of a part raises a signal, whose handler expands that part in its place. A
-// damaged part stops what runs, and `q_column_damage` tells why.
+// damaged part stops what runs, and `q_damage` tells why.
 #include "qlang/io/files/q_column_map.h"
 
 #include <atomic>
@@ -15,6 +15,7 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
+#include "qlang/run/q_damage.h"
 
 namespace {
 
@@ -150,6 +151,22 @@ void on_missing_page(int signal, siginfo_t* info, void* state) {
     interrupt_as_damaged();
 }
 
+failure found_damage() {
+    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return {};
+    tal_interrupt_clear();
+    // Whoever touches a damaged part again is to be told again.
+    const std::lock_guard lock(columns_change);
+    for (zipped_column* c = columns; c; c = c->next) {
+        for (int64_t part = 1; c->data && part < c->parts(); ++part) { // the first has the value's header, and is sound
+            if (c->states[part] != DAMAGED) continue;
+            mmap(c->data + part * c->part_bytes(), c->room_of(part), PROT_NONE,
+                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
+            c->states[part] = CLOSED;
+        }
+    }
+    return q_err(Q_ERR_CORRUPT);
+}
+
 void unmap(tal_t* v) {
     char* file = file_of(v);
     size_t bytes = in_pages(size_t((v->spare & FAR_HEAD) ? page : 16) + size_t(v->len) * tal_type_sizes[v->type]);
@@ -175,6 +192,7 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 
 [[maybe_unused]] const bool installed = [] {
     tal_free_set_mapped_fn(unmap);
+    q_damage_found = found_damage;
     return handle(SIGBUS, on_missing_page, &bus_before) && handle(SIGSEGV, on_closed_page, &segv_before);
 }();
 
@@ -182,22 +200,6 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 
 int64_t q_column_mapped_bytes() { return mapped; }
 int64_t q_column_expanded_blocks() { return expanded_blocks; }
-
-failure q_column_damage() {
-    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return {};
-    tal_interrupt_clear();
-    // Whoever touches a damaged part again is to be told again.
-    const std::lock_guard lock(columns_change);
-    for (zipped_column* c = columns; c; c = c->next) {
-        for (int64_t part = 1; c->data && part < c->parts(); ++part) { // the first has the value's header, and is sound
-            if (c->states[part] != DAMAGED) continue;
-            mmap(c->data + part * c->part_bytes(), c->room_of(part), PROT_NONE,
-                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
-            c->states[part] = CLOSED;
-        }
-    }
-    return q_err(Q_ERR_CORRUPT);
-}
 
 std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
     const size_t n = size_t(at) + size_t(count) * tal_type_sizes[type], bytes = in_pages(n);

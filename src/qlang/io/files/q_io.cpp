@@ -18,6 +18,7 @@
 #include "qlang/io/files/q_journal.h"
 #include "qlang/io/files/q_table_folder.h"
 #include "qlang/io/net/q_handles.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
@@ -182,6 +183,7 @@ failure q_io_batch::commit() {
         if (files[size_t(i)].finish()) failed = true;
     });
     if (failed) return io_error();
+    if (failure damage = q_damage()) return damage;
     for (const std::string& path : gone) unlink(path.c_str());
     for (size_t i = 0; i < files.size(); ++i) {
         q_journal::farewell old(paths[i]);

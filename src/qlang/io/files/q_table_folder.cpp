@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "qlang/io/files/q_datafile.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/pool.h"
 
@@ -128,6 +129,7 @@ failure q_table_writer::sync() {
 failure q_table_writer::commit() {
     const std::string from = directory + std::string(writing), to = directory + std::string(written_whole);
     if (failure problem = sync()) return problem;
+    if (failure damage = q_damage()) return damage;
     if (tal_file_sync_dir(from.c_str()) || rename(from.c_str(), to.c_str()) != 0) return io_error();
     staged = made = false;
     if (tal_file_sync_dir(directory.c_str())) return io_error();

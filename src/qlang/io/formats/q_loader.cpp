@@ -39,7 +39,7 @@ failure q_loader_source::open(tal_t* source) {
         if (!q_io_is_fsym(source)) return q_err(Q_ERR_TYPE);
         if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
         const std::string path = q_io_file_path(source);
-        file = tal_file_open(path.c_str(), TAL_FILE_READ);
+        file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
         struct stat about;
         if (file && fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode) && about.st_size > 0 &&
             q_io_zip_length(path) < 0) {
@@ -76,8 +76,7 @@ failure q_loader_source::more(size_t n, size_t used) {
 failure q_loader_source::read_file(size_t n, size_t used) {
     const size_t left = window.size() - used;
     char* begin = window.room(0) - window.size();
-    std::memmove(begin, begin + used, left);
-    window.wrote(begin + left);
+    window.wrote(std::copy_n(begin + used, left, begin));
 
     constexpr size_t slice = 1 << 20;
     char* to = window.room(n);
