@@ -6,6 +6,7 @@
 #include "ops/groups/aggregate.h"
 #include "ops/joins/window.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/texts.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_fill.h"
@@ -63,7 +64,7 @@ struct table_keys {
 // a column of other lists it is such a list, in a mixed one the long null.
 ref take(tal_t* column, const ref& rows) {
     if (!rows) return share(column);
-    ref missing = column->type == TAL_LIST ? column->len ? missing_item(column) : tal_charv("") : ref();
+    ref missing = q_type_is_general(column) ? column->len ? missing_item(column) : tal_charv("") : ref();
     if (missing && tal_is_atom(missing)) missing = tal_i64(INT64_MIN);
     ref out = gather(column, numbers(rows), rows->len, missing);
     return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
@@ -112,6 +113,10 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
 
 // The rows without those in which the column holds a null.
 ref rows_with_value(tal_t* column, const ref& rows) {
+    if (column->type == TAL_STR) {
+        const ref texts = texts_as_list(column);
+        return texts.failed() ? texts.share() : rows_with_value(texts, rows);
+    }
     ref null = column->type == TAL_LIST ? tal_vec_of_len(TAL_B8, column->len) : q_apply_word("null", &column, 1);
     if (null.failed()) return null;
     if (null->type != TAL_B8) return rows.share(); // the column is a table

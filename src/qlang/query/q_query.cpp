@@ -193,7 +193,7 @@ ref q_phrase::eval(q_scope& scope) const {
     ref value = code ? q_run(*q_code_of(code)->statements[0], nullptr).box() : q_name_value(tree->i64);
     q_frame_pop();
     if (!value) return q_err(Q_ERR_TYPE);
-    if (value->type != TAL_LIST || value->len || scope.count()) return value;
+    if (!q_type_is_empty_list(value) || scope.count()) return value;
     if (std::optional<ref> item = q_item_of_none(tree, scope.source)) return std::move(*item);
     return value;
 }

@@ -32,6 +32,8 @@ inline bool q_type_is_dict(const tal_t* x) { return x && x->type == TAL_DICT; } 
 bool q_type_is_keyed(const tal_t* x);
 bool q_type_is_plain_dict(const tal_t* x);
 bool q_type_is_empty_list(const tal_t* x);
+// A general list, also one of strings that is kept as a string vector (ops/rows/texts.h).
+inline bool q_type_is_general(const tal_t* x) { return x && (x->type == TAL_LIST || x->type == TAL_STR); }
 bool q_type_is_inf(const tal_t* atom);
 bool q_type_vec_is_null(const tal_t* vec, int64_t i); // q's view: empty symbols and blanks are nulls
 

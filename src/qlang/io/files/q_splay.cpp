@@ -279,7 +279,8 @@ ref rows_for(tal_t* table, tal_t* rows) {
         const int8_t type = tal_table_get_col_idx(table, i)->type;
         const ref column = q_enum_plain(tal_table_get_col_idx(more, i));
         if (column.failed()) return column.share();
-        if (column->type != (type == TAL_ENUM ? int8_t(TAL_SYM) : type)) return q_err(Q_ERR_TYPE);
+        const bool general = type == TAL_LIST && q_type_is_general(column);
+        if (!general && column->type != (type == TAL_ENUM ? int8_t(TAL_SYM) : type)) return q_err(Q_ERR_TYPE);
         out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
     }
     return out;

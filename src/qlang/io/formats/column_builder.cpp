@@ -1,6 +1,7 @@
 #include "qlang/io/formats/column_builder.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "qlang/values/q_list.h"
 #include "runtime/pool.h"

@@ -1,6 +1,7 @@
 // Values as JSON. A table goes row by row: how each column writes an item is chosen once, and on a large one all
 // threads write, each some of the rows.
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 #include "ops/items/item_text.h"

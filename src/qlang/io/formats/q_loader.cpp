@@ -76,8 +76,7 @@ failure q_loader_source::more(size_t n, size_t used) {
 failure q_loader_source::read_file(size_t n, size_t used) {
     const size_t left = window.size() - used;
     char* begin = window.room(0) - window.size();
-    std::memmove(begin, begin + used, left);
-    window.wrote(begin + left);
+    window.wrote(std::copy_n(begin + used, left, begin));
 
     constexpr size_t slice = 1 << 20;
     char* to = window.room(n);
