@@ -66,6 +66,11 @@ int expression::column(tal_t* x) {
     return add({.how = kind::column, .type = x->type, .width = uint8_t(tal_width(x)), .column = x});
 }
 
+int expression::positions(tal_t* x) {
+    if (x->type != TAL_ENUM) return refused;
+    return add({.how = kind::column, .type = TAL_I64, .width = 8, .column = x});
+}
+
 int expression::row_number() { return add({.how = kind::row_number, .type = TAL_I64, .width = 8}); }
 
 int expression::constant(tal_t* value) {

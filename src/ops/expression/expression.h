@@ -24,9 +24,10 @@ class expression {
 public:
     static constexpr int refused = -1;
 
-    int column(tal_t* column);  // borrowed, for as long as the expression is used
-    int row_number();           // the place of each row in its table
-    int constant(tal_t* value); // an atom; or for a word that takes it whole, anything
+    int column(tal_t* column);    // borrowed, for as long as the expression is used
+    int positions(tal_t* column); // an enumeration's, as longs
+    int row_number();             // the place of each row in its table
+    int constant(tal_t* value);   // an atom; or for a word that takes it whole, anything
 
     int apply(tal_op op, int x, int y);
     // Any function that answers a vector item by item. It runs on several threads, on vectors of some thousand items
