@@ -117,6 +117,7 @@ bool give_up(q_connection& c) {
 
 // Sends what is queued, as long as the other side takes some of it within this time. False when the connection broke.
 bool send_queued(q_connection& c, int wait_ms) {
+    if (c.outbox.empty()) return true; // a deadline of its login stays
     while (!c.outbox.empty()) {
         const q_connection::message& first = c.outbox.front();
         const int64_t n = tal_sock_send_some(c.handle, tal_data<uint8_t>(first.bytes) + first.sent,
