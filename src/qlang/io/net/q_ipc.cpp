@@ -461,7 +461,7 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool sh
 
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     const auto c = std::make_shared<q_connection>();
-    c->handle = tal_sock_io(descriptor) ? descriptor : tal_sock_renumber(descriptor);
+    c->handle = tal_sock_renumber(descriptor);
     if (c->handle < 0) return nullptr;
     if (outbound) tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
     c->loop = &loop;
