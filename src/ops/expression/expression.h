@@ -60,6 +60,12 @@ public:
         tal_t* value = nullptr;
     };
     comparison compares(int step) const;
+    // `2*a+b-3`: whole numbers of 64 bits that are the sum of so many times some columns without nulls.
+    struct term {
+        const tal_t* column; // none for the constant
+        int64_t times;
+    };
+    bool is_linear(int step, std::vector<term>* terms, int64_t times = 1) const;
     bool joins(int step, int parts[2]) const;
 
 private:
