@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "ops/rows/texts.h"
 #include "qlang/io/formats/text_buffer.h"
 #include "qlang/values/q_type.h"
 
@@ -37,8 +38,11 @@ public:
         ends[waiting++] = uint32_t(texts_waiting.size());
     }
     void drop_last_symbol();
-    void add_text(std::string_view text) { texts.push_back(tal_charv(text)); }
-    void add_value(ref value) { texts.push_back(std::move(value)); }
+    void add_text(std::string_view text) {
+        if (values.empty()) texts.add(text);
+        else values.push_back(tal_charv(text));
+    }
+    void add_value(ref value); // one of any kind, which may stand among texts
 
 private:
     friend class table_builder;
@@ -49,7 +53,8 @@ private:
     text_buffer texts_waiting;
     uint32_t ends[together];
     size_t waiting = 0;
-    std::vector<ref> texts;
+    text_builder texts;
+    std::vector<ref> values; // in the place of `texts` once something else is among them
 };
 
 struct table_piece {
@@ -75,5 +80,11 @@ private:
     std::vector<int64_t> names;
     std::string letters;
     std::vector<ref> columns; // none before the first rows
+    struct list_parts {
+        std::vector<text_builder> texts;
+        std::vector<std::vector<ref>> values; // of each piece, one of the two is empty
+    };
+    std::vector<list_parts> lists; // by column, what will be lists
+    ref list_column(list_parts& parts) const;
     int64_t count = 0, expected = 0;
 };
