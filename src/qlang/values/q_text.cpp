@@ -91,7 +91,9 @@ ref as_lists(tal_t* x) {
 }
 
 ref with_marks_of(const tal_t* x, ref changed) {
-    if (!changed.failed()) changed->attrs |= x->attrs & TAL_ATTR_SORTED;
+    if (changed.failed()) return changed;
+    changed->attrs |= x->attrs & TAL_ATTR_SORTED;
+    if (const uint8_t stored = q_type_coord_kind(x)) q_type_coord_mark(changed, stored, q_type_coord_sym(x));
     return changed;
 }
 
