@@ -126,7 +126,7 @@ std::optional<ref> q_scope::column(int64_t name) {
         if (!known) return known;
         column = std::move(*known);
     }
-    if (grouped && column && !source.is_dict() && tal_is_vector(column) && column->type != TAL_STR) {
+    if (grouped && column && !source.is_dict() && tal_is_vector(column)) {
         return grouped->column(name, group);
     }
     const row_set& now = rows();
