@@ -2,10 +2,9 @@
 // it needs no change here when the function comes.
 #include <string>
 
-#include "lang/code.h"
 #include "lang/evaluate.h"
 #include "lang/function.h"
-#include "lang/machine.h"
+#include "lang/run_state.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -275,6 +274,7 @@ tal_err_t tal_lang_init() {
 void tal_lang_destroy() {
     tal_clear_error_trace();
     tal_env_destroy();
+    talric_forget_variables();
     spares.free();
     builtins = ref();
 }

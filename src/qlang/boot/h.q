@@ -160,7 +160,8 @@
   if[not(::)~body:.Q.c.rd path;:.h.i.head["200 OK";.h.i.mime format;();body]];
   $[(0=count query)|not format in key .h.tx;::;.h.i.download[format;query]]}
 .h.i.ph:{
+  if[not"?"in x 0;:(::)]; / a document
   / A page of another site must not run anything here in its reader's name
-  if[$["?"in x 0;not .Q.c.own_page x 1;0b];:.h.hn["403 Forbidden";`txt;"not from another site\n"]];
+  if[not .Q.c.own_page x 1;:.h.hn["403 Forbidden";`txt;"not from another site\n"]];
   @[$["?"=first x 0;{.h.i.wc .h.uh 1_x};.h.i.wg];x 0;.h.he]}
 .z.ph:{.h.i.ph x}

@@ -1,6 +1,6 @@
 #include "qlang/values/q_attr.h"
 
-#include "lang/attributes.h"
+#include "lang/words/attributes.h"
 #include "ops/index/index.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"

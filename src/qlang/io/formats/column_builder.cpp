@@ -8,7 +8,7 @@
 
 namespace {
 
-int8_t type_of(char letter) { return letter == '*' || letter == '?' ? int8_t(TAL_LIST) : q_type_of_char(letter); }
+bool is_typed(char letter) { return letter != '*' && letter != '?'; }
 
 } // namespace
 
@@ -30,28 +30,16 @@ void column_piece::drop_last_symbol() {
     texts_waiting.wrote(texts_waiting.room(0) - (ends[waiting] - (waiting ? ends[waiting - 1] : 0)));
 }
 
-void column_piece::add_value(ref value) {
-    if (values.empty() && texts.size()) {
-        const ref column = texts.column();
-        for (int64_t i = 0; i < q_count(column); ++i) values.push_back(q_item(column, i));
-    }
-    values.push_back(std::move(value));
+failure column_piece::loosen() {
+    ref column = texts.column(), list = column.failed() ? std::move(column) : texts_as_list(column);
+    if (list.failed()) return list;
+    for (int64_t i = 0; i < list->len; ++i) values.push_back(share(tal_items(list)[i]));
+    return {};
 }
 
-// Texts stay together; with anything else among them it is a list of values.
-ref table_builder::list_column(list_parts& parts) const {
-    if (std::ranges::all_of(parts.values, &std::vector<ref>::empty)) return text_builder::join(parts.texts);
-    ref out = tal_vec_of_len(TAL_LIST, count);
-    if (out.failed()) return out;
-    tal_t** to = tal_items(out);
-    for (size_t p = 0; p < parts.values.size(); ++p) {
-        for (ref& value : parts.values[p]) *to++ = value.detach();
-        const ref texts = parts.texts[p].column();
-        for (int64_t i = 0; i < q_count(texts); ++i) *to++ = q_item(texts, i).detach();
-    }
-    const bool whole =
-        std::all_of(tal_items(out), tal_items(out) + count, [](const tal_t* x) { return x && !tal_is_error(x); });
-    return whole ? std::move(out) : q_err(Q_ERR_WSFULL);
+void column_piece::add_value(ref value) {
+    if (values.empty() && texts.size() && loosen()) throw std::bad_alloc();
+    values.push_back(std::move(value));
 }
 
 std::vector<table_piece> table_builder::pieces(int64_t n) const {
@@ -68,38 +56,33 @@ failure table_builder::append(std::span<table_piece> pieces) {
         more += piece.rows;
     }
     const int64_t rows = count + more;
-    if (columns.empty()) {
-        for (char letter : letters) {
-            columns.push_back(tal_column_new(type_of(letter), 0));
-            if (columns.back().failed()) return std::exchange(columns, {}).back().share();
-        }
-    }
-    for (ref& column : columns) {
-        if (column->type == TAL_LIST) continue; // made at the end
-        const int64_t room = tal_vec_capacity(column) >= rows ? rows : std::max(expected, rows + rows / 2);
-        ref grown = tal_vec_reserve(std::move(column), room);
-        if (grown.failed()) return grown;
-        column = std::move(grown);
-        column->len = rows;
-    }
-    lists.resize(columns.size());
+    if (columns.empty()) columns.resize(letters.size());
     for (size_t k = 0; k < columns.size(); ++k) {
-        if (columns[k]->type != TAL_LIST) continue;
-        for (table_piece& piece : pieces) {
-            lists[k].texts.push_back(std::exchange(piece.columns[k].texts, {}));
-            lists[k].values.push_back(std::exchange(piece.columns[k].values, {}));
+        ref& items = columns[k].items;
+        if (!is_typed(letters[k])) {
+            for (table_piece& piece : pieces) {
+                if (piece.rows) columns[k].texts.push_back(std::move(piece.columns[k]));
+            }
+            continue;
         }
+        if (!items) items = tal_column_new(q_type_of_char(letters[k]), 0);
+        const int64_t room =
+            items.failed() || tal_vec_capacity(items) >= rows ? rows : std::max(expected, rows + rows / 2);
+        ref grown = tal_vec_reserve(std::move(items), room);
+        if (grown.failed()) return grown;
+        items = std::move(grown);
+        items->len = rows;
     }
     const bool copied = parallel_each(int64_t(pieces.size()), [&](uint32_t, int64_t p) {
         for (size_t k = 0; k < columns.size(); ++k) {
+            if (!is_typed(letters[k])) continue;
             column_piece& part = pieces[p].columns[k];
             if (part.waiting) part.intern_waiting();
-            tal_t* column = columns[k];
-            if (column->type != TAL_LIST && part.items.size()) {
-                const std::string_view bytes = part.items.view();
-                std::memcpy(tal_data<char>(column) + starts[p] * tal_width(column), bytes.data(), bytes.size());
-                part.items.clear();
-            }
+            if (!part.items.size()) continue;
+            const std::string_view bytes = part.items.view();
+            const tal_t* items = columns[k].items;
+            std::memcpy(tal_data<char>(items) + starts[p] * tal_width(items), bytes.data(), bytes.size());
+            part.items.clear();
         }
         pieces[p].rows = 0;
     });
@@ -108,23 +91,37 @@ failure table_builder::append(std::span<table_piece> pieces) {
     return {};
 }
 
+ref table_builder::join(column& c) const {
+    if (std::none_of(c.texts.begin(), c.texts.end(), [](const column_piece& p) { return !p.values.empty(); })) {
+        std::vector<text_builder> parts;
+        for (column_piece& piece : c.texts) parts.push_back(std::move(piece.texts));
+        return text_builder::join(parts);
+    }
+    ref list = tal_list_new(count);
+    for (column_piece& piece : c.texts) {
+        if (piece.texts.size()) {
+            if (failure problem = piece.loosen()) return problem;
+        }
+        for (ref& value : piece.values) {
+            list = tal_list_push(std::move(list), std::move(value));
+            if (list.failed()) return list;
+        }
+    }
+    return q_list_collapse(std::move(list));
+}
+
 ref table_builder::take() {
     if (columns.empty()) {
         if (failure problem = append({})) return problem;
     }
-    for (size_t k = 0; k < columns.size(); ++k) {
-        if (columns[k]->type == TAL_LIST) columns[k] = list_column(lists[k]);
-        if (columns[k].failed()) return std::move(columns[k]);
-    }
-    lists.clear();
     parallel_each(int64_t(columns.size()), [&](uint32_t, int64_t k) {
-        if (!q_type_is_general(columns[k])) tal_vec_mark_nulls(columns[k]);
+        if (columns[k].items) tal_vec_mark_nulls(columns[k].items);
     });
     ref table = tal_table_new(int64_t(columns.size()));
     for (size_t k = 0; k < columns.size() && !table.failed(); ++k) {
-        if (letters[k] == '?') columns[k] = q_list_collapse(std::move(columns[k]));
-        if (columns[k].failed()) return std::move(columns[k]);
-        table = tal_table_add_col(std::move(table), names[k], columns[k]);
+        const ref column = is_typed(letters[k]) ? std::move(columns[k].items) : join(columns[k]);
+        if (column.failed()) return column.share();
+        table = tal_table_add_col(std::move(table), names[k], column);
     }
     columns.clear();
     count = 0;

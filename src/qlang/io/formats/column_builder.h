@@ -16,7 +16,8 @@
 #include "qlang/io/formats/text_buffer.h"
 #include "qlang/values/q_type.h"
 
-class column_piece {
+// Each on cache lines of its own, so that threads that write side by side do not wait for each other.
+class alignas(64) column_piece {
 public:
     // Room for n items more. They count once `grew` says so.
     template <class Item>
@@ -42,11 +43,12 @@ public:
         if (values.empty()) texts.add(text);
         else values.push_back(tal_charv(text));
     }
-    void add_value(ref value); // one of any kind, which may stand among texts
+    void add_value(ref value); // anything, also among texts
 
 private:
     friend class table_builder;
     void intern_waiting();
+    failure loosen(); // texts are values from now on
 
     text_buffer items;
     static constexpr size_t together = 64;
@@ -54,10 +56,10 @@ private:
     uint32_t ends[together];
     size_t waiting = 0;
     text_builder texts;
-    std::vector<ref> values; // in the place of `texts` once something else is among them
+    std::vector<ref> values;
 };
 
-struct table_piece {
+struct alignas(64) table_piece {
     std::vector<column_piece> columns;
     int64_t rows = 0;
 };
@@ -79,12 +81,12 @@ public:
 private:
     std::vector<int64_t> names;
     std::string letters;
-    std::vector<ref> columns; // none before the first rows
-    struct list_parts {
-        std::vector<text_builder> texts;
-        std::vector<std::vector<ref>> values; // of each piece, one of the two is empty
+    struct column {
+        ref items;                       // of a type
+        std::vector<column_piece> texts; // or texts and values, put together at the end
     };
-    std::vector<list_parts> lists; // by column, what will be lists
-    ref list_column(list_parts& parts) const;
+    ref join(column& c) const;
+
+    std::vector<column> columns; // none before the first rows
     int64_t count = 0, expected = 0;
 };

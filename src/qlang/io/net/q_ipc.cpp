@@ -333,6 +333,7 @@ void read_and_serve(const q_connection_ref& c) {
         take_turn(*c);
         return open ? ref() : tal_null();
     });
+    if (done && !done.failed() && c->leaving && !c->outbox.empty()) return c->loop->stop_reading(c->selector);
     if (done && (done.failed() || !c->web || !q_web_cut_short(*c))) close_now(*c);
     const tal_sock_io_t* io = c->closed ? nullptr : tal_sock_io(c->handle);
     if (!io) return;
@@ -351,7 +352,7 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     c->closed = true;
     connections.erase(c->handle);
-    if (c->web) q_web_gone(*c);
+    if (c->web && !c->quietly) q_web_gone(*c);
     else if (c->ready && !c->quietly) tell(*c, ".z.pc", shown(*c));
     tal_sock_close(c->handle); // last: until now nobody else could be given the number
     if (c->worker > 0) q_worker_end({&c->worker, 1}, worker_ms);
@@ -391,10 +392,10 @@ void on_knock(tal_poll_t& loop, tal_selector_t& self) {
 void look_at_peer(q_connection& c) {
     sockaddr_storage peer{};
     socklen_t size = sizeof peer;
-    c.same_machine = tal_sock_is_loopback(c.handle);
     if (getpeername(c.handle, reinterpret_cast<sockaddr*>(&peer), &size) != 0) return;
     c.local_socket = peer.ss_family == AF_UNIX;
     if (peer.ss_family == AF_INET) c.peer = ntohl(reinterpret_cast<sockaddr_in&>(peer).sin_addr.s_addr);
+    c.same_machine = peer.ss_family == AF_INET ? c.peer >> 24 == 127 : tal_sock_is_loopback(c.handle);
     const in6_addr& wide = reinterpret_cast<sockaddr_in6&>(peer).sin6_addr;
     if (peer.ss_family == AF_INET6 && IN6_IS_ADDR_V4MAPPED(&wide)) c.peer = ntohl(wide.s6_addr32[3]);
 }
@@ -415,7 +416,8 @@ std::span<uint8_t> q_inbox::room() {
         std::copy(bytes + taken, bytes + filled, bytes);
         filled -= std::exchange(taken, 0);
     }
-    if (filled == capacity) {
+    constexpr size_t worth_a_read = 1 << 18;
+    if (filled == capacity || (crowded && capacity < worth_a_read)) {
         const size_t more = std::max<size_t>(4096, capacity * 2);
         void* moved = realloc(bytes, more);
         if (!moved) return {};
@@ -460,7 +462,7 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     const auto c = std::make_shared<q_connection>();
     c->handle = tal_sock_io(descriptor) ? descriptor : tal_sock_renumber(descriptor);
     if (c->handle < 0) return nullptr;
-    tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
+    if (outbound) tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
     c->loop = &loop;
     c->opened = q_ipc_now();
     c->outbound = c->ready = outbound;
@@ -512,6 +514,7 @@ void q_ipc_end() {
     const int64_t end = tal_time_now_ms() + farewell_ms;
     std::vector<int> workers;
     for (const auto& [handle, c] : std::exchange(connections, {})) {
+        if (c->web) q_web_farewell(*c);
         send_queued(*c, int(std::max<int64_t>(0, end - tal_time_now_ms())));
         if (c->worker > 0) workers.push_back(std::exchange(c->worker, -1));
         c->quietly = true;
@@ -544,6 +547,7 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
     if (message.failed()) return message.share();
     if (!q_ipc_send(c, message) || !send_queued(c, stalled_ms)) return tal_error("io", "ipc send failed");
     c.awaiting = true;
+    if (!c.outbound) tal_sock_set_timeout(c.handle, q_ipc_moment_ms);
     for (bool open = true;;) {
         while (!c.response && step(c)) {
         }

@@ -2,11 +2,14 @@
 // until one side says goodbye.
 #include "qlang/io/web/q_web.h"
 
+#include <cerrno>
+
 #include "qlang/io/web/q_http.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_text.h"
+#include "runtime/socket.h"
 #include "vec/vec.h"
 
 namespace {
@@ -22,6 +25,17 @@ std::string_view unread(const q_connection& c) {
 bool finish(q_connection& c, const ref& response) {
     c.web->over = true;
     if (response.failed() || !q_ipc_send(c, response)) q_ipc_drop(c);
+    else q_ipc_leave(c);
+    return false;
+}
+
+// A response to a request that we have read to its end. Then nothing is lost by closing at once, and a busy server need
+// not look at the connection again.
+bool finish_whole(q_connection& c, const ref& response) {
+    uint8_t next;
+    c.web->over = true;
+    if (response.failed() || !q_ipc_send(c, response)) return q_ipc_drop(c), false;
+    if (c.outbox.empty() && tal_sock_peek(c.handle, &next, 1) < 0 && errno == EAGAIN) q_ipc_drop(c);
     else q_ipc_leave(c);
     return false;
 }
@@ -135,7 +149,9 @@ bool step_request(q_connection& c) {
         const q_ipc_serving serving(&c, c.restricted);
         return q_http_respond(request, text.substr(request.size, body));
     }();
-    return !c.closed && finish(c, response);
+    if (c.closed) return false;
+    const bool whole = (request.method == "GET" || request.method == "POST") && text.size() == request.size + body;
+    return whole ? finish_whole(c, response) : finish(c, response);
 }
 
 } // namespace
@@ -162,6 +178,12 @@ ref q_web_post(q_connection& c, tal_t* x) {
 }
 
 void q_web_hang_up(q_connection& c) { say_goodbye(c, Q_WS_NORMAL); }
+
+void q_web_farewell(q_connection& c) {
+    if (!c.ready || c.web->over) return;
+    const ref frame = q_ws_close_frame(Q_WS_GOING, c.web->client);
+    if (!frame.failed()) q_ipc_send(c, frame);
+}
 
 void q_web_gone(q_connection& c) {
     if (!c.ready || std::exchange(c.web->gone, true)) return;

@@ -244,6 +244,8 @@ TEST(ipc, is_told_to_end) {
     kill(std::stoi(id), SIGTERM);
     EXPECT_EQ(waiting.hear(8'000'007).size(), 8'000'006u); // what it had promised to send
     EXPECT_EQ(s.line(), "left 143");
+    while (!s.line().empty()) { // the shell says how it ended
+    }
     const int status = pclose(std::exchange(s.output, nullptr));
     EXPECT_EQ(WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status), 143);
 }
