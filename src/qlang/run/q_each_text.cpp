@@ -1,7 +1,7 @@
 // `f each` over a long list of strings. Words that look at nothing but their arguments are called by all threads, and
 // texts that they answer become a string vector again.
+#include "ops/groups/aggregate.h"
 #include "ops/rows/texts.h"
-#include "qlang/ops/q_meta.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_iter.h"
 #include "qlang/values/q_list.h"
@@ -64,7 +64,8 @@ ref lengths(tal_t* strings) {
 
 std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at) {
     tal_t* strings = args[text_at];
-    if (n == 1 && row && row->calls(q_count_fn)) return lengths(strings);
+    const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
+    if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
     text_call call;
     if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;
     ref out = q_str_map(strings, call);
