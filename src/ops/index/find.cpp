@@ -170,7 +170,7 @@ failure checked(const char* name, tal_t* x, tal_t* y) {
 
 // What x's attribute answers about an atom or vector of its own type, without a look at the items.
 std::optional<ref> find_by_attribute(const tal_t* x, tal_t* y) {
-    if (y->type != x->type && y->type != -x->type) return std::nullopt;
+    if ((y->type != x->type && y->type != -x->type) || x->type == TAL_ENUM) return std::nullopt;
     if (tal_is_atom(y) && tal_index_lacks(x, y)) return tal_i64(INT64_MIN);
     if (tal_index_of_kind(x, index_kind::hash)) {
         if (tal_is_atom(y)) {

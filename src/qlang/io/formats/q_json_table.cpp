@@ -98,11 +98,6 @@ std::string_view without_blanks(std::string_view s) {
     return s;
 }
 
-// Up to the end of the last line that is there as a whole.
-std::string_view whole_lines(std::string_view text, bool ended) {
-    return ended ? text : text.substr(0, text.rfind('\n') + 1);
-}
-
 // Memory for one small document after the other.
 class document_memory {
 public:
@@ -232,10 +227,34 @@ public:
     json_reader(json_options options, q_loader_sink sink, tal_t* types)
         : o(std::move(options)), sink(std::move(sink)), types(types) {}
 
+    // An array that has an item on each line is read line by line too. Where it turns out to be written in another way,
+    // or has columns without a type, the whole document is read after all.
     ref read(tal_t* from, bool info) {
         if (failure problem = source.open(from)) return problem;
-        bool by_line = o.framing == q_json_framing::lines;
-        if (o.framing == q_json_framing::automatic) {
+        if (o.framing != q_json_framing::lines && o.path.empty() && !o.drops_bad_records()) {
+            if (failure problem = source.more(1 << 20, 0)) return problem;
+            const std::string_view text = without_blanks(tal_text_after_mark(source.text()));
+            std::string_view line = without_blanks(text.substr(0, text.find('\n')));
+            if (line == "[") line = without_blanks(text.substr(1, text.find('\n', 2)));
+            else if (line.starts_with('[')) line.remove_prefix(1);
+            in_array = text.starts_with('[') && line.ends_with(',') && json_document(line.substr(0, line.size() - 1));
+            source.rewind();
+        }
+        if (in_array) {
+            ref answer = read_once(info);
+            if (all_read || (info && !answer.failed()) || q_err_is(answer, Q_ERR_STOP)) return answer;
+            in_array = needs_values = false;
+            schema = {};
+            ignored.clear();
+            source.rewind();
+        }
+        return read_once(info);
+    }
+
+private:
+    ref read_once(bool info) {
+        bool by_line = in_array || o.framing == q_json_framing::lines;
+        if (!by_line && o.framing == q_json_framing::automatic) {
             if (failure problem = look_for_lines(&by_line)) return problem;
         }
         std::vector<yyjson_val*> records;
@@ -272,6 +291,7 @@ public:
             letters += c.letter;
         }
         if (info) return q_loader_types_dict(names, letters);
+        if (in_array && std::count(schema.is_raw.begin(), schema.is_raw.end(), true)) return q_err(Q_ERR_PARSE);
 
         const auto read_all = [&] {
             std::string kinds = letters;
@@ -284,12 +304,14 @@ public:
         };
         failure problem = read_all();
         if (!problem && needs_values) {
+            if (in_array) return q_err(Q_ERR_PARSE);
             for (size_t k = 0; k < schema.columns.size(); ++k) schema.is_raw[k] = schema.columns[k].letter == '*';
             needs_values = false;
             problem = read_all();
         }
         if (problem) return problem;
 
+        all_read = true;
         const int64_t rows = table.rows();
         const ref batch = finish();
         if (batch.failed()) return batch.share();
@@ -306,7 +328,6 @@ public:
         return answer;
     }
 
-private:
     // A first line that is a whole value, with more behind it: then the text is no single document.
     failure look_for_lines(bool* found) {
         std::string_view text;
@@ -322,12 +343,17 @@ private:
     // Calls f(value, line, text) for the values of some lines; null for text that is none. Lines that `quick` has read
     // are done with.
     template <class Quick, class F>
-    failure each_value(std::string_view text, int64_t line, document_memory* memory, std::vector<json_document>* keep,
-                       Quick&& quick, F&& f) const {
+    failure each_value(std::string_view text, bool last, int64_t line, document_memory* memory,
+                       std::vector<json_document>* keep, Quick&& quick, F&& f) const {
         for (; !text.empty(); ++line) {
             const size_t end = std::min(text.find('\n'), text.size());
             std::string_view rest = without_blanks(text.substr(0, end));
             text.remove_prefix(std::min(end + 1, text.size()));
+            if (in_array && !rest.empty()) { // a comma behind each item but the last
+                if (rest.ends_with(',') == (last && without_blanks(text).empty())) return q_err(Q_ERR_PARSE);
+                if (rest.ends_with(',')) rest = without_blanks(rest.substr(0, rest.size() - 1));
+                if (rest.empty()) return q_err(Q_ERR_PARSE);
+            }
             if (quick(rest)) continue;
             while (!rest.empty()) {
                 json_document document(rest, YYJSON_READ_STOP_WHEN_DONE,
@@ -338,6 +364,7 @@ private:
                 if (value) {
                     if (failure problem = select_path(o.path, &value)) return problem;
                 }
+                if (in_array && (!value || own.size() != rest.size())) return q_err(Q_ERR_PARSE);
                 if (value && keep) keep->push_back(std::move(document));
                 if (!f(value, line, value ? own : rest)) return {};
                 if (!value) break;
@@ -347,18 +374,32 @@ private:
         return {};
     }
 
+    // The whole lines that are there, without the brackets around an array.
+    std::string_view stretch_of_lines(bool first) {
+        std::string_view text = source.text();
+        if (first) text = tal_text_after_mark(text);
+        if (!source.ended()) text = text.substr(0, text.rfind('\n') + 1);
+        if (!in_array) return text;
+        if (first) text.remove_prefix(std::min(text.find('[') + 1, text.size()));
+        if (!source.ended()) return text;
+        while (!text.empty() && uint8_t(text.back()) < '!') text.remove_suffix(1);
+        closed = text.ends_with(']');
+        if (closed) text.remove_suffix(1);
+        return text;
+    }
+
     failure settle_lines() {
         source.rewind();
         std::string_view text;
         do {
             if (failure problem = source.more(1 << 20, 0)) return problem;
-            text = whole_lines(tal_text_after_mark(source.text()), source.ended());
+            text = stretch_of_lines(true);
         } while (!source.ended() && q_loader_count(text, '\n') < o.sample_size);
         std::vector<json_document> documents;
         std::vector<yyjson_val*> sample;
         bool broken = false;
         failure problem = each_value(
-            text, 1, nullptr, &documents, [](std::string_view) { return false; },
+            text, source.ended(), 1, nullptr, &documents, [](std::string_view) { return false; },
             [&](yyjson_val* value, int64_t, std::string_view) {
                 broken = !value && !o.drops_bad_records();
                 if (value) sample.push_back(value);
@@ -451,11 +492,10 @@ private:
         size_t used = 0, all = 0;
         while (!source.ended() && !needs_values) {
             if (failure problem = source.more(stretch, used)) return problem;
-            const std::string_view now = source.text();
-            std::string_view text = whole_lines(now, source.ended());
-            used = text.size();
+            std::string_view text = stretch_of_lines(all == 0);
+            used = size_t(text.data() + text.size() - source.text().data());
             all += used;
-            if (all == used) text = tal_text_after_mark(text);
+            const bool last = source.ended();
             std::vector<std::string_view> parts;
             while (!text.empty()) {
                 const size_t end =
@@ -469,8 +509,8 @@ private:
                 w.lines = q_loader_count(own, '\n');
                 const bool flat = !keep && schema.expand && o.path.empty();
                 return each_value(
-                    own, 1, keep ? nullptr : &memory, keep ? &w.documents : nullptr,
-                    [&](std::string_view line) { return flat && w.add_flat(line); },
+                    own, last && size_t(i) + 1 == parts.size(), 1, keep ? nullptr : &memory,
+                    keep ? &w.documents : nullptr, [&](std::string_view line) { return flat && w.add_flat(line); },
                     [&](yyjson_val* value, int64_t line, std::string_view of) {
                         if (value) w.add(value, line);
                         else w.refuse_text(parse_fault, 0, of, line);
@@ -481,6 +521,7 @@ private:
             if (!table.expected_rows() && table.rows())
                 table.expect(int64_t(1.02 * double(source.size()) / double(all) * double(table.rows())) + 1000);
         }
+        if (in_array && !closed) return q_err(Q_ERR_PARSE);
         return {};
     }
 
@@ -525,7 +566,9 @@ private:
     std::vector<std::vector<yyjson_val*>> raw;
     std::vector<json_document> kept;
     bool needs_values = false;
-    int64_t lines = 0; // before the pieces that are being read
+    bool in_array = false, closed = false; // the lines are items of one; its end has come
+    bool all_read = false;                 // what fails from then on is the target
+    int64_t lines = 0;                     // before the pieces that are being read
 };
 
 ref read_fn(tal_t** args, int64_t n) {

@@ -117,6 +117,7 @@ bool give_up(q_connection& c) {
 
 // Sends what is queued, as long as the other side takes some of it within this time. False when the connection broke.
 bool send_queued(q_connection& c, int wait_ms) {
+    if (c.outbox.empty()) return true; // a deadline of its login stays
     while (!c.outbox.empty()) {
         const q_connection::message& first = c.outbox.front();
         const int64_t n = tal_sock_send_some(c.handle, tal_data<uint8_t>(first.bytes) + first.sent,
@@ -460,7 +461,7 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool sh
 
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     const auto c = std::make_shared<q_connection>();
-    c->handle = tal_sock_io(descriptor) ? descriptor : tal_sock_renumber(descriptor);
+    c->handle = tal_sock_renumber(descriptor);
     if (c->handle < 0) return nullptr;
     if (outbound) tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
     c->loop = &loop;

@@ -21,21 +21,14 @@ std::string_view unread(const q_connection& c) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// The last thing that we say.
-bool finish(q_connection& c, const ref& response) {
-    c.web->over = true;
-    if (response.failed() || !q_ipc_send(c, response)) q_ipc_drop(c);
-    else q_ipc_leave(c);
-    return false;
-}
-
-// A response to a request that we have read to its end. Then nothing is lost by closing at once, and a busy server need
+// The last thing that we say. Who was heard to the end loses nothing when we close at once, and then a busy server need
 // not look at the connection again.
-bool finish_whole(q_connection& c, const ref& response) {
+bool finish(q_connection& c, const ref& response, bool heard_all = false) {
     uint8_t next;
     c.web->over = true;
-    if (response.failed() || !q_ipc_send(c, response)) return q_ipc_drop(c), false;
-    if (c.outbox.empty() && tal_sock_peek(c.handle, &next, 1) < 0 && errno == EAGAIN) q_ipc_drop(c);
+    const bool said = !response.failed() && q_ipc_send(c, response);
+    const bool done = said && heard_all && c.outbox.empty() && tal_sock_peek(c.handle, &next, 1) < 0 && errno == EAGAIN;
+    if (!said || done) q_ipc_drop(c);
     else q_ipc_leave(c);
     return false;
 }
@@ -128,6 +121,7 @@ void ask_for_body(q_connection& c, const q_http_head& request) {
     c.web->continued = true;
     const ref go_on = tal_charv("HTTP/1.1 100 Continue\r\n\r\n");
     if (!go_on.failed()) q_ipc_send(c, go_on);
+    q_ipc_set_deadline(c, body_ms);
 }
 
 bool step_request(q_connection& c) {
@@ -150,8 +144,8 @@ bool step_request(q_connection& c) {
         return q_http_respond(request, text.substr(request.size, body));
     }();
     if (c.closed) return false;
-    const bool whole = (request.method == "GET" || request.method == "POST") && text.size() == request.size + body;
-    return whole ? finish_whole(c, response) : finish(c, response);
+    const bool has_body = request.method != "GET" && request.method != "POST"; // one that nobody reads
+    return finish(c, response, !has_body && text.size() == request.size + body);
 }
 
 } // namespace

@@ -127,14 +127,13 @@ TEST(http_client, follows_redirects) {
 }
 
 TEST(http_client, reads_files_and_parts_of_them) {
-    const scripted_server ignores(
-        {{"/t.csv", sized("200 OK", "a,b\n1,x\n2,y\n")}, {"/no", sized("404 Not Found", "")}});
-    const server knows(".h.HOME:\"" REPOSITORY "\"");
-    const std::string file = "`$\":http://localhost:" + ignores.port + "/t.csv\"";
+    const scripted_server other(
+        {{"/t.csv?v=1", sized("200 OK", "a,b\n1,x\n2,y\n")}, {"/no", sized("404 Not Found", "")}});
+    const std::string file = "`$\":http://localhost:" + other.port + "/t.csv?v=1\"";
     EXPECT_EQ(q("read0 " + file + "\n\"c\"$read1(" + file + ";4;3)\nread1(" + file +
-                ";40;3)\nexec a from(\"JS\";enlist\",\")0:" + file + "\n@[read1;`$\":http://localhost:" + ignores.port +
-                "/no\";{x}]"),
-              "\"a,b\"\n\"1,x\"\n\"2,y\"\n\"1,x\"\n`byte$()\n1 2\n\"io\"\n");
+                ";40;3)\nexec a from(\"JS\";enlist\",\")0:" + file + "\nexec a from get " + file +
+                "\n@[read1;`$\":http://localhost:" + other.port + "/no\";{x}]"),
+              "\"a,b\"\n\"1,x\"\n\"2,y\"\n\"1,x\"\n`byte$()\n1 2\n1 2\n\"io\"\n");
 }
 
 // A server that says nothing holds nobody who presses Ctrl-C.
