@@ -7,7 +7,6 @@
 
 #include "ops/keys/key_column.h"
 #include "ops/order/sort.h"
-#include "qlang/ops/q_tjoin.h"
 #include "qlang/run/q_code.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_index.h"
@@ -41,6 +40,8 @@ std::optional<ref> first_rows(tal_t* names, tal_t* table, bool descending, int64
 // ---- some columns of a join ----
 
 namespace {
+
+bool calls(const q_node& n, std::string_view word) { return n.value && n.value == q_registry_lookup_name(word, 2); }
 
 using names = std::vector<int64_t>;
 
@@ -84,8 +85,7 @@ ref only(tal_t* table, const names& wanted) {
 }
 
 bool is_join(const q_node& n) {
-    return n.run == run::apply && n.count == 3 && !n.flags && n.row &&
-           (n.row->calls(q_lj_wrap) || n.row->calls(q_ij_wrap));
+    return n.run == run::apply && n.count == 3 && !n.flags && (calls(n, "lj") || calls(n, "ij"));
 }
 
 // What the node answers, with these columns of it at least.
@@ -111,9 +111,7 @@ val run_for(const q_node& n, tal_t** locals, names& wanted) {
 
 } // namespace
 
-bool q_is_query_of_join(const q_node& n) {
-    return n.count >= 5 && n.value && n.value == q_registry_lookup_name("?", 2) && is_join(*n.kids[1]);
-}
+bool q_is_query_of_join(const q_node& n) { return n.count >= 5 && calls(n, "?") && is_join(*n.kids[1]); }
 
 q_out run::query_of_join(const q_node& self, tal_t** locals) {
     const int n = self.count - 1;
@@ -140,9 +138,6 @@ q_out run::query_of_join(const q_node& self, tal_t** locals) {
 // ---- the first rows of an order ----
 
 bool q_is_first_rows(const q_node& n) {
-    const auto calls = [](const q_node& call, std::string_view word) {
-        return call.value && call.value == q_registry_lookup_name(word, 2);
-    };
     const q_node &count = *n.kids[1], &order = *n.kids[2];
     if (count.kind != Q_RUN_CONST || count.value->type != -TAL_I64 || count.value->i64 <= 0) return false;
     return order.run == run::apply && order.count == 3 && !order.flags &&
