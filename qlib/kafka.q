@@ -207,7 +207,7 @@
 
 .kafka.i.deliver:{[h;batch]
   {[h;batch;name]
-    rows:select from batch where topic=name;
+    rows:$[all name=batch`topic;batch;select from batch where topic=name];
     @[.kafka.i.deliver_topic[h;name];rows;{[h;name;rows;e]
       -2"kafka: ",string[name],": '",e;
       if[.kafka.i.subscribed[h;name];if[not .kafka.i.subs[(h;name);`paused];
@@ -240,7 +240,8 @@
     $[bad;.kafka.i.about[.kafka.i.failed;$[`error in key .kafka.i.failed;.kafka.i.failed`error;"decode"]];
       .kafka.i.about[first rows;outcome 1]]]}
 
-.kafka.i.is_null:{(::)~/:x}
+/ Most batches have none
+.kafka.i.is_null:{$[count[x]=x?(::);count[x]#0b;(::)~/:x]}
 / Answers how many were rejected and how many tombstones skipped
 .kafka.i.run:{[target;opts;mode;name;rows]
   if[not`batch=mode;:.kafka.i.land[target;opts;mode;name;rows]];
@@ -276,13 +277,13 @@
   dead:.kafka.i.is_null rows`data;
   buried:.kafka.i.META#rows where dead;
   inline:(`row=opts`tombstones)&mode in`bytes`string;
-  live:$[inline;rows;rows where not dead];
+  live:$[inline|not any dead;rows;rows where not dead];
   r:$[mode=`bytes;(([]data:live`data);.kafka.i.REJECTS);
     mode=`string;(([]data:{$[(::)~x;x;"c"$x]}each live`data);.kafka.i.REJECTS);
     .kafka.i.json[live;opts;target]];
   out:$[98h=type r 0;r 0;([])];
   bad:r 1;
-  landed:live where not(flip live`partition`offset)in flip bad`partition`offset;
+  landed:$[count bad;live where not(flip live`partition`offset)in flip bad`partition`offset;live];
   if[count[out]<>count landed;.kafka.i.failed:first live;'"decode"];
   if[(`reject=opts`tombstones)&any dead;
     bad,:.kafka.i.reject[rows where dead;sum[dead]#enlist .kafka.i.TOMBSTONE]];
