@@ -240,8 +240,7 @@
     $[bad;.kafka.i.about[.kafka.i.failed;$[`error in key .kafka.i.failed;.kafka.i.failed`error;"decode"]];
       .kafka.i.about[first rows;outcome 1]]]}
 
-/ Most batches have none
-.kafka.i.is_null:{$[count[x]=x?(::);count[x]#0b;(::)~/:x]}
+.kafka.i.is_null:{101h=type each x}
 / Answers how many were rejected and how many tombstones skipped
 .kafka.i.run:{[target;opts;mode;name;rows]
   if[not`batch=mode;:.kafka.i.land[target;opts;mode;name;rows]];
