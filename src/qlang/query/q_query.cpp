@@ -116,9 +116,7 @@ failure q_scope::apply_waiting() {
 }
 
 std::optional<ref> q_scope::column(int64_t name) {
-    for (auto& [known, column] : read) {
-        if (known == name) return column.share();
-    }
+    if (std::optional<ref> known = read.find(name)) return known;
     ref column; // none: the rows' numbers
     if (name != sym_i()) {
         std::optional<ref> known = source.column(name);
@@ -145,8 +143,7 @@ std::optional<ref> q_scope::column(int64_t name) {
     } else {
         column = now.column(column);
     }
-    if (column && !column.failed()) read.emplace_back(name, column.share());
-    return column;
+    return read.keep(name, std::move(column));
 }
 
 ref q_scope::eval(tal_t* phrase) {

@@ -28,8 +28,9 @@ bool remove_tree(const std::string& path) {
 }
 
 failure column_names(const std::string& path, std::vector<std::string>* out) {
-    if (!exists(path)) return {};
     q_data_file f;
+    f.file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR); // just this one, not a newer one
+    if (!f.file) return {};
     if (failure problem = f.open(path)) return problem;
     const ref names = f.read();
     if (names.failed()) return names.share();
