@@ -16,7 +16,7 @@ constexpr uint64_t most = 32 << 20; // bytes in a message
 constexpr int most_fragments = 65'536;
 
 // Byte i of the payload is masked with byte i modulo 4 of the key; `phase` is where in the payload `from` begins.
-void mask(const uint8_t* from, uint8_t* to, size_t n, const uint8_t key[4], uint64_t phase) {
+void mask(const uint8_t* __restrict from, uint8_t* __restrict to, size_t n, const uint8_t key[4], uint64_t phase) {
     uint8_t turned[8];
     for (int i = 0; i < 8; ++i) turned[i] = key[(phase + uint64_t(i)) & 3];
     uint64_t wide, word;
@@ -129,7 +129,7 @@ bool q_ws_reader::take(std::span<const uint8_t> bytes, ref& into) {
     const int64_t needed = into->len + int64_t(bytes.size());
     if (needed > tal_vec_capacity(into)) {
         const int64_t announced = into->len + int64_t(now.size - now.seen);
-        ref roomier = tal_vec_reserve(std::move(into), std::max(needed, std::min(needed * 16, announced)));
+        ref roomier = tal_vec_reserve(std::move(into), std::max(needed, std::min(needed * 128, announced)));
         if (roomier.failed()) return false;
         into = std::move(roomier);
     }
