@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <string>
 
-#include "qlang/ops/q_vs_sv.h"
 #include "ops/rows/texts.h"
+#include "qlang/ops/q_vs_sv.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
 #include "qlang/values/q_text.h"

@@ -39,7 +39,8 @@ struct text_call {
             place = text_at;
         }
         if (!q_is_builtin(f) || !row || place < 0) return false;
-        const q_op_spec& form = row->dyadic.kind == Q_FORM_NONE ? row->monadic : row->form(n); // `ssr` has one for three
+        const q_op_spec& form =
+            row->dyadic.kind == Q_FORM_NONE ? row->monadic : row->form(n); // `ssr` has one for three
         if (!form.any_thread) return false;
         at_once = form.each_text;
         // Those that take a function as well would run it on any thread.
