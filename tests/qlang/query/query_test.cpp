@@ -153,6 +153,8 @@ void compare_queries(int rows) {
                               "select sum f*k,max neg j by b from t",
                               "select max i,a:first i by d from t",
                               "select sum f by fn from t",
+                              "select sum h,last j by f,fn,p from t where k>0",
+                              "select sum h,count distinct k by x:reciprocal f,y:neg j from t",
                               "select sum f,max j,last fn by y:(i>24000)*i mod 3000 from t",
                               "select sum f,max j,last fn,count i by k,b from t where h<>3",
                               "select sum j,sum i,sum 2*j+i-3,sum (i-j)-5*i+h,sum i+k by g from t where h>2",
