@@ -37,10 +37,11 @@ enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 class grouping {
 public:
     grouping(const key_codes& k, const fold_plan& p, const row_set& r, const expression* e)
-        : keys(k), plan(p), rows(r), program(e), runs(tal_pool_threads()) {
+        : keys(k), plan(p), rows(r), program(e) {
         for (int i = 0; i < plan.input_count; ++i) {
             if (plan.computed[i] >= 0) wanted.push_back(plan.computed[i]);
         }
+        if (!wanted.empty()) runs = std::vector<expression_run>(tal_pool_threads());
     }
 
     outcome run(found_groups* out) {
@@ -73,17 +74,17 @@ private:
 
     // What the folds read of its rows.
     bool load(uint32_t worker, input_block& b) {
-        expression_run& run = runs[worker];
-        if (!wanted.empty()) {
-            if (!run.is_open() && !run.open(*program, wanted.data(), int(wanted.size()))) return false;
-            run.begin(b.rows);
+        expression_run* run = wanted.empty() ? nullptr : &runs[worker];
+        if (run) {
+            if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
+            run->begin(b.rows);
         }
         if (b.rows.rows && plan.input_count && !b.scratch) {
             b.scratch = buffer<char>(plan.input_count * block_rows * 8);
             if (!b.scratch) return false;
         }
         for (int k = 0; k < plan.input_count; ++k) {
-            b.items[k] = plan.computed[k] >= 0 ? run.items(plan.computed[k])
+            b.items[k] = plan.computed[k] >= 0 ? run->items(plan.computed[k])
                                                : block_items(plan.inputs[k], b.rows,
                                                              b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);
             if (!b.items[k]) return false;
