@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "ops/rows/texts.h"
-#include "qlang/io/formats/text_buffer.h"
+#include "qlang/io/files/text_buffer.h"
 #include "qlang/values/q_type.h"
 
 // Each on cache lines of its own, so that threads that write side by side do not wait for each other.

@@ -1,4 +1,4 @@
-#include "qlang/io/formats/column_builder.h"
+#include "qlang/io/files/column_builder.h"
 
 #include <algorithm>
 #include <cstring>
