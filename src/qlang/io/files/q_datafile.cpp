@@ -12,6 +12,7 @@
 #include "lang/function.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/files/q_attr_note.h"
 #include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_io_zip.h"
@@ -260,6 +261,32 @@ ref q_data_file::read_object() const {
     return !got.value.failed() || q_err_is(got.value, Q_ERR_DOMAIN) ? corrupt() : std::move(got.value);
 }
 
+// Many texts, which stay where they are.
+ref q_data_file::read_texts(ref ends) const {
+    const int64_t rows = ends->len, bytes = tal_data<int64_t>(ends)[rows - 1];
+    const std::string second = path + "#";
+    if (tal_mmod(ends) == TAL_MMOD_MAPPED && !zipped && bytes >= worth_mapping && q_io_zip_length(second) < 0) {
+        const tal_file file = tal_file_open(second.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+        struct stat about;
+        if (!file || fstat(file.get(), &about) != 0) return q_err(Q_ERR_IO);
+        if (about.st_size < bytes) return corrupt();
+        std::optional<ref> pool = q_column_map(file.get(), 0, TAL_U8, bytes);
+        std::optional<ref> out = pool ? q_column_map_texts(ends.share(), std::move(*pool)) : std::nullopt;
+        if (out) return std::move(*out);
+    }
+    const ref data = q_io_read_slice(second, 0, bytes);
+    if (data.failed()) return data.share();
+    const int64_t* end = tal_data<int64_t>(ends);
+    for (int64_t i = 0, last = 0; i < rows; last = end[i++]) {
+        if (end[i] < last || end[i] > data->len) return corrupt();
+    }
+    const char* first = tal_data<char>(data);
+    return make_texts(rows, [=](int64_t i) {
+        const int64_t start = i ? end[i - 1] : 0;
+        return std::string_view(first + start, size_t(end[i] - start));
+    });
+}
+
 // A list whose items lie one after the other in `name#`. Behind the last one there may be what a writer has not
 // finished.
 ref q_data_file::read_nested(int64_t rows) const {
@@ -267,6 +294,7 @@ ref q_data_file::read_nested(int64_t rows) const {
     if (ends.failed()) return ends.share();
     const int64_t width = tal_type_sizes[type];
     const int64_t* end = tal_data<int64_t>(ends);
+    if (type == TAL_CHARV && rows >= long_texts) return read_texts(ends.share());
     const ref data = q_io_read_slice(path + "#", 0, rows ? end[rows - 1] : 0);
     if (data.failed()) return data.share();
     for (int64_t i = 0, last = 0; i < rows; last = end[i++]) {

@@ -44,6 +44,7 @@ private:
     ref items(int8_t type, int64_t count) const;
     ref read_object() const;
     ref read_nested(int64_t rows) const;
+    ref read_texts(ref ends) const;
     ref read_enumeration(int64_t rows) const;
 };
 
