@@ -77,6 +77,7 @@ public:
     failure append(std::span<table_piece> pieces); // they are empty then
     int64_t rows() const { return count; }
     ref take(); // the table; the builder is empty then
+    failure take_columns(std::vector<ref>* out);
 
 private:
     std::vector<int64_t> names;
