@@ -33,26 +33,6 @@ constexpr size_t longest_domain = 255;
 
 ref corrupt() { return q_err(Q_ERR_CORRUPT); }
 
-// Symbols up to the last whole one: appending does not touch the count.
-ref symbols_in(byte_span texts, uint8_t attribute) {
-    while (!texts.empty() && texts.back()) texts = texts.first(texts.size() - 1);
-    const int64_t n = std::count(texts.begin(), texts.end(), 0);
-    ref out = tal_column_new(TAL_SYM, n);
-    if (out.failed()) return out;
-    constexpr int64_t batch = 1024;
-    std::string_view views[batch];
-    int64_t ids[batch];
-    const char* at = reinterpret_cast<const char*>(texts.data());
-    for (int64_t done = 0; done < n;) {
-        const int64_t now = std::min(batch, n - done);
-        for (std::string_view& view : std::span(views, size_t(now))) at += (view = at).size() + 1;
-        if (!tal_sym_intern_many(views, now, ids)) return q_err(Q_ERR_WSFULL);
-        with_ids(out, [&]<class Id>(type_tag<Id>) { std::copy_n(ids, now, tal_data<Id>(out) + done); });
-        done += now;
-    }
-    return attribute == 1 ? q_attr_stamp_byte(std::move(out), 1) : std::move(out);
-}
-
 // A list to which items were added one by one, of which the last may not be whole. Its count is that of the items that
 // were there when it was last written.
 ref items_in(byte_span bytes) {
@@ -69,6 +49,25 @@ ref items_in(byte_span bytes) {
 }
 
 } // namespace
+
+ref q_symbols_in(byte_span texts) {
+    while (!texts.empty() && texts.back()) texts = texts.first(texts.size() - 1);
+    const int64_t n = std::count(texts.begin(), texts.end(), 0);
+    ref out = tal_column_new(TAL_SYM, n);
+    if (out.failed()) return out;
+    constexpr int64_t batch = 1024;
+    std::string_view views[batch];
+    int64_t ids[batch];
+    const char* at = reinterpret_cast<const char*>(texts.data());
+    for (int64_t done = 0; done < n;) {
+        const int64_t now = std::min(batch, n - done);
+        for (std::string_view& view : std::span(views, size_t(now))) at += (view = at).size() + 1;
+        if (!tal_sym_intern_many(views, now, ids)) return q_err(Q_ERR_WSFULL);
+        with_ids(out, [&]<class Id>(type_tag<Id>) { std::copy_n(ids, now, tal_data<Id>(out) + done); });
+        done += now;
+    }
+    return out;
+}
 
 bool q_is_plain_type(int type) { return type > 0 && type <= TAL_TIME && type != TAL_SYM && tal_type_sizes[type]; }
 bool q_is_domain_name(std::string_view name) {
@@ -253,7 +252,7 @@ ref q_data_file::read_object() const {
     if (all.failed()) return all.share();
     if (all->len < size) return corrupt(); // cut short since it was opened
     const byte_span bytes(tal_data<uint8_t>(all), size_t(all->len));
-    if (type == TAL_SYM) return symbols_in(bytes.subspan(8), attribute);
+    if (type == TAL_SYM) return q_attr_stamp_byte(q_symbols_in(bytes.subspan(q_symbols_begin)), attribute == 1);
     q_wire_decoded got = q_wire_read_obj(bytes.subspan(2), false, true);
     if (!got.value.failed() && got.used == bytes.size() - 2) return std::move(got.value);
     if (got.bad_function) return std::move(got.value);

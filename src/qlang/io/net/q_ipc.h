@@ -32,6 +32,8 @@ public:
         crowded = filled == capacity;
     }
 
+    bool drained() const { return !crowded; } // nothing more was there when we read last
+
 private:
     uint8_t* bytes = nullptr;
     size_t capacity = 0, taken = 0, filled = 0;
