@@ -14,15 +14,10 @@ namespace {
 
 constexpr int deepest_form = 512, most_arguments = 64;
 
-struct words {
-    int64_t let = tal_sym_intern("let"), do_ = tal_sym_intern("do"), fn = tal_sym_intern("fn"),
-            self = tal_sym_intern("self"), quote = tal_sym_intern("quote"), eval = tal_sym_intern("eval"),
-            resolve = tal_sym_intern("resolve"), null = tal_sym_intern("null");
-};
-const words& word() {
-    static const words all; // a symbol keeps its id as long as there are symbols
-    return all;
-}
+// The ids of words that lowering looks out for.
+struct word_ids {
+    int64_t let, do_, fn, self, quote, eval, resolve, null;
+} word;
 
 int64_t root_of(int64_t name) { // `a` for `a.b.c`
     const int64_t* segments;
@@ -52,11 +47,11 @@ private:
     void look(const tal_t* x, bool inside, int depth) {
         if (!x || depth > 2 * deepest_form) return;
         if (x->type == -TAL_SYM) {
-            all |= x->i64 == word().eval || x->i64 == word().resolve || looks_at_names(x->i64);
+            all |= x->i64 == word.eval || x->i64 == word.resolve || looks_at_names(x->i64);
             if (inside) names.push_back(root_of(x->i64));
         } else if (x->type == TAL_LIST || x->type == TAL_DICT) {
             tal_t** items = tal_items(x);
-            inside |= x->type == TAL_LIST && x->len && items[0]->type == -TAL_SYM && items[0]->i64 == word().fn;
+            inside |= x->type == TAL_LIST && x->len && items[0]->type == -TAL_SYM && items[0]->i64 == word.fn;
             for (int64_t i = 0; i < x->len; ++i) look(items[i], inside, depth + 1);
         }
     }
@@ -157,8 +152,8 @@ private:
         if (!x || x->type != TAL_LIST || x->len == 0 || level > 2 * deepest_form) return;
         tal_t** items = tal_items(x);
         const int64_t head = items[0]->type == -TAL_SYM ? items[0]->i64 : -1;
-        if (head == word().fn || head == word().do_ || head == word().quote) return;
-        if (head == word().let && x->len == 3 && items[1]->type == -TAL_SYM && !tal_sym_is_reserved(items[1]->i64))
+        if (head == word.fn || head == word.do_ || head == word.quote) return;
+        if (head == word.let && x->len == 3 && items[1]->type == -TAL_SYM && !tal_sym_is_reserved(items[1]->i64))
             declare(root_of(items[1]->i64));
         for (int64_t i = 0; i < x->len; ++i) declare_lets(items[i], level + 1);
     }
@@ -186,8 +181,8 @@ private:
     }
 
     talric_node* global(int64_t name) {
-        if (name == word().null) return constant(&__tal_null);
-        if (name == word().self && !now->is_form) return node(talric_run::itself);
+        if (name == word.null) return constant(&__tal_null);
+        if (name == word.self && !now->is_form) return node(talric_run::itself);
         talric_node* n = node(has_path(name) ? talric_run::dotted : talric_run::global);
         if (!n) return nullptr;
         n->number = name;
@@ -258,7 +253,7 @@ private:
         for (int64_t i = 0; i < n; ++i) {
             if (!(made[i] = lower(trees[i], last_leaves && i == n - 1))) return false;
             const tal_t* tree = trees[i];
-            if (tree->type != TAL_LIST || tree->len != 3 || !is_word(tal_items(tree)[0], word().let)) continue;
+            if (tree->type != TAL_LIST || tree->len != 3 || !is_word(tal_items(tree)[0], word.let)) continue;
             for (size_t k = now->scope; k < now->names.size(); ++k) {
                 if (now->names[k].name == tal_items(tree)[1]->i64) now->names[k].bound = true;
             }
@@ -537,6 +532,11 @@ ref finished(lowering& made, const talric_code* code, tal_t* nfo, tal_t* home, r
 }
 
 } // namespace
+
+void talric_learn_words() {
+    word = {tal_sym_intern("let"),   tal_sym_intern("do"),   tal_sym_intern("fn"),      tal_sym_intern("self"),
+            tal_sym_intern("quote"), tal_sym_intern("eval"), tal_sym_intern("resolve"), tal_sym_intern("null")};
+}
 
 ref lower_form(tal_t* form, tal_t* nfo) {
     lowering made;

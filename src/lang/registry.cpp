@@ -266,8 +266,10 @@ tal_err_t tal_lang_init() {
     all = all && add(name, opcode, make(name, flags, static_cast<tal_##arguments##_fn>(fn)));
     TAL_BUILTINS(TAL_ADD)
 #undef TAL_ADD
-    if (all) tal_env_init(builtins);
-    else tal_lang_destroy();
+    if (all) {
+        talric_learn_words();
+        tal_env_init(builtins);
+    } else tal_lang_destroy();
     return all ? TAL_OK : TAL_ERR_OOM;
 }
 

@@ -3,6 +3,7 @@
 
 #include "lang/code.h"
 
+void talric_learn_words(); // once the symbols are there
 ref tal_ser_fn(tal_t* x);
 ref tal_alter_fn(tal_t** args, int64_t n); // a variable's name, what to do, and with what
 ref tal_del_fn(tal_t** args, int64_t n);

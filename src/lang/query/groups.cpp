@@ -220,19 +220,15 @@ private:
         return typed ? tal_vec_new(int8_t(-value->type), 0) : tal_list_new(0);
     }
     ref column(int64_t name, int64_t group) {
-        auto at = std::find_if(arranged.begin(), arranged.end(), [name](auto& known) { return known.first == name; });
-        if (at == arranged.end()) {
+        const ref whole = arranged.get(name, [&] {
             const ref here = rows->column(name);
-            if (here.failed()) return here.share();
-            arranged.emplace_back(name, gather(here, numbers.rows.get(), here->len));
-            at = arranged.end() - 1;
-        }
-        return at->second.failed() ? at->second.share()
-                                   : tal_vec_slice(at->second, numbers.start[group], numbers.size(group));
+            return here.failed() ? here.share() : gather(here, numbers.rows.get(), here->len);
+        });
+        return whole.failed() ? whole.share() : tal_vec_slice(whole, numbers.start[group], numbers.size(group));
     }
 
     query_rows* rows = nullptr;
-    std::vector<std::pair<int64_t, ref>> arranged; // columns with the rows of each group together
+    named_columns arranged; // with the rows of each group together
 };
 
 // The columns that totals look at, two for each. `whole`: as they lie in the table, else at the rows in force. False

@@ -1,3 +1,6 @@
+// (left-join left right [sym]), inner-join and anti-join: rows that agree in the columns of these names; the keys may
+// stand first as well.
+//
 // (window-join [sym time] (list lows highs) left right {n: (count size) top: (max price)}): totals of the right rows that
 // have a left row's keys and lie in its interval. `window-join` counts the row that was in force when the interval
 // began as well, `window-join1` does not. With four arguments both are an as-of join, as `asof-join` is.
@@ -158,6 +161,75 @@ ref window_join(tal_t** args, int64_t n, const talric_place& place, bool prevail
 }
 
 } // namespace
+
+// ---- equal keys --------------------------------------------------------------------------------------------
+
+namespace {
+
+enum class join_kind : uint8_t { inner, left, anti };
+
+// Left and right rows side by side; -1 for none.
+ref joined_rows(const tal_t* x, const tal_t* y, const std::vector<int64_t>& names, const int64_t* left,
+                const int64_t* right, int64_t n) {
+    ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
+    auto add = [&](const tal_t* table, int64_t c, const int64_t* rows) {
+        const ref column = gather(tal_table_get_col_idx(table, c), rows, n);
+        out =
+            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
+    };
+    for (int64_t c = 0; c < tal_table_ncols(x) && !out.failed(); ++c) add(x, c, left);
+    for (int64_t c = 0; right && c < tal_table_ncols(y) && !out.failed(); ++c) {
+        if (std::find(names.begin(), names.end(), tal_table_col_name(y, c)) == names.end()) add(y, c, right);
+    }
+    return out;
+}
+
+ref join_rows(tal_t** args, int64_t n, join_kind kind) {
+    const char* word = kind == join_kind::anti ? "antijoin" : "join";
+    if (n < 3)
+        return tal_error("arity", "%s: expects left table, right table and keys, got %lld args", word, (long long)n);
+    const bool keys_last = args[0]->type == TAL_TABLE;
+    const tal_t *x = args[keys_last ? 0 : 1], *y = args[keys_last ? 1 : 2], *keys = args[keys_last ? 2 : 0];
+    if (!both_tables(x, y)) return no_tables(word, args[0], args[1]);
+    if (keys->type != TAL_LIST && !tal_is_vector(keys))
+        return tal_error("type", "%s: keys must be a symbol list, got %s", word, tal_type_name(keys->type));
+    if (keys->len < 1 || keys->len > query_columns_max)
+        return tal_error("domain", "%s: requires 1..16 keys, got %lld", word, (long long)keys->len);
+    std::vector<int64_t> names;
+    if (!names_in(keys, &names)) {
+        const ref wrong = collection_elem(keys, int64_t(names.size()));
+        return tal_error("type", "%s: key must be a symbol name, got %s", word, tal_type_name(wrong->type));
+    }
+    joined_columns columns;
+    if (!columns.open(x, y, names)) return tal_error("domain", "%s: key column not found", word);
+    ++columns.keys.count; // no time among them
+    std::vector<int64_t> left, right;
+    if (kind == join_kind::anti) {
+        const ref first = join_first(columns.keys);
+        if (first.failed()) return first.share();
+        for (int64_t r = 0; r < first->len; ++r) {
+            if (tal_data<int64_t>(first)[r] < 0) left.push_back(r);
+        }
+        return joined_rows(x, y, names, left.data(), nullptr, int64_t(left.size()));
+    }
+    row_pairs pairs;
+    if (failure problem = join_pairs(columns.keys, &pairs)) return problem;
+    const std::span from = items<int64_t>(pairs.left), to = items<int64_t>(pairs.right);
+    if (kind == join_kind::inner) return joined_rows(x, y, names, from.data(), to.data(), int64_t(from.size()));
+    size_t k = 0;
+    for (int64_t r = 0; r < columns.keys.left_rows; ++r) {
+        const size_t before = k;
+        for (; k < from.size() && from[k] == r; ++k) left.push_back(r), right.push_back(to[k]);
+        if (k == before) left.push_back(r), right.push_back(-1);
+    }
+    return joined_rows(x, y, names, left.data(), right.data(), int64_t(left.size()));
+}
+
+} // namespace
+
+ref tal_left_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, join_kind::left); }
+ref tal_inner_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, join_kind::inner); }
+ref tal_anti_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, join_kind::anti); }
 
 ref tal_window_join_fn(tal_t** args, int64_t n, const talric_place& place) { return window_join(args, n, place, true); }
 ref tal_window_join1_fn(tal_t** args, int64_t n, const talric_place& place) {

@@ -11,6 +11,7 @@
 #include "lang/values.h"
 #include "ops/index/filter.h"
 #include "ops/items/kernels.h"
+#include "ops/joins/link.h"
 #include "ops/order/sort.h"
 #include "ops/rows/column.h"
 #include "vec/sym.h"
@@ -93,13 +94,13 @@ failure query_rows::set(row_set rows) {
 }
 
 ref query_rows::column(int64_t name) {
-    for (auto& [known, column] : read) {
-        if (known == name) return column.share();
-    }
-    tal_t* whole = tal_table_get_col(table, name);
-    ref column = whole ? in_force.column(whole) : in_force.numbers();
-    if (!column.failed()) read.emplace_back(name, column.share());
-    return column;
+    return read.get(name, [&] {
+        tal_t* whole = tal_table_get_col(table, name);
+        ref column = whole ? in_force.column(whole) : in_force.numbers();
+        // Some of a link's rows are links still.
+        const bool link = tal_is_link(whole) && !column.failed() && !tal_is_link(column);
+        return link ? tal_link_attach(std::move(column), tal_link_target(whole)) : std::move(column);
+    });
 }
 
 bool names_column(const tal_t* table, const tal_t* form) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "lang/code.h"
+#include "ops/rows/named_columns.h"
 #include "ops/rows/row_set.h"
 #include "vec/dict.h"
 
@@ -49,7 +50,7 @@ public:
 private:
     failure keep(const ref& flags);
     row_set in_force;
-    std::vector<std::pair<int64_t, ref>> read;
+    named_columns read;
 };
 
 // What a form changes: a value, or the global that a symbol names. Whoever else holds the value keeps the old one.

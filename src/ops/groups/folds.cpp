@@ -207,7 +207,7 @@ void fold_states::update(const uint32_t* group, const void* const* items, const 
 void fold_states::total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t from, int64_t n) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        const void* here = row_numbers + from;
+        const void* here = row_numbers ? row_numbers + from : nullptr;
         if (s.input >= 0) here = static_cast<const char*>(items[s.input]) + from * tal_width(plan->inputs[s.input]);
         s.total(state[k].get() + group * int64_t(s.width), here, n);
     }

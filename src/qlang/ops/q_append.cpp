@@ -397,7 +397,7 @@ bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
         if (!cells[k] || cells[k]->type != -keys[k]->type) return false;
     }
     if (columns == 1) {
-        if (!tal_index_of_kind(keys[0], index_kind::hash)) return false;
+        if (!tal_index_of_kind(keys[0], index_kind::hash) || keys[0]->type == TAL_ENUM) return false;
         *row = tal_index_find(keys[0], cells[0]);
         return true;
     }

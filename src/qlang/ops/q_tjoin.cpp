@@ -192,18 +192,31 @@ ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared
 
 // Only the left rows that have a partner.
 failure keep_matches(joined_rows& rows) {
-    int64_t n = rows.right->len, kept = 0;
-    for (int64_t row : items<int64_t>(rows.right)) kept += row >= 0;
-    if (kept == n) return {};
+    const int64_t n = rows.right->len, tasks = (n + tal_task_items - 1) / tal_task_items;
+    const int64_t* partner = numbers(rows.right);
+    auto end_of = [&](int64_t t) { return std::min(n, (t + 1) * tal_task_items); };
+    buffer<int64_t> place(tasks + 1);
+    if (!place) return q_err(Q_ERR_WSFULL);
+    bool ran = parallel_each(tasks, [&](uint32_t, int64_t t) {
+        place[t] = 0;
+        for (int64_t i = t * tal_task_items; i < end_of(t); ++i) place[t] += partner[i] >= 0;
+    });
+    int64_t kept = 0;
+    for (int64_t t = 0; t < tasks && ran; ++t) kept += std::exchange(place[t], kept);
+    if (ran && kept == n) return {};
+    place[tasks] = kept;
     ref left = tal_vec_of_len(TAL_I64, kept), right = tal_vec_of_len(TAL_I64, kept);
     if (left.failed()) return left;
     if (right.failed()) return right;
-    for (int64_t i = 0, k = 0; k < kept; ++i) {
-        int64_t row = numbers(rows.right)[i];
-        if (row < 0) continue;
-        tal_data<int64_t>(left)[k] = i;
-        tal_data<int64_t>(right)[k++] = row;
-    }
+    ran = ran && parallel_each(tasks, [&](uint32_t, int64_t t) {
+              int64_t *to_left = tal_data<int64_t>(left), *to_right = tal_data<int64_t>(right), k = place[t];
+              for (int64_t i = t * tal_task_items; k < place[t + 1]; ++i) { // overwritten until there is a partner
+                  to_left[k] = i;
+                  to_right[k] = partner[i];
+                  k += partner[i] >= 0;
+              }
+          });
+    if (!ran) return tal_error("cancel", nullptr);
     rows = {std::move(left), std::move(right)};
     return {};
 }

@@ -7,6 +7,7 @@
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_fill.h"
+#include "qlang/ops/q_meta.h"
 #include "qlang/ops/q_set.h"
 #include "qlang/ops/q_sort.h"
 #include "qlang/query/q_steps.h"
@@ -65,15 +66,12 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
 
 // What a column has in the rows of one group.
 ref q_groups::column(int64_t name, int64_t group) {
-    auto at = std::ranges::find_if(columns, [name](auto& known) { return known.first == name; });
-    if (at == columns.end()) {
+    const ref arranged = columns.get(name, [&] {
         ref here = *scope->column(name);
-        if (here.failed()) return here;
-        columns.emplace_back(name, arrange(here, numbers));
-        at = columns.end() - 1;
-    }
-    if (at->second.failed()) return at->second.share();
-    return tal_vec_slice(at->second, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
+        return here.failed() ? std::move(here) : arrange(here, numbers);
+    });
+    if (arranged.failed()) return arranged.share();
+    return tal_vec_slice(arranged, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
 }
 
 row_set q_groups::rows(int64_t group) {
@@ -133,6 +131,13 @@ bool is_itemwise_call(const tal_t* x) {
     return row && row->form(x->len - 1).by_item == q_by_item::both;
 }
 
+// `count each` of something.
+bool is_count_each(const tal_t* x) {
+    if (x->type != TAL_LIST || x->len != 3 || !tal_items(x)[0] || tal_items(x)[0]->type != TAL_QFN) return false;
+    const q_op_row *word = q_registry_row_of(tal_items(x)[0], 2), *f = q_registry_row_of(tal_items(x)[1], 1);
+    return word && word->iterator == Q_EACH && f && f->calls(q_count_fn);
+}
+
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
 // combined by words that work item by item.
 bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
@@ -144,6 +149,7 @@ bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     }
     if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST); // a quoted symbol
     if (x->type != TAL_LIST) return tal_is_atom(x) && x->type > -TAL_ENUM;
+    if (is_count_each(x)) return is_itemwise(tal_items(x)[2], source, reads);
     if (!is_itemwise_call(x)) return false;
     for (int64_t i = 1; i < x->len; ++i) {
         if (!is_itemwise(tal_items(x)[i], source, reads)) return false;

@@ -10,6 +10,7 @@
 
 #include "lang/engine.h"
 #include "qlang/io/duckdb/q_duckdb.h"
+#include "qlang/io/files/q_symbol_file.h"
 #include "qlang/io/native/q_dl.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/net/q_provider.h"
@@ -92,6 +93,7 @@ void q_runtime_destroy() {
     q_dbg_reset();
     q_registry_destroy();
     q_duckdb_reset();
+    q_symbols_forget();
     q_env_destroy();
     q_dl_reset();
     q_console_pipe_disable();

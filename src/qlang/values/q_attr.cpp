@@ -54,7 +54,7 @@ ref set_on_vector(char letter, tal_t* x) {
 // Whether the items of a column, or the keys of a dictionary, never descend.
 bool ascends(tal_t* x) {
     ref image = x->type == TAL_ENUM ? q_enum_val_image(x) : share(x);
-    return !image.failed() && image->type != TAL_STR &&
+    return !image.failed() && (image->type != TAL_STR || image->len < 2) &&
            ((image->attrs & TAL_ATTR_SORTED) || tal_ascends(image, 0, image->len));
 }
 
@@ -105,8 +105,9 @@ ref cleared(tal_t* x) {
 char q_attr_letter(const tal_t* x) {
     if (!x) return 0;
     if (x->type == TAL_ENUM) return q_enum_attr(x);
-    if (const tal_t* index = tal_row_index(x)) {
-        switch (tal_index_mark(index)) {
+    const tal_t* index = tal_row_index(x);
+    if (const std::optional<index_mark> mark = index ? tal_index_mark(index) : tal_index_promised(x)) {
+        switch (*mark) {
         case index_mark::unique: return 'u';
         case index_mark::parted: return 'p';
         case index_mark::grouped: return 'g';

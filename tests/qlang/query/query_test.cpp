@@ -153,6 +153,7 @@ void compare_queries(int rows) {
                               "select sum f*k,max neg j by b from t",
                               "select max i,a:first i by d from t",
                               "select sum f by fn from t",
+                              "select sum j,sum i,sum 2*j+i-3,sum (i-j)-5*i+h,sum i+k by g from t where h>2",
                               "select sum f,max j,last i,first fn,count i by y:100*i div 3 from t",
                               "select sum fn,min k,avg h by y:100*i div 3 from t where h>2",
                               "select sum f,sum k by y:1000000*i div 700,g from t",

@@ -89,6 +89,7 @@ ref q_io_get(int64_t name) {
     if (q_is_vl(symbol)) return q_provided.get(name);
     const std::string path = q_io_file_path(symbol);
     if (path.empty()) return q_err(Q_ERR_TYPE);
-    if (is_format(ending_of(path))) return q_io_read_table(symbol);
+    if (is_format(ending_of(q_io_claim(path)))) return q_io_read_table(symbol);
+    if (q_io_is_address(path)) return q_err(Q_ERR_TYPE);
     return q_wirefile_read_column(path);
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "ops/rows/buffer.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/formats/json_document.h"
 #include "qlang/io/formats/q_json.h"
 #include "qlang/run/q_eval.h"
@@ -111,12 +112,13 @@ std::optional<std::vector<unsigned>> kinds_by_key(yyjson_val* const* objects, in
 ref table_of(yyjson_val* const* objects, int64_t n, const std::vector<unsigned>& kinds, json_numbers numbers) {
     const size_t columns = kinds.size();
     std::vector<ref> made;
-    std::vector<buffer<yyjson_val*>> cells(columns); // of columns that hold more than numbers or texts
+    std::vector<buffer<yyjson_val*>> cells(columns); // of columns that hold more than numbers
     for (size_t k = 0; k < columns; ++k) {
         const storage kept = storage_of(kinds[k], numbers);
-        made.push_back(column_for(kept, kept == storage::values ? 0 : n));
-        if (kept == storage::values) cells[k] = buffer<yyjson_val*>(n);
-        if (made[k].failed() || (kept == storage::values && !cells[k])) return q_err(Q_ERR_WSFULL);
+        const bool typed = kept < storage::texts;
+        made.push_back(column_for(kept, typed ? n : 0));
+        if (!typed) cells[k] = buffer<yyjson_val*>(n);
+        if (made[k].failed() || (!typed && !cells[k])) return q_err(Q_ERR_WSFULL);
     }
     const bool whole = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
         for (int64_t i = start; i < end; ++i) {
@@ -197,6 +199,7 @@ ref json_values(yyjson_val* const* cells, int64_t n, json_numbers numbers) {
         if (const auto by_key = kinds_by_key(cells, n)) return table_of(cells, n, *by_key, numbers);
     }
     const storage kept = storage_of(kinds, numbers);
+    if (kept == storage::texts && n >= long_texts) return make_texts(n, [&](int64_t i) { return json_text(cells[i]); });
     ref out = column_for(kept, n);
     for (int64_t i = 0; i < n && !out.failed(); ++i) {
         if (kept != storage::values) {

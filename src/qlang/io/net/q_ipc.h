@@ -27,11 +27,17 @@ public:
     byte_span unread() const { return {bytes + taken, filled - taken}; }
     void take(size_t n);
     std::span<uint8_t> room(); // where the next bytes go; empty when there is no memory
-    void came(size_t n) { filled += n; }
+    void came(size_t n) {
+        filled += n;
+        crowded = filled == capacity;
+    }
+
+    bool drained() const { return !crowded; } // nothing more was there when we read last
 
 private:
     uint8_t* bytes = nullptr;
     size_t capacity = 0, taken = 0, filled = 0;
+    bool crowded = false; // the last read filled it: there is more where that came from
 };
 
 struct q_web_state;
