@@ -127,8 +127,7 @@ bool may_be_packed(const tal_t* x) {
     return x && x->type == TAL_CHARV && !(x->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX)) && x->len <= UINT32_MAX;
 }
 
-ref texts_packed(ref list) {
-    if (!list || list->type != TAL_LIST || list->len < long_texts) return list;
+ref pack_texts(ref list) {
     const std::span<tal_t*> all(tal_items(list), size_t(list->len));
     if (!may_be_packed(all.back()) || !std::all_of(all.begin(), all.end(), may_be_packed)) return list;
     const texts from(list);

@@ -82,7 +82,10 @@ ref build_texts(int64_t n, F&& add);
 extern const int64_t long_texts;       // items from which on a string vector is used
 ref texts_as_list(tal_t* strings);     // the char vectors of a string vector; other values as they are
 bool may_be_packed(const tal_t* item); // a char vector without marks of its own
-ref texts_packed(ref list);            // a list of strings as long as that as a string vector; other values as they are
+ref pack_texts(ref list);              // a list of strings as a string vector; other lists as they are
+inline ref texts_packed(ref list) {    // the same where the list is as long as that
+    return list && list->type == TAL_LIST && list->len >= long_texts ? pack_texts(std::move(list)) : std::move(list);
+}
 
 // ---- writing many texts ------------------------------------------------------------------------
 

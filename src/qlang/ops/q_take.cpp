@@ -72,6 +72,12 @@ ref repeated(tal_t* x, int64_t from, int64_t n) {
 
 // n items from position `from` on, beginning again at the end.
 ref wrapped(tal_t* x, int64_t from, int64_t n) {
+    if (x->type == TAL_TABLE && tal_table_nrows(x) == 0)
+        return q_table_map_cols(x, [&](tal_t* column) { return wrapped(column, from, n); });
+    if (x->type == TAL_STR && x->len == 0) {
+        const ref none = tal_list_new(0);
+        return none.failed() ? none.share() : wrapped(none, from, n);
+    }
     int64_t count = q_count(x);
     if (n < 0) return q_err(Q_ERR_LENGTH);
     if (count > 0) {

@@ -301,13 +301,15 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
 
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);
-    bool simple = true;
+    bool texts = false; // what this word is to be given as a list
     for (int64_t i = 0; i < n; ++i) {
         if (!args[i]) return q_err(Q_ERR_TYPE);
-        if (args[i]->type == TAL_ERROR) return share(args[i]);
-        simple &= args[i]->type != TAL_LIST && args[i]->type < TAL_STR;
+        const int8_t type = args[i]->type;
+        if (type == TAL_ERROR) return share(args[i]);
+        if (type < 0 || (type > 0 && type < TAL_STR)) continue;
+        texts |= (f->attrs & TAL_FN_TEXTS) ? type == TAL_STR && args[i]->len == 0 : q_holds_string_vector(args[i]);
     }
-    if (!simple) {
+    if (__builtin_expect(texts, 0)) {
         const auto call = [f, n](tal_t** now) { return q_call_native(f, now, n); };
         if (std::optional<ref> answer = with_lists(args, n, f->attrs & TAL_FN_TEXTS, call)) return std::move(*answer);
     }
@@ -318,7 +320,7 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     case TAL_VARY: answer = tal_fn_body_n(f)(args, n); break;
     default: return q_err(Q_ERR_TYPE);
     }
-    return !simple && answer && answer->type == TAL_STR && answer->len == 0 ? tal_list_new(0) : std::move(answer);
+    return answer && answer->type == TAL_STR && answer->len == 0 ? tal_list_new(0) : std::move(answer);
 }
 
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {

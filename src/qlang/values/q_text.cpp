@@ -67,24 +67,6 @@ ref q_str_charv_out(ref x) {
 
 namespace {
 
-bool holds_packed(const tal_t* x) {
-    if (!x) return false;
-    switch (x->type) {
-    case TAL_STR: return true;
-    case TAL_DICT: return holds_packed(tal_dict_keys(x)) || holds_packed(tal_dict_vals(x));
-    case TAL_TABLE:
-        for (int64_t i = 0, n = tal_table_ncols(x); i < n; ++i) {
-            if (holds_packed(tal_table_get_col_idx(x, i))) return true;
-        }
-        return false;
-    case TAL_LIST: {
-        nesting level;
-        return !level.too_deep() && std::any_of(tal_items(x), tal_items(x) + x->len, holds_packed);
-    }
-    default: return false;
-    }
-}
-
 ref as_lists(tal_t* x) {
     std::optional<ref> plain = q_texts_as_lists(x);
     return plain ? std::move(*plain) : share(x);
@@ -99,8 +81,29 @@ ref with_marks_of(const tal_t* x, ref changed) {
 
 } // namespace
 
+bool q_holds_string_vector(const tal_t* x) {
+    if (!x) return false;
+    switch (x->type) {
+    case TAL_STR: return true;
+    case TAL_DICT: return q_holds_string_vector(tal_dict_keys(x)) || q_holds_string_vector(tal_dict_vals(x));
+    case TAL_TABLE:
+        for (int64_t i = 0, n = tal_table_ncols(x); i < n; ++i) {
+            if (q_holds_string_vector(tal_table_get_col_idx(x, i))) return true;
+        }
+        return false;
+    case TAL_LIST:
+        for (const tal_t* item : std::span(tal_items(x), size_t(x->len))) {
+            if (!item || item->type < 0 || (item->type > 0 && item->type < TAL_STR)) continue;
+            nesting level;
+            if (!level.too_deep() && q_holds_string_vector(item)) return true;
+        }
+        return false;
+    default: return false;
+    }
+}
+
 std::optional<ref> q_texts_as_lists(tal_t* x) {
-    if (!holds_packed(x)) return std::nullopt;
+    if (!q_holds_string_vector(x)) return std::nullopt;
     switch (x->type) {
     case TAL_STR: return texts_as_list(x);
     case TAL_DICT: return with_marks_of(x, tal_dict_new(as_lists(tal_dict_keys(x)), as_lists(tal_dict_vals(x))));

@@ -17,6 +17,7 @@ ref q_str_charv_out(ref x); // and back
 // Long lists of strings are kept as string vectors (ops/rows/texts.h). For those who know lists only: the value with
 // the lists in their place, however deep they lie. Nothing when it has none.
 std::optional<ref> q_texts_as_lists(tal_t* x);
+bool q_holds_string_vector(const tal_t* x);
 ref q_texts_packed(ref x); // and back, also in the columns of a table and the values of a dictionary
 
 ref q_str_split_lines(std::string_view text); // strings; line ends may be LF or CR LF

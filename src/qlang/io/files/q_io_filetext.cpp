@@ -2,12 +2,15 @@
 // columns first cuts the text into fields, and then parses each column's fields as its type (q_io_lines.h).
 #include <algorithm>
 #include <cstring>
+#include <sys/stat.h>
 
 #include "lang/function.h"
 #include "ops/rows/texts.h"
+#include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_lines.h"
+#include "qlang/io/files/q_io_zip.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_fmt.h"
 #include "qlang/values/q_enum.h"
@@ -171,6 +174,21 @@ ref key_values(std::string_view format, std::string_view text) {
     return tal_list_of(q_typed_empty_like(keys.done(), q_type_empty(type).get()), values.done_as_list());
 }
 
+// A large file is mapped, so that its text is not held beside the columns.
+ref file_bytes(const q_io_part& from) {
+    constexpr int64_t worth_mapping = 1 << 20;
+    const bool local = !tal_eval_get_restricted() && !(q_io_on.is_address && q_io_on.is_address(from.path));
+    if (local && from.offset == 0 && from.length < 0 && q_io_zip_length(from.path) < 0) {
+        const tal_file file = tal_file_open(from.path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+        struct stat about;
+        if (file && fstat(file.get(), &about) == 0 && about.st_size >= worth_mapping) {
+            if (std::optional<ref> mapped = q_column_map(file.get(), 0, TAL_U8, about.st_size))
+                return std::move(*mapped);
+        }
+    }
+    return q_io_resource_read(from.path, from.offset, from.length);
+}
+
 // Where the lines come from. `one` tells a single record, given as a text without a line feed.
 failure read_lines(tal_t* y, q_lines* out, bool* one) {
     std::string_view text;
@@ -182,7 +200,7 @@ failure read_lines(tal_t* y, q_lines* out, bool* one) {
         if (part) problem = q_io_file_triple(y, true, &from);
         else from.path = q_io_path_operand(y);
         if (problem) return problem;
-        out->held = q_io_resource_read(from.path, from.offset, from.length);
+        out->held = file_bytes(from);
         if (out->held.failed()) return std::move(out->held);
         const std::string_view bytes(tal_data<char>(out->held), size_t(out->held->len));
         out->split(from.offset ? bytes : tal_text_after_mark(bytes));
