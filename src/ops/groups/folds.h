@@ -54,8 +54,8 @@ public:
     void update(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
     // Rows number from ... from + n - 1 of a block, which are all of one group.
     void total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t from, int64_t n);
-    // Rows that follow each other in long runs of one group; false where they do not, and nothing was done.
-    bool update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
+    static bool in_long_runs(const uint32_t* group, int64_t n); // of one group each
+    void update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
     void join(uint32_t into, uint32_t from) { merge_stretch(*this, from, &into, 1); }
     void merge(const fold_states& other, const uint32_t* group, int64_t n);
 

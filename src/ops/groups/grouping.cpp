@@ -164,6 +164,11 @@ private:
             uint32_t code[block_rows], number[block_rows];
             if (!keys.codes(b.rows, code)) return outcome::outside;
             const int64_t n = b.rows.n;
+            if (fold_states::in_long_runs(code, n)) { // they are together already
+                if (!load(worker, b)) return outcome::oom;
+                s.update_runs(code, b.items, b.row_numbers, n);
+                return outcome::ok;
+            }
             uint32_t unknown = 0;
             for (int64_t i = 0; i < n; ++i) unknown |= (number[i] = uint32_t(g.number[code[i]]) - 1) >> 31;
             for (int64_t i = 0; unknown && i < n; ++i) {
@@ -237,7 +242,10 @@ private:
             }
             uint32_t group[block_rows];
             if (!keys.codes(b.rows, group)) return outcome::outside;
-            if (s.update_runs(group, b.items, b.row_numbers, b.rows.n)) return outcome::ok;
+            if (fold_states::in_long_runs(group, b.rows.n)) {
+                s.update_runs(group, b.items, b.row_numbers, b.rows.n);
+                return outcome::ok;
+            }
             if (places > 1) {
                 for (int64_t i = 0; i < b.rows.n; ++i) group[i] += uint32_t(i) % turns * uint32_t(range);
             }
@@ -367,8 +375,9 @@ private:
                     out->code[run] = last = code[i];
                     group[i] = uint32_t(run);
                 }
-                if (!out->states.update_runs(group, b.items, b.row_numbers, b.rows.n))
-                    out->states.update(group, b.items, b.row_numbers, b.rows.n);
+                if (fold_states::in_long_runs(group, b.rows.n))
+                    out->states.update_runs(group, b.items, b.row_numbers, b.rows.n);
+                else out->states.update(group, b.items, b.row_numbers, b.rows.n);
             }
             return outcome::ok;
         });
@@ -384,6 +393,7 @@ private:
             out->code[r - joined] = out->code[r];
         }
         out->count = runs - joined;
+        out->in_runs = true;
         return outcome::ok;
     }
 
@@ -716,6 +726,7 @@ tal_err_t sort_groups(found_groups& groups, const key_codes& keys, int key_count
     if (!ran) return TAL_ERR_CANCEL;
     groups.state = std::move(state);
     groups.code = std::move(code);
+    groups.in_runs = false;
     return TAL_OK;
 }
 
