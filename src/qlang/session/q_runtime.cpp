@@ -129,7 +129,10 @@ void q_sys_exit(int status, bool idle) {
         signal(ending_signal, SIG_DFL);
         raise(ending_signal);
     }
-    if (!idle && __asan_init) _exit(first_status); // what the evaluation that we are in still holds is no leak
+    if (!idle && __asan_init) { // what the evaluation that we are in still holds is no leak
+        q_duckdb_reset();
+        _exit(first_status);
+    }
     exit(first_status);
 }
 

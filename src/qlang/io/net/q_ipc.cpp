@@ -302,10 +302,11 @@ bool step(q_connection& c) {
 
 // One read, which may wait for a moment. False at the end of the stream.
 bool receive(q_connection& c, bool wait) {
-    const std::span<uint8_t> room = c.inbox.room();
+    const std::span<uint8_t> place = c.web ? q_web_room(c) : std::span<uint8_t>();
+    const std::span<uint8_t> room = place.empty() ? c.inbox.room() : place;
     if (room.empty()) return false;
     const int64_t n = (wait ? tal_sock_recv : tal_sock_recv_some)(c.handle, room.data(), room.size());
-    if (n > 0) c.inbox.came(size_t(n));
+    if (n > 0) place.empty() ? c.inbox.came(size_t(n)) : c.web->frames.came(size_t(n));
     return n > 0 || (n < 0 && errno == EAGAIN);
 }
 
