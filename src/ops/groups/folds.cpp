@@ -230,12 +230,9 @@ void fold_states::update_runs(const uint32_t* group, const void* const* items, c
     }
 }
 
-void fold_states::merge_stretch(const fold_states& other, int64_t from, const uint32_t* group, int64_t n) {
+void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n, int64_t from) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
         s.merge(state[k].get(), other.state[k].get() + from * s.width, group, n);
     }
-}
-void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n) {
-    merge_stretch(other, 0, group, n);
 }
