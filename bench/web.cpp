@@ -135,8 +135,8 @@ int main(int, char** arguments) {
 
     const int plain = sink();
     const std::string payload(large, 'x'), whole = frame(payload);
-    compare("a WebSocket message of 30 MB", best_of(9, [&] { say(web, whole), read_all(web, 3); }), "plain sockets",
-            best_of(9, [&] { say(plain, payload), read_all(plain, 1); }));
+    compare("a WebSocket message of 30 MB", best_of(30, [&] { say(web, whole), read_all(web, 3); }), "plain sockets",
+            best_of(30, [&] { say(plain, payload), read_all(plain, 1); }));
     close(plain);
     if (system("kill $(cat pid)")) return 1;
     say(own, std::string("\1\0\0\0\24\0\0\0\12\0\6\0\0\0exit 0", 20));

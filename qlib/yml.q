@@ -28,7 +28,7 @@
   (after>0)|0<0,-1_after}
 
 / Without the comment, and the blanks before it
-.yml.i.uncomment:{i:where(x="#")&(" "=" ",-1_x)&not .yml.i.quoted x;rtrim$[count i;(first i)#x;x]}
+.yml.i.uncomment:{i:where(x="#")&(" "=count[x]#" ",x)&not .yml.i.quoted x;rtrim$[count i;(first i)#x;x]}
 
 / Where the colon is that ends a key; the length when there is none
 .yml.i.colon:{

@@ -249,9 +249,53 @@ ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, int64_t 
     return out;
 }
 
+namespace {
+
+// Of a few items each is compared with those before it, more are sorted.
+template <class Item>
+int64_t count_distinct(const Item* x, int64_t n, std::vector<Item>& scratch) {
+    if (n > 64) {
+        scratch.assign(x, x + n);
+        std::sort(scratch.begin(), scratch.end());
+        return std::unique(scratch.begin(), scratch.end()) - scratch.begin();
+    }
+    int64_t distinct = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        bool known = false;
+        for (int64_t j = 0; j < i; ++j) known |= x[j] == x[i];
+        distinct += !known;
+    }
+    return distinct;
+}
+
+// The rows of each group follow each other.
+ref distinct_in_runs(const found_groups& groups, tal_t* source, const row_set& rows) {
+    const ref column = rows.column(source);
+    if (column.failed()) return column.share();
+    ref out = tal_vec_of_len(TAL_I64, groups.count);
+    buffer<int64_t> start(groups.count + 1);
+    if (out.failed() || !start) return tal_oom();
+    start[0] = 0;
+    for (int64_t g = 0; g < groups.count; ++g) start[g + 1] = start[g] + groups.rows(g);
+    const bool ran = parallel_range(groups.count, [&](uint32_t, int64_t from, int64_t to) {
+        with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+            if constexpr (std::is_integral_v<Item>) {
+                std::vector<Item> scratch;
+                for (int64_t g = from; g < to; ++g)
+                    tal_data<int64_t>(out)[g] =
+                        count_distinct(tal_data<Item>(column) + start[g], start[g + 1] - start[g], scratch);
+            }
+        });
+    });
+    return ran ? std::move(out) : tal_error("cancel", nullptr);
+}
+
+} // namespace
+
 // As many values as there are groups by the value too.
 std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column,
                                      const row_set& rows) {
+    if (groups.in_runs && member_set::admits(column->type)) return distinct_in_runs(groups, column, rows);
     key_codes pair_keys;
     fold_plan plan;
     found_groups pairs;

@@ -213,27 +213,26 @@ void fold_states::total(uint32_t group, const void* const* items, const int64_t*
     }
 }
 
-bool fold_states::update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n) {
+bool fold_states::in_long_runs(const uint32_t* group, int64_t n) {
     constexpr int64_t long_run = 32;
     int64_t changes = 0;
     for (int64_t i = 1; i < n; ++i) {
         changes += group[i] != group[i - 1];
         if (i % long_run == 0 && changes * long_run > i + 2 * long_run) return false; // most often at once
     }
-    if (changes * long_run > n) return false;
+    return changes * long_run <= n;
+}
+
+void fold_states::update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n) {
     for (int64_t start = 0, end; start < n; start = end) {
         for (end = start + 1; end < n && group[end] == group[start];) ++end;
         total(group[start], items, row_numbers, start, end - start);
     }
-    return true;
 }
 
-void fold_states::merge_stretch(const fold_states& other, int64_t from, const uint32_t* group, int64_t n) {
+void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n, int64_t from) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
         s.merge(state[k].get(), other.state[k].get() + from * s.width, group, n);
     }
-}
-void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n) {
-    merge_stretch(other, 0, group, n);
 }

@@ -54,10 +54,10 @@ public:
     void update(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
     // Rows number from ... from + n - 1 of a block, which are all of one group.
     void total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t from, int64_t n);
-    // Rows that follow each other in long runs of one group; false where they do not, and nothing was done.
-    bool update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
-    void join(uint32_t into, uint32_t from) { merge_stretch(*this, from, &into, 1); }
-    void merge(const fold_states& other, const uint32_t* group, int64_t n);
+    static bool in_long_runs(const uint32_t* group, int64_t n); // of one group each
+    void update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
+    void join(uint32_t into, uint32_t from) { merge(*this, &into, 1, from); }
+    void merge(const fold_states& other, const uint32_t* group, int64_t n, int64_t from = 0); // n of them from there on
 
     int64_t capacity() const { return room; }
     template <class State>
@@ -66,7 +66,6 @@ public:
     }
 
 private:
-    void merge_stretch(const fold_states& other, int64_t from, const uint32_t* group, int64_t n);
     const fold_plan* plan = nullptr;
     int64_t room = 0;
     buffer<char> state[fold_plan::most];

@@ -29,7 +29,6 @@ namespace {
 constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
 constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
 constexpr uint32_t turns = 4;               // so they take turns among several
-constexpr int64_t gathered_groups = 24;     // and of so few the rows of a block are put together first
 constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
@@ -69,11 +68,6 @@ private:
 
     bool read(uint32_t worker, input_block& b, int64_t at, int64_t end) {
         b.rows = rows.block(at, end, b.row_scratch);
-        return load(worker, b);
-    }
-
-    // What the folds read of its rows.
-    bool load(uint32_t worker, input_block& b) {
         expression_run* run = wanted.empty() ? nullptr : &runs[worker];
         if (run) {
             if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
@@ -139,28 +133,28 @@ private:
         return occupied(out, 1);
     }
 
-    // So few groups that each has many rows in a block: those are put together before anything is read of them, and
-    // each fold then runs over a stretch, where nothing waits for the row before.
-    outcome by_gathered_rows(found_groups* out) {
+    // A few groups whose codes are far apart are numbered, so that they can take turns as well.
+    outcome by_number(found_groups* out) {
         const int64_t range = int64_t(keys.range());
         struct own_groups {
-            fold_states states;
             buffer<uint16_t> number;    // by code, from 1 on
             uint32_t code[busy_groups]; // and back
             uint32_t count = 0;
+            fold_states few, all; // by number, in turns; and by code, should there be more of them
         };
         const uint32_t workers = tal_pool_threads();
         std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
         if (!own) return outcome::oom;
-        std::atomic<outcome> result = outcome::ok;
-        auto add_block = [&](uint32_t worker, input_block& b) {
+        auto open = [&](fold_states& s, int64_t places) {
+            if (s.capacity()) return true;
+            if (!s.open(plan, places)) return false;
+            s.clear(0, places);
+            return true;
+        };
+        outcome o = each_block([&](uint32_t worker, const input_block& b) {
             own_groups& g = own[worker];
-            fold_states& s = g.states;
-            if (!s.capacity()) {
-                g.number = buffer<uint16_t>::zeroed(range);
-                if (!g.number || !s.open(plan, range)) return outcome::oom;
-                s.clear(0, range);
-            }
+            if (!g.number) g.number = buffer<uint16_t>::zeroed(range);
+            if (!g.number || !open(g.few, busy_groups * turns)) return outcome::oom;
             uint32_t code[block_rows], number[block_rows];
             if (!keys.codes(b.rows, code)) return outcome::outside;
             const int64_t n = b.rows.n;
@@ -171,47 +165,27 @@ private:
                 if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
                 number[i] = uint32_t(known) - 1;
                 if (known) continue;
-                if (!load(worker, b)) return outcome::oom; // more than were expected
-                s.update(code, b.items, b.row_numbers, n);
+                if (!open(g.all, range)) return outcome::oom;
+                g.all.update(code, b.items, b.row_numbers, n);
                 return outcome::ok;
             }
-            // Several counts of each group take turns.
-            uint32_t place[busy_groups][turns], start[busy_groups + 1], sum = 0;
-            memset(place, 0, g.count * sizeof place[0]);
-            for (int64_t i = 0; i < n; ++i) ++place[number[i]][i % turns];
-            for (uint32_t k = 0; k < g.count; ++k) {
-                start[k] = sum;
-                for (uint32_t& p : place[k]) sum += std::exchange(p, sum);
+            if (fold_states::in_long_runs(number, n)) {
+                g.few.update_runs(number, b.items, b.row_numbers, n);
+                return outcome::ok;
             }
-            start[g.count] = sum;
-            int64_t gathered[block_rows];
-            for (int64_t i = 0; i < n; ++i)
-                gathered[place[number[i]][i % turns]++] = b.rows.rows ? b.rows.rows[i] : b.rows.start + i;
-            b.rows.rows = gathered;
-            if (!load(worker, b)) return outcome::oom;
-            for (uint32_t k = 0; k < g.count; ++k) {
-                if (start[k + 1] > start[k])
-                    s.total(g.code[k], b.items, b.row_numbers, start[k], start[k + 1] - start[k]);
-            }
+            for (int64_t i = 0; i < n; ++i) number[i] += uint32_t(i) % turns * uint32_t(busy_groups);
+            g.few.update(number, b.items, b.row_numbers, n);
             return outcome::ok;
-        };
-        const bool ran = parallel_range(rows.extent(), [&](uint32_t worker, int64_t at, int64_t end) {
-            input_block b;
-            for (; at < end && result.load(std::memory_order_relaxed) == outcome::ok; at += block_rows) {
-                b.rows = rows.block(at, end, b.row_scratch);
-                const outcome o = b.rows.n ? add_block(worker, b) : outcome::ok;
-                if (o != outcome::ok) result.store(o, std::memory_order_relaxed);
-            }
         });
-        if (!ran) return outcome::cancel;
-        if (result != outcome::ok) return result;
-        if (!out->states.open(plan, range)) return outcome::oom;
+        if (o != outcome::ok) return o;
+        buffer<uint32_t> same(range);
+        if (!same || !out->states.open(plan, range)) return outcome::oom;
+        std::iota(same.get(), same.get() + range, 0);
         out->states.clear(0, range);
-        buffer<uint32_t> into(range);
-        if (!into) return outcome::oom;
-        std::iota(into.get(), into.get() + range, 0);
         for (uint32_t w = 0; w < workers; ++w) {
-            if (own[w].states.capacity()) out->states.merge(own[w].states, into.get(), range);
+            own_groups& g = own[w];
+            for (uint32_t t = 0; t < turns && g.count; ++t) out->states.merge(g.few, g.code, g.count, t * busy_groups);
+            if (g.all.capacity()) out->states.merge(g.all, same.get(), range);
         }
         return occupied(out, range);
     }
@@ -219,11 +193,11 @@ private:
     outcome by_code(found_groups* out) {
         int64_t range = int64_t(keys.range());
         const bool busy = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items;
-        if (rows.extent() > tal_task_items && rows.ascending() && plan.input_count > int(busy)) {
+        if (!busy && rows.extent() > tal_task_items) {
             code_table found;
             uint32_t number[block_rows];
-            each_sample(4, [&](const uint64_t* code, int64_t n) { found.numbers(code, n, number); });
-            if (found.count() <= gathered_groups) return by_gathered_rows(out);
+            each_sample(16, [&](const uint64_t* code, int64_t n) { found.numbers(code, n, number); });
+            if (found.count() <= int64_t(busy_groups / 2)) return by_number(out);
         }
         const uint32_t places = busy ? turns : 1;
         uint32_t workers = tal_pool_threads();
@@ -237,7 +211,10 @@ private:
             }
             uint32_t group[block_rows];
             if (!keys.codes(b.rows, group)) return outcome::outside;
-            if (s.update_runs(group, b.items, b.row_numbers, b.rows.n)) return outcome::ok;
+            if (fold_states::in_long_runs(group, b.rows.n)) {
+                s.update_runs(group, b.items, b.row_numbers, b.rows.n);
+                return outcome::ok;
+            }
             if (places > 1) {
                 for (int64_t i = 0; i < b.rows.n; ++i) group[i] += uint32_t(i) % turns * uint32_t(range);
             }
@@ -367,8 +344,9 @@ private:
                     out->code[run] = last = code[i];
                     group[i] = uint32_t(run);
                 }
-                if (!out->states.update_runs(group, b.items, b.row_numbers, b.rows.n))
-                    out->states.update(group, b.items, b.row_numbers, b.rows.n);
+                if (fold_states::in_long_runs(group, b.rows.n))
+                    out->states.update_runs(group, b.items, b.row_numbers, b.rows.n);
+                else out->states.update(group, b.items, b.row_numbers, b.rows.n);
             }
             return outcome::ok;
         });
@@ -384,6 +362,7 @@ private:
             out->code[r - joined] = out->code[r];
         }
         out->count = runs - joined;
+        out->in_runs = true;
         return outcome::ok;
     }
 
@@ -716,6 +695,7 @@ tal_err_t sort_groups(found_groups& groups, const key_codes& keys, int key_count
     if (!ran) return TAL_ERR_CANCEL;
     groups.state = std::move(state);
     groups.code = std::move(code);
+    groups.in_runs = false;
     return TAL_OK;
 }
 

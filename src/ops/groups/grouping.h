@@ -10,6 +10,7 @@ struct found_groups {
     buffer<uint64_t> code;  // by group: its key
     buffer<uint32_t> state; // and where its state is
     fold_states states;
+    bool in_runs = false; // the rows of each group follow each other, in the order of the groups
 
     int64_t rows(int64_t group) const { return states.of<int64_t>(0)[state[group]]; }
 };

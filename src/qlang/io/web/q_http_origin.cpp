@@ -1,5 +1,4 @@
 // Whose page asks? A browser sends its reader's requests for pages of any site, also to us. Only our own may run texts.
-#include <algorithm>
 #include <unistd.h>
 
 #include "qlang/io/net/q_ipc.h"
@@ -10,6 +9,11 @@
 
 namespace {
 
+std::string in_lower_case(std::string text) {
+    for (char& c : text) c = char(tolower(uint8_t(c)));
+    return text;
+}
+
 std::string header(tal_t* headers, std::string_view name) { // in lower case; empty for none
     const tal_t *names = tal_dict_keys(headers), *values = tal_dict_vals(headers);
     std::string_view text;
@@ -17,35 +21,33 @@ std::string header(tal_t* headers, std::string_view name) { // in lower case; em
         if (!q_http_same_word(tal_sym_text(tal_sym_at(names, i)), name)) continue;
         const ref value = collection_elem(const_cast<tal_t*>(values), i);
         if (!q_text_of(value, &text)) return "";
-        std::string lower(text);
-        for (char& c : lower) c = char(tolower(uint8_t(c)));
-        return lower;
+        return in_lower_case(std::string(text));
     }
     return "";
 }
 
-// Names under which this machine is known, besides its addresses. Asked for once, as the system may have to ask others.
-const std::vector<std::string>& own_names() {
-    static const std::vector<std::string> names = [] {
-        char name[256] = "";
-        gethostname(name, sizeof name - 1);
-        std::vector<std::string> found = {"localhost", name};
+std::string own_name() {
+    char name[256] = "";
+    gethostname(name, sizeof name - 1);
+    return name;
+}
+
+// The name with its domain. Asked for once, as the system may have to ask others and wait for them.
+const std::string& own_full_name() {
+    static const std::string name = [] {
         uint32_t address;
-        if (tal_sock_resolve4(found[1].c_str(), &address) == 0) found.push_back(tal_sock_host_name(address));
-        for (std::string& name : found)
-            for (char& c : name) c = char(tolower(uint8_t(c)));
-        for (size_t i = 1, n = found.size(); i < n; ++i) found.push_back(found[i].substr(0, found[i].find('.')));
-        return found;
+        return tal_sock_resolve4(own_name().c_str(), &address) ? "" : in_lower_case(tal_sock_host_name(address));
     }();
-    return names;
+    return name;
 }
 
 // A foreign site can give its own name our address, and then counts as the same site as we.
 bool is_own_host(std::string_view host) {
     if (host.empty() || host[0] == '[') return true;
     host = host.substr(0, host.find(':'));
-    const bool address = host.find_first_not_of("0123456789.") == host.npos;
-    return address || std::find(own_names().begin(), own_names().end(), host) != own_names().end();
+    const std::string name = in_lower_case(own_name());
+    return host.find_first_not_of("0123456789.") == host.npos || host == "localhost" || host == name ||
+           host == name.substr(0, name.find('.')) || host == own_full_name();
 }
 
 bool asks_for_password() {
