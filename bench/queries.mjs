@@ -28,6 +28,8 @@ const queries = {
     'a computed column': ['select x:v*(1-w)*1+w from t', 'select v*(1-w)*(1+w) x from t'],
     'a computed column, filtered': ['select x:v*(1-w)*1+w from t where v>500000', 'select v*(1-w)*(1+w) x from t where v>500000'],
     'first ten, filtered': ['select[10;>v] from t where w>62500', 'select * from t where w>62500 order by v desc limit 10'],
+    'first ten by two columns': ['10#`k100`w xdesc select from t where v>500000', 'select * from t where v>500000 order by k100 desc, w desc limit 10'],
+    'first ten by a symbol': ['select[10;<s10k] from t', 'select * from t order by s10k::varchar limit 10'],
     'filter on two columns, rows': ['select from t where v<100000,w>62500', 'select * from t where v<100000 and w>62500'],
     'filter on two columns, sum': ['select sum v from t where v<100000,w>62500', 'select sum(v) from t where v<100000 and w>62500'],
     'sum avg max by int, 100': by('k100', 'k100'),

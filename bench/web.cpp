@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr int pages = 4'000, messages = 20'000;
+constexpr int pages = 4'000, secure_pages = 400, messages = 20'000;
 constexpr size_t large = 30 << 20;
 
 const char* const prepare = R"(
@@ -51,7 +51,7 @@ std::string fetched(const std::string& address) {
 }
 
 // Each client is a process that asks for its share.
-void fetch_all(const std::string& address, int clients) {
+void fetch_all(const std::string& address, int pages, int clients) {
     for (int i = 0; i < clients; ++i) {
         if (fork()) continue;
         for (int k = 0; k < pages / clients; ++k)
@@ -108,15 +108,16 @@ int main(int, char** arguments) {
     sleep(1);
 
     const auto beside_nginx = [&](const char* what, const char* scheme, const char* port, int clients) {
+        const int n = std::string(scheme) == "https" ? secure_pages : pages;
         const auto time = [&](const std::string& at) {
-            return best_of(5, [&] { fetch_all(scheme + ("://localhost:" + at) + "/page.txt", clients); });
+            return best_of(7, [&] { fetch_all(scheme + ("://localhost:" + at) + "/page.txt", n, clients); });
         };
         compare(what, time("22180"), "nginx", time(port));
     };
     beside_nginx("4,000 pages, 1 client", "http", "22181", 1);
     beside_nginx("4,000 pages, 50 clients", "http", "22181", 50);
-    beside_nginx("4,000 pages over TLS, 1 client", "https", "22182", 1);
-    beside_nginx("4,000 pages over TLS, 50 clients", "https", "22182", 50);
+    beside_nginx("400 pages over TLS, 1 client", "https", "22182", 1);
+    beside_nginx("400 pages over TLS, 50 clients", "https", "22182", 50);
 
     const int web = tal_sock_connect("localhost", 22180, 0), own = tal_sock_connect("localhost", 22180, 0);
     say(web, "GET / HTTP/1.1\r\nConnection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"

@@ -40,9 +40,20 @@
 / @eg .vl.conns[]
 .vl.conns:{[].vl.i.conns[]}
 
+/ DuckDB checks certificates on its own: by its settings, which are there once it has been on the web
+.vl.i.duckdb_tls:{[]
+  t:.duckdb.exec[.duckdb.main[];"SELECT name, value FROM duckdb_settings() WHERE value <> ''"];
+  s:(`$t`name)!t`value;
+  file:$[`ca_cert_file in key s;s`ca_cert_file;""];
+  verify:not"false"~$[(n:`enable_curl_server_cert_verification)in key s;s n;""];
+  `transport`verify`ca_source`ca_file`ca_path`openssl_version`overridden_by`last_error!
+    (`duckdb;verify;$[count file;`setting;`default];file;"";"";(`ca_cert_file,n)where(0<count file;not verify);"")}
+
 / How the encrypted connections that we open are checked: whom we trust, who has changed that, and what went wrong last.
 / @eg .vl.tlsinfo[]
-.vl.tlsinfo:{[]enlist(enlist[`transport]!enlist`vorlen),.vl.i.tlsinfo[]}
+.vl.tlsinfo:{[]
+  own:enlist(enlist[`transport]!enlist`vorlen),.vl.i.tlsinfo[];
+  $[(`$":vl:duckdb:main")in exec spec from .vl.conns[]where state=`open;own,enlist .vl.i.duckdb_tls[];own]}
 
 / Text for another process: evaluated there, it answers whether the result is small enough to send, the result, and
 / how that process shows it. Servers know it by its beginning.

@@ -60,8 +60,19 @@ inline constexpr uint8_t TAL_FN_AT_HOME = 0x01; // lies among the variables that
 
 // A function that takes no arguments and is the form.
 ref lower_form(tal_t* form, tal_t* nfo);
-// The same inside a running function, whose variables `names` describes (an `eval` node's).
-ref lower_inside(tal_t* form, const talric_node& names, tal_t** locals);
+
+// A place in a running function where forms are evaluated that were not lowered with it: those of `eval` and of
+// queries. They see the names of that place.
+struct talric_place {
+    const talric_node& node;
+    tal_t** locals;
+};
+ref lower_at(const talric_place& place, tal_t* form);
+ref tal_eval_at(const talric_place& place, tal_t* form);
+bool tal_is_bound_at(const talric_place& place, int64_t name); // by a parameter or a `let`
+inline constexpr int32_t talric_counts = 1; // the node's slot: only how many rows there are is asked for
+// Words that get their expressions as they stand.
+using talric_form_fn = ref (*)(tal_t** args, int64_t n, const talric_place& place);
 
 // ---- running -----------------------------------------------------------------------------------------------
 
@@ -151,7 +162,8 @@ val_out leave(const talric_node&, tal_t**);
 val_out refuse_restricted(const talric_node&, tal_t**); // kids[0], unless the client has no rights
 val_out eval_here(const talric_node&, tal_t**);
 val_out bare_form(const talric_node&, tal_t**);   // a form that turned out to be one when it ran
-val_out native_form(const talric_node&, tal_t**); // the word gets its expressions as they are
+val_out query(const talric_node&, tal_t**);       // kids[0]->value: the whole form; number: a talric_form_fn
+val_out count_query(const talric_node&, tal_t**); // of kids[0], which may answer the count in place of a table
 val_out in_order(const talric_node&, tal_t**);    // number: a native function of the kids
 val_out resolve(const talric_node&, tal_t**);
 val_out time(const talric_node&, tal_t**);

@@ -116,6 +116,63 @@ ref talric_from_home(tal_t* f, tal_t* variables) {
     return made;
 }
 
+// How often a value refers to the variables, through what it alone holds. Below zero when somebody else holds a part of
+// that, or when it is too much to look at.
+static int64_t references_to(const tal_t* variables, const tal_t* x, int depth) {
+    constexpr int64_t outside = INT32_MIN;
+    if (!x || x->type < 0 || tal_is_vector(x) || (x->attrs & TAL_ATTR_NOREF)) return 0;
+    if (x->type != TAL_LAMBDA && x->type != TAL_LIST && x->type != TAL_DICT) return 0;
+    if (depth > 8 || x->rc != 1 || tal_is_slice(x) || (x->type != TAL_LAMBDA && x->len > 64)) return outside;
+    int64_t found = 0;
+    if (x->type == TAL_LAMBDA) {
+        const talric_lambda& f = lambda_of(const_cast<tal_t*>(x));
+        found += f.home == variables;
+        for (int64_t i = 0; f.outer && i < f.outer->len; ++i) found += tal_items(f.outer)[i] == variables;
+        return found;
+    }
+    for (int64_t i = 0; i < x->len && found >= 0; ++i) found += references_to(variables, tal_items(x)[i], depth + 1);
+    return found;
+}
+
+// Variables that outlived their call and that functions among them use: a dictionary of functions that use the
+// dictionary, for example. Nobody else may hold them one day.
+static thread_local std::vector<ref> outliving;
+static thread_local size_t sweep_at = 1024;
+
+static void forget(tal_t* variables) {
+    for (int64_t i = 0; i < variables->len; ++i) owner(tal_items(variables)[i]) = ref();
+}
+
+// True once only they hold themselves, beside whoever asks.
+static bool is_forgotten(const tal_t* variables, int64_t* inside) {
+    *inside = 0;
+    for (int64_t i = 0; i < variables->len && *inside >= 0; ++i)
+        *inside += references_to(variables, tal_items(variables)[i], 0);
+    return *inside == variables->rc - 1;
+}
+
+void talric_leave_home(tal_t* variables) {
+    const ref held(variables);
+    if (variables->rc == 1) return;
+    int64_t inside;
+    if (is_forgotten(variables, &inside)) forget(variables);
+    else if (inside) outliving.push_back(held.share());
+}
+
+static void sweep_variables() {
+    std::erase_if(outliving, [](const ref& variables) {
+        int64_t inside;
+        if (!is_forgotten(variables, &inside)) return false;
+        forget(variables);
+        return true;
+    });
+    sweep_at = std::max<size_t>(1024, 2 * outliving.size());
+}
+void talric_forget_variables() {
+    for (const ref& variables : outliving) forget(variables);
+    outliving.clear();
+}
+
 // ---- entry -------------------------------------------------------------------------------------------------
 
 ref tal_eval_form(tal_t* form, tal_t* nfo) {
@@ -123,13 +180,21 @@ ref tal_eval_form(tal_t* form, tal_t* nfo) {
     const ref code = lower_form(form, nfo);
     if (code.failed()) return code.share();
     ref answer = apply_value(code, nullptr, 0).box();
-    if (!call_depth) spares.free();
+    if (call_depth) return answer;
+    spares.free();
+    if (outliving.size() >= sweep_at) sweep_variables();
     return answer;
 }
 ref tal_eval(tal_t* form) {
     // What stands for itself needs no code.
     if (form && form->type != TAL_LIST && form->type != -TAL_SYM) return share(form);
     return tal_eval_form(form, nullptr);
+}
+
+ref tal_eval_at(const talric_place& place, tal_t* form) {
+    if (form->type != TAL_LIST && form->type != -TAL_SYM) return share(form);
+    const ref code = lower_at(place, form);
+    return code.failed() ? code.share() : apply_value(code, nullptr, 0).box();
 }
 
 ref tal_make_lambda(tal_t* parameters, tal_t* body) {

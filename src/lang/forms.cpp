@@ -110,8 +110,7 @@ val_out eval_here(const talric_node& self, tal_t** locals) {
     val given = run(*self.kids[0], locals);
     if (given.failed()) return given;
     const ref form = std::move(given).box();
-    const ref code = lower_inside(form, self, locals);
-    val answer = code.failed() ? val(code.share()) : apply_value(code, nullptr, 0);
+    val answer(tal_eval_at({self, locals}, form));
     if (answer.failed()) note_failure(self, locals);
     return answer;
 }
@@ -124,12 +123,17 @@ val_out bare_form(const talric_node& self, tal_t** locals) {
     return val(form.failed() ? std::move(form) : tal_eval(form));
 }
 
-// The value is the whole form.
-val_out native_form(const talric_node& self, tal_t** locals) {
-    tal_t** items = tal_items(self.value);
-    val answer(tal_fn_body_n(items[0])(items + 1, self.value->len - 1));
+val_out query(const talric_node& self, tal_t** locals) {
+    const tal_t* form = self.kids[0]->value;
+    val answer(reinterpret_cast<talric_form_fn>(self.number)(tal_items(form) + 1, form->len - 1, {self, locals}));
     if (answer.failed()) note_failure(self, locals);
     return answer;
+}
+
+val_out count_query(const talric_node& self, tal_t** locals) {
+    val counted = run(*self.kids[0], locals);
+    if (counted.failed() || counted.get()->type == -TAL_I64) return counted;
+    return apply_unary(self.value, std::move(counted));
 }
 
 val_out in_order(const talric_node& self, tal_t** locals) {

@@ -11,6 +11,7 @@ using tal_vary_fn = ref (*)(tal_t** args, int64_t n);
 
 // Attribute bits of a function object.
 enum : uint8_t {
+    TAL_FN_TEXTS = 0x02,      // takes lists of strings that are kept as string vectors
     TAL_FN_ATOMIC = 0x04,     // applied item by item
     TAL_FN_AGGREGATE = 0x08,  // reduces a column to one value
     TAL_FN_SPECIAL = 0x10,    // receives its arguments unevaluated

@@ -14,15 +14,10 @@ namespace {
 
 constexpr int deepest_form = 512, most_arguments = 64;
 
-struct words {
-    int64_t let = tal_sym_intern("let"), do_ = tal_sym_intern("do"), fn = tal_sym_intern("fn"),
-            self = tal_sym_intern("self"), quote = tal_sym_intern("quote"), eval = tal_sym_intern("eval"),
-            resolve = tal_sym_intern("resolve"), null = tal_sym_intern("null");
-};
-const words& word() {
-    static const words all; // a symbol keeps its id as long as there are symbols
-    return all;
-}
+// The ids of words that lowering looks out for.
+struct word_ids {
+    int64_t let, do_, fn, self, quote, eval, resolve, null;
+} word;
 
 int64_t root_of(int64_t name) { // `a` for `a.b.c`
     const int64_t* segments;
@@ -41,16 +36,22 @@ public:
 
 private:
     std::vector<int64_t> names;
-    bool all = false; // `eval` may mean any
+    bool all = false; // `eval` and queries may mean any
+
+    static bool looks_at_names(int64_t name) {
+        const std::string_view text = tal_sym_text(name);
+        return text == "select" || text == "update" || text == "insert" || text == "upsert" ||
+               text.starts_with("window");
+    }
 
     void look(const tal_t* x, bool inside, int depth) {
         if (!x || depth > 2 * deepest_form) return;
         if (x->type == -TAL_SYM) {
-            all |= x->i64 == word().eval || x->i64 == word().resolve;
+            all |= x->i64 == word.eval || x->i64 == word.resolve || looks_at_names(x->i64);
             if (inside) names.push_back(root_of(x->i64));
         } else if (x->type == TAL_LIST || x->type == TAL_DICT) {
             tal_t** items = tal_items(x);
-            inside |= x->type == TAL_LIST && x->len && items[0]->type == -TAL_SYM && items[0]->i64 == word().fn;
+            inside |= x->type == TAL_LIST && x->len && items[0]->type == -TAL_SYM && items[0]->i64 == word.fn;
             for (int64_t i = 0; i < x->len; ++i) look(items[i], inside, depth + 1);
         }
     }
@@ -151,8 +152,8 @@ private:
         if (!x || x->type != TAL_LIST || x->len == 0 || level > 2 * deepest_form) return;
         tal_t** items = tal_items(x);
         const int64_t head = items[0]->type == -TAL_SYM ? items[0]->i64 : -1;
-        if (head == word().fn || head == word().do_ || head == word().quote) return;
-        if (head == word().let && x->len == 3 && items[1]->type == -TAL_SYM && !tal_sym_is_reserved(items[1]->i64))
+        if (head == word.fn || head == word.do_ || head == word.quote) return;
+        if (head == word.let && x->len == 3 && items[1]->type == -TAL_SYM && !tal_sym_is_reserved(items[1]->i64))
             declare(root_of(items[1]->i64));
         for (int64_t i = 0; i < x->len; ++i) declare_lets(items[i], level + 1);
     }
@@ -180,8 +181,8 @@ private:
     }
 
     talric_node* global(int64_t name) {
-        if (name == word().null) return constant(&__tal_null);
-        if (name == word().self && !now->is_form) return node(talric_run::itself);
+        if (name == word.null) return constant(&__tal_null);
+        if (name == word.self && !now->is_form) return node(talric_run::itself);
         talric_node* n = node(has_path(name) ? talric_run::dotted : talric_run::global);
         if (!n) return nullptr;
         n->number = name;
@@ -252,7 +253,7 @@ private:
         for (int64_t i = 0; i < n; ++i) {
             if (!(made[i] = lower(trees[i], last_leaves && i == n - 1))) return false;
             const tal_t* tree = trees[i];
-            if (tree->type != TAL_LIST || tree->len != 3 || !is_word(tal_items(tree)[0], word().let)) continue;
+            if (tree->type != TAL_LIST || tree->len != 3 || !is_word(tal_items(tree)[0], word.let)) continue;
             for (size_t k = now->scope; k < now->names.size(); ++k) {
                 if (now->names[k].name == tal_items(tree)[1]->i64) now->names[k].bound = true;
             }
@@ -378,6 +379,10 @@ private:
                              store.keep(share(f))),
                         args, n);
             if (made && f->type == TAL_BINARY) quicken(*made, tal_fn_body2(f));
+            if (made && word == "count" && made->kids[0]->run == talric_run::query) {
+                const_cast<talric_node*>(made->kids[0])->slot = talric_counts;
+                made->run = talric_run::count_query;
+            }
         }
         return made && (f->attrs & TAL_FN_RESTRICTED) ? kids(node(talric_run::refuse_restricted), {made}) : made;
     }
@@ -429,7 +434,7 @@ private:
         }
         if (word == "quote") return quote(args, n);
         if (word == "return") return give_back(args, n, leaves);
-        if (word == "eval") return eval(args[0]);
+        if (word == "eval") return at_this_place(kids(node(talric_run::eval_here), {lower(args[0])}));
         if (word == "resolve") return resolve(args, n);
         if (word == "timeit") {
             if (n < 1) return error(tal_error("arity", "timeit: expects 1 argument, got %lld", (long long)n));
@@ -445,7 +450,9 @@ private:
             if (n < 1) return error(tal_error("arity", "del expects 1 argument, got %lld", (long long)n));
             return in_order(tal_del_fn, args, 1, 0);
         }
-        return node(talric_run::native_form, store.keep(tree_with(tree, f)));
+        talric_node* made = kids(node(talric_run::query), {node(nullptr, tree)});
+        if (made) made->number = reinterpret_cast<int64_t>(tal_fn_body_n(f));
+        return at_this_place(made);
     }
 
     // A native function of the arguments, evaluated from the first to the last; one of them is meant as it stands.
@@ -464,13 +471,6 @@ private:
         const talric_node *first = n > 1 ? lower(args[0]) : constant(&__tal_null),
                           *last = local ? name(meant->i64) : lower(meant);
         return kids(node(talric_run::resolve), {first, last});
-    }
-
-    // The form with its word in place of the name.
-    ref tree_with(tal_t* tree, tal_t* f) {
-        ref made = tal_list_append(tal_list_new(tree->len), f);
-        for (int64_t i = 1; i < tree->len; ++i) made = tal_list_append(std::move(made), tal_items(tree)[i]);
-        return made;
     }
 
     talric_node* block(tal_t* const* args, int64_t n, bool leaves) {
@@ -506,15 +506,14 @@ private:
         return kids(node(talric_run::leave), {value});
     }
 
-    // It sees the names of its place: all of them are captured where `eval` stands in the text.
-    talric_node* eval(tal_t* tree) {
+    // What is evaluated here later sees the names of this place: all of them are captured where such a form stands.
+    talric_node* at_this_place(talric_node* made) {
         std::vector<visible_name> visible;
         int level = 1;
         for (function* f = now; f; f = f->outer, ++level) {
             for (size_t i = f->names.size(); i-- > 0;) visible.push_back({f->names[i].name, level, f->names[i].place});
+            if (f->outer) f->needs_outer = true;
         }
-        for (function* f = now; f && f->outer; f = f->outer) f->needs_outer = true;
-        talric_node* made = kids(node(talric_run::eval_here), {lower(tree)});
         ref table = tal_vec_from_raw(TAL_U8, visible.data(), int64_t(visible.size() * sizeof(visible_name)));
         if (!made || !(made->value = store.keep(std::move(table)))) return nullptr;
         now->uses_list.push_back(made);
@@ -534,6 +533,11 @@ ref finished(lowering& made, const talric_code* code, tal_t* nfo, tal_t* home, r
 
 } // namespace
 
+void talric_learn_words() {
+    word = {tal_sym_intern("let"),   tal_sym_intern("do"),   tal_sym_intern("fn"),      tal_sym_intern("self"),
+            tal_sym_intern("quote"), tal_sym_intern("eval"), tal_sym_intern("resolve"), tal_sym_intern("null")};
+}
+
 ref lower_form(tal_t* form, tal_t* nfo) {
     lowering made;
     made.nfo = nfo;
@@ -541,7 +545,15 @@ ref lower_form(tal_t* form, tal_t* nfo) {
     return finished(made, made.form(form, nullptr), nfo, nullptr, ref());
 }
 
-ref lower_inside(tal_t* form, const talric_node& place, tal_t** locals) {
+bool tal_is_bound_at(const talric_place& place, int64_t name) {
+    const auto* names = tal_data<visible_name>(place.node.value);
+    return std::any_of(names, names + place.node.value->len / int64_t(sizeof *names),
+                       [name](const visible_name& v) { return v.name == name; });
+}
+
+ref lower_at(const talric_place& at, tal_t* form) {
+    const talric_node& place = at.node;
+    tal_t** const locals = at.locals;
     const talric_lambda& running = lambda_of(locals[0]);
     // The functions around that place, as far as names are concerned.
     const auto* names = tal_data<visible_name>(place.value);

@@ -2,10 +2,9 @@
 // it needs no change here when the function comes.
 #include <string>
 
-#include "lang/environment.h"
 #include "lang/evaluate.h"
 #include "lang/function.h"
-#include "lang/machine.h"
+#include "lang/run_state.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -102,17 +101,17 @@ enum : uint8_t {
     row(unary, "key", plain, 0, tal_key_fn)                             \
     row(unary, "value", plain, 0, tal_value_fn)                         \
     row(binary, "union-all", plain, 0, tal_union_all_fn)                \
-    row(vary, "select", special, 0, tal_select)                         \
-    row(vary, "window", special, 0, tal_window_fn)                      \
-    row(vary, "update", restricted_special, 0, tal_update)              \
-    row(vary, "insert", restricted_special, 0, tal_insert)              \
-    row(vary, "upsert", restricted_special, 0, tal_upsert)              \
+    row(query, "select", special, 0, tal_select)                        \
+    row(query, "window", special, 0, tal_window_fn)                     \
+    row(query, "update", restricted_special, 0, tal_update)             \
+    row(query, "insert", restricted_special, 0, tal_insert)             \
+    row(query, "upsert", restricted_special, 0, tal_upsert)             \
     row(binary, "xbar", plain, 0, tal_xbar_fn)                          \
     row(vary, "left-join", plain, 0, tal_left_join_fn)                  \
     row(vary, "inner-join", plain, 0, tal_inner_join_fn)                \
     row(vary, "anti-join", plain, 0, tal_anti_join_fn)                  \
-    row(vary, "window-join", special, 0, tal_window_join_fn)            \
-    row(vary, "window-join1", special, 0, tal_window_join1_fn)          \
+    row(query, "window-join", special, 0, tal_window_join_fn)           \
+    row(query, "window-join1", special, 0, tal_window_join1_fn)         \
     row(vary, "asof-join", plain, 0, tal_asof_join_fn)                  \
     row(vary, "println", plain, 0, tal_println_fn)                      \
     row(vary, "show", plain, 0, tal_show_fn)                            \
@@ -219,7 +218,8 @@ enum : uint8_t {
 #define TAL_DECLARE_binary(fn)                          __attribute__((weak)) ref fn(tal_t* x, tal_t* y);
 #define TAL_DECLARE_form(fn)
 #define TAL_DECLARE_form2(fn)
-#define TAL_DECLARE_vary(fn) __attribute__((weak)) ref fn(tal_t** args, int64_t n);
+#define TAL_DECLARE_query(fn) __attribute__((weak)) ref fn(tal_t** args, int64_t n, const talric_place& place);
+#define TAL_DECLARE_vary(fn)  __attribute__((weak)) ref fn(tal_t** args, int64_t n);
 TAL_BUILTINS(TAL_DECLARE)
 
 namespace {
@@ -234,12 +234,17 @@ ref make(const char* name, uint8_t flags, tal_binary_fn fn) {
     return tal_fn_binary(
         name, flags, fn ? fn : [](tal_t*, tal_t*) { return later(); });
 }
+ref make(const char* name, uint8_t flags, talric_form_fn fn) {
+    if (!fn) fn = [](tal_t**, int64_t, const talric_place&) { return later(); };
+    return tal_fn_vary(name, flags, reinterpret_cast<tal_vary_fn>(reinterpret_cast<void*>(fn)));
+}
 ref make(const char* name, uint8_t flags, tal_vary_fn fn) {
     return tal_fn_vary(
         name, flags, fn ? fn : [](tal_t**, int64_t) { return later(); });
 }
 
 // Forms are no functions: the code that is made of a text knows them (lower.cpp).
+using tal_query_fn = talric_form_fn;
 using tal_form_fn = tal_vary_fn;
 using tal_form2_fn = tal_binary_fn;
 constexpr std::nullptr_t lowered = nullptr;
@@ -261,14 +266,17 @@ tal_err_t tal_lang_init() {
     all = all && add(name, opcode, make(name, flags, static_cast<tal_##arguments##_fn>(fn)));
     TAL_BUILTINS(TAL_ADD)
 #undef TAL_ADD
-    if (all) tal_env_init(builtins);
-    else tal_lang_destroy();
+    if (all) {
+        talric_learn_words();
+        tal_env_init(builtins);
+    } else tal_lang_destroy();
     return all ? TAL_OK : TAL_ERR_OOM;
 }
 
 void tal_lang_destroy() {
     tal_clear_error_trace();
     tal_env_destroy();
+    talric_forget_variables();
     spares.free();
     builtins = ref();
 }

@@ -52,7 +52,9 @@ val_out run_body(const talric_code& code, tal_t** slots) {
         answer = run(*code.statements[i], slots);
         if (answer.failed()) break;
     }
-    for (int i = first; i < code.slots; ++i) tal_release(slots[i]);
+    const int last = code.slots - (code.captured > 0);
+    for (int i = first; i < last; ++i) tal_release(slots[i]);
+    if (code.captured) talric_leave_home(slots[last]);
     if (code.returns && answer.is_boxed() && answer.get() == &talric_leaving)
         answer = val(std::exchange(talric_returned, {}));
     return answer;

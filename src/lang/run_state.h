@@ -3,6 +3,7 @@
 
 #include "lang/code.h"
 
+void talric_learn_words(); // once the symbols are there
 ref tal_ser_fn(tal_t* x);
 ref tal_alter_fn(tal_t** args, int64_t n); // a variable's name, what to do, and with what
 ref tal_del_fn(tal_t** args, int64_t n);
@@ -15,6 +16,9 @@ inline constinit thread_local val_out talric_returned = {};
 // A value as it lies in the list of variables that it may use itself, and as it is read from there (code.h).
 ref talric_at_home(ref value, tal_t* variables);
 ref talric_from_home(tal_t* f, tal_t* variables);
+// The end of a call whose variables functions may still hold. Those that only they hold themselves die.
+void talric_leave_home(tal_t* variables);
+void talric_forget_variables(); // all that still hold themselves, at the end
 
 // The trace of errors, cut back when one is caught.
 size_t talric_trace_length();

@@ -155,6 +155,7 @@ tal_t* tal_alloc_copy(tal_t* v) {
     copy->order = order;
     copy->spare = 0;
     copy->rc = 1;
+    if (v->type == TAL_TABLE) copy->word[0] = copy->word[1] = 0; // where it is stored: the copy is not
     if (tal_is_slice(v)) {
         // The copy is a vector of its own, so that it can be written.
         copy->attrs &= ~TAL_ATTR_SLICE;

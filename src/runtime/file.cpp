@@ -40,13 +40,6 @@ tal_err_t lock(const tal_file& file, int how) {
     return answer(status == 0);
 }
 
-// A column that is expanded when something touches it: the kernel does not touch.
-void touch(const char* bytes, size_t n) {
-    constexpr size_t page = 4096;
-    for (size_t i = 0; i < n; i += page) (void)*static_cast<const volatile char*>(bytes + i);
-    if (n) (void)*static_cast<const volatile char*>(bytes + n - 1);
-}
-
 template <class F>
 tal_err_t write_all(const void* bytes, size_t n, F&& write_some) {
     auto* at = static_cast<const char*>(bytes);
@@ -54,7 +47,7 @@ tal_err_t write_all(const void* bytes, size_t n, F&& write_some) {
     while (n) {
         const ssize_t written = patiently([&] { return write_some(at, n); });
         if (written < 0 && errno == EFAULT && !touched) {
-            touch(at, n);
+            tal_touch(at, n);
             touched = true;
             continue;
         }
@@ -90,6 +83,13 @@ tal_file tal_file_open_locked(const char* path, int flags) {
         if (tal_file_lock_ex(file) || fstat(file.get(), &mine) != 0) return tal_file();
         if (stat(path, &now) == 0 && now.st_ino == mine.st_ino && now.st_dev == mine.st_dev) return file;
     }
+}
+
+void tal_touch(const void* bytes, size_t n) {
+    constexpr size_t page = 4096;
+    const auto* at = static_cast<const volatile char*>(bytes);
+    for (size_t i = 0; i < n; i += page) (void)at[i];
+    if (n) (void)at[n - 1];
 }
 
 tal_err_t tal_file_lock_ex(const tal_file& file) { return lock(file, LOCK_EX); }

@@ -46,6 +46,9 @@ tal_err_t tal_file_lock_ex(const tal_file& file);
 tal_err_t tal_file_lock_sh(const tal_file& file);
 tal_err_t tal_file_unlock(const tal_file& file);
 
+// Columns of compressed files are expanded when something touches them, which the kernel does not.
+void tal_touch(const void* bytes, size_t n);
+
 tal_err_t tal_file_sync(const tal_file& file);
 tal_err_t tal_file_sync_dir(const char* path);                               // of a directory: the names in it
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n); // all of them, at the file's position

@@ -41,7 +41,7 @@ int tal_poll_t::add(tal_selector_t selector) {
     const int id = free.top();
     slot& s = slots[id];
     epoll_event event{EPOLLIN | EPOLLRDHUP, {.u64 = uint64_t(++s.serial) << 32 | uint32_t(id)}};
-    s.always_ready = s.in_line = false;
+    s.deaf = s.always_ready = s.in_line = false;
     if (epoll_ctl(epoll, EPOLL_CTL_ADD, selector.descriptor, &event) != 0) {
         if (errno != EPERM) return -1;
         s.always_ready = true;
@@ -64,9 +64,15 @@ void tal_poll_t::remove(int id) {
 
 void tal_poll_t::watch_writes(int id, bool on) {
     if (!get(id)) return;
-    const uint32_t wanted = EPOLLIN | EPOLLRDHUP | (on ? EPOLLOUT : 0u);
+    const uint32_t wanted = (slots[id].deaf ? 0u : EPOLLIN | EPOLLRDHUP) | (on ? EPOLLOUT : 0u);
     epoll_event event{wanted, {.u64 = uint64_t(slots[id].serial) << 32 | uint32_t(id)}};
     epoll_ctl(epoll, EPOLL_CTL_MOD, slots[id].selector->descriptor, &event);
+}
+
+void tal_poll_t::stop_reading(int id) {
+    if (!get(id)) return;
+    slots[id].deaf = true;
+    watch_writes(id, true);
 }
 
 void tal_poll_t::again(int id) {

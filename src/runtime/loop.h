@@ -33,7 +33,8 @@ public:
     void remove(int id);              // ignores an id that is not in use
     tal_selector_t* get(int id);
     void watch_writes(int id, bool on);
-    void again(int id); // on_read in the next turn, although nothing new may arrive: the owner kept some back
+    void stop_reading(int id); // the other side has ended its half; what is left for it can still be written
+    void again(int id);        // on_read in the next turn, although nothing new may arrive: the owner kept some back
 
     int64_t run(); // until `exit`, or until nothing is registered (-1)
     void exit(int64_t code) { exit_code = code; }
@@ -50,6 +51,7 @@ private:
     struct slot {
         std::unique_ptr<tal_selector_t> selector;
         uint32_t serial = 0;
+        bool deaf = false;         // nothing more will be read
         bool always_ready = false; // regular files, which the system does not watch
         bool in_line = false;
     };

@@ -129,6 +129,7 @@ int tal_sock_listen_at(uint32_t address, uint16_t port, bool shared) {
     // A port that a crashed process left half-closed can be taken again; two live listeners need `shared`.
     set_option(s, SOL_SOCKET, SO_REUSEADDR, 1);
     if (shared) set_option(s, SOL_SOCKET, SO_REUSEPORT, 1);
+    look_after(s); // and those that it accepts: they are made like it
     sockaddr_in where{};
     where.sin_family = AF_INET;
     where.sin_port = htons(port);
@@ -147,7 +148,6 @@ int tal_sock_accept(int listener) {
     int s;
     do s = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
     while (s < 0 && errno == EINTR);
-    if (s >= 0) look_after(s);
     return s;
 }
 

@@ -9,6 +9,8 @@ namespace {
 ref& names_of(const tal_t* table) { return owner(tal_items(table)[0]); }
 ref& columns_of(const tal_t* table) { return owner(tal_items(table)[1]); }
 bool is_table(const tal_t* v) { return v && v->type == TAL_TABLE; }
+// The words in front say where a table is stored. One that was changed is stored nowhere.
+void unmark(tal_t* table) { table->word[0] = table->word[1] = 0; }
 
 } // namespace
 
@@ -29,6 +31,7 @@ ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
     }
     ref out = tal_cow(std::move(table));
     if (out.failed()) return out;
+    unmark(out);
     ref &names = names_of(out), &columns = columns_of(out);
     // Room first: once the column is in, its name cannot fail.
     failure problem = replace(names, tal_vec_reserve(std::move(names), names->len + 1));
@@ -55,6 +58,7 @@ tal_t* tal_table_get_col_idx(const tal_t* table, int64_t i) {
 
 void tal_table_set_col_idx(tal_t* table, int64_t i, tal_t* column) {
     if (!is_table(table) || !column) return;
+    unmark(table);
     ref& columns = columns_of(table);
     (void)replace(columns, tal_list_set(std::move(columns), i, column));
 }

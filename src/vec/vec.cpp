@@ -43,8 +43,6 @@ void retain_items(const tal_t* list, int64_t from, int64_t to) {
     if (list->type == TAL_LIST) std::for_each(tal_items(list) + from, tal_items(list) + to, tal_retain);
 }
 
-tal_t* pool_of(const tal_t* strings) { return (tal_is_slice(strings) ? strings->parent : strings)->pool; }
-
 // A plain vector or list with the items of `v`, also of a slice, and room for more.
 ref plain_copy(const tal_t* v, int64_t capacity) {
     ref copy = blank_like(v, capacity);
@@ -53,7 +51,7 @@ ref plain_copy(const tal_t* v, int64_t capacity) {
     copy->attrs |= v->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED);
     copy->len = v->len;
     retain_items(copy, 0, copy->len);
-    if (v->type == TAL_STR) copy->pool = share(pool_of(v)).detach();
+    if (v->type == TAL_STR) copy->pool = share(tal_str_pool(v)).detach();
     return copy;
 }
 
@@ -266,27 +264,6 @@ void copy_behind(tal_t* dest, const tal_t* src) {
     dest->len += src->len;
 }
 
-// Gives the joined strings one pool that holds the parts' pools one behind the other.
-failure join_pools(tal_t* joined, std::span<tal_t* const> parts) {
-    int64_t bytes = 0;
-    for (const tal_t* part : parts) bytes += pool_of(part) ? pool_of(part)->len : 0;
-    if (!bytes) return {};
-    if (bytes > UINT32_MAX) {
-        return tal_error("range", "concat: merged str pool exceeds %lld bytes, got %lld", ll(UINT32_MAX), ll(bytes));
-    }
-    ref pool = tal_vec_new(TAL_U8, bytes);
-    if (pool.failed()) return pool;
-    tal_str_t* s = tal_data<tal_str_t>(joined);
-    for (const tal_t* part : parts) {
-        for (const tal_str_t* end = s + part->len; s != end; ++s) {
-            if (s->len > tal_str_inline_max) s->offset += uint32_t(pool->len);
-        }
-        if (pool_of(part)) copy_behind(pool, pool_of(part));
-    }
-    joined->pool = pool.detach();
-    return {};
-}
-
 } // namespace
 
 ref tal_vec_join(std::span<tal_t* const> parts) {
@@ -311,7 +288,7 @@ ref tal_vec_join(std::span<tal_t* const> parts) {
     for (const tal_t* part : parts) copy_behind(joined, part);
     joined->attrs |= nulls;
     if (first->type == TAL_STR) {
-        if (failure problem = join_pools(joined, parts)) return problem;
+        if (failure problem = tal_str_join_pools(joined, parts)) return problem;
     }
     return joined;
 }

@@ -66,6 +66,11 @@ int expression::column(tal_t* x) {
     return add({.how = kind::column, .type = x->type, .width = uint8_t(tal_width(x)), .column = x});
 }
 
+int expression::positions(tal_t* x) {
+    if (x->type != TAL_ENUM) return refused;
+    return add({.how = kind::column, .type = TAL_I64, .width = 8, .column = x});
+}
+
 int expression::row_number() { return add({.how = kind::row_number, .type = TAL_I64, .width = 8}); }
 
 int expression::constant(tal_t* value) {
@@ -208,6 +213,36 @@ expression::comparison expression::compares(int k) const {
     if (x.how == kind::column && y.how == kind::constant) return {x.column, s.op, false, y.value};
     if (x.how == kind::constant && y.how == kind::column) return {y.column, turned(s.op), false, x.value};
     return {};
+}
+
+bool expression::is_linear(int k, std::vector<term>* terms, int64_t times) const {
+    const step& s = steps[size_t(k)];
+    const type_class cls = s.type > 0 && s.type <= TAL_TIME ? type_infos[size_t(s.type)].cls : type_class::symbol;
+    const bool whole = cls == type_class::integer || cls == type_class::boolean || cls == type_class::byte;
+    auto whole_constant = [&](int x) {
+        return is_constant(x) && type(x) >= TAL_I16 && type(x) <= TAL_I64 && !tal_atom_is_null(constant_of(x));
+    };
+    if (s.how == kind::column) {
+        if (!whole || tal_may_have_nulls(s.column)) return false;
+        terms->push_back({s.column, times});
+        return true;
+    }
+    if (whole_constant(k)) {
+        terms->push_back({nullptr, int64_t(uint64_t(times) * uint64_t(constant_of(k)->i64))});
+        return true;
+    }
+    if (s.how != kind::compute || s.type != TAL_I64) return false; // others wrap around earlier
+    const int x = s.from[0], y = s.from[1];
+    switch (s.op) {
+    case tal_op::add: return is_linear(x, terms, times) && is_linear(y, terms, times);
+    case tal_op::sub: return is_linear(x, terms, times) && is_linear(y, terms, int64_t(-uint64_t(times)));
+    case tal_op::mul: {
+        const bool left = whole_constant(x);
+        if (!left && !whole_constant(y)) return false;
+        return is_linear(left ? y : x, terms, int64_t(uint64_t(times) * uint64_t(constant_of(left ? x : y)->i64)));
+    }
+    default: return false;
+    }
 }
 
 bool expression::joins(int k, int parts[2]) const {

@@ -24,9 +24,10 @@ class expression {
 public:
     static constexpr int refused = -1;
 
-    int column(tal_t* column);  // borrowed, for as long as the expression is used
-    int row_number();           // the place of each row in its table
-    int constant(tal_t* value); // an atom; or for a word that takes it whole, anything
+    int column(tal_t* column);    // borrowed, for as long as the expression is used
+    int positions(tal_t* column); // an enumeration's, as longs
+    int row_number();             // the place of each row in its table
+    int constant(tal_t* value);   // an atom; or for a word that takes it whole, anything
 
     int apply(tal_op op, int x, int y);
     // Any function that answers a vector item by item. It runs on several threads, on vectors of some thousand items
@@ -59,6 +60,12 @@ public:
         tal_t* value = nullptr;
     };
     comparison compares(int step) const;
+    // `2*a+b-3`: whole numbers of 64 bits that are the sum of so many times some columns without nulls.
+    struct term {
+        const tal_t* column; // none for the constant
+        int64_t times;
+    };
+    bool is_linear(int step, std::vector<term>* terms, int64_t times = 1) const;
     bool joins(int step, int parts[2]) const;
 
 private:

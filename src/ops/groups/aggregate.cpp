@@ -4,6 +4,7 @@
 // group after group.
 #include "ops/groups/aggregate.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "ops/groups/by_values.h"
@@ -37,6 +38,16 @@ public:
     ref at(const aggregate& a, const row_set& rows) const {
         return a.step >= 0 ? evaluate(*program, a.step, rows) : rows.column(a.column);
     }
+    // Sums that a sum is made of: those of its columns, where others ask for them anyway. Empty for all others.
+    std::vector<expression::term> parts_of_sum(const fold_plan& plan, const aggregate& a) const {
+        std::vector<expression::term> terms;
+        const bool linear = a.op == agg::sum && a.step >= 0 && program->is_linear(a.step, &terms);
+        const auto is_summed = [&](const expression::term& t) {
+            return !t.column || plan.find(fold::whole, t.column) >= 0 || plan.find(fold::wide, t.column) >= 0;
+        };
+        if (!linear || !std::ranges::all_of(terms, is_summed)) terms.clear();
+        return terms;
+    }
 
 private:
     const expression* program;
@@ -55,7 +66,8 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     if (may_lack_values(a, nulls)) need(fold::values);
     switch (a.op) {
     case agg::count: break;
-    case agg::first: need(fold::first); break;
+    case agg::first:
+    case agg::first_row: need(fold::first); break;
     case agg::last:
     case agg::last_row: need(fold::last); break;
     case agg::min: need(fold::least); break;
@@ -87,8 +99,10 @@ public:
         case agg::count: return fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(0), [](int64_t c) { return c; });
         case agg::first:
         case agg::last:
-        case agg::last_row: {
-            int step = plan.find(a.op == agg::first ? fold::first : fold::last, x);
+        case agg::last_row:
+        case agg::first_row: {
+            const bool number = a.op == agg::last_row || a.op == agg::first_row;
+            int step = plan.find(a.op == agg::first || a.op == agg::first_row ? fold::first : fold::last, x);
             ref row = fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(step), [](int64_t r) { return r; });
             if (row.failed()) return row;
             if (!rows.ascending()) {
@@ -97,8 +111,7 @@ public:
                 row = gather(listed, tal_data<int64_t>(row), groups.count);
                 if (row.failed()) return row;
             }
-            return a.op == agg::last_row ? std::move(row)
-                                         : source.at(a, row_set::list(std::move(row), rows.table_rows()));
+            return number ? std::move(row) : source.at(a, row_set::list(std::move(row), rows.table_rows()));
         }
         case agg::min:
         case agg::max: {
@@ -126,6 +139,7 @@ private:
         tal_t* x = a.column;
         const fold_states& s = groups.states;
         int real = plan.find(fold::real, x), wide = plan.find(fold::wide, x), whole = plan.find(fold::whole, x);
+        if (a.op == agg::sum && real < 0 && wide < 0 && whole < 0) return total_of_parts(a);
         if (a.op == agg::sum) {
             return with_type(sum_type(x->type), [&]<class T>(type_tag<T>) -> ref {
                 using item = typename T::item;
@@ -155,6 +169,26 @@ private:
             return mean(s.of<wide_total>(wide),
                         [](wide_total v) { return v == int64_t(v) ? double(int64_t(v)) : double(v); });
         return mean(s.of<int64_t>(whole), [](int64_t v) { return double(v); });
+    }
+
+    ref total_of_parts(const aggregate& a) const {
+        const fold_states& s = groups.states;
+        struct part {
+            const int64_t* sum;
+            int64_t stride; // an exact sum begins with its lower half
+            uint64_t times;
+        };
+        std::vector<part> parts;
+        for (const auto& [column, times] : source.parts_of_sum(plan, a)) {
+            const int wide = column ? plan.find(fold::wide, column) : -1;
+            const int step = !column ? 0 : wide >= 0 ? wide : plan.find(fold::whole, column);
+            parts.push_back({s.of<int64_t>(step), wide >= 0 ? 2 : 1, uint64_t(times)});
+        }
+        return fill_at<type_row<TAL_I64>>(TAL_I64, [&](uint32_t g) {
+            uint64_t sum = 0;
+            for (const part& p : parts) sum += p.times * uint64_t(p.sum[g * p.stride]);
+            return int64_t(sum);
+        });
     }
 
     template <class T, class State>
@@ -240,7 +274,7 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
 } // namespace
 
 bool aggregate_admits(const aggregate& a, null_rule nulls) {
-    if (a.op == agg::count || a.op == agg::last_row) return true;
+    if (a.op == agg::count || a.op == agg::last_row || a.op == agg::first_row) return true;
     if (!a.column || !(a.column->type == TAL_LIST || tal_is_vector(a.column))) return false;
     if (a.op == agg::first || a.op == agg::last) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
@@ -270,7 +304,13 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         if (!aggregate_admits(wanted[k], nulls)) return std::nullopt;
         if (wanted[k].op == agg::avg) require(plan, wanted[k], nulls); // first: others share their sums
     }
-    for (int k = 0; k < count; ++k) require(plan, wanted[k], nulls);
+    for (int k = 0; k < count; ++k) {
+        if (wanted[k].step < 0) require(plan, wanted[k], nulls);
+    }
+    const item_source source(computed);
+    for (int k = 0; k < count; ++k) {
+        if (wanted[k].step >= 0 && source.parts_of_sum(plan, wanted[k]).empty()) require(plan, wanted[k], nulls);
+    }
     key_codes keys;
     found_groups groups;
     tal_err_t status = keys.open(key_columns, key_count, rows);
@@ -284,7 +324,6 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         if (column.failed()) return column;
         out = tal_list_push(std::move(out), std::move(column));
     }
-    const item_source source(computed);
     result_column results(plan, groups, source, nulls);
     row_groups numbers;
     laid_out last;

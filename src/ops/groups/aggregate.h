@@ -17,6 +17,7 @@ enum class agg : uint8_t {
     first,
     last,
     last_row,
+    first_row,
     med,
     dev,
     var,
@@ -30,7 +31,7 @@ enum class agg : uint8_t {
 
 struct aggregate {
     agg op;
-    tal_t* column;          // borrowed; none for `count` and `last_row`, the number of the last row
+    tal_t* column;          // borrowed; none for `count`, and for the numbers of the last and the first row
     int64_t k = 1;          // how many values `top` and `bot` keep; they answer a vector for each group
     tal_t* other = nullptr; // borrowed: the other side of `cor`
     // Where a step of an expression computes the items, it is this one, and the column a vector without items that

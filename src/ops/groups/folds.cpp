@@ -52,7 +52,14 @@ template <class T>
 struct add_real {
     using state = real_total;
     static constexpr state none() { return {}; }
-    static void add(state& s, typename T::item x) { s.add(x == x ? x : 0); }
+    static void add(state& s, typename T::item x) {
+        state next = s;
+        next.add(x == x ? x : 0);
+        s.sum = next.sum;
+        // Written on its own: together with what was lost it would come later, and the next row waits for it.
+        asm volatile("" : : "m"(s.sum));
+        s.lost = next.lost;
+    }
     static void total(state& s, const typename T::item* x, int64_t n) { s.merge(sum_real<T, true>(x, n).total); }
     static void merge(state& s, const state& other) { s.merge(other); }
 };
@@ -197,13 +204,35 @@ void fold_states::update(const uint32_t* group, const void* const* items, const 
     }
 }
 
-void fold_states::total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t n) {
+void fold_states::total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t from, int64_t n) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        s.total(state[k].get() + group * int64_t(s.width), s.input < 0 ? row_numbers : items[s.input], n);
+        const void* here = row_numbers ? row_numbers + from : nullptr;
+        if (s.input >= 0) here = static_cast<const char*>(items[s.input]) + from * tal_width(plan->inputs[s.input]);
+        s.total(state[k].get() + group * int64_t(s.width), here, n);
     }
 }
 
+bool fold_states::update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n) {
+    constexpr int64_t long_run = 32;
+    int64_t changes = 0;
+    for (int64_t i = 1; i < n; ++i) {
+        changes += group[i] != group[i - 1];
+        if (i % long_run == 0 && changes * long_run > i + 2 * long_run) return false; // most often at once
+    }
+    for (int64_t start = 0, end; start < n; start = end) {
+        for (end = start + 1; end < n && group[end] == group[start];) ++end;
+        total(group[start], items, row_numbers, start, end - start);
+    }
+    return true;
+}
+
+void fold_states::merge_stretch(const fold_states& other, int64_t from, const uint32_t* group, int64_t n) {
+    for (int k = 0; k < plan->step_count; ++k) {
+        const fold_plan::step& s = plan->steps[k];
+        s.merge(state[k].get(), other.state[k].get() + from * s.width, group, n);
+    }
+}
 void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n) {
-    for (int k = 0; k < plan->step_count; ++k) plan->steps[k].merge(state[k].get(), other.state[k].get(), group, n);
+    merge_stretch(other, 0, group, n);
 }

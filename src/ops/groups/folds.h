@@ -52,7 +52,11 @@ public:
     bool grow(int64_t capacity);
     void clear(int64_t from, int64_t to);
     void update(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
-    void total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t n);
+    // Rows number from ... from + n - 1 of a block, which are all of one group.
+    void total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t from, int64_t n);
+    // Rows that follow each other in long runs of one group; false where they do not, and nothing was done.
+    bool update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
+    void join(uint32_t into, uint32_t from) { merge_stretch(*this, from, &into, 1); }
     void merge(const fold_states& other, const uint32_t* group, int64_t n);
 
     int64_t capacity() const { return room; }
@@ -62,6 +66,7 @@ public:
     }
 
 private:
+    void merge_stretch(const fold_states& other, int64_t from, const uint32_t* group, int64_t n);
     const fold_plan* plan = nullptr;
     int64_t room = 0;
     buffer<char> state[fold_plan::most];

@@ -28,9 +28,10 @@ namespace {
 constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
 constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
 constexpr uint32_t turns = 4;               // so they take turns among several
+constexpr int64_t sorted_groups = 32;       // and below, the rows of a block are sorted by group
 constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
 
-enum class outcome : uint8_t { ok, outside, oom, cancel, limit };
+enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 
 class grouping {
 public:
@@ -47,6 +48,9 @@ public:
         if (n >= int64_t(UINT32_MAX)) return outcome::limit;
         if (keys.none()) return as_one(out);
         if (range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n))) return by_code(out);
+        if (seem_to_ascend()) {
+            if (outcome o = by_runs(out); o != outcome::unordered) return o;
+        }
         if (has_few_codes()) return by_table(out);
         return range && range <= 4 * uint64_t(n) ? by_code_in_parts(out) : by_table_in_parts(out);
     }
@@ -63,6 +67,11 @@ private:
 
     bool read(uint32_t worker, input_block& b, int64_t at, int64_t end) {
         b.rows = rows.block(at, end, b.row_scratch);
+        return load(worker, b);
+    }
+
+    // What the folds read of its rows.
+    bool load(uint32_t worker, input_block& b) {
         expression_run& run = runs[worker];
         if (!wanted.empty()) {
             if (!run.is_open() && !run.open(*program, wanted.data(), int(wanted.size()))) return false;
@@ -115,7 +124,7 @@ private:
                 if (!s.open(plan, 1)) return outcome::oom;
                 s.clear(0, 1);
             }
-            s.total(0, b.items, b.row_numbers, b.rows.n);
+            s.total(0, b.items, b.row_numbers, 0, b.rows.n);
             return outcome::ok;
         });
         if (o != outcome::ok) return o;
@@ -128,8 +137,62 @@ private:
         return occupied(out, 1);
     }
 
+    // So few groups that each has many rows in a block: those are put together before anything is read of them, and
+    // each fold then runs over a stretch, where nothing waits for the row before.
+    outcome by_sorted_blocks(found_groups* out) {
+        const int64_t range = int64_t(keys.range());
+        std::vector<fold_states> own(tal_pool_threads());
+        std::atomic<outcome> result = outcome::ok;
+        auto add_block = [&](uint32_t worker, input_block& b) {
+            fold_states& s = own[worker];
+            if (!s.capacity()) {
+                if (!s.open(plan, range)) return outcome::oom;
+                s.clear(0, range);
+            }
+            uint32_t group[block_rows];
+            if (!keys.codes(b.rows, group)) return outcome::outside;
+            // Several counts of each group take turns.
+            uint32_t place[sorted_groups][turns] = {}, start[sorted_groups + 1], sum = 0;
+            for (int64_t i = 0; i < b.rows.n; ++i) ++place[group[i]][i % turns];
+            for (int64_t g = 0; g < range; ++g) {
+                start[g] = sum;
+                for (uint32_t& p : place[g]) sum += std::exchange(p, sum);
+            }
+            start[range] = sum;
+            int64_t sorted[block_rows];
+            for (int64_t i = 0; i < b.rows.n; ++i)
+                sorted[place[group[i]][i % turns]++] = b.rows.rows ? b.rows.rows[i] : b.rows.start + i;
+            b.rows.rows = sorted;
+            if (!load(worker, b)) return outcome::oom;
+            for (uint32_t g = 0; g < range; ++g) {
+                if (start[g + 1] > start[g]) s.total(g, b.items, b.row_numbers, start[g], start[g + 1] - start[g]);
+            }
+            return outcome::ok;
+        };
+        const bool ran = parallel_range(rows.extent(), [&](uint32_t worker, int64_t at, int64_t end) {
+            input_block b;
+            for (; at < end && result.load(std::memory_order_relaxed) == outcome::ok; at += block_rows) {
+                b.rows = rows.block(at, end, b.row_scratch);
+                const outcome o = b.rows.n ? add_block(worker, b) : outcome::ok;
+                if (o != outcome::ok) result.store(o, std::memory_order_relaxed);
+            }
+        });
+        if (!ran) return outcome::cancel;
+        if (result != outcome::ok) return result;
+        if (!out->states.open(plan, range)) return outcome::oom;
+        out->states.clear(0, range);
+        uint32_t into[sorted_groups];
+        for (uint32_t g = 0; g < range; ++g) into[g] = g;
+        for (const fold_states& s : own) {
+            if (s.capacity()) out->states.merge(s, into, range);
+        }
+        return occupied(out, range);
+    }
+
     outcome by_code(found_groups* out) {
         int64_t range = int64_t(keys.range());
+        if (range <= sorted_groups && plan.input_count > 1 && rows.ascending() && rows.extent() > tal_task_items)
+            return by_sorted_blocks(out);
         uint32_t places = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items ? turns : 1;
         uint32_t workers = tal_pool_threads();
         std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
@@ -142,8 +205,9 @@ private:
             }
             uint32_t group[block_rows];
             if (!keys.codes(b.rows, group)) return outcome::outside;
+            if (s.update_runs(group, b.items, b.row_numbers, b.rows.n)) return outcome::ok;
             if (places > 1) {
-                for (int64_t i = 0; i < b.rows.n; ++i) group[i] = group[i] * turns + (uint32_t(i) % turns);
+                for (int64_t i = 0; i < b.rows.n; ++i) group[i] += uint32_t(i) % turns * uint32_t(range);
             }
             s.update(group, b.items, b.row_numbers, b.rows.n);
             return outcome::ok;
@@ -153,7 +217,7 @@ private:
         out->states.clear(0, range);
         buffer<uint32_t> into(range * places);
         if (!into) return outcome::oom;
-        for (int64_t i = 0; i < range * places; ++i) into[i] = uint32_t(i / places);
+        for (int64_t i = 0; i < range * places; ++i) into[i] = uint32_t(i % range);
         for (uint32_t w = 0; w < workers; ++w) {
             if (own[w].capacity()) out->states.merge(own[w], into.get(), range * places);
         }
@@ -189,13 +253,125 @@ private:
         return ran ? outcome::ok : outcome::cancel;
     }
 
-    // Whether a worker's own table would stay small.
+    bool seem_to_ascend() const {
+        uint64_t last = 0;
+        bool so = true;
+        each_sample(16, [&](const uint64_t* code, int64_t n) {
+            if (!n) return;
+            so &= code[0] >= last && std::is_sorted(code, code + n);
+            last = code[n - 1];
+        });
+        return so;
+    }
+
+    // Codes that never descend: every group is a run of rows, and no table has to find it. Each task puts its runs
+    // into states of its own; a group that goes on from one task into the next is joined at the end.
+    outcome by_runs(found_groups* out) {
+        const int64_t extent = rows.extent(), tasks = (extent + tal_task_items - 1) / tal_task_items;
+        struct stretch {
+            int64_t runs = 0, place = 0; // the first of its groups, once those that go on are joined
+            uint64_t first = 0, last = 0;
+        };
+        std::vector<stretch> stretches(static_cast<size_t>(tasks));
+        std::atomic<outcome> result = outcome::ok;
+        auto each_task = [&](auto&& f) {
+            return parallel_each(tasks, [&](uint32_t worker, int64_t t) {
+                if (result.load(std::memory_order_relaxed) != outcome::ok) return;
+                const outcome o =
+                    f(worker, stretches[size_t(t)], t * tal_task_items, std::min(extent, (t + 1) * tal_task_items));
+                if (o != outcome::ok) result.store(o, std::memory_order_relaxed);
+            });
+        };
+        bool ran = each_task([&](uint32_t, stretch& s, int64_t at, int64_t end) {
+            int64_t scratch[block_rows];
+            uint64_t code[block_rows];
+            for (; at < end; at += block_rows) {
+                const row_block b = rows.block(at, end, scratch);
+                if (!keys.codes(b, code)) return outcome::outside;
+                if (!b.n) continue;
+                if (!s.runs) s.first = code[0];
+                else if (code[0] < s.last) return outcome::unordered;
+                int64_t changes = !s.runs || code[0] != s.last, descents = 0;
+                for (int64_t i = 1; i < b.n; ++i) {
+                    changes += code[i] != code[i - 1];
+                    descents += code[i] < code[i - 1];
+                }
+                if (descents) return outcome::unordered;
+                s.runs += changes;
+                s.last = code[b.n - 1];
+            }
+            return outcome::ok;
+        });
+        if (!ran) return outcome::cancel;
+        if (result != outcome::ok) return result;
+
+        int64_t runs = 0, joined = 0;
+        const stretch* before = nullptr;
+        std::vector<int64_t> goes_on; // runs that belong to the group of the run before
+        for (stretch& s : stretches) {
+            s.place = runs;
+            if (!s.runs) continue;
+            if (before && s.first < before->last) return outcome::unordered;
+            if (before && s.first == before->last) goes_on.push_back(runs);
+            runs += s.runs;
+            before = &s;
+        }
+        if (runs >= int64_t(UINT32_MAX)) return outcome::limit;
+        out->code = buffer<uint64_t>(runs);
+        out->state = buffer<uint32_t>(runs);
+        if (!out->code || !out->state || !out->states.open(plan, runs)) return outcome::oom;
+        ran = each_task([&](uint32_t worker, stretch& s, int64_t at, int64_t end) {
+            input_block b;
+            uint64_t code[block_rows];
+            uint32_t group[block_rows];
+            int64_t run = s.place - 1;
+            uint64_t last = ~s.first;
+            out->states.clear(s.place, s.place + s.runs);
+            for (; at < end; at += block_rows) {
+                if (!read(worker, b, at, end)) return outcome::oom;
+                keys.codes(b.rows, code);
+                for (int64_t i = 0; i < b.rows.n; ++i) { // without a branch, which nobody could foretell
+                    run += code[i] != last;
+                    out->code[run] = last = code[i];
+                    group[i] = uint32_t(run);
+                }
+                if (!out->states.update_runs(group, b.items, b.row_numbers, b.rows.n))
+                    out->states.update(group, b.items, b.row_numbers, b.rows.n);
+            }
+            return outcome::ok;
+        });
+        if (!ran) return outcome::cancel;
+        if (result != outcome::ok) return result;
+        for (int64_t r = 0; r < runs; ++r) {
+            if (joined < int64_t(goes_on.size()) && goes_on[size_t(joined)] == r) {
+                out->states.join(out->state[r - joined - 1], uint32_t(r));
+                ++joined;
+                continue;
+            }
+            out->state[r - joined] = uint32_t(r);
+            out->code[r - joined] = out->code[r];
+        }
+        out->count = runs - joined;
+        return outcome::ok;
+    }
+
+    // Whether a worker's own table would stay small. Codes that come in runs are few in each look, yet the next look
+    // has others.
     bool has_few_codes() const {
         if (rows.extent() < 32 * block_rows) return true;
         code_table table;
         uint32_t number[block_rows];
-        int64_t seen = each_sample(32, [&](const uint64_t* code, int64_t n) { table.numbers(code, n, number); });
-        return table.count() <= seen / 2;
+        std::vector<int64_t> last_look;
+        int64_t look = 0, in_looks = 0;
+        const int64_t seen = each_sample(32, [&](const uint64_t* code, int64_t n) {
+            table.numbers(code, n, number);
+            last_look.resize(size_t(table.count()));
+            ++look;
+            for (int64_t i = 0; i < n; ++i) in_looks += std::exchange(last_look[number[i]], look) != look;
+        });
+        const int64_t found = table.count();
+        if (found > in_looks / 2) return found * (rows.extent() / std::max<int64_t>(seen, 1)) < int64_t(few_groups);
+        return found <= seen / 2;
     }
 
     outcome by_table(found_groups* out) {

@@ -92,14 +92,14 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
     }
     row_table table;
     if (m >= n) {
-        if (tal_err_t status = table.build(keys)) return status;
+        if (tal_err_t status = table.build(keys, m)) return status;
         bool done = parallel_range(
             m, [&](uint32_t, int64_t start, int64_t end) { table.find(probes, start, end - start, out + start); });
         return done ? TAL_OK : TAL_ERR_CANCEL;
     }
     // Fewer probes than rows: the table holds the probes, the rows run past it, and each slot
     // remembers the earliest row that hit it.
-    if (tal_err_t status = table.build(probes)) return status;
+    if (tal_err_t status = table.build(probes, n)) return status;
     buffer<int64_t> hit(m);
     if (!hit) return TAL_ERR_OOM;
     std::fill(&hit[0], &hit[m], n);
@@ -170,7 +170,7 @@ failure checked(const char* name, tal_t* x, tal_t* y) {
 
 // What x's attribute answers about an atom or vector of its own type, without a look at the items.
 std::optional<ref> find_by_attribute(const tal_t* x, tal_t* y) {
-    if (y->type != x->type && y->type != -x->type) return std::nullopt;
+    if ((y->type != x->type && y->type != -x->type) || x->type == TAL_ENUM) return std::nullopt;
     if (tal_is_atom(y) && tal_index_lacks(x, y)) return tal_i64(INT64_MIN);
     if (tal_index_of_kind(x, index_kind::hash)) {
         if (tal_is_atom(y)) {

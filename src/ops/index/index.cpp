@@ -8,7 +8,8 @@
 
 namespace {
 
-const index_kind_row* const kinds[] = {&hash_kind, &sort_kind, &zone_kind, &bloom_kind, &chunk_zone_kind, &dict_kind};
+const index_kind_row* const kinds[] = {&hash_kind,       &sort_kind, &zone_kind,    &bloom_kind,
+                                       &chunk_zone_kind, &dict_kind, &promised_kind};
 
 const index_kind_row& row_of(const tal_t* index) { return *kinds[int(tal_index_kind(index))]; }
 
@@ -63,11 +64,11 @@ bool tal_index_extend(ref& index, const tal_t* v) {
 
 std::optional<ref> tal_index_first_rows(const tal_t* v) {
     const tal_t* index = tal_vec_index(v);
-    return index && row_of(index).first_rows ? row_of(index).first_rows(v) : std::nullopt;
+    return index && v->type != TAL_ENUM && row_of(index).first_rows ? row_of(index).first_rows(v) : std::nullopt;
 }
 std::optional<ref> tal_index_group_rows(const tal_t* v) {
     const tal_t* index = tal_vec_index(v);
-    return index && row_of(index).group_rows ? row_of(index).group_rows(v) : std::nullopt;
+    return index && v->type != TAL_ENUM && row_of(index).group_rows ? row_of(index).group_rows(v) : std::nullopt;
 }
 
 index_facts tal_index_describe(const tal_t* v) {

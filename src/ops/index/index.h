@@ -19,6 +19,7 @@ enum class index_kind : uint8_t {
     bloom,      // 1 to 2 bytes. Whether a value can occur at all: searches that mostly find nothing.
     chunk_zone, // as zone, with a chosen length of the stretches
     dict,       // 4 bytes. A number for each text of the engine's string vectors: distinct texts, groups.
+    promised,   // nothing. Becomes a hash index when a condition asks for values: columns from files.
 };
 
 // "type" for what has no items of its own, a slice included; "nyi" for items that the kind is not for. When the
@@ -62,6 +63,12 @@ ref tal_index_attach(ref&& v, index_mark mark);
 
 // For keys, which are searched for few values again and again: `v` gets an index for that once it pays.
 void tal_index_on_search(tal_t* v, int64_t values);
+
+// For a vector that is known to be what the mark says, and that nobody else holds; also for enumerations, which are
+// indexed by position.
+ref tal_index_promise(ref&& v, index_mark mark);
+std::optional<index_mark> tal_index_promised(const tal_t* v);
+void tal_index_keep_promise(tal_t* v); // before its index is asked for values
 
 index_mark tal_index_mark(const tal_t* index);
 int64_t tal_index_values(const tal_t* index); // how many distinct ones

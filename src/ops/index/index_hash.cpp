@@ -36,13 +36,19 @@ constexpr int64_t block = 256; // rows whose slots are fetched before they are l
 
 hash_data& data_of(const tal_t* index) { return index_data<hash_data>(index); }
 
+// Enumerations are known by their positions.
+template <class F>
+auto with_words(const tal_t* v, F&& f) -> decltype(f(type_tag<type_row<TAL_I64>>{})) {
+    return v->type == TAL_ENUM ? f(type_tag<type_row<TAL_I64>>{}) : with_items(v, std::forward<F>(f));
+}
+
 template <class Item>
 Item* of(const tal_t* v) {
     return reinterpret_cast<Item*>(const_cast<tal_t*>(v) + 1);
 }
 
 uint64_t word_at(const tal_t* v, int64_t row) {
-    return with_items(v, [&]<class T>(type_tag<T>) { return word_of<T>(tal_data<typename T::item>(v)[row]); });
+    return with_words(v, [&]<class T>(type_tag<T>) { return word_of<T>(tal_data<typename T::item>(v)[row]); });
 }
 
 // Enters distinct values: place k is that of words[k].
@@ -125,7 +131,7 @@ failure enter_all(const tal_t* v, const slot_table& table, hash_data& d) {
 }
 
 int64_t count_runs(const tal_t* v) {
-    return with_items(v, [&]<class T>(type_tag<T>) {
+    return with_words(v, [&]<class T>(type_tag<T>) {
         int64_t runs = v->len > 0;
         const auto* x = tal_data<typename T::item>(v);
         for (int64_t i = 1; i < v->len; ++i) runs += word_of<T>(x[i]) != word_of<T>(x[i - 1]);
@@ -137,20 +143,23 @@ failure build_single(const tal_t* v, hash_data& d) {
     ref slots = new_slots(d.mark == index_mark::parted ? count_runs(v) : v->len);
     if (slots.failed()) return slots;
     d.slots = slots.detach();
-    return with_items(v, [&]<class T>(type_tag<T>) { return enter_all<T>(v, slot_table(d.slots), d); });
+    return with_words(v, [&]<class T>(type_tag<T>) { return enter_all<T>(v, slot_table(d.slots), d); });
 }
 
 failure build_grouped(tal_t* v, hash_data& d) {
     key_rows keys;
     row_groups found;
+    const int8_t type = v->type;
+    if (type == TAL_ENUM) v->type = TAL_I64; // grouped by position, whatever symbols stand there
     tal_err_t status = keys.open(&v, 1);
     if (!status) status = group_rows(keys, &found);
+    v->type = type;
     if (status) return failure(status);
     int64_t n = v->len, count = found.count;
     ref slots = new_slots(count), groups = zeroed_bytes(count * int64_t(sizeof(group)));
     buffer<uint64_t> words(count);
     if (slots.failed() || groups.failed() || !words) return tal_oom();
-    with_items(v, [&]<class T>(type_tag<T>) {
+    with_words(v, [&]<class T>(type_tag<T>) {
         const auto* x = tal_data<typename T::item>(v);
         for (int64_t g = 0; g < count; ++g) words[g] = word_of<T>(x[found.first[g]]);
     });
@@ -259,7 +268,7 @@ rows_of_value rows_at(const tal_t* v, const hash_data& d, uint32_t place) {
         return {g.first, g.count, &g};
     }
     // The run's end: strides that double, then halves.
-    return with_items(v, [&]<class T>(type_tag<T>) {
+    return with_words(v, [&]<class T>(type_tag<T>) {
         const auto* x = tal_data<typename T::item>(v);
         uint64_t word = word_of<T>(x[place]);
         int64_t low = place, stride = 1;
@@ -284,7 +293,7 @@ int64_t place_of(const tal_t* v, const hash_data& d, uint64_t word) {
 } // namespace
 
 ref tal_index_build(tal_t* v, index_mark mark) {
-    if (v->type <= 0 || v->type >= TAL_ENUM || v->type == TAL_GUID || !tal_type_sizes[v->type])
+    if (v->type <= 0 || v->type > TAL_ENUM || v->type == TAL_GUID || !tal_type_sizes[v->type])
         return tal_error("type", nullptr);
     if (v->len > most_rows) return tal_error("limit", nullptr);
     if (mark == index_mark::parted && tal_may_have_nulls(v)) {
@@ -320,7 +329,7 @@ int64_t tal_index_values(const tal_t* index) { return data_of(index).values; }
 int64_t tal_index_slots(const tal_t* index) { return data_of(index).slots->len / 8; }
 
 bool tal_index_admits(const tal_t* v, const tal_t* values) {
-    int a = v->type, b = std::abs(values->type);
+    int a = v->type == TAL_ENUM ? int(TAL_I64) : v->type, b = std::abs(values->type);
     auto whole = [](int type) { return type == TAL_I16 || type == TAL_I32 || type == TAL_I64; };
     return a == b || (whole(a) && whole(b));
 }
@@ -344,9 +353,9 @@ bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
     const hash_data& d = data_of(v->index);
     const group* groups = d.mark == index_mark::grouped ? of<group>(d.groups) : nullptr;
     const slot_table table(d.slots);
-    return with_items(v, [&]<class T>(type_tag<T>) {
+    return with_words(v, [&]<class T>(type_tag<T>) {
         const auto* x = tal_data<typename T::item>(v);
-        return with_items(values, [&]<class V>(type_tag<V>) {
+        return with_words(values, [&]<class V>(type_tag<V>) {
             if constexpr (T::code != V::code) {
                 return false; // the caller saw to that
             } else {
@@ -414,7 +423,7 @@ bool extend(tal_t* index, const tal_t* v, int64_t known) {
     }
     if (d.groups && !part_has_room(d.groups, 0)) return false;
     if (d.pool && !part_has_room(d.pool, 0)) return false;
-    return with_items(v, [&]<class T>(type_tag<T>) { return enter_new<T>(d, v, known); });
+    return with_words(v, [&]<class T>(type_tag<T>) { return enter_new<T>(d, v, known); });
 }
 
 std::optional<ref> first_rows(const tal_t* v) {

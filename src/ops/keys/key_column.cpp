@@ -75,6 +75,12 @@ void key_column::words(int64_t start, int64_t n, uint64_t* out) const {
 bool key_column::same(int64_t i, const key_column& other, int64_t j) const {
     const tal_t *a = column, *b = other.column;
     if (a->type == TAL_LIST && b->type == TAL_LIST) return atom_eq(tal_items(a)[i], tal_items(b)[j]);
+    if ((a->type == TAL_STR && b->type == TAL_LIST) || (a->type == TAL_LIST && b->type == TAL_STR)) {
+        const bool left = a->type == TAL_LIST;
+        const tal_t* text = left ? tal_items(a)[i] : tal_items(b)[j];
+        return text && text->type == TAL_CHARV &&
+               std::string_view(tal_data<char>(text), text->len) == (left ? tal_str_view(b, j) : tal_str_view(a, i));
+    }
     if (a->type == b->type) {
         switch (a->type) {
         case TAL_GUID: return tal_data<guid_t>(a)[i] == tal_data<guid_t>(b)[j];

@@ -43,20 +43,35 @@ bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
 
 } // namespace
 
-tal_err_t row_table::build(const key_rows& rows) {
+tal_err_t row_table::mark_present(uint64_t range) {
+    present = buffer<uint64_t>::zeroed(int64_t(range / 64 + 2)); // the last bit stays clear
+    if (!present) return TAL_ERR_OOM;
+    present_range = range;
+    const bool done = parallel_range(keys->len(), [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            const uint64_t place = words[i] - lowest;
+            __atomic_fetch_or(&present[int64_t(place / 64)], uint64_t{1} << place % 64, __ATOMIC_RELAXED);
+        }
+    });
+    return done ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+tal_err_t row_table::build(const key_rows& rows, int64_t searches) {
     keys = &rows;
     int64_t n = rows.len();
     words = rows.in_place();
     uint64_t capacity = std::bit_ceil(uint64_t(std::max<int64_t>(n + n / 2, 16)));
+    bool marks = false;
+    uint64_t span = 0;
     if (rows.exact()) {
         int64_t low, high;
         if (!word_range(rows, &low, &high)) return TAL_ERR_CANCEL;
         uint64_t range = uint64_t(high) - uint64_t(low);
         direct = n > 0 && range < capacity * 2;
-        if (direct) {
-            lowest = uint64_t(low);
-            capacity = range + 1;
-        }
+        marks = n > 0 && !direct && searches > 2 * n && range / 64 < capacity;
+        lowest = uint64_t(low);
+        span = range;
+        if (direct) capacity = range + 1;
     }
     if (!words && !direct) {
         made_words = buffer<uint64_t>(n);
@@ -66,6 +81,9 @@ tal_err_t row_table::build(const key_rows& rows) {
                 n, [&](uint32_t, int64_t start, int64_t end) { rows.words(start, end - start, &made_words[start]); })) {
             return TAL_ERR_CANCEL;
         }
+    }
+    if (marks) {
+        if (tal_err_t status = mark_present(span)) return status;
     }
     slots =
         buffer<uint64_t>::zeroed(int64_t(capacity) + 1); // an empty one more, for what lies outside of a direct table
@@ -176,6 +194,24 @@ void row_table::probe(const uint64_t* probes, int64_t start, int64_t n, Same&& s
     }
 }
 
+// Only what is there is looked up. Words say everything here.
+void row_table::find_present(const uint64_t* probes, int64_t n, int64_t* out) const {
+    uint64_t word[block];
+    int64_t slot[block];
+    int32_t at[block];
+    int64_t hits = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        const uint64_t place = std::min(probes[i] - lowest, present_range + 1);
+        out[i] = -1;
+        word[hits] = probes[i];
+        at[hits] = int32_t(i);
+        hits += int64_t(present[int64_t(place / 64)] >> place % 64 & 1);
+    }
+    probe(
+        word, 0, hits, [](int64_t, int64_t) { return true; }, slot);
+    for (int64_t k = 0; k < hits; ++k) out[at[k]] = row_at(slot[k]);
+}
+
 void row_table::find(const key_rows& probes, int64_t start, int64_t n, int64_t* out) const {
     uint64_t made[block];
     const uint64_t* in_place = probes.in_place();
@@ -188,6 +224,10 @@ void row_table::find(const key_rows& probes, int64_t start, int64_t n, int64_t* 
             const uint64_t none = uint64_t(mask) + 1;
             for (int64_t i = 0; i < m; ++i)
                 out[at + i] = int64_t(table[std::min(word[i] - lowest, none)] & row_bits) - 1;
+            continue;
+        }
+        if (present) {
+            find_present(in_place ? in_place + start + at : made, m, out + at);
             continue;
         }
         probe(

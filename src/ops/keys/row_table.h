@@ -15,8 +15,9 @@
 class row_table {
 public:
     // Enters all rows; of equal ones the first stands for all. The keys must outlive the table.
-    // Fails with TAL_ERR_OOM or, when it was interrupted, TAL_ERR_CANCEL.
-    tal_err_t build(const key_rows& keys);
+    // Fails with TAL_ERR_OOM or, when it was interrupted, TAL_ERR_CANCEL. `searches`: how many rows will be looked up,
+    // where that is known.
+    tal_err_t build(const key_rows& keys, int64_t searches = 0);
 
     // For rows start ... start + n - 1 of `probes`, opened as a pair with the table's keys: the first
     // equal row of the table, or -1.
@@ -35,6 +36,9 @@ private:
     template <class Same>
     void probe(const uint64_t* words, int64_t start, int64_t n, Same&& same, int64_t* out) const;
 
+    tal_err_t mark_present(uint64_t range);
+    void find_present(const uint64_t* words, int64_t n, int64_t* out) const;
+
     const key_rows* keys = nullptr;
     const uint64_t* words_at(int64_t start, int64_t n, uint64_t* scratch) const {
         if (words) return words + start;
@@ -49,4 +53,6 @@ private:
     int64_t mask = 0;
     uint64_t lowest = 0; // direct: the value of slot 0
     bool direct = false;
+    buffer<uint64_t> present; // a bit for each value from the lowest on, so that most misses need no look at a slot
+    uint64_t present_range = 0;
 };

@@ -57,10 +57,30 @@ bool same_vectors(const tal_t* a, const tal_t* b) {
     return !memcmp(tal_raw_data(a), tal_raw_data(b), a->len * tal_width(a));
 }
 
+// The engine's string and q's.
+bool same_text(const tal_t* a, const tal_t* b) {
+    if (a->type != -TAL_STR) std::swap(a, b);
+    return a->type == -TAL_STR && b->type == TAL_CHARV &&
+           std::string_view(tal_str_ptr(a), tal_str_len(a)) == std::string_view(tal_data<char>(b), size_t(b->len));
+}
+
+// A string vector and a list of char vectors.
+bool same_texts(const tal_t* a, const tal_t* b) {
+    if (a->type == TAL_LIST) std::swap(a, b);
+    if (a->type != TAL_STR || b->type != TAL_LIST || a->len != b->len) return false;
+    for (int64_t i = 0; i < a->len; ++i) {
+        const tal_t* text = tal_items(b)[i];
+        if (!text || text->type != TAL_CHARV || tal_str_view(a, i) != std::string_view(tal_data<char>(text), text->len))
+            return false;
+    }
+    return true;
+}
+
 uint64_t vector_hash(const tal_t* v) {
     if (v->type == TAL_CHARV) return tal_hash_bytes(tal_raw_data(v), v->len);
     uint64_t h = uint64_t(v->type);
     if (v->type == TAL_STR) {
+        h = TAL_LIST; // as the list of the same texts
         for (int64_t i = 0; i < v->len; ++i) {
             std::string_view s = tal_str_view(v, i);
             h = hash_mix(h, tal_hash_bytes(s.data(), s.size()));
@@ -97,12 +117,12 @@ bool atom_eq(const tal_t* a, const tal_t* b) {
         return x && y && !x.failed() && !y.failed() && atom_eq(x, y);
     }
     if (is_null(a) || is_null(b)) return is_null(a) && is_null(b);
-    if (tal_is_atom(a) != tal_is_atom(b)) return false;
+    if (tal_is_atom(a) != tal_is_atom(b)) return same_text(a, b);
     if (tal_is_atom(a)) {
         if (a->type == b->type) return same_atoms(a, b);
         return is_number(a->type) && is_number(b->type) && number(a) == number(b);
     }
-    if (a->type != b->type) return false;
+    if (a->type != b->type) return same_texts(a, b);
     if (tal_is_vector(a)) return same_vectors(a, b);
     switch (a->type) {
     case TAL_LIST:

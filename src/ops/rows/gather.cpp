@@ -129,9 +129,11 @@ ref gather(tal_t* column, const uint32_t* rows, int64_t n, tal_t* missing) {
 }
 
 ref missing_item(const tal_t* list) {
+    if (list->type == TAL_STR && list->len) return tal_charv("");
+    if (list->type == TAL_STR) return tal_list_new(0);
     const tal_t* first = list->len ? tal_items(list)[0] : nullptr;
     if (!first) return list->len ? tal_null() : tal_list_new(0);
-    if (first->type == TAL_LIST) return tal_list_new(0);
+    if (first->type == TAL_LIST || first->type == TAL_STR) return tal_list_new(0);
     if (tal_is_vector(first)) return tal_column_new(first->type, 0);
     if (tal_is_atom(first) && first->type > -TAL_ENUM) return tal_typed_null(first->type);
     return tal_null();

@@ -7,7 +7,8 @@
 #include <cstring>
 
 #include "ops/index/index.h"
-#include "vec/str.h"
+#include "ops/rows/column.h"
+#include "ops/rows/texts.h"
 #include "vec/sym.h"
 
 namespace {
@@ -44,6 +45,24 @@ bool ascends_at(const typename T::item& a, const typename T::item& b) {
     if constexpr (T::cls == type_class::symbol) return a == b || tal_sym_text(int64_t(a)) <= tal_sym_text(int64_t(b));
     else if constexpr (T::cls == type_class::guid) return std::memcmp(&a, &b, sizeof a) <= 0;
     else return T::is_null(a) || a <= b;
+}
+
+constexpr int64_t many_texts = 1 << 15; // worth the pool
+
+// Behind the items of a vector that has room for them.
+void append_texts(tal_t* v, const texts& more) {
+    const auto text_at = [&](int64_t i) { return more[i]; };
+    text_places places(more.size() >= many_texts ? more.size() : 0);
+    if (more.size() >= many_texts && places.measure(text_at)) {
+        const int64_t base = v->pool ? v->pool->len : 0;
+        char* pool = v->pool ? tal_data<char>(v->pool) : nullptr;
+        if (places.write(text_at, tal_data<tal_str_t>(v) + v->len, pool, base)) {
+            if (v->pool) v->pool->len += places.bytes();
+            v->len += more.size();
+            return;
+        }
+    }
+    for (int64_t i = 0; i < more.size(); ++i) tal_data<tal_str_t>(v)[v->len++] = tal_str_keep(v, more[i]);
 }
 
 } // namespace
@@ -90,11 +109,37 @@ ref tal_make_room(ref&& v, int64_t n) {
     return out;
 }
 
+bool tal_takes_texts(const tal_t* more) {
+    return more->type == TAL_STR || (more->type == TAL_LIST && more->len &&
+                                     std::all_of(tal_items(more), tal_items(more) + more->len, may_be_packed));
+}
+
+int64_t tal_long_text_bytes(const tal_t* items) {
+    const texts from(items);
+    int64_t bytes = 0;
+    if (from.size() >= many_texts) {
+        text_places places(from.size());
+        if (places.measure([&](int64_t i) { return from[i]; })) return places.bytes();
+    }
+    for (int64_t i = 0; i < from.size(); ++i)
+        bytes += from[i].size() > tal_str_inline_max ? int64_t(from[i].size()) : 0;
+    return bytes;
+}
+
+ref tal_make_room_for(ref&& v, int64_t n, const tal_t* items) {
+    if (v->type != TAL_STR) return tal_make_room(std::move(v), n);
+    return tal_str_vec_reserve(std::move(v), n, tal_long_text_bytes(items));
+}
+
 void tal_append_items(tal_t* v, tal_t* more) {
     if (tal_is_atom(more)) return tal_append_atom(v, more);
     int64_t n = v->len, m = more->len;
     if (m == 0) return;
     ref index = take_index(v);
+    if (v->type == TAL_STR) {
+        append_texts(v, texts(more));
+        return settle_attributes(v, n, std::move(index));
+    }
     if (v->type == TAL_SYM && tal_width(more) != tal_width(v)) {
         with_ids(v, [&]<class Id>(type_tag<Id>) {
             for (int64_t i = 0; i < m; ++i) tal_data<Id>(v)[n + i] = Id(tal_sym_at(more, i));
@@ -223,6 +268,11 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
     bool one = tal_is_atom(from);
     if (v->type == TAL_LIST) {
         for (int64_t k = 0; k < n; ++k) owner(tal_items(v)[rows[k]]) = share(tal_items(from)[k]);
+        return;
+    }
+    if (v->type == TAL_STR) {
+        const texts text(from);
+        for (int64_t k = 0; k < n; ++k) tal_data<tal_str_t>(v)[rows[k]] = tal_str_keep(v, text[k]);
         return;
     }
     if (one && v->type != TAL_ENUM) {

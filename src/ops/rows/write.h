@@ -6,10 +6,16 @@
 
 // The vector or list, to be written by the caller alone, with room for n more items.
 ref tal_make_room(ref&& v, int64_t n);
+// The same for these items, an atom or a vector: the texts of string vectors need room of their own.
+ref tal_make_room_for(ref&& v, int64_t n, const tal_t* items);
+int64_t tal_long_text_bytes(const tal_t* texts);
 
 // Whether items of `more`, an atom or a vector, can be stored in v as they are. A list takes the items of lists.
+// String vectors take string vectors and lists of strings.
+bool tal_takes_texts(const tal_t* more);
 inline bool tal_takes_items(const tal_t* v, const tal_t* more) {
     if (v->type == TAL_LIST) return more->type == TAL_LIST;
+    if (v->type == TAL_STR) return tal_takes_texts(more);
     if (v->type <= 0 || v->type >= TAL_STR || (more->type != v->type && more->type != -v->type)) return false;
     if (v->type == TAL_SYM) return tal_width(v) >= 4; // any id fits
     return v->type != TAL_ENUM || tal_enum_domain(v) == tal_enum_domain(more);

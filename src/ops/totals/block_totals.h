@@ -58,10 +58,14 @@ FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n) {
             sums[k] = next;
         }
     }
-    real_sum all;
-    if (i > 0) {
-        for (int k = 0; k < places; ++k) all.total.merge({sums[k], lost[k]});
+    for (int half = places / 2; half > 0; half /= 2) {
+        for (int k = 0; k < half; ++k) {
+            double x0 = sums[k], y0 = sums[k + half], next = x0 + y0, gone = next - x0;
+            lost[k] += lost[k + half] + ((x0 - (next - gone)) + (y0 - gone));
+            sums[k] = next;
+        }
     }
+    real_sum all{{sums[0], lost[0]}};
     for (; i < n; ++i) all.total.add(Nulls && x[i] != x[i] ? 0 : double(x[i]));
     if constexpr (Nulls) {
         for (int64_t k = 0; k < n; ++k) nulls += x[k] != x[k];

@@ -107,7 +107,8 @@
     (raze .h.i.sheet'[names;value x]),enlist"</Workbook>"}
 .h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
 / An object for each row on a line of its own; a list that holds only a table becomes one array
-.h.i.json:{$[(0h=type x)&1=count x;enlist"[",(",\n "sv .h.i.json first x),"]";.j.j each 0!x]}
+.h.i.json:{$[(0h=type x)&1=count x;enlist"[",(",\n "sv .h.i.json first x),"]";
+  .j.j each flip{$[20h=type x;value x;x]}each flip 0!x]}
 / What was written so, as values
 .h.xt:{[format;lines].j.k each lines}
 .h.tx:`raw`json`csv`txt`xml`xls!(enlist;.h.i.json;.h.cd;.h.td;.h.xd;.h.ed)
@@ -160,7 +161,8 @@
   if[not(::)~body:.Q.c.rd path;:.h.i.head["200 OK";.h.i.mime format;();body]];
   $[(0=count query)|not format in key .h.tx;::;.h.i.download[format;query]]}
 .h.i.ph:{
+  if[not"?"in x 0;:(::)]; / a document
   / A page of another site must not run anything here in its reader's name
-  if[$["?"in x 0;not .Q.c.own_page x 1;0b];:.h.hn["403 Forbidden";`txt;"not from another site\n"]];
+  if[not .Q.c.own_page x 1;:.h.hn["403 Forbidden";`txt;"not from another site\n"]];
   @[$["?"=first x 0;{.h.i.wc .h.uh 1_x};.h.i.wg];x 0;.h.he]}
 .z.ph:{.h.i.ph x}

@@ -4,6 +4,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
@@ -49,7 +50,13 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
         owner(tal_items(out)[p]) = std::move(v);
         return out;
     }
-    if (x->type == TAL_STR) return q_err(Q_ERR_TYPE);
+    if (x->type == TAL_STR) {
+        if (may_be_packed(v)) return tal_str_vec_set(std::move(x), p, tal_data<char>(v), uint64_t(v->len));
+        ref list = texts_as_list(x);
+        if (list.failed()) return list;
+        x = ref();
+        return store(std::move(list), p, std::move(v), assigns);
+    }
     if (assigns && v->type < 0 && converts(x, v)) {
         v = q_dollar_cast(x->type, v);
         if (v.failed()) return v;
@@ -102,6 +109,11 @@ ref settled(ref list, int64_t p) {
 ref amend_item(ref&& x, int64_t p, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
     if (p < 0 || p >= x->len) return q_err(Q_ERR_INDEX);
     if (m > 0) {
+        if (x->type == TAL_STR) {
+            ref item = q_item(x, p);
+            if (!item.failed()) item = amend(std::move(item), rest[0], rest + 1, m - 1, c, y);
+            return item.failed() ? std::move(item) : store(std::move(x), p, std::move(item), c.assigns);
+        }
         if (x->type != TAL_LIST) return q_err(Q_ERR_TYPE);
         return within(std::move(x), p,
                       [&](ref&& item) { return amend(std::move(item), rest[0], rest + 1, m - 1, c, y); });
@@ -130,7 +142,7 @@ struct operands {
 // All positions of a typed vector at once, where nothing can fail any more.
 bool scatter(ref& x, const int64_t* rows, int64_t n, tal_t* y, bool each, ref& problem) {
     if (x->type == TAL_LIST || !tal_takes_items(x, y) || each == tal_is_atom(y)) return false;
-    ref out = tal_make_room(std::move(x), 0);
+    ref out = tal_make_room_for(std::move(x), 0, y);
     if (out.failed()) return problem = std::move(out), true;
     tal_store_items(out, rows, n, y);
     x = std::move(out);
@@ -200,6 +212,8 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, tal_t* const* rest, int6
         for (int64_t j = k; j-- > 0;) {
             ref old = q_item(before, j);
             if (!old.failed() && out->type == TAL_LIST) owner(tal_items(out)[rows[j]]) = std::move(old);
+            else if (!old.failed() && out->type == TAL_STR)
+                (void)replace(out, store(std::move(out), rows[j], std::move(old), false));
             else if (!old.failed()) store_typed_elem(out, rows[j], old);
         }
         x = std::move(out);
@@ -473,6 +487,7 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
     };
     for (int64_t k = 0; k < n; ++k) {
         const tal_t* column = tal_table_get_col_idx(table, k);
+        if (column->type == TAL_STR) return false;
         cells.push_back(row->type == TAL_DICT ? part_for(row, tal_table_col_name(table, k)) : q_item(row, k));
         const ref& cell = cells.back();
         if (cell && !is_list_item(column, cell) && (cell->type >= 0 || !tal_takes_items(column, cell))) return false;
@@ -578,6 +593,10 @@ ref amend_row_by_row(ref&& table, tal_t* i, const change& c, tal_t* y) {
 }
 
 ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal_t* y) {
+    if (y && y->type == TAL_STR) {
+        const ref cells = texts_as_list(y);
+        return cells.failed() ? cells.share() : amend_table(std::move(x), i, rest, m, c, cells);
+    }
     if (!q_index_elided(i) && i->type == -TAL_SYM) return amend_column(std::move(x), i->i64, rest, m, c, y);
     const bool names_first = !q_index_elided(i) && i->type == TAL_SYM;
     if (names_first || (m > 0 && (q_index_elided(rest[0]) || rest[0]->type == TAL_SYM))) {
@@ -641,6 +660,10 @@ ref amend(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal
     if (!x) return q_err(Q_ERR_TYPE);
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
+    if (!q_index_elided(i) && i->type == TAL_STR) {
+        const ref keys = texts_as_list(i);
+        return keys.failed() ? keys.share() : amend(std::move(x), keys, rest, m, c, y);
+    }
     if (x->type == TAL_TABLE) return amend_table(std::move(x), i, rest, m, c, y);
     if (x->type == TAL_DICT) return amend_dict(std::move(x), i, rest, m, c, y);
     if (q_is_list(x)) return amend_list(std::move(x), i, rest, m, c, y);

@@ -10,6 +10,7 @@
 #include "ops/index/keyed_rows.h"
 #include "ops/keys/key_column.h"
 #include "ops/rows/buffer.h"
+#include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
@@ -143,7 +144,7 @@ ref q_table_rows_typed(tal_t* table, tal_t* rows) {
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(rows); ++k) {
         tal_t *to = tal_table_get_col_idx(table, k), *from = tal_table_get_col_idx(rows, k);
-        if (!to || q_count(from) <= 0 || to->type == from->type || !tal_is_vector(to)) {
+        if (!to || q_count(from) <= 0 || to->type == from->type || !tal_is_vector(to) || to->type == TAL_STR) {
             bool other_domain =
                 to && to->type == TAL_ENUM && from->type == TAL_ENUM && tal_enum_domain(to) != tal_enum_domain(from);
             columns.push_back(other_domain ? q_enum_coerce(to, from) : share(from));
@@ -173,7 +174,7 @@ public:
         for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
             tal_t* column = tal_table_get_col_idx(table, k);
             ref items = share(tal_table_get_col_idx(rows, k));
-            bool fresh = column->type == TAL_LIST && column->len == 0;
+            bool fresh = (column->type == TAL_LIST || column->type == TAL_STR) && column->len == 0;
             if (!fresh && column->type == TAL_LIST) items = q_list_uncollapse(items);
             if (items.failed()) return items;
             bool whole = fresh || (items->len && !tal_takes_items(column, items));
@@ -185,7 +186,7 @@ public:
         for (size_t k = 0; k < more.size(); ++k) {
             if (more[k].whole) continue;
             ref& column = owner(columns[k]);
-            ref roomy = tal_make_room(std::move(column), added);
+            ref roomy = tal_make_room_for(std::move(column), added, more[k].items);
             if (roomy.failed()) return roomy;
             column = std::move(roomy);
         }
@@ -286,6 +287,23 @@ ref rows_at(tal_t* table, const buffer<int64_t>& rows, int64_t n) { return gathe
 
 } // namespace
 
+// Long columns of strings become lists where something else is to stand among them.
+static failure take_texts(ref& table, tal_t* more, tal_t* over) {
+    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+        const tal_t* column = tal_table_get_col_idx(table, k);
+        const auto fits = [k](tal_t* rows) {
+            const tal_t* items = tal_table_get_col_idx(rows, k);
+            return q_count(items) == 0 || tal_takes_texts(items);
+        };
+        if (column->type != TAL_STR || (fits(more) && fits(over))) continue;
+        const ref list = texts_as_list(const_cast<tal_t*>(column));
+        if (list.failed()) return list.share();
+        if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
+        tal_table_set_col_idx(table, k, list);
+    }
+    return {};
+}
+
 ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     if (!q_type_is_keyed(keyed) || !q_type_is_keyed(rows)) return q_err(Q_ERR_TYPE);
     tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
@@ -338,6 +356,7 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     if (own.failed()) return own;
     keyed = std::move(own);
     ref &key_table = owner(tal_items(keyed)[0]), &value_table = owner(tal_items(keyed)[1]);
+    if (failure problem = take_texts(value_table, more_values, over)) return problem;
     growth longer, wider;
     if (failure problem = longer.open(key_table, more_keys)) return problem;
     if (failure problem = wider.open(value_table, more_values)) return problem;
@@ -347,6 +366,14 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
         const tal_t* old = tal_table_get_col_idx(value_table, k);
         if (old->type == TAL_LIST && old->len) column = q_list_uncollapse(column);
         if (column.failed()) return column;
+        if (old->type == TAL_STR) { // room for the texts that come behind and for those that are written over
+            const int64_t bytes =
+                tal_long_text_bytes(column) + tal_long_text_bytes(tal_table_get_col_idx(more_values, k));
+            ref& slot = owner(wider.columns[k]);
+            ref roomy = tal_str_vec_reserve(std::move(slot), added, bytes);
+            if (roomy.failed()) return roomy;
+            slot = std::move(roomy);
+        }
         written.push_back(std::move(column));
     }
     int width = int(tal_table_ncols(key_table));
@@ -370,7 +397,7 @@ bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
         if (!cells[k] || cells[k]->type != -keys[k]->type) return false;
     }
     if (columns == 1) {
-        if (!tal_index_of_kind(keys[0], index_kind::hash)) return false;
+        if (!tal_index_of_kind(keys[0], index_kind::hash) || keys[0]->type == TAL_ENUM) return false;
         *row = tal_index_find(keys[0], cells[0]);
         return true;
     }

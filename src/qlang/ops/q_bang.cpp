@@ -155,7 +155,7 @@ ref q_bang(tal_t* x, tal_t* y) {
         int type = std::abs(y->type);
         return type == TAL_I64 || type == TAL_I32 ? q_enum_ref(x->i64, y) : q_err(Q_ERR_TYPE);
     }
-    if (q_is_list(x) && x->len > 0 && y->type == TAL_LIST && y->len == 0) {
+    if (q_is_list(x) && x->len > 0 && q_type_is_empty_list(y)) {
         ref many = tal_vec_of_len(TAL_LIST, x->len);
         if (many.failed()) return many;
         for (int64_t i = 0; i < x->len; ++i) tal_items(many)[i] = share(y).detach();

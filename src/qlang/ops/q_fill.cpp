@@ -111,7 +111,7 @@ ref q_where_wrap(tal_t* x) {
 ref q_xprev_wrap(tal_t* n, tal_t* y) {
     int64_t by;
     if (!q_type_strict_i64(n, &by) || tal_atom_is_null(n)) return q_err(Q_ERR_TYPE);
-    if (y->type != TAL_LIST && (!tal_is_vector(y) || y->type > TAL_TIME)) return q_err(Q_ERR_TYPE);
+    if (!q_type_is_general(y) && (!tal_is_vector(y) || y->type > TAL_TIME)) return q_err(Q_ERR_TYPE);
     if (y->len == 0) return share(y);
     by = std::clamp(by, -y->len, y->len);
     ref filler;

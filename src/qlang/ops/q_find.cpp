@@ -5,6 +5,7 @@
 
 #include "ops/index/find.h"
 #include "ops/rows/fill.h"
+#include "ops/rows/texts.h"
 #include "qlang/ops/q_rows.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_index.h"
@@ -126,6 +127,17 @@ bool q_search_admits(const tal_t* x, const tal_t* probe) {
     return tal_is_vector(probe) && (probe->len == 0 || admits(x->type, probe->type));
 }
 
+static ref search(tal_t* x, tal_t* y);
+
+// Where a side is a long list of strings: texts among texts as they are kept, all else as lists.
+static ref search_texts(tal_t* x, tal_t* y) {
+    const auto has_texts = [](const tal_t* v) { return v->len > 0 && (v->type == TAL_STR || is_text_list(v)); };
+    if (has_texts(x) && q_is_list(y) && has_texts(y)) return miss_is_count(tal_find_fn(x, y), x->len);
+    if (has_texts(x) && y->type == TAL_CHARV) return find_item(x, y);
+    const ref a = texts_as_list(x), b = texts_as_list(y);
+    return a.failed() ? a.share() : b.failed() ? b.share() : search(a, b);
+}
+
 static ref search(tal_t* x, tal_t* y) {
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
@@ -134,6 +146,7 @@ static ref search(tal_t* x, tal_t* y) {
         ref at = q_search_find(tal_dict_vals(x), y);
         return at.failed() ? std::move(at) : q_keys_at(tal_dict_keys(x), at);
     }
+    if (x->type == TAL_STR || y->type == TAL_STR) return search_texts(x, y);
     if (x->type == TAL_LIST) return find_in_list(x, y);
     if (q_enum_is(x) || q_enum_is(y)) {
         ref values = q_enum_plain(x), wanted = q_enum_plain(y);
@@ -152,13 +165,17 @@ ref q_search_find(tal_t* x, tal_t* y) {
 
 ref q_in_wrap(tal_t* x, tal_t* y) {
     if (q_type_is_plain_dict(y)) return q_in_wrap(x, tal_dict_vals(y));
-    if (q_type_is_plain_dict(x) && y->type != TAL_LIST && y->type != TAL_TABLE) {
+    if (q_type_is_plain_dict(x) && !q_type_is_general(y) && y->type != TAL_TABLE) {
         ref found = q_in_wrap(tal_dict_vals(x), y);
         return found.failed() ? std::move(found) : tal_dict_new(share(tal_dict_keys(x)), std::move(found));
     }
-    if (y->type == TAL_LIST || y->type == TAL_TABLE) {
+    if (q_type_is_general(y) || y->type == TAL_TABLE) {
         ref found = q_search_find(y, x);
         return found.failed() ? std::move(found) : below(found, q_count(y));
+    }
+    if (x->type == TAL_STR) {
+        const ref texts = texts_as_list(x);
+        return texts.failed() ? texts.share() : q_in_wrap(texts, y);
     }
     if (is_number(x) && is_number(y) && is_real(x) != is_real(y)) {
         // Whole numbers and floats meet only where one number is asked for, and a null is none.
@@ -168,7 +185,8 @@ ref q_in_wrap(tal_t* x, tal_t* y) {
     } else if (tal_is_vector(y) && y->len != 1 && !q_search_admits(y, x)) {
         return q_err(Q_ERR_TYPE);
     }
-    if (x->type == TAL_LIST && x->len == 0) return q_type_empty(TAL_B8);
+    if (q_type_is_empty_list(x)) return q_type_empty(TAL_B8);
+
     if (!tal_is_atom(y) && !tal_is_vector(y)) return q_err(Q_ERR_TYPE);
     if (q_holds_lists(x)) return q_each_item(x, [y](tal_t* item) { return q_in_wrap(item, y); });
     return tal_in_fn(x, y);

@@ -14,11 +14,6 @@
 
 namespace {
 
-bool is_splayed(const tal_t* table) {
-    uint8_t kind = q_type_coord_kind(table);
-    return kind == Q_STORED_SPLAYED || kind == Q_STORED_FLIPPED;
-}
-
 // The value of a variable while it changes. A table that new rows are looked up in stays there meanwhile.
 class taken_value {
 public:
@@ -110,7 +105,7 @@ ref q_insert_wrap(tal_t* x, tal_t* y) {
         return insert_far(carrier, y);
     }
     if (!q_is_any_table(held)) return q_err(Q_ERR_TYPE);
-    if (is_splayed(held)) return q_err(Q_ERR_SPLAY);
+    if (q_type_is_mounted(held)) return q_err(Q_ERR_SPLAY);
     int64_t before = q_count(held);
     if (q_type_is_table(held) && add_at_hand(x->i64, held, y)) return row_numbers(before, 1);
     taken_value table(x->i64, held);
@@ -134,7 +129,7 @@ ref q_upsert_wrap(tal_t* x, tal_t* y) {
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     if (held == x) return q_wirefile_append(x, y);
     if (held && !q_is_any_table(held)) return q_err(Q_ERR_TYPE);
-    if (held && is_splayed(held)) return q_err(Q_ERR_SPLAY);
+    if (held && q_type_is_mounted(held)) return q_err(Q_ERR_SPLAY);
     if (held && q_type_is_table(held) && add_at_hand(x->i64, held, y)) return share(x);
     failure problem;
     if (!held) {

@@ -6,6 +6,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
+#include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_cast.h"
@@ -17,6 +18,8 @@
 
 namespace {
 
+bool is_empty_list(const tal_t* x) { return (x->type == TAL_LIST || x->type == TAL_STR) && x->len == 0; }
+
 // A vector of one item, or a list of one value.
 ref enlisted(tal_t* x) { return q_collect(&x, 1); }
 ref listed(tal_t* x) { return q_is_list(x) || x->type == TAL_TABLE ? share(x) : enlisted(x); }
@@ -26,12 +29,13 @@ ref concat(tal_t* x, tal_t* y) {
     ref left = listed(x), right = listed(y);
     if (left.failed()) return left;
     if (right.failed()) return right;
-    if (left->type == TAL_LIST && left->len == 0) return right;
-    if (right->type == TAL_LIST && right->len == 0) return left;
-    if (left->type == TAL_LIST && right->type == TAL_LIST) return q_list_collapse(tal_vec_concat(left, right));
+    if (is_empty_list(left)) return right;
+    if (is_empty_list(right)) return left;
+    if (left->type == TAL_LIST && right->type == TAL_LIST)
+        return texts_packed(q_list_collapse(tal_vec_concat(left, right)));
     if (tal_takes_items(left, right)) {
         // A copy of the first with room for both, which keeps what still holds of its attributes.
-        ref out = tal_make_room(std::move(left), right->len);
+        ref out = tal_make_room_for(std::move(left), right->len, right);
         if (!out.failed()) tal_append_items(out, right);
         return out;
     }
@@ -46,7 +50,7 @@ ref concat(tal_t* x, tal_t* y) {
     ref a = q_list_uncollapse(left), b = q_list_uncollapse(right);
     if (a.failed()) return a;
     if (b.failed()) return b;
-    return tal_vec_concat(a, b);
+    return texts_packed(tal_vec_concat(a, b));
 }
 
 // y's values under x's keys, new keys behind them in y's order. `strict` keeps the type of the values.
@@ -73,7 +77,7 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
     }
 
     ref old = share(tal_dict_vals(x)), next = share(tal_dict_vals(y));
-    if (strict && old->type > 0 && old->type <= TAL_STR && old->type != next->type && n > 0) {
+    if (strict && old->type > 0 && old->type < TAL_STR && old->type != next->type && n > 0) {
         if (!q_cast_on_store(old->type, next->type)) return q_err(Q_ERR_TYPE);
         next = q_dollar_cast(old->type, next);
         if (next.failed()) return next;
@@ -106,12 +110,9 @@ bool is_no_row(const ref& error) {
 
 // `x,y`, and `x,:y` with `strict`, which keeps types.
 ref join(ref x, tal_t* y, bool strict) {
-    if (x->type == TAL_LIST && x->len == 0 &&
-        (q_is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0)))
+    if (is_empty_list(x) && (q_is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0)))
         return share(y);
-    if (y->type == TAL_LIST && y->len == 0 &&
-        (q_is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0)))
-        return x;
+    if (is_empty_list(y) && (q_is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0))) return x;
     if (q_type_is_table(x) && !strict && !q_is_any_table(y) && y->type != TAL_DICT) {
         if (q_is_list(y)) {
             ref rows = q_table_upsert(x.share(), y, true, false);
@@ -143,12 +144,12 @@ ref join(ref x, tal_t* y, bool strict) {
 // Behind the items of a vector or list that nobody else holds, without looking at those that are there.
 // Nothing when it cannot be done in place.
 std::optional<ref> grown(ref& x, tal_t* y) {
-    if (tal_is_shared(x) || tal_is_slice(x) || (x->type == TAL_LIST && x->len == 0)) return std::nullopt;
+    if (tal_is_shared(x) || tal_is_slice(x) || is_empty_list(x)) return std::nullopt;
     if (x->type == TAL_LIST && (y->type < 0 || y->type > TAL_DICT)) return tal_list_append(std::move(x), y);
     ref more = x->type == TAL_LIST && q_is_list(y) ? q_list_uncollapse(y) : share(y);
     if (more.failed()) return more;
     if (!tal_takes_items(x, more)) return std::nullopt;
-    ref out = tal_make_room(std::move(x), q_count(more));
+    ref out = tal_make_room_for(std::move(x), q_count(more), more);
     if (!out.failed()) tal_append_items(out, more);
     return out;
 }
@@ -197,6 +198,8 @@ ref q_join_amend(ref&& x, tal_t* y) {
         } else if (type != x->type && (y->type < 0 || q_count(y) != 0) && !(x->type == TAL_ENUM)) {
             return q_err(Q_ERR_TYPE);
         }
+    } else if (x->type == TAL_STR && x->len > 0 && q_is_list(y) && q_index_rank(y) == 1) {
+        return q_append(std::move(x), y);
     } else if (x->type == TAL_LIST && x->len > 0 && q_is_list(y) && q_index_rank(x) == q_index_rank(y) + 1) {
         // One more item of the kind that the list holds.
         if (!tal_is_shared(x)) return tal_list_append(std::move(x), y);
@@ -214,10 +217,17 @@ ref q_join_amend(ref&& x, tal_t* y) {
 }
 
 ref q_append(ref&& x, tal_t* item) {
-    if (x->type == TAL_LIST && x->len == 0) {
+    if (is_empty_list(x)) {
         ref out = enlisted(item);
         if (!out.failed()) x = ref();
         return out;
+    }
+    if (x->type == TAL_STR) {
+        if (may_be_packed(item)) return tal_str_vec_append(std::move(x), tal_data<char>(item), uint64_t(item->len));
+        ref list = texts_as_list(x);
+        if (!list.failed()) list = tal_list_append(std::move(list), item);
+        if (!list.failed()) x = ref();
+        return list;
     }
     if (x->type == TAL_LIST) {
         ref out = tal_list_append(std::move(x), item);
@@ -253,7 +263,7 @@ ref q_raze_wrap(tal_t* x) {
     int64_t n = q_count(x);
     if (n <= 0) return tal_list_new(0);
     if (x->type == TAL_LIST) {
-        if (ref all = join_alike(x)) return q_list_collapse(std::move(all));
+        if (ref all = join_alike(x)) return texts_packed(q_list_collapse(std::move(all)));
     }
     ref out = tal_list_new(0);
     for (int64_t i = 0; i < n; ++i) {

@@ -162,11 +162,12 @@ char q_ty_char(const tal_t* x) {
     if (!x || x->type >= TAL_SEL) return ' ';
     if (x->type == TAL_LIST) {
         const tal_t* first = x->len ? tal_items(x)[0] : nullptr;
-        if (!first || first->type <= 0 || first->type > TAL_STR || first->type == TAL_ENUM) return ' ';
+        if (!first || first->type <= 0 || first->type >= TAL_ENUM) return ' ';
         return char(std::toupper(q_type_char(first->type)));
     }
     char letter = q_type_char(x->type);
     if (!letter) return ' ';
+    if (x->type == TAL_STR) return x->len ? 'C' : ' ';
     return x->type > 0 ? letter : x->type == -TAL_STR ? 'c' : char(std::toupper(letter));
 }
 

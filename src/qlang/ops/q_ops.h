@@ -62,6 +62,7 @@ struct q_op_spec {
     tal_binary_fn f2 = nullptr;
     tal_vary_fn fv = nullptr;
     bool atomic = false; // applied item by item where the function itself does not take lists
+    bool texts = false;  // takes long lists of strings as the string vectors that they are kept in (ops/rows/texts.h)
     bool engine = false; // the engine's own function: words that name the same one share its value
     q_spread spread = q_spread::direct;
     q_enum_use enums = q_enum_use::symbols;

@@ -20,6 +20,7 @@ bool is_rows(tal_t* table, tal_t* y) {
 
 bool q_fits_cell(const tal_t* column, const tal_t* x) {
     if (!q_is_list(x) && x->type != TAL_TABLE) return true;
+    if (column->type == TAL_STR && column->len) return q_index_depth(x) == 1;
     if (column->type == TAL_STR || (column->type == TAL_LIST && column->len == 0)) return x->type == TAL_CHARV;
     if (column->type != TAL_LIST) return false;
     const int64_t depth = q_index_depth(x);

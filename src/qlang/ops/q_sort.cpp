@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "ops/order/sort.h"
+#include "ops/rows/texts.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
@@ -36,9 +37,7 @@ int compare_items(const typename T::item& a, const typename T::item& b) {
 int compare_vectors(tal_t* x, tal_t* y) {
     int64_t n = std::min(x->len, y->len);
     int answer = 0;
-    if (x->type == TAL_STR) {
-        for (int64_t i = 0; i < n && !answer; ++i) answer = sign(tal_str_view(x, i), tal_str_view(y, i));
-    } else if (x->type == TAL_SYM) {
+    if (x->type == TAL_SYM) {
         for (int64_t i = 0; i < n && !answer; ++i)
             answer = compare_items<type_row<TAL_SYM>>(tal_sym_at(x, i), tal_sym_at(y, i));
     } else {
@@ -116,6 +115,10 @@ int q_sort_compare(tal_t* a, tal_t* b) {
     if (q_enum_is(a) || q_enum_is(b)) {
         ref x = q_enum_is(a) ? q_enum_val_image(a) : share(a), y = q_enum_is(b) ? q_enum_val_image(b) : share(b);
         return x && y && !x.failed() && !y.failed() ? q_sort_compare(x, y) : 0;
+    }
+    if (a->type == TAL_STR || b->type == TAL_STR) {
+        const ref x = texts_as_list(a), y = texts_as_list(b);
+        return x.failed() || y.failed() ? 0 : q_sort_compare(x, y);
     }
     if (int c = sign(class_of(a), class_of(b))) return c;
     if (a->type == -TAL_STR) return sign(tal_str_cmp(a, b), 0);

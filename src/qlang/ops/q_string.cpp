@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "ops/items/item_text.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/texts.h"
 #include "qlang/show/q_fmt.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_list.h"
@@ -16,6 +18,25 @@
 // ---- string ----
 
 namespace {
+
+// What text_of_atom answers, for an item of a typed vector.
+void add_item_text(text_builder& texts, const tal_t* v, int64_t i) {
+    char buffer[24];
+    if (v->type == TAL_I64) {
+        const int64_t x = tal_data<int64_t>(v)[i];
+        if (x == type_row<TAL_I64>::null()) return texts.add("");
+        if (std::abs(x) != type_row<TAL_I64>::infinity())
+            return texts.add({buffer, size_t(std::to_chars(buffer, std::end(buffer), x).ptr - buffer)});
+    }
+    if (v->type == TAL_CHARV) return texts.add({tal_data<char>(v) + i, 1});
+    if (v->type == TAL_U8) return texts.add({buffer, size_t(write_hex(buffer, tal_data<uint8_t>(v) + i, 1) - buffer)});
+    if (v->type != TAL_B8 && tal_vec_is_null(v, i)) return texts.add("");
+    text_out out;
+    q_fmt_item(out, v, i);
+    std::string_view text = out.view();
+    if (v->type == TAL_MONTH && text.ends_with('m')) text.remove_suffix(1);
+    texts.add(text);
+}
 
 ref text_of_atom(tal_t* x) {
     switch (x->type) {
@@ -45,6 +66,13 @@ ref q_string_fn(tal_t* x) {
     if (x->type < 0) return text_of_atom(x);
     if (q_carrier(x) == Q_LAMBDA && q_slot(x, Q_LAM_SOURCE)) return share(q_slot(x, Q_LAM_SOURCE));
     if (!q_is_list(x) || x->type == TAL_LIST) return q_fmt_repr_charv(x);
+    if (x->type == TAL_STR) return share(x);
+    if (x->len >= long_texts && x->type == TAL_SYM) {
+        const texts names(x);
+        return make_texts(x->len, [&](int64_t i) { return names[i]; });
+    }
+    if (x->len >= long_texts && x->type != TAL_ENUM)
+        return build_texts(x->len, [x](text_builder& texts, int64_t i) { add_item_text(texts, x, i); });
     q_results out(x->len);
     for (int64_t i = 0; i < x->len; ++i) {
         ref item = q_item(x, i);
@@ -89,11 +117,19 @@ ref with_case(tal_t* x, char (*map)(char)) {
         }
         return out;
     }
-    if (x->type == -TAL_STR || x->type == TAL_STR) {
+    if (x->type == TAL_STR) {
+        const texts from(x);
+        return build_texts(x->len, [&](text_builder& to, int64_t i) {
+            thread_local std::string changed;
+            changed.resize(from[i].size());
+            std::transform(from[i].begin(), from[i].end(), changed.begin(), map);
+            to.add(changed);
+        });
+    }
+    if (x->type == -TAL_STR) {
         ref text = q_str_charv_out(share(x));
         if (text.failed()) return text;
-        if (text->type == TAL_CHARV) return with_case(text, map);
-        return q_str_subject_map(text, 0, [&](tal_t* item) { return with_case(item, map); });
+        return with_case(text, map);
     }
     return q_err(Q_ERR_TYPE);
 }
@@ -121,7 +157,16 @@ ref stripped(tal_t* x, bool front, bool back) {
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
     }
     if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return stripped(column, front, back); });
-    if (x->type == TAL_LIST || x->type == TAL_STR) {
+    if (x->type == TAL_STR) {
+        const texts from(x);
+        return make_texts(x->len, [&](int64_t i) {
+            std::string_view text = from[i];
+            if (front) text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+            if (back) text = text.substr(0, text.find_last_not_of(' ') + 1);
+            return text;
+        });
+    }
+    if (x->type == TAL_LIST) {
         q_results out(x->len);
         for (int64_t i = 0; i < x->len; ++i) {
             ref item = q_item(x, i);

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "ops/rows/texts.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
@@ -32,6 +33,17 @@ ref test_symbols(tal_t* x, const text_test& test) {
     return whole ? std::move(out) : q_err(Q_ERR_STOP);
 }
 
+ref test_strings(tal_t* x, const text_test& test) {
+    ref out = tal_vec_of_len(TAL_B8, x->len);
+    if (out.failed()) return out;
+    const texts all(x);
+    const bool whole =
+        parallel_range(x->len, [&, flags = tal_data<uint8_t>(out)](uint32_t, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) flags[i] = test(all[i]);
+        });
+    return whole ? std::move(out) : q_err(Q_ERR_STOP);
+}
+
 // Nothing when an item is no text: then the list is taken item by item.
 std::optional<ref> test_texts(tal_t* x, const text_test& test) {
     ref out = tal_vec_of_len(TAL_B8, x->len);
@@ -53,6 +65,7 @@ std::optional<ref> test_texts(tal_t* x, const text_test& test) {
 
 ref q_str_test(tal_t* x, bool nested, const text_test& test) {
     if (x && x->type == TAL_SYM) return test_symbols(x, test);
+    if (x && x->type == TAL_STR) return test_strings(x, test);
     if (x && x->type == TAL_LIST && x->len) {
         if (std::optional<ref> out = test_texts(x, test)) return std::move(*out);
     }

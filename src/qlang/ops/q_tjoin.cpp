@@ -6,6 +6,7 @@
 #include "ops/groups/aggregate.h"
 #include "ops/joins/window.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/texts.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_fill.h"
@@ -63,7 +64,7 @@ struct table_keys {
 // a column of other lists it is such a list, in a mixed one the long null.
 ref take(tal_t* column, const ref& rows) {
     if (!rows) return share(column);
-    ref missing = column->type == TAL_LIST ? column->len ? missing_item(column) : tal_charv("") : ref();
+    ref missing = q_type_is_general(column) ? column->len ? missing_item(column) : tal_charv("") : ref();
     if (missing && tal_is_atom(missing)) missing = tal_i64(INT64_MIN);
     ref out = gather(column, numbers(rows), rows->len, missing);
     return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
@@ -112,6 +113,10 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
 
 // The rows without those in which the column holds a null.
 ref rows_with_value(tal_t* column, const ref& rows) {
+    if (column->type == TAL_STR) {
+        const ref texts = texts_as_list(column);
+        return texts.failed() ? texts.share() : rows_with_value(texts, rows);
+    }
     ref null = column->type == TAL_LIST ? tal_vec_of_len(TAL_B8, column->len) : q_apply_word("null", &column, 1);
     if (null.failed()) return null;
     if (null->type != TAL_B8) return rows.share(); // the column is a table
@@ -187,18 +192,31 @@ ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared
 
 // Only the left rows that have a partner.
 failure keep_matches(joined_rows& rows) {
-    int64_t n = rows.right->len, kept = 0;
-    for (int64_t row : items<int64_t>(rows.right)) kept += row >= 0;
-    if (kept == n) return {};
+    const int64_t n = rows.right->len, tasks = (n + tal_task_items - 1) / tal_task_items;
+    const int64_t* partner = numbers(rows.right);
+    auto end_of = [&](int64_t t) { return std::min(n, (t + 1) * tal_task_items); };
+    buffer<int64_t> place(tasks + 1);
+    if (!place) return q_err(Q_ERR_WSFULL);
+    bool ran = parallel_each(tasks, [&](uint32_t, int64_t t) {
+        place[t] = 0;
+        for (int64_t i = t * tal_task_items; i < end_of(t); ++i) place[t] += partner[i] >= 0;
+    });
+    int64_t kept = 0;
+    for (int64_t t = 0; t < tasks && ran; ++t) kept += std::exchange(place[t], kept);
+    if (ran && kept == n) return {};
+    place[tasks] = kept;
     ref left = tal_vec_of_len(TAL_I64, kept), right = tal_vec_of_len(TAL_I64, kept);
     if (left.failed()) return left;
     if (right.failed()) return right;
-    for (int64_t i = 0, k = 0; k < kept; ++i) {
-        int64_t row = numbers(rows.right)[i];
-        if (row < 0) continue;
-        tal_data<int64_t>(left)[k] = i;
-        tal_data<int64_t>(right)[k++] = row;
-    }
+    ran = ran && parallel_each(tasks, [&](uint32_t, int64_t t) {
+              int64_t *to_left = tal_data<int64_t>(left), *to_right = tal_data<int64_t>(right), k = place[t];
+              for (int64_t i = t * tal_task_items; k < place[t + 1]; ++i) { // overwritten until there is a partner
+                  to_left[k] = i;
+                  to_right[k] = partner[i];
+                  k += partner[i] >= 0;
+              }
+          });
+    if (!ran) return tal_error("cancel", nullptr);
     rows = {std::move(left), std::move(right)};
     return {};
 }

@@ -5,6 +5,7 @@
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/run/q_eval.h"
+#include "qlang/values/q_list.h"
 #include "qlang/values/q_registry.h"
 
 namespace {
@@ -47,9 +48,11 @@ ref q_avg_wrap(tal_t* x) {
 
 ref q_wavg_wrap(tal_t* x, tal_t* y) { return tal_wavg_fn(x, y); }
 // What an empty list lacks is shown by an empty list, as when it is indexed.
-static bool lacks_items(const tal_t* x) { return x->type == TAL_LIST && x->len == 0; }
-ref q_first_wrap(tal_t* x) { return lacks_items(x) ? share(x) : tal_first_fn(x); }
-ref q_last_wrap(tal_t* x) { return lacks_items(x) ? share(x) : tal_last_fn(x); }
+static bool lacks_items(const tal_t* x) { return q_type_is_empty_list(x); }
+ref q_first_wrap(tal_t* x) { return lacks_items(x) ? share(x) : x->type == TAL_STR ? q_item(x, 0) : tal_first_fn(x); }
+ref q_last_wrap(tal_t* x) {
+    return lacks_items(x) ? share(x) : x->type == TAL_STR ? q_item(x, x->len - 1) : tal_last_fn(x);
+}
 
 // ---- by group ----------------------------------------------------------------------------------
 

@@ -1,10 +1,10 @@
 // The verbs `@` and `.`: apply, trap and amend, on values and on variables named by a symbol.
 #include "qlang/ops/q_trap.h"
-#include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_growth.h"
 #include "qlang/io/files/q_io_set.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_call.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
@@ -39,7 +39,7 @@ ref protect(tal_t* handler, F&& call) {
         q_dbg_trap trap;
         result = trap.caught(call());
     }
-    if (failure damage = q_column_damage()) result = std::move(damage);
+    if (failure damage = q_damage()) result = std::move(damage);
     return caught(std::move(result), handler);
 }
 
@@ -63,7 +63,7 @@ ref amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool dot) {
 ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
     std::string_view text = tal_sym_text(name);
     tal_t *i = args[1], *f = args[2], *y = n == 4 ? args[3] : nullptr;
-    const bool entire = dot && y && i->type == TAL_LIST && i->len == 0;
+    const bool entire = dot && y && q_type_is_empty_list(i);
     if (!text.empty() && text[0] == ':') {
         if (entire && is_verb(f, q_join_wrap)) return q_wirefile_append(args[0], y);
         return entire && is_verb(f, q_index_assign_wrap) ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);

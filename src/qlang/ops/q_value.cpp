@@ -1,6 +1,8 @@
 // `value`: what a value stands for. Text is run, a name gives its variable, a list is applied, a
 // function is taken apart.
 #include "qlang/ops/q_value.h"
+
+#include "ops/rows/texts.h"
 #include "qlang/io/files/q_io_set.h"
 #include "qlang/run/q_call.h"
 #include "qlang/session/q_ctx.h"
@@ -119,6 +121,10 @@ ref q_eval_value_wrap(tal_t* x) {
     std::string_view text;
     if (q_text_of(x, &text)) return q_ctx_eval_src(text);
     switch (x->type) {
+    case TAL_STR: {
+        const ref list = texts_as_list(x);
+        return list.failed() ? list.share() : list_value(list);
+    }
     case TAL_SYM: {
         if (x->len < 2) return q_err(Q_ERR_NYI);
         ref names = q_list_uncollapse(x);

@@ -65,15 +65,12 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
 
 // What a column has in the rows of one group.
 ref q_groups::column(int64_t name, int64_t group) {
-    auto at = std::ranges::find_if(columns, [name](auto& known) { return known.first == name; });
-    if (at == columns.end()) {
+    const ref arranged = columns.get(name, [&] {
         ref here = *scope->column(name);
-        if (here.failed()) return here;
-        columns.emplace_back(name, arrange(here, numbers));
-        at = columns.end() - 1;
-    }
-    if (at->second.failed()) return at->second.share();
-    return tal_vec_slice(at->second, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
+        return here.failed() ? std::move(here) : arrange(here, numbers);
+    });
+    if (arranged.failed()) return arranged.share();
+    return tal_vec_slice(arranged, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
 }
 
 row_set q_groups::rows(int64_t group) {

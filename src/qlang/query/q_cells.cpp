@@ -99,7 +99,8 @@ private:
 
     bool holds_lists(const tal_t* name) const {
         if (name->type != -TAL_SYM || !source.has(name->i64)) return false;
-        return (*source.column(name->i64))->type == TAL_LIST;
+        const ref column = *source.column(name->i64);
+        return q_type_is_general(column);
     }
 
     // `s[0]`, `s 0` and `s@0` of a column of lists, at a place that is the same for all rows.
@@ -126,7 +127,7 @@ std::optional<ref> q_item_of_none(const tal_t* phrase, const q_source& source) {
     if (c.args() != 1 || !word || !(word->calls(q_first_wrap) || word->calls(q_last_wrap)) || name->type != -TAL_SYM)
         return std::nullopt;
     const std::optional<ref> column = source.column(name->i64);
-    if (!column || (*column)->type != TAL_LIST) return std::nullopt;
+    if (!column || !q_type_is_general(*column)) return std::nullopt;
     return (*column)->len ? missing_item(*column) : tal_charv("");
 }
 

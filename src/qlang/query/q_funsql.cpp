@@ -93,7 +93,7 @@ failure limited(const row_set& rows, tal_t* limit, row_set* out) {
 
 ref whole_rows(q_scope& scope) {
     const q_source& source = scope.source;
-    if (scope.rows().is_all()) return source.value.share();
+    if (scope.rows().is_all()) return q_type_unmounted(source.value.share());
     if (!source.is_dict())
         return q_table_map_cols(source.value, [&](tal_t* column) { return q_own_column(scope.rows().column(column)); });
     q_results entries(q_count(source.value));

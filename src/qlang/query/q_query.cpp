@@ -116,9 +116,7 @@ failure q_scope::apply_waiting() {
 }
 
 std::optional<ref> q_scope::column(int64_t name) {
-    for (auto& [known, column] : read) {
-        if (known == name) return column.share();
-    }
+    if (std::optional<ref> known = read.find(name)) return known;
     ref column; // none: the rows' numbers
     if (name != sym_i()) {
         std::optional<ref> known = source.column(name);
@@ -145,8 +143,7 @@ std::optional<ref> q_scope::column(int64_t name) {
     } else {
         column = now.column(column);
     }
-    if (column && !column.failed()) read.emplace_back(name, column.share());
-    return column;
+    return read.keep(name, std::move(column));
 }
 
 ref q_scope::eval(tal_t* phrase) {
@@ -193,7 +190,7 @@ ref q_phrase::eval(q_scope& scope) const {
     ref value = code ? q_run(*q_code_of(code)->statements[0], nullptr).box() : q_name_value(tree->i64);
     q_frame_pop();
     if (!value) return q_err(Q_ERR_TYPE);
-    if (value->type != TAL_LIST || value->len || scope.count()) return value;
+    if (!q_type_is_empty_list(value) || scope.count()) return value;
     if (std::optional<ref> item = q_item_of_none(tree, scope.source)) return std::move(*item);
     return value;
 }

@@ -8,6 +8,7 @@
 
 #include "ops/groups/by_values.h"
 #include "ops/index/filter.h"
+#include "ops/rows/named_columns.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_table.h"
 
@@ -52,8 +53,8 @@ private:
     bool wait_for(int step); // whether it is a condition that the engine tests
     expression steps;
     std::vector<int> waiting;
-    std::vector<std::pair<int64_t, ref>> read; // columns that phrases have named
-    failure failed;                            // why a column could not be read
+    named_columns read; // those that phrases have named
+    failure failed;     // why a column could not be read
 };
 
 // A phrase to be evaluated for many groups: lowered once.
@@ -100,7 +101,7 @@ private:
     ref column(int64_t name, int64_t group);
     q_scope* scope = nullptr;
     ref row_numbers;
-    std::vector<std::pair<int64_t, ref>> columns; // with the rows of each group together
+    named_columns columns; // with the rows of each group together
 };
 
 // The values of phrases, one item for each group: aggregates that the engine knows in one pass over the

@@ -34,6 +34,20 @@ int add_field(expression& e, int64_t name, q_scope& scope) {
     return e.call(q_dollar, e.constant(field), e.column(tal_table_get_col(scope.source.value, column)));
 }
 
+// An enumeration beside one symbol, as its positions beside that symbol's place: this is what an index knows.
+int add_place(expression& e, int column, int symbol) {
+    tal_t *values = nullptr, *enumeration = e.column_of(column), *x = e.constant_of(symbol);
+    if (!enumeration || x->type != -TAL_SYM || tal_sym_text(x->i64).empty() ||
+        q_enum_domain_kind(q_enum_domain(enumeration), &values) != Q_ENUM_SYMBOLS)
+        return expression::refused;
+    int64_t place = -2, times = 0; // as no row has it
+    for (int64_t i = 0; i < values->len; ++i) {
+        if (tal_sym_at(values, i) == x->i64) place = i, ++times;
+    }
+    const ref at = tal_i64(place);
+    return times > 1 ? expression::refused : e.apply(tal_op::eq, e.positions(enumeration), e.constant(at));
+}
+
 // What a word says of an enumeration, by what it says of each symbol of the domain and of none.
 int add_on_domain(expression& e, tal_t* word, const int* args, int64_t n, int which) {
     tal_t* values = nullptr;
@@ -70,6 +84,9 @@ int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n) {
     }
     if (enumeration == 2 || (enumeration >= 0 && n == 2 && !e.is_constant(args[1 - enumeration])))
         return expression::refused;
+    if (enumeration >= 0 && n == 2 && form.op == tal_op::eq) {
+        if (const int place = add_place(e, args[enumeration], args[1 - enumeration]); place >= 0) return place;
+    }
     if (enumeration >= 0) return add_on_domain(e, const_cast<tal_t*>(word), args, n, enumeration);
     if (row->calls(q_in_wrap)) return e.in(args[0], e.constant_of(args[1]));
     if (row->calls(q_within_wrap)) return e.within(args[0], e.constant_of(args[1]));

@@ -55,8 +55,9 @@ ref update_dict(tal_t* dict, tal_t* where, tal_t* by, tal_t* columns) {
 ref null_column(tal_t* values, int64_t rows) {
     if (q_enum_is(values)) return q_enum_null_col(q_enum_domain(values), rows);
     int type = std::abs(values->type);
-    ref null = type && type <= TAL_STR ? tal_typed_null(int8_t(-type)) : tal_null();
-    if (ref missing = type == TAL_LIST ? missing_item(values) : ref(); missing && missing->type == TAL_CHARV)
+    ref null = type && type < TAL_STR ? tal_typed_null(int8_t(-type)) : tal_null();
+    if (ref missing = type == TAL_LIST || type == TAL_STR ? missing_item(values) : ref();
+        missing && missing->type == TAL_CHARV)
         null = std::move(missing); // rows of strings
     return null.failed() ? std::move(null) : q_table_bcast_col(null, rows);
 }
@@ -70,7 +71,7 @@ bool differs_in_width(const tal_t* column, const tal_t* values) {
 // What an updated column begins with: the column, or nulls when it is new or replaced as a whole.
 ref begin_column(const q_source& source, int64_t name, tal_t* values, bool all) {
     std::optional<ref> old = source.column(name);
-    bool typed = q_enum_is(values) || (values->type != TAL_LIST && std::abs(values->type) <= TAL_STR);
+    bool typed = q_enum_is(values) || (values->type != TAL_LIST && std::abs(values->type) < TAL_STR);
     if (old && !(all && typed)) return std::move(*old);
     return null_column(values, source.rows);
 }
@@ -241,6 +242,7 @@ ref q_funsql_update(tal_t** args, int64_t n) {
     ref value = std::move(*known);
     if (value.failed()) return value;
     if (q_provider_carrier_is(value)) return q_err(Q_ERR_NYI);
+    if (q_type_is_mounted(value)) return q_err(Q_ERR_SPLAY);
     ref result = changed(value, where, by, columns);
     if (result.failed()) return result;
     value = ref();

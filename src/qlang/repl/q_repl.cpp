@@ -14,6 +14,7 @@
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_dotz.h"
+#include "qlang/session/q_runtime.h"
 #include "qlang/session/q_sys.h"
 #include "qlang/show/q_console.h"
 #include "runtime/loop.h"
@@ -100,7 +101,7 @@ void on_input(tal_poll_t& loop, tal_selector_t& self) {
 
 // Ctrl-C while nothing runs: what was typed so far is gone.
 void on_interrupt() {
-    if (!tal_interrupted()) return;
+    if (!tal_interrupted() || q_sys_ends()) return;
     tal_interrupt_clear();
     q_console_write("", true);
     show_prompt();
@@ -190,7 +191,7 @@ void on_keys(tal_poll_t& loop, tal_selector_t& self) {
 
 // Sent by another process: Ctrl-C is a key here.
 void on_interrupt_while_editing() {
-    if (!tal_interrupted()) return;
+    if (!tal_interrupted() || q_sys_ends()) return;
     make_room("", false);
     begin_edit(q_sys_prompt());
 }

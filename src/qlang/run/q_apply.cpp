@@ -2,6 +2,7 @@
 // projection, a composition, an iterator, a built-in word and indexing.
 #include <algorithm>
 
+#include "ops/rows/texts.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
@@ -10,11 +11,34 @@
 #include "qlang/run/q_iter.h"
 #include "qlang/run/q_lambda.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
 namespace {
 
 constexpr int max_args = 60;
+
+// What `call` answers for arguments with lists in the place of string vectors, kept as they were. Nothing when there are
+// none; for who `knows` string vectors only an empty one is a list.
+template <class F>
+std::optional<ref> with_lists(tal_t** args, int64_t n, bool knows, F&& call) {
+    ref lists[max_args];
+    tal_t* now[max_args];
+    bool any = false;
+    for (int64_t i = 0; i < n; ++i) {
+        now[i] = args[i];
+        const bool empty = args[i]->type == TAL_STR && args[i]->len == 0;
+        if (args[i]->type < 0 || (knows && !empty)) continue;
+        std::optional<ref> plain = q_texts_as_lists(args[i]);
+        if (!plain) continue;
+        if (plain->failed()) return plain;
+        lists[i] = std::move(*plain);
+        now[i] = lists[i];
+        any = true;
+    }
+    if (!any) return std::nullopt;
+    return q_texts_packed(call(now));
+}
 
 // ---- built-in words ----
 
@@ -27,6 +51,12 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
                 break;
             }
         }
+    }
+    if (!(f->attrs & TAL_FN_TEXTS) && (args[0]->type == TAL_STR || args[n - 1]->type == TAL_STR)) {
+        const ref x = texts_as_list(args[0]), y = texts_as_list(args[n - 1]);
+        if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
+        tal_t* lists[] = {x, y};
+        return q_texts_packed(apply_builtin(f, row, lists, n));
     }
     const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;
     switch (row ? row->form(n).spread : without_row) {
@@ -196,7 +226,11 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         }
         return call_lambda(f, args, n);
     }
-    if (kind == Q_NATIVE) return q_call_loaded(f, args, n);
+    if (kind == Q_NATIVE) {
+        const auto call = [f, n](tal_t** now) { return q_call_loaded(f, now, n); };
+        std::optional<ref> answer = with_lists(args, n, false, call);
+        return answer ? std::move(*answer) : call(args);
+    }
     return apply_builtin(f, row, args, n);
 }
 
@@ -267,16 +301,24 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
 
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);
+    bool simple = true;
     for (int64_t i = 0; i < n; ++i) {
         if (!args[i]) return q_err(Q_ERR_TYPE);
         if (args[i]->type == TAL_ERROR) return share(args[i]);
+        simple &= args[i]->type != TAL_LIST && args[i]->type < TAL_STR;
     }
+    if (!simple) {
+        const auto call = [f, n](tal_t** now) { return q_call_native(f, now, n); };
+        if (std::optional<ref> answer = with_lists(args, n, f->attrs & TAL_FN_TEXTS, call)) return std::move(*answer);
+    }
+    ref answer;
     switch (f->type) {
-    case TAL_UNARY: return n == 1 ? tal_fn_body1(f)(args[0]) : q_err(Q_ERR_RANK);
-    case TAL_BINARY: return n == 2 ? tal_fn_body2(f)(args[0], args[1]) : q_err(Q_ERR_RANK);
-    case TAL_VARY: return tal_fn_body_n(f)(args, n);
+    case TAL_UNARY: answer = n == 1 ? tal_fn_body1(f)(args[0]) : q_err(Q_ERR_RANK); break;
+    case TAL_BINARY: answer = n == 2 ? tal_fn_body2(f)(args[0], args[1]) : q_err(Q_ERR_RANK); break;
+    case TAL_VARY: answer = tal_fn_body_n(f)(args, n); break;
     default: return q_err(Q_ERR_TYPE);
     }
+    return !simple && answer && answer->type == TAL_STR && answer->len == 0 ? tal_list_new(0) : std::move(answer);
 }
 
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {

@@ -7,6 +7,7 @@
 #include "ops/rows/write.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_index.h"
 #include "qlang/run/q_lambda.h"
 #include "qlang/values/q_enum.h"
@@ -61,6 +62,10 @@ public:
 
     // Fails when the variable refuses the value.
     failure write(tal_t* value) {
+        if (failure damage = q_damage()) {
+            if (taken) q_env_bind(name, value);
+            return damage;
+        }
         if (slot) {
             owner(*slot) = share(value);
             return {};

@@ -6,6 +6,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/texts.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
@@ -15,6 +16,7 @@
 namespace {
 
 bool has_parts(const tal_t* x) { return x->type == TAL_LIST || x->type == TAL_TABLE || x->type == TAL_DICT; }
+bool knows_lists_only(const tal_t* f, const tal_t* x) { return x->type == TAL_STR && !(f->attrs & TAL_FN_TEXTS); }
 bool is_nested(const tal_t* x) {
     if (x->type != TAL_LIST) return false;
     return std::any_of(tal_items(x), tal_items(x) + x->len,
@@ -56,6 +58,10 @@ ref table_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
 
 ref q_atomic1(tal_t* f, tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
+    if (knows_lists_only(f, x)) {
+        const ref list = texts_as_list(x);
+        return list.failed() ? list.share() : texts_packed(q_atomic1(f, list));
+    }
     if (!has_parts(x)) return q_call_native(f, &x, 1);
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
@@ -72,6 +78,10 @@ ref q_atomic1(tal_t* f, tal_t* x) {
 
 ref q_atomic2(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
     if (!x || !y) return q_err(Q_ERR_TYPE);
+    if (knows_lists_only(f, x) || knows_lists_only(f, y)) {
+        const ref a = texts_as_list(x), b = texts_as_list(y);
+        return a.failed() ? a.share() : b.failed() ? b.share() : texts_packed(q_atomic2(f, row, a, b));
+    }
     if (!has_parts(x) && !has_parts(y)) {
         tal_t* args[] = {x, y};
         return q_call_native(f, args, 2);
@@ -274,6 +284,11 @@ ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         tal_t* values[] = {args[0], args[n - 1]};
         values[i] = tal_dict_vals(args[i]);
         return q_aggregate(f, row, values, n);
+    }
+    if (knows_lists_only(f, args[0]) || knows_lists_only(f, args[n - 1])) {
+        const ref a = texts_as_list(args[0]), b = texts_as_list(args[n - 1]);
+        tal_t* lists[] = {a, b};
+        return a.failed() ? a.share() : b.failed() ? b.share() : texts_packed(q_aggregate(f, row, lists, n));
     }
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);

@@ -314,6 +314,7 @@ private:
         if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
             quicken(made);
         }
+        if (n == 2 && !made->flags && q_is_first_rows(*made)) made->run = run::first_rows;
         return made;
     }
 

@@ -2,6 +2,7 @@
 // and the boot layer, which holds the bare names that start-up code made. An assignment amends them
 // in place as long as nobody else holds the dictionaries on its way.
 #include "qlang/run/q_env.h"
+#include "qlang/run/q_damage.h"
 
 #include <algorithm>
 #include <string>
@@ -288,6 +289,11 @@ ref swap_in(tal_t** slot, tal_t* value) {
     return old;
 }
 
+// A stored table that another variable holds already: this one gets a table of its own, which may change.
+ref copied_table(tal_t* value) {
+    return tal_is_shared(value) && q_type_is_mounted(value) ? q_type_unmounted(share(value)) : ref();
+}
+
 int write(int64_t name, tal_t* value, bool bind, ref* old) {
     const name_path path = path_of(name);
     target t;
@@ -380,6 +386,8 @@ bool is_of_kind(const tal_t* v, int kind) {
 
 } // namespace
 
+failure (*q_damage_found)() = nullptr;
+
 bool q_env_init() {
     if (env) return true;
     env = new environment;
@@ -458,18 +466,19 @@ int q_env_bind(int64_t name, tal_t* value) {
 
 int q_env_set(int64_t name, tal_t* value) {
     if (!value) return q_env_unbind(name);
+    const ref own = copied_table(value);
+    if (own.failed()) return Q_ENV_OOM;
+    if (own) value = own;
     if (name == env->dot) return assign_root(value);
-    if (q_registry_sealed() && !is_plain(name)) {
-        // Assigning into a library's namespace loads the library first.
-        (void)load_library(name);
-    }
+    // A new name in a library's namespace loads the library first.
+    if (q_registry_sealed() && !is_plain(name) && !q_env_peek(name)) (void)load_library(name);
     ref old;
     if (int status = write(name, value, false, &old)) return status;
     return announce(name, value, old);
 }
 
 int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
-    if (cell->epoch == q_env_epoch) {
+    if (cell->epoch == q_env_epoch && (value->type != TAL_TABLE || !q_type_is_mounted(value))) {
         ref old = swap_in(cell->slot, value);
         return announce(name, value, old);
     }
@@ -714,6 +723,7 @@ tal_t** q_env_local_slot(int64_t name) {
 ref q_setg_wrap(tal_t* x, tal_t* y) {
     if (x->type != -TAL_SYM || text_of(x->i64).starts_with(':')) return q_io_set(x, y);
     if (text_of(x->i64).empty()) return q_err(Q_ERR_TYPE);
+    if (failure damage = q_damage()) return damage;
     const int status = q_env_handle_set(x->i64, y);
     return status ? q_env_err(status) : share(x);
 }

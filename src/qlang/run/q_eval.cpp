@@ -7,6 +7,7 @@
 #include "qlang/run/q_code.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
 namespace {
@@ -214,6 +215,9 @@ ref q_eval(tal_t* tree) {
     if (tree->type == TAL_ERROR) return share(tree);
     if (tal_interrupted()) return q_err(Q_ERR_STOP);
     if (tree->type == -TAL_SYM) return q_name_value(tree->i64);
+    if (tree->type == TAL_LIST || tree->type == TAL_STR) {
+        if (std::optional<ref> lists = q_texts_as_lists(tree)) return lists->failed() ? lists->share() : q_eval(*lists);
+    }
     if (tree->type != TAL_LIST && tree->type != TAL_SYM) return share(tree);
     q_call_level level;
     if (level.exceeded()) return q_err(Q_ERR_LIMIT);

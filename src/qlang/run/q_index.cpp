@@ -7,6 +7,7 @@
 #include "ops/index/index.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_bin.h"
 #include "qlang/ops/q_find.h"
@@ -189,6 +190,10 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
     if (q_index_elided(i)) return every_item(x, rest, m);
+    if (i->type == TAL_STR) {
+        const ref keys = texts_as_list(i);
+        return keys.failed() ? keys.share() : walk(x, keys, rest, m);
+    }
     const bool by_rows = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE; // a dictionary is one key then
     if (q_type_is_plain_dict(i) && !by_rows) {
         ref values = walk(x, tal_dict_vals(i), rest, m);
@@ -228,7 +233,7 @@ bool q_index_names_columns(const tal_t* x, const tal_t* i) {
     const tal_t* keys = tal_dict_keys(x);
     for (int64_t k = 0; k < tal_table_ncols(keys); ++k) {
         const tal_t* key = tal_table_get_col_idx(keys, k);
-        if (!tal_is_vector(key) || key->type == TAL_SYM || key->type == TAL_ENUM) return false;
+        if (!tal_is_vector(key) || key->type == TAL_SYM || key->type >= TAL_ENUM) return false;
     }
     return true;
 }
@@ -237,6 +242,7 @@ bool q_index_is_one_key(const tal_t* dict, tal_t* i) {
     const tal_t* keys = tal_dict_keys(dict);
     if (!q_is_list(i)) return true;
     if (keys->type == TAL_LIST && keys->len == 0) return i->type == TAL_CHARV;
+    if (keys->type == TAL_STR) return q_index_depth(i) <= 1;
     if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_depth(i) <= q_index_depth(tal_items(keys)[0]);
     if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
     return q_index_rank(i) == 1 || q_fits_row(keys, i);
@@ -249,11 +255,16 @@ ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {
 // Keys of one column may be given as that column.
 static bool is_key_column(const tal_t* held, tal_t* keys) {
     if (!q_is_list(keys) || q_fits_cell(held, keys)) return false;
-    return keys->type != TAL_LIST || (keys->len && held->type == TAL_LIST && q_fits_cell(held, tal_items(keys)[0]));
+    const bool lists = held->type == TAL_LIST || held->type == TAL_STR;
+    return keys->type != TAL_LIST || (keys->len && lists && q_fits_cell(held, tal_items(keys)[0]));
 }
 
 ref q_dict_positions(tal_t* dict, tal_t* keys) {
     tal_t* held = tal_dict_keys(dict);
+    if (keys->type == TAL_STR && !q_type_is_general(held)) {
+        const ref texts = texts_as_list(keys);
+        return texts.failed() ? texts.share() : q_dict_positions(dict, texts);
+    }
     if (keys->type == -TAL_SYM && held->type == TAL_SYM) {
         int64_t at = tal_dict_find_sym(dict, keys->i64);
         return tal_i64(at < 0 ? held->len : at);
@@ -267,7 +278,7 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
             return rows.failed() ? std::move(rows) : q_search_find(held, rows);
         }
     }
-    if (held->type == TAL_LIST && q_is_list(keys) && q_index_is_one_key(dict, keys)) {
+    if ((held->type == TAL_LIST || held->type == TAL_STR) && q_is_list(keys) && q_index_is_one_key(dict, keys)) {
         const ref one = tal_list_of(share(keys)), found = one.failed() ? one.share() : q_search_find(held, one);
         return found.failed() ? found.share() : q_item(found, 0);
     }
@@ -281,7 +292,7 @@ int64_t q_index_rank(const tal_t* x) {
         if (x->type == TAL_DICT) x = tal_dict_vals(x);
         if (!q_is_list(x) && x->type != TAL_TABLE) break;
         ++rank;
-        if (x->type != TAL_LIST) return rank + (x->type == TAL_TABLE);
+        if (x->type != TAL_LIST) return rank + (x->type == TAL_TABLE || (x->type == TAL_STR && x->len));
         x = x->len ? tal_items(x)[0] : nullptr;
     }
     return rank;
@@ -299,6 +310,7 @@ int64_t q_index_depth(const tal_t* x) {
 }
 
 bool q_index_is_nested(const tal_t* x) {
+    if (x && x->type == TAL_STR) return x->len > 0;
     if (!x || x->type != TAL_LIST || x->len == 0) return x && x->type == TAL_TABLE && tal_table_nrows(x) > 0;
     const tal_t* first = tal_items(x)[0];
     return first && first->type >= 0 && first->type <= TAL_DICT;
@@ -310,7 +322,11 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     if (q_is_list(noun) || noun->type == TAL_TABLE || noun->type == TAL_DICT) return q_index_at(noun, args, n);
     switch (noun->type) {
     case -TAL_I32:
-    case -TAL_I64: return n == 1 && args[0] ? q_handles_apply(noun, args[0]) : q_err(Q_ERR_TYPE);
+    case -TAL_I64: {
+        if (n != 1 || !args[0]) return q_err(Q_ERR_TYPE);
+        const ref request = texts_as_list(args[0]);
+        return request.failed() ? request.share() : q_handles_apply(noun, request);
+    }
     case -TAL_STR: {
         ref text = tal_charv({tal_str_ptr(noun), tal_str_len(noun)});
         return text.failed() ? std::move(text) : q_index_at(text, args, n);

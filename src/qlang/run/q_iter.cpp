@@ -152,7 +152,7 @@ ref fold_one(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
     }
     if (whole) {
         bool structural = word->family == q_family::structural;
-        if (list->type != TAL_LIST || list->len == 0 || structural)
+        if ((list->type != TAL_LIST && list->type != TAL_STR) || list->len == 0 || structural)
             return with_keys(dict, q_apply_row(whole, word, &list, 1));
     } else if (empty) {
         return empty_like(f);
@@ -171,6 +171,8 @@ ref over_or_scan(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, bool sc
     if (is_fn) {
         rank = q_fn_rank(f);
         if (rank < 0 && n <= 2 && !(row && row->dyadic.fv)) rank = 1;
+    } else if (f->type == TAL_STR && f->len > 0) {
+        rank = 2;
     } else if (f->type == TAL_LIST && f->len > 0 && q_iterates(tal_items(f)[0]) && tal_items(f)[0]->type != TAL_TABLE) {
         rank = 2;
     }
@@ -263,7 +265,7 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     if (!before && row) {
         before = q_ops_identity(row, Q_IDENTITY_ANY);
         // `-` on dates starts from a date, on floats from a float.
-        if (before && before->type < 0 && x->type > 0 && x->type <= TAL_STR) {
+        if (before && before->type < 0 && x->type > 0 && x->type < TAL_STR) {
             ref typed = q_dollar_cast(x->type, before);
             if (!typed.failed()) before = std::move(typed);
             else before = ref();

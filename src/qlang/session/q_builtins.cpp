@@ -26,7 +26,9 @@
 
 namespace {
 
-void bind(const char* name, tal_unary_fn fn, int rank = 1) { q_env_bind_native(name, tal_fn_unary(name, 0, fn), rank); }
+void bind(const char* name, tal_unary_fn fn, int rank = 1, uint8_t flags = 0) {
+    q_env_bind_native(name, tal_fn_unary(name, flags, fn), rank);
+}
 void bind(const char* name, tal_binary_fn fn, int rank = 2) {
     q_env_bind_native(name, tal_fn_binary(name, 0, fn), rank);
 }
@@ -36,11 +38,11 @@ void bind_natives() {
     q_formats_start();
     bind("parse", q_parse_builtin_fn);
     bind("string", q_string_fn);
-    bind("upper", q_upper_fn);
-    bind("lower", q_lower_fn);
-    bind("trim", q_trim_fn);
-    bind("ltrim", q_ltrim_fn);
-    bind("rtrim", q_rtrim_fn);
+    bind("upper", q_upper_fn, 1, TAL_FN_TEXTS);
+    bind("lower", q_lower_fn, 1, TAL_FN_TEXTS);
+    bind("trim", q_trim_fn, 1, TAL_FN_TEXTS);
+    bind("ltrim", q_ltrim_fn, 1, TAL_FN_TEXTS);
+    bind("rtrim", q_rtrim_fn, 1, TAL_FN_TEXTS);
     bind("ssr", q_ssr_wrap, 3);
     bind("ej", q_ej_wrap, 3);
     bind("aj", q_aj_wrap, 3);
@@ -49,33 +51,33 @@ void bind_natives() {
     bind("ajf0", q_ajf0_wrap, 3);
     bind("wj", q_wj_wrap, 4);
     bind("wj1", q_wj1_wrap, 4);
-    bind("show", show_fn);
+    bind("show", show_fn, 1, TAL_FN_TEXTS);
     bind("system", q_system_fn);
     bind("read0", q_read0_wrap);
     bind("read1", q_read1_wrap);
     bind("hdel", q_hdel_wrap);
-    bind("meta", q_meta_fn);
-    bind("cols", q_cols_fn);
-    bind("type", type_fn);
-    bind("count", q_count_fn);
-    bind("value", q_eval_value_wrap);
+    bind("meta", q_meta_fn, 1, TAL_FN_TEXTS);
+    bind("cols", q_cols_fn, 1, TAL_FN_TEXTS);
+    bind("type", type_fn, 1, TAL_FN_TEXTS);
+    bind("count", q_count_fn, 1, TAL_FN_TEXTS);
+    bind("value", q_eval_value_wrap, 1, TAL_FN_TEXTS);
     bind("enlist", q_enlist_wrap, 0);
 }
 
 // What the `.Q` script wraps.
 void bind_dotq() {
     bind(".Q.c.id", id_fn);
-    bind(".Q.c.ty", q_dotq_ty_fn);
-    bind(".Q.c.qt", q_dotq_qt_fn);
+    bind(".Q.c.ty", q_dotq_ty_fn, 1, TAL_FN_TEXTS);
+    bind(".Q.c.qt", q_dotq_qt_fn, 1, TAL_FN_TEXTS);
     bind(".Q.c.qp", q_dotq_qp_fn);
     bind(".Q.c.s", q_dotq_s_fn);
     bind(".Q.c.atob", q_dotq_atob_fn);
     bind(".Q.c.hg", q_dotq_hg_fn);
-    bind(".Q.c.sorted", q_attr_stamp_sorted);
+    bind(".Q.c.sorted", q_attr_stamp_sorted, 1, TAL_FN_TEXTS);
     bind(".Q.c.middle", tal_middle_fn);
-    bind(".Q.c.asc", tal_asc_fn);
-    bind(".Q.c.desc", tal_desc_fn);
-    bind(".Q.c.parted", q_attr_stamp_parted);
+    bind(".Q.c.asc", tal_asc_fn, 1, TAL_FN_TEXTS);
+    bind(".Q.c.desc", tal_desc_fn, 1, TAL_FN_TEXTS);
+    bind(".Q.c.parted", q_attr_stamp_parted, 1, TAL_FN_TEXTS);
     bind(".Q.c.ops", q_dotq_ops_fn, 1);
     bind(".Q.c.w", q_dotq_w_fn, 1);
     bind(".Q.c.gc", q_dotq_gc_fn, 1);

@@ -4,9 +4,9 @@
 
 #include <utility>
 
-#include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/ops/q_value.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_comment.h"
 #include "qlang/session/q_load.h"
@@ -161,7 +161,7 @@ ref evaluate(std::string_view text, bool through_pi, bool* parsed, bool* answere
 }
 
 ref stopped_by_interrupt() {
-    failure damage = q_column_damage();
+    failure damage = q_damage();
     tal_interrupt_clear();
     if (damage) return damage;
     return q_err(Q_ERR_STOP);
@@ -180,14 +180,15 @@ bool run_console_line(std::string_view text, bool debugging, bool last = true) {
     ref answer = evaluate(text, !debugging, &parsed, &answered_by_pi);
     if (tal_interrupted()) answer = stopped_by_interrupt();
     std::string_view shown;
+    if (!answer.failed() && answered_by_pi && q_text_of(answer, &shown)) {
+        if (!shown.empty()) q_console_write(shown, false);
+    } else if (!answer.failed()) {
+        if (failure damage = q_console_show(answer)) answer = std::move(damage);
+    }
     const bool failed = answer.failed();
     if (failed) {
         record_error(answer);
         q_ctx_show_err(answer);
-    } else if (answered_by_pi && q_text_of(answer, &shown)) {
-        if (!shown.empty()) q_console_write(shown, false);
-    } else {
-        q_console_show(answer);
     }
     if (last) record_line("ok");
     answer = {};
@@ -216,14 +217,15 @@ int run_script_statement(std::string_view text, bool show, ref* error) {
     if (tal_interrupted()) answer = stopped_by_interrupt();
     else if (answer.failed() && parsed)
         if (std::optional<ref> instead = q_dbg_load_filter(answer)) answer = std::move(*instead);
+    if (show && !answer.failed()) {
+        if (failure damage = q_console_show(answer)) answer = std::move(damage);
+    }
     int status = 0;
     if (answer.failed()) {
         q_dbg_locate(answer);
         status = status_of(answer);
         if (error) *error = std::move(answer);
         else q_ctx_show_err(answer);
-    } else if (show) {
-        q_console_show(answer);
     }
     answer = {};
     q_comment_deliver();

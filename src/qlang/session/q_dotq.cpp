@@ -51,7 +51,7 @@ std::string_view keyword_class(std::string_view name) { return q_registry_is_inf
 } // namespace
 
 ref show_fn(tal_t* x) {
-    q_console_show(x);
+    if (failure damage = q_console_show(x)) return damage;
     return tal_null();
 }
 

@@ -4,18 +4,17 @@
 #include <filesystem>
 #include <unistd.h>
 
+#include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_mount.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_vl.h"
-#include "runtime/file.h"
 
 namespace {
 
 bool is_data(const std::string& path) {
-    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
-    uint8_t first = 0;
-    return file && read(file.get(), &first, 1) == 1 && first >= 0xfd;
+    const ref first = q_io_read_slice(path, 0, 1); // of what it holds, when it is compressed
+    return !first.failed() && first->len == 1 && *tal_data<uint8_t>(first) >= 0xfd;
 }
 
 bool is_readable_file(const std::string& path) {

@@ -101,6 +101,7 @@ void q_runtime_destroy() {
 void q_sys_own_process(bool own) { own_process = own; }
 
 void q_sys_end_by(int signal) { ending_signal = signal; }
+bool q_sys_ends() { return ending_signal != 0; }
 
 void q_sys_exit(int status, bool idle) {
     if (!own_process) return;

@@ -15,6 +15,7 @@ void q_sys_own_process(bool own);
 // taken down first, and TAL_HEAP_CHECK=1 reports values that nobody released.
 void q_sys_exit(int status, bool idle = false);
 void q_sys_end_by(int signal); // so it will end; safe in a signal handler
+bool q_sys_ends();             // such a signal has come
 
 // A script stored in the program, by its path in the repository; empty when there is none.
 std::string_view q_stored_script(std::string_view path);

@@ -1,4 +1,5 @@
 #include "qlang/show/q_console.h"
+#include "qlang/run/q_damage.h"
 
 #include <algorithm>
 #include <atomic>
@@ -80,8 +81,12 @@ void q_console_report(std::string text) { q_console_write_err(q_fmt_printable(st
 
 bool q_console_lost_output() { return lost_output; }
 
-void q_console_show(tal_t* value) {
-    if (!q_fmt_shows_nothing(value)) q_console_write(q_fmt_console(value), true);
+failure q_console_show(tal_t* value) {
+    if (q_fmt_shows_nothing(value)) return {};
+    const std::string text = q_fmt_console(value);
+    if (failure damage = q_damage()) return damage;
+    q_console_write(text, true);
+    return {};
 }
 
 void q_console_pipe_enable() { pipe_style = true; }

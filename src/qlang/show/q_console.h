@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "mem/ref.h"
+#include "mem/error.h"
 
 bool q_console_write(std::string_view text, bool newline);     // false when the system refused it
 bool q_console_write_err(std::string_view text, bool newline); // to standard error
@@ -17,7 +17,7 @@ bool q_console_lost_output(); // standard output has refused something, as a ful
 extern void (*q_console_on_write)(std::string_view text, bool newline);
 // Whoever draws on the whole screen gives it back: an error is about to be shown, or the process ends.
 extern void (*q_console_on_restore)();
-void q_console_show(tal_t* value); // a result, with its line feed
+failure q_console_show(tal_t* value); // a result, with its line feed; nothing of one whose file is damaged
 
 // Tables in the grid with bars (the modern style), or in the classic one.
 void q_console_pipe_enable();

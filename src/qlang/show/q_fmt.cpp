@@ -171,10 +171,11 @@ void put_enum(text_out& out, tal_t* x) {
 }
 
 void put_strings(text_out& out, const tal_t* v) {
+    if (v->len == 0) return out.put("()");
     for (int64_t i = 0; i < v->len && !out.done(); ++i) {
         if (i) out.put('\n');
         const std::string_view s = tal_str_view(v, i);
-        if (s.size() == 1 || v->len == 1) out.put(',');
+        if (s.size() == 1) out.put(',');
         q_fmt_quoted(out, s);
     }
 }
@@ -205,7 +206,7 @@ bool put_plain(text_out& out, tal_t* x) {
 }
 
 void put_attribute(text_out& out, tal_t* x) {
-    if (!tal_is_vector(x)) return;
+    if (!tal_is_vector(x) || x->type == TAL_STR) return;
     const char letter = q_attr_letter(x);
     if (!letter) return;
     out.put('`');
@@ -313,7 +314,7 @@ void q_fmt_quoted(text_out& out, std::string_view s) {
 bool q_fmt_is_fn(const tal_t* x) { return x && (tal_is_null(x) || (x->type >= TAL_LAMBDA && x->type <= TAL_QFN)); }
 
 bool q_fmt_shows_nothing(const tal_t* x) {
-    return x && (tal_is_null(x) || q_is_hole(x) || (x->type == TAL_LIST && x->len == 0));
+    return x && (tal_is_null(x) || q_is_hole(x) || ((x->type == TAL_LIST || x->type == TAL_STR) && x->len == 0));
 }
 
 void q_fmt(text_out& out, tal_t* x) {
@@ -387,11 +388,11 @@ void q_fmt_repr(text_out& out, tal_t* x) {
     }
     case TAL_STR: {
         if (x->len == 0) return out.put("()");
-        if (x->len > 1) out.put('(');
+        out.put(x->len > 1 ? '(' : ',');
         for (int64_t i = 0; i < x->len && !out.line_done(); ++i) {
             const std::string_view s = tal_str_view(x, i);
             if (i) out.put(';');
-            if (x->len == 1 || s.size() == 1) out.put(',');
+            if (s.size() == 1) out.put(',');
             q_fmt_quoted(out, s);
         }
         if (x->len > 1) out.put(')');

@@ -36,8 +36,13 @@ struct column_shape {
 };
 
 column_shape shape_of(const tal_t* v, int64_t rows) {
-    if (v->type != TAL_LIST || rows == 0) return {};
+    if ((v->type != TAL_LIST && v->type != TAL_STR) || rows == 0) return {};
     column_shape shape{true, true, true};
+    if (v->type == TAL_STR) {
+        shape.uniform = false;
+        for (int64_t i = 0; i < rows; ++i) shape.singles &= tal_str_view(v, i).size() == 1;
+        return shape;
+    }
     tal_t** item = tal_items(v);
     for (int64_t i = 0; i < rows; ++i) {
         const tal_t* x = item[i];
@@ -65,7 +70,9 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
         if (shape.singles && text.starts_with(',')) text.erase(0, 1);
         return first_characters(q_fmt_printable(std::move(text)), most);
     } else if (v->type == TAL_STR) {
-        q_fmt_quoted(out, tal_str_view(v, row));
+        const std::string_view text = tal_str_view(v, row);
+        if (text.size() == 1 && !shape.singles) out.put(',');
+        q_fmt_quoted(out, text);
     } else if (tal_is_vector(v)) {
         if (blank_nulls && v->type != TAL_SYM && tal_vec_is_null(v, row)) return {};
         q_fmt_item(out, v, row);
@@ -94,7 +101,7 @@ bool is_matrix_row(const tal_t* x) {
         return vectors || atoms;
     }
     return tal_is_vector(x) && x->type != TAL_B8 && x->type != TAL_GUID && x->type != TAL_U8 && x->type != TAL_MONTH &&
-           x->type != TAL_ENUM && x->type != TAL_STR;
+           x->type != TAL_ENUM;
 }
 
 struct matrix_layout {
@@ -307,7 +314,8 @@ std::vector<std::string> fact_lines(const table_view& view, int64_t width) {
 
 const char* type_name(const column& c) {
     const tal_t* v = c.values;
-    if (v->type == TAL_STR || c.shape.texts) return "char";
+    if (v->type == TAL_STR) return v->len ? "char" : "";
+    if (c.shape.texts) return "char";
     if (v->type == TAL_ENUM) return "symbol";
     return tal_is_vector(v) ? type_infos[v->type].name : "";
 }
@@ -366,7 +374,8 @@ void q_fmt_dict(text_out& out, tal_t* dict) {
                        value_shape = shape_of(values, std::min(measured, rows_of(values)));
     auto text_of = [](tal_t* side, int64_t i, column_shape shape, int64_t most) {
         if (side->type >= 0 && side->type <= TAL_STR) {
-            if (side->type != TAL_LIST || shape.uniform) return cell_text(side, i, shape, false, most);
+            const bool typed = side->type != TAL_LIST && side->type != TAL_STR;
+            if (typed || shape.uniform) return cell_text(side, i, shape, false, most);
             return cell_text(side, i, {}, false, most);
         }
         text_out text;

@@ -1,7 +1,8 @@
 #include "qlang/values/q_attr.h"
 
-#include "lang/attributes.h"
+#include "lang/words/attributes.h"
 #include "ops/index/index.h"
+#include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
@@ -11,9 +12,9 @@ namespace {
 
 constexpr std::string_view letters = "supg";
 
-bool is_plain_vector(const tal_t* x) { return x->type > 0 && x->type != TAL_ENUM && x->type <= TAL_STR; }
+bool is_plain_vector(const tal_t* x) { return x->type > 0 && x->type != TAL_ENUM && x->type < TAL_STR; }
 bool may_be_marked(const tal_t* x) {
-    return is_plain_vector(x) || x->type == TAL_LIST || x->type == TAL_TABLE || x->type == TAL_DICT;
+    return is_plain_vector(x) || q_type_is_general(x) || x->type == TAL_TABLE || x->type == TAL_DICT;
 }
 
 index_mark mark_of(char letter) {
@@ -34,6 +35,10 @@ ref index_problem(ref error, char letter) {
 
 ref set_on_vector(char letter, tal_t* x) {
     if (x->type == TAL_ENUM) return q_err(letter == 's' ? Q_ERR_TYPE : Q_ERR_NYI);
+    if (x->type == TAL_STR) {
+        const ref texts = texts_as_list(x);
+        return texts.failed() ? texts.share() : set_on_vector(letter, texts);
+    }
     if (x->type == TAL_LIST && x->len == 0) return letter == 's' ? marked_sorted(share(x)) : tal_attr_drop_fn(x);
     if (letter == 's') {
         if (!is_plain_vector(x) || x->type == TAL_GUID || x->type == TAL_STR) return q_err(Q_ERR_TYPE);
@@ -49,7 +54,8 @@ ref set_on_vector(char letter, tal_t* x) {
 // Whether the items of a column, or the keys of a dictionary, never descend.
 bool ascends(tal_t* x) {
     ref image = x->type == TAL_ENUM ? q_enum_val_image(x) : share(x);
-    return !image.failed() && ((image->attrs & TAL_ATTR_SORTED) || tal_ascends(image, 0, image->len));
+    return !image.failed() && image->type != TAL_STR &&
+           ((image->attrs & TAL_ATTR_SORTED) || tal_ascends(image, 0, image->len));
 }
 
 // A table is sorted by its first column, whose equal values then stand together.
@@ -99,8 +105,9 @@ ref cleared(tal_t* x) {
 char q_attr_letter(const tal_t* x) {
     if (!x) return 0;
     if (x->type == TAL_ENUM) return q_enum_attr(x);
-    if (const tal_t* index = tal_row_index(x)) {
-        switch (tal_index_mark(index)) {
+    const tal_t* index = tal_row_index(x);
+    if (const std::optional<index_mark> mark = index ? tal_index_mark(index) : tal_index_promised(x)) {
+        switch (*mark) {
         case index_mark::unique: return 'u';
         case index_mark::parted: return 'p';
         case index_mark::grouped: return 'g';

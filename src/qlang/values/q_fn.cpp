@@ -243,6 +243,7 @@ int q_type_num(const tal_t* x) {
     case TAL_UNARY: return 101;
     case TAL_BINARY:
     case TAL_VARY: return 102;
+    case TAL_STR: return TAL_LIST;
     case TAL_QFN: break;
     default: return x->type;
     }

@@ -4,6 +4,7 @@
 
 #include "ops/rows/collect.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/texts.h"
 #include "qlang/values/q_table.h"
 #include "runtime/interrupt.h"
 
@@ -18,9 +19,10 @@ int64_t q_count(const tal_t* x) {
 
 bool q_is_list(const tal_t* x) { return x && x->type >= 0 && x->type <= TAL_STR; }
 bool q_holds_lists(const tal_t* x) {
+    if (x->type == TAL_STR) return x->len > 0;
     return x->type == TAL_LIST && std::any_of(tal_items(x), tal_items(x) + x->len, q_is_list);
 }
-bool q_iterates(const tal_t* x) { return x && ((x->type >= 0 && x->type <= TAL_ENUM) || x->type == TAL_TABLE); }
+bool q_iterates(const tal_t* x) { return x && ((x->type >= 0 && x->type <= TAL_STR) || x->type == TAL_TABLE); }
 
 ref q_item(tal_t* x, int64_t i) {
     if (x->type == TAL_TABLE) return q_table_row_at(x, i);
@@ -68,7 +70,7 @@ ref q_collect(tal_t* const* items, int64_t n) {
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
     for (int64_t i = 0; i < n; ++i) tal_items(list)[i] = share(items[i]).detach();
-    return list;
+    return texts_packed(std::move(list));
 }
 
 ref q_collect_item(tal_t* x, int64_t i) {
@@ -89,7 +91,9 @@ ref q_collect_item(tal_t* x, int64_t i) {
 }
 
 bool q_results::start(int8_t type) {
-    out = type == TAL_LIST ? tal_list_new(room) : tal_column_new(type, room);
+    out = type == TAL_LIST  ? tal_list_new(room)
+          : type == TAL_STR ? tal_vec_new(type, room)
+                            : tal_column_new(type, room);
     if (!out.failed()) return out->len = 0, true;
     problem = std::move(out);
     return false;
@@ -103,9 +107,9 @@ bool q_results::go_on() {
     return out.failed() ? problem = std::move(out), false : true;
 }
 
-// The atoms so far as a list, because the next item does not go with them.
+// The items so far as a list, because the next one does not go with them.
 bool q_results::loosen() {
-    ref list = boxed_items(out, room);
+    ref list = out->type == TAL_STR ? tal_vec_reserve(texts_as_list(out), room) : boxed_items(out, room);
     if (list.failed()) return problem = std::move(list), false;
     out = std::move(list);
     return true;
@@ -118,8 +122,13 @@ bool q_results::add(ref item) {
         return false;
     }
     bool plain = item->type < 0 && item->type > -TAL_ENUM;
-    if (!out && !start(plain ? int8_t(-item->type) : int8_t(TAL_LIST))) return false;
+    const bool text = room >= long_texts && may_be_packed(item);
+    if (!out && !start(plain ? int8_t(-item->type) : text ? int8_t(TAL_STR) : int8_t(TAL_LIST))) return false;
     if (!has_room()) return false;
+    if (out->type == TAL_STR && text) {
+        out = tal_str_vec_append(std::move(out), tal_data<char>(item), uint64_t(item->len));
+        return out.failed() ? problem = std::move(out), false : true;
+    }
     if (out->type != TAL_LIST) {
         if (store_typed_elem(out, out->len, item)) return ++out->len, true;
         if (!loosen()) return false;
@@ -131,7 +140,7 @@ bool q_results::add(ref item) {
 ref q_results::done() {
     if (problem) return std::move(problem);
     if (!out) return tal_list_new(0);
-    return out->type == TAL_LIST ? q_list_collapse(std::move(out)) : std::move(out);
+    return out->type == TAL_LIST ? texts_packed(q_list_collapse(std::move(out))) : std::move(out);
 }
 
 ref q_results::done_as_list() {
@@ -150,6 +159,7 @@ ref q_list_uncollapse(tal_t* x) {
     int64_t n = q_count(x);
     if (n < 0) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_LIST) return share(x);
+    if (x->type == TAL_STR) return texts_as_list(x);
     if (x->type > 0 && x->type <= TAL_ENUM) return boxed_items(x);
     q_results items(n);
     for (int64_t i = 0; i < n; ++i) {
@@ -161,9 +171,9 @@ ref q_list_uncollapse(tal_t* x) {
 ref q_typed_empty_like(ref x, tal_t* prototype) {
     if (!x || x->type != TAL_LIST || x->len != 0 || !prototype) return x;
     if (prototype->type == TAL_ENUM) return tal_vec_like(prototype, 0);
-    if (prototype->type > 0 && prototype->type <= TAL_STR) return q_type_empty(prototype->type);
+    if (prototype->type > 0 && prototype->type < TAL_STR) return q_type_empty(prototype->type);
     if (prototype->type != TAL_LIST) return x;
     ref collapsed = q_list_collapse(share(prototype));
-    if (collapsed->type > 0 && collapsed->type <= TAL_STR) return q_type_empty(collapsed->type);
+    if (collapsed->type > 0 && collapsed->type < TAL_STR) return q_type_empty(collapsed->type);
     return x;
 }

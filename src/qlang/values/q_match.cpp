@@ -67,7 +67,7 @@ bool q_match_rec(tal_t* x, tal_t* y) {
     if (x == y) return true;
     if (!x || !y) return false;
     if (q_enum_is(x) || q_enum_is(y)) return match_enums(x, y);
-    if (x->type != y->type) return false;
+    if (x->type != y->type) return (x->type == TAL_STR || y->type == TAL_STR) && atom_eq(x, y);
     if (tal_is_vector(x)) return match_vectors(x, y);
     if (x->type == -TAL_STR) return atom_eq(x, y);
     if (tal_is_atom(x)) {

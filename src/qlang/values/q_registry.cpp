@@ -71,7 +71,7 @@ ref nyi2(tal_t*, tal_t*) { return q_err(Q_ERR_NYI); }
 ref nyi_vary(tal_t**, int64_t) { return q_err(Q_ERR_NYI); }
 
 ref make_fn(const q_op_spec& s, int valence) {
-    const uint8_t flags = (s.engine ? 0 : Q_FN_NATIVE) | (s.atomic ? TAL_FN_ATOMIC : 0);
+    const uint8_t flags = (s.engine ? 0 : Q_FN_NATIVE) | (s.atomic ? TAL_FN_ATOMIC : 0) | (s.texts ? TAL_FN_TEXTS : 0);
     if (s.f1) return tal_fn_unary(s.name, flags, s.f1);
     if (s.f2) return tal_fn_binary(s.name, flags, s.f2);
     if (s.fv) return tal_fn_vary(s.name, flags, s.fv);

@@ -1,6 +1,7 @@
 #include "qlang/values/q_table.h"
 
 #include "ops/rows/buffer.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/files/q_splay.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_list.h"
@@ -87,7 +88,7 @@ ref q_join_item(tal_t* x, int64_t i) {
     if (x->type == TAL_TABLE) return q_table_row_at(x, i);
     if (!q_is_list(x)) return q_item(x, i);
     if (uint64_t(i) < uint64_t(x->len)) return q_item(x, i);
-    if (x->type == TAL_LIST) return missing_item(x);
+    if (x->type == TAL_LIST || x->type == TAL_STR) return missing_item(x);
     ref null = tal_typed_null(int8_t(-x->type));
     if (x->type == TAL_ENUM && !null.failed()) null->word[1] = uint64_t(tal_enum_domain(x));
     return null;
@@ -133,7 +134,7 @@ std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
 ref rows_col(ref cells) {
     if (cells.failed() || cells->type != TAL_LIST || cells->len == 0) return cells;
     if (tal_items(cells)[0] && tal_items(cells)[0]->type == TAL_DICT) return cells;
-    return q_list_collapse(std::move(cells));
+    return texts_packed(q_list_collapse(std::move(cells)));
 }
 
 ref q_table_bcast_col(tal_t* x, int64_t n) {
@@ -144,6 +145,10 @@ ref q_table_bcast_col(tal_t* x, int64_t n) {
         buffer<int64_t> rows = buffer<int64_t>::zeroed(n);
         if (one.failed()) return one;
         return rows ? gather(one, rows.get(), n) : q_err(Q_ERR_WSFULL);
+    }
+    if (n >= long_texts && may_be_packed(x)) {
+        const std::string_view text(tal_data<char>(x), size_t(x->len));
+        return make_texts(n, [text](int64_t) { return text; });
     }
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
@@ -164,6 +169,10 @@ ref q_flip_wrap(tal_t* x) {
     if (x->type == TAL_DICT && tal_dict_vals(x)->type == -TAL_SYM)
         return q_splay_flip(tal_dict_keys(x), tal_dict_vals(x));
     if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);
+    if (x->type == TAL_STR) {
+        const ref texts = texts_as_list(x);
+        return texts.failed() ? texts.share() : q_flip_wrap(texts);
+    }
     if (x->type != TAL_LIST) return q_err(Q_ERR_RANK);
     if (x->len == 0) return share(x);
     int64_t rows = -1;

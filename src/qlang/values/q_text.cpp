@@ -1,6 +1,7 @@
 #include "qlang/values/q_text.h"
 
 #include "ops/rows/depth.h"
+#include "ops/rows/texts.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -62,6 +63,74 @@ ref q_str_charv_out(ref x) {
             break;
     }
     return out.done_as_list();
+}
+
+namespace {
+
+bool holds_packed(const tal_t* x) {
+    if (!x) return false;
+    switch (x->type) {
+    case TAL_STR: return true;
+    case TAL_DICT: return holds_packed(tal_dict_keys(x)) || holds_packed(tal_dict_vals(x));
+    case TAL_TABLE:
+        for (int64_t i = 0, n = tal_table_ncols(x); i < n; ++i) {
+            if (holds_packed(tal_table_get_col_idx(x, i))) return true;
+        }
+        return false;
+    case TAL_LIST: {
+        nesting level;
+        return !level.too_deep() && std::any_of(tal_items(x), tal_items(x) + x->len, holds_packed);
+    }
+    default: return false;
+    }
+}
+
+ref as_lists(tal_t* x) {
+    std::optional<ref> plain = q_texts_as_lists(x);
+    return plain ? std::move(*plain) : share(x);
+}
+
+ref with_marks_of(const tal_t* x, ref changed) {
+    if (!changed.failed()) changed->attrs |= x->attrs & TAL_ATTR_SORTED;
+    return changed;
+}
+
+} // namespace
+
+std::optional<ref> q_texts_as_lists(tal_t* x) {
+    if (!holds_packed(x)) return std::nullopt;
+    switch (x->type) {
+    case TAL_STR: return texts_as_list(x);
+    case TAL_DICT: return with_marks_of(x, tal_dict_new(as_lists(tal_dict_keys(x)), as_lists(tal_dict_vals(x))));
+    case TAL_TABLE: return with_marks_of(x, q_table_map_cols(x, as_lists));
+    }
+    ref out = tal_vec_of_len(TAL_LIST, x->len);
+    for (int64_t i = 0; i < x->len && !out.failed(); ++i) {
+        if (!tal_items(x)[i]) continue;
+        ref item = as_lists(tal_items(x)[i]);
+        if (item.failed()) return item;
+        tal_items(out)[i] = item.detach();
+    }
+    return out;
+}
+
+ref q_texts_packed(ref x) {
+    if (!x || x.failed()) return x;
+    const auto is_long = [](const tal_t* part) {
+        return part && part->type == TAL_LIST && part->len >= long_texts && may_be_packed(tal_items(part)[0]);
+    };
+    if (is_long(x)) return texts_packed(std::move(x));
+    if (x->type == TAL_TABLE) {
+        bool any = false;
+        for (int64_t i = 0; i < tal_table_ncols(x); ++i) any |= is_long(tal_table_get_col_idx(x, i));
+        if (!any) return x;
+        return with_marks_of(x, q_table_map_cols(x, [](tal_t* column) { return texts_packed(share(column)); }));
+    }
+    if (x->type == TAL_DICT && (q_type_is_keyed(x) || is_long(tal_dict_vals(x)) || is_long(tal_dict_keys(x)))) {
+        ref keys = q_texts_packed(share(tal_dict_keys(x))), values = q_texts_packed(share(tal_dict_vals(x)));
+        return with_marks_of(x, tal_dict_new(std::move(keys), std::move(values)));
+    }
+    return x;
 }
 
 ref q_str_split_lines(std::string_view text) {

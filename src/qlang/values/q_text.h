@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "qlang/values/q_type.h"
 
@@ -10,8 +11,14 @@
 enum q_text_kinds : uint8_t { Q_TEXT_ONLY = 0, Q_TEXT_SYMBOLS = 1, Q_TEXT_BYTE_VECTORS = 2, Q_TEXT_BYTES = 6 };
 bool q_str_view(const tal_t* x, std::string_view* out, uint8_t also = Q_TEXT_ONLY); // alive while x is
 
-ref q_str_in(tal_t* x);                       // char vectors as the engine's strings, also within lists
-ref q_str_charv_out(ref x);                   // and back
+ref q_str_in(tal_t* x);     // char vectors as the engine's strings, also within lists
+ref q_str_charv_out(ref x); // and back
+
+// Long lists of strings are kept as string vectors (ops/rows/texts.h). For those who know lists only: the value with
+// the lists in their place, however deep they lie. Nothing when it has none.
+std::optional<ref> q_texts_as_lists(tal_t* x);
+ref q_texts_packed(ref x); // and back, also in the columns of a table and the values of a dictionary
+
 ref q_str_split_lines(std::string_view text); // strings; line ends may be LF or CR LF
 
 // f over each text of a list, symbol vector or dictionary; an empty one gives an empty vector of that type.

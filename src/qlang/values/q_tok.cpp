@@ -3,6 +3,8 @@
 #include "qlang/values/q_tok.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 
 #include "ops/rows/fill.h"
 #include "qlang/values/q_err.h"
@@ -36,6 +38,7 @@ int64_t fraction_ns(std::string_view digits) {
 }
 
 bool is_separator(char c) { return c == '-' || c == '.' || c == '/'; }
+bool is_between(char c) { return c == ' ' || c == '-' || c == 'D' || c == 'T'; } // a date and a clock
 
 bool ipv4(std::string_view s, uint8_t out[4]) {
     for (int group = 0; group < 4; ++group) {
@@ -133,6 +136,35 @@ void put(void* out, bool there, auto value) {
     *static_cast<typename T::item*>(out) = there ? typename T::item(value) : T::null();
 }
 
+// The first day of each month of these years.
+constexpr int first_year = 1900, last_year = 2099;
+constexpr auto month_starts = [] {
+    std::array<int32_t, (last_year - first_year + 1) * 12 + 1> starts{};
+    for (int i = 0; i < int(starts.size()); ++i)
+        starts[size_t(i)] = int32_t(days_from_civil(first_year + i / 12, i % 12 + 1, 1));
+    return starts;
+}();
+
+// HH:MM:SS and up to 9 digits of a fraction.
+bool day_clock(std::string_view s, int64_t* ns) {
+    if (s.size() < 8 || s[2] != ':' || s[5] != ':') return false;
+    const int hour = int(fixed(s, 0, 2)), minute = int(fixed(s, 3, 2)), second = int(fixed(s, 6, 2));
+    if (uint32_t(hour) > 23 || uint32_t(minute) > 59 || uint32_t(second) > 59) return false;
+    int64_t fraction = 0;
+    if (s.size() > 8) {
+        constexpr int64_t powers[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000, 10'000'000, 100'000'000};
+        const size_t n = s.size() - 9;
+        if (s[8] != '.' || n == 0 || n > 9) return false;
+        for (size_t i = 9; i < s.size(); ++i) {
+            if (!is_digit(s[i])) return false;
+            fraction = fraction * 10 + s[i] - '0';
+        }
+        fraction *= powers[9 - n];
+    }
+    *ns = ((hour * 60 + minute) * 60 + second) * ns_per_second + fraction;
+    return true;
+}
+
 } // namespace
 
 bool q_tok_i64(std::string_view s, int64_t* out) {
@@ -160,6 +192,20 @@ bool q_tok_date(std::string_view s, int64_t* year, int* month, int* day) {
 }
 
 bool q_tok_day(std::string_view s, int64_t* days) {
+    if (s.size() == 10 && is_separator(s[4]) && s[7] == s[4]) {
+        uint16_t month_text, day_text;
+        std::memcpy(&month_text, s.data() + 5, 2);
+        std::memcpy(&day_text, s.data() + 8, 2);
+        const uint64_t digits =
+            (tal_load_8(s.data()) & 0xffffffff) | uint64_t(month_text) << 32 | uint64_t(day_text) << 48;
+        if (!tal_is_8_digits(digits)) return false;
+        const uint32_t all = tal_parse_8_digits(digits), year = all / 10'000, month = all / 100 % 100, day = all % 100;
+        if (year >= first_year && year <= last_year && month - 1 < 12 && day) {
+            const int32_t* start = &month_starts[(year - first_year) * 12 + month - 1];
+            *days = start[0] + int32_t(day) - 1;
+            return *days < start[1];
+        }
+    }
     int64_t year;
     int month, day;
     if (!q_tok_date(s, &year, &month, &day) || year < 1 || !is_civil(year, month, day)) return false;
@@ -255,6 +301,11 @@ bool q_tok_timespan_ns(std::string_view s, int64_t* ns) {
 }
 
 bool q_tok_ts(std::string_view s, int64_t* ns) {
+    int64_t of_day;
+    if (s.size() >= 19 && is_separator(s[4]) && is_between(s[10]) && day_clock(s.substr(11), &of_day)) {
+        int64_t day;
+        return q_tok_day(s.substr(0, 10), &day) && timestamp_join(day, of_day, ns);
+    }
     const size_t point = std::min(s.find('.'), s.size());
     if (point >= 9 && point <= 11 && all_digits(s.substr(0, point))) {
         // Seconds since 1970.
@@ -264,13 +315,13 @@ bool q_tok_ts(std::string_view s, int64_t* ns) {
         return !__builtin_mul_overflow(seconds, ns_per_second, ns) &&
                !__builtin_add_overflow(*ns, fraction_ns(fraction), ns);
     }
-    const size_t n = s.size() > 9 && is_separator(s[4]) ? 10 : 8;
     int64_t days;
+    const size_t n = s.size() > 9 && is_separator(s[4]) ? 10 : 8;
     if (s.size() < n || !q_tok_day(s.substr(0, n), &days)) return false;
     s.remove_prefix(n);
     int64_t clock = 0;
     if (!s.empty()) {
-        if (s[0] != ' ' && s[0] != '-' && s[0] != 'D' && s[0] != 'T') return false;
+        if (!is_between(s[0])) return false;
         q_tok_clock_parts c;
         if (tok_clock_scan(s, 1, &c) != s.size() || !c.valid || c.hour_digits != 2 || c.parts != 3) return false;
         if (c.colon_point || (c.point && (!c.fraction_digits || c.fraction_digits > 9))) return false;

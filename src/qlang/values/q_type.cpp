@@ -107,7 +107,9 @@ int8_t q_type_elem_tag(const tal_t* x) {
     return x->type < 0 || x->type >= TAL_LAMBDA ? x->type : 0;
 }
 
-ref q_type_empty(int8_t code) { return code == TAL_LIST ? tal_list_new(0) : tal_column_new(code, 0); }
+ref q_type_empty(int8_t code) {
+    return code == TAL_LIST || code == TAL_STR ? tal_list_new(0) : tal_column_new(code, 0);
+}
 
 bool q_type_strict_i64(const tal_t* atom, int64_t* out) {
     if (!atom || atom->type >= 0 || !is_integral(-atom->type)) return false;
@@ -169,7 +171,7 @@ bool q_type_is_keyed(const tal_t* x) {
     return q_type_is_dict(x) && q_type_is_table(tal_dict_keys(x)) && q_type_is_table(tal_dict_vals(x));
 }
 bool q_type_is_plain_dict(const tal_t* x) { return q_type_is_dict(x) && !q_type_is_keyed(x); }
-bool q_type_is_empty_list(const tal_t* x) { return x && x->type == TAL_LIST && x->len == 0; }
+bool q_type_is_empty_list(const tal_t* x) { return q_type_is_general(x) && x->len == 0; }
 
 bool q_type_is_inf(const tal_t* atom) {
     if (!atom || atom->type >= 0) return false;
@@ -209,6 +211,15 @@ void q_type_coord_mark(tal_t* x, uint8_t kind, int64_t sym) {
 }
 uint8_t q_type_coord_kind(const tal_t* x) { return is_stored_kind(x) ? x->bytes[0] : uint8_t(Q_STORED_NOT); }
 int64_t q_type_coord_sym(const tal_t* x) { return q_type_coord_kind(x) ? int64_t(x->word[1]) : -1; }
+
+bool q_type_is_mounted(const tal_t* x) {
+    return q_type_is_table(x) && (x->bytes[0] == Q_STORED_SPLAYED || x->bytes[0] == Q_STORED_FLIPPED);
+}
+ref q_type_unmounted(ref x) {
+    if (!q_type_is_mounted(x)) return x;
+    ref own(tal_alloc_copy(x));
+    return own ? std::move(own) : tal_oom();
+}
 
 int q_utf8_enc(uint32_t c, char out[4]) {
     if (c < 0x80) {

@@ -32,6 +32,8 @@ inline bool q_type_is_dict(const tal_t* x) { return x && x->type == TAL_DICT; } 
 bool q_type_is_keyed(const tal_t* x);
 bool q_type_is_plain_dict(const tal_t* x);
 bool q_type_is_empty_list(const tal_t* x);
+// A general list, also one of strings that is kept as a string vector (ops/rows/texts.h).
+inline bool q_type_is_general(const tal_t* x) { return x && (x->type == TAL_LIST || x->type == TAL_STR); }
 bool q_type_is_inf(const tal_t* atom);
 bool q_type_vec_is_null(const tal_t* vec, int64_t i); // q's view: empty symbols and blanks are nulls
 
@@ -42,5 +44,7 @@ enum : uint8_t { Q_STORED_NOT = 0, Q_STORED_SPLAYED = 1, Q_STORED_FLIPPED = 2, Q
 void q_type_coord_mark(tal_t* x, uint8_t kind, int64_t sym);
 uint8_t q_type_coord_kind(const tal_t* x);
 int64_t q_type_coord_sym(const tal_t* x);
+bool q_type_is_mounted(const tal_t* table); // it stands for what a directory holds, and does not change by itself
+ref q_type_unmounted(ref x);                // the same as a value of its own
 
 int q_utf8_enc(uint32_t code_point, char out[4]);

@@ -15,10 +15,27 @@ TEST(restricted, refuses_what_reaches_the_process) {
     ASSERT_TRUE(q_runtime_create(1, arguments));
     EXPECT_FALSE(q_eval_text(".z.pg:{x}").failed());
     tal_eval_set_restricted(true);
-    for (const char* text :
-         {".z.ts:{x}", ".z.exit:{x}", ".z[`ts]:{x}", "@[`.z;`ts;:;{x}]", ".h.HOME:\"/\"", "{.h.HOME::x}\"/\"",
-          "@[`.h;`HOME;:;\"/\"]", ".h.ty[`q]:\"x\"", ".Q.s:{x}", "system\"ls\"", "exit 0", "getenv`HOME",
-          "value\"\\\\ls\"", "`lib 2:(`f;1)", ".ffi.callFunction[`abs;1]", ".duckdb.main[]"}) {
+    for (const char* text : {".z.ts:{x}",
+                             ".z.exit:{x}",
+                             ".z[`ts]:{x}",
+                             "@[`.z;`ts;:;{x}]",
+                             ".h.HOME:\"/\"",
+                             "{.h.HOME::x}\"/\"",
+                             "@[`.h;`HOME;:;\"/\"]",
+                             ".h.ty[`q]:\"x\"",
+                             ".Q.s:{x}",
+                             "system\"ls\"",
+                             "exit 0",
+                             "getenv`HOME",
+                             "value\"\\\\ls\"",
+                             "`lib 2:(`f;1)",
+                             ".ffi.callFunction[`abs;1]",
+                             ".duckdb.main[]",
+                             ".Q.hg\"http://localhost\"",
+                             ".Q.hp[\"http://localhost\";\"a\";\"b\"]",
+                             "read1`:http://localhost",
+                             "(`:http://localhost)\"GET /\"",
+                             "(`:ws://localhost)\"GET /\""}) {
         const ref answer = q_eval_text(text);
         EXPECT_EQ(answer.failed() ? q_err_text(answer) : "", "access") << text;
     }

@@ -54,8 +54,9 @@ ref cut(tal_t* x, int64_t start, int64_t n) {
     if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return cut(column, start, n); });
     const ref window = tal_vec_slice(x, start, n);
     if (window.failed()) return window.share();
-    tal_t* copy = tal_alloc_copy(window);
-    return copy ? ref(copy) : q_err(Q_ERR_WSFULL);
+    ref copy(tal_alloc_copy(window));
+    if (!copy) return q_err(Q_ERR_WSFULL);
+    return n < long_texts ? texts_as_list(copy) : std::move(copy);
 }
 
 // f(row) for each row, as a list.
@@ -237,13 +238,15 @@ failure qd_reader::read_texts(const duck_view& view, int64_t n) {
         std::copy(ids.begin(), ids.end(), to);
         return {};
     }
-    if (!values) values = tal_list_new(n);
-    for (int64_t i = 0; i < n && !values.failed(); ++i) {
-        const bool there = view.has(i);
-        if (!there) say_null(rows + i);
-        values = tal_list_push(std::move(values), tal_charv(there ? std::string_view(from[i]) : std::string_view()));
+    for (int64_t i = 0; i < n; ++i) {
+        if (view.has(i)) {
+            strings.add(from[i]);
+        } else {
+            strings.add("");
+            say_null(rows + i);
+        }
     }
-    return values.failed() ? failure(values.share()) : std::move(problem);
+    return std::move(problem);
 }
 
 // Bytes, and bits: their first byte tells how many bits of the second one do not count.
@@ -294,13 +297,19 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
             });
     };
     const auto words = [&]<class Index>(Index) {
-        const uint64_t known = map.words.size();
+        const Index* from = static_cast<const Index*>(view.data);
+        const uint32_t known = uint32_t(map.words.size());
         uint32_t* to = more<uint32_t>(n);
+        bool odd = view.valid; // what lies in NULL rows may be no word
+        for (int64_t i = 0; i < n && to && !odd; ++i) odd |= from[i] >= known;
         for (int64_t i = 0; i < n && to; ++i) {
-            const uint64_t word = static_cast<const Index*>(view.data)[i];
-            if (!view.has(i)) to[i] = 0, say_null(rows + i);
-            else if (word < known) to[i] = uint32_t(map.words[word]);
-            else problem = problem_text("ENUM", "index outside the enum dictionary");
+            if (!odd || (view.has(i) && from[i] < known)) {
+                to[i] = map.words[from[i]];
+            } else {
+                to[i] = 0;
+                if (view.has(i)) problem = problem_text("ENUM", "index outside the enum dictionary");
+                else say_null(rows + i);
+            }
         }
     };
 
@@ -469,9 +478,9 @@ failure qd_reader::read_record(duck vector, const duck_view& view, int64_t n) {
 failure qd_reader::finish(qd_column* out) {
     if (is_list()) return finish_list(out);
     if (map.is_record()) return finish_record(out);
-    if (!values)
-        values = map.leaf->q_type == TAL_STR || map.leaf->q_type == TAL_NULL ? tal_list_new(0)
-                                                                             : q_type_empty(map.leaf->q_type);
+    if (map.leaf->q_type == TAL_STR) values = strings.column();
+    else if (!values) values = map.leaf->q_type == TAL_NULL ? tal_list_new(0) : q_type_empty(map.leaf->q_type);
+    if (values.failed()) return std::move(values);
     for (int kind = 0; kind < qd_companions; ++kind) {
         ref& said = companions[kind];
         if (!said) continue;

@@ -2,6 +2,7 @@
 // column, lists and records are gathered as columns of their items and put together at the end.
 #pragma once
 
+#include "ops/rows/texts.h"
 #include "qlang/io/duckdb/duckdb_types.h"
 
 // A column, and those beside it that it needs; absent where there was nothing to say.
@@ -50,7 +51,8 @@ private:
     const qd_map& map;
     int level;
     int64_t rows = 0;
-    ref values; // of what is flat
+    ref values;           // of what is flat
+    text_builder strings; // the same for texts
     ref companions[qd_companions];
     std::vector<qd_reader> parts; // a list's items, a record's fields
     std::vector<range> ranges;    // lists and MAPs: each row's items

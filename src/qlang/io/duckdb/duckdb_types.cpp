@@ -168,7 +168,7 @@ failure qd_map_read_logical(duck type, qd_map* map) {
     if (id == DUCK_UTINYINT && map->depth) return no_meaning("utinyint list: no q carrier distinct from BLOB");
     if (id == DUCK_DECIMAL) map->digits = number_parameter(type, 0);
     if (id == DUCK_ENUM)
-        for (int64_t i = 0, n = parameters(type); i < n; ++i) map->words.push_back(word_parameter(type, i));
+        for (int64_t i = 0, n = parameters(type); i < n; ++i) map->words.push_back(uint32_t(word_parameter(type, i)));
     return map->is_record() ? read_fields(type, map) : failure();
 }
 

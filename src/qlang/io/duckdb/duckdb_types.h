@@ -77,7 +77,7 @@ struct qd_map {
     // Of a column that is read:
     int64_t sizes[qd_deepest] = {}; // of an ARRAY, from the outermost level; 0 for a LIST
     int64_t digits = 0;             // of a DECIMAL
-    std::vector<int64_t> words;     // symbols, of an ENUM
+    std::vector<uint32_t> words;    // symbols, of an ENUM
 
     bool is_record() const {
         return leaf &&

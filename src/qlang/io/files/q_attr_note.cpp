@@ -1,6 +1,7 @@
 #include "qlang/io/files/q_attr_note.h"
 
 #include "lang/function.h"
+#include "ops/index/index.h"
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_table_folder.h"
 #include "qlang/run/q_eval.h"
@@ -78,7 +79,14 @@ ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, 
         return column;
     const std::string_view letter = tal_sym_text((*attribute)->i64);
     if (letter != "u" && letter != "p" && letter != "g") return column;
-    if (column->type != TAL_ENUM) return q_attr_rebuild(std::move(column), letter[0]);
-    q_enum_attr_set(column, letter[0]);
+    return q_attr_believed(std::move(column), letter[0]);
+}
+
+ref q_attr_believed(ref column, char letter) {
+    if (column.failed() || !letter || letter == 's') return column;
+    if (letter == 'u' && column->type != TAL_ENUM) return q_attr_rebuild(std::move(column), 'u'); // searches rely on it
+    if (letter != 'u')
+        column = tal_index_promise(std::move(column), letter == 'p' ? index_mark::parted : index_mark::grouped);
+    if (!column.failed() && column->type == TAL_ENUM) q_enum_attr_set(column, letter);
     return column;
 }

@@ -1,6 +1,6 @@
 // The file's pages are mapped behind one of our own, in which the value's header ends. A compressed file gets pages
 // that nobody may touch: the first touch of a part raises a signal, whose handler expands that part in its place. A
-// damaged part stops what runs, and `q_column_damage` tells why.
+// damaged part stops what runs, and `q_damage` tells why.
 #include "qlang/io/files/q_column_map.h"
 
 #include <atomic>
@@ -8,17 +8,17 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
-#include <sched.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
+#include "qlang/run/q_damage.h"
 
 namespace {
 
-constexpr int64_t page = 4096;
+constexpr int64_t page = 4096, huge_page = 2 << 20;
 constexpr size_t in_pages(size_t bytes) { return (bytes + page - 1) / page * page; }
 
 std::atomic<int64_t> mapped, expanded_blocks;
@@ -32,6 +32,16 @@ enum : uint8_t { FAR_HEAD = 1, ZIPPED = 2 }; // in the value's spare byte
 void* reserve(size_t bytes, int protection) {
     void* at = mmap(nullptr, bytes, protection, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     return at == MAP_FAILED ? nullptr : at;
+}
+
+// The same where `at + skip` lies at the beginning of a huge page.
+char* reserve_aligned(size_t bytes, int protection, size_t skip = 0) {
+    char* at = static_cast<char*>(reserve(bytes + huge_page, protection));
+    if (!at) return nullptr;
+    const size_t before = (huge_page - (uintptr_t(at) + skip) % huge_page) % huge_page;
+    if (before) munmap(at, before);
+    munmap(at + before + bytes, huge_page - before);
+    return at + before;
 }
 
 ref value_at(char* file, int64_t at, int8_t type, int64_t count, uint8_t spare) {
@@ -85,17 +95,16 @@ std::mutex columns_change;
     abort();
 }
 
-// A part is expanded aside and moved into its place whole: other threads see all of it or wait.
-bool open_part(zipped_column& c, int64_t part) {
+// A part is expanded aside and moved into its place whole: other threads see all of it or none. False when it is open
+// already, or another thread is about to open it.
+bool expand_part(zipped_column& c, int64_t part) {
     std::atomic<uint8_t>& state = c.states[part];
     uint8_t now = CLOSED;
-    if (!state.compare_exchange_strong(now, OPENING)) {
-        while (state == OPENING) sched_yield();
-        return state == OPEN;
-    }
+    if (!state.compare_exchange_strong(now, OPENING)) return false;
     const size_t room = c.room_of(part);
-    auto* aside = static_cast<uint8_t*>(reserve(room, PROT_READ | PROT_WRITE));
+    auto* aside = reinterpret_cast<uint8_t*>(reserve_aligned(room, PROT_READ | PROT_WRITE));
     if (!aside) no_memory();
+    if (room >= huge_page) madvise(aside, room, MADV_HUGEPAGE);
     bool good = true;
     const int64_t first = part * c.blocks, end = std::min(first + c.blocks, int64_t(c.zip.blocks.size()));
     for (int64_t i = first; i < end; ++i) {
@@ -108,7 +117,21 @@ bool open_part(zipped_column& c, int64_t part) {
         no_memory();
     expanded_blocks += end - first;
     state = good ? OPEN : DAMAGED;
-    return good;
+    state.notify_all();
+    return true;
+}
+
+// False when it is damaged. Threads that work on a column together need the same part at the same time: those that
+// would have to wait open the next ones meanwhile.
+bool open_part(zipped_column& c, int64_t part) {
+    constexpr int64_t ahead = 32;
+    expand_part(c, part);
+    const int64_t end = std::min(c.parts(), part + ahead);
+    for (int64_t next = part + 1; c.states[part] == OPENING;) {
+        while (next < end && !expand_part(c, next)) ++next;
+        if (next == end) c.states[part].wait(OPENING);
+    }
+    return c.states[part] == OPEN;
 }
 
 zipped_column* column_at(const void* address) {
@@ -150,6 +173,22 @@ void on_missing_page(int signal, siginfo_t* info, void* state) {
     interrupt_as_damaged();
 }
 
+failure found_damage() {
+    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return {};
+    tal_interrupt_clear();
+    // Whoever touches a damaged part again is to be told again.
+    const std::lock_guard lock(columns_change);
+    for (zipped_column* c = columns; c; c = c->next) {
+        for (int64_t part = 1; c->data && part < c->parts(); ++part) { // the first has the value's header, and is sound
+            if (c->states[part] != DAMAGED) continue;
+            mmap(c->data + part * c->part_bytes(), c->room_of(part), PROT_NONE,
+                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
+            c->states[part] = CLOSED;
+        }
+    }
+    return q_err(Q_ERR_CORRUPT);
+}
+
 void unmap(tal_t* v) {
     char* file = file_of(v);
     size_t bytes = in_pages(size_t((v->spare & FAR_HEAD) ? page : 16) + size_t(v->len) * tal_type_sizes[v->type]);
@@ -175,6 +214,7 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 
 [[maybe_unused]] const bool installed = [] {
     tal_free_set_mapped_fn(unmap);
+    q_damage_found = found_damage;
     return handle(SIGBUS, on_missing_page, &bus_before) && handle(SIGSEGV, on_closed_page, &segv_before);
 }();
 
@@ -182,22 +222,6 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 
 int64_t q_column_mapped_bytes() { return mapped; }
 int64_t q_column_expanded_blocks() { return expanded_blocks; }
-
-failure q_column_damage() {
-    if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return {};
-    tal_interrupt_clear();
-    // Whoever touches a damaged part again is to be told again.
-    const std::lock_guard lock(columns_change);
-    for (zipped_column* c = columns; c; c = c->next) {
-        for (int64_t part = 1; c->data && part < c->parts(); ++part) { // the first has the value's header, and is sound
-            if (c->states[part] != DAMAGED) continue;
-            mmap(c->data + part * c->part_bytes(), c->room_of(part), PROT_NONE,
-                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
-            c->states[part] = CLOSED;
-        }
-    }
-    return q_err(Q_ERR_CORRUPT);
-}
 
 std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
     const size_t n = size_t(at) + size_t(count) * tal_type_sizes[type], bytes = in_pages(n);
@@ -220,7 +244,7 @@ std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, i
     const int64_t n = at + count * tal_type_sizes[type];
     if (zip.length < n) return q_err(Q_ERR_CORRUPT);
     const size_t bytes = in_pages(size_t(zip.length));
-    char* base = static_cast<char*>(reserve(page + bytes, PROT_NONE));
+    char* base = reserve_aligned(page + bytes, PROT_NONE, page);
     if (!base) return std::nullopt;
     if (mprotect(base, page, PROT_READ | PROT_WRITE) != 0) {
         munmap(base, page + bytes);
@@ -241,6 +265,7 @@ std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, i
         c->file = std::move(file);
         c->zip = std::move(zip);
         c->blocks = (int64_t(c->zip.blocks.size()) + most_parts - 1) / most_parts;
+        if (c->blocks > 1) c->blocks = (c->part_bytes() + huge_page - 1) / huge_page * huge_page / c->zip.block;
         c->states = std::make_unique<std::atomic<uint8_t>[]>(size_t(c->parts()));
         c->data = base + page;
         if (fresh) {

@@ -14,6 +14,3 @@ std::optional<ref> q_column_map_zipped(const tal_file& file, int64_t at, int8_t 
 
 int64_t q_column_mapped_bytes();
 int64_t q_column_expanded_blocks();
-// 'corrupt when code that read a column found its file damaged or cut short. That code went on with
-// zeros and the evaluation was interrupted: this is its answer, and ends the interrupt.
-failure q_column_damage();

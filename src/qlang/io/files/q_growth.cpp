@@ -16,6 +16,7 @@
 #include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/ops/q_insert.h"
 #include "qlang/ops/q_join.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
@@ -95,6 +96,7 @@ failure q_file_growth::write(tal_file file, int64_t size, byte_span bytes, int64
 }
 
 failure q_file_growth::keep() {
+    if (failure damage = q_damage()) return damage;
     for (size_t i = files.size(); i-- > 0;) {
         const grown& g = files[i];
         if (g.head_at >= 0 && tal_file_write_at(g.file, g.after.data(), g.after.size(), g.head_at)) return io_error();

@@ -18,6 +18,7 @@
 #include "qlang/io/files/q_journal.h"
 #include "qlang/io/files/q_table_folder.h"
 #include "qlang/io/net/q_handles.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
@@ -123,9 +124,14 @@ ref q_io_read_open(const tal_file& file, int64_t offset, int64_t length, bool* e
 
 q_io_hooks q_io_on;
 
+bool q_io_is_address(std::string_view path) { return q_io_on.is_address && q_io_on.is_address(path); }
+
+std::string_view q_io_claim(std::string_view path) {
+    return q_io_is_address(path) ? path.substr(0, path.find_first_of("?#")) : path;
+}
+
 ref q_io_resource_read(const std::string& path, int64_t offset, int64_t length) {
-    const bool address = q_io_on.is_address && q_io_on.is_address(path);
-    return address ? q_io_on.fetch(path, offset, length) : q_io_read_slice(path, offset, length);
+    return q_io_is_address(path) ? q_io_on.fetch(path, offset, length) : q_io_read_slice(path, offset, length);
 }
 
 bool q_mapped_file::open(const tal_file& file, bool head) {
@@ -182,6 +188,7 @@ failure q_io_batch::commit() {
         if (files[size_t(i)].finish()) failed = true;
     });
     if (failed) return io_error();
+    if (failure damage = q_damage()) return damage;
     for (const std::string& path : gone) unlink(path.c_str());
     for (size_t i = 0; i < files.size(); ++i) {
         q_journal::farewell old(paths[i]);

@@ -38,6 +38,8 @@ struct q_io_hooks {
     ref (*fetch)(const std::string& address, int64_t offset, int64_t length) = nullptr;
 };
 extern q_io_hooks q_io_on;
+bool q_io_is_address(std::string_view path);
+std::string_view q_io_claim(std::string_view path); // what its ending counts of: an address without its query
 
 // Bytes from an offset on; fewer when the file ends before. -1 for a fault.
 int64_t q_io_read_at(int descriptor, uint8_t* to, int64_t n, int64_t offset);

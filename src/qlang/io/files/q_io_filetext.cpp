@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "lang/function.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_lines.h"
@@ -282,7 +283,8 @@ ref file_text(tal_t* x, tal_t* y) {
 
 ref q_io_filetext_wrap(tal_t* x, tal_t* y) {
     if (!x || !y) return q_err(Q_ERR_TYPE);
-    return q_catch_full([&] { return file_text(x, y); });
+    const ref format = texts_as_list(x);
+    return format.failed() ? format.share() : q_catch_full([&] { return file_text(format, y); });
 }
 
 // -14!: a text as one field.

@@ -1,6 +1,9 @@
 // `set` and `get` of files: the ending of the name, and a slash behind it, say how a value is kept.
 #include "qlang/io/files/q_io_set.h"
 
+#include <algorithm>
+#include <optional>
+
 #include "lang/function.h"
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_file_words.h"
@@ -9,7 +12,6 @@
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_provided.h"
-#include <optional>
 
 namespace {
 
@@ -18,6 +20,12 @@ std::string_view ending_of(std::string_view path) {
     const size_t at = path.find_last_of("./");
     if (at == path.npos || path[at] == '/' || at + 1 == path.size() || at == 0 || path[at - 1] == '/') return {};
     return path.substr(at + 1);
+}
+
+// Formats of their own, which no binary file pretends to have.
+bool is_format(std::string_view ending) {
+    constexpr std::string_view all[] = {"csv", "tsv", "json", "ndjson", "jsonl", "parquet"};
+    return std::ranges::find(all, ending) != std::end(all);
 }
 
 // The formatter that `.h.tx` has for files with this ending.
@@ -54,12 +62,16 @@ ref set_target(tal_t* x, tal_t* y) {
         return set_file(directory, y, q_wirefile_default_zip(), q_io_file_path(domain));
     }
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
-    const std::optional<ref> format = formatter(ending_of(tal_sym_text(x->i64)));
-    if (!format) return set_file(x, y, q_wirefile_default_zip());
+    const std::string_view ending = ending_of(tal_sym_text(x->i64));
+    const std::optional<ref> format = formatter(ending);
+    if (!format) return is_format(ending) ? q_err(Q_ERR_NYI) : set_file(x, y, q_wirefile_default_zip());
     if (!q_type_is_table(y)) return q_err(Q_ERR_TYPE);
     const ref text = q_apply1(*format, y);
     if (text.failed()) return text.share();
-    return text->type == TAL_U8 ? q_io_filebinary_wrap(x, text) : q_io_filetext_wrap(x, text);
+    if (text->type != TAL_U8 && text->type != TAL_CHARV) return q_io_filetext_wrap(x, text);
+    if (failure problem = q_io_write_all(q_io_file_path(x), {{tal_data<uint8_t>(text), size_t(text->len)}}))
+        return problem;
+    return share(x);
 }
 
 } // namespace
@@ -77,9 +89,7 @@ ref q_io_get(int64_t name) {
     if (q_is_vl(symbol)) return q_provided.get(name);
     const std::string path = q_io_file_path(symbol);
     if (path.empty()) return q_err(Q_ERR_TYPE);
-    const std::string_view ending = ending_of(path);
-    for (std::string_view text : {"csv", "tsv", "json", "ndjson", "jsonl", "parquet"}) {
-        if (ending == text) return q_io_read_table(symbol);
-    }
+    if (is_format(ending_of(q_io_claim(path)))) return q_io_read_table(symbol);
+    if (q_io_is_address(path)) return q_err(Q_ERR_TYPE);
     return q_wirefile_read_column(path);
 }

@@ -53,7 +53,7 @@ failure trailer_problem(const trailer& t, int64_t file_size) {
 
 // The trailer of a file. False when the file is not compressed; `problem` says why it cannot be used.
 bool read_trailer(const std::string& path, trailer* t, int64_t* size, failure* problem) {
-    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
+    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     struct stat about;
     char magic[magic_bytes];
     if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode)) {

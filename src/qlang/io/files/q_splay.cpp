@@ -202,7 +202,6 @@ failure write_columns(q_table_writer& writer, const std::string& directory, std:
                       tal_t* table, const q_io_zip_how& how) {
     if (symbols.empty()) symbols = {q_symbol_path(directory)};
     symbols.resize(size_t(tal_table_ncols(table)), symbols[0]);
-    if (!names_files(table, directory, symbols[0])) return q_err(Q_ERR_TYPE);
     q_symbol_files files;
     ref names = tal_vec_new(TAL_SYM, tal_table_ncols(table));
     for (int64_t i = 0; i < tal_table_ncols(table); ++i) {
@@ -237,6 +236,7 @@ failure write_columns(q_table_writer& writer, const std::string& directory, std:
 failure q_splay_write(const std::string& directory, const std::string& symbols, tal_t* table, const q_io_zip_how& how) {
     if (!directory.ends_with('/') || !q_type_is_table(table) || tal_table_ncols(table) == 0) return q_err(Q_ERR_TYPE);
     if (failure refused = q_io_write_refused(directory)) return refused;
+    if (!names_files(table, directory, symbols)) return q_err(Q_ERR_TYPE);
     q_table_writer writer;
     if (failure problem = writer.open(directory)) return problem;
     return write_columns(writer, directory, symbols.empty() ? std::vector<std::string>() : std::vector{symbols}, table,
@@ -279,7 +279,8 @@ ref rows_for(tal_t* table, tal_t* rows) {
         const int8_t type = tal_table_get_col_idx(table, i)->type;
         const ref column = q_enum_plain(tal_table_get_col_idx(more, i));
         if (column.failed()) return column.share();
-        if (column->type != (type == TAL_ENUM ? int8_t(TAL_SYM) : type)) return q_err(Q_ERR_TYPE);
+        const bool general = type == TAL_LIST && q_type_is_general(column);
+        if (!general && column->type != (type == TAL_ENUM ? int8_t(TAL_SYM) : type)) return q_err(Q_ERR_TYPE);
         out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
     }
     return out;
@@ -311,10 +312,12 @@ failure grow(stored_columns& table, tal_t* rows, int64_t count) {
 } // namespace
 
 failure q_splay_append(const std::string& directory, tal_t* rows) {
+    const bool may_begin = q_type_is_table(rows) && tal_table_ncols(rows) && names_files(rows, directory, "");
+    if (!may_begin && !q_is_stored(directory + ".d")) return q_err(Q_ERR_TYPE);
     q_table_writer writer; // holds the others off
     if (failure problem = writer.open(directory)) return problem;
     if (!q_is_stored(directory + ".d")) {
-        if (!q_type_is_table(rows) || tal_table_ncols(rows) == 0) return q_err(Q_ERR_TYPE);
+        if (!may_begin) return q_err(Q_ERR_TYPE);
         return write_columns(writer, directory, {}, rows, q_wirefile_default_zip());
     }
     const ref names = column_names(directory);

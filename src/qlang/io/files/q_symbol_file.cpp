@@ -7,6 +7,7 @@
 
 #include "lang/function.h"
 #include "ops/rows/gather.h"
+#include "qlang/io/files/q_attr_note.h"
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/run/q_env.h"
@@ -89,7 +90,8 @@ ref q_symbols_resolve(const std::string& directory, ref column) {
     case binding::other_list: break;
     }
     const ref positions = q_enum_positions(column);
-    return positions.failed() ? positions.share() : gather(list, tal_data<int64_t>(positions), positions->len);
+    if (positions.failed()) return positions.share();
+    return q_attr_believed(gather(list, tal_data<int64_t>(positions), positions->len), q_enum_attr(column));
 }
 
 bool q_symbols_may_replace(int64_t name, const tal_t* list) {

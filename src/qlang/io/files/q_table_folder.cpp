@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "qlang/io/files/q_datafile.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/pool.h"
 
@@ -27,8 +28,9 @@ bool remove_tree(const std::string& path) {
 }
 
 failure column_names(const std::string& path, std::vector<std::string>* out) {
-    if (!exists(path)) return {};
     q_data_file f;
+    f.file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR); // just this one, not a newer one
+    if (!f.file) return {};
     if (failure problem = f.open(path)) return problem;
     const ref names = f.read();
     if (names.failed()) return names.share();
@@ -128,6 +130,7 @@ failure q_table_writer::sync() {
 failure q_table_writer::commit() {
     const std::string from = directory + std::string(writing), to = directory + std::string(written_whole);
     if (failure problem = sync()) return problem;
+    if (failure damage = q_damage()) return damage;
     if (tal_file_sync_dir(from.c_str()) || rename(from.c_str(), to.c_str()) != 0) return io_error();
     staged = made = false;
     if (tal_file_sync_dir(directory.c_str())) return io_error();

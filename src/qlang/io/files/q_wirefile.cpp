@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 
 #include "lang/function.h"
 #include "qlang/io/files/q_attr_note.h"
@@ -69,6 +70,8 @@ ref q_wirefile_zip(const q_file_image& image, const q_io_zip_how& how) {
 }
 
 failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how) {
+    std::error_code none;
+    if (std::filesystem::exists(path, none) && !std::filesystem::is_regular_file(path, none)) return q_err(Q_ERR_IO);
     if (failure problem = q_table_settle(path)) return problem;
     q_file_image image;
     failure problem = q_wirefile_image(value, &image);

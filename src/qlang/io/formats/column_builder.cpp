@@ -1,13 +1,14 @@
 #include "qlang/io/formats/column_builder.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "qlang/values/q_list.h"
 #include "runtime/pool.h"
 
 namespace {
 
-int8_t type_of(char letter) { return letter == '*' || letter == '?' ? int8_t(TAL_LIST) : q_type_of_char(letter); }
+bool is_typed(char letter) { return letter != '*' && letter != '?'; }
 
 } // namespace
 
@@ -29,6 +30,18 @@ void column_piece::drop_last_symbol() {
     texts_waiting.wrote(texts_waiting.room(0) - (ends[waiting] - (waiting ? ends[waiting - 1] : 0)));
 }
 
+failure column_piece::loosen() {
+    ref column = texts.column(), list = column.failed() ? std::move(column) : texts_as_list(column);
+    if (list.failed()) return list;
+    for (int64_t i = 0; i < list->len; ++i) values.push_back(share(tal_items(list)[i]));
+    return {};
+}
+
+void column_piece::add_value(ref value) {
+    if (values.empty() && texts.size() && loosen()) throw std::bad_alloc();
+    values.push_back(std::move(value));
+}
+
 std::vector<table_piece> table_builder::pieces(int64_t n) const {
     std::vector<table_piece> out(n);
     for (table_piece& piece : out) piece.columns.resize(letters.size());
@@ -43,34 +56,33 @@ failure table_builder::append(std::span<table_piece> pieces) {
         more += piece.rows;
     }
     const int64_t rows = count + more;
-    if (columns.empty()) {
-        for (char letter : letters) {
-            columns.push_back(tal_column_new(type_of(letter), 0));
-            if (columns.back().failed()) return std::exchange(columns, {}).back().share();
+    if (columns.empty()) columns.resize(letters.size());
+    for (size_t k = 0; k < columns.size(); ++k) {
+        ref& items = columns[k].items;
+        if (!is_typed(letters[k])) {
+            for (table_piece& piece : pieces) {
+                if (piece.rows) columns[k].texts.push_back(std::move(piece.columns[k]));
+            }
+            continue;
         }
-    }
-    for (ref& column : columns) {
-        const int64_t room = tal_vec_capacity(column) >= rows ? rows : std::max(expected, rows + rows / 2);
-        ref grown = tal_vec_reserve(std::move(column), room);
+        if (!items) items = tal_column_new(q_type_of_char(letters[k]), 0);
+        const int64_t room =
+            items.failed() || tal_vec_capacity(items) >= rows ? rows : std::max(expected, rows + rows / 2);
+        ref grown = tal_vec_reserve(std::move(items), room);
         if (grown.failed()) return grown;
-        column = std::move(grown);
-        if (column->type == TAL_LIST) std::fill_n(tal_items(column) + count, more, nullptr);
-        column->len = rows;
+        items = std::move(grown);
+        items->len = rows;
     }
     const bool copied = parallel_each(int64_t(pieces.size()), [&](uint32_t, int64_t p) {
         for (size_t k = 0; k < columns.size(); ++k) {
+            if (!is_typed(letters[k])) continue;
             column_piece& part = pieces[p].columns[k];
             if (part.waiting) part.intern_waiting();
-            tal_t* column = columns[k];
-            if (column->type == TAL_LIST) {
-                tal_t** to = tal_items(column) + starts[p];
-                for (ref& item : part.texts) *to++ = item.detach();
-                part.texts.clear();
-            } else if (part.items.size()) {
-                const std::string_view bytes = part.items.view();
-                std::memcpy(tal_data<char>(column) + starts[p] * tal_width(column), bytes.data(), bytes.size());
-                part.items.clear();
-            }
+            if (!part.items.size()) continue;
+            const std::string_view bytes = part.items.view();
+            const tal_t* items = columns[k].items;
+            std::memcpy(tal_data<char>(items) + starts[p] * tal_width(items), bytes.data(), bytes.size());
+            part.items.clear();
         }
         pieces[p].rows = 0;
     });
@@ -79,16 +91,37 @@ failure table_builder::append(std::span<table_piece> pieces) {
     return {};
 }
 
+ref table_builder::join(column& c) const {
+    if (std::none_of(c.texts.begin(), c.texts.end(), [](const column_piece& p) { return !p.values.empty(); })) {
+        std::vector<text_builder> parts;
+        for (column_piece& piece : c.texts) parts.push_back(std::move(piece.texts));
+        return text_builder::join(parts);
+    }
+    ref list = tal_list_new(count);
+    for (column_piece& piece : c.texts) {
+        if (piece.texts.size()) {
+            if (failure problem = piece.loosen()) return problem;
+        }
+        for (ref& value : piece.values) {
+            list = tal_list_push(std::move(list), std::move(value));
+            if (list.failed()) return list;
+        }
+    }
+    return q_list_collapse(std::move(list));
+}
+
 ref table_builder::take() {
     if (columns.empty()) {
         if (failure problem = append({})) return problem;
     }
-    parallel_each(int64_t(columns.size()), [&](uint32_t, int64_t k) { tal_vec_mark_nulls(columns[k]); });
+    parallel_each(int64_t(columns.size()), [&](uint32_t, int64_t k) {
+        if (columns[k].items) tal_vec_mark_nulls(columns[k].items);
+    });
     ref table = tal_table_new(int64_t(columns.size()));
     for (size_t k = 0; k < columns.size() && !table.failed(); ++k) {
-        if (letters[k] == '?') columns[k] = q_list_collapse(std::move(columns[k]));
-        if (columns[k].failed()) return std::move(columns[k]);
-        table = tal_table_add_col(std::move(table), names[k], columns[k]);
+        const ref column = is_typed(letters[k]) ? std::move(columns[k].items) : join(columns[k]);
+        if (column.failed()) return column.share();
+        table = tal_table_add_col(std::move(table), names[k], column);
     }
     columns.clear();
     count = 0;

@@ -12,10 +12,12 @@
 #include <string>
 #include <vector>
 
+#include "ops/rows/texts.h"
 #include "qlang/io/formats/text_buffer.h"
 #include "qlang/values/q_type.h"
 
-class column_piece {
+// Each on cache lines of its own, so that threads that write side by side do not wait for each other.
+class alignas(64) column_piece {
 public:
     // Room for n items more. They count once `grew` says so.
     template <class Item>
@@ -37,22 +39,27 @@ public:
         ends[waiting++] = uint32_t(texts_waiting.size());
     }
     void drop_last_symbol();
-    void add_text(std::string_view text) { texts.push_back(tal_charv(text)); }
-    void add_value(ref value) { texts.push_back(std::move(value)); }
+    void add_text(std::string_view text) {
+        if (values.empty()) texts.add(text);
+        else values.push_back(tal_charv(text));
+    }
+    void add_value(ref value); // anything, also among texts
 
 private:
     friend class table_builder;
     void intern_waiting();
+    failure loosen(); // texts are values from now on
 
     text_buffer items;
     static constexpr size_t together = 64;
     text_buffer texts_waiting;
     uint32_t ends[together];
     size_t waiting = 0;
-    std::vector<ref> texts;
+    text_builder texts;
+    std::vector<ref> values;
 };
 
-struct table_piece {
+struct alignas(64) table_piece {
     std::vector<column_piece> columns;
     int64_t rows = 0;
 };
@@ -74,6 +81,12 @@ public:
 private:
     std::vector<int64_t> names;
     std::string letters;
-    std::vector<ref> columns; // none before the first rows
+    struct column {
+        ref items;                       // of a type
+        std::vector<column_piece> texts; // or texts and values, put together at the end
+    };
+    ref join(column& c) const;
+
+    std::vector<column> columns; // none before the first rows
     int64_t count = 0, expected = 0;
 };

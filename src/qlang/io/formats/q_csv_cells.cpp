@@ -1,8 +1,6 @@
 #include "qlang/io/formats/q_csv_cells.h"
 
 #include <algorithm>
-#include <array>
-#include <cstring>
 #include <optional>
 
 #include "qlang/values/q_tok.h"
@@ -97,60 +95,13 @@ std::optional<moment> by_format(std::string_view format, std::string_view s) {
 
 // ---- dates and timestamps as they are usually written ----
 
-// The first day of each month of these years.
-constexpr int first_year = 1900, last_year = 2099;
-constexpr auto month_starts = [] {
-    std::array<int32_t, (last_year - first_year + 1) * 12 + 1> starts{};
-    for (int i = 0; i < int(starts.size()); ++i)
-        starts[size_t(i)] = int32_t(days_from_civil(first_year + i / 12, i % 12 + 1, 1));
-    return starts;
-}();
-
 bool read_day(std::string_view s, int64_t* day) {
-    if (s.size() == 10 && is_date_separator(s[4]) && s[7] == s[4]) {
-        uint16_t month_text, day_text;
-        std::memcpy(&month_text, s.data() + 5, 2);
-        std::memcpy(&day_text, s.data() + 8, 2);
-        const uint64_t digits =
-            (tal_load_8(s.data()) & 0xffffffff) | uint64_t(month_text) << 32 | uint64_t(day_text) << 48;
-        if (!tal_is_8_digits(digits)) return false;
-        const uint32_t all = tal_parse_8_digits(digits), year = all / 10'000, month = all / 100 % 100,
-                       of_month = all % 100;
-        if (year >= first_year && year <= last_year && month - 1 < 12 && of_month) {
-            const int32_t* start = &month_starts[(year - first_year) * 12 + month - 1];
-            *day = start[0] + int32_t(of_month) - 1;
-            return *day < start[1];
-        }
-        if (!year || !is_civil(year, month, of_month)) return false;
-        *day = days_from_civil(year, int(month), int(of_month));
-        return true;
-    }
     if (s.size() == 10 && s[2] == '-' && s[5] == '-') {
         char slashes[10];
         std::replace_copy(s.begin(), s.end(), slashes, '-', '/');
         return q_tok_day({slashes, 10}, day);
     }
     return q_tok_day(s, day);
-}
-
-// HH:MM:SS and up to 9 digits of a fraction.
-bool read_day_clock(std::string_view s, int64_t* ns) {
-    if (s.size() < 8 || s[2] != ':' || s[5] != ':') return false;
-    const int hour = two_digits(s.data()), minute = two_digits(s.data() + 3), second = two_digits(s.data() + 6);
-    if (uint32_t(hour) > 23 || uint32_t(minute) > 59 || uint32_t(second) > 59) return false;
-    int64_t fraction = 0;
-    if (s.size() > 8) {
-        constexpr int64_t powers[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000, 10'000'000, 100'000'000};
-        const size_t n = s.size() - 9;
-        if (s[8] != '.' || n == 0 || n > 9) return false;
-        for (size_t i = 9; i < s.size(); ++i) {
-            if (!is_digit(s[i])) return false;
-            fraction = fraction * 10 + s[i] - '0';
-        }
-        fraction *= powers[9 - n];
-    }
-    *ns = ((hour * 60 + minute) * 60 + second) * ns_per_second + fraction;
-    return true;
 }
 
 bool joined(int64_t day, int64_t ns_of_day, int64_t* ns) {
@@ -160,11 +111,11 @@ bool joined(int64_t day, int64_t ns_of_day, int64_t* ns) {
 bool read_timestamp(std::string_view s, int64_t* ns, bool without_seconds) {
     if (s.ends_with('Z') || s.ends_with('z')) s.remove_suffix(1);
     else if (s.ends_with("+00:00")) s.remove_suffix(6);
-    int64_t day, clock;
-    if (s.size() >= 19 && is_between_date_and_clock(s[10]) && read_day(s.substr(0, 10), &day) &&
-        read_day_clock(s.substr(11), &clock))
-        return joined(day, clock, ns);
     if (q_tok_ts(s, ns)) return true;
+    int64_t day, seconds, below;
+    if (s.size() >= 19 && is_between_date_and_clock(s[10]) && s[13] == ':' && read_day(s.substr(0, 10), &day) &&
+        q_tok_clock(s.substr(11), &seconds, &below) && seconds < seconds_per_day)
+        return joined(day, seconds * ns_per_second + below, ns);
     if (!without_seconds || s.size() != 16 || !is_date_separator(s[4]) || !is_between_date_and_clock(s[10]) ||
         s[13] != ':' || !read_day(s.substr(0, 10), &day))
         return false;

@@ -10,7 +10,8 @@
 void q_formats_start() { q_io_read_table = q_io_resource_table; }
 
 ref q_io_resource_table(tal_t* source) {
-    const std::string path = q_io_file_path(source);
+    const std::string name = q_io_file_path(source);
+    const std::string_view path = q_io_claim(name);
     if (path.ends_with(".csv")) return q_csv_read_table(source, 0);
     if (path.ends_with(".tsv")) return q_csv_read_table(source, '\t');
     if (path.ends_with(".json")) return q_json_read_table(source, q_json_framing::automatic);

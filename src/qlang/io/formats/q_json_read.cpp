@@ -1,10 +1,16 @@
 // JSON text as q values. What stands in an array is looked at as a whole, so that numbers become a vector and
 // objects with the same keys the columns of a table, without a value for each.
+#include <atomic>
+#include <optional>
+#include <vector>
+
 #include "ops/rows/buffer.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/formats/json_document.h"
 #include "qlang/io/formats/q_json.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_text.h"
+#include "runtime/pool.h"
 
 using namespace yyjson;
 
@@ -40,50 +46,100 @@ double as_float(yyjson_val* x) {
     return value == value ? value : type_row<TAL_F64>::null();
 }
 
-template <class T, class F>
-ref vector_of(yyjson_val* const* cells, int64_t n, F&& item) {
-    ref out = tal_vec_of_len(T::code, n);
-    if (out.failed()) return out;
-    bool nulls = false;
-    auto* to = tal_data<typename T::item>(out);
-    for (int64_t i = 0; i < n; ++i) {
-        to[i] = item(cells[i]);
-        nulls |= T::is_null(to[i]);
-    }
-    if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
+// How values are kept together.
+enum class storage { booleans, longs, floats, texts, values };
+
+storage storage_of(unsigned kinds, json_numbers numbers) {
+    const bool whole = numbers == json_numbers::as_written;
+    if (kinds == boolean) return storage::booleans;
+    if (whole && kinds == integer) return storage::longs;
+    if (kinds && !(kinds & ~(whole ? null_kind | real : null_kind | integer | real))) return storage::floats;
+    return kinds == string ? storage::texts : storage::values;
+}
+
+ref column_for(storage kept, int64_t n) {
+    ref out = tal_vec_of_len(kept == storage::booleans ? TAL_B8
+                             : kept == storage::longs  ? TAL_I64
+                             : kept == storage::floats ? TAL_F64
+                                                       : TAL_LIST,
+                             n);
+    if (!out.failed() && out->type == TAL_LIST) std::fill_n(tal_items(out), n, nullptr);
     return out;
 }
 
-bool have_same_keys(yyjson_val* const* objects, int64_t n) {
-    const size_t keys = unsafe_yyjson_get_len(objects[0]);
-    for (int64_t i = 1; i < n; ++i) {
-        if (unsafe_yyjson_get_len(objects[i]) != keys) return false;
-        yyjson_val *key = unsafe_yyjson_get_first(objects[i]), *other = unsafe_yyjson_get_first(objects[i - 1]);
-        for (size_t k = 0; k < keys; ++k) {
-            if (json_text(key) != json_text(other)) return false;
-            key = unsafe_yyjson_get_next(key + 1);
-            other = unsafe_yyjson_get_next(other + 1);
-        }
+void store(tal_t* column, int64_t i, yyjson_val* x) {
+    switch (column->type) {
+    case TAL_B8: tal_data<uint8_t>(column)[i] = unsafe_yyjson_is_true(x); break;
+    case TAL_I64: tal_data<int64_t>(column)[i] = x->uni.i64; break;
+    case TAL_F64: tal_data<double>(column)[i] = as_float(x); break;
+    default: {
+        ref text = tal_charv(json_text(x));
+        if (text.failed()) throw std::bad_alloc();
+        tal_items(column)[i] = text.detach();
     }
-    return keys != 0;
+    }
 }
 
-ref table_of(yyjson_val* const* objects, int64_t n, json_numbers numbers) {
-    buffer<yyjson_val*> keys(n), cells(n); // of one column after the other
-    if (!keys || !cells) return q_err(Q_ERR_WSFULL);
-    for (int64_t i = 0; i < n; ++i) keys[i] = unsafe_yyjson_get_first(objects[i]);
-    const int64_t columns = int64_t(unsafe_yyjson_get_len(objects[0]));
-    ref table = tal_table_new(columns);
-    for (int64_t k = 0; k < columns && !table.failed(); ++k) {
-        const int64_t name = tal_sym_intern(json_text(keys[0]));
-        if (name < 0) return q_err(Q_ERR_WSFULL);
-        for (int64_t i = 0; i < n; ++i) {
-            cells[i] = keys[i] + 1;
-            keys[i] = unsafe_yyjson_get_next(cells[i]);
+// The kinds of value under each key; nothing when the objects have other keys than the first.
+std::optional<std::vector<unsigned>> kinds_by_key(yyjson_val* const* objects, int64_t n) {
+    const size_t columns = unsafe_yyjson_get_len(objects[0]);
+    if (!columns) return std::nullopt;
+    std::vector<std::string_view> names;
+    for (yyjson_val* key = unsafe_yyjson_get_first(objects[0]); names.size() < columns;
+         key = unsafe_yyjson_get_next(key + 1))
+        names.push_back(json_text(key));
+    std::vector<std::atomic<unsigned>> all(columns);
+    std::atomic<bool> alike = true;
+    const bool whole = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        std::vector<unsigned> kinds(columns, 0);
+        for (int64_t i = start; i < end; ++i) {
+            yyjson_val* key = unsafe_yyjson_get_first(objects[i]);
+            bool same = unsafe_yyjson_get_len(objects[i]) == columns;
+            for (size_t k = 0; k < columns && same; ++k) {
+                same = json_text(key) == names[k];
+                kinds[k] |= kind_of(key + 1);
+                key = unsafe_yyjson_get_next(key + 1);
+            }
+            if (!same || !alike.load(std::memory_order_relaxed)) return void(alike = false);
         }
-        const ref column = json_values(cells.get(), n, numbers);
-        if (column.failed()) return column.share();
-        table = tal_table_add_col(std::move(table), name, column);
+        for (size_t k = 0; k < columns; ++k) all[k] |= kinds[k];
+    });
+    if (!whole || !alike) return std::nullopt;
+    return std::vector<unsigned>(all.begin(), all.end());
+}
+
+// All columns are filled in one walk over the objects: what lies in memory as rows is touched once.
+ref table_of(yyjson_val* const* objects, int64_t n, const std::vector<unsigned>& kinds, json_numbers numbers) {
+    const size_t columns = kinds.size();
+    std::vector<ref> made;
+    std::vector<buffer<yyjson_val*>> cells(columns); // of columns that hold more than numbers
+    for (size_t k = 0; k < columns; ++k) {
+        const storage kept = storage_of(kinds[k], numbers);
+        const bool typed = kept < storage::texts;
+        made.push_back(column_for(kept, typed ? n : 0));
+        if (!typed) cells[k] = buffer<yyjson_val*>(n);
+        if (made[k].failed() || (!typed && !cells[k])) return q_err(Q_ERR_WSFULL);
+    }
+    const bool whole = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            yyjson_val* key = unsafe_yyjson_get_first(objects[i]);
+            for (size_t k = 0; k < columns; ++k) {
+                if (cells[k]) cells[k][i] = key + 1;
+                else store(made[k], i, key + 1);
+                key = unsafe_yyjson_get_next(key + 1);
+            }
+        }
+    });
+    if (!whole) return q_err(Q_ERR_STOP);
+    ref table = tal_table_new(int64_t(columns));
+    yyjson_val* key = unsafe_yyjson_get_first(objects[0]);
+    for (size_t k = 0; k < columns && !table.failed(); ++k, key = unsafe_yyjson_get_next(key + 1)) {
+        if (cells[k]) made[k] = json_values(cells[k].get(), n, numbers);
+        if (made[k].failed()) return std::move(made[k]);
+        tal_vec_mark_nulls(made[k]);
+        const int64_t name = tal_sym_intern(json_text(key));
+        if (name < 0) return q_err(Q_ERR_WSFULL);
+        table = tal_table_add_col(std::move(table), name, made[k]);
     }
     return table;
 }
@@ -137,23 +193,25 @@ ref json_value(yyjson_val* x, json_numbers numbers) {
 ref json_values(yyjson_val* const* cells, int64_t n, json_numbers numbers) {
     unsigned kinds = 0;
     for (int64_t i = 0; i < n; ++i) kinds |= kind_of(cells[i]);
-    if (kinds == boolean) return vector_of<type_row<TAL_B8>>(cells, n, unsafe_yyjson_is_true);
-    const bool whole = numbers == json_numbers::as_written;
-    if (whole && kinds == integer)
-        return vector_of<type_row<TAL_I64>>(cells, n, [](yyjson_val* x) { return x->uni.i64; });
-    if (kinds && !(kinds & ~(whole ? null_kind | real : null_kind | integer | real)))
-        return vector_of<type_row<TAL_F64>>(cells, n, as_float);
-    if (kinds == object && have_same_keys(cells, n)) {
+    if (kinds == object) {
         const q_depth level;
-        return level.exceeded() ? q_err(Q_ERR_LIMIT) : table_of(cells, n, numbers);
+        if (level.exceeded()) return q_err(Q_ERR_LIMIT);
+        if (const auto by_key = kinds_by_key(cells, n)) return table_of(cells, n, *by_key, numbers);
     }
-    ref list = tal_list_new(n);
-    for (int64_t i = 0; i < n && !list.failed(); ++i) {
+    const storage kept = storage_of(kinds, numbers);
+    if (kept == storage::texts && n >= long_texts) return make_texts(n, [&](int64_t i) { return json_text(cells[i]); });
+    ref out = column_for(kept, n);
+    for (int64_t i = 0; i < n && !out.failed(); ++i) {
+        if (kept != storage::values) {
+            store(out, i, cells[i]);
+            continue;
+        }
         ref item = json_value(cells[i], numbers);
         if (item.failed()) return item;
-        list = tal_list_push(std::move(list), std::move(item));
+        tal_items(out)[i] = item.detach();
     }
-    return list;
+    if (!out.failed()) tal_vec_mark_nulls(out);
+    return out;
 }
 
 ref q_json_deserialize(tal_t* x) {

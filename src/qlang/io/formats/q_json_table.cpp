@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qlang/io/formats/json_columns.h"
+#include "qlang/io/formats/json_flat.h"
 #include "qlang/io/formats/q_json.h"
 #include "qlang/io/formats/q_loader.h"
 #include "qlang/run/q_env.h"
@@ -135,10 +136,11 @@ struct json_schema {
 };
 
 // Reads records into a piece of the table.
-class json_worker {
+class alignas(64) json_worker {
 public:
     json_worker(const json_schema& schema, const json_options& o, table_piece& out)
-        : raw(schema.columns.size()), schema(schema), o(o), out(out), cells(schema.columns.size()) {
+        : raw(schema.columns.size()), schema(schema), o(o), out(out), cells(schema.columns.size()),
+          flat(schema.key_texts, schema.columns, o.formats) {
         for (const q_loader_column& c : schema.columns)
             writers.emplace_back(c.letter == ' ' ? '*' : c.letter, o.formats);
     }
@@ -185,6 +187,8 @@ public:
         ++out.rows;
     }
 
+    bool add_flat(std::string_view line) { return flat.read(line, out); }
+
     void refuse(const bad_record& why, int64_t column, yyjson_val* record, int64_t number) {
         size_t n = 0;
         char* text = record ? yyjson_val_write_opts(record, 0, nullptr, &n, nullptr) : nullptr;
@@ -220,6 +224,7 @@ private:
     table_piece& out;
     std::vector<json_cell_writer> writers;
     std::vector<yyjson_val*> cells;
+    json_flat_reader flat;
 };
 
 class json_reader {
@@ -314,14 +319,16 @@ private:
         return {};
     }
 
-    // Calls f(value, line, text) for the values of some lines; null for text that is none.
-    template <class F>
+    // Calls f(value, line, text) for the values of some lines; null for text that is none. Lines that `quick` has read
+    // are done with.
+    template <class Quick, class F>
     failure each_value(std::string_view text, int64_t line, document_memory* memory, std::vector<json_document>* keep,
-                       F&& f) const {
+                       Quick&& quick, F&& f) const {
         for (; !text.empty(); ++line) {
             const size_t end = std::min(text.find('\n'), text.size());
             std::string_view rest = without_blanks(text.substr(0, end));
             text.remove_prefix(std::min(end + 1, text.size()));
+            if (quick(rest)) continue;
             while (!rest.empty()) {
                 json_document document(rest, YYJSON_READ_STOP_WHEN_DONE,
                                        memory ? memory->for_text(rest.size()) : nullptr);
@@ -350,11 +357,13 @@ private:
         std::vector<json_document> documents;
         std::vector<yyjson_val*> sample;
         bool broken = false;
-        failure problem = each_value(text, 1, nullptr, &documents, [&](yyjson_val* value, int64_t, std::string_view) {
-            broken = !value && !o.drops_bad_records();
-            if (value) sample.push_back(value);
-            return !broken && int64_t(sample.size()) < o.sample_size;
-        });
+        failure problem = each_value(
+            text, 1, nullptr, &documents, [](std::string_view) { return false; },
+            [&](yyjson_val* value, int64_t, std::string_view) {
+                broken = !value && !o.drops_bad_records();
+                if (value) sample.push_back(value);
+                return !broken && int64_t(sample.size()) < o.sample_size;
+            });
         if (problem) return problem;
         if (broken || sample.empty()) return q_err(Q_ERR_PARSE);
         return settle(sample);
@@ -458,12 +467,15 @@ private:
                 document_memory memory;
                 const std::string_view own = parts[size_t(i)];
                 w.lines = q_loader_count(own, '\n');
-                return each_value(own, 1, keep ? nullptr : &memory, keep ? &w.documents : nullptr,
-                                  [&](yyjson_val* value, int64_t line, std::string_view of) {
-                                      if (value) w.add(value, line);
-                                      else w.refuse_text(parse_fault, 0, of, line);
-                                      return !w.fault && !w.needs_values;
-                                  });
+                const bool flat = !keep && schema.expand && o.path.empty();
+                return each_value(
+                    own, 1, keep ? nullptr : &memory, keep ? &w.documents : nullptr,
+                    [&](std::string_view line) { return flat && w.add_flat(line); },
+                    [&](yyjson_val* value, int64_t line, std::string_view of) {
+                        if (value) w.add(value, line);
+                        else w.refuse_text(parse_fault, 0, of, line);
+                        return !w.fault && !w.needs_values;
+                    });
             });
             if (problem) return problem;
             if (!table.expected_rows() && table.rows())

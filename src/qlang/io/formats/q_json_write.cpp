@@ -1,10 +1,12 @@
 // Values as JSON. A table goes row by row: how each column writes an item is chosen once, and on a large one all
 // threads write, each some of the rows.
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 #include "ops/items/item_text.h"
 #include "ops/rows/column.h"
+#include "qlang/io/formats/json_plain.h"
 #include "qlang/io/formats/q_json.h"
 #include "qlang/io/formats/text_buffer.h"
 #include "qlang/run/q_eval.h"
@@ -15,28 +17,7 @@
 #include "runtime/num.h"
 #include "runtime/pool.h"
 
-#if defined(__SSE2__)
-#include <emmintrin.h>
-#endif
-
 namespace {
-
-// How many bytes at the front, of 16 that may be read, need no escape; the 16 are copied.
-int copy_plain(char* to, const char* from) {
-#if defined(__SSE2__)
-    const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), bytes);
-    const __m128i control = _mm_cmpeq_epi8(_mm_min_epu8(bytes, _mm_set1_epi8(31)), bytes);
-    const __m128i special =
-        _mm_or_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('"')), _mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\')));
-    const int found = _mm_movemask_epi8(_mm_or_si128(control, special));
-    return found ? __builtin_ctz(unsigned(found)) : 16;
-#else
-    int n = 0;
-    for (; n < 16 && uint8_t(from[n]) >= 32 && from[n] != '"' && from[n] != '\\'; ++n) to[n] = from[n];
-    return n;
-#endif
-}
 
 char* write_escaped(char* to, char c) {
     *to++ = '\\';
@@ -61,13 +42,14 @@ void put_string(text_buffer& out, std::string_view s) {
         char* to = out.room(6 * now.size() + 16);
         const char *from = now.data(), *end = from + now.size();
         while (end - from >= 16) {
-            const int plain = copy_plain(to, from);
+            const int plain = json_plain_of_16(from);
+            std::memcpy(to, from, 16);
             to += plain;
             from += plain;
             if (plain < 16) to = write_escaped(to, *from++);
         }
         for (; from < end; ++from) {
-            if (uint8_t(*from) >= 32 && *from != '"' && *from != '\\') *to++ = *from;
+            if (json_is_plain(*from)) *to++ = *from;
             else to = write_escaped(to, *from);
         }
         out.wrote(to);

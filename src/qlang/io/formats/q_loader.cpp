@@ -4,6 +4,7 @@
 #include <bit>
 #include <sys/stat.h>
 
+#include "ops/rows/texts.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
 #include "qlang/io/formats/q_csv_cells.h"
@@ -39,7 +40,7 @@ failure q_loader_source::open(tal_t* source) {
         if (!q_io_is_fsym(source)) return q_err(Q_ERR_TYPE);
         if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
         const std::string path = q_io_file_path(source);
-        file = tal_file_open(path.c_str(), TAL_FILE_READ);
+        file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
         struct stat about;
         if (file && fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode) && about.st_size > 0 &&
             q_io_zip_length(path) < 0) {
@@ -50,6 +51,10 @@ failure q_loader_source::open(tal_t* source) {
         held = q_io_resource_read(path); // an address, a compressed file, or what has no size
         if (held.failed()) return held.share();
         whole = {tal_data<char>(held), size_t(held->len)};
+    } else if (source->type == TAL_STR) {
+        const texts lines(source);
+        for (int64_t i = 0; i < lines.size(); ++i) joined.append(i != 0, '\n').append(lines[i]);
+        whole = joined;
     } else if (!q_text_of(source, &whole)) {
         if (source->type != TAL_LIST) return q_err(Q_ERR_TYPE);
         for (int64_t i = 0; i < source->len; ++i) {
@@ -76,8 +81,7 @@ failure q_loader_source::more(size_t n, size_t used) {
 failure q_loader_source::read_file(size_t n, size_t used) {
     const size_t left = window.size() - used;
     char* begin = window.room(0) - window.size();
-    std::memmove(begin, begin + used, left);
-    window.wrote(begin + left);
+    window.wrote(std::copy_n(begin + used, left, begin));
 
     constexpr size_t slice = 1 << 20;
     char* to = window.room(n);
@@ -244,9 +248,9 @@ failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names) {
 
 ref q_loader_rejects(const std::vector<q_loader_reject>& all, size_t from, const char* text_column) {
     const int64_t n = int64_t(all.size() - from);
-    ref lines = tal_vec_of_len(TAL_I64, n), columns = tal_vec_of_len(TAL_SYM, n), errors = tal_vec_of_len(TAL_SYM, n),
-        texts = tal_list_new(n);
-    for (const ref* part : {&lines, &columns, &errors, &texts}) {
+    ref lines = tal_vec_of_len(TAL_I64, n), columns = tal_vec_of_len(TAL_SYM, n), errors = tal_vec_of_len(TAL_SYM, n);
+    text_builder texts;
+    for (const ref* part : {&lines, &columns, &errors}) {
         if (part->failed()) return part->share();
     }
     for (int64_t i = 0; i < n; ++i) {
@@ -254,14 +258,14 @@ ref q_loader_rejects(const std::vector<q_loader_reject>& all, size_t from, const
         tal_data<int64_t>(lines)[i] = reject.line;
         tal_data<int64_t>(columns)[i] = reject.column;
         tal_data<int64_t>(errors)[i] = tal_sym_intern(reject.error);
-        texts = tal_list_push(std::move(texts), tal_charv(reject.text));
-        if (texts.failed()) return texts;
+        texts.add(reject.text);
     }
     ref table = tal_table_new(4);
     table = tal_table_add_col(std::move(table), tal_sym_intern("line"), lines);
     table = tal_table_add_col(std::move(table), tal_sym_intern("column"), columns);
     table = tal_table_add_col(std::move(table), tal_sym_intern("error"), errors);
-    return tal_table_add_col(std::move(table), tal_sym_intern(text_column), texts);
+    const ref column = texts.column();
+    return column.failed() ? column.share() : tal_table_add_col(std::move(table), tal_sym_intern(text_column), column);
 }
 
 failure q_loader_store_rejects(int64_t name, tal_t* rejects) {

@@ -2,7 +2,7 @@
 // there, and says where it ended.
 #pragma once
 
-#include <cstring>
+#include <algorithm>
 #include <new>
 #include <string_view>
 #include <utility>
@@ -31,10 +31,7 @@ public:
         *room(1) = c;
         ++end;
     }
-    void put(std::string_view text) {
-        std::memcpy(room(text.size()), text.data(), text.size());
-        end += text.size();
-    }
+    void put(std::string_view text) { end = std::copy_n(text.data(), text.size(), room(text.size())); }
 
     size_t size() const { return size_t(end - bytes); }
     std::string_view view() const { return {bytes, size()}; }

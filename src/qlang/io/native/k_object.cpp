@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "lang/attributes.h"
+#include "lang/words/attributes.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_list.h"

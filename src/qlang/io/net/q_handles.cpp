@@ -10,6 +10,7 @@
 #include "qlang/io/web/q_http_client.h"
 #include "qlang/io/web/q_web.h"
 #include "qlang/io/web/q_ws_client.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
 #include "vec/vec.h"
@@ -20,7 +21,11 @@ namespace {
 ref write_texts(tal_t* x, bool newline, bool (*write)(std::string_view, bool)) {
     std::string_view text;
     if (!x) return q_err(Q_ERR_TYPE);
-    if (q_text_of(x, &text)) return write(text, newline) ? share(x) : q_err(Q_ERR_IO);
+    if (q_text_of(x, &text)) {
+        tal_touch(text.data(), text.size());
+        if (failure damage = q_damage()) return damage;
+        return write(text, newline) ? share(x) : q_err(Q_ERR_IO);
+    }
     if (x->type != TAL_LIST && x->type != TAL_STR) return q_err(Q_ERR_TYPE);
     for (int64_t i = 0; i < x->len; ++i) {
         const ref item = collection_elem(x, i);
@@ -79,6 +84,7 @@ ref write_file(q_open_file& to, tal_t* x, bool newline) {
         if (failure problem = add_value(to, x)) return problem;
         return share(x);
     }
+    if (failure damage = q_damage()) return damage;
     return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_err(Q_ERR_IO);
 }
 

@@ -28,7 +28,8 @@ std::span<uint8_t> q_inbox::room() {
         std::copy(bytes + taken, bytes + filled, bytes);
         filled -= std::exchange(taken, 0);
     }
-    if (filled == capacity) {
+    constexpr size_t worth_a_read = 1 << 18;
+    if (filled == capacity || (crowded && capacity < worth_a_read)) {
         const size_t more = std::max<size_t>(4096, capacity * 2);
         void* moved = realloc(bytes, more);
         if (!moved) return {};
@@ -41,6 +42,7 @@ std::span<uint8_t> q_inbox::room() {
 std::span<uint8_t> q_inbox::passing_room() {
     if (filled || bytes) return room();
     bytes = passage;
+    capacity = sizeof passage;
     passing = true;
     return passage;
 }

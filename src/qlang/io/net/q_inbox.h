@@ -15,7 +15,10 @@ public:
     byte_span unread() const { return {bytes + taken, filled - taken}; }
     void take(size_t n);
     std::span<uint8_t> room(); // where the next bytes go; empty when there is no memory
-    void came(size_t n) { filled += n; }
+    void came(size_t n) {
+        filled += n;
+        crowded = filled == capacity;
+    }
 
     // Most reads bring one message, which is used at once. They all go to one place, from which what is left must be
     // saved (`keep`) before any other connection can read.
@@ -30,4 +33,5 @@ private:
     uint8_t* bytes = nullptr;
     size_t capacity = 0, taken = 0, filled = 0;
     bool passing = false; // `bytes` are not ours
+    bool crowded = false; // the last read filled it: there is more where that came from
 };

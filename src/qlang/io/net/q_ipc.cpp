@@ -121,6 +121,7 @@ bool give_up(q_connection& c) {
 
 // Sends what is queued, as long as the other side takes some of it within this time. False when the connection broke.
 bool send_queued(q_connection& c, int wait_ms) {
+    if (c.outbox.empty()) return true; // a deadline of its login stays
     while (!c.outbox.empty()) {
         const byte_span bytes = c.outbox.front().bytes;
         const int64_t n = tal_sock_send_some(c.handle, bytes.data(), bytes.size());
@@ -427,6 +428,7 @@ void read_and_serve(const q_connection_ref& c) {
         take_turn(*c);
         return open ? ref() : tal_null();
     });
+    if (done && !done.failed() && c->leaving && !c->outbox.empty()) return c->loop->stop_reading(c->selector);
     if (done && (done.failed() || !c->web || !q_web_cut_short(*c))) close_now(*c);
     const tal_sock_io_t* io = c->closed ? nullptr : tal_sock_io(c->handle);
     if (!io) return;
@@ -445,7 +447,7 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     c->closed = true;
     connections.erase(c->handle);
-    if (c->web) q_web_gone(*c);
+    if (c->web && !c->quietly) q_web_gone(*c);
     else if (c->ready && !c->quietly) tell(*c, ".z.pc", shown(*c));
     tal_sock_close(c->handle);                 // last: until now nobody else could be given the number
     if (c->intake || c->queued_bytes > much) { // nobody may need that much again
@@ -490,10 +492,10 @@ void on_knock(tal_poll_t& loop, tal_selector_t& self) {
 void look_at_peer(q_connection& c) {
     sockaddr_storage peer{};
     socklen_t size = sizeof peer;
-    c.same_machine = tal_sock_is_loopback(c.handle);
     if (getpeername(c.handle, reinterpret_cast<sockaddr*>(&peer), &size) != 0) return;
     c.local_socket = peer.ss_family == AF_UNIX;
     if (peer.ss_family == AF_INET) c.peer = ntohl(reinterpret_cast<sockaddr_in&>(peer).sin_addr.s_addr);
+    c.same_machine = peer.ss_family == AF_INET ? c.peer >> 24 == 127 : tal_sock_is_loopback(c.handle);
     const in6_addr& wide = reinterpret_cast<sockaddr_in6&>(peer).sin6_addr;
     if (peer.ss_family == AF_INET6 && IN6_IS_ADDR_V4MAPPED(&wide)) c.peer = ntohl(wide.s6_addr32[3]);
 }
@@ -533,9 +535,9 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool sh
 
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
     const auto c = std::make_shared<q_connection>();
-    c->handle = tal_sock_io(descriptor) ? descriptor : tal_sock_renumber(descriptor);
+    c->handle = tal_sock_renumber(descriptor);
     if (c->handle < 0) return nullptr;
-    tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
+    if (outbound) tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
     c->loop = &loop;
     c->opened = q_ipc_now();
     c->outbound = c->ready = outbound;
@@ -587,6 +589,7 @@ void q_ipc_end() {
     const int64_t end = tal_time_now_ms() + farewell_ms;
     std::vector<int> workers;
     for (const auto& [handle, c] : std::exchange(connections, {})) {
+        if (c->web) q_web_farewell(*c);
         send_queued(*c, int(std::max<int64_t>(0, end - tal_time_now_ms())));
         if (c->worker > 0) workers.push_back(std::exchange(c->worker, -1));
         c->quietly = true;
@@ -618,6 +621,7 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
     if (failure problem = say(c, value, Q_WIRE_SYNC, &open)) return problem;
     if (!open || !send_queued(c, stalled_ms)) return tal_error("io", "ipc send failed");
     c.awaiting = true;
+    if (!c.outbound) tal_sock_set_timeout(c.handle, q_ipc_moment_ms);
     for (;;) {
         while (!c.response && step(c)) {
         }

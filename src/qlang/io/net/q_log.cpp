@@ -17,7 +17,7 @@ failure open_journal(const std::string& path, q_mapped_file* journal) {
     case TAL_PATH_DIR: return q_err(Q_ERR_NYI);
     default: return q_err(Q_ERR_IO);
     }
-    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ);
+    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     if (!file) return q_err(Q_ERR_IO);
     const bool whole = journal->open(file) && journal->bytes.size() >= header_bytes;
     if (!whole || journal->bytes[0] != 0xff || journal->bytes[1] != 0x01 || journal->bytes[2])

@@ -121,7 +121,8 @@ ref get(const q_http_head& request) {
         std::optional<ref> answer = call(".z.ph", *function, with_headers(target_text(request), request), true);
         if (answer) return accepts_gzip(request) ? compressed(std::move(*answer)) : std::move(*answer);
     }
-    return q_http_document(request.target);
+    ref document = q_http_document(request.target);
+    return accepts_gzip(request) ? compressed(std::move(document)) : std::move(document);
 }
 
 ref post(const q_http_head& request, std::string_view body) {

@@ -41,12 +41,10 @@ std::string head_of(const request& r, const q_http_url& url) {
     return head + r.range + q_http_authorization(url) + "\r\n";
 }
 
-failure exchange(const q_http_url& url, std::string_view head, std::string_view body, int64_t deadline,
-                 q_http_answer* answer) {
+failure exchange(const q_http_url& url, std::string_view request, int64_t deadline, q_http_answer* answer) {
     q_http_link link(deadline);
     if (failure problem = link.open(url)) return problem;
-    if (failure problem = link.send(head)) return problem;
-    if (failure problem = link.send(body)) return problem;
+    if (failure problem = link.send(request)) return problem;
     for (std::string bytes;;) {
         if (failure problem = link.receive(&bytes, 1 << 18)) return problem;
         switch (bytes.empty() ? answer->end() : answer->feed(bytes)) {
@@ -100,10 +98,11 @@ failure fetch(std::string_view address, request r, std::unique_ptr<q_http_answer
     if (!q_http_client_url_parse(address, &url) || has_control(r.type)) return q_err(Q_ERR_DOMAIN);
     const int64_t deadline = tal_time_now_ms() + q_http_patience_ms;
     for (int redirects = 0;; ++redirects) {
-        const std::string head = head_of(r, url);
-        if (head.size() > longest_head) return q_err(Q_ERR_LIMIT);
+        std::string text = head_of(r, url);
+        if (text.size() > longest_head) return q_err(Q_ERR_LIMIT);
+        text += r.body;
         *answer = std::make_unique<q_http_answer>(r.method == "HEAD");
-        if (failure problem = exchange(url, head, r.body, deadline, answer->get())) return problem;
+        if (failure problem = exchange(url, text, deadline, answer->get())) return problem;
         if (redirects == most_redirects || !follow((*answer)->head(), &r, &url)) return {};
     }
 }
@@ -231,7 +230,7 @@ ref q_http_client_raw(int64_t address, tal_t* request) {
     if (!q_text_of(request, &text)) return q_err(Q_ERR_TYPE);
     if (!q_http_client_url_parse(tal_sym_text(address), &url)) return q_err(Q_ERR_DOMAIN);
     q_http_answer answer(false);
-    if (failure problem = exchange(url, text, "", tal_time_now_ms() + q_http_patience_ms, &answer)) return problem;
+    if (failure problem = exchange(url, text, tal_time_now_ms() + q_http_patience_ms, &answer)) return problem;
     return tal_charv(answer.head_text + answer.body);
 }
 

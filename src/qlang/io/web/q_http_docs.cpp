@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <fcntl.h>
 #include <string>
 #include <sys/stat.h>
 
+#include "qlang/io/files/q_io.h"
 #include "qlang/io/web/q_http.h"
 #include "qlang/run/q_env.h"
 #include "runtime/file.h"
@@ -95,15 +97,6 @@ std::string setting(const tal_t* value, size_t most, const char* otherwise) {
                                                                                                  : otherwise;
 }
 
-// 200 with the content, 404 or 500.
-int read_document(std::string_view path, std::string* content) {
-    const std::string root = setting(q_env_peek(tal_sym_find(".h.HOME")), 1023, "html");
-    const std::string file = root + "/" + std::string(path);
-    struct stat about;
-    if (!is_safe(path) || stat(file.c_str(), &about) != 0 || !S_ISREG(about.st_mode)) return 404;
-    return about.st_size <= largest && tal_file_read(file.c_str(), *content) == TAL_OK ? 200 : 500;
-}
-
 std::string content_type(std::string_view path) {
     constexpr const char* unknown = "application/octet-stream";
     const size_t dot = path.rfind('.');
@@ -118,27 +111,49 @@ std::string content_type(std::string_view path) {
     return type ? setting(*type, 63, unknown) : unknown;
 }
 
+std::string head_of(std::string_view path, int64_t size) {
+    return "HTTP/1.1 200 OK\r\nContent-Type: " + content_type(path) + "\r\nContent-Length: " + std::to_string(size) +
+           "\r\nConnection: close\r\n\r\n";
+}
+
+// 200 with the content, behind a response's head or alone; 404 or 500.
+int read_document(std::string_view path, bool with_head, ref* out) {
+    const std::string root = setting(q_env_peek(tal_sym_find(".h.HOME")), 1023, "html");
+    const std::string name = root + "/" + std::string(path);
+    const tal_file file(is_safe(path) ? open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK) : -1); // no pipe holds us
+    struct stat about;
+    if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode)) return 404;
+    if (about.st_size > largest) return 500;
+    const std::string head = with_head ? head_of(path, about.st_size) : "";
+    *out = tal_vec_of_len(TAL_CHARV, int64_t(head.size()) + about.st_size);
+    if (out->failed()) return 500;
+    uint8_t* content = std::copy(head.begin(), head.end(), tal_data<uint8_t>(*out));
+    return q_io_read_at(file.get(), content, about.st_size, 0) == about.st_size ? 200 : 500;
+}
+
 } // namespace
 
 ref q_http_document(std::string_view target) {
     target = target.substr(0, target.find_first_of("?#"));
     target.remove_prefix(std::min(target.find_first_not_of('/'), target.size()));
-    std::string path, content;
+    std::string path;
     if (!decode(target, &path)) return q_http_status(404);
     if (path.empty() || path.ends_with('/')) path += "index.html";
-    const int status = read_document(path, &content);
-    if (status == 404 && path == "index.html") content = page;
-    else if (status == 404 && path == "style.css") content = style;
-    else if (status == 404 && path == "favicon.ico") content = icon();
-    else if (status != 200) return q_http_status(status);
-    return tal_charv("HTTP/1.1 200 OK\r\nContent-Type: " + content_type(path) + "\r\nContent-Length: " +
-                     std::to_string(content.size()) + "\r\nConnection: close\r\n\r\n" + content);
+    ref response;
+    const int status = read_document(path, true, &response);
+    if (status == 200) return response;
+    const std::string built_in = path == "index.html"    ? std::string(page)
+                                 : path == "style.css"   ? std::string(style)
+                                 : path == "favicon.ico" ? icon()
+                                                         : "";
+    if (status != 404 || built_in.empty()) return q_http_status(status);
+    return tal_charv(head_of(path, int64_t(built_in.size())) + built_in);
 }
 
 // `.Q.c.rd`: a document's content, `::` when there is none that may be read.
 ref q_http_read_doc_fn(tal_t* x) {
     std::string_view path;
-    std::string content;
+    ref content;
     if (!q_text_of(x, &path) || path.empty() || path.size() > 1023 || !is_printable(path)) return tal_null();
-    return read_document(path, &content) == 200 ? tal_charv(content) : tal_null();
+    return read_document(path, false, &content) == 200 ? std::move(content) : tal_null();
 }

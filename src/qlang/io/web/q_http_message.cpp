@@ -28,7 +28,7 @@ int on_target(llhttp_t* parser, const char* text, size_t n) {
 int on_name(llhttp_t* parser, const char* text, size_t n) {
     listener& l = of(parser);
     if (l.head_read) return 0; // behind a chunked body
-    if (l.head->headers.size() == most_headers) return -1;
+    if (n == 0 || l.head->headers.size() == most_headers) return -1;
     l.head->headers.push_back({{text, n}, {}});
     l.value_read = false;
     return 0;
@@ -128,7 +128,8 @@ int q_http_read_head(std::string_view text, q_http_head* out) {
         const bool too_long = error == HPE_INVALID_CONTENT_LENGTH && reason && strstr(reason, "overflow");
         return error == HPE_INVALID_METHOD ? 501 : too_long ? 413 : 400;
     }
-    return parser.http_major == 1 ? 200 : 400;
+    const bool one_blank = out->target.data() == text.data() + out->method.size() + 1;
+    return parser.http_major == 1 && one_blank ? 200 : 400;
 }
 
 bool q_http_read_answer_head(std::string_view text, q_http_head* out) {

@@ -2,11 +2,14 @@
 // until one side says goodbye.
 #include "qlang/io/web/q_web.h"
 
+#include <cerrno>
+
 #include "qlang/io/web/q_http.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_text.h"
+#include "runtime/socket.h"
 #include "vec/vec.h"
 
 namespace {
@@ -18,10 +21,14 @@ std::string_view unread(const q_connection& c) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// The last thing that we say.
-bool finish(q_connection& c, const ref& response) {
+// The last thing that we say. Who was heard to the end loses nothing when we close at once, and then a busy server need
+// not look at the connection again.
+bool finish(q_connection& c, const ref& response, bool heard_all = false) {
+    uint8_t next;
     c.web->over = true;
-    if (response.failed() || !q_ipc_send(c, response)) q_ipc_drop(c);
+    const bool said = !response.failed() && q_ipc_send(c, response);
+    const bool done = said && heard_all && c.outbox.empty() && tal_sock_peek(c.handle, &next, 1) < 0 && errno == EAGAIN;
+    if (!said || done) q_ipc_drop(c);
     else q_ipc_leave(c);
     return false;
 }
@@ -114,6 +121,7 @@ void ask_for_body(q_connection& c, const q_http_head& request) {
     c.web->continued = true;
     const ref go_on = tal_charv("HTTP/1.1 100 Continue\r\n\r\n");
     if (!go_on.failed()) q_ipc_send(c, go_on);
+    q_ipc_set_deadline(c, body_ms);
 }
 
 bool step_request(q_connection& c) {
@@ -135,7 +143,9 @@ bool step_request(q_connection& c) {
         const q_ipc_serving serving(&c, c.restricted);
         return q_http_respond(request, text.substr(request.size, body));
     }();
-    return !c.closed && finish(c, response);
+    if (c.closed) return false;
+    const bool has_body = request.method != "GET" && request.method != "POST"; // one that nobody reads
+    return finish(c, response, !has_body && text.size() == request.size + body);
 }
 
 } // namespace
@@ -162,6 +172,12 @@ ref q_web_post(q_connection& c, tal_t* x) {
 }
 
 void q_web_hang_up(q_connection& c) { say_goodbye(c, Q_WS_NORMAL); }
+
+void q_web_farewell(q_connection& c) {
+    if (!c.ready || c.web->over) return;
+    const ref frame = q_ws_close_frame(Q_WS_GOING, c.web->client);
+    if (!frame.failed()) q_ipc_send(c, frame);
+}
 
 void q_web_gone(q_connection& c) {
     if (!c.ready || std::exchange(c.web->gone, true)) return;

@@ -8,6 +8,7 @@
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/io/wire/q_wire_codes.h"
+#include "qlang/run/q_damage.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
@@ -46,6 +47,7 @@ public:
     int64_t written() const { return size; }
     ref done() {
         if (problem) return std::move(problem);
+        if (failure damage = q_damage()) return damage;
         bytes->len = size;
         return std::move(bytes);
     }

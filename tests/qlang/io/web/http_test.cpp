@@ -77,6 +77,23 @@ TEST(http, hands_requests_to_callbacks) {
     late.say("bc");
     EXPECT_EQ(body(late.hear(1000)), "cba");
 
+    // Some ask whether they shall send it, some never do.
+    const stranger polite(s), broken(s);
+    polite.say("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n");
+    EXPECT_EQ(polite.hear(25), "HTTP/1.1 100 Continue\r\n\r\n");
+    polite.say("ab");
+    EXPECT_EQ(body(polite.hear(1000)), "ba");
+    broken.say("POST / HTTP/1.1\r\nContent-Length: 3\r\n\r\na");
+    shutdown(broken.socket, SHUT_WR);
+    EXPECT_EQ(status(broken.hear(1000)), "400");
+    // Who has nothing more to say still hears all of a long answer.
+    s.ask("h\".z.ph:{r 50000000#\\\"a\\\"}\"");
+    const stranger terse(s);
+    terse.say("GET / HTTP/1.1\r\n\r\n");
+    shutdown(terse.socket, SHUT_WR);
+    EXPECT_EQ(s.ask("h\"1\""), "1\n");
+    EXPECT_EQ(body(terse.hear(60'000'000)).size(), 50'000'000u);
+
     s.ask("h\".z.ph:{r 2000#\\\"a\\\"}\"");
     for (const char* yes : {"gzip", "deflate, GZIP", "gzip;q=0.5"})
         EXPECT_LT(get(s, "/", "Accept-Encoding: " + std::string(yes) + "\r\n").size(), 300u) << yes;

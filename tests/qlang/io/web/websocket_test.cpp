@@ -108,19 +108,21 @@ TEST(websocket, opens_for_those_who_may) {
 
 TEST(websocket, connects_to_others) {
     server other(
-        ".z.ws:{$[x~\"bye\";hclose .z.w;(neg .z.w)$[x~\"big\";20000000#\"x\";reverse x]]};.z.wc:{-1\"closed\";}");
+        ".z.ws:{$[x~\"bye\";hclose .z.w;(neg .z.w)$[x~\"big\";20000000#\"x\";reverse x]]};.z.wc:{-1\"closed\";};"
+        ".z.wo:{(neg x)\"hi\"}"); // comes right behind the answer to the request
     const auto open = [&](const std::string& request) {
         return "(`$\":ws://a:b@localhost:" + other.port + "\")\"" + request + "\"";
     };
     server s(".z.ws:{-1 string[count x],\" \",(8&count x)#x;};.z.wc:{-1\"gone \",string x=w;};w:first " +
              open("GET /x HTTP/1.1\\r\\nHost: x\\r\\n\\r\\n"));
     for (const char* word : {"abc", "big", "bye"}) s.ask("h\"(neg w)\\\"" + std::string(word) + "\\\"\"");
-    for (const char* line : {"3 cba", "20000000 xxxxxxxx", "gone 1"}) EXPECT_EQ(s.line(), line);
+    for (const char* line : {"2 hi", "3 cba", "20000000 xxxxxxxx", "gone 1"}) EXPECT_EQ(s.line(), line);
     EXPECT_EQ(other.line(), "closed");
     s.ask("h\"w:first " + std::regex_replace(open("GET /x HTTP/1.1\\r\\n"), std::regex("[\"\\\\]"), "\\$&") + "\"");
     EXPECT_EQ(s.ask("h\"(w in .z.H;-38!w;exec protocol from .vl.conns[]where handle=w)\"\nh\"@[w;1;{x}]\"\n"
                     "h\"@[neg w;1;{x}]\"\nh\"hclose w;w in .z.H\""),
               "1b\n`p`f`z`n`m!(\"w\";\"t\";0b;0;0)\n,`ws\n\"nyi\"\n\"io\"\n0b\n");
+    EXPECT_EQ(s.line(), "2 hi");
     EXPECT_EQ(s.line(), "gone 1");
     // Who does not want to, says why.
     EXPECT_EQ(other.ask("12#last " + open("POST /x HTTP/1.1\\r\\n")), "\"HTTP/1.1 501\"\n");

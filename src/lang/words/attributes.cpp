@@ -1,4 +1,4 @@
-#include "lang/attributes.h"
+#include "lang/words/attributes.h"
 
 #include <string_view>
 

@@ -1,0 +1,131 @@
+#include "lang/query/columns.h"
+
+#include <algorithm>
+
+#include "lang/values.h"
+#include "ops/items/cast.h"
+#include "ops/rows/collect.h"
+#include "ops/rows/fill.h"
+#include "ops/rows/gather.h"
+#include "ops/rows/write.h"
+
+namespace {
+
+bool is_items(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
+bool is_whole(int8_t type) { return type == TAL_U8 || type == TAL_I16 || type == TAL_I32 || type == TAL_I64; }
+bool is_number(int8_t type) { return type == TAL_I32 || type == TAL_I64 || type == TAL_F64; }
+
+bool converts(fit_rule rule, int8_t to, int8_t from) {
+    if (rule == fit_rule::update) return is_number(to) && is_number(from);
+    return is_whole(from) && (is_whole(to) || to == TAL_F64);
+}
+
+// What a column says when it is offered something else.
+ref refusal(fit_rule rule, int8_t type, const tal_t* value) {
+    const char* got = tal_type_name(value->type);
+    if (rule == fit_rule::update)
+        return tal_error("type", "update: cannot assign %s %s to %s column", got,
+                         tal_is_atom(value) ? "value" : "expression", tal_type_name(type));
+    const char* name = tal_type_name(int8_t(-type));
+    if (type == TAL_B8) return tal_error("type", "insert: value type does not match bool column, got %s", got);
+    if (is_whole(type)) return tal_error("type", "insert: %s column requires an integer value, got %s", name, got);
+    if (type == TAL_F64) return tal_error("type", "insert: f64 column requires a numeric value, got %s", got);
+    const bool known = type == TAL_GUID || type == TAL_SYM || type == TAL_STR ||
+                       (type >= TAL_TIMESTAMP && type <= TAL_TIME && type != TAL_DATETIME);
+    if (!known) return tal_error("type", "insert: unsupported column type %s", tal_type_name(type));
+    return tal_error("type", "insert: %s column requires a %s value, got %s", name, name, got);
+}
+
+bool all_null(const tal_t* vector) {
+    for (int64_t i = 0; i < vector->len; ++i) {
+        if (!tal_vec_is_null(vector, i)) return false;
+    }
+    return tal_may_have_nulls(vector) || vector->len == 0;
+}
+
+ref null_of(int8_t type) { return type == TAL_STR ? tal_str("", 0) : tal_typed_null(int8_t(-type)); }
+
+// n times the same atom.
+ref repeated(tal_t* atom, int64_t n) {
+    const ref one = tal_enlist_fn(&atom, 1);
+    if (one.failed()) return one.share();
+    const ref rows = make_items(TAL_I64, n, [](char* out, int64_t start, int64_t end) {
+        std::fill(reinterpret_cast<int64_t*>(out) + start, reinterpret_cast<int64_t*>(out) + end, 0);
+        return false;
+    });
+    return rows.failed() ? rows.share() : gather(one, tal_data<int64_t>(rows), n);
+}
+
+ref fit_list(fit_rule rule, int8_t type, const tal_t* list) {
+    ref atoms = tal_list_new(list->len);
+    for (int64_t i = 0; i < list->len && !atoms.failed(); ++i) {
+        tal_t* item = tal_items(list)[i];
+        if (!item) item = &__tal_null;
+        if (!tal_is_atom(item) && !tal_is_null(item)) return refusal(rule, type, item);
+        ref atom = fit_values(rule, type, item);
+        if (atom.failed()) return atom;
+        atoms = tal_list_push(std::move(atoms), std::move(atom));
+    }
+    return atoms.failed() ? std::move(atoms) : vector_of_atoms(type, tal_items(atoms), atoms->len);
+}
+
+} // namespace
+
+ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
+    if (type == TAL_LIST) return share(value);
+    const bool null = tal_is_null(value) || (tal_is_atom(value) && value->type != -TAL_SYM && value->type != -TAL_STR &&
+                                             tal_atom_is_null(value));
+    if (null && (rule == fit_rule::insert || converts(rule, type, int8_t(-value->type)))) return null_of(type);
+    if (value->type == type || value->type == -type) return share(value);
+    if (value->type == TAL_LIST) return fit_list(rule, type, value);
+    const int8_t from = value->type < 0 ? int8_t(-value->type) : value->type;
+    if (from > TAL_STR || value->type == TAL_ENUM) return refusal(rule, type, value);
+    if (converts(rule, type, from)) return cast_items(type, value, cast_rule::cut);
+    if (rule == fit_rule::insert && tal_is_vector(value) && all_null(value)) {
+        const ref one = null_of(type);
+        return repeated(one, value->len);
+    }
+    if (!tal_is_vector(value) || rule == fit_rule::update) return refusal(rule, type, value);
+    const ref first = collection_elem(value, 0); // messages name what one item is
+    return refusal(rule, type, first);
+}
+
+ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
+    if (column->type != TAL_LIST && tal_takes_items(column, values)) {
+        ref out = tal_make_room(share(column), 0);
+        if (!out.failed()) tal_store_items(out, rows, n, values);
+        return out;
+    }
+    // Texts and lists: new items behind the old ones, and each row from where its item is.
+    const bool each = is_items(values) && values->len == n;
+    ref more = each                       ? share(values)
+               : column->type == TAL_LIST ? tal_list_append(tal_list_new(1), values)
+                                          : tal_enlist_fn(&values, 1);
+    if (column->type == TAL_LIST && more->type != TAL_LIST && !more.failed()) more = boxed_items(more);
+    if (more.failed()) return more;
+    const ref both = tal_vec_concat(column, more);
+    ref from = make_items(TAL_I64, column->len, [](char* out, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) reinterpret_cast<int64_t*>(out)[i] = i;
+        return false;
+    });
+    if (both.failed()) return both.share();
+    if (from.failed()) return from;
+    for (int64_t k = 0; k < n; ++k) tal_data<int64_t>(from)[rows[k]] = column->len + (each ? k : 0);
+    return gather(both, tal_data<int64_t>(from), from->len);
+}
+
+ref append_items(tal_t* column, tal_t* values) {
+    if (column->type == TAL_LIST) {
+        const ref more = values->type == TAL_LIST ? share(values)
+                         : tal_is_vector(values)  ? boxed_items(values)
+                                                  : tal_list_append(tal_list_new(1), values);
+        return more.failed() ? more.share() : tal_vec_concat(column, more);
+    }
+    if (!tal_takes_items(column, values)) { // texts, and narrow symbols
+        const ref more = tal_is_atom(values) ? tal_enlist_fn(&values, 1) : share(values);
+        return more.failed() ? more.share() : tal_vec_concat(column, more);
+    }
+    ref out = tal_make_room(share(column), tal_is_atom(values) ? 1 : values->len);
+    if (!out.failed()) tal_append_items(out, values);
+    return out;
+}

@@ -1,0 +1,346 @@
+// Aggregates that the engine knows are found for all groups in one pass (ops/groups/aggregate.h). With anything else
+// among the outputs each row gets the number of its group first, and a phrase is called with the rows of each.
+#include "lang/query/groups.h"
+
+#include <algorithm>
+
+#include "lang/values.h"
+#include "lang/words/results.h"
+#include "ops/rows/gather.h"
+#include "vec/sym.h"
+
+namespace {
+
+constexpr std::pair<std::string_view, agg> total_words[] = {
+    {"sum", agg::sum},     {"prod", agg::prd}, {"min", agg::min},     {"max", agg::max},
+    {"count", agg::count}, {"avg", agg::avg},  {"first", agg::first}, {"last", agg::last},
+    {"med", agg::med},     {"dev", agg::dev},  {"dev_pop", agg::dev}, {"stddev_pop", agg::dev},
+    {"stddev", agg::sdev}, {"var", agg::svar}, {"var_pop", agg::var}, {"pearson_corr", agg::cor},
+    {"top", agg::top},     {"bot", agg::bot},
+};
+
+std::string_view called(const tal_t* form) {
+    if (const tal_t* word = word_of_call(form)) return tal_fn_name(word);
+    const tal_t* head = form->type == TAL_LIST && form->len > 1 ? tal_items(form)[0] : nullptr;
+    const bool unbound = head && head->type == -TAL_SYM && !tal_env_get(head->i64);
+    return unbound && tal_sym_text(head->i64) == "prod" ? "prod" : ""; // only queries know it
+}
+
+bool takes_k(agg op) { return op == agg::top || op == agg::bot; }
+
+// The word before "by", as messages have it.
+std::string place_of(const talric_query& query) { return std::string(query.word) + (query.by ? " by" : ""); }
+
+// Symbols, guids and texts have no sum; of times only durations have one, and none has a product.
+bool is_refused(agg op, int8_t type) {
+    const bool text = type == TAL_GUID || type == TAL_SYM || type == TAL_STR;
+    const bool sums = op == agg::sum || op == agg::prd || op == agg::avg || op == agg::dev || op == agg::var ||
+                      op == agg::sdev || op == agg::svar;
+    if (text) return sums;
+    if (op == agg::sum) return type == TAL_TIMESTAMP || type == TAL_MONTH || type == TAL_DATE || type == TAL_DATETIME;
+    return op == agg::prd && type >= TAL_TIMESTAMP && type <= TAL_TIME;
+}
+
+failure check_total(const talric_query& query, const tal_t* form) {
+    const std::string word(called(form)), place = place_of(query);
+    if (word == "pearson_corr" && form->len < 3)
+        return tal_error("arity", "%s: cor aggregation requires two column arguments", place.c_str());
+    if (word != "top" && word != "bot") return {};
+    if (form->len < 3) return tal_error("arity", "%s: top/bot aggregation requires a K argument", place.c_str());
+    const tal_t* k = tal_items(form)[2];
+    if (k->type != -TAL_I64 && k->type != -TAL_I32) return tal_error("type", "top/bot K must be integer literal");
+    const int64_t n = k->type == -TAL_I64 ? k->i64 : k->i32;
+    if (n < 1) return tal_error("range", "top/bot K must be >= 1");
+    return n > 1024 ? failure(tal_error("range", "top/bot K capped at 1024")) : failure();
+}
+
+} // namespace
+
+bool as_total(tal_t* form, engine_total* out) {
+    if (talric_query_plain) return false;
+    const std::string_view word = called(form);
+    const auto* known = std::find_if(std::begin(total_words), std::end(total_words),
+                                     [&](const auto& total) { return total.first == word; });
+    if (known == std::end(total_words)) return false;
+    tal_t** args = tal_items(form) + 1;
+    const int64_t wanted = known->second == agg::cor || takes_k(known->second) ? 2 : 1;
+    if (form->len - 1 != wanted) return false;
+    *out = {known->second, {args[0]}};
+    if (known->second == agg::cor) out->arguments[1] = args[1];
+    if (takes_k(known->second)) out->k = args[1]->type == -TAL_I64 ? args[1]->i64 : args[1]->i32;
+    if (known->second == agg::count && called(args[0]) == "distinct" && args[0]->len == 2)
+        *out = {agg::distinct, {tal_items(args[0])[1]}};
+    return true;
+}
+
+failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,
+                    const std::vector<ref>& columns, const row_set& rows, bool* done, totals_by_key* out) {
+    *done = false;
+    out->values.clear();
+    out->values.resize(totals.size());
+    // Distinct values count a null as one; everywhere else it is left out.
+    for (const null_rule nulls : {null_rule::report, null_rule::word}) {
+        std::vector<aggregate> wanted;
+        std::vector<size_t> place;
+        if (nulls == null_rule::report) wanted.push_back({agg::first_row, nullptr});
+        for (size_t i = 0; i < totals.size(); ++i) {
+            if ((totals[i].op == agg::distinct) != (nulls == null_rule::word)) continue;
+            tal_t *x = columns[2 * i], *y = columns[2 * i + 1];
+            if (x && is_refused(totals[i].op, x->type))
+                return tal_error("type", "%s: aggregation does not admit input type %s", place_of(query).c_str(),
+                                 tal_type_name(x->type));
+            wanted.push_back({totals[i].op, x, totals[i].k, y});
+            place.push_back(i);
+        }
+        const size_t others = nulls == null_rule::report; // the first rows
+        for (size_t from = 0; from < wanted.size(); from += aggregate_limit) {
+            const int n = int(std::min<size_t>(aggregate_limit, wanted.size() - from));
+            std::optional<ref> got = aggregate_by(keys.data(), int(keys.size()), wanted.data() + from, n, rows, nulls);
+            if (!got) return {};
+            if (got->failed()) return std::move(*got);
+            tal_t** column = tal_items(*got);
+            if (out->keys.empty())
+                for (size_t k = 0; k < keys.size(); ++k) out->keys.push_back(share(column[k]));
+            for (int i = 0; i < n; ++i) {
+                const size_t at = from + size_t(i);
+                ref value = share(column[keys.size() + size_t(i)]);
+                if (at < others) out->first = std::move(value);
+                else out->values[place[at - others]] = std::move(value);
+            }
+        }
+    }
+    *done = true;
+    return {};
+}
+
+// ---- keys --------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct group_key {
+    int64_t name;
+    ref column; // at the rows in force; absent for a column of the table
+};
+
+failure no_key_column(const talric_query& query) {
+    return tal_error("domain", "%s: group key column not found", place_of(query).c_str());
+}
+
+// The name of an expression's column: the last name in it.
+int64_t name_of(const tal_t* form) {
+    if (form->type == -TAL_SYM) return form->i64;
+    for (int64_t i = form->type == TAL_LIST ? form->len : 0; i-- > 1;) {
+        const tal_t* item = tal_items(form)[i];
+        if (item->type == -TAL_SYM) return item->i64;
+    }
+    return tal_sym_intern("key");
+}
+
+failure add_expression(const talric_query& query, query_rows& rows, int64_t name, tal_t* form, const char* refusal,
+                       std::vector<group_key>* keys) {
+    ref value = rows.value(query, form);
+    if (value.failed()) return value;
+    if ((value->type != TAL_LIST && !tal_is_vector(value)) || value->len != rows.count())
+        return tal_error("length", "%s", refusal);
+    keys->push_back({name, std::move(value)});
+    return {};
+}
+
+failure keys_of_dict(const talric_query& query, query_rows& rows, std::vector<group_key>* keys) {
+    const tal_t *names = tal_dict_keys(query.by), *forms = tal_dict_vals(query.by);
+    if (names->len < 1 || names->len > query_columns_max) return tal_error("domain", "by-dict must have 1..16 keys");
+    if (names->type != TAL_SYM) return tal_error("domain", "by-dict key must be a symbol name");
+    for (int64_t i = 0; i < names->len; ++i) {
+        const int64_t name = tal_sym_at(names, i);
+        tal_t* form = tal_items(forms)[i];
+        if (std::any_of(keys->begin(), keys->end(), [name](const group_key& k) { return k.name == name; }))
+            return tal_error("domain", "by-dict has duplicate key");
+        const bool column = tal_table_find_col(rows.table, name) >= 0;
+        if (column && form->type == -TAL_SYM && form->i64 == name) {
+            keys->push_back({name});
+            continue;
+        }
+        if (column) return tal_error("domain", "by-dict alias shadows an existing input column");
+        if (failure problem = add_expression(query, rows, name, form, "by-dict val must be a column vector", keys))
+            return problem;
+    }
+    return {};
+}
+
+failure keys_of(const talric_query& query, query_rows& rows, std::vector<group_key>* keys) {
+    tal_t* by = query.by;
+    if (by->type == TAL_DICT) return keys_of_dict(query, rows, keys);
+    if (by->type == -TAL_SYM && names_column(rows.table, by)) return keys->push_back({by->i64}), failure();
+    if (by->type == TAL_SYM) {
+        if (by->len < 1 || by->len > query_columns_max)
+            return tal_error("domain", "eval-level multi-key groupby requires 1..16 keys");
+        for (int64_t i = 0; i < by->len; ++i) {
+            keys->push_back({tal_sym_at(by, i)});
+            if (tal_table_find_col(rows.table, keys->back().name) < 0) return no_key_column(query);
+        }
+        return {};
+    }
+    const bool dotted = by->type == -TAL_SYM && tal_sym_is_dotted(by->i64);
+    if (by->type == -TAL_SYM && !dotted) return no_key_column(query);
+    return add_expression(query, rows, name_of(by), by, "select by: group key must be as long as the table", keys);
+}
+
+// ---- values ------------------------------------------------------------------------------------------------
+
+class numbered_groups {
+public:
+    failure open(query_rows& of, const std::vector<tal_t*>& keys) {
+        rows = &of;
+        key_rows words;
+        if (failure problem = words.open(keys.data(), int(keys.size()))) return problem;
+        return group_rows(words, &numbers);
+    }
+    row_groups numbers;
+
+    // A form's value in each group. A constant stands in each.
+    ref by_group(const talric_query& query, tal_t* form) {
+        const phrase called(query, rows->table, form);
+        if (numbers.count == 0) return none(called);
+        if (!numbers.start) {
+            if (failure problem = collect_rows(&numbers)) return problem;
+        }
+        result_items values(numbers.count);
+        for (int64_t g = 0; g < numbers.count; ++g) {
+            if ((g & 1023) == 1023 && tal_interrupted()) return tal_error("cancel", "interrupted");
+            if (!values.add(val(called.value([&](int64_t name) { return column(name, g); })))) break;
+        }
+        return values.done();
+    }
+
+private:
+    // An empty column of the type that the form answers for no rows.
+    ref none(const phrase& called) {
+        const ref value = called.value(*rows);
+        const bool typed = !value.failed() && tal_is_atom(value) && value->type != -TAL_ENUM;
+        return typed ? tal_vec_new(int8_t(-value->type), 0) : tal_list_new(0);
+    }
+    ref column(int64_t name, int64_t group) {
+        const ref whole = arranged.get(name, [&] {
+            const ref here = rows->column(name);
+            return here.failed() ? here.share() : gather(here, numbers.rows.get(), here->len);
+        });
+        return whole.failed() ? whole.share() : tal_vec_slice(whole, numbers.start[group], numbers.size(group));
+    }
+
+    query_rows* rows = nullptr;
+    named_columns arranged; // with the rows of each group together
+};
+
+// The columns that totals look at, two for each. `whole`: as they lie in the table, else at the rows in force. False
+// when one has no item for each row.
+failure arguments_of(const talric_query& query, query_rows& rows, const std::vector<engine_total>& totals, bool whole,
+                     std::vector<ref>* columns, bool* good) {
+    *good = true;
+    for (const engine_total& total : totals) {
+        for (tal_t* form : total.arguments) {
+            columns->emplace_back();
+            if (!form) continue;
+            ref& column = columns->back();
+            column = whole ? share(tal_table_get_col(rows.table, form->i64)) : rows.value(query, form);
+            if (column.failed()) return std::move(column);
+            if (whole) continue;
+            if ((column->type != TAL_LIST && !tal_is_vector(column)) || column->len != rows.count()) *good = false;
+        }
+    }
+    return {};
+}
+
+} // namespace
+
+failure group_values(const talric_query& query, query_rows& rows, bool with_numbers, grouped_values* out) {
+    std::vector<group_key> keys;
+    if (failure problem = keys_of(query, rows, &keys)) return problem;
+    const int64_t n = rows.count();
+
+    // What is asked for beside the keys themselves.
+    std::vector<engine_total> totals;
+    std::vector<size_t> place;
+    for (size_t i = 0; i < query.outputs.size(); ++i) {
+        if (failure problem = check_total(query, query.outputs[i].form)) return problem;
+        engine_total total;
+        if (!as_total(query.outputs[i].form, &total)) continue;
+        totals.push_back(total);
+        place.push_back(i);
+    }
+    out->values.resize(query.outputs.size());
+    bool whole = std::all_of(keys.begin(), keys.end(), [](const group_key& key) { return !key.column; });
+    for (const engine_total& total : totals) {
+        for (const tal_t* form : total.arguments) whole = whole && (!form || names_column(rows.table, form));
+    }
+    std::vector<tal_t*> columns;
+    for (group_key& key : keys) {
+        out->names.push_back(key.name);
+        if (!key.column) key.column = whole ? share(tal_table_get_col(rows.table, key.name)) : rows.column(key.name);
+        if (key.column.failed()) return std::move(key.column);
+        columns.push_back(key.column);
+    }
+
+    bool done = false;
+    totals_by_key found;
+    const bool all_totals = totals.size() == query.outputs.size();
+    std::vector<ref> arguments;
+    if (all_totals && !with_numbers && n > 0) {
+        bool good;
+        if (failure problem = arguments_of(query, rows, totals, whole, &arguments, &good)) return problem;
+        const row_set everything = row_set::all(n);
+        if (good) {
+            if (failure problem =
+                    find_totals(query, totals, columns, arguments, whole ? rows.rows() : everything, &done, &found))
+                return problem;
+        }
+        if (done && !whole) { // the first rows are places among those in force
+            const ref numbers = rows.rows().numbers();
+            if (numbers.failed()) return numbers.share();
+            found.first = gather(numbers, tal_data<int64_t>(found.first), found.first->len);
+        }
+    }
+    if (done) {
+        out->keys = std::move(found.keys);
+        out->first = std::move(found.first);
+        out->count = out->first->len;
+        for (size_t i = 0; i < place.size(); ++i) out->values[place[i]] = std::move(found.values[i]);
+        return {};
+    }
+
+    // Row by row.
+    if (whole) {
+        for (size_t i = 0; i < keys.size(); ++i) {
+            keys[i].column = rows.column(keys[i].name);
+            if (keys[i].column.failed()) return std::move(keys[i].column);
+            columns[i] = keys[i].column;
+        }
+    }
+    numbered_groups groups;
+    if (failure problem = groups.open(rows, columns)) return problem;
+    out->count = groups.numbers.count;
+    for (const tal_t* column : columns)
+        out->keys.push_back(gather(const_cast<tal_t*>(column), groups.numbers.first.get(), out->count));
+    if (!totals.empty() && n > 0) {
+        bool good;
+        arguments.clear();
+        if (failure problem = arguments_of(query, rows, totals, false, &arguments, &good)) return problem;
+        totals_by_key by_number;
+        if (good) {
+            if (failure problem = find_totals(query, totals, {groups.numbers.group.get()}, arguments, row_set::all(n),
+                                              &done, &by_number))
+                return problem;
+        }
+        for (size_t i = 0; done && i < place.size(); ++i) out->values[place[i]] = std::move(by_number.values[i]);
+    }
+    for (size_t i = 0; i < query.outputs.size(); ++i) {
+        if (!out->values[i]) out->values[i] = groups.by_group(query, query.outputs[i].form);
+        if (out->values[i].failed()) return std::move(out->values[i]);
+    }
+    if (query.outputs.empty()) {
+        const ref numbers = rows.rows().numbers();
+        if (numbers.failed()) return numbers.share();
+        out->first = gather(numbers, groups.numbers.first.get(), out->count);
+    }
+    if (with_numbers) out->number = std::move(groups.numbers.group);
+    return {};
+}

@@ -1,0 +1,269 @@
+// (left-join left right [sym]), inner-join and anti-join: rows that agree in the columns of these names; the keys may
+// stand first as well.
+//
+// (window-join [sym time] (list lows highs) left right {n: (count size) top: (max price)}): totals of the right rows that
+// have a left row's keys and lie in its interval. `window-join` counts the row that was in force when the interval
+// began as well, `window-join1` does not. With four arguments both are an as-of join, as `asof-join` is.
+#include <algorithm>
+
+#include "lang/query/groups.h"
+#include "ops/joins/join.h"
+#include "ops/joins/window.h"
+#include "ops/rows/collect.h"
+#include "ops/rows/gather.h"
+#include "vec/sym.h"
+
+namespace {
+
+// Names out of a symbol vector or a list of symbols; false for anything else.
+bool names_in(const tal_t* x, std::vector<int64_t>* out) {
+    if (x->type != TAL_SYM && x->type != TAL_LIST) return false;
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (x->type == TAL_SYM) out->push_back(tal_sym_at(x, i));
+        else if (tal_items(x)[i]->type == -TAL_SYM) out->push_back(tal_items(x)[i]->i64);
+        else return false;
+    }
+    return true;
+}
+
+// The key columns of both tables, the time's among them.
+struct joined_columns {
+    std::vector<tal_t*> left, right;
+    join_keys keys;
+
+    // Without the last one, which is the time.
+    bool open(const tal_t* x, const tal_t* y, const std::vector<int64_t>& names) {
+        for (const int64_t name : names) {
+            left.push_back(tal_table_get_col(x, name));
+            right.push_back(tal_table_get_col(y, name));
+            if (!left.back() || !right.back()) return false;
+        }
+        keys = {left.data(), right.data(), int(names.size()) - 1, tal_table_nrows(x), tal_table_nrows(y)};
+        return true;
+    }
+};
+
+// Every left row, with the right columns of the row that was in force at its time. The last name is the time's.
+ref join_as_of(const tal_t* x, const tal_t* y, const std::vector<int64_t>& names) {
+    joined_columns columns;
+    if (!columns.open(x, y, names)) return tal_error("schema", nullptr);
+    const ref rows = join_asof(columns.keys, columns.left.back(), columns.right.back());
+    if (rows.failed()) return rows.share();
+    ref out = share(const_cast<tal_t*>(x));
+    for (int64_t c = 0; c < tal_table_ncols(y) && !out.failed(); ++c) {
+        const int64_t name = tal_table_col_name(y, c);
+        if (std::find(names.begin(), names.end(), name) != names.end()) continue;
+        const ref column = gather(tal_table_get_col_idx(y, c), tal_data<int64_t>(rows), rows->len);
+        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), name, column);
+    }
+    return out;
+}
+
+bool both_tables(const tal_t* x, const tal_t* y) { return x->type == TAL_TABLE && y->type == TAL_TABLE; }
+ref no_tables(const char* word, const tal_t* x, const tal_t* y) {
+    return tal_error("type", "%s: both operands must be tables, got %s and %s", word, tal_type_name(x->type),
+                     tal_type_name(y->type));
+}
+
+// left, right, keys, time
+ref window_as_of(tal_t* const* args) {
+    if (!both_tables(args[0], args[1])) return no_tables("window-join", args[0], args[1]);
+    if (args[3]->type != -TAL_SYM)
+        return tal_error("type", "window-join: time key must be a symbol, got %s", tal_type_name(args[3]->type));
+    std::vector<int64_t> names;
+    if ((args[2]->type == TAL_LIST || args[2]->type == TAL_SYM) && !names_in(args[2], &names))
+        return tal_error("type", "window-join: equality key must be a symbol, got %s", tal_type_name(args[2]->type));
+    names.push_back(args[3]->i64);
+    return join_as_of(args[0], args[1], names);
+}
+
+// An output: a word and a column of the right table.
+struct window_total {
+    int64_t name;
+    agg op;
+    tal_t* column;
+};
+failure read_totals(const tal_t* dict, const tal_t* table, std::vector<window_total>* out) {
+    if (dict->type != TAL_DICT || tal_dict_keys(dict)->type != TAL_SYM) return {};
+    for (int64_t i = 0; i < tal_dict_len(dict); ++i) {
+        tal_t* form = tal_items(tal_dict_vals(dict))[i];
+        engine_total total;
+        if (form->type != TAL_LIST) continue;
+        if (!as_total(form, &total) || !has_windows(total.op))
+            return tal_error("domain", "window-join: unsupported aggregation op");
+        tal_t* column =
+            tal_items(form)[1]->type == -TAL_SYM ? tal_table_get_col(table, tal_items(form)[1]->i64) : nullptr;
+        if (!column) return tal_error("domain", "window-join: aggregation source column not found");
+        const bool number = tal_is_vector(column) && column->type <= TAL_TIME && column->type != TAL_SYM &&
+                            column->type != TAL_GUID && column->type != TAL_CHARV && column->type != TAL_DATETIME;
+        if (total.op != agg::count && !number)
+            return tal_error("type", "window-join: aggregation source must be numeric, got %s",
+                             tal_type_name(column->type));
+        out->push_back({tal_sym_at(tal_dict_keys(dict), i), total.op, column});
+    }
+    if (int64_t(out->size()) > query_columns_max)
+        return tal_error("limit", "window-join: at most 16 outputs, got %lld", (long long)out->size());
+    return {};
+}
+
+ref join_in_windows(tal_t* const* args, tal_t* totals, bool prevailing) {
+    const tal_t *x = args[2], *y = args[3];
+    if (!both_tables(x, y)) return no_tables("window-join", x, y);
+    std::vector<int64_t> names;
+    names_in(args[0], &names);
+    if (names.size() < 2)
+        return tal_error("domain", "window-join: keys must contain at least one equality key plus a time key, got %lld",
+                         (long long)names.size());
+    if (!tal_table_get_col(x, names.back()) || !tal_table_get_col(y, names.back()))
+        return tal_error("domain", "window-join: time key column not found in both tables");
+    joined_columns columns;
+    if (!columns.open(x, y, names))
+        return tal_error("domain", "window-join: equality key column not found in both tables");
+    std::vector<window_total> wanted;
+    if (failure problem = read_totals(totals, y, &wanted)) return problem;
+
+    const bool pair = (args[1]->type == TAL_LIST || tal_is_vector(args[1])) && args[1]->len > 1;
+    const ref low = pair ? collection_elem(args[1], 0) : tal_null(),
+              high = pair ? collection_elem(args[1], 1) : tal_null();
+    for (const tal_t* bound : {low.get(), high.get()}) {
+        if (!tal_is_vector(bound) || bound->len != columns.keys.left_rows)
+            return tal_error("domain", "window-join: intervals must be [lo hi] vectors matching left row count");
+    }
+    row_windows windows;
+    if (failure problem = join_windows(columns.keys, columns.right.back(), low, high, prevailing, &windows))
+        return problem;
+    ref out = share(const_cast<tal_t*>(x));
+    for (const window_total& total : wanted) {
+        const ref source = total.op == agg::count || !windows.rows
+                               ? share(total.column)
+                               : gather(total.column, tal_data<int64_t>(windows.rows), windows.rows->len);
+        const ref column = source.failed() ? source.share() : total_windows(total.op, source, windows);
+        if (column.failed()) return column.share();
+        out = tal_table_add_col(std::move(out), total.name, column);
+        if (out.failed()) return out;
+    }
+    return out;
+}
+
+ref window_join(tal_t** args, int64_t n, const talric_place& place, bool prevailing) {
+    if (n < 4)
+        return tal_error("domain", "window-join: expects keys, intervals, left and right tables, got %lld args",
+                         (long long)n);
+    std::vector<ref> held;
+    std::vector<tal_t*> given;
+    for (int i = 0; i < 4; ++i) {
+        held.push_back(tal_eval_at(place, args[i]));
+        if (held.back().failed()) return std::move(held.back());
+        given.push_back(held.back());
+    }
+    return n == 4 || given[0]->type != TAL_SYM ? window_as_of(given.data())
+                                               : join_in_windows(given.data(), args[4], prevailing);
+}
+
+} // namespace
+
+// ---- equal keys --------------------------------------------------------------------------------------------
+
+namespace {
+
+enum class join_kind : uint8_t { inner, left, anti };
+
+// Left and right rows side by side; -1 for none.
+ref joined_rows(const tal_t* x, const tal_t* y, const std::vector<int64_t>& names, const int64_t* left,
+                const int64_t* right, int64_t n) {
+    ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
+    auto add = [&](const tal_t* table, int64_t c, const int64_t* rows) {
+        const ref column = gather(tal_table_get_col_idx(table, c), rows, n);
+        out =
+            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
+    };
+    for (int64_t c = 0; c < tal_table_ncols(x) && !out.failed(); ++c) add(x, c, left);
+    for (int64_t c = 0; right && c < tal_table_ncols(y) && !out.failed(); ++c) {
+        if (std::find(names.begin(), names.end(), tal_table_col_name(y, c)) == names.end()) add(y, c, right);
+    }
+    return out;
+}
+
+ref join_rows(tal_t** args, int64_t n, join_kind kind) {
+    const char* word = kind == join_kind::anti ? "antijoin" : "join";
+    if (n < 3)
+        return tal_error("arity", "%s: expects left table, right table and keys, got %lld args", word, (long long)n);
+    const bool keys_last = args[0]->type == TAL_TABLE;
+    const tal_t *x = args[keys_last ? 0 : 1], *y = args[keys_last ? 1 : 2], *keys = args[keys_last ? 2 : 0];
+    if (!both_tables(x, y)) return no_tables(word, args[0], args[1]);
+    if (keys->type != TAL_LIST && !tal_is_vector(keys))
+        return tal_error("type", "%s: keys must be a symbol list, got %s", word, tal_type_name(keys->type));
+    if (keys->len < 1 || keys->len > query_columns_max)
+        return tal_error("domain", "%s: requires 1..16 keys, got %lld", word, (long long)keys->len);
+    std::vector<int64_t> names;
+    if (!names_in(keys, &names)) {
+        const ref wrong = collection_elem(keys, int64_t(names.size()));
+        return tal_error("type", "%s: key must be a symbol name, got %s", word, tal_type_name(wrong->type));
+    }
+    joined_columns columns;
+    if (!columns.open(x, y, names)) return tal_error("domain", "%s: key column not found", word);
+    ++columns.keys.count; // no time among them
+    std::vector<int64_t> left, right;
+    if (kind == join_kind::anti) {
+        const ref first = join_first(columns.keys);
+        if (first.failed()) return first.share();
+        for (int64_t r = 0; r < first->len; ++r) {
+            if (tal_data<int64_t>(first)[r] < 0) left.push_back(r);
+        }
+        return joined_rows(x, y, names, left.data(), nullptr, int64_t(left.size()));
+    }
+    row_pairs pairs;
+    if (failure problem = join_pairs(columns.keys, &pairs)) return problem;
+    const std::span from = items<int64_t>(pairs.left), to = items<int64_t>(pairs.right);
+    if (kind == join_kind::inner) return joined_rows(x, y, names, from.data(), to.data(), int64_t(from.size()));
+    size_t k = 0;
+    for (int64_t r = 0; r < columns.keys.left_rows; ++r) {
+        const size_t before = k;
+        for (; k < from.size() && from[k] == r; ++k) left.push_back(r), right.push_back(to[k]);
+        if (k == before) left.push_back(r), right.push_back(-1);
+    }
+    return joined_rows(x, y, names, left.data(), right.data(), int64_t(left.size()));
+}
+
+} // namespace
+
+ref tal_left_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, join_kind::left); }
+ref tal_inner_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, join_kind::inner); }
+ref tal_anti_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, join_kind::anti); }
+
+ref tal_window_join_fn(tal_t** args, int64_t n, const talric_place& place) { return window_join(args, n, place, true); }
+ref tal_window_join1_fn(tal_t** args, int64_t n, const talric_place& place) {
+    return window_join(args, n, place, false);
+}
+
+ref tal_asof_join_fn(tal_t** args, int64_t n) {
+    if (n < 3)
+        return tal_error("arity", "asof-join: expects keys, left table and right table, got %lld args", (long long)n);
+    if (!both_tables(args[1], args[2])) return no_tables("asof-join", args[1], args[2]);
+    const tal_t* keys = args[0];
+    if ((keys->type != TAL_LIST && !tal_is_vector(keys)) || keys->len == 0)
+        return tal_error("domain", "asof-join: keys must be a non-empty symbol list");
+    std::vector<int64_t> names;
+    if (!names_in(keys, &names)) {
+        const ref last = collection_elem(keys, keys->len - 1);
+        const bool time = last->type != -TAL_SYM;
+        const tal_t* wrong = last;
+        for (int64_t i = 0; !time && keys->type == TAL_LIST && i < keys->len; ++i) {
+            if (tal_items(keys)[i]->type == -TAL_SYM) continue;
+            wrong = tal_items(keys)[i];
+            break;
+        }
+        return tal_error("type",
+                         time ? "asof-join: time key must be a symbol, got %s"
+                              : "asof-join: equality key must be a symbol, got %s",
+                         tal_type_name(wrong->type));
+    }
+    if (int64_t(names.size()) > query_columns_max)
+        return tal_error("limit", "asof-join: at most 16 keys, got %lld", (long long)names.size());
+    for (const int64_t name : names) {
+        if (tal_table_get_col(args[1], name)) continue;
+        return tal_error("domain", name == names.back() ? "asof-join: time key column not found"
+                                                        : "asof-join: equality key column not found");
+    }
+    return join_as_of(args[1], args[2], names);
+}

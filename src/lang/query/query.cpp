@@ -1,0 +1,354 @@
+// Phrases are lowered as functions of the columns that they name. `where` gives the engine what works row by row
+// (steps.h), and evaluates the rest.
+#include "lang/query/query.h"
+
+#include <algorithm>
+#include <deque>
+
+#include "lang/evaluate.h"
+#include "lang/query/steps.h"
+#include "lang/reader.h"
+#include "lang/values.h"
+#include "ops/index/filter.h"
+#include "ops/items/kernels.h"
+#include "ops/joins/link.h"
+#include "ops/order/sort.h"
+#include "ops/rows/column.h"
+#include "vec/sym.h"
+
+bool talric_query_plain = false;
+
+namespace {
+
+constexpr int64_t most_keys = 256;
+
+ref no_memory() { return tal_interrupted() ? tal_error("cancel", "interrupted") : tal_oom(); }
+int64_t row_number() { return tal_sym_intern("i"); }
+
+} // namespace
+
+// ---- the dictionary ----------------------------------------------------------------------------------------
+
+failure talric_query::read(tal_t** args, int64_t n) {
+    if (n < 1) return tal_error("arity", "%s: expects a query dict, got %lld args", word, (long long)n);
+    const tal_t* dict = args[0];
+    if (dict->type != TAL_DICT)
+        return tal_error("type", "%s: query must be a dict, got %s", word, tal_type_name(dict->type));
+    const tal_t *keys = tal_dict_keys(dict), *values = tal_dict_vals(dict);
+    const int64_t entries = keys->type == TAL_SYM && values->type == TAL_LIST ? keys->len : 0;
+    const bool selects = std::string_view(word) == "select";
+    for (int64_t i = 0; i < entries; ++i) {
+        const int64_t name = tal_sym_at(keys, i);
+        tal_t* value = tal_items(values)[i];
+        const std::string_view text = tal_sym_text(name);
+        if (text == "from") from = from ? from : value;
+        else if (text == "where") where = where ? where : value;
+        else if (text == "by") by = by ? by : value;
+        else if (selects && text == "take") take = take ? take : value;
+        else if (selects && text == "nearest") nearest = nearest ? nearest : value;
+        else if (selects && (text == "asc" || text == "desc")) sorts.push_back({name, value});
+        else outputs.push_back({name, value});
+    }
+    if (!from) return tal_error("domain", "%s: missing `from:` clause", word);
+    if (entries > most_keys) return tal_error("domain", "%s clause has too many keys", word);
+    return {};
+}
+
+failure query_target::open(const char* word, ref given) {
+    if (given.failed()) return given;
+    value = std::move(given);
+    if (value->type != -TAL_SYM) return {};
+    name = value->i64;
+    tal_t* held = tal_env_get(name);
+    if (!held) {
+        const bool updates = std::string_view(word) == "update";
+        return tal_error("domain", updates ? "%s: `from:` symbol is unbound" : "%s: target symbol is unbound", word);
+    }
+    value = share(held);
+    return {};
+}
+
+void query_target::take() {
+    talric_global* place = name < 0 ? nullptr : tal_env_global(name);
+    taken = place && place->value.get() == value.get() && !tal_is_side_by_side();
+    if (taken) place->value = ref();
+}
+
+ref query_target::finish(ref changed) {
+    if (taken) tal_env_global(name)->value = changed.failed() ? std::move(value) : changed.share();
+    if (changed.failed() || name < 0) return changed;
+    if (tal_is_side_by_side()) return tal_error("access", "no changes of globals side by side");
+    if (!taken) {
+        if (failure problem = tal_env_set(name, changed)) return problem;
+    }
+    return tal_sym(name);
+}
+
+// ---- columns -----------------------------------------------------------------------------------------------
+
+failure query_rows::set(row_set rows) {
+    if (rows.failed()) return no_memory();
+    in_force = std::move(rows);
+    read.clear();
+    return {};
+}
+
+ref query_rows::column(int64_t name) {
+    return read.get(name, [&] {
+        tal_t* whole = tal_table_get_col(table, name);
+        ref column = whole ? in_force.column(whole) : in_force.numbers();
+        // Some of a link's rows are links still.
+        const bool link = tal_is_link(whole) && !column.failed() && !tal_is_link(column);
+        return link ? tal_link_attach(std::move(column), tal_link_target(whole)) : std::move(column);
+    });
+}
+
+bool names_column(const tal_t* table, const tal_t* form) {
+    return form->type == -TAL_SYM && tal_table_find_col(table, form->i64) >= 0;
+}
+
+// ---- phrases -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// Words that only queries know, by the engine's word that does it.
+constexpr std::pair<std::string_view, const char*> query_words[] = {
+    {"year", "yyyy"}, {"month", "mm"},      {"day", "dd"},        {"hour", "hh"},
+    {"second", "ss"}, {"dayofweek", "dow"}, {"dayofyear", "doy"}, {"median", "med"}};
+
+tal_t* bound_word(const tal_t* name) {
+    if (name->type != -TAL_SYM) return const_cast<tal_t*>(name);
+    if (tal_t* known = tal_env_get(name->i64)) return known;
+    for (auto [called, word] : query_words) {
+        if (tal_sym_text(name->i64) == called) return tal_lang_builtin(word);
+    }
+    return nullptr;
+}
+
+// The form as it is lowered: a quoted column is the column. Collects the columns that it names.
+struct column_names {
+    const tal_t* table;
+    bool numbers_rows;
+    std::vector<int64_t>& found;
+
+    void add(int64_t name) const {
+        if (std::find(found.begin(), found.end(), name) == found.end()) found.push_back(name);
+    }
+    ref look(tal_t* x) const {
+        if (x->type == -TAL_SYM) {
+            const int64_t* segments;
+            const bool dotted = tal_sym_is_dotted(x->i64) && tal_sym_segs(x->i64, &segments) > 1;
+            const int64_t name = dotted ? segments[0] : x->i64;
+            const bool column = tal_table_find_col(table, name) >= 0;
+            if (!column && !(numbers_rows && is_name(x) && name == row_number())) return share(x);
+            add(name);
+            return is_name(x) ? share(x) : tal_sym(x->i64);
+        }
+        if (x->type != TAL_LIST || x->len == 0) return share(x);
+        tal_t* head = tal_items(x)[0];
+        tal_t* word = bound_word(head);
+        if (word && is_function(word) && std::string_view(tal_fn_name(word)) == "quote") return share(x);
+        // A head that names a function is no column, whatever the table has.
+        ref made = tal_list_new(x->len);
+        made = tal_list_push(std::move(made), word && is_function(word) ? share(word) : look(head));
+        for (int64_t i = 1; i < x->len && !made.failed(); ++i)
+            made = tal_list_push(std::move(made), look(tal_items(x)[i]));
+        return made;
+    }
+};
+
+} // namespace
+
+phrase::phrase(const talric_query& query, const tal_t* table, tal_t* form) : form(form) {
+    if (form->type != -TAL_SYM && form->type != TAL_LIST) return;
+    const bool numbers_rows = tal_table_find_col(table, row_number()) < 0 && !tal_env_get(row_number()) &&
+                              !tal_is_bound_at(query.place, row_number());
+    ref lowered = column_names{table, numbers_rows, columns}.look(form);
+    if (lowered.failed()) {
+        function = std::move(lowered);
+        return;
+    }
+    plain_column = lowered->type == -TAL_SYM && columns.size() == 1 && lowered->i64 == columns[0];
+    if (plain_column || (lowered->type == -TAL_SYM && !is_name(lowered))) return;
+    ref names = tal_vec_from_raw(TAL_SYM, columns.data(), int64_t(columns.size()));
+    const ref made = tal_list_of(share(tal_lang_builtin("fn")), std::move(names), std::move(lowered));
+    function = made.failed() ? made.share() : query.eval(made);
+}
+
+bool phrase::is_row_number() const { return plain_column && columns[0] == row_number(); }
+
+ref phrase::call(std::vector<tal_t*>& args) const { return call_fn(function, args.data(), int64_t(args.size())); }
+
+const tal_t* word_of_call(const tal_t* form) {
+    if (form->type != TAL_LIST || form->len < 2) return nullptr;
+    const tal_t* word = bound_word(tal_items(form)[0]);
+    return word && word->type >= TAL_UNARY && word->type <= TAL_VARY ? word : nullptr;
+}
+
+// ---- rows --------------------------------------------------------------------------------------------------
+
+ref query_rows::value(const talric_query& query, tal_t* form) {
+    if (names_column(table, form)) return column(form->i64);
+    if (talric_query_plain) return phrase(query, table, form).value(*this);
+    settled_form settled(query, *this);
+    if (failure problem = settled.open(form)) return problem;
+    if (!settled.is_bound_to_rows() || in_force.is_all()) {
+        expression e;
+        const int step = settled.add_to(e);
+        if (step >= 0 && !e.is_constant(step) && !e.column_of(step)) return evaluate(e, step, in_force);
+    }
+    return settled.value();
+}
+
+// The flags of a phrase for n rows; an atom counts for all of them.
+static ref flags_of(const talric_query& query, ref value, int64_t n) {
+    if (value.failed()) return value;
+    const bool selects = std::string_view(query.word) == "select";
+    if (value->type == -TAL_B8 && selects) {
+        ref flags = tal_vec_of_len(TAL_B8, n);
+        if (!flags.failed()) std::fill_n(tal_data<uint8_t>(flags), n, value->u8);
+        return flags;
+    }
+    if (value->type == TAL_B8 && value->len == n) return value;
+    return tal_error("type",
+                     selects ? "%s: `where:` must produce a boolean mask, got %s"
+                             : "%s: `where:` must produce a bool mask matching row count, got %s",
+                     query.word, tal_type_name(value->type));
+}
+
+failure query_rows::keep(const ref& flags) {
+    return flags.failed() ? failure(flags.share()) : set(in_force.keep(tal_data<uint8_t>(flags)));
+}
+
+failure query_rows::where(const talric_query& query) {
+    if (!query.where) return {};
+    if (talric_query_plain) return keep(mask(query));
+    std::vector<tal_t*> forms = {query.where};
+    const tal_t* word = word_of_call(query.where);
+    if (word && std::string_view(tal_fn_name(word)) == "and")
+        forms.assign(tal_items(query.where) + 1, tal_items(query.where) + query.where->len);
+    // What looks at other rows than its own sees all of them, so each part is settled before any row is gone.
+    std::deque<settled_form> parts;
+    expression e;
+    std::vector<int> tests;
+    std::vector<const settled_form*> others;
+    ref flags; // of those that are there already
+    for (tal_t* form : forms) {
+        settled_form& part = parts.emplace_back(query, *this);
+        if (failure problem = part.open(form)) return problem;
+        const int step = part.add_to(e);
+        if (step >= 0 && !e.is_constant(step) && e.type(step) == TAL_B8) {
+            tests.push_back(step);
+        } else if (!part.is_bound_to_rows()) {
+            others.push_back(&part);
+        } else {
+            ref mine = flags_of(query, part.value(), count());
+            flags = flags && !mine.failed() ? tal_binary(tal_op::min2, flags, mine) : std::move(mine);
+            if (flags.failed()) return flags;
+        }
+    }
+    if (!tests.empty()) {
+        row_set rows = in_force.share();
+        if (failure problem = filter(e, tests.data(), int(tests.size()), &rows)) return problem;
+        if (flags) flags = rows.column(flags);
+        if (failure problem = set(std::move(rows))) return problem;
+    }
+    if (flags) {
+        if (failure problem = keep(flags)) return problem;
+    }
+    for (const settled_form* part : others) {
+        if (failure problem = keep(flags_of(query, part->value(), count()))) return problem;
+    }
+    return {};
+}
+
+ref query_rows::mask(const talric_query& query) { return flags_of(query, value(query, query.where), count()); }
+
+// ---- results -----------------------------------------------------------------------------------------------
+
+ref column_of(ref value, int64_t n) {
+    if (value.failed()) return value;
+    const bool items = value->type == TAL_LIST || tal_is_vector(value);
+    if (items && value->len == n) return value;
+    if (!tal_is_atom(value) || value->type == -TAL_ENUM) { // one cell, the same in each row
+        ref list = tal_list_new(n);
+        for (int64_t i = 0; i < n && !list.failed(); ++i) list = tal_list_append(std::move(list), value);
+        return list;
+    }
+    tal_t* atom = value;
+    const ref one = tal_enlist_fn(&atom, 1);
+    ref rows = tal_vec_of_len(TAL_I64, n);
+    if (one.failed() || rows.failed()) return tal_oom();
+    std::fill_n(tal_data<int64_t>(rows), n, 0);
+    return gather(one, tal_data<int64_t>(rows), n);
+}
+
+ref table_of(const std::vector<int64_t>& names, const std::vector<ref>& columns) {
+    ref table = tal_table_new(int64_t(names.size()));
+    for (size_t i = 0; i < names.size() && !table.failed(); ++i) {
+        if (columns[i].failed()) return columns[i].share();
+        table = tal_table_add_col(std::move(table), names[i], columns[i]);
+    }
+    return table;
+}
+
+failure query_order::open(const talric_query& query) {
+    for (const named_form& sort : query.sorts) {
+        const bool descends = tal_sym_text(sort.name) == "desc";
+        if (sort.form->type == -TAL_SYM) keys.emplace_back(sort.form->i64, descends);
+        else if (sort.form->type == TAL_SYM) {
+            for (int64_t i = 0; i < sort.form->len; ++i) keys.emplace_back(tal_sym_at(sort.form, i), descends);
+        } else {
+            return tal_error("domain", "select: asc/desc value must be a column name or symbol list, got %s",
+                             tal_type_name(sort.form->type));
+        }
+    }
+    if (int64_t(keys.size()) > query_columns_max)
+        return tal_error("limit", "select: at most 16 sort columns, got %lld", (long long)keys.size());
+    if (!query.take) return {};
+    const ref given = query.eval(query.take);
+    if (given.failed()) return given.share();
+    takes = true;
+    range = (given->type == TAL_I64 || given->type == TAL_I32) && given->len == 2;
+    if (range) {
+        const column_view view(given);
+        start = view.integer(0), count = view.integer(1);
+        if (count < 0)
+            return tal_error("length", "take: range amount must be non-negative, got %lld", (long long)count);
+    } else if (given->type == -TAL_I64 || given->type == -TAL_I32) {
+        count = given->type == -TAL_I64 ? given->i64 : given->i32;
+    } else {
+        return tal_error("domain", "select: `take:` must be an integer atom or a 2-element integer range, got %s",
+                         tal_type_name(given->type));
+    }
+    return {};
+}
+
+ref query_order::rows(int64_t n, const std::vector<ref>& columns) const {
+    // The stretch of the sorted rows that remains.
+    int64_t from = 0, to = n;
+    if (range) {
+        from = std::min(start < 0 ? std::max<int64_t>(start + n, 0) : start, n);
+        to = from + std::min(count, n - from);
+    } else if (takes && count >= 0) {
+        to = std::min(count, n);
+    } else if (takes) {
+        from = std::max<int64_t>(n + count, 0);
+    }
+    if (keys.empty()) {
+        ref all = tal_vec_of_len(TAL_I64, to - from);
+        for (int64_t i = from; i < to && !all.failed(); ++i) tal_data<int64_t>(all)[i - from] = i;
+        return all;
+    }
+    std::vector<tal_t*> by;
+    std::vector<uint8_t> descends;
+    for (size_t i = 0; i < keys.size(); ++i) {
+        if (columns[i].failed()) return columns[i].share();
+        by.push_back(columns[i]);
+        descends.push_back(keys[i].second);
+    }
+    const int many = int(by.size());
+    const ref sorted = to > 0 && to < n ? tal_topk_indices(by.data(), descends.data(), nullptr, many, n, to)
+                                        : tal_sort_indices(by.data(), descends.data(), nullptr, many, n);
+    return sorted.failed() ? sorted.share() : tal_vec_slice(sorted, from, to - from);
+}

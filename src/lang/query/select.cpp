@@ -1,0 +1,204 @@
+// (select {from: t where: (> price 50) by: sym total: (sum size) desc: total take: 10})
+#include <algorithm>
+
+#include "lang/query/groups.h"
+#include "lang/values.h"
+#include "ops/rows/gather.h"
+#include "vec/sym.h"
+
+namespace {
+
+ref no_sort_column(int64_t name) {
+    return tal_error("domain", "select: sort column '%s' not found", tal_sym_text(name).data());
+}
+
+// These rows of each column, as a table.
+ref gather_all(const std::vector<int64_t>& names, const std::vector<ref>& columns, const ref& rows) {
+    if (rows.failed()) return rows.share();
+    std::vector<ref> gathered;
+    for (const ref& column : columns) gathered.push_back(gather(column, tal_data<int64_t>(rows), rows->len));
+    return table_of(names, gathered);
+}
+
+// The finished columns in their order. `more` answers a sort column that is none of them.
+template <class F>
+ref ordered(const query_order& order, const std::vector<int64_t>& names, const std::vector<ref>& columns, int64_t n,
+            F&& more) {
+    if (!order.changes()) return table_of(names, columns);
+    std::vector<ref> by;
+    for (auto [name, descends] : order.keys) {
+        const auto at = std::find(names.begin(), names.end(), name);
+        by.push_back(at == names.end() ? more(name) : columns[size_t(at - names.begin())].share());
+        if (by.back().failed()) return std::move(by.back());
+    }
+    return gather_all(names, columns, order.rows(n, by));
+}
+
+// ---- by groups ---------------------------------------------------------------------------------------------
+
+// What names a key alone stands there already.
+void drop_keys(talric_query& query) {
+    const tal_t* by = query.by;
+    const bool one = by->type == -TAL_SYM || (by->type == TAL_SYM && by->len == 1);
+    const int64_t key = one ? (by->type == -TAL_SYM ? by->i64 : tal_sym_at(by, 0)) : -1;
+    std::erase_if(query.outputs, [&](const named_form& output) {
+        if (output.form->type != -TAL_SYM) return false;
+        if (one) return output.form->i64 == key;
+        return output.form->i64 == output.name && by->type == TAL_SYM &&
+               tal_keys_find(const_cast<tal_t*>(by), output.name) >= 0;
+    });
+}
+
+ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
+    const bool none = query.outputs.empty();
+    drop_keys(query);
+    grouped_values groups;
+    if (failure problem = group_values(query, rows, false, &groups)) return problem;
+    std::vector<int64_t> names = groups.names;
+    std::vector<ref> columns = std::move(groups.keys);
+    if (none || query.outputs.empty()) { // the first row of each group
+        for (int64_t c = 0; c < tal_table_ncols(rows.table); ++c) {
+            const int64_t name = tal_table_col_name(rows.table, c);
+            if (std::find(names.begin(), names.end(), name) != names.end()) continue;
+            names.push_back(name);
+            columns.push_back(
+                gather(tal_table_get_col_idx(rows.table, c), tal_data<int64_t>(groups.first), groups.first->len));
+        }
+    }
+    for (size_t i = 0; i < query.outputs.size(); ++i) {
+        names.push_back(query.outputs[i].name);
+        columns.push_back(std::move(groups.values[i]));
+    }
+    // Groups that the engine found by their keys come by their first rows too; where they are sorted, equal ones do.
+    constexpr int64_t first_row = -2;
+    const bool by_first = bool(groups.first) && order.keys.size() < size_t(query_columns_max);
+    if (by_first) order.keys.emplace_back(first_row, false);
+    return ordered(order, names, columns, groups.count,
+                   [&](int64_t name) { return name == first_row ? groups.first.share() : no_sort_column(name); });
+}
+
+// ---- row by row --------------------------------------------------------------------------------------------
+
+// Columns as they are: the rows are chosen first, then read.
+ref select_columns(const query_order& order, query_rows& rows, const std::vector<int64_t>& names,
+                   const std::vector<int64_t>& sources) {
+    if (order.changes()) {
+        std::vector<ref> by;
+        for (auto [name, descends] : order.keys) {
+            const auto at = std::find(names.begin(), names.end(), name);
+            const int64_t source = at == names.end() ? name : sources[size_t(at - names.begin())];
+            if (tal_table_find_col(rows.table, source) < 0) return no_sort_column(name);
+            by.push_back(rows.column(source));
+        }
+        const ref places = order.rows(rows.count(), by);
+        if (places.failed()) return places.share();
+        if (rows.rows().is_all()) {
+            if (failure problem = rows.set(row_set::list(places.share(), tal_table_nrows(rows.table)))) return problem;
+        } else {
+            const ref numbers = rows.rows().numbers();
+            if (numbers.failed()) return numbers.share();
+            ref chosen = gather(numbers, tal_data<int64_t>(places), places->len);
+            if (chosen.failed()) return chosen;
+            if (failure problem = rows.set(row_set::list(std::move(chosen), tal_table_nrows(rows.table))))
+                return problem;
+        }
+    }
+    std::vector<ref> columns;
+    for (const int64_t source : sources) columns.push_back(rows.column(source));
+    return table_of(names, columns);
+}
+
+// One row: totals of all rows in force.
+ref select_totals(const talric_query& query, query_rows& rows, std::vector<ref>* values) {
+    std::vector<engine_total> totals;
+    bool whole = true;
+    for (const named_form& output : query.outputs) {
+        engine_total total;
+        if (!as_total(output.form, &total)) return {};
+        totals.push_back(total);
+        for (const tal_t* form : total.arguments) whole = whole && (!form || names_column(rows.table, form));
+    }
+    if (rows.count() == 0 || !whole) return {};
+    std::vector<ref> columns;
+    for (const engine_total& total : totals) {
+        for (const tal_t* form : total.arguments)
+            columns.push_back(form ? share(tal_table_get_col(rows.table, form->i64)) : ref());
+    }
+    bool done;
+    totals_by_key found;
+    if (failure problem = find_totals(query, totals, {}, columns, rows.rows(), &done, &found)) return problem;
+    if (done) *values = std::move(found.values);
+    return {};
+}
+
+ref select_values(const talric_query& query, query_rows& rows, const query_order& order) {
+    std::vector<int64_t> names;
+    std::vector<ref> values;
+    if (ref problem = select_totals(query, rows, &values)) return problem;
+    const bool totals = !values.empty();
+    bool reads = false;
+    int64_t n = totals ? 1 : -1;
+    for (const named_form& output : query.outputs) {
+        names.push_back(output.name);
+        if (totals) continue;
+        const phrase wanted(query, rows.table, output.form);
+        reads |= wanted.reads_rows();
+        values.push_back(rows.value(query, output.form));
+        const ref& value = values.back();
+        if (value.failed()) return value.share();
+        if (!tal_is_vector(value)) continue;
+        if (n >= 0 && value->len != n)
+            return tal_error("length", "select: output columns have mismatched lengths (%lld vs %lld)", (long long)n,
+                             (long long)value->len);
+        n = value->len;
+    }
+    if (n < 0) {
+        const bool column = std::any_of(values.begin(), values.end(), [&](const ref& value) {
+            return value->type == TAL_LIST && value->len == rows.count();
+        });
+        n = column || !reads ? rows.count() : 1;
+    }
+    for (ref& value : values) value = column_of(std::move(value), n);
+    return ordered(order, names, values, n, [&](int64_t name) {
+        return n == rows.count() && tal_table_find_col(rows.table, name) >= 0 ? rows.column(name)
+                                                                              : no_sort_column(name);
+    });
+}
+
+} // namespace
+
+ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
+    talric_query query{"select", place};
+    if (failure problem = query.read(args, n)) return problem;
+    const ref table = query.eval(query.from);
+    if (table.failed()) return table.share();
+    if (table->type != TAL_TABLE)
+        return tal_error("type", "select: `from:` must evaluate to a table, got %s",
+                         tal_is_null(table) ? "null" : tal_type_name(table->type));
+    if (query.nearest && !query.sorts.empty())
+        return tal_error("domain", "select: `nearest` cannot be combined with asc/desc");
+    if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");
+    if (query.nearest) return tal_error("nyi", "select: `nearest` does not exist yet");
+    if (int64_t(query.outputs.size()) > query_columns_max)
+        return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
+    query_rows rows(table);
+    if (failure problem = rows.where(query)) return problem;
+    query_order order;
+    if (failure problem = order.open(query)) return problem;
+    if (place.node.slot == talric_counts && query.outputs.empty() && !query.by && !order.changes())
+        return tal_i64(rows.count());
+    if (query.by) return select_groups(query, rows, order);
+
+    std::vector<int64_t> names, sources;
+    for (const named_form& output : query.outputs) {
+        if (!names_column(table, output.form)) return select_values(query, rows, order);
+        names.push_back(output.name);
+        sources.push_back(output.form->i64);
+    }
+    if (query.outputs.empty()) {
+        if (rows.rows().is_all() && !order.changes()) return table.share();
+        for (int64_t c = 0; c < tal_table_ncols(table); ++c) names.push_back(tal_table_col_name(table, c));
+        sources = names;
+    }
+    return select_columns(order, rows, names, sources);
+}

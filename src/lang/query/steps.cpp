@@ -1,0 +1,148 @@
+#include "lang/query/steps.h"
+
+#include <algorithm>
+
+#include "lang/reader.h"
+#include "lang/values.h"
+#include "ops/index/find.h"
+#include "ops/items/kernels.h"
+#include "ops/items/temporal.h"
+#include "ops/items/unary.h"
+#include "vec/sym.h"
+
+ref tal_like_fn(tal_t* x, tal_t* pattern);
+
+namespace {
+
+constexpr std::pair<tal_binary_fn, tal_op> operations[] = {
+    {tal_add_fn, tal_op::add},   {tal_sub_fn, tal_op::sub},   {tal_mul_fn, tal_op::mul}, {tal_div_fn, tal_op::div},
+    {tal_mod_fn, tal_op::mod},   {tal_idiv_fn, tal_op::idiv}, {tal_eq_fn, tal_op::eq},   {tal_neq_fn, tal_op::ne},
+    {tal_lt_fn, tal_op::lt},     {tal_gt_fn, tal_op::gt},     {tal_lte_fn, tal_op::le},  {tal_gte_fn, tal_op::ge},
+    {tal_xbar_fn, tal_op::xbar},
+};
+constexpr tal_unary_fn parts_of_times[] = {tal_extract_yyyy_fn, tal_extract_mm_fn,     tal_extract_dd_fn,
+                                           tal_extract_hh_fn,   tal_extract_minute_fn, tal_extract_ss_fn,
+                                           tal_extract_dow_fn,  tal_extract_doy_fn};
+
+enum class row_word : uint8_t { none, operation, unary, both, either, negation, in, within, like };
+
+// How a word looks at rows one at a time.
+row_word kind_of(const tal_t* word, tal_op* op = nullptr) {
+    if (!word) return row_word::none;
+    const std::string_view name = tal_fn_name(word);
+    if (word->type == TAL_BINARY) {
+        const tal_binary_fn body = tal_fn_body2(word);
+        for (auto [known, operation] : operations) {
+            if (known != body) continue;
+            if (op) *op = operation;
+            return row_word::operation;
+        }
+        return body == tal_in_fn       ? row_word::in
+               : body == tal_within_fn ? row_word::within
+               : body == tal_like_fn   ? row_word::like
+                                       : row_word::none;
+    }
+    if (word->type == TAL_VARY)
+        return name == "and" ? row_word::both : name == "or" ? row_word::either : row_word::none;
+    const tal_unary_fn body = tal_fn_body1(word);
+    if (name == "not") return row_word::negation;
+    const bool part = std::find(std::begin(parts_of_times), std::end(parts_of_times), body) != std::end(parts_of_times);
+    return part || (word->attrs & TAL_FN_ATOMIC) || body == tal_nil_fn ? row_word::unary : row_word::none;
+}
+
+bool takes_second_whole(row_word kind) {
+    return kind == row_word::in || kind == row_word::within || kind == row_word::like;
+}
+
+bool is_quote(const tal_t* x) {
+    return x->type == TAL_LIST && x->len == 2 && tal_items(x)[0] == tal_lang_builtin("quote");
+}
+
+} // namespace
+
+failure settled_form::open(tal_t* form) { return replace(settled, settle(form)); }
+
+// A form's value in the place of the form.
+ref settled_form::evaluated(tal_t* form) {
+    ref value = phrase(query, rows.table, form).value(rows);
+    if (value.failed()) return value;
+    return tal_list_of(share(tal_lang_builtin("quote")), std::move(value));
+}
+
+ref settled_form::settle(tal_t* form) {
+    if (names_column(rows.table, form) || (form->type == -TAL_SYM && !is_name(form))) return share(form);
+    const tal_t* word = word_of_call(form);
+    const row_word kind = kind_of(word);
+    if (kind == row_word::none) {
+        if (tal_is_atom(form) && form->type != -TAL_SYM) return share(form);
+        const phrase whole(query, rows.table, form);
+        if (whole.is_column() || whole.is_row_number()) return share(form);
+        ref made = evaluated(form);
+        if (made.failed()) return made;
+        const tal_t* value = tal_items(made)[1];
+        bound |= (value->type == TAL_LIST || tal_is_vector(value)) && value->len == rows.count();
+        return made;
+    }
+    ref made = tal_list_append(tal_list_new(form->len), const_cast<tal_t*>(word));
+    for (int64_t i = 1; i < form->len; ++i) {
+        const bool was = bound;
+        ref part = settle(tal_items(form)[i]);
+        if (part.failed()) return part;
+        if (i == 2 && takes_second_whole(kind)) bound = was; // a set, whatever its length
+        made = tal_list_push(std::move(made), std::move(part));
+    }
+    return made;
+}
+
+ref settled_form::value() const {
+    return is_quote(settled) ? share(tal_items(settled)[1]) : phrase(query, rows.table, settled).value(rows);
+}
+
+int settled_form::add(expression& e, tal_t* x) const {
+    if (x->type == -TAL_SYM) {
+        if (names_column(rows.table, x)) return e.column(tal_table_get_col(rows.table, x->i64));
+        if (is_name(x)) return tal_sym_text(x->i64) == "i" ? e.row_number() : expression::refused;
+        const ref plain = tal_sym(x->i64);
+        return e.constant(plain);
+    }
+    if (is_quote(x)) {
+        tal_t* value = tal_items(x)[1];
+        if (value->type == -TAL_SYM) return add(e, value);
+        if (tal_is_atom(value)) return e.constant(value);
+        const bool column = tal_is_vector(value) && value->len == rows.count() && rows.rows().is_all();
+        return column ? e.column(value) : expression::refused;
+    }
+    if (x->type != TAL_LIST) return tal_is_atom(x) ? e.constant(x) : expression::refused;
+
+    tal_op op = tal_op::add;
+    const tal_t* word = word_of_call(x);
+    const row_word kind = kind_of(word, &op);
+    tal_t** args = tal_items(x) + 1;
+    const int64_t n = x->len - 1;
+    const int first = add(e, args[0]);
+    if (first < 0 || kind == row_word::none) return expression::refused;
+    if (kind == row_word::unary) return n == 1 ? e.call(tal_fn_body1(word), first) : expression::refused;
+    if (kind == row_word::negation) {
+        const ref no = tal_bool(false);
+        return n == 1 && e.type(first) == TAL_B8 ? e.apply(tal_op::eq, first, e.constant(no)) : expression::refused;
+    }
+    if (takes_second_whole(kind)) {
+        tal_t* whole = n == 2 && is_quote(args[1]) ? tal_items(args[1])[1] : args[1];
+        if (n != 2 || whole->type == TAL_LIST || names_column(rows.table, whole)) return expression::refused;
+        if (kind == row_word::in) return tal_is_vector(whole) ? e.in(first, whole) : expression::refused;
+        if (kind == row_word::within)
+            return tal_is_vector(whole) && whole->len == 2 ? e.within(first, whole) : expression::refused;
+        return e.call(tal_like_fn, first, e.constant(whole));
+    }
+    if (kind == row_word::operation) {
+        const int second = n == 2 ? add(e, args[1]) : expression::refused;
+        return second < 0 ? second : e.apply(op, first, second);
+    }
+    int all = first; // `and` and `or` of flags
+    for (int64_t i = 1; i < n && all >= 0; ++i) {
+        const int next = add(e, args[i]);
+        if (next < 0 || e.type(all) != TAL_B8 || e.type(next) != TAL_B8) return expression::refused;
+        all = e.apply(kind == row_word::both ? tal_op::min2 : tal_op::max2, all, next);
+    }
+    return all;
+}

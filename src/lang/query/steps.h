@@ -1,0 +1,29 @@
+// An expression over columns, taken apart: words that look at one row at a time stay, and everything else in it, such as
+// (avg price) or a call of a function, is evaluated once, over the rows in force, and stands there as its value. What
+// is left the engine can often work out block by block.
+#pragma once
+
+#include "lang/query/query.h"
+#include "ops/expression/expression.h"
+
+class settled_form {
+public:
+    settled_form(const talric_query& query, query_rows& rows) : query(query), rows(rows) {}
+    failure open(tal_t* form);
+
+    // The step for it; `refused` where the engine has no loops for these types. It borrows what lies here.
+    int add_to(expression& e) const { return add(e, settled); }
+    // Whether it holds a vector with an item for each row that was in force: then it is of no use for fewer.
+    bool is_bound_to_rows() const { return bound; }
+    ref value() const; // word by word, at the rows in force now
+
+private:
+    ref settle(tal_t* form);
+    ref evaluated(tal_t* form);
+    int add(expression& e, tal_t* form) const;
+
+    const talric_query& query;
+    query_rows& rows;
+    ref settled;
+    bool bound = false;
+};

@@ -1,0 +1,150 @@
+// (update {from: t where: (> size 5) price: (* price 2)}), (update {from: 't by: sym total: (sum size)})
+#include <algorithm>
+
+#include "lang/evaluate.h"
+#include "lang/query/columns.h"
+#include "lang/query/groups.h"
+#include "ops/rows/gather.h"
+#include "vec/sym.h"
+
+namespace {
+
+const char* word_of_value(const tal_t* value) { return tal_type_name(value->type); }
+
+// A value for all rows of a column. Numbers may change the column's type, but an atom does so only for floats.
+ref whole_column(const tal_t* column, ref value, int64_t n) {
+    const int8_t type = column->type;
+    const bool items = value->type == TAL_LIST || tal_is_vector(value);
+    if (items && value->len != n)
+        return tal_error("length", "update: %lld values for %lld rows", (long long)value->len, (long long)n);
+    if (tal_is_atom(value)) {
+        const bool widens = value->type == -TAL_I64 && type == TAL_F64;
+        if (value->type != -type && !widens && !(type == TAL_LIST && value->type == -TAL_SYM))
+            return tal_error("type", "update: cannot assign %s value to %s column", word_of_value(value),
+                             tal_type_name(type));
+        if (widens) value = fit_values(fit_rule::update, type, value);
+        if (type != TAL_LIST || value.failed()) return column_of(std::move(value), n);
+        ref list = tal_list_new(n);
+        for (int64_t i = 0; i < n && !list.failed(); ++i) list = tal_list_append(std::move(list), value);
+        return list;
+    }
+    const auto is_number = [](int8_t t) { return t == TAL_I32 || t == TAL_I64 || t == TAL_F64; };
+    if (value->type == TAL_I64 && type == TAL_F64) return fit_values(fit_rule::update, type, value);
+    const bool fits =
+        items && (value->type == TAL_LIST || value->type == type || (is_number(value->type) && is_number(type)) ||
+                  (value->type == TAL_SYM && type == TAL_LIST));
+    return fits ? std::move(value)
+                : tal_error("type", "update: expression type %s does not match %s column", word_of_value(value),
+                            tal_type_name(type));
+}
+
+// The column with a value in the rows in force.
+ref merged_column(const tal_t* column, tal_t* value, query_rows& rows) {
+    const int64_t n = rows.count();
+    const int8_t type = column->type;
+    const bool items = value->type == TAL_LIST || tal_is_vector(value);
+    if (value->type == TAL_LIST && type != TAL_LIST)
+        return tal_error("type", "update: expression type %s does not match %s column", word_of_value(value),
+                         tal_type_name(type));
+    if (!items && !tal_is_atom(value))
+        return tal_error("type", "update: expression type %s does not match %s column", word_of_value(value),
+                         tal_type_name(type));
+    if (items && value->len != n)
+        return tal_error("length", "update: %lld values for %lld rows", (long long)value->len, (long long)n);
+    const bool list_takes = type != TAL_LIST || value->type == TAL_LIST || value->type == -TAL_SYM;
+    const bool atom_fits =
+        !tal_is_atom(value) || value->type == -type || type == TAL_LIST || (value->type == -TAL_I64 && type == TAL_F64);
+    if (!list_takes || !atom_fits)
+        return tal_error("type", "update: cannot assign %s %s to %s column", word_of_value(value),
+                         items ? "expression" : "value", tal_type_name(type));
+    const ref fitting = fit_values(fit_rule::update, type, value);
+    if (fitting.failed()) return fitting.share();
+    const ref places = rows.rows().numbers();
+    if (places.failed()) return places.share();
+    return put_items(const_cast<tal_t*>(column), fitting, tal_data<int64_t>(places), n);
+}
+
+// What a form gives at the rows in force. What looks at other rows than its own sees the whole table.
+ref value_at(const talric_query& query, query_rows& all, query_rows& chosen, tal_t* form) {
+    if (chosen.rows().is_all()) return all.value(query, form);
+    ref value = all.value(query, form);
+    const bool rows = !value.failed() && (value->type == TAL_LIST || tal_is_vector(value)) && value->len == all.count();
+    return rows ? chosen.rows().column(value) : std::move(value);
+}
+
+ref update_groups(const talric_query& query, query_rows& rows) {
+    if (query.by->type != -TAL_SYM) return tal_error("type", "update by: group key must be a column name symbol");
+    grouped_values groups;
+    if (failure problem = group_values(query, rows, true, &groups)) return problem;
+    ref out = share(rows.table);
+    for (size_t i = 0; i < query.outputs.size() && !out.failed(); ++i) {
+        ref& value = groups.values[i];
+        if (value->type == TAL_LIST && value->len) {
+            tal_t** cells = tal_items(value);
+            if (!std::all_of(cells, cells + value->len, [](const tal_t* cell) { return tal_is_atom(cell); }))
+                return tal_error("type", "update by: '%s' must give one value for each group",
+                                 tal_sym_text(query.outputs[i].name).data());
+            // Numbers of several types become the first one's.
+            value = fit_values(fit_rule::insert, int8_t(-cells[0]->type), value);
+            if (value.failed()) return std::move(value);
+        }
+        const ref column = rows.count() == 0 ? tal_vec_new(TAL_I64, 0)
+                                             : gather(value, tal_data<uint32_t>(groups.number), groups.number->len);
+        if (column.failed()) return column.share();
+        const int64_t at = tal_table_find_col(out, query.outputs[i].name);
+        out = at < 0 ? tal_table_add_col(std::move(out), query.outputs[i].name, column) : tal_cow(std::move(out));
+        if (at >= 0 && !out.failed()) tal_table_set_col_idx(out, at, column);
+    }
+    return out;
+}
+
+ref update_rows(const talric_query& query, tal_t* table) {
+    query_rows all(table), chosen(table);
+    if (query.where) {
+        const ref mask = all.mask(query);
+        if (mask.failed()) return mask.share();
+        if (failure problem = chosen.set(chosen.rows().keep(tal_data<uint8_t>(mask)))) return problem;
+    }
+    const int64_t n = all.count();
+    ref out = share(table);
+    for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
+        const auto assigned = std::find_if(query.outputs.begin(), query.outputs.end(), [&](const named_form& output) {
+            return output.name == tal_table_col_name(table, c);
+        });
+        if (assigned == query.outputs.end()) continue;
+        const tal_t* column = tal_table_get_col_idx(table, c);
+        ref value = value_at(query, all, chosen, assigned->form);
+        if (value.failed()) return value;
+        const ref made = query.where ? merged_column(column, value, chosen) : whole_column(column, std::move(value), n);
+        if (made.failed()) return made.share();
+        out = tal_cow(std::move(out));
+        if (out.failed()) return out;
+        tal_table_set_col_idx(out, c, made);
+    }
+    for (const named_form& output : query.outputs) { // columns that are new; some rows alone make none
+        if (query.where || tal_table_find_col(table, output.name) >= 0) continue;
+        ref value = all.value(query, output.form);
+        if (value.failed()) return value;
+        if ((value->type == TAL_LIST || tal_is_vector(value)) && value->len != n)
+            return tal_error("length", "update: %lld values for %lld rows", (long long)value->len, (long long)n);
+        const ref column = column_of(std::move(value), n);
+        if (column.failed()) return column.share();
+        out = tal_table_add_col(std::move(out), output.name, column);
+    }
+    return out;
+}
+
+} // namespace
+
+ref tal_update(tal_t** args, int64_t n, const talric_place& place) {
+    talric_query query{"update", place};
+    if (failure problem = query.read(args, n)) return problem;
+    query_target target;
+    if (failure problem = target.open(query.word, query.eval(query.from))) return problem;
+    if (target.value->type != TAL_TABLE)
+        return tal_error("type", "update: `from:` must be a table, got %s", tal_type_name(target.value->type));
+    if (query.where && query.by) return tal_error("nyi", "update does not support `by:` together with `where:`");
+    if (!query.by) return target.finish(update_rows(query, target.value));
+    query_rows rows(target.value);
+    return target.finish(update_groups(query, rows));
+}

@@ -1,0 +1,138 @@
+#include "ops/rows/texts.h"
+
+#include <cstdlib>
+
+#include "ops/rows/column.h"
+
+namespace {
+
+// Tests lower it, so that both forms meet everywhere.
+int64_t length_in_force() {
+    const char* wanted = std::getenv("TAL_LONG_TEXTS");
+    return wanted && *wanted ? std::max(1LL, std::atoll(wanted)) : 1000;
+}
+
+ref too_long() { return tal_error("limit", "a text of a column has at most %lld bytes", (long long)UINT32_MAX); }
+
+} // namespace
+
+const int64_t long_texts = length_in_force();
+
+texts::texts(const tal_t* value) {
+    if (value->type == TAL_STR) {
+        strings = tal_data<tal_str_t>(value);
+        pool = tal_str_pool_bytes(value);
+    } else if (value->type == TAL_SYM) {
+        symbols = value;
+    } else if (is_text_list(value)) {
+        lists = tal_items(value);
+    } else {
+        return;
+    }
+    count = value->len;
+}
+
+// ---- building ----------------------------------------------------------------------------------
+
+bool text_builder::grow() {
+    if (problem) return false;
+    ref next = strings ? tal_vec_reserve(std::move(strings), 2 * room) : tal_vec_new(TAL_STR, 62);
+    if (next.failed()) return problem = std::move(next), false;
+    strings = std::move(next);
+    room = tal_vec_capacity(strings);
+    return true;
+}
+
+bool text_builder::add_long(std::string_view text, tal_str_t* element) {
+    if (text.size() > UINT32_MAX) return problem = too_long(), room = strings->len, false;
+    ref& pool = owner(strings->pool);
+    const int64_t at = pool ? pool->len : 0, n = int64_t(text.size());
+    if (!pool || uint64_t(at + n) > tal_block_bytes(pool)) {
+        ref next = pool ? tal_vec_reserve(std::move(pool), std::max(2 * at, at + n))
+                        : tal_vec_new(TAL_U8, std::max<int64_t>(4000, n));
+        if (next.failed()) return problem = std::move(next), room = strings->len, false;
+        pool = std::move(next);
+    }
+    std::memcpy(tal_data<char>(pool) + at, text.data(), text.size());
+    *element = tal_str_element(text, uint64_t(at));
+    pool->len = at + n;
+    return true;
+}
+
+ref text_builder::column() { return join({this, 1}); }
+
+ref text_builder::join(std::span<text_builder> parts) {
+    struct place {
+        int64_t item = 0, byte = 0;
+    };
+    std::vector<place> places(parts.size() + 1);
+    for (size_t k = 0; k < parts.size(); ++k) {
+        if (parts[k].problem) return std::move(parts[k].problem);
+        const tal_t* strings = parts[k].strings;
+        places[k + 1] = places[k];
+        if (!strings) continue;
+        places[k + 1].item += strings->len;
+        places[k + 1].byte += strings->pool ? strings->pool->len : 0;
+    }
+    const place total = places.back();
+    if (total.item == 0) return tal_list_new(0);
+    ref out;
+    if (parts.size() == 1) {
+        out = std::move(parts[0].strings);
+    } else {
+        out = tal_str_vec_new(total.item, total.byte);
+        if (out.failed()) return out;
+        const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t k) {
+            // Each part is given back as soon as it has been copied.
+            const ref part = std::move(parts[size_t(k)].strings);
+            if (!part) return;
+            tal_str_t* to = tal_data<tal_str_t>(out) + places[size_t(k)].item;
+            const uint64_t base = uint64_t(places[size_t(k)].byte);
+            for (const tal_str_t& s : items<const tal_str_t>(part)) {
+                *to = s;
+                if (tal_str_is_long(s)) to->set_offset(base + s.offset());
+                ++to;
+            }
+            if (part->pool)
+                std::memcpy(tal_data<char>(out->pool) + base, tal_raw_data(part->pool), size_t(part->pool->len));
+        });
+        if (!done) return tal_error("cancel", nullptr);
+    }
+    for (text_builder& part : parts) part = text_builder();
+    return out->len < long_texts ? texts_as_list(out) : std::move(out);
+}
+
+// ---- the two forms -----------------------------------------------------------------------------
+
+ref texts_as_list(tal_t* strings) {
+    if (strings->type != TAL_STR) return share(strings);
+    ref list = tal_vec_of_len(TAL_LIST, strings->len);
+    if (list.failed()) return list;
+    const texts from(strings);
+    std::atomic<bool> full = false;
+    auto part = [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end && !full.load(std::memory_order_relaxed); ++i) {
+            ref text = tal_charv(from[i]);
+            if (text.failed()) return full.store(true);
+            tal_items(list)[i] = text.detach();
+        }
+    };
+    if (strings->len <= tal_task_items) part(0, 0, strings->len);
+    else if (!parallel_range(strings->len, part)) return tal_error("cancel", nullptr);
+    list->attrs |= strings->attrs & TAL_ATTR_SORTED;
+    return full ? tal_oom() : std::move(list);
+}
+
+bool may_be_packed(const tal_t* x) {
+    return x && x->type == TAL_CHARV && !(x->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX)) && x->len <= UINT32_MAX;
+}
+
+ref texts_packed(ref list) {
+    if (!list || list->type != TAL_LIST || list->len < long_texts) return list;
+    const std::span<tal_t*> all(tal_items(list), size_t(list->len));
+    if (!may_be_packed(all.back()) || !std::all_of(all.begin(), all.end(), may_be_packed)) return list;
+    const texts from(list);
+    ref out = make_texts(list->len, [&](int64_t i) { return from[i]; });
+    if (!out.failed()) out->attrs |= list->attrs & TAL_ATTR_SORTED;
+    return out;
+}

@@ -1,0 +1,156 @@
+// Columns of text: read whichever way a value keeps them, and made by many threads at once.
+//
+// To q a list of strings is a general list of char vectors, and a short one is. A long one is kept as one string vector
+// (vec/str.h): no block for each text, nothing to count. Nobody need know which: `texts` reads both, `text_builder` and
+// `make_texts` make the one that fits the length, and a verb of q that says in its row that it takes `texts` is given
+// string vectors; all others get the list.
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "runtime/pool.h"
+#include "vec/str.h"
+#include "vec/sym.h"
+
+// The texts of a string vector, a list of char vectors or a symbol vector, slices of them included. On any thread, for as
+// long as the value lives and stays as it is.
+//
+//   const texts urls(column);
+//   if (!urls) return ...;           // something else
+//   for (int64_t i = 0; i < urls.size(); ++i) total += urls[i].size();
+class texts {
+public:
+    explicit texts(const tal_t* value);
+    explicit operator bool() const { return count >= 0; }
+    int64_t size() const { return count; }
+
+    std::string_view operator[](int64_t i) const {
+        if (strings) return tal_str_text(strings[i], pool);
+        if (lists) return {tal_data<char>(lists[i]), size_t(lists[i]->len)};
+        return tal_sym_text(tal_sym_at(symbols, i));
+    }
+
+private:
+    const tal_str_t* strings = nullptr;
+    const char* pool = nullptr;
+    tal_t* const* lists = nullptr;
+    const tal_t* symbols = nullptr;
+    int64_t count = -1;
+};
+
+// Texts one behind another, for as long as it takes. A task on the pool fills one of its own, and the column is made of
+// all of them in their order.
+//
+//   std::vector<text_builder> parts(tasks);
+//   parallel_each(tasks, [&](uint32_t, int64_t t) { while (...) parts[t].add(cell); });
+//   ref column = text_builder::join(parts);
+class text_builder {
+public:
+    // Without memory it stops taking texts, and the column is an error.
+    void add(std::string_view text) {
+        const int64_t n = strings ? strings->len : 0;
+        if (n == room && !grow()) return;
+        tal_str_t& s = reinterpret_cast<tal_str_t*>(strings.get() + 1)[n];
+        if (text.size() <= tal_str_inline_max) s = tal_str_element(text, 0);
+        else if (!add_long(text, &s)) return;
+        ++strings->len;
+    }
+    int64_t size() const { return strings ? strings->len : 0; }
+
+    ref column();                                   // of this one; it is empty then
+    static ref join(std::span<text_builder> parts); // of all, which are empty then
+
+private:
+    bool grow();
+    bool add_long(std::string_view text, tal_str_t* element);
+    ref strings;
+    int64_t room = 0;
+    failure problem;
+};
+
+// A column of n texts that can be asked for by their number, from any thread and twice: text_at(i).
+template <class F>
+ref make_texts(int64_t n, F&& text_at);
+
+// A column of n texts that are made one by one: add(builder, i) adds text i, on any thread.
+template <class F>
+ref build_texts(int64_t n, F&& add);
+
+// The two ways to keep a list of strings.
+extern const int64_t long_texts;       // items from which on a string vector is used
+ref texts_as_list(tal_t* strings);     // the char vectors of a string vector; other values as they are
+bool may_be_packed(const tal_t* item); // a char vector without marks of its own
+ref texts_packed(ref list);            // a list of strings as long as that as a string vector; other values as they are
+
+// ---- writing many texts ------------------------------------------------------------------------
+
+// Texts for a string vector, which tasks on the pool write at once: each says first how many bytes it has, so that all
+// know their place.
+class text_places {
+public:
+    explicit text_places(int64_t n) : n(n), start(size_t((n + per_task - 1) / per_task) + 1) {}
+
+    template <class F>
+    bool measure(F&& text_at) { // false when it was interrupted
+        const bool done = each_task([&](int64_t task, int64_t from, int64_t to) {
+            int64_t bytes = 0;
+            for (int64_t i = from; i < to; ++i) {
+                const size_t size = std::string_view(text_at(i)).size();
+                bytes += size > tal_str_inline_max ? int64_t(size) : 0;
+            }
+            start[size_t(task) + 1] = bytes;
+        });
+        for (size_t t = 1; t < start.size(); ++t) start[t] += start[t - 1];
+        return done;
+    }
+    int64_t bytes() const { return start.back(); } // of the long ones
+
+    // The long ones go to the pool, from byte `base` on.
+    template <class F>
+    bool write(F&& text_at, tal_str_t* elements, char* pool, int64_t base) {
+        return each_task([&](int64_t task, int64_t from, int64_t to) {
+            uint64_t at = uint64_t(base + start[size_t(task)]);
+            for (int64_t i = from; i < to; ++i) {
+                const std::string_view text = text_at(i);
+                elements[i] = tal_str_element(text, at);
+                if (!tal_str_is_long(elements[i])) continue;
+                std::memcpy(pool + at, text.data(), text.size());
+                at += text.size();
+            }
+        });
+    }
+
+private:
+    static constexpr int64_t per_task = 1 << 14;
+    template <class F>
+    bool each_task(F&& f) {
+        return parallel_each(int64_t(start.size()) - 1, [&](uint32_t, int64_t task) {
+            f(task, task * per_task, std::min(n, (task + 1) * per_task));
+        });
+    }
+    int64_t n;
+    std::vector<int64_t> start; // by task, in bytes
+};
+
+template <class F>
+ref build_texts(int64_t n, F&& add) {
+    constexpr int64_t per_task = 1 << 14;
+    std::vector<text_builder> parts(size_t((n + per_task - 1) / per_task));
+    const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t task) {
+        for (int64_t i = task * per_task; i < std::min(n, (task + 1) * per_task); ++i) add(parts[size_t(task)], i);
+    });
+    return done ? text_builder::join(parts) : tal_error("cancel", nullptr);
+}
+
+template <class F>
+ref make_texts(int64_t n, F&& text_at) {
+    text_places places(n);
+    if (!places.measure(text_at)) return tal_error("cancel", nullptr);
+    ref out = tal_str_vec_new(n, places.bytes());
+    if (out.failed()) return out;
+    char* pool = out->pool ? tal_data<char>(out->pool) : nullptr;
+    if (!places.write(text_at, tal_data<tal_str_t>(out), pool, 0)) return tal_error("cancel", nullptr);
+    return n < long_texts ? texts_as_list(out) : std::move(out);
+}

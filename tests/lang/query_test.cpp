@@ -1,0 +1,80 @@
+// Random queries, answered by the engine's short ways and by evaluating every form as it stands.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "lang/engine.h"
+#include "lang/evaluate.h"
+#include "lang/format.h"
+#include "lang/query/query.h"
+
+namespace {
+
+struct query_maker {
+    std::mt19937 random;
+
+    template <size_t N>
+    std::string one_of(const char* const (&choices)[N]) {
+        return choices[random() % N];
+    }
+    std::string number(int depth = 0) {
+        if (depth > 2 || random() % 3 == 0) return one_of({"a", "b", "f", "i", "3", "2.5", "lim"});
+        return "(" + one_of({"+", "-", "*", "div", "twice"}) + " " + number(depth + 1) + " " + number(depth + 1) + ")";
+    }
+    std::string condition(int depth = 0) {
+        switch (random() % (depth > 1 ? 5 : 8)) {
+        case 0: return "(== s '" + one_of({"x", "y", "nobody"}) + ")";
+        case 1: return "(in a [1 3 5 7])";
+        case 2: return "(within b [2 8])";
+        case 3: return "(like s \"" + one_of({"x*", "?", "[xy]"}) + "\")";
+        case 4: return "(" + one_of({"<", ">", "<=", ">=", "==", "!="}) + " " + number(1) + " " + number(1) + ")";
+        case 5: return "(> " + number(1) + " (avg b))";
+        case 6: return "(not " + condition(depth + 1) + ")";
+        default: return "(" + one_of({"and", "or"}) + " " + condition(depth + 1) + " " + condition(depth + 1) + ")";
+        }
+    }
+    std::string total() {
+        return one_of({"(sum a)", "(count b)", "(max f)", "(min a)", "(first s)", "(last f)", "(avg b)", "(med b)",
+                       "(count (distinct s))", "(- (max a) (min a))", "(twice (sum a) 1)", "(sum (* a b))", "(dev b)"});
+    }
+    std::string query() {
+        std::string text = "(select {from: t";
+        if (random() % 3) text += " where: " + condition();
+        const bool by = random() % 2;
+        if (by) text += " by: " + one_of({"s", "a", "[s a]", "{s: s big: (> b 5)}", "(div a 3)"});
+        const int outputs = int(random() % 3) + int(by);
+        for (int i = 0; i < outputs; ++i)
+            text += " o" + std::to_string(i) + ": " + (by ? total() : i ? number() : one_of({"a", "s", "(* a b)"}));
+        if (random() % 3 == 0) text += " " + one_of({"asc", "desc"}) + ": " + (outputs ? "o0" : by ? "b" : "f");
+        if (random() % 3 == 0) text += " take: " + one_of({"3", "1", "0", "100", "(- 0 2)", "[1 2]"});
+        return text + "})";
+    }
+};
+
+std::string answer_to(const std::string& text) {
+    const ref answer = tal_eval_str(text);
+    return answer.failed() ? std::string("error ") + tal_err_code(answer) : format_value(answer, fmt_mode::source);
+}
+
+TEST(talric_query, short_ways_answer_as_the_long_one) {
+    ASSERT_EQ(tal_runtime_create(), TAL_OK);
+    for (const char* text : {"(set twice (fn [x y] (+ x (+ y y))))", "(set lim 4)",
+                             "(set t (table [s a b f] (list (take ['x 'y 'xy 'x 'z 'y] 40) (rand 40 9) (rand 40 12) "
+                             "(/ (rand 40 90) 4))))"})
+        ASSERT_FALSE(tal_eval_str(text).failed()) << text;
+    query_maker make;
+    int answered = 0;
+    for (int i = 0; i < 2000; ++i) {
+        const std::string text = make.query();
+        const std::string quick = answer_to(text);
+        talric_query_plain = true;
+        const std::string plain = answer_to(text);
+        talric_query_plain = false;
+        EXPECT_EQ(quick, plain) << text;
+        answered += !quick.starts_with("error");
+    }
+    EXPECT_GT(answered, 1000);
+    tal_runtime_destroy();
+}
+
+} // namespace
