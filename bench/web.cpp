@@ -140,5 +140,6 @@ int main(int, char** arguments) {
     close(plain);
     if (system("kill $(cat pid)")) return 1;
     say(own, std::string("\1\0\0\0\24\0\0\0\12\0\6\0\0\0exit 0", 20));
-    std::filesystem::remove_all(folder);
+    std::error_code gone; // nginx tidies up too
+    std::filesystem::remove_all(folder, gone);
 }

@@ -2,6 +2,8 @@
 #include "lang/evaluate.h"
 
 #include <algorithm>
+#include <new>
+#include <stdexcept>
 #include <vector>
 
 #include "lang/reader.h"
@@ -175,11 +177,26 @@ void talric_forget_variables() {
 
 // ---- entry -------------------------------------------------------------------------------------------------
 
+// The end of memory in a container of ours ends the form that runs, not the program. What lay on the value stack then is
+// lost.
+static ref apply_form(const ref& code) {
+    const int depth = call_depth;
+    tal_t** const top = call_values.top;
+    try {
+        return apply_value(code, nullptr, 0).box();
+    } catch (const std::bad_alloc&) {
+    } catch (const std::length_error&) {
+    }
+    call_depth = depth;
+    if (top) call_values.top = top;
+    return tal_oom();
+}
+
 ref tal_eval_form(tal_t* form, tal_t* nfo) {
     if (!form || tal_is_error(form)) return share(form);
     const ref code = lower_form(form, nfo);
     if (code.failed()) return code.share();
-    ref answer = apply_value(code, nullptr, 0).box();
+    ref answer = apply_form(code);
     if (call_depth) return answer;
     spares.free();
     if (outliving.size() >= sweep_at) sweep_variables();

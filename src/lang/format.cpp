@@ -20,6 +20,7 @@ namespace {
 int precision = 2, line_width = 80;
 constexpr int64_t shown_items = 50, shown_rows = 20, shown_columns = 10, pretty_items = 20;
 constexpr size_t cell_bytes = 63;
+constexpr size_t longest_display = 1 << 20; // a list that holds one list many times has no end that anybody would see
 
 using text = std::string;
 
@@ -245,7 +246,7 @@ void put_table(text& out, const tal_t* table) {
 
 void put_value(text& out, const tal_t* x, fmt_mode mode) {
     nesting level;
-    if (level.too_deep()) {
+    if (level.too_deep() || (mode == fmt_mode::display && out.size() > longest_display)) {
         out += "..";
         return;
     }

@@ -58,8 +58,8 @@ void tal_poll_t::remove(int id) {
     if (!selector) return;
     const std::unique_ptr<tal_selector_t> removed = std::move(slots[id].selector);
     free.push(id);
-    epoll_ctl(epoll, EPOLL_CTL_DEL, removed->descriptor, nullptr);
-    if (removed->on_close) removed->on_close(*this, *removed);
+    if (removed->on_close) removed->on_close(*this, *removed); // a closed descriptor is not watched any more
+    else epoll_ctl(epoll, EPOLL_CTL_DEL, removed->descriptor, nullptr);
 }
 
 void tal_poll_t::watch_writes(int id, bool on) {

@@ -241,6 +241,8 @@ int tal_sock_wait_writable(int socket, int timeout_ms) {
     return wait_for(socket, io && io->send_must_read ? POLLIN : POLLOUT, timeout_ms);
 }
 
+void tal_sock_last(int socket) { set_option(socket, IPPROTO_TCP, TCP_CORK, 1); }
+
 bool tal_sock_end(int socket) {
     tal_sock_io_t* io = tal_sock_io(socket);
     if (io && !io->end(*io)) return false;

@@ -22,6 +22,7 @@ namespace {
 std::vector<std::string> transcripts() {
     std::vector<std::string> names;
     for (const auto& file : fs::directory_iterator(REPOSITORY "/tests/q")) names.push_back(file.path().stem());
+    std::erase(names, "native"); // the C functions in it do not look whether they got memory
     std::sort(names.begin(), names.end());
     return names;
 }

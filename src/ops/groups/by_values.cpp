@@ -10,6 +10,7 @@
 #include "ops/rows/fill.h"
 #include "ops/totals/real_total.h"
 #include "runtime/pool.h"
+#include "vec/str.h"
 
 namespace {
 
@@ -137,6 +138,7 @@ ref arrange(const tal_t* column, const row_groups& numbers) {
         return arrange_items(tal_data<Item>(column), numbers, tal_data<Item>(out));
     });
     if (status) return failure(status);
+    if (tal_t* pool = column->type == TAL_STR ? tal_str_pool(column) : nullptr) out->pool = share(pool).detach();
     return out;
 }
 

@@ -28,7 +28,7 @@ namespace {
 constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
 constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
 constexpr uint32_t turns = 4;               // so they take turns among several
-constexpr int64_t sorted_groups = 32;       // and below, the rows of a block are sorted by group
+constexpr int64_t gathered_groups = 24;     // and of so few the rows of a block are put together first
 constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
@@ -139,7 +139,7 @@ private:
 
     // So few groups that each has many rows in a block: those are put together before anything is read of them, and
     // each fold then runs over a stretch, where nothing waits for the row before.
-    outcome by_sorted_blocks(found_groups* out) {
+    outcome by_gathered_rows(found_groups* out) {
         const int64_t range = int64_t(keys.range());
         std::vector<fold_states> own(tal_pool_threads());
         std::atomic<outcome> result = outcome::ok;
@@ -152,7 +152,8 @@ private:
             uint32_t group[block_rows];
             if (!keys.codes(b.rows, group)) return outcome::outside;
             // Several counts of each group take turns.
-            uint32_t place[sorted_groups][turns] = {}, start[sorted_groups + 1], sum = 0;
+            uint32_t place[busy_groups][turns], start[busy_groups + 1], sum = 0;
+            memset(place, 0, size_t(range) * sizeof place[0]);
             for (int64_t i = 0; i < b.rows.n; ++i) ++place[group[i]][i % turns];
             for (int64_t g = 0; g < range; ++g) {
                 start[g] = sum;
@@ -181,7 +182,7 @@ private:
         if (result != outcome::ok) return result;
         if (!out->states.open(plan, range)) return outcome::oom;
         out->states.clear(0, range);
-        uint32_t into[sorted_groups];
+        uint32_t into[busy_groups];
         for (uint32_t g = 0; g < range; ++g) into[g] = g;
         for (const fold_states& s : own) {
             if (s.capacity()) out->states.merge(s, into, range);
@@ -191,9 +192,14 @@ private:
 
     outcome by_code(found_groups* out) {
         int64_t range = int64_t(keys.range());
-        if (range <= sorted_groups && plan.input_count > 1 && rows.ascending() && rows.extent() > tal_task_items)
-            return by_sorted_blocks(out);
-        uint32_t places = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items ? turns : 1;
+        const bool busy = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items;
+        if (busy && plan.input_count > 1 && rows.ascending()) {
+            code_table found;
+            uint32_t number[block_rows];
+            each_sample(4, [&](const uint64_t* code, int64_t n) { found.numbers(code, n, number); });
+            if (found.count() <= gathered_groups) return by_gathered_rows(out);
+        }
+        const uint32_t places = busy ? turns : 1;
         uint32_t workers = tal_pool_threads();
         std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
         if (!own) return outcome::oom;

@@ -108,7 +108,7 @@
 .h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
 / An object for each row on a line of its own; a list that holds only a table becomes one array
 .h.i.json:{$[(0h=type x)&1=count x;enlist"[",(",\n "sv .h.i.json first x),"]";
-  .j.j each flip{$[20h=type x;value x;x]}each flip 0!x]}
+  .Q.c.json flip{$[20h=type x;value x;x]}each flip 0!x]}
 / What was written so, as values
 .h.xt:{[format;lines].j.k each lines}
 .h.tx:`raw`json`csv`txt`xml`xls!(enlist;.h.i.json;.h.cd;.h.td;.h.xd;.h.ed)

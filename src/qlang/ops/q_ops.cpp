@@ -59,10 +59,13 @@ constexpr struct {
 } atomic;
 constexpr struct {
 } texts;
+constexpr struct {
+} any_thread;
 using enum q_enum_use;
 
 constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
 constexpr void say(q_op_spec& s, decltype(texts)) { s.texts = true; }
+constexpr void say(q_op_spec& s, decltype(any_thread)) { s.any_thread = true; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
 constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
@@ -172,7 +175,8 @@ constexpr q_op_row Q_OPS[] = {
           {.wire = 1, .over = "sum", .scan = "sums", .identity = {q_identity::zero, seeds, fills}}),
     glyph("-", native("neg", q_neg_wrap, atomic), engine("-", tal_sub_fn, atomic, tal_op::sub), "atomic",
           {.wire = 2, .identity = {q_identity::zero, false, fills}}),
-    glyph("*", native("first", q_first_wrap, texts, positions), engine("*", tal_mul_fn, atomic, tal_op::mul), "atomic",
+    glyph("*", native("first", q_first_wrap, any_thread, texts, positions),
+          engine("*", tal_mul_fn, atomic, tal_op::mul), "atomic",
           {.wire = 3, .over = "prd", .scan = "prds", .identity = {q_identity::one, seeds, fills}}),
     glyph("%", qsrc("reciprocal"), engine("/", tal_div_fn, atomic, tal_op::div), "atomic",
           {.wire = 4, .identity = {q_identity::one}}),
@@ -188,8 +192,8 @@ constexpr q_op_row Q_OPS[] = {
           {.wire = 13}),
     glyph("_", native("floor", q_floor_wrap, atomic), native("drop", q_drop_wrap, texts, positions), "none",
           {.wire = 14}),
-    glyph("|", engine("reverse", tal_reverse_fn, texts, positions), native("or", q_max2_wrap, atomic, tal_op::max2),
-          "atomic", {.wire = 6, .over = "max", .scan = "maxs"}),
+    glyph("|", engine("reverse", tal_reverse_fn, any_thread, texts, positions),
+          native("or", q_max2_wrap, atomic, tal_op::max2), "atomic", {.wire = 6, .over = "max", .scan = "maxs"}),
     glyph("&", native("where", q_where_wrap), native("and", q_min2_wrap, atomic, tal_op::min2), "atomic",
           {.wire = 5, .over = "min", .scan = "mins"}),
     glyph(",", engine("enlist", q_enlist_wrap, texts, whole), native("concat", q_join_wrap, texts, one_domain),
@@ -198,8 +202,8 @@ constexpr q_op_row Q_OPS[] = {
     glyph("^", native("nil?", q_null_wrap), native("fill", q_fill_wrap, whole), "atomic", {.wire = 7}),
     glyph("!", native("key", q_key_wrap, texts, whole), native("dict", q_funsql_bang_wrap, texts, whole), "structural",
           {.wire = 16}),
-    glyph("?", native("distinct", q_distinct_wrap, texts), native("rand", q_funsql_ques_wrap, texts), "index",
-          {.wire = 17, .random = true}),
+    glyph("?", native("distinct", q_distinct_wrap, any_thread, texts), native("rand", q_funsql_ques_wrap, texts),
+          "index", {.wire = 17, .random = true}),
     glyph("$", engine("string", q_string_fn), native("as", q_dollar, whole, q_by_item::right), "none", {.wire = 11}),
     glyph(":", none, native("assign", q_index_assign_wrap), "none", {.wire = 0}),
     glyph("@", engine("type", type_fn, texts, whole), native("at", q_eval_at_wrap, texts, whole), "none",
@@ -218,7 +222,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("cut", none, native("cut", q_cut_wrap, texts), "index"),
     keyword("rotate", none, native("rotate", q_rotate_wrap, texts, positions), "index"),
     keyword("sublist", none, qsrc("sublist"), "index"),
-    keyword("vs", none, native("vs", q_vs_wrap), "none"),
+    keyword("vs", none, native("vs", q_vs_wrap, any_thread), "none"),
     keyword("sv", none, native("sv", q_sv_wrap), "none"),
     keyword("except", none, native("except", q_except_wrap, texts, whole), "rowid"),
     keyword("union", none, native("union", q_union_wrap, texts), "rowid"),
@@ -278,12 +282,14 @@ constexpr q_op_row Q_OPS[] = {
     keyword("neg", native("neg", q_neg_wrap, atomic), none, "atomic", {.wire = 2}),
     keyword("til", native("til", q_til_wrap), none, "none", {.wire = 16}),
     keyword("count", engine("count", q_count_fn, texts, whole, agg::count), none, "none", {.wire = 13}),
-    keyword("first", native("first", q_first_wrap, texts, positions, agg::first), none, "aggregate", {.wire = 3}),
-    keyword("last", native("last", q_last_wrap, texts, positions, agg::last), none, "aggregate", {.wire = 24}),
+    keyword("first", native("first", q_first_wrap, any_thread, texts, positions, agg::first), none, "aggregate",
+            {.wire = 3}),
+    keyword("last", native("last", q_last_wrap, any_thread, texts, positions, agg::last), none, "aggregate",
+            {.wire = 24}),
     keyword("xprev", none, native("xprev", q_xprev_wrap, texts, positions), "index"),
     keyword("fills", native("fills", q_fills_wrap), none, "map"),
     keyword("where", native("where", q_where_wrap), none, "none", {.wire = 5}),
-    keyword("reverse", engine("reverse", tal_reverse_fn, texts, positions), none, "index", {.wire = 6}),
+    keyword("reverse", engine("reverse", tal_reverse_fn, any_thread, texts, positions), none, "index", {.wire = 6}),
     keyword("sum", native("sum", q_sum_wrap, agg::sum), none, "aggregate", {.wire = 25, .nested_fold = 1}),
     keyword("group", native("group", q_group_wrap, texts), none, "rowid", {.wire = 8}),
     keyword("iasc", native("iasc", q_iasc_wrap, texts), none, "rowid", {.wire = 9}),
@@ -297,16 +303,16 @@ constexpr q_op_row Q_OPS[] = {
     keyword("value", native("value", q_eval_value_wrap, texts, whole), none, "structural", {.wire = 19}),
     keyword("get", native("value", q_eval_value_wrap, texts, whole), none, "structural", {.wire = 19}),
     keyword("set", none, native("set-g", q_setg_wrap, texts, whole), "none", {.side_effect = true}),
-    keyword("distinct", native("distinct", q_distinct_wrap, texts), none, "rowid", {.wire = 17}),
+    keyword("distinct", native("distinct", q_distinct_wrap, any_thread, texts), none, "rowid", {.wire = 17}),
     keyword("string", engine("string", q_string_fn), none, "atomic", {.wire = 11}),
-    keyword("upper", engine("upper", q_upper_fn, texts), none, "atomic"),
-    keyword("lower", engine("lower", q_lower_fn, texts), none, "atomic"),
-    keyword("trim", engine("trim", q_trim_fn, texts), none, "none"),
-    keyword("ltrim", engine("ltrim", q_ltrim_fn, texts), none, "none"),
-    keyword("rtrim", engine("rtrim", q_rtrim_fn, texts), none, "none"),
+    keyword("upper", engine("upper", q_upper_fn, any_thread, texts), none, "atomic"),
+    keyword("lower", engine("lower", q_lower_fn, any_thread, texts), none, "atomic"),
+    keyword("trim", engine("trim", q_trim_fn, any_thread, texts), none, "none"),
+    keyword("ltrim", engine("ltrim", q_ltrim_fn, any_thread, texts), none, "none"),
+    keyword("rtrim", engine("rtrim", q_rtrim_fn, any_thread, texts), none, "none"),
     keyword("like", none, native("like", q_like_wrap, texts, q_by_item::left), "none", {.wire = 25}),
-    keyword("ss", none, native("ss", q_ss_wrap), "none", {.wire = 27}),
-    keyword("ssr", engine("ssr", q_ssr_wrap), none, "none"),
+    keyword("ss", none, native("ss", q_ss_wrap, any_thread), "none", {.wire = 27}),
+    keyword("ssr", engine("ssr", q_ssr_wrap, any_thread), none, "none"),
     keyword("rlike", none, native("rlike", q_rlike_wrap, texts, q_by_item::left), "none"),
     keyword("show", engine("show", show_fn, texts, whole), none, "none", {.side_effect = true}),
     keyword("system", engine("system", q_system_fn), none, "none", {.side_effect = true}),

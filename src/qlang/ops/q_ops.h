@@ -63,7 +63,8 @@ struct q_op_spec {
     tal_vary_fn fv = nullptr;
     bool atomic = false; // applied item by item where the function itself does not take lists
     bool texts = false;  // takes long lists of strings as the string vectors that they are kept in (ops/rows/texts.h)
-    bool engine = false; // the engine's own function: words that name the same one share its value
+    bool any_thread = false; // looks at nothing but its arguments: for each of many texts it is called on all threads
+    bool engine = false;     // the engine's own function: words that name the same one share its value
     q_spread spread = q_spread::direct;
     q_enum_use enums = q_enum_use::symbols;
     q_by_item by_item = q_by_item::none;

@@ -194,7 +194,7 @@ ref q_rlike_wrap(tal_t* x, tal_t* y) { return test(x, y, false); }
 
 void q_regex_register() {
     for (auto& native : natives)
-        q_env_bind_native(native.name, tal_fn_vary(native.name + 10, 0, native.fn), native.arity);
+        q_env_bind_native(native.name, tal_fn_vary(native.name + 10, TAL_FN_TEXTS, native.fn), native.arity);
     ref version = tal_charv("v2.0.0"); // the DuckDB whose own regular expressions are the same
     q_env_bind(tal_sym_intern(".regexp.version"), version);
 }

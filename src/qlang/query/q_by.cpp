@@ -7,6 +7,7 @@
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_fill.h"
+#include "qlang/ops/q_meta.h"
 #include "qlang/ops/q_set.h"
 #include "qlang/ops/q_sort.h"
 #include "qlang/query/q_steps.h"
@@ -130,6 +131,13 @@ bool is_itemwise_call(const tal_t* x) {
     return row && row->form(x->len - 1).by_item == q_by_item::both;
 }
 
+// `count each` of something.
+bool is_count_each(const tal_t* x) {
+    if (x->type != TAL_LIST || x->len != 3 || !tal_items(x)[0] || tal_items(x)[0]->type != TAL_QFN) return false;
+    const q_op_row *word = q_registry_row_of(tal_items(x)[0], 2), *f = q_registry_row_of(tal_items(x)[1], 1);
+    return word && word->iterator == Q_EACH && f && f->calls(q_count_fn);
+}
+
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
 // combined by words that work item by item.
 bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
@@ -141,6 +149,7 @@ bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     }
     if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST); // a quoted symbol
     if (x->type != TAL_LIST) return tal_is_atom(x) && x->type > -TAL_ENUM;
+    if (is_count_each(x)) return is_itemwise(tal_items(x)[2], source, reads);
     if (!is_itemwise_call(x)) return false;
     for (int64_t i = 1; i < x->len; ++i) {
         if (!is_itemwise(tal_items(x)[i], source, reads)) return false;

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "ops/order/sort.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_fill.h"
@@ -123,7 +124,7 @@ std::optional<ref> q_scope::column(int64_t name) {
         if (!known) return known;
         column = std::move(*known);
     }
-    if (grouped && column && !source.is_dict() && tal_is_vector(column) && column->type != TAL_STR) {
+    if (grouped && column && !source.is_dict() && tal_is_vector(column)) {
         return grouped->column(name, group);
     }
     const row_set& now = rows();
@@ -289,7 +290,7 @@ bool q_is_empty_clause(const tal_t* x) { return tal_is_null(x) || q_type_is_empt
 q_phrases q_phrases_of(tal_t* list) {
     q_phrases all;
     for (int64_t i = 0; i < q_count(list); ++i)
-        all.push_back(list->type == TAL_LIST ? share(tal_items(list)[i]) : q_item(list, i));
+        all.push_back(list->type == TAL_LIST ? texts_as_list(tal_items(list)[i]) : q_item(list, i));
     return all;
 }
 

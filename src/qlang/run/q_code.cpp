@@ -315,6 +315,7 @@ private:
             quicken(made);
         }
         if (n == 2 && !made->flags && q_is_first_rows(*made)) made->run = run::first_rows;
+        if (n >= 4 && n <= 6 && !made->flags && q_is_query_of_join(*made)) made->run = run::query_of_join;
         return made;
     }
 

@@ -97,9 +97,10 @@ q_out if_(const q_node&, tal_t**);
 q_out while_(const q_node&, tal_t**);
 q_out do_(const q_node&, tal_t**);
 q_out cond(const q_node&, tal_t**);
-q_out global(const q_node&, tal_t**);     // a name in a lambda that is none of its locals
-q_out restricted(const q_node&, tal_t**); // kids[0] with a restricted client's rights
-q_out first_rows(const q_node&, tal_t**); // of a table in an order: `10#`price xdesc t`
+q_out global(const q_node&, tal_t**);        // a name in a lambda that is none of its locals
+q_out restricted(const q_node&, tal_t**);    // kids[0] with a restricted client's rights
+q_out first_rows(const q_node&, tal_t**);    // of a table in an order: `10#`price xdesc t`
+q_out query_of_join(const q_node&, tal_t**); // of the columns that it names: `select price from t lj u`
 
 q_out set_local(const q_node&, tal_t**);        // slot: kids[0]
 q_out set_name(const q_node&, tal_t**);         // name: kids[0]
@@ -132,4 +133,6 @@ const q_quick_verb* q_quick(const q_op_row* row);
 // The answer of such a verb written over a vector that nobody else holds; nothing when that cannot be.
 std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y);
 
+// Whether a call of the engine's `apply` is one of these.
 bool q_is_first_rows(const q_node& call); // of two arguments
+bool q_is_query_of_join(const q_node& call);

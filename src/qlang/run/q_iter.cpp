@@ -215,6 +215,15 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     // A verb that works item by item takes vectors whole.
     bool whole = row && n == 1 && row->monadic.atomic && from[0]->type > 0;
     if (whole) return with_keys(dict, q_apply_row(f, row, from, n));
+    int64_t text_at = -1, taken_apart = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        if (!(mask >> i & 1) || !q_iterates(from[i])) continue;
+        ++taken_apart;
+        if (from[i]->type == TAL_STR) text_at = i;
+    }
+    if (taken_apart == 1 && text_at >= 0) {
+        if (std::optional<ref> out = q_each_text(f, row, from, n, text_at)) return with_keys(dict, std::move(*out));
+    }
     q_results results(count);
     q_caller call(f, row, n);
     q_call_args now(n);

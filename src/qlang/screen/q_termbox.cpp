@@ -7,6 +7,7 @@
 #include "qlang/run/q_env.h"
 #include "qlang/screen/q_screen.h"
 #include "qlang/show/q_console.h"
+#include "qlang/values/q_table.h"
 #include "qlang/values/q_text.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
@@ -212,16 +213,6 @@ ref show(tal_t** args, int64_t n) {
 
 // ---- tables and dictionaries ----
 
-ref table_of(std::initializer_list<const char*> names, ref* columns) {
-    ref table = tal_table_new(int64_t(names.size()));
-    for (const char* name : names) {
-        if (table.failed()) return table;
-        if (columns->failed()) return std::move(*columns);
-        table = tal_table_add_col(std::move(table), tal_sym_intern(name), *columns++);
-    }
-    return table;
-}
-
 ref cells(tal_t**, int64_t) {
     const std::vector<screen_cell>& grid = screen->cells();
     ref columns[5];
@@ -234,7 +225,7 @@ ref cells(tal_t**, int64_t) {
                                int64_t(grid[i].front), int64_t(grid[i].back)};
         for (int k = 0; k < 5; ++k) tal_data<int64_t>(columns[k])[i] = row[k];
     }
-    return table_of({"x", "y", "ch", "fg", "bg"}, columns);
+    return q_table_of({"x", "y", "ch", "fg", "bg"}, columns);
 }
 
 constexpr auto event_fields = {"kind", "name", "ch", "mod", "x", "y", "button", "w", "h"};
@@ -296,7 +287,7 @@ ref events(tal_t** args, int64_t) {
             if (columns[k].failed()) return std::move(columns[k]);
         }
     }
-    return table_of(event_fields, columns);
+    return q_table_of(event_fields, columns);
 }
 
 ref wrap(tal_t** args, int64_t) {

@@ -6,6 +6,7 @@
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_symbol_file.h"
 #include "qlang/io/formats/q_formats.h"
+#include "qlang/io/formats/q_json.h"
 #include "qlang/io/web/q_http_client.h"
 #include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/wire/q_codec.h"
@@ -90,6 +91,7 @@ void bind_dotq() {
     bind(".Q.c.sbt", q_dbg_sbt_fn);
     bind(".Q.c.bt", q_dbg_bt_fn, 1);
     bind(".Q.c.rd", q_http_read_doc_fn);
+    bind(".Q.c.json", q_json_lines);
     bind(".Q.c.own_page", q_http_own_page_fn);
     q_io_on = {q_http_client_scheme_is, q_http_client_read_slice};
 }

@@ -10,6 +10,7 @@
 
 #include "lang/engine.h"
 #include "qlang/io/duckdb/q_duckdb.h"
+#include "qlang/io/files/q_symbol_file.h"
 #include "qlang/io/native/q_dl.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/net/q_provider.h"
@@ -92,6 +93,7 @@ void q_runtime_destroy() {
     q_dbg_reset();
     q_registry_destroy();
     q_duckdb_reset();
+    q_symbols_forget();
     q_env_destroy();
     q_dl_reset();
     q_console_pipe_disable();
@@ -127,7 +129,10 @@ void q_sys_exit(int status, bool idle) {
         signal(ending_signal, SIG_DFL);
         raise(ending_signal);
     }
-    if (!idle && __asan_init) _exit(first_status); // what the evaluation that we are in still holds is no leak
+    if (!idle && __asan_init) { // what the evaluation that we are in still holds is no leak
+        q_duckdb_reset();
+        _exit(first_status);
+    }
     exit(first_status);
 }
 

@@ -10,6 +10,7 @@
 #include "qlang/io/formats/q_csv.h"
 #include "qlang/io/formats/q_json.h"
 #include "qlang/io/formats/q_md.h"
+#include "qlang/io/kafka/q_kafka.h"
 #include "qlang/io/native/q_ffi.h"
 #include "qlang/io/net/q_conn.h"
 #include "qlang/io/net/q_provider.h"
@@ -71,7 +72,7 @@ constexpr struct {
     {"fs", q_io_fs_register},
     {"hash", q_hash_register},
     {"j", q_json_register},
-    {"kafka", nullptr},
+    {"kafka", q_kafka_register},
     {"md", q_md_register},
     {"regexp", q_regex_register},
     {"str", bind_text},

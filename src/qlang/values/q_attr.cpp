@@ -54,7 +54,7 @@ ref set_on_vector(char letter, tal_t* x) {
 // Whether the items of a column, or the keys of a dictionary, never descend.
 bool ascends(tal_t* x) {
     ref image = x->type == TAL_ENUM ? q_enum_val_image(x) : share(x);
-    return !image.failed() && image->type != TAL_STR &&
+    return !image.failed() && (image->type != TAL_STR || image->len < 2) &&
            ((image->attrs & TAL_ATTR_SORTED) || tal_ascends(image, 0, image->len));
 }
 

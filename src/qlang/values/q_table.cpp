@@ -25,6 +25,16 @@ ref q_table_open(tal_t* x, int64_t* name) {
     return table ? q_table_flatten(table) : q_err(Q_ERR_TYPE);
 }
 
+ref q_table_of(std::initializer_list<const char*> names, ref* columns) {
+    ref table = tal_table_new(int64_t(names.size()));
+    for (const char* name : names) {
+        if (table.failed()) return table;
+        if (columns->failed()) return std::move(*columns);
+        table = tal_table_add_col(std::move(table), tal_sym_intern(name), *columns++);
+    }
+    return table;
+}
+
 ref q_table_flatten(tal_t* table) {
     if (!q_type_is_keyed(table)) return share(table);
     tal_t* parts[] = {tal_dict_keys(table), tal_dict_vals(table)};

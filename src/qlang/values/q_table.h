@@ -13,7 +13,8 @@
 tal_t* q_table_operand(tal_t* x, int64_t* name);
 ref q_table_open(tal_t* x, int64_t* name = nullptr); // the same, flattened; 'type for anything else
 
-ref q_table_flatten(tal_t* table);  // key columns first; a plain table as it is
+ref q_table_of(std::initializer_list<const char*> names, ref* columns); // made of columns that are taken over
+ref q_table_flatten(tal_t* table);                                      // key columns first; a plain table as it is
 ref q_table_from_dict(tal_t* dict); // from names and columns; 'length for columns of unequal length
 ref table_colnames(tal_t* table);   // of a keyed table too
 std::vector<tal_t*> q_table_columns(const tal_t* table); // borrowed

@@ -91,7 +91,9 @@ ref as_lists(tal_t* x) {
 }
 
 ref with_marks_of(const tal_t* x, ref changed) {
-    if (!changed.failed()) changed->attrs |= x->attrs & TAL_ATTR_SORTED;
+    if (changed.failed()) return changed;
+    changed->attrs |= x->attrs & TAL_ATTR_SORTED;
+    if (const uint8_t stored = q_type_coord_kind(x)) q_type_coord_mark(changed, stored, q_type_coord_sym(x));
     return changed;
 }
 
@@ -147,10 +149,62 @@ ref q_str_split_lines(std::string_view text) {
 
 static ref each_text(tal_t* x, int8_t empty_type, const std::function<ref(tal_t*)>& f) {
     if (x->len == 0) return empty_type ? q_type_empty(empty_type) : tal_list_new(0);
+    if (x->type == TAL_STR) return q_str_map(x, f);
     q_results out(x->len);
     for (int64_t i = 0; i < x->len; ++i) {
         ref item = q_item(x, i);
         if (!out.add(item.failed() ? std::move(item) : f(item))) break;
+    }
+    return out.done();
+}
+
+ref q_str_map(tal_t* strings, const std::function<ref(tal_t*)>& f) {
+    struct part {
+        text_builder texts;
+        std::vector<ref> values; // once there is something else
+        ref problem;
+
+        bool add(ref value) {
+            if (value.failed()) return problem = std::move(value), false;
+            if (values.empty() && may_be_packed(value)) {
+                texts.add({tal_data<char>(value), size_t(value->len)});
+                return true;
+            }
+            if (values.empty() && texts.size()) {
+                const ref column = texts.column();
+                for (int64_t i = 0; i < q_count(column); ++i) values.push_back(q_item(column, i));
+            }
+            values.push_back(std::move(value));
+            return true;
+        }
+    };
+    constexpr int64_t per_part = 4096;
+    const texts from(strings);
+    std::vector<part> parts(size_t((from.size() + per_part - 1) / per_part));
+    const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t p) {
+        part& mine = parts[size_t(p)];
+        for (int64_t i = p * per_part; i < std::min(from.size(), (p + 1) * per_part); ++i) {
+            const ref text = tal_charv(from[i]);
+            if (!mine.add(text.failed() ? text.share() : f(text))) return;
+        }
+    });
+    if (!done) return q_err(Q_ERR_STOP);
+    for (part& p : parts) {
+        if (p.problem) return std::move(p.problem);
+    }
+    if (std::ranges::all_of(parts, [](const part& p) { return p.values.empty(); })) {
+        std::vector<text_builder> all;
+        for (part& p : parts) all.push_back(std::move(p.texts));
+        return text_builder::join(all);
+    }
+    q_results out(from.size());
+    for (part& p : parts) {
+        const ref texts = p.texts.column();
+        for (int64_t i = 0; i < q_count(texts) && out.add(q_item(texts, i)); ++i) {
+        }
+        for (ref& value : p.values) {
+            if (!out.add(std::move(value))) break;
+        }
     }
     return out.done();
 }

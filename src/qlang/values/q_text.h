@@ -21,5 +21,8 @@ ref q_texts_packed(ref x); // and back, also in the columns of a table and the v
 
 ref q_str_split_lines(std::string_view text); // strings; line ends may be LF or CR LF
 
-// f over each text of a list, symbol vector or dictionary; an empty one gives an empty vector of that type.
+// f of each text of a string vector, on all threads.
+ref q_str_map(tal_t* strings, const std::function<ref(tal_t*)>& f);
+// f over each text of a list, symbol vector or dictionary; an empty one gives an empty vector of that type. For many
+// texts f is called on all threads.
 ref q_str_subject_map(tal_t* subject, int8_t empty_type, const std::function<ref(tal_t*)>& f);

@@ -15,6 +15,7 @@
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
 #include "qlang/run/q_damage.h"
+#include "vec/str.h"
 
 namespace {
 
@@ -27,7 +28,8 @@ std::atomic<bool> damaged;
 //   | own page      | file: header of its own, items ...
 //   | ... value's header | items
 // A file whose items begin at 16 leaves half of the value's header to the page in front.
-enum : uint8_t { FAR_HEAD = 1, ZIPPED = 2 }; // in the value's spare byte
+enum : uint8_t { FAR_HEAD = 1, ZIPPED = 2, NO_HEAD = 4 }; // in the value's spare byte
+int64_t head_bytes(uint8_t spare) { return (spare & FAR_HEAD) ? page : (spare & NO_HEAD) ? 0 : 16; }
 
 void* reserve(size_t bytes, int protection) {
     void* at = mmap(nullptr, bytes, protection, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
@@ -49,16 +51,16 @@ ref value_at(char* file, int64_t at, int8_t type, int64_t count, uint8_t spare) 
     *v = {.order = TAL_MMOD_MAPPED << 6 | 5,
           .attrs = 0,
           .type = type,
-          .spare = uint8_t(spare | (at == page ? FAR_HEAD : 0)),
+          .spare = uint8_t(spare | (at == page ? FAR_HEAD
+                                    : at == 0  ? NO_HEAD
+                                               : 0)),
           .rc = 1};
     v->len = count;
     if (type != TAL_GUID && type != TAL_U8 && type != TAL_CHARV) v->attrs = TAL_ATTR_HAS_NULLS; // nobody has looked
     return ref(v);
 }
 
-char* file_of(const tal_t* v) {
-    return reinterpret_cast<char*>(const_cast<tal_t*>(v + 1)) - ((v->spare & FAR_HEAD) ? page : 16);
-}
+char* file_of(const tal_t* v) { return reinterpret_cast<char*>(const_cast<tal_t*>(v + 1)) - head_bytes(v->spare); }
 
 // ---- compressed columns ----
 
@@ -75,6 +77,7 @@ struct zipped_column {
     size_t bytes = 0;
     q_mapped_file file;
     q_io_zip_map zip;
+    ref ends, texts;    // of a string vector, whose elements are expanded from these instead
     int64_t blocks = 1; // in a part
     std::unique_ptr<std::atomic<uint8_t>[]> states;
     zipped_column* next = nullptr;
@@ -86,6 +89,19 @@ struct zipped_column {
     }
 };
 std::atomic<zipped_column*> columns;
+
+// False where an end does not fit.
+bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to) {
+    const int64_t *end = tal_data<int64_t>(c.ends), n = c.zip.size_of(block) / int64_t(sizeof *to);
+    const char* bytes = tal_data<char>(c.texts);
+    const int64_t first = block * c.zip.block / int64_t(sizeof *to);
+    int64_t start = first ? end[first - 1] : 0;
+    for (int64_t i = first; i < first + n; start = end[i++]) {
+        if (start < 0 || end[i] < start || end[i] > c.texts->len || end[i] - start > int64_t(UINT32_MAX)) return false;
+        *to++ = tal_str_element({bytes + start, size_t(end[i] - start)}, uint64_t(start));
+    }
+    return true;
+}
 std::mutex columns_change;
 
 [[noreturn]] void no_memory() {
@@ -109,7 +125,7 @@ bool expand_part(zipped_column& c, int64_t part) {
     const int64_t first = part * c.blocks, end = std::min(first + c.blocks, int64_t(c.zip.blocks.size()));
     for (int64_t i = first; i < end; ++i) {
         uint8_t* to = aside + (i - first) * c.zip.block;
-        if (c.zip.expand(i, to)) continue;
+        if (c.ends ? make_elements(c, i, reinterpret_cast<tal_str_t*>(to)) : c.zip.expand(i, to)) continue;
         std::memset(to, 0, size_t(c.zip.size_of(i)));
         good = false;
     }
@@ -191,7 +207,8 @@ failure found_damage() {
 
 void unmap(tal_t* v) {
     char* file = file_of(v);
-    size_t bytes = in_pages(size_t((v->spare & FAR_HEAD) ? page : 16) + size_t(v->len) * tal_type_sizes[v->type]);
+    size_t bytes = in_pages(size_t(head_bytes(v->spare)) + size_t(v->len) * tal_type_sizes[v->type]);
+    ref ends, texts; // go when the lock has
     if (v->spare & ZIPPED) {
         const std::lock_guard lock(columns_change);
         zipped_column* c = column_at(file);
@@ -199,6 +216,8 @@ void unmap(tal_t* v) {
         c->data = nullptr;
         c->file = {};
         c->zip = {};
+        ends = std::move(c->ends);
+        texts = std::move(c->texts);
         c->states.reset();
     }
     mapped -= int64_t(page + bytes);
@@ -236,19 +255,14 @@ std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t
     return value_at(file, at, type, count, 0);
 }
 
-std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int64_t count) {
-    q_mapped_file file;
-    q_io_zip_map zip;
-    if (!file.open(descriptor)) return std::nullopt;
-    if (failure problem = q_io_zip_open(file.bytes, &zip)) return problem;
-    const int64_t n = at + count * tal_type_sizes[type];
-    if (zip.length < n) return q_err(Q_ERR_CORRUPT);
+// Pages that nobody may touch yet. Null when there is no room for them.
+static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref ends, ref texts) {
     const size_t bytes = in_pages(size_t(zip.length));
     char* base = reserve_aligned(page + bytes, PROT_NONE, page);
-    if (!base) return std::nullopt;
+    if (!base) return nullptr;
     if (mprotect(base, page, PROT_READ | PROT_WRITE) != 0) {
         munmap(base, page + bytes);
-        return std::nullopt;
+        return nullptr;
     }
     zipped_column* c;
     {
@@ -257,13 +271,15 @@ std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, i
         for (c = columns; c && c->data; c = c->next) ++in_use;
         if (in_use == most_columns) {
             munmap(base, page + bytes);
-            return std::nullopt;
+            return nullptr;
         }
         const bool fresh = !c;
         if (fresh) c = new zipped_column;
         c->bytes = bytes;
         c->file = std::move(file);
         c->zip = std::move(zip);
+        c->ends = std::move(ends);
+        c->texts = std::move(texts);
         c->blocks = (int64_t(c->zip.blocks.size()) + most_parts - 1) / most_parts;
         if (c->blocks > 1) c->blocks = (c->part_bytes() + huge_page - 1) / huge_page * huge_page / c->zip.block;
         c->states = std::make_unique<std::atomic<uint8_t>[]>(size_t(c->parts()));
@@ -274,8 +290,33 @@ std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, i
         }
     }
     mapped += int64_t(page + bytes);
+    return c;
+}
+
+std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int64_t count) {
+    q_mapped_file file;
+    q_io_zip_map zip;
+    if (!file.open(descriptor)) return std::nullopt;
+    if (failure problem = q_io_zip_open(file.bytes, &zip)) return problem;
+    const int64_t n = at + count * tal_type_sizes[type];
+    if (zip.length < n) return q_err(Q_ERR_CORRUPT);
+    zipped_column* c = closed_pages(std::move(file), std::move(zip), {}, {});
+    if (!c) return std::nullopt;
     // The value's header lies in the first part.
     const bool good = open_part(*c, 0);
     ref out = value_at(c->data, at, type, count, ZIPPED);
     return good ? std::move(out) : q_err(Q_ERR_CORRUPT);
+}
+
+std::optional<ref> q_column_map_texts(ref ends, ref bytes) {
+    const int64_t n = ends->len, length = n * int64_t(sizeof(tal_str_t)), block = 64 << 10;
+    q_io_zip_map elements{
+        .length = length, .block = block, .blocks = std::vector<byte_span>((length + block - 1) / block)};
+    ref pool = bytes.share();
+    zipped_column* c = closed_pages({}, std::move(elements), std::move(ends), std::move(bytes));
+    if (!c) return std::nullopt;
+    ref out = value_at(c->data, 0, TAL_STR, n, ZIPPED);
+    out->attrs = 0; // no string has a null of its own
+    out->pool = pool.detach();
+    return out;
 }

@@ -7,10 +7,14 @@
 #include "mem/error.h"
 #include "runtime/file.h"
 
-// `at`: where the items begin, 16 or 4096. Nothing when the file cannot be mapped.
+// `at`: where the items begin, 0, 16 or 4096. Nothing when the file cannot be mapped.
 std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t count);
 // The same of a compressed file: a block is expanded when something first touches it.
 std::optional<ref> q_column_map_zipped(const tal_file& file, int64_t at, int8_t type, int64_t count);
+
+// Texts that lie one behind another in `bytes`, as a string vector: `ends` says where each ends. Both are mapped plain
+// files, and the elements are made when something first touches them.
+std::optional<ref> q_column_map_texts(ref ends, ref bytes);
 
 int64_t q_column_mapped_bytes();
 int64_t q_column_expanded_blocks();

@@ -12,6 +12,7 @@
 #include "lang/function.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/files/q_attr_note.h"
 #include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_io_zip.h"
@@ -32,26 +33,6 @@ constexpr size_t longest_domain = 255;
 
 ref corrupt() { return q_err(Q_ERR_CORRUPT); }
 
-// Symbols up to the last whole one: appending does not touch the count.
-ref symbols_in(byte_span texts, uint8_t attribute) {
-    while (!texts.empty() && texts.back()) texts = texts.first(texts.size() - 1);
-    const int64_t n = std::count(texts.begin(), texts.end(), 0);
-    ref out = tal_column_new(TAL_SYM, n);
-    if (out.failed()) return out;
-    constexpr int64_t batch = 1024;
-    std::string_view views[batch];
-    int64_t ids[batch];
-    const char* at = reinterpret_cast<const char*>(texts.data());
-    for (int64_t done = 0; done < n;) {
-        const int64_t now = std::min(batch, n - done);
-        for (std::string_view& view : std::span(views, size_t(now))) at += (view = at).size() + 1;
-        if (!tal_sym_intern_many(views, now, ids)) return q_err(Q_ERR_WSFULL);
-        with_ids(out, [&]<class Id>(type_tag<Id>) { std::copy_n(ids, now, tal_data<Id>(out) + done); });
-        done += now;
-    }
-    return attribute == 1 ? q_attr_stamp_byte(std::move(out), 1) : std::move(out);
-}
-
 // A list to which items were added one by one, of which the last may not be whole. Its count is that of the items that
 // were there when it was last written.
 ref items_in(byte_span bytes) {
@@ -68,6 +49,25 @@ ref items_in(byte_span bytes) {
 }
 
 } // namespace
+
+ref q_symbols_in(byte_span texts) {
+    while (!texts.empty() && texts.back()) texts = texts.first(texts.size() - 1);
+    const int64_t n = std::count(texts.begin(), texts.end(), 0);
+    ref out = tal_column_new(TAL_SYM, n);
+    if (out.failed()) return out;
+    constexpr int64_t batch = 1024;
+    std::string_view views[batch];
+    int64_t ids[batch];
+    const char* at = reinterpret_cast<const char*>(texts.data());
+    for (int64_t done = 0; done < n;) {
+        const int64_t now = std::min(batch, n - done);
+        for (std::string_view& view : std::span(views, size_t(now))) at += (view = at).size() + 1;
+        if (!tal_sym_intern_many(views, now, ids)) return q_err(Q_ERR_WSFULL);
+        with_ids(out, [&]<class Id>(type_tag<Id>) { std::copy_n(ids, now, tal_data<Id>(out) + done); });
+        done += now;
+    }
+    return out;
+}
 
 bool q_is_plain_type(int type) { return type > 0 && type <= TAL_TIME && type != TAL_SYM && tal_type_sizes[type]; }
 bool q_is_domain_name(std::string_view name) {
@@ -252,12 +252,38 @@ ref q_data_file::read_object() const {
     if (all.failed()) return all.share();
     if (all->len < size) return corrupt(); // cut short since it was opened
     const byte_span bytes(tal_data<uint8_t>(all), size_t(all->len));
-    if (type == TAL_SYM) return symbols_in(bytes.subspan(8), attribute);
+    if (type == TAL_SYM) return q_attr_stamp_byte(q_symbols_in(bytes.subspan(q_symbols_begin)), attribute == 1);
     q_wire_decoded got = q_wire_read_obj(bytes.subspan(2), false, true);
     if (!got.value.failed() && got.used == bytes.size() - 2) return std::move(got.value);
     if (got.bad_function) return std::move(got.value);
     if (type == TAL_LIST) return items_in(bytes.subspan(8));
     return !got.value.failed() || q_err_is(got.value, Q_ERR_DOMAIN) ? corrupt() : std::move(got.value);
+}
+
+// Many texts, which stay where they are.
+ref q_data_file::read_texts(ref ends) const {
+    const int64_t rows = ends->len, bytes = tal_data<int64_t>(ends)[rows - 1];
+    const std::string second = path + "#";
+    if (tal_mmod(ends) == TAL_MMOD_MAPPED && !zipped && bytes >= worth_mapping && q_io_zip_length(second) < 0) {
+        const tal_file file = tal_file_open(second.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+        struct stat about;
+        if (!file || fstat(file.get(), &about) != 0) return q_err(Q_ERR_IO);
+        if (about.st_size < bytes) return corrupt();
+        std::optional<ref> pool = q_column_map(file.get(), 0, TAL_U8, bytes);
+        std::optional<ref> out = pool ? q_column_map_texts(ends.share(), std::move(*pool)) : std::nullopt;
+        if (out) return std::move(*out);
+    }
+    const ref data = q_io_read_slice(second, 0, bytes);
+    if (data.failed()) return data.share();
+    const int64_t* end = tal_data<int64_t>(ends);
+    for (int64_t i = 0, last = 0; i < rows; last = end[i++]) {
+        if (end[i] < last || end[i] > data->len) return corrupt();
+    }
+    const char* first = tal_data<char>(data);
+    return make_texts(rows, [=](int64_t i) {
+        const int64_t start = i ? end[i - 1] : 0;
+        return std::string_view(first + start, size_t(end[i] - start));
+    });
 }
 
 // A list whose items lie one after the other in `name#`. Behind the last one there may be what a writer has not
@@ -267,6 +293,7 @@ ref q_data_file::read_nested(int64_t rows) const {
     if (ends.failed()) return ends.share();
     const int64_t width = tal_type_sizes[type];
     const int64_t* end = tal_data<int64_t>(ends);
+    if (type == TAL_CHARV && rows >= long_texts) return read_texts(ends.share());
     const ref data = q_io_read_slice(path + "#", 0, rows ? end[rows - 1] : 0);
     if (data.failed()) return data.share();
     for (int64_t i = 0, last = 0; i < rows; last = end[i++]) {

@@ -44,9 +44,13 @@ private:
     ref items(int8_t type, int64_t count) const;
     ref read_object() const;
     ref read_nested(int64_t rows) const;
+    ref read_texts(ref ends) const;
     ref read_enumeration(int64_t rows) const;
 };
 
+// Texts behind such a list's header, up to the last that is whole: appending does not touch the count.
+ref q_symbols_in(byte_span texts);
+inline constexpr int64_t q_symbols_begin = 8;
 inline constexpr int64_t q_vector_head_bytes = 16, q_enum_head_bytes = 4096;
 inline constexpr uint8_t q_nested_type = 77; // + the type of the items
 bool q_is_plain_type(int type);              // its items lie in files as they do in memory

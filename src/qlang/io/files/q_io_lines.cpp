@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstring>
 
+#include "ops/rows/texts.h"
 #include "qlang/values/q_tok.h"
 #include "qlang/values/q_type.h"
 #include "runtime/num.h"
@@ -43,9 +44,13 @@ public:
 
     ref run() {
         for (const q_field& f : fields) {
-            columns.push_back(f.type < 0 ? ref() : tal_column_new(f.type, int64_t(lines.size())));
+            const int64_t n = f.type == TAL_LIST ? 0 : int64_t(lines.size()); // texts are put together at the end
+            columns.push_back(f.type < 0 ? ref() : tal_column_new(f.type, n));
             if (columns.back().failed()) return std::move(columns.back());
-            if (f.type == TAL_LIST) std::fill_n(tal_items(columns.back()), lines.size(), nullptr);
+        }
+        texts.resize(fields.size());
+        for (size_t f = 0; f < fields.size(); ++f) {
+            if (fields[f].type == TAL_LIST) texts[f].resize(lines.size() / tal_task_items + 1);
         }
         const bool whole = parallel_range(int64_t(lines.size()), [&](uint32_t, int64_t start, int64_t end) {
             try {
@@ -57,9 +62,12 @@ public:
         if (!whole) return q_err(Q_ERR_STOP);
         if (failed) return q_err(Q_ERR_WSFULL);
         ref out = tal_list_new(int64_t(columns.size()));
-        for (ref& column : columns) {
+        for (size_t f = 0; f < fields.size(); ++f) {
+            ref& column = columns[f];
             if (!column) continue;
-            tal_vec_mark_nulls(column);
+            if (fields[f].type == TAL_LIST) column = text_builder::join(texts[f]);
+            else tal_vec_mark_nulls(column);
+            if (column.failed()) return std::move(column);
             out = tal_list_push(std::move(out), std::move(column));
         }
         return out;
@@ -69,13 +77,20 @@ private:
     static constexpr size_t block = 256; // lines whose fields lie in the cache at once
 
     void read(size_t start, size_t end) {
-        std::vector<std::string_view> texts(fields.size() * block);
+        const size_t task = start / tal_task_items;
+        std::vector<std::string_view> cells(fields.size() * block);
         std::deque<std::string> unquoted;
         for (; start < end; start += block) {
             const size_t n = std::min(block, end - start);
-            for (size_t i = 0; i < n; ++i) split(lines[start + i], {texts.data() + i, texts.size() - i}, unquoted);
+            for (size_t i = 0; i < n; ++i) split(lines[start + i], {cells.data() + i, cells.size() - i}, unquoted);
             for (size_t f = 0; f < fields.size(); ++f) {
-                if (columns[f]) store(columns[f], start, {texts.data() + f * block, n});
+                const std::span<std::string_view> column(cells.data() + f * block, n);
+                if (fields[f].type == TAL_LIST) {
+                    text_builder& to = texts[f][task];
+                    for (std::string_view cell : column) to.add(cell);
+                } else if (columns[f]) {
+                    store(columns[f], start, column);
+                }
             }
             unquoted.clear();
         }
@@ -90,13 +105,7 @@ private:
     }
 
     void store(tal_t* column, size_t start, std::span<std::string_view> texts) {
-        if (column->type == TAL_LIST) {
-            for (size_t i = 0; i < texts.size(); ++i) {
-                ref text = tal_charv(texts[i]);
-                if (text.failed()) failed = true;
-                tal_items(column)[start + i] = text.detach();
-            }
-        } else if (column->type == TAL_SYM) {
+        if (column->type == TAL_SYM) {
             int64_t ids[block];
             for (std::string_view& text : texts) text = trimmed(text);
             if (!tal_sym_intern_many(texts.data(), int64_t(texts.size()), ids)) failed = true;
@@ -117,6 +126,7 @@ private:
     std::span<const std::string_view> lines;
     const char* delimiter;
     std::vector<ref> columns;
+    std::vector<std::vector<text_builder>> texts; // by field and task
     std::atomic<bool> failed = false;
 };
 
@@ -172,19 +182,7 @@ void q_lines::join_quoted() {
 }
 
 ref q_strings_of_lines(std::span<const std::string_view> lines) {
-    ref out = tal_vec_of_len(TAL_LIST, int64_t(lines.size()));
-    if (out.failed()) return out;
-    tal_t** strings = tal_items(out);
-    std::fill_n(strings, lines.size(), nullptr);
-    std::atomic<bool> full = false;
-    const bool whole = parallel_range(int64_t(lines.size()), [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) {
-            ref text = tal_charv(lines[size_t(i)]);
-            if (text.failed()) full = true;
-            strings[i] = text.detach();
-        }
-    });
-    return full ? q_err(Q_ERR_WSFULL) : whole ? std::move(out) : q_err(Q_ERR_STOP);
+    return make_texts(int64_t(lines.size()), [lines](int64_t i) { return lines[size_t(i)]; });
 }
 
 bool q_fields_of(std::string_view letters, std::vector<q_field>* out) {

@@ -7,6 +7,7 @@
 
 #include "lang/function.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/write.h"
 #include "qlang/io/files/q_attr_note.h"
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_wirefile.h"
@@ -21,6 +22,55 @@ namespace {
 // Of the list used last: most work goes to one database.
 q_symbol_places last_list;
 std::set<int64_t> in_use; // the variables that columns from files stand on
+
+// A variable that begins with just what a file holds, as nobody need compare again: the reference keeps others from
+// changing the list where it lies.
+struct {
+    int64_t name = -1;
+    ref list;
+    q_symbol_places::stamp file;
+    int64_t count = 0; // in the file
+
+    bool is(int64_t variable, const q_symbol_places::stamp& now) const {
+        return name == variable && list && file == now && q_env_peek(name) == list.get();
+    }
+    // Texts that were added to the file since then go behind the list.
+    bool follow(int64_t variable, const q_symbol_places::stamp& now, const tal_file& from) {
+        uint8_t last = 1;
+        const bool grown = is(variable, {now.device, now.inode, file.size, file.changed_ns}) && now.size > file.size &&
+                           list->len == count && q_io_read_at(from.get(), &last, 1, file.size - 1) == 1 && !last;
+        if (!grown) return false;
+        const ref texts = q_io_read_open(from, file.size);
+        const ref more = texts.failed() ? texts.share() : q_symbols_in({tal_data<uint8_t>(texts), size_t(texts->len)});
+        return !more.failed() && extend(more, now);
+    }
+    bool extend(tal_t* more, const q_symbol_places::stamp& now) {
+        if (!tal_takes_items(list, more)) return false;
+        ref own = std::move(list);
+        q_env_take(name, own);
+        const failure no_room = replace(own, tal_make_room(std::move(own), more->len));
+        if (!no_room) tal_append_items(own, more);
+        if (q_env_set(name, own) || no_room) return false;
+        list = share(q_env_peek(name));
+        count += more->len;
+        file = file.size + bytes_of(more, more->len) == now.size ? now : q_symbol_places::stamp();
+        return true;
+    }
+    // `n` symbols are in the file, unless somebody has added to it since it was looked at.
+    void remember(int64_t variable, const q_symbol_places::stamp& now, int64_t n) {
+        name = variable;
+        list = share(q_env_peek(variable));
+        count = n;
+        file = q_symbols_begin + bytes_of(list, n) == now.size ? now : q_symbol_places::stamp();
+    }
+
+private:
+    static int64_t bytes_of(const tal_t* symbols, int64_t n) {
+        int64_t bytes = n;
+        for (int64_t i = 0; i < n; ++i) bytes += int64_t(tal_sym_text(tal_sym_at(symbols, i)).size());
+        return bytes;
+    }
+} agreed;
 
 bool is_file(const std::string& path) { return tal_path_is(path.c_str()) == TAL_PATH_FILE; }
 
@@ -75,8 +125,10 @@ ref q_symbols_resolve(const std::string& directory, ref column) {
     const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     const auto now = q_symbol_places::stamp_of(file);
     if (!is_file(path) || (file && now.size == 0)) return column; // the variable may be bound by hand
+    if (agreed.is(name, now) || agreed.follow(name, now, file)) return column;
     if (now == last_list.file && last_list.begins(q_env_peek(name))) {
         in_use.insert(name);
+        agreed.remember(name, now, last_list.count);
         return column;
     }
     const ref list = q_wirefile_read_column(path);
@@ -85,7 +137,7 @@ ref q_symbols_resolve(const std::string& directory, ref column) {
     last_list.learn(now, list);
     failure problem;
     switch (bind(name, list, &problem)) {
-    case binding::done: return column;
+    case binding::done: agreed.remember(name, now, list->len); return column;
     case binding::failed: return problem;
     case binding::other_list: break;
     }
@@ -144,7 +196,7 @@ failure q_symbol_file::open(const std::string& at) {
         if (f.kind != q_data_file::object || f.type != TAL_SYM) return q_err(Q_ERR_TYPE);
         list = f.read();
         int64_t none;
-        if (!f.zipped) known.file.size = f.whole_end(8, &none);
+        if (!f.zipped) known.file.size = f.whole_end(q_symbols_begin, &none);
     } else {
         list = tal_column_new(TAL_SYM, 0);
     }
@@ -212,6 +264,8 @@ failure q_symbol_file::commit() {
                                  !tal_file_write_at(file, texts.data(), texts.size(), size) && !tal_file_sync(file);
         if (!added_whole) return ftruncate(file.get(), size) == 0 ? q_err(Q_ERR_IO) : q_err(Q_ERR_CORRUPT);
     }
+    if (agreed.is(name, known.file) && agreed.list->len == known.count)
+        committed = tal_vec_from_raw(TAL_SYM, added.data(), int64_t(added.size()));
     known.count += int64_t(added.size());
     added.clear();
     known.file = how.algorithm ? q_symbol_places::stamp() : q_symbol_places::stamp_of(file);
@@ -227,12 +281,24 @@ q_symbol_file::~q_symbol_file() {
 
 failure q_symbol_file::bind() {
     bound = true;
-    if (known.begins(q_env_peek(name))) return {};
+    if (agreed.is(name, known.file)) return {};
+    if (committed && !committed.failed() && agreed.extend(committed, known.file)) return {};
+    if (known.begins(q_env_peek(name))) {
+        agreed.remember(name, known.file, known.count);
+        return {};
+    }
     const ref list = q_wirefile_read_column(path);
     if (list.failed()) return list.share();
     failure problem;
     bound = ::bind(name, list, &problem) != binding::other_list;
+    if (bound && !problem) agreed.remember(name, known.file, known.count);
     return problem;
+}
+
+void q_symbols_forget() {
+    agreed = {};
+    last_list = {};
+    in_use.clear();
 }
 
 // The table with its symbols enumerated over the list in `directory/sym`. They stay plain where the variable `sym` is

@@ -38,7 +38,7 @@ public:
     // where the variable's list and the file's agree.
     ref enumerate(tal_t* column);
     failure commit(); // writes what is new
-    failure bind();   // the list becomes the variable of its name. False in `bound`: that holds another one
+    failure bind();   // the list becomes the variable of its name. False in `bound`: that holds another one, and stays
     bool bound = false;
 
 private:
@@ -48,6 +48,7 @@ private:
     int64_t name = 0;
     q_symbol_places known;
     std::vector<int64_t> added;
+    ref committed; // what the variable lacks, if it held the whole list before
 };
 using q_symbol_files = std::map<std::string, q_symbol_file>; // by path, which is the order to lock them in
 
@@ -58,5 +59,7 @@ std::string q_symbol_path(const std::string& directory, int64_t name); // of the
 ref q_symbols_resolve(const std::string& directory, ref column);
 // Whether a list that a file holds may become this variable, on which columns that were read may stand.
 bool q_symbols_may_replace(int64_t name, const tal_t* list);
+
+void q_symbols_forget(); // before symbols and variables go
 
 ref q_dotq_en_fn(tal_t* x, tal_t* y); // `.Q.en`

@@ -1,7 +1,6 @@
 #include "qlang/io/files/q_table_folder.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <sys/stat.h>
@@ -10,7 +9,6 @@
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/run/q_damage.h"
 #include "qlang/run/q_eval.h"
-#include "runtime/pool.h"
 
 namespace {
 
@@ -119,12 +117,16 @@ failure q_table_writer::write(const std::string& name, std::initializer_list<byt
 }
 
 failure q_table_writer::sync() {
-    std::atomic<bool> failed = false; // the system writes many files at once faster than one after the other
-    parallel_each(int64_t(written.size()), [&](uint32_t, int64_t i) {
-        if (tal_file_sync(written[size_t(i)])) failed = true;
-    });
+    constexpr size_t many = 16;
+    bool failed = false;
+    if (written.size() >= many) {
+        failed = syncfs(written[0].get()) != 0; // the disk is asked once, and not for each
+    } else {
+        for (const tal_file& file : written) failed |= tal_file_sync(file) != TAL_OK;
+    }
     written.clear();
-    return failed ? io_error() : failure();
+    if (failed) return io_error();
+    return {};
 }
 
 failure q_table_writer::commit() {

@@ -174,12 +174,3 @@ ref json_nested(yyjson_val* const* values, int64_t n, const q_csv_formats& forma
     }
     return out.done();
 }
-
-bool json_repeats_key(yyjson_val* object) {
-    std::vector<std::string_view> keys;
-    yyjson_val* key = unsafe_yyjson_get_first(object);
-    for (size_t k = unsafe_yyjson_get_len(object); k-- > 0; key = unsafe_yyjson_get_next(key + 1))
-        keys.push_back(json_text(key));
-    std::sort(keys.begin(), keys.end());
-    return std::adjacent_find(keys.begin(), keys.end()) != keys.end();
-}

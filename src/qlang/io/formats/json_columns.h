@@ -34,5 +34,3 @@ private:
 
 // Columns without a type: objects, lists, texts beside numbers. Objects become a table within the table.
 ref json_nested(yyjson_val* const* values, int64_t n, const q_csv_formats& formats);
-
-bool json_repeats_key(yyjson_val* object);

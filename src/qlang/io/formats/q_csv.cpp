@@ -84,15 +84,9 @@ failure read_options(tal_t* given, csv_options* out) {
 }
 
 ref csv_read_fn(tal_t** args, int64_t n) {
-    if (n != 4) return q_err(Q_ERR_RANK);
-    for (int64_t i = 0; i < n; ++i) {
-        if (!args[i]) return q_err(Q_ERR_TYPE);
-    }
-    tal_t* types = tal_is_null(args[2]) ? nullptr : args[2];
-    if (types && types->type != TAL_CHARV && types->type != -TAL_CHARV && types->type != TAL_DICT)
-        return q_err(Q_ERR_TYPE);
     q_loader_sink sink;
-    if (failure problem = q_loader_sink_open(&sink, args[1])) return problem;
+    tal_t* types;
+    if (failure problem = q_loader_arguments(args, n, &sink, &types)) return problem;
     csv_options options;
     if (failure problem = read_options(args[3], &options)) return problem;
     options.types = types;

@@ -5,6 +5,7 @@
 
 ref q_json_serialize(tal_t* x);   // `.j.j, -31!x`
 ref q_json_deserialize(tal_t* x); // `.j.k, -29!x`
+ref q_json_lines(tal_t* table);   // a text for each row
 
 void q_json_register(); // the natives of .j
 

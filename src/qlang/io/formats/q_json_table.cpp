@@ -2,10 +2,7 @@
 // a piece of the table. What has no type, such as objects within records, is kept as JSON until all of it is there.
 #include <algorithm>
 
-#include "qlang/io/formats/json_columns.h"
-#include "qlang/io/formats/json_flat.h"
-#include "qlang/io/formats/q_json.h"
-#include "qlang/io/formats/q_loader.h"
+#include "qlang/io/formats/json_worker.h"
 #include "qlang/run/q_env.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
@@ -13,23 +10,6 @@
 using namespace yyjson;
 
 namespace {
-
-struct json_step { // into a document
-    bool by_key;
-    int64_t at; // a symbol, or the place in an array
-};
-
-struct json_options {
-    q_csv_formats formats;
-    q_json_framing framing = q_json_framing::automatic;
-    std::optional<bool> expand; // objects into columns; nothing: when all are objects
-    int64_t sample_size = 20'480, rejects_table = -1;
-    std::vector<json_step> path;
-    bool ignore_errors = false, null_padding = false, store_rejects = false;
-    ref xcol;
-
-    bool drops_bad_records() const { return ignore_errors || store_rejects; }
-};
 
 failure read_step(const tal_t* x, json_options& o) {
     if (!x || (x->type != -TAL_SYM && x->type != -TAL_I64)) return q_err(Q_ERR_TYPE);
@@ -98,11 +78,6 @@ std::string_view without_blanks(std::string_view s) {
     return s;
 }
 
-// Up to the end of the last line that is there as a whole.
-std::string_view whole_lines(std::string_view text, bool ended) {
-    return ended ? text : text.substr(0, text.rfind('\n') + 1);
-}
-
 // Memory for one small document after the other.
 class document_memory {
 public:
@@ -120,122 +95,39 @@ private:
     yyjson_alc pool;
 };
 
-struct bad_record {
-    const char* kind;
-    q_err_kind error;
-};
-constexpr bad_record parse_fault = {"parse", Q_ERR_PARSE}, cast_fault = {"cast", Q_ERR_TYPE},
-                     unknown_key = {"unknownkey", Q_ERR_TYPE}, repeated_key = {"dupkey", Q_ERR_DUP};
-
-struct json_schema {
-    std::vector<q_loader_column> columns;
-    std::vector<int64_t> keys; // as they stand in the records
-    std::vector<std::string_view> key_texts;
-    std::vector<bool> is_raw; // columns without a type that hold more than texts
-    bool expand = true;
-};
-
-// Reads records into a piece of the table.
-class alignas(64) json_worker {
-public:
-    json_worker(const json_schema& schema, const json_options& o, table_piece& out)
-        : raw(schema.columns.size()), schema(schema), o(o), out(out), cells(schema.columns.size()),
-          flat(schema.key_texts, schema.columns, o.formats) {
-        for (const q_loader_column& c : schema.columns)
-            writers.emplace_back(c.letter == ' ' ? '*' : c.letter, o.formats);
-    }
-
-    void add(yyjson_val* record, int64_t number) {
-        std::fill(cells.begin(), cells.end(), nullptr);
-        if (!schema.expand) {
-            cells[0] = record;
-        } else {
-            if (!unsafe_yyjson_is_obj(record)) return refuse(cast_fault, 0, record, number);
-            size_t next = 0; // the keys of most records have one order
-            yyjson_val* key = unsafe_yyjson_get_first(record);
-            for (size_t k = unsafe_yyjson_get_len(record); k-- > 0; key = unsafe_yyjson_get_next(key + 1)) {
-                const std::string_view name = json_text(key);
-                const size_t n = schema.keys.size();
-                size_t tried = 0;
-                for (; tried < n && schema.key_texts[next] != name; ++tried) next = next + 1 < n ? next + 1 : 0;
-                if (tried == n) return refuse(unknown_key, tal_sym_intern(name), record, number);
-                if (cells[next]) return refuse(repeated_key, schema.columns[next].name, record, number);
-                cells[next] = key + 1;
-                next = next + 1 < n ? next + 1 : 0;
-            }
-        }
-        size_t slot = 0;
-        for (size_t k = 0; k < cells.size(); ++k) {
-            const char letter = schema.columns[k].letter;
-            if (letter == ' ') continue;
-            if (letter != '*' && !writers[k].put(out.columns[slot], cells[k])) {
-                take_back(k);
-                return refuse(cast_fault, schema.columns[k].name, record, number);
-            }
-            ++slot;
-        }
-        slot = 0;
-        for (size_t k = 0; k < cells.size(); ++k) {
-            const char letter = schema.columns[k].letter;
-            if (schema.is_raw[k]) raw[k].push_back(cells[k]);
-            else if (letter == '*' && !writers[k].put(out.columns[slot], cells[k])) {
-                if (cells[k] && !unsafe_yyjson_is_null(cells[k])) needs_values = true;
-                out.columns[slot].add_value(tal_typed_null(-TAL_F64));
-            }
-            slot += letter != ' ';
-        }
-        ++out.rows;
-    }
-
-    bool add_flat(std::string_view line) { return flat.read(line, out); }
-
-    void refuse(const bad_record& why, int64_t column, yyjson_val* record, int64_t number) {
-        size_t n = 0;
-        char* text = record ? yyjson_val_write_opts(record, 0, nullptr, &n, nullptr) : nullptr;
-        refuse_text(why, column, text ? std::string_view(text, n) : "", number);
-        free(text);
-    }
-    void refuse_text(const bad_record& why, int64_t column, std::string_view text, int64_t number) {
-        if (o.drops_bad_records()) rejects.push_back({number, column, why.kind, std::string(text)});
-        else if (!fault) fault = why.error;
-    }
-
-    std::vector<q_loader_reject> rejects;
-    std::optional<q_err_kind> fault;
-    bool needs_values = false;                 // a column of texts holds something else
-    std::vector<std::vector<yyjson_val*>> raw; // of columns without a type; the documents must live as long
-    std::vector<json_document> documents;
-    int64_t lines = 0;
-
-private:
-    void take_back(size_t end) {
-        size_t slot = 0;
-        for (size_t k = 0; k < end; ++k) {
-            const char letter = schema.columns[k].letter;
-            if (letter == 's') out.columns[slot].drop_last_symbol();
-            else if (letter != '*' && letter != ' ')
-                out.columns[slot].drop_last(tal_type_sizes[q_type_of_char(letter)]);
-            slot += letter != ' ';
-        }
-    }
-
-    const json_schema& schema;
-    const json_options& o;
-    table_piece& out;
-    std::vector<json_cell_writer> writers;
-    std::vector<yyjson_val*> cells;
-    json_flat_reader flat;
-};
-
 class json_reader {
 public:
     json_reader(json_options options, q_loader_sink sink, tal_t* types)
         : o(std::move(options)), sink(std::move(sink)), types(types) {}
 
+    // An array that has an item on each line is read line by line too. Where it turns out to be written in another way,
+    // or has columns without a type, the whole document is read after all.
     ref read(tal_t* from, bool info) {
         if (failure problem = source.open(from)) return problem;
-        bool by_line = o.framing == q_json_framing::lines;
-        if (o.framing == q_json_framing::automatic) {
+        if (o.framing != q_json_framing::lines && o.path.empty() && !o.drops_bad_records()) {
+            if (failure problem = source.more(1 << 20, 0)) return problem;
+            const std::string_view text = without_blanks(tal_text_after_mark(source.text()));
+            std::string_view line = without_blanks(text.substr(0, text.find('\n')));
+            if (line == "[") line = without_blanks(text.substr(1, text.find('\n', 2)));
+            else if (line.starts_with('[')) line.remove_prefix(1);
+            in_array = text.starts_with('[') && line.ends_with(',') && json_document(line.substr(0, line.size() - 1));
+            source.rewind();
+        }
+        if (in_array) {
+            ref answer = read_once(info);
+            if (all_read || (info && !answer.failed()) || q_err_is(answer, Q_ERR_STOP)) return answer;
+            in_array = needs_values = false;
+            schema = {};
+            ignored.clear();
+            source.rewind();
+        }
+        return read_once(info);
+    }
+
+private:
+    ref read_once(bool info) {
+        bool by_line = in_array || o.framing == q_json_framing::lines;
+        if (!by_line && o.framing == q_json_framing::automatic) {
             if (failure problem = look_for_lines(&by_line)) return problem;
         }
         std::vector<yyjson_val*> records;
@@ -272,6 +164,7 @@ public:
             letters += c.letter;
         }
         if (info) return q_loader_types_dict(names, letters);
+        if (in_array && std::count(schema.is_raw.begin(), schema.is_raw.end(), true)) return q_err(Q_ERR_PARSE);
 
         const auto read_all = [&] {
             std::string kinds = letters;
@@ -284,12 +177,14 @@ public:
         };
         failure problem = read_all();
         if (!problem && needs_values) {
+            if (in_array) return q_err(Q_ERR_PARSE);
             for (size_t k = 0; k < schema.columns.size(); ++k) schema.is_raw[k] = schema.columns[k].letter == '*';
             needs_values = false;
             problem = read_all();
         }
         if (problem) return problem;
 
+        all_read = true;
         const int64_t rows = table.rows();
         const ref batch = finish();
         if (batch.failed()) return batch.share();
@@ -306,7 +201,6 @@ public:
         return answer;
     }
 
-private:
     // A first line that is a whole value, with more behind it: then the text is no single document.
     failure look_for_lines(bool* found) {
         std::string_view text;
@@ -322,12 +216,17 @@ private:
     // Calls f(value, line, text) for the values of some lines; null for text that is none. Lines that `quick` has read
     // are done with.
     template <class Quick, class F>
-    failure each_value(std::string_view text, int64_t line, document_memory* memory, std::vector<json_document>* keep,
-                       Quick&& quick, F&& f) const {
+    failure each_value(std::string_view text, bool last, int64_t line, document_memory* memory,
+                       std::vector<json_document>* keep, Quick&& quick, F&& f) const {
         for (; !text.empty(); ++line) {
             const size_t end = std::min(text.find('\n'), text.size());
             std::string_view rest = without_blanks(text.substr(0, end));
             text.remove_prefix(std::min(end + 1, text.size()));
+            if (in_array && !rest.empty()) { // a comma behind each item but the last
+                if (rest.ends_with(',') == (last && without_blanks(text).empty())) return q_err(Q_ERR_PARSE);
+                if (rest.ends_with(',')) rest = without_blanks(rest.substr(0, rest.size() - 1));
+                if (rest.empty()) return q_err(Q_ERR_PARSE);
+            }
             if (quick(rest)) continue;
             while (!rest.empty()) {
                 json_document document(rest, YYJSON_READ_STOP_WHEN_DONE,
@@ -338,6 +237,7 @@ private:
                 if (value) {
                     if (failure problem = select_path(o.path, &value)) return problem;
                 }
+                if (in_array && (!value || own.size() != rest.size())) return q_err(Q_ERR_PARSE);
                 if (value && keep) keep->push_back(std::move(document));
                 if (!f(value, line, value ? own : rest)) return {};
                 if (!value) break;
@@ -347,18 +247,32 @@ private:
         return {};
     }
 
+    // The whole lines that are there, without the brackets around an array.
+    std::string_view stretch_of_lines(bool first) {
+        std::string_view text = source.text();
+        if (first) text = tal_text_after_mark(text);
+        if (!source.ended()) text = text.substr(0, text.rfind('\n') + 1);
+        if (!in_array) return text;
+        if (first) text.remove_prefix(std::min(text.find('[') + 1, text.size()));
+        if (!source.ended()) return text;
+        while (!text.empty() && uint8_t(text.back()) < '!') text.remove_suffix(1);
+        closed = text.ends_with(']');
+        if (closed) text.remove_suffix(1);
+        return text;
+    }
+
     failure settle_lines() {
         source.rewind();
         std::string_view text;
         do {
             if (failure problem = source.more(1 << 20, 0)) return problem;
-            text = whole_lines(tal_text_after_mark(source.text()), source.ended());
+            text = stretch_of_lines(true);
         } while (!source.ended() && q_loader_count(text, '\n') < o.sample_size);
         std::vector<json_document> documents;
         std::vector<yyjson_val*> sample;
         bool broken = false;
         failure problem = each_value(
-            text, 1, nullptr, &documents, [](std::string_view) { return false; },
+            text, source.ended(), 1, nullptr, &documents, [](std::string_view) { return false; },
             [&](yyjson_val* value, int64_t, std::string_view) {
                 broken = !value && !o.drops_bad_records();
                 if (value) sample.push_back(value);
@@ -451,11 +365,10 @@ private:
         size_t used = 0, all = 0;
         while (!source.ended() && !needs_values) {
             if (failure problem = source.more(stretch, used)) return problem;
-            const std::string_view now = source.text();
-            std::string_view text = whole_lines(now, source.ended());
-            used = text.size();
+            std::string_view text = stretch_of_lines(all == 0);
+            used = size_t(text.data() + text.size() - source.text().data());
             all += used;
-            if (all == used) text = tal_text_after_mark(text);
+            const bool last = source.ended();
             std::vector<std::string_view> parts;
             while (!text.empty()) {
                 const size_t end =
@@ -469,8 +382,8 @@ private:
                 w.lines = q_loader_count(own, '\n');
                 const bool flat = !keep && schema.expand && o.path.empty();
                 return each_value(
-                    own, 1, keep ? nullptr : &memory, keep ? &w.documents : nullptr,
-                    [&](std::string_view line) { return flat && w.add_flat(line); },
+                    own, last && size_t(i) + 1 == parts.size(), 1, keep ? nullptr : &memory,
+                    keep ? &w.documents : nullptr, [&](std::string_view line) { return flat && w.add_flat(line); },
                     [&](yyjson_val* value, int64_t line, std::string_view of) {
                         if (value) w.add(value, line);
                         else w.refuse_text(parse_fault, 0, of, line);
@@ -481,6 +394,7 @@ private:
             if (!table.expected_rows() && table.rows())
                 table.expect(int64_t(1.02 * double(source.size()) / double(all) * double(table.rows())) + 1000);
         }
+        if (in_array && !closed) return q_err(Q_ERR_PARSE);
         return {};
     }
 
@@ -525,19 +439,15 @@ private:
     std::vector<std::vector<yyjson_val*>> raw;
     std::vector<json_document> kept;
     bool needs_values = false;
-    int64_t lines = 0; // before the pieces that are being read
+    bool in_array = false, closed = false; // the lines are items of one; its end has come
+    bool all_read = false;                 // what fails from then on is the target
+    int64_t lines = 0;                     // before the pieces that are being read
 };
 
 ref read_fn(tal_t** args, int64_t n) {
-    if (n != 4) return q_err(Q_ERR_RANK);
-    for (int64_t i = 0; i < n; ++i) {
-        if (!args[i]) return q_err(Q_ERR_TYPE);
-    }
-    tal_t* types = tal_is_null(args[2]) ? nullptr : args[2];
-    if (types && types->type != TAL_CHARV && types->type != -TAL_CHARV && types->type != TAL_DICT)
-        return q_err(Q_ERR_TYPE);
     q_loader_sink sink;
-    if (failure problem = q_loader_sink_open(&sink, args[1])) return problem;
+    tal_t* types;
+    if (failure problem = q_loader_arguments(args, n, &sink, &types)) return problem;
     json_options options;
     if (failure problem = q_loader_options(option_table, options, args[3])) return problem;
     return json_reader(std::move(options), std::move(sink), types).read(args[0], false);

@@ -1,11 +1,13 @@
 // Values as JSON. A table goes row by row: how each column writes an item is chosen once, and on a large one all
 // threads write, each some of the rows.
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <vector>
 
 #include "ops/items/item_text.h"
 #include "ops/rows/column.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/formats/json_plain.h"
 #include "qlang/io/formats/q_json.h"
 #include "qlang/io/formats/text_buffer.h"
@@ -117,9 +119,46 @@ public:
         return put_vector(x);
     }
 
-private:
     // How the items of a column are written.
     using item_writer = bool (*)(writer& to, tal_t* column, int64_t i);
+
+    // The rows of a table as objects.
+    class rows {
+    public:
+        explicit rows(tal_t* table) {
+            std::vector<size_t> ends{0};
+            for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+                names.put(k ? ',' : '{');
+                put_string(names, tal_sym_text(tal_table_col_name(table, k)));
+                names.put(':');
+                ends.push_back(names.size());
+            }
+            for (size_t k = 0; k + 1 < ends.size(); ++k) {
+                tal_t* items = tal_table_get_col_idx(table, int64_t(k));
+                columns.push_back({names.view().substr(ends[k], ends[k + 1] - ends[k]), writer_of(items), items});
+            }
+        }
+        bool put(writer& to, int64_t i) const {
+            if (columns.empty()) to.out.put('{');
+            for (const column& c : columns) {
+                to.out.put(c.before);
+                if (!c.put(to, c.items, i)) return false;
+            }
+            to.out.put('}');
+            return true;
+        }
+
+    private:
+        struct column {
+            std::string_view before; // what stands in front of the item
+            item_writer put;
+            tal_t* items;
+        };
+        text_buffer names;
+        std::vector<column> columns;
+    };
+
+private:
     static item_writer writer_of(tal_t* column) {
         if (column->type == TAL_LIST)
             return [](writer& to, tal_t* list, int64_t i) { return to.put(tal_items(list)[i]); };
@@ -149,35 +188,8 @@ private:
     }
 
     bool put_table(tal_t* table) {
-        struct column {
-            std::string_view before; // what stands in front of the item
-            item_writer put;
-            tal_t* items;
-        };
-        text_buffer names;
-        std::vector<size_t> ends;
-        const int64_t n = tal_table_ncols(table);
-        for (int64_t k = 0; k < n; ++k) {
-            names.put(k ? ',' : '{');
-            put_string(names, tal_sym_text(tal_table_col_name(table, k)));
-            names.put(':');
-            ends.push_back(names.size());
-        }
-        std::vector<column> columns;
-        for (int64_t k = 0; k < n; ++k) {
-            tal_t* items = tal_table_get_col_idx(table, k);
-            const size_t begin = k ? ends[k - 1] : 0;
-            columns.push_back({names.view().substr(begin, ends[k] - begin), writer_of(items), items});
-        }
-        return put_pieces(tal_table_nrows(table), [&](writer& to, int64_t i) {
-            if (columns.empty()) to.out.put('{');
-            for (const column& c : columns) {
-                to.out.put(c.before);
-                if (!c.put(to, c.items, i)) return false;
-            }
-            to.out.put('}');
-            return true;
-        });
+        const rows all(table);
+        return put_pieces(tal_table_nrows(table), [&](writer& to, int64_t i) { return all.put(to, i); });
     }
 
     // "[" what `put_one` writes for each i below n "]". Threads write pieces side by side, each into a buffer that
@@ -269,4 +281,23 @@ ref q_json_serialize(tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
     writer json;
     return json.put(x) ? json.out.take() : q_err(json.problem);
+}
+
+ref q_json_lines(tal_t* table) {
+    if (!table || table->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
+    constexpr int64_t part = 4096;
+    const writer::rows rows(table);
+    const int64_t n = tal_table_nrows(table);
+    std::vector<text_builder> lines(size_t((n + part - 1) / part));
+    std::atomic<int> problem = -1;
+    const bool whole = parallel_each(int64_t(lines.size()), [&](uint32_t, int64_t p) {
+        writer row;
+        for (int64_t i = p * part; i < std::min(n, (p + 1) * part) && problem < 0; ++i) {
+            row.out.clear();
+            if (rows.put(row, i)) lines[size_t(p)].add(row.out.view());
+            else problem = row.problem;
+        }
+    });
+    if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
+    return problem < 0 ? text_builder::join(lines) : q_err(q_err_kind(problem.load()));
 }

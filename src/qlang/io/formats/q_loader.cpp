@@ -149,6 +149,15 @@ failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
     return {};
 }
 
+failure q_loader_arguments(tal_t** args, int64_t n, q_loader_sink* sink, tal_t** types) {
+    if (n != 4) return q_err(Q_ERR_RANK);
+    if (std::find(args, args + n, nullptr) != args + n) return q_err(Q_ERR_TYPE);
+    *types = tal_is_null(args[2]) ? nullptr : args[2];
+    std::string_view letters;
+    if (*types && (*types)->type != TAL_DICT && !q_text_of(*types, &letters)) return q_err(Q_ERR_TYPE);
+    return q_loader_sink_open(sink, args[1]);
+}
+
 int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name) {
     const auto at = std::find(sink.names.begin(), sink.names.end(), name);
     return at == sink.names.end() ? -1 : at - sink.names.begin();

@@ -48,6 +48,8 @@ struct q_loader_sink {
 
 // Absent or `::` answers the table; a symbol names the global; a function takes (batch; rejects; `chunk`rows!..).
 failure q_loader_sink_open(q_loader_sink* sink, tal_t* target);
+// Those of a native that reads: source, target, types, options. `::` stands for one that is not given.
+failure q_loader_arguments(tal_t** args, int64_t n, q_loader_sink* sink, tal_t** types);
 int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name); // -1 when it has no such column
 failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejects, int64_t chunk, int64_t rows);
 

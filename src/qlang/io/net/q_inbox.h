@@ -19,6 +19,7 @@ public:
         filled += n;
         crowded = filled == capacity;
     }
+    bool drained() const { return !crowded; } // nothing more was there when we read last
 
     // Most reads bring one message, which is used at once. They all go to one place, from which what is left must be
     // saved (`keep`) before any other connection can read.

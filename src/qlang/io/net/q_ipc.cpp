@@ -475,18 +475,27 @@ void turn_away(int listener) {
     keep_spare();
 }
 
+// One in each turn of the loop, more when turns take long. Most say at once what they want; to listen then saves another
+// turn. It may also end the listener, `self`.
 void on_knock(tal_poll_t& loop, tal_selector_t& self) {
-    for (int i = 0; i < 16; ++i) {
+    static int64_t last = 0;
+    const int64_t now = tal_time_now_ms(), most = now - std::exchange(last, now) > 5 ? 16 : 1;
+    std::vector<q_connection_ref> came;
+    for (int64_t i = 0; i < most; ++i) {
         const int socket = tal_sock_accept(self.descriptor);
         if (socket < 0) {
             if (errno == EMFILE || errno == ENFILE) turn_away(self.descriptor);
-            return;
+            break;
         }
         const q_connection_ref c = q_ipc_adopt(loop, socket, false);
         if (!c) continue;
         c->greeting = q_tls_server_mode() != 0;
         set_deadline(*c, login_ms);
+        came.push_back(c);
     }
+    tal_interrupt_clear();
+    for (const q_connection_ref& c : came)
+        if (!c->closed) read_and_serve(c);
 }
 
 void look_at_peer(q_connection& c) {

@@ -138,7 +138,6 @@ SSL_CTX* context_of(context_holder& held) {
     tls->SSL_CTX_ctrl(fresh, SSL_CTRL_MODE,
                       SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER | SSL_MODE_RELEASE_BUFFERS,
                       nullptr);
-    tls->SSL_CTX_ctrl(fresh, SSL_CTRL_SET_MIN_PROTO_VERSION, TLS1_2_VERSION, nullptr);
     const std::string ciphers = value_of(cipher_list);
     if (!ciphers.empty() && tls->SSL_CTX_set_cipher_list(fresh, ciphers.c_str()) != 1)
         held.problem = reason("SSL_CIPHER_LIST rejected");

@@ -2,8 +2,6 @@
 // until one side says goodbye.
 #include "qlang/io/web/q_web.h"
 
-#include <cerrno>
-
 #include "qlang/io/web/q_http.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
@@ -24,10 +22,10 @@ std::string_view unread(const q_connection& c) {
 // The last thing that we say. Who was heard to the end loses nothing when we close at once, and then a busy server need
 // not look at the connection again.
 bool finish(q_connection& c, const ref& response, bool heard_all = false) {
-    uint8_t next;
     c.web->over = true;
+    tal_sock_last(c.handle);
     const bool said = !response.failed() && q_ipc_send(c, response);
-    const bool done = said && heard_all && c.outbox.empty() && tal_sock_peek(c.handle, &next, 1) < 0 && errno == EAGAIN;
+    const bool done = said && heard_all && c.outbox.empty() && c.inbox.drained();
     if (!said || done) q_ipc_drop(c);
     else q_ipc_leave(c);
     return false;

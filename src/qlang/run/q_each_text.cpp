@@ -1,0 +1,74 @@
+// `f each` over a long list of strings. Words that look at nothing but their arguments are called by all threads, and
+// texts that they answer become a string vector again.
+#include "ops/groups/aggregate.h"
+#include "ops/rows/texts.h"
+#include "qlang/run/q_call.h"
+#include "qlang/run/q_iter.h"
+#include "qlang/values/q_list.h"
+#include "qlang/values/q_text.h"
+
+namespace {
+
+constexpr int most_args = 4;
+
+// A built-in word with a text in one place and the rest of its arguments.
+struct text_call {
+    tal_t* f = nullptr;
+    tal_t* args[most_args];
+    int64_t n = 0, place = -1;
+
+    // False when it is none, or one that may not run on any thread.
+    bool open(tal_t* given, const q_op_row* row, tal_t* const* with, int64_t count, int64_t text_at) {
+        f = given;
+        if (q_carrier(f) == Q_PROJECTION) { // ssr[;"a";"b"]
+            if (count != 1 || f->len - Q_PROJ_ARGS > most_args) return false;
+            for (int64_t i = Q_PROJ_ARGS; i < f->len; ++i, ++n) {
+                args[n] = q_slot(f, int(i));
+                if (args[n] && !q_is_hole(args[n])) continue;
+                if (place >= 0) return false;
+                place = n;
+            }
+            row = q_fn_row(f);
+            f = q_slot(f, Q_PROJ_FN);
+            if (q_is_builtin(f) && !row) row = q_registry_row_of(f, int(std::min<int64_t>(n, 2)));
+        } else {
+            if (count > most_args) return false;
+            std::copy_n(with, count, args);
+            n = count;
+            place = text_at;
+        }
+        if (!q_is_builtin(f) || !row || place < 0 || !row->form(n).any_thread) return false;
+        // Those that take a function as well would run it on any thread.
+        return std::all_of(args, args + n, [&](tal_t* x) { return x == args[place] || (x && !q_is_fn(x)); });
+    }
+    ref operator()(tal_t* text) const {
+        tal_t* now[most_args];
+        std::copy_n(args, n, now);
+        now[place] = text;
+        return q_call_native(f, now, n);
+    }
+};
+
+ref lengths(tal_t* strings) {
+    ref out = tal_vec_of_len(TAL_I64, strings->len);
+    if (out.failed()) return out;
+    const tal_str_t* from = tal_data<tal_str_t>(strings);
+    const bool done =
+        parallel_range(strings->len, [from, to = tal_data<int64_t>(out)](uint32_t, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) to[i] = from[i].len;
+        });
+    return done ? std::move(out) : q_err(Q_ERR_STOP);
+}
+
+} // namespace
+
+std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at) {
+    tal_t* strings = args[text_at];
+    const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
+    if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
+    text_call call;
+    if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;
+    ref out = q_str_map(strings, call);
+    if (out.failed() && !q_err_is(out, Q_ERR_STOP)) return std::nullopt; // to fail where it can be told
+    return out;
+}

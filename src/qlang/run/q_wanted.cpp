@@ -1,0 +1,162 @@
+// Calls that want only a part of what their argument would make, so that the rest is not made:
+//
+//   10#`price xdesc t           the first rows of an order
+//   select price from t lj u    some columns of a join
+#include <algorithm>
+#include <vector>
+
+#include "ops/keys/key_column.h"
+#include "ops/order/sort.h"
+#include "qlang/run/q_code.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/run/q_index.h"
+#include "qlang/values/q_registry.h"
+#include "qlang/values/q_table.h"
+
+namespace {
+
+constexpr int64_t worth_it = 4096; // rows
+
+// The first n rows of a table ordered by columns; nothing where sorting it all is as good, or something is wrong.
+std::optional<ref> first_rows(tal_t* names, tal_t* table, bool descending, int64_t n) {
+    if (!q_type_is_table(table) || tal_table_nrows(table) < std::max(worth_it, 8 * n)) return std::nullopt;
+    const int64_t count = names->type == -TAL_SYM ? 1 : names->type == TAL_SYM ? names->len : 0;
+    if (count < 1 || count > key_limit) return std::nullopt;
+    tal_t* columns[key_limit];
+    uint8_t down[key_limit];
+    for (int64_t k = 0; k < count; ++k) {
+        columns[k] = tal_table_get_col(table, names->type < 0 ? names->i64 : tal_sym_at(names, k));
+        down[k] = descending;
+        if (!columns[k] || !tal_is_vector(columns[k])) return std::nullopt;
+    }
+    ref rows = tal_topk_indices(columns, down, nullptr, int(count), tal_table_nrows(table), n);
+    if (rows.failed()) return std::nullopt;
+    tal_t* path = rows;
+    return q_index_at(table, &path, 1);
+}
+
+} // namespace
+
+// ---- some columns of a join ----
+
+namespace {
+
+bool calls(const q_node& n, std::string_view word) { return n.value && n.value == q_registry_lookup_name(word, 2); }
+
+using names = std::vector<int64_t>;
+
+void add_name(int64_t name, names* out) {
+    const std::string_view text = tal_sym_text(name);
+    out->push_back(name);
+    for (size_t dot = text.find('.'); dot != std::string_view::npos; dot = text.find('.', dot + 1)) // `d.year` reads d
+        out->push_back(tal_sym_find(text.substr(0, dot)));
+}
+
+// The names that occur in the clauses of a query, which its columns are among. False where a function may read others.
+bool collect_names(const tal_t* x, names* out) {
+    if (!x) return true;
+    if (x->type == -TAL_SYM) return add_name(x->i64, out), true;
+    if (x->type == TAL_SYM) {
+        for (int64_t i = 0; i < x->len; ++i) add_name(tal_sym_at(x, i), out);
+        return true;
+    }
+    if (x->type == TAL_DICT) return collect_names(tal_dict_keys(x), out) && collect_names(tal_dict_vals(x), out);
+    if (x->type == TAL_LIST) {
+        return std::all_of(tal_items(x), tal_items(x) + x->len, [&](tal_t* item) { return collect_names(item, out); });
+    }
+    if (x->type == TAL_UNARY || x->type == TAL_BINARY || x->type == TAL_VARY) {
+        const q_op_row* row = q_registry_operand_row(x);
+        const auto plain = [](const q_op_spec& f) { return f.by_item != q_by_item::none || f.by_group.count; };
+        return row && (plain(row->monadic) || plain(row->dyadic) || row->family == q_family::map ||
+                       row->family == q_family::index);
+    }
+    return x->type < TAL_TABLE;
+}
+
+ref only(tal_t* table, const names& wanted) {
+    ref out = tal_table_new(tal_table_ncols(table));
+    for (int64_t i = 0; i < tal_table_ncols(table) && !out.failed(); ++i) {
+        const int64_t name = tal_table_col_name(table, i);
+        const bool last = i == tal_table_ncols(table) - 1 && tal_table_ncols(out) == 0; // a table has columns
+        if (last || std::ranges::find(wanted, name) != wanted.end())
+            out = tal_table_add_col(std::move(out), name, tal_table_get_col_idx(table, i));
+    }
+    return out;
+}
+
+bool is_join(const q_node& n) {
+    return n.run == run::apply && n.count == 3 && !n.flags && (calls(n, "lj") || calls(n, "ij"));
+}
+
+// What the node answers, with these columns of it at least.
+val run_for(const q_node& n, tal_t** locals, names& wanted) {
+    if (!is_join(n)) return q_run(n, locals);
+    val right = q_run(*n.kids[2], locals);
+    if (right.failed()) return right;
+    ref y = std::move(right).box();
+    if (q_type_is_keyed(y)) {
+        const tal_t* keys = tal_dict_keys(y);
+        for (int64_t i = 0; i < tal_table_ncols(keys); ++i) wanted.push_back(tal_table_col_name(keys, i));
+        y = tal_dict_new(share(tal_dict_keys(y)), only(tal_dict_vals(y), wanted));
+        if (y.failed()) return val(std::move(y));
+    }
+    val left = run_for(*n.kids[1], locals, wanted);
+    if (left.failed()) return left;
+    ref x = std::move(left).box();
+    if (q_type_is_table(x)) x = only(x, wanted);
+    if (x.failed()) return val(std::move(x));
+    tal_t* args[] = {x, y};
+    return val(q_apply_row(n.value, n.row, args, 2));
+}
+
+} // namespace
+
+bool q_is_query_of_join(const q_node& n) { return n.count >= 5 && calls(n, "?") && is_join(*n.kids[1]); }
+
+q_out run::query_of_join(const q_node& self, tal_t** locals) {
+    const int n = self.count - 1;
+    ref made[6];
+    tal_t* args[6];
+    names wanted;
+    bool some = true;
+    for (int i = n; i > 1; --i) {
+        val v = q_run(*self.kids[i], locals);
+        if (v.failed()) return v;
+        made[i - 1] = std::move(v).box();
+        args[i - 1] = made[i - 1];
+        some = some && collect_names(args[i - 1], &wanted);
+    }
+    // Without columns of its own the query answers them all.
+    some = some && args[3] && args[3]->type != TAL_LIST && !tal_is_null(args[3]);
+    val table = some ? run_for(*self.kids[1], locals, wanted) : q_run(*self.kids[1], locals);
+    if (table.failed()) return table;
+    made[0] = std::move(table).box();
+    args[0] = made[0];
+    return val(q_apply_row(self.value, self.row, args, n));
+}
+
+// ---- the first rows of an order ----
+
+bool q_is_first_rows(const q_node& n) {
+    const q_node &count = *n.kids[1], &order = *n.kids[2];
+    if (count.kind != Q_RUN_CONST || count.value->type != -TAL_I64 || count.value->i64 <= 0) return false;
+    return order.run == run::apply && order.count == 3 && !order.flags &&
+           (calls(order, "xasc") || calls(order, "xdesc")) && (calls(n, "#") || calls(n, "sublist"));
+}
+
+q_out run::first_rows(const q_node& self, tal_t** locals) {
+    const q_node& order = *self.kids[2];
+    val table = q_run(*order.kids[2], locals);
+    if (table.failed()) return table;
+    val names = q_run(*order.kids[1], locals);
+    if (names.failed()) return names;
+    const ref x = std::move(names).box(), y = std::move(table).box();
+    tal_t* count = self.kids[1]->value;
+    if (std::optional<ref> rows = ::first_rows(x, y, order.value == q_registry_lookup_name("xdesc", 2), count->i64))
+        return val(std::move(*rows));
+    tal_t* args[] = {x, y};
+    const ref sorted = q_apply_row(order.value, order.row, args, 2);
+    if (sorted.failed()) return val(sorted.share());
+    tal_t* taken[] = {count, sorted};
+    return val(q_apply_row(self.value, self.row, taken, 2));
+}

@@ -1,0 +1,99 @@
+// A client of a cluster that one process plays.
+#include <csignal>
+#include <sys/wait.h>
+
+#include "server.h"
+
+namespace {
+
+class cluster {
+public:
+    cluster() {
+        int in[2], out[2];
+        if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0) return;
+        child = fork();
+        if (child == 0) {
+            dup2(in[0], 0);
+            dup2(out[1], 1);
+            execl(KAFKA_CLUSTER, KAFKA_CLUSTER, "1", "prices", "2", "one", "1", nullptr);
+            _exit(127);
+        }
+        close(in[0]);
+        close(out[1]);
+        stop = in[1];
+        char text[256] = "";
+        for (size_t n = 0; n < sizeof text - 1 && read(out[0], text + n, 1) == 1 && text[n] != '\n'; ++n) {
+        }
+        close(out[0]);
+        brokers = std::string(text, strcspn(text, "\n"));
+    }
+    ~cluster() {
+        close(stop);
+        waitpid(child, nullptr, 0);
+    }
+    std::string ask(const std::string& code) const {
+        const std::string open = "open:{hopen(`$\":vl:kafka:\",string "
+                                 "x;(`$(\"metadata.broker.list\";\"group.id\";\"auto.offset.reset\"))!(\"" +
+                                 brokers + "\";x;`earliest))}\nh:open`bob\n";
+        return run_process({VORLEN_PROGRAM, "-q"}, open + code, {.seconds = 50}).output;
+    }
+
+private:
+    std::string brokers;
+    pid_t child = 0;
+    int stop = -1;
+};
+
+} // namespace
+
+TEST(kafka, lands_messages_in_tables_and_holds_what_fails) {
+    const cluster kafka;
+    const std::string code = R"(
+wait:{[h;f]n:0;while[(not f[])&60>n+:1;.kafka.i.drain[h;500]];f[]}
+.kafka.pub[h;`prices;`k1`k2`k3;("{\"x\":1,\"s\":\"a\"}";"{\"x\":2,\"s\":\"b\"}";"{\"x\":3,\"s\":\"c\"}")];.kafka.flush[h;5000];
+.kafka.sub[h;`prices;`t]
+wait[h]{3=@[{count get x};`t;0]}
+exec s from `x xasc t
+g:open`eve
+.kafka.pub[g;`one;::;("{\"x\":1}";"nonsense";::;"{\"x\":2}")];.kafka.flush[g;5000];
+told:();.kafka.errcb:{[client;code;reason]told,:enlist(client;code;reason`offset)}
+.kafka.sub[g;`one;`u]
+wait[g]{0<count told}
+told
+exec paused from .kafka.subs g
+.kafka.sub[g;`one;(`u;`store_rejects`tombstones!(1b;`skip))]
+wait[g]{2=@[{count get x};`u;0]}
+exec error from reject_errors
+value exec first rejected,first tombstones,first lastoffset,first paused from .kafka.subs g
+exec lag from .kafka.offsets g
+`:vl:kafka:eve:one/ upsert([]x:3 4;at:2024.05.06D07:08:09 0Np);
+exec x from .kafka.read[g;(`one;enlist[`offset]!enlist 4 5)]
+exec x from`:vl:kafka:eve:one/ where offset within 4 5,x>3
+@[.kafka.read g;`one;{54#x}]
+.[.kafka.pub;(g;`one;`a`b;("aa";"bb";"cc"));::]
+@[hopen;(`:vl:kafka:ann;enlist[`nope]!enlist 1);::]
+hclose h
+@[.kafka.offsets;`:vl:kafka:bob;::]
+)";
+    EXPECT_EQ(kafka.ask(code), R"(1b
+,"a"
+,"b"
+,"c"
+1b
+`:vl:kafka:eve `decode 1
+,1b
+1b
+"parse: not JSON: \"nonsense\""
+1
+1
+3
+0b
+,0
+3 4
+,4
+"kafka: one partition 0 offset 1 does not decode (parse"
+"kafka: pub has 2 keys for 3 payloads"
+"kafka: No such configuration property: \"nope\""
+"conn"
+)");
+}
