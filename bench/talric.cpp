@@ -41,6 +41,8 @@ const struct {
     {"a computed column under a condition",
      "(select {from: t where: (and (> price 50) (< size 100)) x: (* price size)})",
      "select price*size x from t where price>50 and size<100"},
+    {"a total of a product by group", "(select {from: t where: (> price 10) by: sym worth: (sum (* price size))})",
+     "select sym,sum(price*size) worth from t where price>10 group by sym"},
     {"an update of some rows", "(update {from: t where: (> price 90) size: (+ size 1)})",
      "select sym,id,price,case when price>90 then size+1 else size end size from t"},
 };

@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr int pages = 4'000, secure_pages = 400, messages = 20'000;
+constexpr int pages = 4'000, secure_pages = 200, messages = 20'000;
 constexpr size_t large = 30 << 20;
 
 const char* const prepare = R"(
@@ -116,8 +116,8 @@ int main(int, char** arguments) {
     };
     beside_nginx("4,000 pages, 1 client", "http", "22181", 1);
     beside_nginx("4,000 pages, 50 clients", "http", "22181", 50);
-    beside_nginx("400 pages over TLS, 1 client", "https", "22182", 1);
-    beside_nginx("400 pages over TLS, 50 clients", "https", "22182", 50);
+    beside_nginx("200 pages over TLS, 1 client", "https", "22182", 1);
+    beside_nginx("200 pages over TLS, 50 clients", "https", "22182", 50);
 
     const int web = tal_sock_connect("localhost", 22180, 0), own = tal_sock_connect("localhost", 22180, 0);
     say(web, "GET / HTTP/1.1\r\nConnection: upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"

@@ -57,6 +57,14 @@ void handle_ending() {
     sigaction(SIGTERM, &action, nullptr);
 }
 
+// A row is added to all columns of a stored table at once, and each is a file.
+void allow_many_files() {
+    rlimit files;
+    if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
 void handle_signals(bool terminal) {
     struct sigaction action {};
     // A write that cannot be done is an error, not our end. A handler and not SIG_IGN, which our child processes would
@@ -195,6 +203,7 @@ int run_scripts(const arguments& given, const char* init) {
 int main(int argc, char** argv) {
     const int link = q_worker_link();
     make_room_for_recursion();
+    allow_many_files();
     const bool is_client = q_dotz_has_flag(argc, argv, "-conn");
     q_client_task task;
     if (const std::string wrong = is_client ? q_client_read(argc, argv, &task) : ""; !wrong.empty())

@@ -58,6 +58,8 @@ protected:
 } // namespace
 
 TEST_P(refused_memory, ends_no_statement_badly) {
+    // A library that ran out of memory while it was read would stay as it is.
+    const ref loaded = q_eval_statement(".vl.load`" + GetParam());
     for (const std::string& statement : statements(GetParam())) {
         // These would take our own output, or wait for somebody at the other end.
         if (statement.starts_with("\\1 ") || statement.starts_with("\\2 ") ||

@@ -73,8 +73,43 @@ bool as_total(tal_t* form, engine_total* out) {
     return true;
 }
 
+failure total_arguments::open(const talric_query& query, query_rows& rows, const std::vector<engine_total>& totals) {
+    for (const engine_total& total : totals) {
+        for (tal_t* form : total.arguments) {
+            argument& made = arguments.emplace_back(argument{form});
+            if (!form || names_column(rows.table, form)) continue;
+            made.part = &parts.emplace_back(query, rows);
+            if (failure problem = made.part->open(form)) return problem;
+            made.step = made.part->add_to(computed);
+            if (made.step >= 0 && computed.is_constant(made.step)) made.step = expression::refused;
+            in_table = in_table && made.step >= 0 && total.op != agg::cor;
+        }
+    }
+    return {};
+}
+
+failure total_arguments::read(query_rows& rows, bool from_table) {
+    for (const argument& a : arguments) {
+        ref& column = columns.emplace_back();
+        steps.push_back(from_table ? a.step : expression::refused);
+        if (!a.form) continue;
+        if (!a.part) {
+            column = from_table ? share(tal_table_get_col(rows.table, a.form->i64)) : rows.column(a.form->i64);
+        } else if (from_table) { // no items: it says how they are
+            column = computed.vector_of(a.step, 0);
+            if (!column.failed() && computed.may_have_nulls(a.step)) column->attrs |= TAL_ATTR_HAS_NULLS;
+        } else {
+            column = a.step >= 0 ? evaluate(computed, a.step, rows.rows()) : a.part->value();
+        }
+        if (column.failed()) return std::move(column);
+        if (from_table) continue;
+        are_columns = are_columns && (column->type == TAL_LIST || tal_is_vector(column)) && column->len == rows.count();
+    }
+    return {};
+}
+
 failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,
-                    const std::vector<ref>& columns, const row_set& rows, bool* done, totals_by_key* out) {
+                    const total_arguments& arguments, const row_set& rows, bool* done, totals_by_key* out) {
     *done = false;
     out->values.clear();
     out->values.resize(totals.size());
@@ -85,17 +120,18 @@ failure find_totals(const talric_query& query, const std::vector<engine_total>& 
         if (nulls == null_rule::report) wanted.push_back({agg::first_row, nullptr});
         for (size_t i = 0; i < totals.size(); ++i) {
             if ((totals[i].op == agg::distinct) != (nulls == null_rule::word)) continue;
-            tal_t *x = columns[2 * i], *y = columns[2 * i + 1];
+            tal_t *x = arguments.columns[2 * i], *y = arguments.columns[2 * i + 1];
             if (x && is_refused(totals[i].op, x->type))
                 return tal_error("type", "%s: aggregation does not admit input type %s", place_of(query).c_str(),
                                  tal_type_name(x->type));
-            wanted.push_back({totals[i].op, x, totals[i].k, y});
+            wanted.push_back({totals[i].op, x, totals[i].k, y, arguments.steps[2 * i]});
             place.push_back(i);
         }
         const size_t others = nulls == null_rule::report; // the first rows
         for (size_t from = 0; from < wanted.size(); from += aggregate_limit) {
             const int n = int(std::min<size_t>(aggregate_limit, wanted.size() - from));
-            std::optional<ref> got = aggregate_by(keys.data(), int(keys.size()), wanted.data() + from, n, rows, nulls);
+            std::optional<ref> got =
+                aggregate_by(keys.data(), int(keys.size()), wanted.data() + from, n, rows, nulls, &arguments.computed);
             if (!got) return {};
             if (got->failed()) return std::move(*got);
             tal_t** column = tal_items(*got);
@@ -231,25 +267,6 @@ private:
     named_columns arranged; // with the rows of each group together
 };
 
-// The columns that totals look at, two for each. `whole`: as they lie in the table, else at the rows in force. False
-// when one has no item for each row.
-failure arguments_of(const talric_query& query, query_rows& rows, const std::vector<engine_total>& totals, bool whole,
-                     std::vector<ref>* columns, bool* good) {
-    *good = true;
-    for (const engine_total& total : totals) {
-        for (tal_t* form : total.arguments) {
-            columns->emplace_back();
-            if (!form) continue;
-            ref& column = columns->back();
-            column = whole ? share(tal_table_get_col(rows.table, form->i64)) : rows.value(query, form);
-            if (column.failed()) return std::move(column);
-            if (whole) continue;
-            if ((column->type != TAL_LIST && !tal_is_vector(column)) || column->len != rows.count()) *good = false;
-        }
-    }
-    return {};
-}
-
 } // namespace
 
 failure group_values(const talric_query& query, query_rows& rows, bool with_numbers, grouped_values* out) {
@@ -268,10 +285,12 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
         place.push_back(i);
     }
     out->values.resize(query.outputs.size());
-    bool whole = std::all_of(keys.begin(), keys.end(), [](const group_key& key) { return !key.column; });
-    for (const engine_total& total : totals) {
-        for (const tal_t* form : total.arguments) whole = whole && (!form || names_column(rows.table, form));
-    }
+    total_arguments arguments;
+    if (failure problem = arguments.open(query, rows, totals)) return problem;
+    // Where columns of the table are all that is needed, they are read where they lie.
+    const bool all_totals = totals.size() == query.outputs.size() && !with_numbers && n > 0;
+    const bool whole = all_totals && arguments.lie_in_table() &&
+                       std::all_of(keys.begin(), keys.end(), [](const group_key& key) { return !key.column; });
     std::vector<tal_t*> columns;
     for (group_key& key : keys) {
         out->names.push_back(key.name);
@@ -279,31 +298,25 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
         if (key.column.failed()) return std::move(key.column);
         columns.push_back(key.column);
     }
+    if (failure problem = arguments.read(rows, whole)) return problem;
 
     bool done = false;
     totals_by_key found;
-    const bool all_totals = totals.size() == query.outputs.size();
-    std::vector<ref> arguments;
-    if (all_totals && !with_numbers && n > 0) {
-        bool good;
-        if (failure problem = arguments_of(query, rows, totals, whole, &arguments, &good)) return problem;
-        const row_set everything = row_set::all(n);
-        if (good) {
-            if (failure problem =
-                    find_totals(query, totals, columns, arguments, whole ? rows.rows() : everything, &done, &found))
-                return problem;
-        }
-        if (done && !whole) { // the first rows are places among those in force
-            const ref numbers = rows.rows().numbers();
-            if (numbers.failed()) return numbers.share();
-            found.first = gather(numbers, tal_data<int64_t>(found.first), found.first->len);
-        }
+    const row_set everything = row_set::all(n);
+    if (all_totals && arguments.are_columns) {
+        if (failure problem =
+                find_totals(query, totals, columns, arguments, whole ? rows.rows() : everything, &done, &found))
+            return problem;
     }
     if (done) {
         out->keys = std::move(found.keys);
         out->first = std::move(found.first);
         out->count = out->first->len;
         for (size_t i = 0; i < place.size(); ++i) out->values[place[i]] = std::move(found.values[i]);
+        if (whole) return {};
+        const ref numbers = rows.rows().numbers(); // the first rows are places among those in force
+        if (numbers.failed()) return numbers.share();
+        out->first = gather(numbers, tal_data<int64_t>(out->first), out->count);
         return {};
     }
 
@@ -314,23 +327,20 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
             if (keys[i].column.failed()) return std::move(keys[i].column);
             columns[i] = keys[i].column;
         }
+        arguments.columns.clear();
+        arguments.steps.clear();
+        if (failure problem = arguments.read(rows, false)) return problem;
     }
     numbered_groups groups;
     if (failure problem = groups.open(rows, columns)) return problem;
     out->count = groups.numbers.count;
     for (const tal_t* column : columns)
         out->keys.push_back(gather(const_cast<tal_t*>(column), groups.numbers.first.get(), out->count));
-    if (!totals.empty() && n > 0) {
-        bool good;
-        arguments.clear();
-        if (failure problem = arguments_of(query, rows, totals, false, &arguments, &good)) return problem;
-        totals_by_key by_number;
-        if (good) {
-            if (failure problem = find_totals(query, totals, {groups.numbers.group.get()}, arguments, row_set::all(n),
-                                              &done, &by_number))
-                return problem;
-        }
-        for (size_t i = 0; done && i < place.size(); ++i) out->values[place[i]] = std::move(by_number.values[i]);
+    if (!totals.empty() && n > 0 && arguments.are_columns) {
+        if (failure problem =
+                find_totals(query, totals, {groups.numbers.group.get()}, arguments, everything, &done, &found))
+            return problem;
+        for (size_t i = 0; done && i < place.size(); ++i) out->values[place[i]] = std::move(found.values[i]);
     }
     for (size_t i = 0; i < query.outputs.size(); ++i) {
         if (!out->values[i]) out->values[i] = groups.by_group(query, query.outputs[i].form);

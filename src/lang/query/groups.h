@@ -1,7 +1,9 @@
 // Groups of the rows in force, and the values of forms in each of them.
 #pragma once
 
-#include "lang/query/query.h"
+#include <deque>
+
+#include "lang/query/steps.h"
 #include "ops/groups/aggregate.h"
 #include "ops/keys/row_groups.h"
 
@@ -13,14 +15,39 @@ struct engine_total {
 };
 bool as_total(tal_t* form, engine_total* out);
 
-// Many of them in one pass over the rows, for the groups of these key columns, or over all rows without any. `column`
-// answers an argument's column. Nothing where the engine cannot; then another way has to do it.
+// The columns that totals look at. Each form is evaluated once, whoever reads it then.
+class total_arguments {
+public:
+    failure open(const talric_query& query, query_rows& rows, const std::vector<engine_total>& totals);
+
+    // Whether all of them are columns of the table, or computed from those row by row: then `read` makes no columns.
+    bool lie_in_table() const { return in_table; }
+    failure read(query_rows& rows, bool from_table);
+
+    bool are_columns = true;  // once read; else one has no item for each row
+    std::vector<ref> columns; // two for each total
+    std::vector<int> steps;   // of `computed`, for those that are no column
+    expression computed;
+
+private:
+    struct argument {
+        tal_t* form = nullptr; // borrowed
+        settled_form* part = nullptr;
+        int step = expression::refused;
+    };
+    std::vector<argument> arguments;
+    std::deque<settled_form> parts;
+    bool in_table = true;
+};
+
+// Many totals in one pass over the rows, for the groups of these key columns, or over all rows without any. Not done
+// where the engine cannot; then another way has to do it.
 struct totals_by_key {
     std::vector<ref> keys, values;
     ref first; // by group: its first row
 };
 failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,
-                    const std::vector<ref>& columns, const row_set& rows, bool* done, totals_by_key* out);
+                    const total_arguments& arguments, const row_set& rows, bool* done, totals_by_key* out);
 
 struct grouped_values {
     std::vector<int64_t> names; // of the key columns

@@ -109,24 +109,22 @@ ref select_columns(const query_order& order, query_rows& rows, const std::vector
 }
 
 // One row: totals of all rows in force.
-ref select_totals(const talric_query& query, query_rows& rows, std::vector<ref>* values) {
+failure select_totals(const talric_query& query, query_rows& rows, std::vector<ref>* values) {
     std::vector<engine_total> totals;
-    bool whole = true;
     for (const named_form& output : query.outputs) {
-        engine_total total;
-        if (!as_total(output.form, &total)) return {};
-        totals.push_back(total);
-        for (const tal_t* form : total.arguments) whole = whole && (!form || names_column(rows.table, form));
+        if (!as_total(output.form, &totals.emplace_back())) return {};
     }
-    if (rows.count() == 0 || !whole) return {};
-    std::vector<ref> columns;
-    for (const engine_total& total : totals) {
-        for (const tal_t* form : total.arguments)
-            columns.push_back(form ? share(tal_table_get_col(rows.table, form->i64)) : ref());
-    }
+    if (rows.count() == 0) return {};
+    total_arguments arguments;
+    if (failure problem = arguments.open(query, rows, totals)) return problem;
+    const bool whole = arguments.lie_in_table();
+    if (failure problem = arguments.read(rows, whole)) return problem;
+    if (!arguments.are_columns) return {};
+    const row_set everything = row_set::all(rows.count());
+    const row_set& read = whole ? rows.rows() : everything;
     bool done;
     totals_by_key found;
-    if (failure problem = find_totals(query, totals, {}, columns, rows.rows(), &done, &found)) return problem;
+    if (failure problem = find_totals(query, totals, {}, arguments, read, &done, &found)) return problem;
     if (done) *values = std::move(found.values);
     return {};
 }
@@ -134,7 +132,7 @@ ref select_totals(const talric_query& query, query_rows& rows, std::vector<ref>*
 ref select_values(const talric_query& query, query_rows& rows, const query_order& order) {
     std::vector<int64_t> names;
     std::vector<ref> values;
-    if (ref problem = select_totals(query, rows, &values)) return problem;
+    if (failure problem = select_totals(query, rows, &values)) return problem;
     const bool totals = !values.empty();
     bool reads = false;
     int64_t n = totals ? 1 : -1;

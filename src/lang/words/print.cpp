@@ -107,7 +107,7 @@ ref tal_format_fn(tal_t** args, int64_t n) {
     return tal_str(text.data(), text.size());
 }
 
-// A symbol is followed to what it names. Numbers that are symbols' ids become symbols again.
+// A symbol is followed to what it names.
 ref tal_resolve_value(ref x) {
     if (x->type == -TAL_SYM) {
         tal_t* meant = tal_env_get(x->i64);

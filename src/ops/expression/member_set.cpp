@@ -42,15 +42,17 @@ bool member_set::admits(int8_t type) {
 
 bool member_set::open(const tal_t* values) {
     count = values->len;
+    if (count <= few) {
+        with_whole_items(values->type, tal_width(values), [&]<class Item>(type_tag<Item>) {
+            for (int64_t i = 0; i < count; ++i) value[i] = int64_t(tal_data<Item>(values)[i]);
+        });
+        return true;
+    }
     buffer<uint64_t> word(count);
     if (!word) return false;
     with_whole_items(values->type, tal_width(values), [&]<class Item>(type_tag<Item>) {
         for (int64_t i = 0; i < count; ++i) word[i] = uint64_t(int64_t(tal_data<Item>(values)[i]));
     });
-    if (count <= few) {
-        std::copy(word.get(), word.get() + count, value);
-        return true;
-    }
     auto [low, high] = std::minmax_element(word.get(), word.get() + count);
     if (*high - *low < uint64_t(std::max<int64_t>(1 << 20, 64 * count))) {
         lowest = *low;

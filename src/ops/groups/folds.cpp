@@ -220,6 +220,7 @@ bool fold_states::update_runs(const uint32_t* group, const void* const* items, c
         changes += group[i] != group[i - 1];
         if (i % long_run == 0 && changes * long_run > i + 2 * long_run) return false; // most often at once
     }
+    if (changes * long_run > n) return false;
     for (int64_t start = 0, end; start < n; start = end) {
         for (end = start + 1; end < n && group[end] == group[start];) ++end;
         total(group[start], items, row_numbers, start, end - start);

@@ -10,6 +10,7 @@
 #include <bit>
 #include <cstring>
 #include <memory>
+#include <numeric>
 #include <sys/random.h>
 #include <vector>
 
@@ -36,10 +37,11 @@ enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 class grouping {
 public:
     grouping(const key_codes& k, const fold_plan& p, const row_set& r, const expression* e)
-        : keys(k), plan(p), rows(r), program(e), runs(tal_pool_threads()) {
+        : keys(k), plan(p), rows(r), program(e) {
         for (int i = 0; i < plan.input_count; ++i) {
             if (plan.computed[i] >= 0) wanted.push_back(plan.computed[i]);
         }
+        if (!wanted.empty()) runs = std::vector<expression_run>(tal_pool_threads());
     }
 
     outcome run(found_groups* out) {
@@ -72,17 +74,17 @@ private:
 
     // What the folds read of its rows.
     bool load(uint32_t worker, input_block& b) {
-        expression_run& run = runs[worker];
-        if (!wanted.empty()) {
-            if (!run.is_open() && !run.open(*program, wanted.data(), int(wanted.size()))) return false;
-            run.begin(b.rows);
+        expression_run* run = wanted.empty() ? nullptr : &runs[worker];
+        if (run) {
+            if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
+            run->begin(b.rows);
         }
         if (b.rows.rows && plan.input_count && !b.scratch) {
             b.scratch = buffer<char>(plan.input_count * block_rows * 8);
             if (!b.scratch) return false;
         }
         for (int k = 0; k < plan.input_count; ++k) {
-            b.items[k] = plan.computed[k] >= 0 ? run.items(plan.computed[k])
+            b.items[k] = plan.computed[k] >= 0 ? run->items(plan.computed[k])
                                                : block_items(plan.inputs[k], b.rows,
                                                              b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);
             if (!b.items[k]) return false;
@@ -141,32 +143,55 @@ private:
     // each fold then runs over a stretch, where nothing waits for the row before.
     outcome by_gathered_rows(found_groups* out) {
         const int64_t range = int64_t(keys.range());
-        std::vector<fold_states> own(tal_pool_threads());
+        struct own_groups {
+            fold_states states;
+            buffer<uint16_t> number;    // by code, from 1 on
+            uint32_t code[busy_groups]; // and back
+            uint32_t count = 0;
+        };
+        const uint32_t workers = tal_pool_threads();
+        std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
+        if (!own) return outcome::oom;
         std::atomic<outcome> result = outcome::ok;
         auto add_block = [&](uint32_t worker, input_block& b) {
-            fold_states& s = own[worker];
+            own_groups& g = own[worker];
+            fold_states& s = g.states;
             if (!s.capacity()) {
-                if (!s.open(plan, range)) return outcome::oom;
+                g.number = buffer<uint16_t>::zeroed(range);
+                if (!g.number || !s.open(plan, range)) return outcome::oom;
                 s.clear(0, range);
             }
-            uint32_t group[block_rows];
-            if (!keys.codes(b.rows, group)) return outcome::outside;
+            uint32_t code[block_rows], number[block_rows];
+            if (!keys.codes(b.rows, code)) return outcome::outside;
+            const int64_t n = b.rows.n;
+            uint32_t unknown = 0;
+            for (int64_t i = 0; i < n; ++i) unknown |= (number[i] = uint32_t(g.number[code[i]]) - 1) >> 31;
+            for (int64_t i = 0; unknown && i < n; ++i) {
+                uint16_t& known = g.number[code[i]];
+                if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
+                number[i] = uint32_t(known) - 1;
+                if (known) continue;
+                if (!load(worker, b)) return outcome::oom; // more than were expected
+                s.update(code, b.items, b.row_numbers, n);
+                return outcome::ok;
+            }
             // Several counts of each group take turns.
             uint32_t place[busy_groups][turns], start[busy_groups + 1], sum = 0;
-            memset(place, 0, size_t(range) * sizeof place[0]);
-            for (int64_t i = 0; i < b.rows.n; ++i) ++place[group[i]][i % turns];
-            for (int64_t g = 0; g < range; ++g) {
-                start[g] = sum;
-                for (uint32_t& p : place[g]) sum += std::exchange(p, sum);
+            memset(place, 0, g.count * sizeof place[0]);
+            for (int64_t i = 0; i < n; ++i) ++place[number[i]][i % turns];
+            for (uint32_t k = 0; k < g.count; ++k) {
+                start[k] = sum;
+                for (uint32_t& p : place[k]) sum += std::exchange(p, sum);
             }
-            start[range] = sum;
-            int64_t sorted[block_rows];
-            for (int64_t i = 0; i < b.rows.n; ++i)
-                sorted[place[group[i]][i % turns]++] = b.rows.rows ? b.rows.rows[i] : b.rows.start + i;
-            b.rows.rows = sorted;
+            start[g.count] = sum;
+            int64_t gathered[block_rows];
+            for (int64_t i = 0; i < n; ++i)
+                gathered[place[number[i]][i % turns]++] = b.rows.rows ? b.rows.rows[i] : b.rows.start + i;
+            b.rows.rows = gathered;
             if (!load(worker, b)) return outcome::oom;
-            for (uint32_t g = 0; g < range; ++g) {
-                if (start[g + 1] > start[g]) s.total(g, b.items, b.row_numbers, start[g], start[g + 1] - start[g]);
+            for (uint32_t k = 0; k < g.count; ++k) {
+                if (start[k + 1] > start[k])
+                    s.total(g.code[k], b.items, b.row_numbers, start[k], start[k + 1] - start[k]);
             }
             return outcome::ok;
         };
@@ -182,10 +207,11 @@ private:
         if (result != outcome::ok) return result;
         if (!out->states.open(plan, range)) return outcome::oom;
         out->states.clear(0, range);
-        uint32_t into[busy_groups];
-        for (uint32_t g = 0; g < range; ++g) into[g] = g;
-        for (const fold_states& s : own) {
-            if (s.capacity()) out->states.merge(s, into, range);
+        buffer<uint32_t> into(range);
+        if (!into) return outcome::oom;
+        std::iota(into.get(), into.get() + range, 0);
+        for (uint32_t w = 0; w < workers; ++w) {
+            if (own[w].states.capacity()) out->states.merge(own[w].states, into.get(), range);
         }
         return occupied(out, range);
     }
@@ -193,7 +219,7 @@ private:
     outcome by_code(found_groups* out) {
         int64_t range = int64_t(keys.range());
         const bool busy = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items;
-        if (busy && plan.input_count > 1 && rows.ascending()) {
+        if (rows.extent() > tal_task_items && rows.ascending() && plan.input_count > int(busy)) {
             code_table found;
             uint32_t number[block_rows];
             each_sample(4, [&](const uint64_t* code, int64_t n) { found.numbers(code, n, number); });

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <string>
 
+#include "ops/expression/member_set.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
 #include "ops/keys/row_groups.h"
@@ -232,6 +233,16 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
     if (x->type == y->type && tal_is_atom(x)) return tal_bool(atom_eq(x, y));
     ref found, set = is_column(y) ? share(y) : one_item(y);
     if (set.failed()) return set;
+    if (x->type == set->type && member_set::admits(x->type) && !tal_has_index(set)) {
+        member_set members;
+        if (!members.open(set)) return tal_oom();
+        return make_items(TAL_B8, x->len, [&](char* out, int64_t start, int64_t end) {
+            const uint32_t width = tal_width(x);
+            members.test(x->type, width, tal_data<char>(x) + start * width, end - start,
+                         reinterpret_cast<uint8_t*>(out) + start);
+            return false;
+        });
+    }
     found = tal_find_fn(set, x);
     if (found.failed()) return found;
     if (tal_is_atom(found)) return tal_bool(found->i64 >= 0);

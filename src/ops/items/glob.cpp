@@ -1,5 +1,6 @@
 #include "ops/items/glob.h"
 
+#include <bit>
 #include <cstring>
 
 namespace {
@@ -49,6 +50,40 @@ byte_set read_set(std::string_view pattern, size_t& i, glob_dialect dialect) {
     return negated ? ~set : set;
 }
 
+// In texts of a line or less most of memmem's time goes into its beginning. Here 16 places are looked at together,
+// whether the first and the last byte stand there; `piece` has two bytes or more.
+size_t find_in_short(std::string_view text, size_t from, std::string_view piece) {
+    using sixteen = uint8_t __attribute__((vector_size(16)));
+    if (text.size() < from + piece.size()) return std::string_view::npos;
+    const char* t = text.data();
+    const size_t behind = piece.size() - 1, places = text.size() - behind; // those from `from` on
+    const auto is_here = [&](size_t i) { return std::memcmp(t + i + 1, piece.data() + 1, behind - 1) == 0; };
+    const sixteen first = sixteen{} + uint8_t(piece.front()), last = sixteen{} + uint8_t(piece.back());
+    const auto look = [&](size_t at) {
+        sixteen a, b;
+        std::memcpy(&a, t + at, 16);
+        std::memcpy(&b, t + at + behind, 16);
+        const auto both = (a == first) & (b == last);
+        uint64_t half[2];
+        std::memcpy(half, &both, 16);
+        for (size_t h = 0; h < 2; ++h) {
+            for (uint64_t left = half[h]; left;) {
+                const int byte = std::countr_zero(left) / 8;
+                if (is_here(at + 8 * h + size_t(byte))) return at + 8 * h + size_t(byte);
+                left &= ~(uint64_t{0xff} << 8 * byte);
+            }
+        }
+        return std::string_view::npos;
+    };
+    for (; from + 16 <= places; from += 16) {
+        if (const size_t found = look(from); found != std::string_view::npos) return found;
+    }
+    for (; from < places; ++from) {
+        if (t[from] == piece.front() && t[from + behind] == piece.back() && is_here(from)) return from;
+    }
+    return std::string_view::npos;
+}
+
 } // namespace
 
 glob::glob(std::string_view pattern, glob_dialect dialect) : pieces(1) {
@@ -88,6 +123,7 @@ bool glob_piece::at(std::string_view text, size_t position) const {
 size_t glob_piece::find(std::string_view text, size_t from) const {
     if (set_of.empty()) {
         if (from > text.size()) return std::string_view::npos;
+        if (size() > 1 && text.size() - from < 256) return find_in_short(text, from, bytes);
         const void* found = memmem(text.data() + from, text.size() - from, bytes.data(), size());
         return found ? size_t(static_cast<const char*>(found) - text.data()) : std::string_view::npos;
     }

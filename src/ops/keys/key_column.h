@@ -33,6 +33,14 @@ public:
     // The words where they lie in memory already, else null.
     const uint64_t* in_place() const;
     bool same(int64_t i, const key_column& other, int64_t j) const;
+    // Long texts lie far from their items: `fetch` brings them nearer before they are compared, the item at the first
+    // look, its text at the second.
+    bool is_far() const { return column->type == TAL_STR && column->pool; }
+    void fetch(int64_t i, int look) const {
+        const tal_str_t* s = tal_data<tal_str_t>(column) + i;
+        if (look == 0) __builtin_prefetch(s);
+        else if (tal_str_is_long(*s)) __builtin_prefetch(tal_str_pool_bytes(column) + s->offset());
+    }
 
 private:
     ref column;
@@ -55,6 +63,8 @@ public:
     bool exact() const { return is_exact; }
     void words(int64_t start, int64_t n, uint64_t* out) const;
     const uint64_t* in_place() const { return count == 1 && !constant[0] ? column[0].in_place() : nullptr; }
+    bool is_far() const { return count == 1 && !constant[0] && column[0].is_far(); }
+    void fetch(int64_t i, int look) const { column[0].fetch(i, look); }
     // For rows whose words are equal.
     bool same(int64_t i, const key_rows& other, int64_t j) const {
         if (is_exact) return true;

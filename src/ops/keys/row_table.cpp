@@ -133,6 +133,15 @@ bool row_table::insert(int64_t begin, int64_t count) {
             hashes[i] = hash_of(words[at + i], exact);
             __builtin_prefetch(&table[hashes[i] & uint64_t(mask)], 1);
         }
+        if (keys->is_far()) {
+            // What the rows in those slots refer to, one look after the other.
+            for (int look = 0; look < 2; ++look) {
+                for (int64_t i = 0; i < m; ++i) {
+                    const uint64_t seen = load(table[hashes[i] & uint64_t(mask)]);
+                    if (seen && !((seen ^ hashes[i]) >> 40)) keys->fetch(int64_t(seen & row_bits) - 1, look);
+                }
+            }
+        }
         for (int64_t i = 0; i < m; ++i) {
             int64_t row = at + i;
             uint64_t tag = hashes[i] >> 40 << 40, mine = tag | (uint64_t(row) + 1);
@@ -145,7 +154,11 @@ bool row_table::insert(int64_t begin, int64_t count) {
                 if (settled) break;
                 if ((seen ^ mine) >> 40) continue;
                 int64_t there = int64_t(seen & row_bits) - 1;
-                if (words[there] != words[row] || !keys->same(there, *keys, row)) continue;
+                if (words[there] != words[row]) continue;
+                if (!keys->same(there, *keys, row)) {
+                    ambiguous.store(true, std::memory_order_relaxed);
+                    continue;
+                }
                 // Equal rows: the earliest stays, whichever thread came first.
                 while (mine < seen && !put(slot, seen, mine)) {
                 }
@@ -241,8 +254,9 @@ void row_table::slots_of(int64_t start, int64_t n, int64_t* out) const {
     uint64_t made[block];
     for (int64_t at = start; at < start + n; at += block) {
         int64_t m = std::min(block, start + n - at);
+        const bool certain = !ambiguous.load(std::memory_order_relaxed);
         probe(
-            words_at(at, m, made), at, m, [&](int64_t there, int64_t i) { return keys->same(there, *keys, i); },
-            out + at - start);
+            words_at(at, m, made), at, m,
+            [&](int64_t there, int64_t i) { return certain || keys->same(there, *keys, i); }, out + at - start);
     }
 }

@@ -9,6 +9,8 @@
 //   | hash    | row + 1      |     0: empty
 #pragma once
 
+#include <atomic>
+
 #include "ops/keys/key_column.h"
 #include "ops/rows/buffer.h"
 
@@ -53,6 +55,9 @@ private:
     int64_t mask = 0;
     uint64_t lowest = 0; // direct: the value of slot 0
     bool direct = false;
+    // Set when two rows that differ had the same word. All that do meet in one slot while the table is built, so without
+    // it a word tells its row.
+    std::atomic<bool> ambiguous = false;
     buffer<uint64_t> present; // a bit for each value from the lowest on, so that most misses need no look at a slot
     uint64_t present_range = 0;
 };

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "ops/items/glob.h"
+#include "ops/rows/texts.h"
 #include "qlang/ops/q_like.h"
 #include "qlang/ops/q_text_test.h"
 #include "qlang/run/q_eval.h"
@@ -42,8 +43,31 @@ ref q_ss_wrap(tal_t* x, tal_t* y) {
     return starts;
 }
 
+// The same for each text of a string vector.
+static ref replace_in_each(tal_t* strings, tal_t* pattern_text, tal_t* by) {
+    std::string_view of, replacement;
+    if (!q_text_of(pattern_text, &of) || !q_text_of(by, &replacement)) return q_err(Q_ERR_TYPE);
+    const glob pattern(of);
+    if (of.empty() || pattern.stars()) return q_err(Q_ERR_LENGTH);
+    const texts from(strings);
+    return build_texts(from.size(), [&](text_builder& to, int64_t i) {
+        thread_local std::string out;
+        const std::string_view text = from[i];
+        size_t copied = 0;
+        out.clear();
+        each_match(pattern.piece(0), text, [&](size_t at) {
+            out.append(text, copied, at - copied).append(replacement);
+            copied = at + pattern.piece(0).size();
+            return true;
+        });
+        if (copied) to.add(out.append(text, copied));
+        else to.add(text);
+    });
+}
+
 ref q_ssr_wrap(tal_t** args, int64_t n) {
     if (n != 3) return q_err(Q_ERR_RANK);
+    if (args[0]->type == TAL_STR) return replace_in_each(args[0], args[1], args[2]);
     std::string_view text, pattern_text, replacement;
     tal_t* f = args[2];
     const bool computed = q_is_fn(f);

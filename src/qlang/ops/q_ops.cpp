@@ -61,11 +61,14 @@ constexpr struct {
 } texts;
 constexpr struct {
 } any_thread;
+constexpr struct {
+} each_text;
 using enum q_enum_use;
 
 constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
 constexpr void say(q_op_spec& s, decltype(texts)) { s.texts = true; }
 constexpr void say(q_op_spec& s, decltype(any_thread)) { s.any_thread = true; }
+constexpr void say(q_op_spec& s, decltype(each_text)) { s.each_text = s.any_thread = true; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
 constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
@@ -222,7 +225,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("cut", none, native("cut", q_cut_wrap, texts), "index"),
     keyword("rotate", none, native("rotate", q_rotate_wrap, texts, positions), "index"),
     keyword("sublist", none, qsrc("sublist"), "index"),
-    keyword("vs", none, native("vs", q_vs_wrap, any_thread), "none"),
+    keyword("vs", none, native("vs", q_vs_wrap, each_text), "none"),
     keyword("sv", none, native("sv", q_sv_wrap), "none"),
     keyword("except", none, native("except", q_except_wrap, texts, whole), "rowid"),
     keyword("union", none, native("union", q_union_wrap, texts), "rowid"),
@@ -305,14 +308,14 @@ constexpr q_op_row Q_OPS[] = {
     keyword("set", none, native("set-g", q_setg_wrap, texts, whole), "none", {.side_effect = true}),
     keyword("distinct", native("distinct", q_distinct_wrap, any_thread, texts), none, "rowid", {.wire = 17}),
     keyword("string", engine("string", q_string_fn), none, "atomic", {.wire = 11}),
-    keyword("upper", engine("upper", q_upper_fn, any_thread, texts), none, "atomic"),
-    keyword("lower", engine("lower", q_lower_fn, any_thread, texts), none, "atomic"),
-    keyword("trim", engine("trim", q_trim_fn, any_thread, texts), none, "none"),
-    keyword("ltrim", engine("ltrim", q_ltrim_fn, any_thread, texts), none, "none"),
-    keyword("rtrim", engine("rtrim", q_rtrim_fn, any_thread, texts), none, "none"),
+    keyword("upper", engine("upper", q_upper_fn, each_text, texts), none, "atomic"),
+    keyword("lower", engine("lower", q_lower_fn, each_text, texts), none, "atomic"),
+    keyword("trim", engine("trim", q_trim_fn, each_text, texts), none, "none"),
+    keyword("ltrim", engine("ltrim", q_ltrim_fn, each_text, texts), none, "none"),
+    keyword("rtrim", engine("rtrim", q_rtrim_fn, each_text, texts), none, "none"),
     keyword("like", none, native("like", q_like_wrap, texts, q_by_item::left), "none", {.wire = 25}),
     keyword("ss", none, native("ss", q_ss_wrap, any_thread), "none", {.wire = 27}),
-    keyword("ssr", engine("ssr", q_ssr_wrap, any_thread), none, "none"),
+    keyword("ssr", engine("ssr", q_ssr_wrap, each_text), none, "none"),
     keyword("rlike", none, native("rlike", q_rlike_wrap, texts, q_by_item::left), "none"),
     keyword("show", engine("show", show_fn, texts, whole), none, "none", {.side_effect = true}),
     keyword("system", engine("system", q_system_fn), none, "none", {.side_effect = true}),

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "ops/rows/texts.h"
 #include "qlang/ops/q_regex.h"
 #include "qlang/ops/q_text_test.h"
 #include "qlang/run/q_env.h"
@@ -40,6 +41,14 @@ const re2::RE2* compile(std::string_view pattern) {
     compiled& oldest = *std::min_element(cache.begin(), cache.end(), [](auto& a, auto& b) { return a.used < b.used; });
     oldest = {std::string(pattern), std::move(program), ++uses};
     return oldest.program.get();
+}
+
+// The same program for the calling thread alone: threads that share one wait for each other at every search.
+const re2::RE2& of_this_thread(const re2::RE2& program) {
+    thread_local std::unique_ptr<re2::RE2> mine;
+    if (!mine || mine->pattern() != program.pattern())
+        mine = std::make_unique<re2::RE2>(program.pattern(), program.options());
+    return *mine;
 }
 
 using span = re2::StringPiece;
@@ -122,9 +131,10 @@ ref over_texts(tal_t** args, int64_t n) {
     if (!q_text_of(args[1], &pattern, true)) return q_err(Q_ERR_TYPE);
     const re2::RE2* program = compile(pattern);
     if (!program) return q_err(Q_ERR_REGEX);
+    const bool many = args[0]->type == TAL_STR;
     return q_str_subject_map(args[0], 0, [&](tal_t* item) {
         std::string_view text;
-        return q_text_of(item, &text, true) ? F(*program, text) : q_err(Q_ERR_TYPE);
+        return q_text_of(item, &text, true) ? F(many ? of_this_thread(*program) : *program, text) : q_err(Q_ERR_TYPE);
     });
 }
 
@@ -134,8 +144,10 @@ ref test(tal_t* subject, tal_t* pattern_text, bool whole) {
     const re2::RE2* program = compile(pattern);
     if (!program) return q_err(Q_ERR_REGEX);
     const auto anchor = whole ? re2::RE2::ANCHOR_BOTH : re2::RE2::UNANCHORED;
+    const bool many = subject && subject->type == TAL_STR;
     return q_str_test(subject, false, [=](std::string_view text) {
-        return program->Match(piece_of(text), 0, text.size(), anchor, nullptr, 0);
+        const re2::RE2& mine = many ? of_this_thread(*program) : *program;
+        return mine.Match(piece_of(text), 0, text.size(), anchor, nullptr, 0);
     });
 }
 
@@ -154,6 +166,19 @@ ref replace_fn(tal_t** args, int64_t n) {
     if (!q_text_of(args[1], &pattern, true)) return q_err(Q_ERR_TYPE);
     const re2::RE2* program = compile(pattern);
     if (!program) return q_err(Q_ERR_REGEX);
+    if (args[0]->type == TAL_STR && q_text_of(args[2], &rewrite, true)) {
+        std::string why;
+        if (!program->CheckRewriteString(piece_of(rewrite), &why)) return q_err(Q_ERR_REGEX);
+        const texts from(args[0]);
+        return build_texts(from.size(), [&](text_builder& to, int64_t i) {
+            thread_local std::string out;
+            const re2::RE2& mine = of_this_thread(*program);
+            out = from[i];
+            if (all) re2::RE2::GlobalReplace(&out, mine, piece_of(rewrite));
+            else re2::RE2::Replace(&out, mine, piece_of(rewrite));
+            to.add(out);
+        });
+    }
     return q_str_subject_map(args[0], 0, [&](tal_t* item) {
         std::string_view text;
         if (!q_text_of(item, &text, true) || !q_text_of(args[2], &rewrite, true)) return q_err(Q_ERR_TYPE);

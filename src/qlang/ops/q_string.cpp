@@ -2,11 +2,13 @@
 #include "qlang/ops/q_string.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "ops/items/item_text.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/texts.h"
+#include "ops/rows/write.h"
 #include "qlang/show/q_fmt.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_list.h"
@@ -88,6 +90,42 @@ namespace {
 char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; }
 char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 
+// The texts keep their lengths, so the elements keep their places, and the pool changes as a whole.
+ref texts_with_case(tal_t* x, char (*map)(char)) {
+    const tal_t* pool = tal_str_pool(x);
+    if (pool && pool->len > 2 * tal_long_text_bytes(x)) { // most of it belongs to others
+        const texts from(x);
+        return build_texts(x->len, [&](text_builder& to, int64_t i) {
+            std::string text(from[i]);
+            std::transform(text.begin(), text.end(), text.begin(), map);
+            to.add(text);
+        });
+    }
+    std::array<char, 256> changed;
+    for (int c = 0; c < 256; ++c) changed[size_t(c)] = map(char(c));
+    const auto change = [&](const char* from, int64_t n, char* to) {
+        for (int64_t i = 0; i < n; ++i) to[i] = changed[uint8_t(from[i])];
+    };
+    ref out = tal_str_vec_new(x->len, pool ? pool->len : 0);
+    if (out.failed()) return out;
+    const tal_str_t* from = tal_data<tal_str_t>(x);
+    tal_str_t* to = tal_data<tal_str_t>(out);
+    bool done = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            to[i] = from[i];
+            change(from[i].inlined, tal_str_is_long(from[i]) ? 4 : from[i].len, to[i].inlined);
+        }
+    });
+    if (pool) {
+        const char* bytes = tal_data<char>(pool);
+        char* into = tal_data<char>(out->pool);
+        done = done && parallel_range(pool->len, [&](uint32_t, int64_t start, int64_t end) {
+                   change(bytes + start, end - start, into + start);
+               });
+    }
+    return done ? std::move(out) : q_err(Q_ERR_STOP);
+}
+
 int64_t mapped_symbol(int64_t sym, char (*map)(char)) {
     std::string text(tal_sym_text(sym));
     std::transform(text.begin(), text.end(), text.begin(), map);
@@ -117,15 +155,7 @@ ref with_case(tal_t* x, char (*map)(char)) {
         }
         return out;
     }
-    if (x->type == TAL_STR) {
-        const texts from(x);
-        return build_texts(x->len, [&](text_builder& to, int64_t i) {
-            thread_local std::string changed;
-            changed.resize(from[i].size());
-            std::transform(from[i].begin(), from[i].end(), changed.begin(), map);
-            to.add(changed);
-        });
-    }
+    if (x->type == TAL_STR) return texts_with_case(x, map);
     if (x->type == -TAL_STR) {
         ref text = q_str_charv_out(share(x));
         if (text.failed()) return text;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <string>
 
+#include "ops/rows/texts.h"
 #include "qlang/ops/q_vs_sv.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
@@ -28,6 +29,44 @@ ref split(int8_t type, std::string_view text, std::string_view separator) {
     }
     pieces.add(piece(type, text));
     return pieces.done_as_list();
+}
+
+// The pieces of each text, as short string vectors: they lie where the texts do.
+ref split_each(tal_t* strings, std::string_view separator) {
+    const texts from(strings);
+    tal_t* pool = tal_str_pool(strings);
+    const char* base = pool ? tal_data<char>(pool) : nullptr;
+    ref out = tal_vec_of_len(TAL_LIST, from.size());
+    if (out.failed()) return out;
+    std::atomic<bool> full = false;
+    const bool done = parallel_range(from.size(), [&](uint32_t, int64_t start, int64_t end) {
+        std::vector<tal_str_t> pieces;
+        int32_t in_pool = 0;
+        for (int64_t i = start; i < end; ++i) {
+            std::string_view text = from[i];
+            bool has_long = false;
+            pieces.clear();
+            const auto add = [&](std::string_view part) {
+                pieces.push_back(tal_str_element(part, uint64_t(part.data() - base)));
+                has_long |= tal_str_is_long(pieces.back());
+            };
+            for (size_t stop; (stop = text.find(separator)) != text.npos; text.remove_prefix(stop + separator.size()))
+                add(text.substr(0, stop));
+            add(text);
+            ref list = tal_vec_new(TAL_STR, int64_t(pieces.size()));
+            if (list.failed()) {
+                full = true;
+                break;
+            }
+            std::copy(pieces.begin(), pieces.end(), tal_data<tal_str_t>(list));
+            list->len = int64_t(pieces.size());
+            if (has_long) list->pool = pool, ++in_pool;
+            tal_items(out)[i] = list.detach();
+        }
+        // One count for all, since the threads would wait for each other at every single one.
+        if (in_pool) __atomic_fetch_add(&pool->rc, in_pool, __ATOMIC_RELAXED);
+    });
+    return full ? q_err(Q_ERR_WSFULL) : done ? std::move(out) : q_err(Q_ERR_STOP);
 }
 
 // `:dir/file at its last slash, other names at each dot.
@@ -282,6 +321,8 @@ ref join_names(const tal_t* names) {
 ref q_vs_wrap(tal_t* x, tal_t* y) {
     std::string_view separator, text;
     if (const int8_t type = text_type(x)) {
+        if (type == TAL_CHARV && y->type == TAL_STR && q_text_of(x, &separator) && !separator.empty())
+            return split_each(y, separator);
         const bool single = y->type == -TAL_CHARV || y->type == -TAL_U8;
         if (q_str_view(y, &text, Q_TEXT_BYTES) && !(type == TAL_U8 && single)) {
             q_str_view(x, &separator, Q_TEXT_BYTES);

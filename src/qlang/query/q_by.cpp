@@ -59,7 +59,19 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     if (!rank || !numbers.start || numbers.group.failed()) return q_err(Q_ERR_WSFULL);
     for (int64_t g = 0; g < found.count; ++g) rank[sorted[g]] = uint32_t(g);
     auto* group = tal_data<uint32_t>(numbers.group);
-    for (int64_t i = 0; i < n; ++i) ++numbers.start[(group[i] = rank[found.numbers()[i]]) + 1];
+    const bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        // Few groups are counted aside first, so that the threads do not wait for each other at the frequent ones.
+        std::vector<int64_t> mine(found.count <= 4096 ? size_t(found.count) : 0);
+        for (int64_t i = start; i < end; ++i) {
+            const uint32_t g = group[i] = rank[found.numbers()[i]];
+            if (g < mine.size()) ++mine[g];
+            else __atomic_fetch_add(&numbers.start[g + 1], 1, __ATOMIC_RELAXED);
+        }
+        for (size_t g = 0; g < mine.size(); ++g) {
+            if (mine[g]) __atomic_fetch_add(&numbers.start[int64_t(g) + 1], mine[g], __ATOMIC_RELAXED);
+        }
+    });
+    if (!ran) return q_err(Q_ERR_STOP);
     for (int64_t g = 0; g < found.count; ++g) numbers.start[g + 1] += numbers.start[g];
     return {};
 }

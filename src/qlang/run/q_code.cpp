@@ -314,7 +314,10 @@ private:
         if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
             quicken(made);
         }
-        if (n == 2 && !made->flags && q_is_first_rows(*made)) made->run = run::first_rows;
+        if (bool down; n == 2 && !made->flags && q_is_first_rows(*made, &down)) {
+            made->run = run::first_rows;
+            made->number = down;
+        }
         if (n >= 4 && n <= 6 && !made->flags && q_is_query_of_join(*made)) made->run = run::query_of_join;
         return made;
     }

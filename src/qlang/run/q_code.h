@@ -134,5 +134,5 @@ const q_quick_verb* q_quick(const q_op_row* row);
 std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y);
 
 // Whether a call of the engine's `apply` is one of these.
-bool q_is_first_rows(const q_node& call); // of two arguments
+bool q_is_first_rows(const q_node& call, bool* descending); // of two arguments
 bool q_is_query_of_join(const q_node& call);

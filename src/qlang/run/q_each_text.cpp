@@ -16,6 +16,7 @@ struct text_call {
     tal_t* f = nullptr;
     tal_t* args[most_args];
     int64_t n = 0, place = -1;
+    bool at_once = false;
 
     // False when it is none, or one that may not run on any thread.
     bool open(tal_t* given, const q_op_row* row, tal_t* const* with, int64_t count, int64_t text_at) {
@@ -37,7 +38,11 @@ struct text_call {
             n = count;
             place = text_at;
         }
-        if (!q_is_builtin(f) || !row || place < 0 || !row->form(n).any_thread) return false;
+        if (!q_is_builtin(f) || !row || place < 0) return false;
+        const q_op_spec& form =
+            row->dyadic.kind == Q_FORM_NONE ? row->monadic : row->form(n); // `ssr` has one for three
+        if (!form.any_thread) return false;
+        at_once = form.each_text;
         // Those that take a function as well would run it on any thread.
         return std::all_of(args, args + n, [&](tal_t* x) { return x == args[place] || (x && !q_is_fn(x)); });
     }
@@ -46,6 +51,16 @@ struct text_call {
         std::copy_n(args, n, now);
         now[place] = text;
         return q_call_native(f, now, n);
+    }
+    ref of_all(tal_t* strings) const {
+        tal_t* now[most_args];
+        std::copy_n(args, n, now);
+        now[place] = strings;
+        switch (f->type) {
+        case TAL_UNARY: return tal_fn_body1(f)(now[0]);
+        case TAL_BINARY: return tal_fn_body2(f)(now[0], now[1]);
+        default: return tal_fn_body_n(f)(now, n);
+        }
     }
 };
 
@@ -68,7 +83,7 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
     if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
     text_call call;
     if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;
-    ref out = q_str_map(strings, call);
+    ref out = call.at_once ? call.of_all(strings) : q_str_map(strings, call);
     if (out.failed() && !q_err_is(out, Q_ERR_STOP)) return std::nullopt; // to fail where it can be told
     return out;
 }

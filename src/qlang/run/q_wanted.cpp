@@ -3,6 +3,8 @@
 //   10#`price xdesc t           the first rows of an order
 //   select price from t lj u    some columns of a join
 #include <algorithm>
+#include <optional>
+#include <span>
 #include <vector>
 
 #include "ops/keys/key_column.h"
@@ -88,47 +90,59 @@ bool is_join(const q_node& n) {
     return n.run == run::apply && n.count == 3 && !n.flags && (calls(n, "lj") || calls(n, "ij"));
 }
 
-// What the node answers, with these columns of it at least.
-val run_for(const q_node& n, tal_t** locals, names& wanted) {
+constexpr int64_t few_rows = 1024; // their columns are made before anybody has asked which ones are wanted
+
+// A query's clauses, and the names in them once they are asked for.
+struct clauses {
+    std::span<tal_t* const> values;
+    names wanted; // from the start on, the keys of the joins
+    std::optional<bool> known;
+
+    bool know_names() {
+        if (!known) known = std::ranges::all_of(values, [&](tal_t* x) { return collect_names(x, &wanted); });
+        return *known;
+    }
+};
+
+// What the node answers, with the columns at least that the query reads.
+val run_for(const q_node& n, tal_t** locals, clauses& query) {
     if (!is_join(n)) return q_run(n, locals);
     val right = q_run(*n.kids[2], locals);
     if (right.failed()) return right;
     ref y = std::move(right).box();
-    if (q_type_is_keyed(y)) {
-        const tal_t* keys = tal_dict_keys(y);
-        for (int64_t i = 0; i < tal_table_ncols(keys); ++i) wanted.push_back(tal_table_col_name(keys, i));
-        y = tal_dict_new(share(tal_dict_keys(y)), only(tal_dict_vals(y), wanted));
-        if (y.failed()) return val(std::move(y));
-    }
-    val left = run_for(*n.kids[1], locals, wanted);
+    const bool keyed = q_type_is_keyed(y);
+    for (int64_t i = 0; keyed && i < tal_table_ncols(tal_dict_keys(y)); ++i)
+        query.wanted.push_back(tal_table_col_name(tal_dict_keys(y), i));
+    val left = run_for(*n.kids[1], locals, query);
     if (left.failed()) return left;
     ref x = std::move(left).box();
-    if (q_type_is_table(x)) x = only(x, wanted);
-    if (x.failed()) return val(std::move(x));
+    if (keyed && q_type_is_table(x) && tal_table_nrows(x) >= few_rows && query.know_names()) {
+        x = only(x, query.wanted);
+        y = tal_dict_new(share(tal_dict_keys(y)), only(tal_dict_vals(y), query.wanted));
+        if (x.failed() || y.failed()) return val(x.failed() ? std::move(x) : std::move(y));
+    }
     tal_t* args[] = {x, y};
     return val(q_apply_row(n.value, n.row, args, 2));
 }
 
 } // namespace
 
-bool q_is_query_of_join(const q_node& n) { return n.count >= 5 && calls(n, "?") && is_join(*n.kids[1]); }
+bool q_is_query_of_join(const q_node& n) { return n.count >= 5 && is_join(*n.kids[1]) && calls(n, "?"); }
 
 q_out run::query_of_join(const q_node& self, tal_t** locals) {
     const int n = self.count - 1;
     ref made[6];
     tal_t* args[6];
-    names wanted;
-    bool some = true;
     for (int i = n; i > 1; --i) {
         val v = q_run(*self.kids[i], locals);
         if (v.failed()) return v;
         made[i - 1] = std::move(v).box();
         args[i - 1] = made[i - 1];
-        some = some && collect_names(args[i - 1], &wanted);
     }
+    clauses query{{args + 1, size_t(n) - 1}, {}, {}};
     // Without columns of its own the query answers them all.
-    some = some && args[3] && args[3]->type != TAL_LIST && !tal_is_null(args[3]);
-    val table = some ? run_for(*self.kids[1], locals, wanted) : q_run(*self.kids[1], locals);
+    if (!args[3] || args[3]->type == TAL_LIST || tal_is_null(args[3])) query.known = false;
+    val table = run_for(*self.kids[1], locals, query);
     if (table.failed()) return table;
     made[0] = std::move(table).box();
     args[0] = made[0];
@@ -137,11 +151,12 @@ q_out run::query_of_join(const q_node& self, tal_t** locals) {
 
 // ---- the first rows of an order ----
 
-bool q_is_first_rows(const q_node& n) {
+bool q_is_first_rows(const q_node& n, bool* descending) {
     const q_node &count = *n.kids[1], &order = *n.kids[2];
     if (count.kind != Q_RUN_CONST || count.value->type != -TAL_I64 || count.value->i64 <= 0) return false;
-    return order.run == run::apply && order.count == 3 && !order.flags &&
-           (calls(order, "xasc") || calls(order, "xdesc")) && (calls(n, "#") || calls(n, "sublist"));
+    *descending = calls(order, "xdesc");
+    return order.run == run::apply && order.count == 3 && !order.flags && (*descending || calls(order, "xasc")) &&
+           (calls(n, "#") || calls(n, "sublist"));
 }
 
 q_out run::first_rows(const q_node& self, tal_t** locals) {
@@ -152,8 +167,7 @@ q_out run::first_rows(const q_node& self, tal_t** locals) {
     if (names.failed()) return names;
     const ref x = std::move(names).box(), y = std::move(table).box();
     tal_t* count = self.kids[1]->value;
-    if (std::optional<ref> rows = ::first_rows(x, y, order.value == q_registry_lookup_name("xdesc", 2), count->i64))
-        return val(std::move(*rows));
+    if (std::optional<ref> rows = ::first_rows(x, y, self.number != 0, count->i64)) return val(std::move(*rows));
     tal_t* args[] = {x, y};
     const ref sorted = q_apply_row(order.value, order.row, args, 2);
     if (sorted.failed()) return val(sorted.share());

@@ -205,23 +205,22 @@ failure q_data_file::open_zipped() {
 }
 
 int64_t q_data_file::whole_end(int64_t from, int64_t* added) const {
-    const ref bytes = q_io_read_open(file, from);
-    if (bytes.failed()) return -1;
-    byte_span rest(tal_data<uint8_t>(bytes), size_t(bytes->len));
+    *added = 0;
+    q_mapped_file all; // of a long file only what is looked at comes into memory
+    if (!all.open(file) || int64_t(all.bytes.size()) < from) return -1;
+    byte_span rest = all.bytes.subspan(size_t(from));
     if (type == TAL_SYM) {
         while (!rest.empty() && rest.back()) rest = rest.first(rest.size() - 1);
         return from + int64_t(rest.size());
     }
-    *added = 0;
     while (!rest.empty()) {
         const int64_t n = q_wire_length(rest);
         if (n < 0) return -1;
         if (n == 0) break;
         ++*added;
-        from += n;
         rest = rest.subspan(size_t(n));
     }
-    return from;
+    return int64_t(all.bytes.size() - rest.size());
 }
 
 // A vector of the items as they lie in the file.
@@ -260,20 +259,28 @@ ref q_data_file::read_object() const {
     return !got.value.failed() || q_err_is(got.value, Q_ERR_DOMAIN) ? corrupt() : std::move(got.value);
 }
 
+// The first bytes of `name#`. It is compressed only where this file is: texts may look like anything.
+ref q_data_file::read_second(const tal_file& second, int64_t n) const {
+    if (!second) return q_err(Q_ERR_IO);
+    if (n < 0) return corrupt();
+    if (zipped) return q_io_read_open(second, 0, n);
+    ref bytes = tal_vec_of_len(TAL_U8, n);
+    if (bytes.failed()) return bytes;
+    return q_io_read_at(second.get(), tal_data<uint8_t>(bytes), n, 0) == n ? std::move(bytes) : corrupt();
+}
+
 // Many texts, which stay where they are.
-ref q_data_file::read_texts(ref ends) const {
+ref q_data_file::read_texts(ref ends, const tal_file& second) const {
     const int64_t rows = ends->len, bytes = tal_data<int64_t>(ends)[rows - 1];
-    const std::string second = path + "#";
-    if (tal_mmod(ends) == TAL_MMOD_MAPPED && !zipped && bytes >= worth_mapping && q_io_zip_length(second) < 0) {
-        const tal_file file = tal_file_open(second.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+    if (tal_mmod(ends) == TAL_MMOD_MAPPED && !zipped && bytes >= worth_mapping) {
         struct stat about;
-        if (!file || fstat(file.get(), &about) != 0) return q_err(Q_ERR_IO);
+        if (!second || fstat(second.get(), &about) != 0) return q_err(Q_ERR_IO);
         if (about.st_size < bytes) return corrupt();
-        std::optional<ref> pool = q_column_map(file.get(), 0, TAL_U8, bytes);
+        std::optional<ref> pool = q_column_map(second.get(), 0, TAL_U8, bytes);
         std::optional<ref> out = pool ? q_column_map_texts(ends.share(), std::move(*pool)) : std::nullopt;
         if (out) return std::move(*out);
     }
-    const ref data = q_io_read_slice(second, 0, bytes);
+    const ref data = read_second(second, bytes);
     if (data.failed()) return data.share();
     const int64_t* end = tal_data<int64_t>(ends);
     for (int64_t i = 0, last = 0; i < rows; last = end[i++]) {
@@ -293,8 +300,9 @@ ref q_data_file::read_nested(int64_t rows) const {
     if (ends.failed()) return ends.share();
     const int64_t width = tal_type_sizes[type];
     const int64_t* end = tal_data<int64_t>(ends);
-    if (type == TAL_CHARV && rows >= long_texts) return read_texts(ends.share());
-    const ref data = q_io_read_slice(path + "#", 0, rows ? end[rows - 1] : 0);
+    const tal_file second = q_open_stored(path + "#", TAL_FILE_READ | TAL_FILE_REGULAR);
+    if (type == TAL_CHARV && rows >= long_texts) return read_texts(ends.share(), second);
+    const ref data = read_second(second, rows ? end[rows - 1] : 0);
     if (data.failed()) return data.share();
     for (int64_t i = 0, last = 0; i < rows; last = end[i++]) {
         if (end[i] < last || end[i] > data->len || (end[i] - last) % width) return corrupt();

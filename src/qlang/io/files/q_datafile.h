@@ -44,7 +44,8 @@ private:
     ref items(int8_t type, int64_t count) const;
     ref read_object() const;
     ref read_nested(int64_t rows) const;
-    ref read_texts(ref ends) const;
+    ref read_second(const tal_file& second, int64_t n) const;
+    ref read_texts(ref ends, const tal_file& second) const;
     ref read_enumeration(int64_t rows) const;
 };
 

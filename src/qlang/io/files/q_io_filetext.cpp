@@ -236,6 +236,7 @@ ref read_fixed(std::vector<q_field>& fields, tal_t* widths, tal_t* y) {
         fields[i].width = width;
         if (__builtin_add_overflow(offset, width, &offset)) return q_err(Q_ERR_LIMIT);
     }
+    if (y->type == -TAL_SYM) return q_columns_of_file(fields, q_io_path_operand(y), nullptr);
     q_lines lines;
     bool one;
     if (failure problem = read_lines(y, &lines, &one)) return problem;
@@ -257,6 +258,12 @@ ref read_text(tal_t* format, tal_t* y) {
     if (format->len == 3 && (item[2]->type == -TAL_B8 || !(q_type_count_i64(item[2], &multiline))))
         return q_err(Q_ERR_TYPE);
 
+    if (y->type == -TAL_SYM && !multiline) {
+        std::string header;
+        const ref columns =
+            q_columns_of_file(fields, q_io_path_operand(y), delimiter.data(), table ? &header : nullptr);
+        return columns.failed() || !table ? columns.share() : with_header(fields, header, delimiter[0], columns);
+    }
     q_lines lines;
     bool one;
     if (failure problem = read_lines(y, &lines, &one)) return problem;

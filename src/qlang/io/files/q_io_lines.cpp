@@ -6,8 +6,11 @@
 #include <cstring>
 
 #include "ops/rows/texts.h"
+#include "qlang/io/files/column_builder.h"
+#include "qlang/io/files/q_text_source.h"
 #include "qlang/values/q_tok.h"
 #include "qlang/values/q_type.h"
+#include "runtime/interrupt.h"
 #include "runtime/num.h"
 #include "runtime/pool.h"
 
@@ -36,62 +39,50 @@ std::string_view trimmed(std::string_view s) {
     return s;
 }
 
-// Fields of some lines, column by column, and the columns that they are read into.
-class column_maker {
+// Lines as rows: their fields are cut some hundred lines at a time, and then read column by column.
+class row_reader {
 public:
-    column_maker(const std::vector<q_field>& fields, std::span<const std::string_view> lines, const char* delimiter)
-        : fields(fields), lines(lines), delimiter(delimiter) {}
-
-    ref run() {
+    row_reader(const std::vector<q_field>& fields, const char* delimiter) : fields(fields), delimiter(delimiter) {
+        std::string letters;
         for (const q_field& f : fields) {
-            const int64_t n = f.type == TAL_LIST ? 0 : int64_t(lines.size()); // texts are put together at the end
-            columns.push_back(f.type < 0 ? ref() : tal_column_new(f.type, n));
-            if (columns.back().failed()) return std::move(columns.back());
+            if (f.type >= 0) letters += f.type == TAL_LIST ? '*' : q_type_char(f.type);
         }
-        texts.resize(fields.size());
-        for (size_t f = 0; f < fields.size(); ++f) {
-            if (fields[f].type == TAL_LIST) texts[f].resize(lines.size() / tal_task_items + 1);
-        }
-        const bool whole = parallel_range(int64_t(lines.size()), [&](uint32_t, int64_t start, int64_t end) {
-            try {
-                read(size_t(start), size_t(end));
-            } catch (const std::bad_alloc&) {
-                failed = true;
-            }
-        });
-        if (!whole) return q_err(Q_ERR_STOP);
-        if (failed) return q_err(Q_ERR_WSFULL);
-        ref out = tal_list_new(int64_t(columns.size()));
-        for (size_t f = 0; f < fields.size(); ++f) {
-            ref& column = columns[f];
-            if (!column) continue;
-            if (fields[f].type == TAL_LIST) column = text_builder::join(texts[f]);
-            else tal_vec_mark_nulls(column);
-            if (column.failed()) return std::move(column);
-            out = tal_list_push(std::move(out), std::move(column));
-        }
+        table = table_builder(std::vector<int64_t>(letters.size()), std::move(letters));
+    }
+
+    // f(i) answers the lines of part i, which are rows behind those of the parts before it.
+    template <class F>
+    failure read_parts(int64_t n, F&& f) {
+        std::vector<table_piece> pieces = table.pieces(n);
+        const bool whole = parallel_each(n, [&](uint32_t, int64_t i) { read(f(i), pieces[size_t(i)]); });
+        if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
+        return table.append(pieces);
+    }
+
+    ref columns() {
+        std::vector<ref> made;
+        if (failure problem = table.take_columns(&made)) return problem;
+        ref out = tal_list_new(int64_t(made.size()));
+        for (ref& column : made) out = tal_list_push(std::move(out), std::move(column));
         return out;
     }
+
+    table_builder table;
 
 private:
     static constexpr size_t block = 256; // lines whose fields lie in the cache at once
 
-    void read(size_t start, size_t end) {
-        const size_t task = start / tal_task_items;
+    void read(std::span<const std::string_view> lines, table_piece& out) const {
         std::vector<std::string_view> cells(fields.size() * block);
         std::deque<std::string> unquoted;
-        for (; start < end; start += block) {
-            const size_t n = std::min(block, end - start);
-            for (size_t i = 0; i < n; ++i) split(lines[start + i], {cells.data() + i, cells.size() - i}, unquoted);
+        for (; !lines.empty(); lines = lines.subspan(std::min(block, lines.size()))) {
+            const size_t n = std::min(block, lines.size());
+            for (size_t i = 0; i < n; ++i) split(lines[i], {cells.data() + i, cells.size() - i}, unquoted);
+            size_t column = 0;
             for (size_t f = 0; f < fields.size(); ++f) {
-                const std::span<std::string_view> column(cells.data() + f * block, n);
-                if (fields[f].type == TAL_LIST) {
-                    text_builder& to = texts[f][task];
-                    for (std::string_view cell : column) to.add(cell);
-                } else if (columns[f]) {
-                    store(columns[f], start, column);
-                }
+                if (fields[f].type >= 0) store(fields[f].type, {cells.data() + f * block, n}, out.columns[column++]);
             }
+            out.rows += int64_t(n);
             unquoted.clear();
         }
     }
@@ -104,30 +95,26 @@ private:
         }
     }
 
-    void store(tal_t* column, size_t start, std::span<std::string_view> texts) {
-        if (column->type == TAL_SYM) {
+    static void store(int8_t type, std::span<std::string_view> texts, column_piece& to) {
+        const int64_t n = int64_t(texts.size());
+        if (type == TAL_LIST) {
+            for (std::string_view text : texts) to.add_text(text);
+        } else if (type == TAL_SYM) {
             int64_t ids[block];
             for (std::string_view& text : texts) text = trimmed(text);
-            if (!tal_sym_intern_many(texts.data(), int64_t(texts.size()), ids)) failed = true;
-            else
-                with_ids(column,
-                         [&]<class Id>(type_tag<Id>) { std::copy_n(ids, texts.size(), tal_data<Id>(column) + start); });
+            if (!tal_sym_intern_many(texts.data(), n, ids)) throw std::bad_alloc();
+            std::copy_n(ids, n, to.room<uint32_t>(n));
+            to.grew(n, 4);
         } else {
-            const uint32_t width = tal_width(column);
-            uint8_t* to = tal_data<uint8_t>(column) + start * width;
-            for (std::string_view text : texts) {
-                q_tok_item(column->type, text, to);
-                to += width;
-            }
+            const uint32_t width = tal_type_sizes[type];
+            uint8_t* items = to.room<uint8_t>(n * width);
+            for (int64_t i = 0; i < n; ++i) q_tok_item(type, texts[size_t(i)], items + i * width);
+            to.grew(n, width);
         }
     }
 
     const std::vector<q_field>& fields;
-    std::span<const std::string_view> lines;
     const char* delimiter;
-    std::vector<ref> columns;
-    std::vector<std::vector<text_builder>> texts; // by field and task
-    std::atomic<bool> failed = false;
 };
 
 } // namespace
@@ -232,5 +219,53 @@ void q_split_fields(std::string_view line, char delimiter, std::span<std::string
 
 ref q_columns_of_lines(const std::vector<q_field>& fields, std::span<const std::string_view> lines,
                        const char* delimiter) {
-    return column_maker(fields, lines, delimiter).run();
+    constexpr size_t part = 8192;
+    row_reader rows(fields, delimiter);
+    const auto lines_of = [&](int64_t i) {
+        return lines.subspan(size_t(i) * part, std::min(part, lines.size() - size_t(i) * part));
+    };
+    if (failure problem = rows.read_parts(int64_t((lines.size() + part - 1) / part), lines_of)) return problem;
+    return rows.columns();
+}
+
+ref q_columns_of_file(const std::vector<q_field>& fields, const std::string& path, const char* delimiter,
+                      std::string* header) {
+    constexpr size_t part = 1 << 19;
+    q_text_source source;
+    if (failure problem = source.open_path(path)) return problem;
+    row_reader rows(fields, delimiter);
+    const size_t stretch = part * (tal_pool_threads() == 1 ? 2 : 8 * tal_pool_threads());
+    size_t used = 0, all = 0;
+    while (!source.ended()) {
+        if (failure problem = source.more(std::max(stretch, source.text().size() - used), used)) return problem;
+        std::string_view text = source.text();
+        if (!source.ended()) text = text.substr(0, text.rfind('\n') + 1);
+        used = text.size();
+        if (all == 0) text = tal_text_after_mark(text);
+        if (header && all == 0 && !text.empty()) {
+            const size_t end = std::min(text.find('\n'), text.size());
+            *header = without_return(text.substr(0, end));
+            text.remove_prefix(std::min(end + 1, text.size()));
+        }
+        all += used;
+        std::vector<std::string_view> parts;
+        while (!text.empty()) {
+            const size_t end = text.size() > part ? std::min(text.find('\n', part), text.size() - 1) + 1 : text.size();
+            parts.push_back(text.substr(0, end));
+            text.remove_prefix(end);
+        }
+        failure problem = rows.read_parts(int64_t(parts.size()), [&](int64_t i) {
+            std::vector<std::string_view> lines;
+            for (std::string_view rest = parts[size_t(i)]; !rest.empty();) {
+                const size_t end = std::min(rest.find('\n'), rest.size());
+                lines.push_back(without_return(rest.substr(0, end)));
+                rest.remove_prefix(std::min(end + 1, rest.size()));
+            }
+            return lines;
+        });
+        if (problem) return problem;
+        if (!rows.table.expected_rows() && rows.table.rows())
+            rows.table.expect(int64_t(1.02 * double(source.size()) / double(all) * double(rows.table.rows())) + 1000);
+    }
+    return rows.columns();
 }

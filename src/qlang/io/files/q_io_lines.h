@@ -29,6 +29,9 @@ bool q_fields_of(std::string_view letters, std::vector<q_field>* out); // false 
 // A list of the columns. Without a delimiter the fields lie at their offsets.
 ref q_columns_of_lines(const std::vector<q_field>& fields, std::span<const std::string_view> lines,
                        const char* delimiter);
+// The same of a file, of which only what is being read lies in memory. Its first line goes to `header` where there is one.
+ref q_columns_of_file(const std::vector<q_field>& fields, const std::string& path, const char* delimiter,
+                      std::string* header = nullptr);
 
 // The fields of one line, quotes taken off; those that the line lacks are empty. `unquoted` holds texts that
 // had to be changed.

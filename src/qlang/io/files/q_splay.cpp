@@ -175,44 +175,60 @@ struct column_image {
     }
 };
 
-// Symbols as positions in the list of a file; those that are positions already stay with theirs.
-ref as_stored(ref column, const std::string& directory, const std::string& symbols, q_symbol_files& files) {
-    if (column->type == TAL_ENUM) {
-        const q_enum_kind kind = q_enum_domain_kind(q_enum_domain(column));
-        if (kind == Q_ENUM_UNBOUND) return column;
-        if (kind != Q_ENUM_SYMBOLS) column = q_enum_decay(column);
-        if (column.failed()) return column;
+// The columns of a table, symbols as positions in the lists of files: `paths` has one for each such column. The files are
+// locked in one order by everybody, and only meanwhile.
+failure enumerate(tal_t* table, const std::vector<std::string>& paths, std::vector<ref>* out) {
+    q_symbol_files files;
+    for (const std::string& path : paths) {
+        if (!path.empty()) files[path];
     }
-    if (column->type != TAL_SYM && column->type != TAL_ENUM) return column;
-    const std::string path = column->type == TAL_SYM ? symbols : q_symbol_path(directory, q_enum_domain(column));
-    q_symbol_file& file = files[path];
-    if (failure problem = file.open(path)) return problem;
-    return file.enumerate(column);
-}
-
-failure commit(q_symbol_files& files) {
+    for (auto& [path, file] : files) {
+        if (failure problem = file.open(path)) return problem;
+    }
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) {
+        tal_t* column = tal_table_get_col_idx(table, i);
+        const std::string& path = paths[size_t(i)];
+        out->push_back(path.empty() ? share(column) : files[path].enumerate(column));
+        if (out->back().failed()) return std::move(out->back());
+    }
     for (auto& [path, file] : files) {
         if (failure problem = file.commit()) return problem;
     }
     return {};
 }
 
+// Rows of a table that is a variable are kept as the keys that they stand for.
+ref without_links(tal_t* column) {
+    const q_enum_kind kind = column->type == TAL_ENUM ? q_enum_domain_kind(q_enum_domain(column)) : Q_ENUM_SYMBOLS;
+    return kind == Q_ENUM_SYMBOLS || kind == Q_ENUM_UNBOUND ? share(column) : q_enum_decay(column);
+}
+
+// Where the symbols of a column go; those that are positions already stay with their list. Empty for other columns.
+std::string symbols_of(const tal_t* column, const std::string& directory, const std::string& usual) {
+    if (column->type == TAL_SYM) return usual;
+    const bool bound = column->type == TAL_ENUM && q_enum_domain_kind(q_enum_domain(column)) == Q_ENUM_SYMBOLS;
+    return bound ? q_symbol_path(directory, q_enum_domain(column)) : "";
+}
+
 // `symbols`: for each column of symbols, where its list is; one for all, or none for the default.
 failure write_columns(q_table_writer& writer, const std::string& directory, std::vector<std::string> symbols,
-                      tal_t* table, const q_io_zip_how& how) {
+                      tal_t* given, const q_io_zip_how& how) {
+    const ref table = q_table_map_cols(given, without_links);
+    if (table.failed()) return table.share();
     if (symbols.empty()) symbols = {q_symbol_path(directory)};
     symbols.resize(size_t(tal_table_ncols(table)), symbols[0]);
-    q_symbol_files files;
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i)
+        symbols[size_t(i)] = symbols_of(tal_table_get_col_idx(table, i), directory, symbols[size_t(i)]);
+    std::vector<ref> columns;
+    if (failure problem = enumerate(table, symbols, &columns)) return problem;
     ref names = tal_vec_new(TAL_SYM, tal_table_ncols(table));
     for (int64_t i = 0; i < tal_table_ncols(table); ++i) {
         const int64_t id = tal_table_col_name(table, i);
         const std::string name(tal_sym_text(id));
-        tal_t* column = tal_table_get_col_idx(table, i);
-        ref stored = as_stored(share(column), directory, symbols[size_t(i)], files);
-        if (stored.failed()) return stored;
+        const tal_t* column = tal_table_get_col_idx(table, i);
         column_image image;
         std::string note;
-        failure problem = image.make(std::move(stored));
+        failure problem = image.make(std::move(columns[size_t(i)]));
         if (!problem) problem = q_wirefile_put(writer, name, image.main, how);
         if (!problem && image.has_items)
             problem = q_wirefile_put(writer, name + "#", image.items, image.items.items.empty() ? q_io_zip_how() : how);
@@ -226,7 +242,6 @@ failure write_columns(q_table_writer& writer, const std::string& directory, std:
     q_file_image dot_d;
     failure problem = q_wirefile_image(names, &dot_d);
     if (!problem) problem = q_wirefile_put(writer, ".d", dot_d, {});
-    if (!problem) problem = commit(files);
     if (problem) return problem;
     return writer.commit();
 }
@@ -287,21 +302,8 @@ ref rows_for(tal_t* table, tal_t* rows) {
 }
 
 failure grow(stored_columns& table, tal_t* rows, int64_t count) {
-    q_symbol_files files;
-    for (const std::string& path : table.symbols) {
-        if (!path.empty()) files[path];
-    }
-    for (auto& [path, file] : files) {
-        if (failure problem = file.open(path)) return problem;
-    }
     std::vector<ref> columns;
-    for (int64_t i = 0; i < tal_table_ncols(rows); ++i) {
-        tal_t* column = tal_table_get_col_idx(rows, i);
-        const std::string& path = table.symbols[size_t(i)];
-        columns.push_back(path.empty() ? share(column) : files[path].enumerate(column));
-        if (columns.back().failed()) return std::move(columns.back());
-    }
-    if (failure problem = commit(files)) return problem;
+    if (failure problem = enumerate(rows, table.symbols, &columns)) return problem;
     q_file_growth growth;
     for (size_t i = 0; i < columns.size(); ++i) {
         if (failure problem = growth.add(table.files[i], columns[i], count)) return problem;

@@ -223,8 +223,8 @@ ref q_symbol_file::positions_of(tal_t* symbols) {
 }
 
 ref q_symbol_file::enumerate(tal_t* column) {
-    if (column->type != TAL_ENUM) return positions_of(column);
-    tal_t* list = q_env_peek(name);
+    if (column->type == TAL_SYM) return positions_of(column);
+    tal_t* list = q_enum_domain(column) == name ? q_env_peek(name) : nullptr;
     if (added.empty() && known.begins(list)) {
         const ref all = positions_of(list);
         if (all.failed()) return all.share();
@@ -259,7 +259,10 @@ failure q_symbol_file::commit() {
         if (!problem) problem = batch.commit();
         if (problem) return problem;
     } else {
-        const bool added_whole = (!size || !tal_file_write_at(file, "", 1, attribute_at)) &&
+        // A new file has to keep its name, too.
+        const std::string above = path.substr(0, path.rfind('/') + 1) + ".";
+        const bool added_whole = (size || !tal_file_sync_dir(above.c_str())) &&
+                                 (!size || !tal_file_write_at(file, "", 1, attribute_at)) &&
                                  ftruncate(file.get(), size) == 0 &&
                                  !tal_file_write_at(file, texts.data(), texts.size(), size) && !tal_file_sync(file);
         if (!added_whole) return ftruncate(file.get(), size) == 0 ? q_err(Q_ERR_IO) : q_err(Q_ERR_CORRUPT);

@@ -134,8 +134,10 @@ failure q_table_writer::commit() {
     if (failure problem = sync()) return problem;
     if (failure damage = q_damage()) return damage;
     if (tal_file_sync_dir(from.c_str()) || rename(from.c_str(), to.c_str()) != 0) return io_error();
-    staged = made = false;
-    if (tal_file_sync_dir(directory.c_str())) return io_error();
+    const bool is_new = std::exchange(made, false);
+    staged = false;
+    if (tal_file_sync_dir(directory.c_str()) || (is_new && tal_file_sync_dir((directory + "..").c_str())))
+        return io_error();
     return move_into_place(directory);
 }
 

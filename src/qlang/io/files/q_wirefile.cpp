@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <numeric>
 
 #include "lang/function.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/files/q_attr_note.h"
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_table_folder.h"
@@ -98,6 +100,31 @@ bool q_put_symbol(std::string_view text, std::string* out) {
 failure q_nested_items::gather(tal_t* list, int64_t start) {
     if (list->type != TAL_LIST && list->type != TAL_STR) return q_err(Q_ERR_TYPE);
     type = 0;
+    if (const texts all(list); all && all.size() >= long_texts) {
+        // Each task writes its texts where they belong, so all must know first where that is.
+        constexpr int64_t per_task = 1 << 14;
+        const int64_t n = all.size(), tasks = (n + per_task - 1) / per_task;
+        std::vector<int64_t> begin(size_t(tasks) + 1, 0);
+        ends.resize(size_t(n));
+        bool whole = parallel_each(tasks, [&](uint32_t, int64_t t) {
+            int64_t bytes = 0;
+            for (int64_t i = t * per_task; i < std::min(n, (t + 1) * per_task); ++i)
+                ends[size_t(i)] = bytes += int64_t(all[i].size());
+            begin[size_t(t) + 1] = bytes;
+        });
+        std::partial_sum(begin.begin(), begin.end(), begin.begin());
+        data.resize(size_t(begin.back()));
+        whole = whole && parallel_each(tasks, [&](uint32_t, int64_t t) {
+                    char* to = data.data() + begin[size_t(t)];
+                    for (int64_t i = t * per_task; i < std::min(n, (t + 1) * per_task); ++i) {
+                        ends[size_t(i)] += start + begin[size_t(t)];
+                        to = std::copy(all[i].begin(), all[i].end(), to);
+                    }
+                });
+        type = TAL_CHARV;
+        if (!whole) return q_err(Q_ERR_STOP);
+        return {};
+    }
     for (int64_t i = 0; i < list->len; ++i) {
         std::string_view bytes;
         int8_t item_type = TAL_CHARV;

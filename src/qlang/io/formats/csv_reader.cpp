@@ -5,7 +5,7 @@
 #include "runtime/pool.h"
 
 ref csv_reader::read(tal_t* from) {
-    q_loader_source source;
+    q_text_source source;
     if (failure problem = source.open(from)) return problem;
     if (failure problem = read_all(source)) return problem;
 
@@ -31,7 +31,7 @@ ref csv_reader::read(tal_t* from) {
     return answer;
 }
 
-failure csv_reader::read_all(q_loader_source& source) {
+failure csv_reader::read_all(q_text_source& source) {
     // With a target each stretch is a batch, so its size can be seen.
     const int64_t threads = tal_pool_threads();
     const size_t stretch = sink.kind != sink.TABLE ? size_t(o.buffer_size)

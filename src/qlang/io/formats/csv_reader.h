@@ -5,7 +5,7 @@
 #include <optional>
 #include <span>
 
-#include "qlang/io/formats/column_builder.h"
+#include "qlang/io/files/column_builder.h"
 #include "qlang/io/formats/csv_text.h"
 #include "qlang/io/formats/q_csv_cells.h"
 #include "qlang/io/formats/q_loader.h"
@@ -45,7 +45,7 @@ private:
         uint32_t width;
     };
 
-    failure read_all(q_loader_source& source);
+    failure read_all(q_text_source& source);
     // Text behind what was consumed before. `consumed` tells how much of it is done with.
     failure feed(std::string_view text, bool final, size_t* consumed);
     void stage(std::string_view text, bool final);

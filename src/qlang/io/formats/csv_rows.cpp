@@ -277,7 +277,7 @@ std::vector<const char*> likely_starts(const csv_dialect& d, std::string_view te
     if (d.quoting && parts > 1) {
         parallel_each(parts, [&](uint32_t, int64_t i) {
             const std::string_view stretch = text.substr(std::min(size_t(i) * part, text.size()), part);
-            odd[size_t(i)] = uint8_t(q_loader_count(stretch, d.quote) & 1);
+            odd[size_t(i)] = uint8_t(q_count_char(stretch, d.quote) & 1);
         });
     }
     std::vector<const char*> starts{text.data()};

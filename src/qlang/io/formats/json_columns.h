@@ -1,7 +1,7 @@
 // Values of JSON as columns: what type they have together, and the items or nested tables that they become.
 #pragma once
 
-#include "qlang/io/formats/column_builder.h"
+#include "qlang/io/files/column_builder.h"
 #include "qlang/io/formats/json_document.h"
 #include "qlang/io/formats/q_csv_cells.h"
 

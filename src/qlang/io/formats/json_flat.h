@@ -2,7 +2,7 @@
 // them numbers, booleans, null and strings without escapes. They become cells without a document being made.
 #pragma once
 
-#include "qlang/io/formats/column_builder.h"
+#include "qlang/io/files/column_builder.h"
 #include "qlang/io/formats/q_csv_cells.h"
 #include "qlang/io/formats/q_loader.h"
 

@@ -267,7 +267,7 @@ private:
         do {
             if (failure problem = source.more(1 << 20, 0)) return problem;
             text = stretch_of_lines(true);
-        } while (!source.ended() && q_loader_count(text, '\n') < o.sample_size);
+        } while (!source.ended() && q_count_char(text, '\n') < o.sample_size);
         std::vector<json_document> documents;
         std::vector<yyjson_val*> sample;
         bool broken = false;
@@ -379,7 +379,7 @@ private:
             failure problem = read_pieces(int64_t(parts.size()), [&](json_worker& w, int64_t i) {
                 document_memory memory;
                 const std::string_view own = parts[size_t(i)];
-                w.lines = q_loader_count(own, '\n');
+                w.lines = q_count_char(own, '\n');
                 const bool flat = !keep && schema.expand && o.path.empty();
                 return each_value(
                     own, last && size_t(i) + 1 == parts.size(), 1, keep ? nullptr : &memory,
@@ -430,7 +430,7 @@ private:
     json_options o;
     q_loader_sink sink;
     tal_t* types;
-    q_loader_source source;
+    q_text_source source;
 
     json_schema schema;
     std::vector<int64_t> ignored;

@@ -1,23 +1,13 @@
 #include "qlang/io/formats/q_loader.h"
 
 #include <algorithm>
-#include <bit>
-#include <sys/stat.h>
 
 #include "ops/rows/texts.h"
-#include "qlang/io/files/q_io.h"
-#include "qlang/io/files/q_io_zip.h"
 #include "qlang/io/formats/q_csv_cells.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_text.h"
-#include "runtime/interrupt.h"
-#include "runtime/pool.h"
-
-#if defined(__SSE2__)
-#include <emmintrin.h>
-#endif
 
 namespace {
 
@@ -33,98 +23,6 @@ ref symbols(std::initializer_list<std::string_view> texts) {
 }
 
 } // namespace
-
-failure q_loader_source::open(tal_t* source) {
-    if (!source) return q_err(Q_ERR_TYPE);
-    if (source->type == -TAL_SYM) {
-        if (!q_io_is_fsym(source)) return q_err(Q_ERR_TYPE);
-        if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-        const std::string path = q_io_file_path(source);
-        file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
-        struct stat about;
-        if (file && fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode) && about.st_size > 0 &&
-            q_io_zip_length(path) < 0) {
-            whole_size = size_t(about.st_size);
-            return {};
-        }
-        file = {};
-        held = q_io_resource_read(path); // an address, a compressed file, or what has no size
-        if (held.failed()) return held.share();
-        whole = {tal_data<char>(held), size_t(held->len)};
-    } else if (source->type == TAL_STR) {
-        const texts lines(source);
-        for (int64_t i = 0; i < lines.size(); ++i) joined.append(i != 0, '\n').append(lines[i]);
-        whole = joined;
-    } else if (!q_text_of(source, &whole)) {
-        if (source->type != TAL_LIST) return q_err(Q_ERR_TYPE);
-        for (int64_t i = 0; i < source->len; ++i) {
-            std::string_view line;
-            if (!q_text_of(tal_items(source)[i], &line)) return q_err(Q_ERR_TYPE);
-            if (i) joined += '\n';
-            joined += line;
-        }
-        whole = joined;
-    }
-    whole_size = whole.size();
-    return {};
-}
-
-failure q_loader_source::more(size_t n, size_t used) {
-    if (file) return read_file(n, used);
-    start += used;
-    at_end = whole.size() - end < n;
-    end = at_end ? whole.size() : end + n;
-    now = whole.substr(start, end - start);
-    return {};
-}
-
-failure q_loader_source::read_file(size_t n, size_t used) {
-    const size_t left = window.size() - used;
-    char* begin = window.room(0) - window.size();
-    window.wrote(std::copy_n(begin + used, left, begin));
-
-    constexpr size_t slice = 1 << 20;
-    char* to = window.room(n);
-    std::vector<int64_t> got((n + slice - 1) / slice, 0);
-    const bool done = parallel_each(int64_t(got.size()), [&](uint32_t, int64_t i) {
-        const size_t from = size_t(i) * slice;
-        got[size_t(i)] = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(to + from),
-                                      int64_t(std::min(slice, n - from)), offset + int64_t(from));
-    });
-    if (!done || tal_interrupted()) return q_err(Q_ERR_STOP);
-    size_t all = 0;
-    for (int64_t part : got) {
-        if (part < 0) return q_err(Q_ERR_IO);
-        all += size_t(part);
-        if (size_t(part) < slice) break;
-    }
-    offset += int64_t(all);
-    window.wrote(to + all);
-    at_end = all < n;
-    now = window.view();
-    return {};
-}
-
-void q_loader_source::rewind() {
-    start = end = 0;
-    offset = 0;
-    at_end = false;
-    window.clear();
-    now = {};
-}
-
-int64_t q_loader_count(std::string_view s, char c) {
-    size_t i = 0;
-    int64_t n = 0;
-#if defined(__SSE2__)
-    const __m128i wanted = _mm_set1_epi8(c);
-    for (; i + 16 <= s.size(); i += 16) {
-        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(s.data() + i));
-        n += std::popcount(unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, wanted))));
-    }
-#endif
-    return n + std::count(s.begin() + int64_t(i), s.end(), c);
-}
 
 failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
     if (!target || tal_is_null(target)) return {};

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "qlang/io/formats/text_buffer.h"
+#include "qlang/io/files/text_buffer.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_text.h"

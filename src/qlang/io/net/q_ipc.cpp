@@ -391,11 +391,15 @@ bool step(q_connection& c) {
 
 // One read, which may wait for a moment. False at the end of the stream.
 bool receive(q_connection& c, bool wait) {
-    const std::span<uint8_t> room = c.intake ? c.intake->room() : c.inbox.passing_room();
+    // Something long goes straight to where it stays.
+    const std::span<uint8_t> frame = c.web ? q_web_room(c) : std::span<uint8_t>();
+    const std::span<uint8_t> room = !frame.empty() ? frame : c.intake ? c.intake->room() : c.inbox.passing_room();
     if (room.empty()) return false;
     const int64_t n = (wait ? tal_sock_recv : tal_sock_recv_some)(c.handle, room.data(), room.size());
-    if (n > 0) c.intake ? c.intake->came(size_t(n)) : c.inbox.came(size_t(n));
-    else c.inbox.keep();
+    if (n <= 0) c.inbox.keep();
+    else if (!frame.empty()) c.web->frames.came(size_t(n));
+    else if (c.intake) c.intake->came(size_t(n));
+    else c.inbox.came(size_t(n));
     return n > 0 || (n < 0 && errno == EAGAIN);
 }
 

@@ -152,6 +152,10 @@ bool q_web_starts(const q_connection& c) { return q_http_is_request(unread(c)); 
 
 bool q_web_step(q_connection& c) { return c.ready ? step_socket(c) : step_request(c); }
 
+std::span<uint8_t> q_web_room(q_connection& c) {
+    return c.ready && !c.leaving && c.inbox.unread().empty() ? c.web->frames.room() : std::span<uint8_t>();
+}
+
 bool q_web_cut_short(q_connection& c) {
     if (c.ready || c.web->over || !c.web->admitted) return false;
     finish(c, q_http_status(400));

@@ -16,8 +16,9 @@ struct q_web_state {
     bool client;
 };
 
-bool q_web_starts(const q_connection& c); // its first bytes are an HTTP request's
-bool q_web_step(q_connection& c);         // does the next thing that arrived; false when more has to come
+bool q_web_starts(const q_connection& c);       // its first bytes are an HTTP request's
+bool q_web_step(q_connection& c);               // does the next thing that arrived; false when more has to come
+std::span<uint8_t> q_web_room(q_connection& c); // where to read to, if not into the inbox (q_ws_reader::room)
 // Nothing more comes, or not in time. True when there is still something to say to the other side.
 bool q_web_cut_short(q_connection& c);
 

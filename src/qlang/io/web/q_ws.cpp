@@ -15,19 +15,19 @@ namespace {
 constexpr uint64_t most = 32 << 20; // bytes in a message
 constexpr int most_fragments = 65'536;
 
-// Byte i of the payload is masked with byte i modulo 4 of the key; `phase` is where in the payload `from` begins.
-void mask(const uint8_t* from, uint8_t* to, size_t n, const uint8_t key[4], uint64_t phase) {
+// Byte i of the payload is masked with byte i modulo 4 of the key; `phase` is where in the payload these bytes begin.
+void mask(uint8_t* bytes, size_t n, const uint8_t key[4], uint64_t phase) {
     uint8_t turned[8];
     for (int i = 0; i < 8; ++i) turned[i] = key[(phase + uint64_t(i)) & 3];
     uint64_t wide, word;
     memcpy(&wide, turned, 8);
     size_t i = 0;
     for (; i + 8 <= n; i += 8) {
-        memcpy(&word, from + i, 8);
+        memcpy(&word, bytes + i, 8);
         word ^= wide;
-        memcpy(to + i, &word, 8);
+        memcpy(bytes + i, &word, 8);
     }
-    for (; i < n; ++i) to[i] = from[i] ^ turned[i & 7];
+    for (; i < n; ++i) bytes[i] ^= turned[i & 7];
 }
 
 bool is_utf8(const uint8_t* text, size_t n) {
@@ -73,9 +73,8 @@ ref q_ws_frame(q_ws_kind kind, std::string_view payload, bool client) {
     ref frame = tal_vec_of_len(TAL_U8, int64_t(size + payload.size()));
     if (frame.failed()) return frame;
     uint8_t* to = std::copy_n(head, size, tal_data<uint8_t>(frame));
-    const auto* from = reinterpret_cast<const uint8_t*>(payload.data());
-    if (client) mask(from, to, payload.size(), head + size - 4, 0);
-    else std::copy_n(from, payload.size(), to);
+    std::copy(payload.begin(), payload.end(), to);
+    if (client) mask(to, payload.size(), head + size - 4, 0);
     return frame;
 }
 
@@ -125,18 +124,27 @@ q_ws_reader::event q_ws_reader::begin(std::span<const uint8_t> bytes, size_t* us
     return taken;
 }
 
-bool q_ws_reader::take(std::span<const uint8_t> bytes, ref& into) {
-    const int64_t needed = into->len + int64_t(bytes.size());
-    if (needed > tal_vec_capacity(into)) {
-        const int64_t announced = into->len + int64_t(now.size - now.seen);
-        ref roomier = tal_vec_reserve(std::move(into), std::max(needed, std::min(needed * 16, announced)));
-        if (roomier.failed()) return false;
-        into = std::move(roomier);
-    }
-    mask(bytes.data(), tal_data<uint8_t>(into) + into->len, bytes.size(), now.mask, now.seen);
-    into->len = needed;
-    now.seen += bytes.size();
+bool q_ws_reader::make_room(ref& in, int64_t n) {
+    const int64_t needed = in->len + n, announced = in->len + int64_t(now.size - now.seen);
+    if (needed <= tal_vec_capacity(in)) return true;
+    ref roomier = tal_vec_reserve(std::move(in), std::max(needed, std::min(needed * 128, announced)));
+    if (roomier.failed()) return false;
+    in = std::move(roomier);
     return true;
+}
+
+void q_ws_reader::add(ref& to, size_t n) {
+    mask(tal_data<uint8_t>(to) + to->len, n, now.mask, now.seen);
+    to->len += int64_t(n);
+    now.seen += n;
+}
+
+std::span<uint8_t> q_ws_reader::room() {
+    constexpr uint64_t worth_it = 1 << 16, in_cache = 1 << 19;
+    const uint64_t left = now.size - now.seen;
+    const size_t n = size_t(std::min(left, in_cache));
+    if (!inside || now.kind >= Q_WS_CLOSE || left < worth_it || !make_room(joined, int64_t(n))) return {};
+    return {tal_data<uint8_t>(joined) + joined->len, n};
 }
 
 q_ws_reader::event q_ws_reader::finish() {
@@ -161,7 +169,10 @@ q_ws_reader::event q_ws_reader::read(std::span<const uint8_t> bytes, size_t* use
         if (const event e = begin(bytes, used); e != taken) return e;
     const std::span<const uint8_t> part =
         bytes.subspan(*used, size_t(std::min<uint64_t>(bytes.size() - *used, now.size - now.seen)));
-    if (!take(part, now.kind >= Q_WS_CLOSE ? control : joined)) return refuse(Q_WS_TOO_BIG);
+    ref& to = now.kind >= Q_WS_CLOSE ? control : joined;
+    if (!make_room(to, int64_t(part.size()))) return refuse(Q_WS_TOO_BIG);
+    std::copy(part.begin(), part.end(), tal_data<uint8_t>(to) + to->len);
+    add(to, part.size());
     *used += part.size();
     return now.seen == now.size ? finish() : waiting;
 }

@@ -35,6 +35,9 @@ public:
         refused, // for the reason `code`
     };
     event read(std::span<const uint8_t> bytes, size_t* used);
+    // While a long payload is on its way, the next bytes may be written here instead: where they will stay.
+    std::span<uint8_t> room();
+    void came(size_t n) { add(joined, n); }
 
     ref payload; // a char or a byte vector
     uint16_t code = 0;
@@ -49,7 +52,8 @@ private:
     event begin(std::span<const uint8_t> bytes, size_t* used);
     event finish();
     event refuse(uint16_t why);
-    bool take(std::span<const uint8_t> bytes, ref& into);
+    bool make_room(ref& in, int64_t n);
+    void add(ref& to, size_t n); // bytes that already stand behind the others
 
     bool client, inside = false; // inside a frame
     frame now{};

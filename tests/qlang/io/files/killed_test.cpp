@@ -1,6 +1,7 @@
 // What a program has acknowledged is there after it was killed, whole, for the next one to read and to go on from.
 // Real processes write, read and are killed at random moments. The disabled test does the same for minutes:
 //   build/release/vorlen_tests --gtest_also_run_disabled_tests --gtest_filter='killed.*'
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -105,7 +106,13 @@ struct killed : testing::Test {
         std::ofstream(directory + "/program.q") << program;
     }
     void TearDown() override { std::filesystem::remove_all(directory); }
-    void wait_a_moment() { usleep(random() % 12'000); }
+    // In the middle of the first step, or of one that follows.
+    void let_work(victim& one) {
+        const auto steps = long(random() % 3);
+        while (std::count(one.text.begin(), one.text.end(), '\n') <= steps && one.read_some()) {
+        }
+        usleep(random() % 12'000);
+    }
 
     // Writers of which one after the other is killed, and a reader that must always see whole steps.
     void run(const std::string& way, int kills, int writers = 1, const std::string& before = "") {
@@ -126,7 +133,7 @@ struct killed : testing::Test {
             const int found = at_work[who]->found();
             ASSERT_TRUE(found == done[who] || found == done[who] + 1)
                 << way << ", kill " << i << ": " << done[who] << " were acknowledged, " << at_work[who]->text;
-            wait_a_moment();
+            let_work(*at_work[who]);
         }
         reader.end();
         EXPECT_EQ(reader.text, "found 0\n");

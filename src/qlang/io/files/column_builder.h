@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "ops/rows/texts.h"
-#include "qlang/io/formats/text_buffer.h"
+#include "qlang/io/files/text_buffer.h"
 #include "qlang/values/q_type.h"
 
 // Each on cache lines of its own, so that threads that write side by side do not wait for each other.
@@ -77,6 +77,7 @@ public:
     failure append(std::span<table_piece> pieces); // they are empty then
     int64_t rows() const { return count; }
     ref take(); // the table; the builder is empty then
+    failure take_columns(std::vector<ref>* out);
 
 private:
     std::vector<int64_t> names;

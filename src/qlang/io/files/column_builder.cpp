@@ -1,4 +1,4 @@
-#include "qlang/io/formats/column_builder.h"
+#include "qlang/io/files/column_builder.h"
 
 #include <algorithm>
 #include <cstring>
@@ -110,20 +110,27 @@ ref table_builder::join(column& c) const {
     return q_list_collapse(std::move(list));
 }
 
-ref table_builder::take() {
+failure table_builder::take_columns(std::vector<ref>* out) {
     if (columns.empty()) {
         if (failure problem = append({})) return problem;
     }
     parallel_each(int64_t(columns.size()), [&](uint32_t, int64_t k) {
         if (columns[k].items) tal_vec_mark_nulls(columns[k].items);
     });
-    ref table = tal_table_new(int64_t(columns.size()));
-    for (size_t k = 0; k < columns.size() && !table.failed(); ++k) {
-        const ref column = is_typed(letters[k]) ? std::move(columns[k].items) : join(columns[k]);
-        if (column.failed()) return column.share();
-        table = tal_table_add_col(std::move(table), names[k], column);
+    for (size_t k = 0; k < columns.size(); ++k) {
+        out->push_back(is_typed(letters[k]) ? std::move(columns[k].items) : join(columns[k]));
+        if (out->back().failed()) return std::move(out->back());
     }
     columns.clear();
     count = 0;
+    return {};
+}
+
+ref table_builder::take() {
+    std::vector<ref> made;
+    if (failure problem = take_columns(&made)) return problem;
+    ref table = tal_table_new(int64_t(made.size()));
+    for (size_t k = 0; k < made.size() && !table.failed(); ++k)
+        table = tal_table_add_col(std::move(table), names[k], made[k]);
     return table;
 }
