@@ -7,6 +7,7 @@
 #include "lang/evaluate.h"
 #include "lang/function.h"
 #include "lang/reader.h"
+#include "ops/rows/texts.h"
 #include "qlang/io/files/q_splay.h"
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/io/wire/q_wire_bytes.h"
@@ -141,12 +142,31 @@ private:
         return marked(std::move(out), attribute);
     }
 
+    // Plain strings, one after the other; false where something else comes.
+    bool strings(int32_t n, text_builder& out) {
+        for (int32_t i = 0; i < n; ++i) {
+            uint8_t type, attribute_of_text;
+            int32_t length;
+            if (!get(&type) || type != TAL_CHARV || !get(&attribute_of_text) || attribute_of_text || !count(&length))
+                return false;
+            out.add({reinterpret_cast<const char*>(at), size_t(length)});
+            at += length;
+        }
+        return true;
+    }
+
     // Room is made as the items come: a count alone costs its sender nothing.
     ref list(bool collapse) {
         uint8_t attribute;
         int32_t n;
         if (!get(&attribute) || !count(&n)) return bad();
         const int32_t first = std::min(n, 1024);
+        if (collapse && n >= long_texts) {
+            const uint8_t* const start = at;
+            text_builder texts;
+            if (strings(n, texts)) return marked(texts.column(), attribute);
+            at = start;
+        }
         if (collapse) {
             q_results results(first);
             for (int32_t i = 0; i < n; ++i) {
