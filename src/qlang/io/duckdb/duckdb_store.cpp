@@ -7,8 +7,6 @@
 #include "qlang/io/duckdb/duckdb_write.h"
 #include "qlang/io/duckdb/sql_cast.h"
 #include "qlang/io/duckdb/sql_text.h"
-#include "qlang/ops/q_cast.h"
-#include "qlang/ops/q_keying.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_attr.h"
@@ -146,6 +144,15 @@ failure resolve(qd_slot& slot, tal_t* x, table_name* name, column_notes* notes) 
 
 // ---- reading -----------------------------------------------------------------------------------
 
+ref apply(std::string_view word, tal_t* x, tal_t* y) {
+    tal_t* args[] = {x, y};
+    return q_apply_word(word, args, 2);
+}
+ref cast_to(int8_t type, tal_t* column) {
+    const ref number = tal_i16(type);
+    return apply("$", number, column);
+}
+
 // A column as it was: another q type may have been kept as this one, and back is only taken what is the same.
 ref restored(ref column, const column_note& note) {
     qd_map was;
@@ -155,8 +162,8 @@ ref restored(ref column, const column_note& note) {
         if (positions && !positions.failed()) column = std::move(positions);
     } else if (q_duckdb_codec_parse_logical(note.logical, &was) && !was.depth && was.leaf->q_type != column->type &&
                was.leaf->q_type > 0 && was.leaf->q_type != TAL_STR && column->type > 0 && column->type != TAL_STR) {
-        const ref cast = q_dollar_cast(was.leaf->q_type, column);
-        const ref back = cast.failed() ? cast.share() : q_dollar_cast(column->type, cast);
+        const ref cast = cast_to(was.leaf->q_type, column);
+        const ref back = cast.failed() ? cast.share() : cast_to(column->type, cast);
         if (!back.failed() && q_match_rec(back, column)) column = cast.share();
     }
     if (!note.attribute.empty()) {
@@ -201,7 +208,7 @@ ref restored_table(const ref& table, const column_notes& notes) {
     });
     if (rows.failed() || keys.empty()) return rows;
     const ref names = tal_vec_from_raw(TAL_SYM, keys.data(), int64_t(keys.size()));
-    return q_xkey_wrap(names, rows);
+    return apply("xkey", names, rows);
 }
 
 qd_refine refine_by(const column_notes& notes) {
