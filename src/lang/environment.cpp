@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "lang/evaluate.h"
+#include "lang/run_state.h"
 #include "ops/joins/link.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
@@ -33,7 +34,7 @@ failure bind(int64_t name, tal_t* value) {
     if (!place) return tal_oom();
     if (!value) {
         if (place->value) --names->bound;
-        place->value = ref();
+        talric_let_go(std::exchange(place->value, ref()));
         return {};
     }
     if (!place->value) {
@@ -41,7 +42,7 @@ failure bind(int64_t name, tal_t* value) {
         ++names->bound;
         place->since = names->next++;
     }
-    place->value = share(value);
+    talric_let_go(std::exchange(place->value, share(value)));
     return {};
 }
 

@@ -55,6 +55,16 @@ ref tal_get_error_trace() {
     return all;
 }
 
+// ---- functions that run ------------------------------------------------------------------------------------
+
+static thread_local std::vector<ref> still_running;
+
+void talric_let_go(ref value) {
+    if (!value || value->type != TAL_LAMBDA || !call_depth) return;
+    if (std::find(call_values.base, call_values.top, value.get()) != call_values.top)
+        still_running.push_back(std::move(value));
+}
+
 // ---- raised values -----------------------------------------------------------------------------------------
 
 static constexpr int64_t raised = -1; // the kind of an error whose payload is no text
@@ -198,6 +208,7 @@ ref tal_eval_form(tal_t* form, tal_t* nfo) {
     if (code.failed()) return code.share();
     ref answer = apply_form(code);
     if (call_depth) return answer;
+    still_running.clear();
     spares.free();
     if (outliving.size() >= sweep_at) sweep_variables();
     return answer;

@@ -28,7 +28,7 @@ bool call_values_grow(int64_t slots) {
     tal_stack_measure();
     stack.base = static_cast<tal_t**>(tal_vm_alloc(stack_bytes));
     if (!stack.base) return false;
-    call_values = {stack.base, stack.base + value_slots};
+    call_values = {stack.base, stack.base + value_slots, stack.base};
     return true;
 }
 

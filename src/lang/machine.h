@@ -121,6 +121,7 @@ inline constexpr int64_t call_reserve = 1 << 14;
 struct value_stack {
     tal_t** top = nullptr;
     tal_t** end = nullptr; // behind it there is still room for call_reserve parameters
+    tal_t** base = nullptr;
 };
 extern constinit thread_local value_stack call_values;
 bool call_values_grow(int64_t slots); // false when there is no room

@@ -195,10 +195,11 @@ val_out set_global(const talric_node& self, tal_t** locals) {
     val given = run(*self.kids[0], locals);
     if (given.failed()) return given;
     const ref value = std::move(given).box();
-    failure problem = tal_eval_get_restricted() ? failure(restricted())
-                      : tal_is_side_by_side()   ? failure(tal_error("access", "no changes of globals side by side"))
-                      : self.global && self.global->value ? replace(self.global->value, value.share())
-                                                          : tal_env_set(self.number, value);
+    failure problem;
+    if (tal_eval_get_restricted()) problem = restricted();
+    else if (tal_is_side_by_side()) problem = tal_error("access", "no changes of globals side by side");
+    else if (self.global && self.global->value) talric_let_go(std::exchange(self.global->value, value.share()));
+    else problem = tal_env_set(self.number, value);
     if (!problem) return val::from(value);
     note_failure(self, locals);
     return val(ref(std::move(problem)));
@@ -316,12 +317,8 @@ static val_out call_few(const talric_node& self, tal_t** locals) {
     }
     tal_t** slots = call_values.top;
     for (int i = 0; i < N; ++i) slots[i + 1] = val(given[i]).detach();
-    // It may give its own name another value, but not while others run beside it: then a count that all threads
-    // change would be all that they do.
-    const bool hold = Head != running && !(Head == in_global && tal_parallel_flag);
-    if (hold) tal_retain(f);
+    // Nobody counts that it runs: its variable is the caller's own, or lets go of it with care (talric_let_go).
     const val_out answer = run_lambda(f, *lambda_of(f).code, slots);
-    if (hold) tal_release(f);
     if (is_error(answer)) note_failure(self, locals);
     return answer;
 }

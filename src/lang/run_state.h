@@ -20,6 +20,10 @@ ref talric_from_home(tal_t* f, tal_t* variables);
 void talric_leave_home(tal_t* variables);
 void talric_forget_variables(); // all that still hold themselves, at the end
 
+// The value of a global that gets another one. Calls do not hold the function that they find there, so it stays until
+// it has returned.
+void talric_let_go(ref value);
+
 // The trace of errors, cut back when one is caught.
 size_t talric_trace_length();
 void talric_trace_cut(size_t length);

@@ -8,8 +8,8 @@
 
 namespace {
 
-const index_kind_row* const kinds[] = {&hash_kind,       &sort_kind, &zone_kind,    &bloom_kind,
-                                       &chunk_zone_kind, &dict_kind, &promised_kind};
+const index_kind_row* const kinds[] = {&hash_kind,       &sort_kind, &zone_kind,   &bloom_kind,
+                                       &chunk_zone_kind, &dict_kind, &narrow_kind, &promised_kind};
 
 const index_kind_row& row_of(const tal_t* index) { return *kinds[int(tal_index_kind(index))]; }
 

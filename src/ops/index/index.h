@@ -19,6 +19,7 @@ enum class index_kind : uint8_t {
     bloom,      // 1 to 2 bytes. Whether a value can occur at all: searches that mostly find nothing.
     chunk_zone, // as zone, with a chosen length of the stretches
     dict,       // 4 bytes. A number for each text of the engine's string vectors: distinct texts, groups.
+    narrow,     // 2 bytes. The positions of enumerations, for those who search all of them.
     promised,   // nothing. Becomes a hash index when a condition asks for values: columns from files.
 };
 
@@ -114,6 +115,12 @@ zones tal_index_zones(const tal_t* v);
 void tal_index_on_range(tal_t* v);
 // Whether the vector has an index of that origin, which is dropped where another is of more use.
 bool tal_index_gives_way(const tal_t* v);
+
+// ---- narrow ------------------------------------------------------------------------------------
+
+// The positions of an enumeration as a vector of shorts, -1 for nulls, once it has been asked for often. It lives until the
+// column changes. Null when there is none.
+tal_t* tal_index_narrow(tal_t* v);
 
 // ---- statistics --------------------------------------------------------------------------------
 

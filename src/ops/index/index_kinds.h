@@ -15,7 +15,8 @@ struct index_kind_row {
     std::optional<ref> (*group_rows)(const tal_t* v);
     void (*describe)(const tal_t* v, index_facts& facts);
 };
-extern const index_kind_row hash_kind, sort_kind, zone_kind, bloom_kind, chunk_zone_kind, dict_kind, promised_kind;
+extern const index_kind_row hash_kind, sort_kind, zone_kind, bloom_kind, chunk_zone_kind, dict_kind, narrow_kind,
+    promised_kind;
 
 // For kinds with a choice of their own: why a vector cannot carry one, and attaching what was built.
 failure index_refusal(const tal_t* v, index_kind kind);

@@ -1,5 +1,8 @@
 #include "qlang/query/q_steps.h"
 
+#include "ops/index/find.h"
+#include "ops/index/index.h"
+
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_find.h"
 #include "qlang/ops/q_math.h"
@@ -44,8 +47,34 @@ int add_place(expression& e, int column, int symbol) {
     for (int64_t i = 0; i < values->len; ++i) {
         if (tal_sym_at(values, i) == x->i64) place = i, ++times;
     }
+    if (times > 1) return expression::refused;
+    if (tal_t* narrow = place <= INT16_MAX ? tal_index_narrow(enumeration) : nullptr) {
+        const ref at = make_atom<type_row<TAL_I16>>(int16_t(place));
+        return e.apply(tal_op::eq, e.column(narrow), e.constant(at));
+    }
     const ref at = tal_i64(place);
-    return times > 1 ? expression::refused : e.apply(tal_op::eq, e.positions(enumeration), e.constant(at));
+    return e.apply(tal_op::eq, e.positions(enumeration), e.constant(at));
+}
+
+// The same for one that is to be among several symbols.
+int add_places(expression& e, int column, int symbols) {
+    tal_t *values = nullptr, *enumeration = e.column_of(column), *x = e.constant_of(symbols);
+    if (!enumeration || x->type != TAL_SYM || q_enum_domain_kind(q_enum_domain(enumeration), &values) != Q_ENUM_SYMBOLS)
+        return expression::refused;
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (tal_sym_text(tal_sym_at(x, i)).empty()) return expression::refused; // no position says that
+    }
+    const ref known = tal_in_fn(values, x);
+    if (known.failed()) return expression::refused;
+    tal_t* narrow = values->len <= INT16_MAX ? tal_index_narrow(enumeration) : nullptr;
+    ref places = tal_vec_new(narrow ? TAL_I16 : TAL_I64, 0);
+    for (int64_t i = 0; i < values->len; ++i) {
+        if (!tal_data<uint8_t>(known)[i]) continue;
+        places =
+            narrow ? tal_vec_push<int16_t>(std::move(places), int16_t(i)) : tal_vec_push<int64_t>(std::move(places), i);
+    }
+    if (places.failed() || !places->len) return expression::refused;
+    return e.in(narrow ? e.column(narrow) : e.positions(enumeration), places);
 }
 
 // What a word says of an enumeration, by what it says of each symbol of the domain and of none.
@@ -86,6 +115,9 @@ int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n) {
         return expression::refused;
     if (enumeration >= 0 && n == 2 && form.op == tal_op::eq) {
         if (const int place = add_place(e, args[enumeration], args[1 - enumeration]); place >= 0) return place;
+    }
+    if (enumeration == 0 && row->calls(q_in_wrap)) {
+        if (const int places = add_places(e, args[0], args[1]); places >= 0) return places;
     }
     if (enumeration >= 0) return add_on_domain(e, const_cast<tal_t*>(word), args, n, enumeration);
     if (row->calls(q_in_wrap)) return e.in(args[0], e.constant_of(args[1]));

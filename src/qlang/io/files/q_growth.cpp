@@ -183,8 +183,23 @@ bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
     return true;
 }
 
+// An empty file may be open elsewhere, as a log that several write to. It stays the same file: it becomes a list without
+// items, to which the value is added. False for values that are no such list.
+bool begun(const tal_file& empty, tal_t* value, failure* problem) {
+    const int8_t type = int8_t(std::abs(value->type));
+    if (type != TAL_LIST && type != TAL_SYM && !q_is_plain_type(type)) return false;
+    const ref none = type == TAL_LIST ? tal_list_new(0) : tal_vec_new(type, 0);
+    q_file_image image;
+    *problem = none.failed() ? failure(none.share()) : q_wirefile_image(none, &image);
+    if (*problem) return true;
+    const std::string start = image.head.append(q_chars(image.items));
+    if (tal_file_write_at(empty, start.data(), start.size(), 0)) *problem = io_error();
+    return true;
+}
+
 // A file that is not there yet, or has nothing in it. False when it has meanwhile.
 bool made(const std::string& path, const tal_file& empty, tal_t* value, failure* problem) {
+    if (empty && !q_wirefile_default_zip().algorithm && begun(empty, value, problem)) return bool(*problem);
     q_io_batch batch;
     *problem = batch.open(path);
     if (*problem) return true;

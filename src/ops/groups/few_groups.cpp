@@ -1,0 +1,208 @@
+// Groups whose states all fit into the cache of a core: each worker has its own, and they are merged at the end.
+#include <cstring>
+#include <memory>
+#include <numeric>
+
+#include "ops/groups/group_pass.h"
+
+// All rows are one group.
+outcome grouping::as_one(found_groups* out) {
+    std::vector<fold_states> own(tal_pool_threads());
+    outcome o = each_block([&](uint32_t worker, const input_block& b) {
+        fold_states& s = own[worker];
+        if (!s.capacity()) {
+            if (!s.open(plan, 1)) return outcome::oom;
+            s.clear(0, 1);
+        }
+        s.total(0, b.items, b.row_numbers, 0, b.rows.n);
+        return outcome::ok;
+    });
+    if (o != outcome::ok) return o;
+    if (!out->states.open(plan, 1)) return outcome::oom;
+    out->states.clear(0, 1);
+    const uint32_t only = 0;
+    for (const fold_states& s : own) {
+        if (s.capacity()) out->states.merge(s, &only, 1);
+    }
+    return occupied(out, 1);
+}
+
+// A few groups whose codes are far apart are numbered, so that they can take turns as well.
+outcome grouping::by_number(found_groups* out) {
+    const int64_t range = int64_t(keys.range());
+    struct own_groups {
+        buffer<uint16_t> number;    // by code, from 1 on
+        uint32_t code[busy_groups]; // and back
+        uint32_t count = 0;
+        fold_states few, all; // by number, in turns; and by code, for runs and where there are more of them
+    };
+    const uint32_t workers = tal_pool_threads();
+    std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
+    if (!own) return outcome::oom;
+    auto open = [&](fold_states& s, int64_t places) {
+        if (s.capacity()) return true;
+        if (!s.open(plan, places)) return false;
+        s.clear(0, places);
+        return true;
+    };
+    outcome o = each_block([&](uint32_t worker, const input_block& b) {
+        own_groups& g = own[worker];
+        if (!g.number) g.number = buffer<uint16_t>::zeroed(range);
+        if (!g.number || !open(g.few, busy_groups * turns)) return outcome::oom;
+        uint32_t code[block_rows], number[block_rows];
+        if (!keys.codes(b.rows, code)) return outcome::outside;
+        const int64_t n = b.rows.n;
+        if (fold_states::in_long_runs(code, n)) {
+            if (!open(g.all, range)) return outcome::oom;
+            g.all.update_runs(code, b.items, b.row_numbers, n);
+            return outcome::ok;
+        }
+        uint32_t unknown = 0;
+        for (int64_t i = 0; i < n; ++i) unknown |= (number[i] = uint32_t(g.number[code[i]]) - 1) >> 31;
+        for (int64_t i = 0; unknown && i < n; ++i) {
+            uint16_t& known = g.number[code[i]];
+            if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
+            number[i] = uint32_t(known) - 1;
+            if (known) continue;
+            if (!open(g.all, range)) return outcome::oom;
+            g.all.update(code, b.items, b.row_numbers, n);
+            return outcome::ok;
+        }
+        for (int64_t i = 0; i < n; ++i) number[i] += uint32_t(i) % turns * uint32_t(busy_groups);
+        g.few.update(number, b.items, b.row_numbers, n);
+        return outcome::ok;
+    });
+    if (o != outcome::ok) return o;
+    buffer<uint32_t> same(range);
+    if (!same || !out->states.open(plan, range)) return outcome::oom;
+    std::iota(same.get(), same.get() + range, 0);
+    out->states.clear(0, range);
+    for (uint32_t w = 0; w < workers; ++w) {
+        own_groups& g = own[w];
+        for (uint32_t t = 0; t < turns && g.count; ++t) out->states.merge(g.few, g.code, g.count, t * busy_groups);
+        if (g.all.capacity()) out->states.merge(g.all, same.get(), range);
+    }
+    return occupied(out, range);
+}
+
+outcome grouping::by_code(found_groups* out) {
+    int64_t range = int64_t(keys.range());
+    const bool busy = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items;
+    if (!busy && rows.extent() > tal_task_items) {
+        code_table found;
+        uint32_t number[block_rows];
+        each_sample(16, [&](const uint64_t* code, int64_t n) { found.numbers(code, n, number); });
+        if (found.count() <= int64_t(busy_groups / 2)) return by_number(out);
+    }
+    const uint32_t places = busy ? turns : 1;
+    uint32_t workers = tal_pool_threads();
+    std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
+    if (!own) return outcome::oom;
+    outcome o = each_block([&](uint32_t worker, const input_block& b) {
+        fold_states& s = own[worker];
+        if (!s.capacity()) {
+            if (!s.open(plan, range * places)) return outcome::oom;
+            s.clear(0, range * places);
+        }
+        uint32_t group[block_rows];
+        if (!keys.codes(b.rows, group)) return outcome::outside;
+        if (fold_states::in_long_runs(group, b.rows.n)) {
+            s.update_runs(group, b.items, b.row_numbers, b.rows.n);
+            return outcome::ok;
+        }
+        if (places > 1) {
+            for (int64_t i = 0; i < b.rows.n; ++i) group[i] += uint32_t(i) % turns * uint32_t(range);
+        }
+        s.update(group, b.items, b.row_numbers, b.rows.n);
+        return outcome::ok;
+    });
+    if (o != outcome::ok) return o;
+    if (!out->states.open(plan, range)) return outcome::oom;
+    out->states.clear(0, range);
+    buffer<uint32_t> into(range * places);
+    if (!into) return outcome::oom;
+    for (int64_t i = 0; i < range * places; ++i) into[i] = uint32_t(i % range);
+    for (uint32_t w = 0; w < workers; ++w) {
+        if (own[w].capacity()) out->states.merge(own[w], into.get(), range * places);
+    }
+    return occupied(out, range);
+}
+
+// Lists the groups that have rows.
+outcome grouping::occupied(found_groups* out, int64_t range) {
+    int64_t tasks = (range + tal_task_items - 1) / tal_task_items;
+    buffer<int64_t> place(tasks + 1);
+    if (!place) return outcome::oom;
+    const int64_t* count = out->states.of<int64_t>(0);
+    auto end_of = [&](int64_t t) { return std::min(range, (t + 1) * tal_task_items); };
+    if (!parallel_each(tasks, [&](uint32_t, int64_t t) {
+            int64_t sum = 0;
+            for (int64_t g = t * tal_task_items; g < end_of(t); ++g) sum += count[g] != 0;
+            place[t] = sum;
+        })) {
+        return outcome::cancel;
+    }
+    for (int64_t t = 0; t < tasks; ++t) out->count += std::exchange(place[t], out->count);
+    out->state = buffer<uint32_t>(out->count);
+    out->code = buffer<uint64_t>(out->count);
+    if (!out->state || !out->code) return outcome::oom;
+    bool ran = parallel_each(tasks, [&](uint32_t, int64_t t) {
+        int64_t k = place[t];
+        for (int64_t g = t * tal_task_items; g < end_of(t); ++g) {
+            if (!count[g]) continue;
+            out->state[k] = uint32_t(g);
+            out->code[k++] = uint64_t(g);
+        }
+    });
+    return ran ? outcome::ok : outcome::cancel;
+}
+
+outcome grouping::by_table(found_groups* out) {
+    struct own_groups {
+        code_table table;
+        fold_states states;
+    };
+    uint32_t workers = tal_pool_threads();
+    std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
+    if (!own) return outcome::oom;
+    outcome o = each_block([&](uint32_t worker, const input_block& b) {
+        own_groups& g = own[worker];
+        if (!g.states.capacity() && !g.table.open(keys.range(), rows.extent())) return outcome::oom;
+        uint64_t code[block_rows];
+        uint32_t group[block_rows];
+        if (!keys.codes(b.rows, code)) return outcome::outside;
+        int64_t before = g.table.count();
+        if (!g.table.numbers(code, b.rows.n, group)) return outcome::oom;
+        int64_t count = g.table.count();
+        if (count > g.states.capacity()) {
+            bool room = g.states.capacity() ? g.states.grow(2 * count) : g.states.open(plan, 2 * count);
+            if (!room) return outcome::oom;
+        }
+        g.states.clear(before, count);
+        g.states.update(group, b.items, b.row_numbers, b.rows.n);
+        return outcome::ok;
+    });
+    if (o != outcome::ok) return o;
+    code_table all;
+    int64_t most = 0;
+    for (uint32_t w = 0; w < workers; ++w) most += own[w].table.count();
+    if (!out->states.open(plan, most)) return outcome::oom;
+    out->states.clear(0, most);
+    buffer<uint32_t> into(most);
+    if (!into) return outcome::oom;
+    for (uint32_t w = 0; w < workers; ++w) {
+        int64_t n = own[w].table.count();
+        if (!n) continue;
+        if (!all.numbers(own[w].table.codes(), n, into.get())) return outcome::oom;
+        out->states.merge(own[w].states, into.get(), n);
+    }
+    out->count = all.count();
+    out->state = std::move(into);
+    out->code = buffer<uint64_t>(out->count);
+    if (!out->code) return outcome::oom;
+    for (int64_t g = 0; g < out->count; ++g) {
+        out->state[g] = uint32_t(g);
+        out->code[g] = all.codes()[g];
+    }
+    return outcome::ok;
+}

@@ -1,0 +1,133 @@
+// One pass over the rows of a query's groups, for use inside src/ops/groups. How it runs depends on how many groups
+// there can be:
+//
+//   keys that ascend   each group is a run of rows (run_groups.cpp)
+//   few groups         each worker has states of its own, which are merged at the end (few_groups.cpp)
+//   many groups        rows are dealt out by their codes first, so that the states of one part fit into the cache
+//                      (many_groups.cpp)
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+#include "ops/groups/grouping.h"
+#include "ops/keys/code_table.h"
+#include "runtime/pool.h"
+
+constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
+constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
+constexpr uint32_t turns = 4;               // so they take turns among several
+constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
+
+enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
+
+class grouping {
+public:
+    grouping(const key_codes& k, const fold_plan& p, const row_set& r, const expression* e)
+        : keys(k), plan(p), rows(r), program(e) {
+        for (int i = 0; i < plan.input_count; ++i) {
+            if (plan.computed[i] >= 0) wanted.push_back(plan.computed[i]);
+        }
+        if (!wanted.empty()) runs = std::vector<expression_run>(tal_pool_threads());
+    }
+
+    outcome run(found_groups* out);
+
+private:
+    outcome as_one(found_groups* out);
+    outcome by_code(found_groups* out);   // codes are places
+    outcome by_number(found_groups* out); // a few codes far apart are numbered
+    outcome by_table(found_groups* out);  // and so are any others
+    outcome by_runs(found_groups* out);
+    outcome by_code_in_parts(found_groups* out);
+    outcome by_table_in_parts(found_groups* out);
+
+    bool seem_to_ascend() const;
+    bool has_few_codes() const;
+    outcome occupied(found_groups* out, int64_t range);
+
+    // One block of rows with what the folds read of it.
+    struct input_block {
+        row_block rows;
+        const void* items[aggregate_limit];
+        const int64_t* row_numbers = nullptr;
+        int64_t row_scratch[block_rows];
+        buffer<char> scratch;
+    };
+
+    bool read(uint32_t worker, input_block& b, int64_t at, int64_t end) {
+        b.rows = rows.block(at, end, b.row_scratch);
+        expression_run* run = wanted.empty() ? nullptr : &runs[worker];
+        if (run) {
+            if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
+            run->begin(b.rows);
+        }
+        if (b.rows.rows && plan.input_count && !b.scratch) {
+            b.scratch = buffer<char>(plan.input_count * block_rows * 8);
+            if (!b.scratch) return false;
+        }
+        for (int k = 0; k < plan.input_count; ++k) {
+            b.items[k] = plan.computed[k] >= 0 ? run->items(plan.computed[k])
+                                               : block_items(plan.inputs[k], b.rows,
+                                                             b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);
+            if (!b.items[k]) return false;
+        }
+        if (plan.row_numbers) {
+            if (rows.ascending() && b.rows.rows) {
+                b.row_numbers = b.rows.rows;
+            } else { // of a list the places, which say what comes first
+                for (int64_t i = 0; i < b.rows.n; ++i) b.row_scratch[i] = b.rows.start + i;
+                b.row_numbers = b.row_scratch;
+            }
+        }
+        return true;
+    }
+
+    // work(worker, block) for all blocks that have rows; it answers whether to go on.
+    template <class F>
+    outcome each_block(F&& work) {
+        std::atomic<outcome> result = outcome::ok;
+        bool ran = parallel_range(rows.extent(), [&](uint32_t worker, int64_t start, int64_t end) {
+            if (result.load(std::memory_order_relaxed) != outcome::ok) return;
+            input_block b;
+            for (int64_t at = start; at < end; at += block_rows) {
+                if (!read(worker, b, at, end)) return result.store(outcome::oom, std::memory_order_relaxed);
+                if (!b.rows.n) continue; // states are opened for rows only
+                outcome o = work(worker, b);
+                if (o != outcome::ok) return result.store(o, std::memory_order_relaxed);
+            }
+        });
+        return ran ? result.load() : outcome::cancel;
+    }
+
+    // Calls f(codes, n) for blocks from all over the rows; answers how many rows that were.
+    template <class F>
+    int64_t each_sample(int64_t looks, F&& f) const {
+        int64_t n = rows.extent(), sum = 0;
+        for (int64_t k = 0; k < looks; ++k) {
+            int64_t scratch[block_rows], at = n / looks * k / 64 * 64;
+            uint64_t code[block_rows];
+            row_block b = rows.block(at, std::min(n, at + block_rows / 2), scratch);
+            if (keys.codes(b, code)) f(code, b.n), sum += b.n;
+        }
+        return sum;
+    }
+
+    template <class Code>
+    struct dealt;
+    struct by_size;
+    template <class Code, class Part>
+    outcome deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most = INT64_MAX);
+    template <class F>
+    static outcome each_part(int64_t parts, F&& f);
+    bool choose_borders(by_size* out, int64_t parts) const;
+    static bool sort_part(const code_table& table, uint64_t* code, uint32_t* state, uint32_t first_state);
+
+    const key_codes& keys;
+    const fold_plan& plan;
+    const row_set& rows;
+    const expression* program;
+    std::vector<int> wanted; // steps of it
+    std::vector<expression_run> runs;
+};
