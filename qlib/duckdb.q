@@ -12,6 +12,9 @@
 / @eg .duckdb.exec[.duckdb.main[];("SELECT $a+$b AS c";`a`b!1 2)]
 .duckdb.exec:{[h;x].duckdb.i.exec[h;x]}
 
+/ The same, and what its columns are: (table;types), as .duckdb.set takes them
+.duckdb.execx:{[h;x].duckdb.i.execx[h;x]}
+
 / Why the last request was refused: of a connection, or of all
 / @eg .duckdb.err[]
 .duckdb.err:{[h].duckdb.i.err h}
@@ -38,22 +41,55 @@
 / The answer as text, also when it is an error
 .duckdb.unsafeExecText:{[h;sql].duckdb.i.unsafeExecText[h;sql]}
 
-.duckdb.i.quoted:{"\"",ssr[x;"\"";"\"\""],"\""}
-.duckdb.i.from:{" FROM ","."sv .duckdb.i.quoted each"."vs string x}
+/ ---- tables ----
+
+.duckdb.i.lit:{"'",ssr[x;"'";"''"],"'"}
+.duckdb.i.from:{" FROM ",.duckdb.i.qname x}
+.duckdb.i.columns:{[h;name]select from .duckdb.i.schema[h;name]where not logical=`index}
+.duckdb.i.select:{[h;name;end]
+  t:.duckdb.i.columns[h;name];
+  .duckdb.exec[h;("SELECT ",(", "sv .duckdb.i.qname each t`col),.duckdb.i.from[name],end;();t)]}
 
 / The names of the tables and views
 / @eg .duckdb.tables .duckdb.main[]
 .duckdb.tables:{[h]
-  `$.duckdb.exec[h;"SELECT table_name AS n FROM duckdb_tables() WHERE NOT internal AND database_name = current_database() ",
+  (`$.duckdb.exec[h;"SELECT table_name AS n FROM duckdb_tables() WHERE NOT internal AND database_name = current_database() ",
     "AND schema_name = current_schema() UNION ALL SELECT view_name FROM duckdb_views() WHERE NOT internal AND ",
-    "database_name = current_database() AND schema_name = current_schema() ORDER BY 1"]`n}
+    "database_name = current_database() AND schema_name = current_schema() ORDER BY 1"]`n)except`$"_q_schema"}
 
-/ A whole table
-.duckdb.get:{[h;name].duckdb.exec[h;"SELECT *",.duckdb.i.from name]}
+/ A whole table as it was stored: its types, keys, enumerations and the order of its rows
+/ @eg .duckdb.get[.duckdb.main[];`t]
+.duckdb.get:{[h;name].duckdb.i.get[h;name]}
+/ The same, and what its columns are
+.duckdb.getx:{[h;name](.duckdb.i.get[h;name];delete enumdom from .duckdb.i.columns[h;name])}
+
+/ Stores a table in place of what has that name. With (table;types) DuckDB's types are yours: a table with col, dtype, and
+/ if you like logical and iskey. A value that such a type cannot hold exactly is refused, and nothing has changed then
+/ @eg .duckdb.set[.duckdb.main[];`t;([]s:`a`b;x:1 2)]
+/ @eg .duckdb.set[.duckdb.main[];`t;(([]x:1 2);([]col:enlist`x;dtype:enlist"DECIMAL(9,2)"))]
+.duckdb.set:{[h;name;x].duckdb.i.set[h;name;x]}
+/ Adds rows; their columns are found by name
+.duckdb.append:{[h;name;x].duckdb.i.append[h;name;x]}
+/ Adds rows, or changes those of the same key
+.duckdb.upsert:{[h;name;x]
+  if[$[99h=type x;not 98h=type key x;0b];x:enlist x];
+  k:exec col from .duckdb.i.keys[h;name];
+  if[(0<count k)&.Q.qt x;if[all k in cols x;x:(k xkey 0#0!x)upsert 0!x]]; / of rows with one key the last one counts
+  .duckdb.i.upsert[h;name;x]}
+.duckdb.i.keys:{[h;name]$[name in .duckdb.tables h;select from .duckdb.i.schema[h;name]where iskey;([]col:0#`)]}
+/ Removes a table or view
+.duckdb.hdel:{[h;name].duckdb.i.hdel[h;name]}
+
 .duckdb.count:{[h;name]first .duckdb.exec[h;"SELECT count(*) AS n",.duckdb.i.from name]`n}
-.duckdb.meta:{[h;name]meta .duckdb.exec[h;"SELECT *",.duckdb.i.from[name]," LIMIT 0"]}
-.duckdb.bind:{[h;name]cols .duckdb.exec[h;"SELECT *",.duckdb.i.from[name]," LIMIT 0"]}
+.duckdb.meta:{[h;name]meta .duckdb.i.select[h;name;" LIMIT 0"]}
+.duckdb.bind:{[h;name]exec col from .duckdb.i.columns[h;name]}
+/ The tables of a connection, or what the columns of one are
+.duckdb.info:{[h;name]
+  $[name~(::);(enlist`tables)!enlist([]table:t;rows:.duckdb.count[h]each t:.duckdb.tables h);
+    (enlist`schema)!enlist .duckdb.i.schema[h;name]]}
 
 / A handle applied to a text, and \l of a connection
 .duckdb.call:{[h;x;waits].duckdb.exec[h;x]}
 .duckdb.i.load:{[h;names]$[count names:((),names)except(::);names;.duckdb.tables h]}
+/ The tables become variables: those named, or :: for all
+.duckdb.load:{[h;names].vl.i.load[h;names]}

@@ -134,7 +134,7 @@ int tal_sock_listen_at(uint32_t address, uint16_t port, bool shared) {
     where.sin_family = AF_INET;
     where.sin_port = htons(port);
     where.sin_addr.s_addr = address;
-    if (bind(s, reinterpret_cast<sockaddr*>(&where), sizeof where) != 0 || listen(s, 128) != 0) return give_up(s);
+    if (bind(s, reinterpret_cast<sockaddr*>(&where), sizeof where) != 0 || listen(s, SOMAXCONN) != 0) return give_up(s);
     return s;
 }
 

@@ -440,9 +440,15 @@ tal_err_t tal_vec_copy_nulls(tal_t* dst, const tal_t* src) {
 }
 
 void tal_vec_mark_nulls(tal_t* v) {
+    v->attrs &= ~TAL_ATTR_HAS_NULLS;
+    tal_vec_mark_new_nulls(v, 0, v->len);
+}
+
+void tal_vec_mark_new_nulls(tal_t* v, int64_t from, int64_t n) {
+    if (v->attrs & TAL_ATTR_HAS_NULLS) return;
     bool any = with_nullable(v, [&]<class T>(type_tag<T>) {
         if constexpr (!T::has_null) return false;
-        else return first_match(tal_data<typename T::item>(v), v->len, T::is_null) < v->len;
+        else return first_match(tal_data<typename T::item>(v) + from, n, T::is_null) < n;
     });
-    v->attrs = (v->attrs & ~TAL_ATTR_HAS_NULLS) | (any ? TAL_ATTR_HAS_NULLS : 0);
+    if (any) v->attrs |= TAL_ATTR_HAS_NULLS;
 }

@@ -54,6 +54,7 @@ tal_err_t tal_vec_set_null(tal_t* vec, int64_t i);
 tal_err_t tal_vec_copy_nulls(tal_t* dst, const tal_t* src);
 // Sets or clears the has-nulls mark from the items themselves.
 void tal_vec_mark_nulls(tal_t* vec);
+void tal_vec_mark_new_nulls(tal_t* vec, int64_t from, int64_t n); // the same, when only these were written
 
 // The symbol that names the domain of an enumeration, vector or atom. The top byte of its word is
 // the letter of the vector's attribute.

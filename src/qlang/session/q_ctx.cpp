@@ -292,6 +292,13 @@ int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {
 
 ref q_ctx_eval_src(std::string_view text) {
     const q_hidden_locals top_level;
+    // Most requests are one line that says one thing.
+    if (!text.empty() && (std::isalnum(uint8_t(text[0])) || text[0] == '(') && text.find('\n') == text.npos) {
+        const q_parse_place outer = std::exchange(q_parse_origin, {q_parse_origin.file, 1});
+        ref answer = q_eval_text(without_end(text, " \t\r"));
+        q_parse_origin = outer;
+        return answer;
+    }
     ref answer = tal_null();
     ctx_walk_script(text, q_parse_origin.file, true, [&](std::string_view statement) {
         answer = q_eval_text(statement);

@@ -72,3 +72,13 @@ ref duck_failure(duck error) {
     const ref payload = tal_charv(text);
     return q_err_signal(Q_ERR_DUCKDB, payload);
 }
+
+failure duck_value_text(duck value, std::string* text) {
+    for (uint64_t room = 64, length = 0;; room = length + 1) {
+        text->resize(room);
+        if (failure why = duck_call(duckdb.value_to_string, value, text->data(), room, &length)) return why;
+        if (length >= room) continue;
+        text->resize(length);
+        return {};
+    }
+}

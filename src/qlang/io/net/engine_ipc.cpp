@@ -98,9 +98,8 @@ ref tal_hpost_fn(tal_t* handle, tal_t* x) {
     if (!is_integer(handle)) return no_handle(".ipc.post", handle);
     const q_connection_ref c = q_ipc_find(integer(handle));
     if (!c) return not_open(handle);
-    const ref message = q_wire_serialize(x, Q_WIRE_ASYNC);
-    if (message.failed()) return message.share();
-    return q_ipc_send(*c, message) ? tal_null() : tal_error("io", "ipc async send failed");
+    if (failure problem = q_ipc_post(*c, x)) return problem;
+    return tal_null();
 }
 
 ref tal_ipc_handle_fn(tal_t**, int64_t) {

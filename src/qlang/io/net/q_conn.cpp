@@ -56,7 +56,7 @@ ref connections_table(tal_t*) {
     std::vector<row> rows;
     for (const q_connection_ref& c : q_ipc_all())
         rows.push_back({c->handle, tal_sym_intern("socket"), tal_sym_intern(c->web ? "ws" : "q"),
-                        tal_sym_intern(c->local_socket ? "unix" : "tcp"), int64_t(c->outbox.size()), c->queued_bytes,
+                        tal_sym_intern(c->local_socket ? "unix" : "tcp"), c->queued_messages, c->queued_bytes,
                         tal_sym_intern(c->user), c->opened, c->outbound,
                         c->outbound       ? c->address
                         : c->local_socket ? ""
@@ -119,7 +119,7 @@ struct facts {
         protocol.push_back(c->web ? 'w' : 'q');
         family.push_back(c->local_socket ? 'u' : 't');
         compressed.push_back(0);
-        messages.push_back(int64_t(c->outbox.size()));
+        messages.push_back(c->queued_messages);
         bytes.push_back(c->queued_bytes);
         return {};
     }

@@ -90,9 +90,8 @@ ref write_file(q_open_file& to, tal_t* x, bool newline) {
 
 ref post(q_connection& c, tal_t* x) {
     if (c.web) return q_web_post(c, x);
-    const ref message = q_wire_serialize(x, Q_WIRE_ASYNC);
-    if (message.failed()) return message.share();
-    return q_ipc_send(c, message) ? tal_null() : tal_error("io", "ipc async send failed");
+    if (failure problem = q_ipc_post(c, x)) return problem;
+    return tal_null();
 }
 
 } // namespace

@@ -27,6 +27,7 @@ constexpr int login_ms = 5'000, stalled_ms = 30'000, farewell_ms = 1'000;
 constexpr int64_t turn_ns = 2'000'000; // for what one connection has sent; then the next has its turn
 constexpr int worker_ms = 500;         // for a worker to leave by itself
 constexpr int64_t most_queued = int64_t{1} << 30;
+constexpr int64_t much = 1 << 20; // bytes, for one connection
 constexpr size_t login_limit = 512;
 
 std::map<int, q_connection_ref> connections;
@@ -43,11 +44,12 @@ void close_now(q_connection& c) {
 
 // ---- callbacks that users bind in .z -----------------------------------------------------------
 
-std::optional<ref> callback(std::string_view name) { // when it is set
-    tal_t* bound = q_env_peek(tal_sym_find(name));
+std::optional<ref> callback(int64_t name) { // when it is set
+    tal_t* bound = q_env_peek(name);
     if (bound && q_is_fn(bound)) return share(bound);
     return std::nullopt;
 }
+std::optional<ref> callback(std::string_view name) { return callback(tal_sym_find(name)); }
 
 // The handle that callbacks are given.
 ref shown(const q_connection& c) { return tal_i32(c.provider < 0 ? c.handle : c.provider); }
@@ -99,18 +101,20 @@ void watch(q_connection& c) {
     if (wanted != c.watches_writes) c.loop->watch_writes(c.selector, c.watches_writes = wanted);
 }
 
-void sent(q_connection& c, int64_t n) {
-    c.queued_bytes -= n;
-    q_connection::message& first = c.outbox.front();
-    first.sent += n;
-    if (first.sent == first.bytes->len) c.outbox.pop_front();
+void sent(q_connection& c, size_t n) {
+    c.queued_bytes -= int64_t(n);
+    byte_span& bytes = c.outbox.front().bytes;
+    bytes = bytes.subspan(n);
+    if (!bytes.empty()) return;
+    c.queued_messages -= c.outbox.front().ends_message;
+    c.outbox.pop_front();
 }
 
 // The stream is cut inside a message. The loop will find its end, and close.
 bool give_up(q_connection& c) {
     shutdown(c.handle, SHUT_RDWR);
     c.outbox.clear();
-    c.queued_bytes = 0;
+    c.queued_bytes = c.queued_messages = 0;
     c.deadline = INT64_MAX;
     return false;
 }
@@ -119,10 +123,9 @@ bool give_up(q_connection& c) {
 bool send_queued(q_connection& c, int wait_ms) {
     if (c.outbox.empty()) return true; // a deadline of its login stays
     while (!c.outbox.empty()) {
-        const q_connection::message& first = c.outbox.front();
-        const int64_t n = tal_sock_send_some(c.handle, tal_data<uint8_t>(first.bytes) + first.sent,
-                                             size_t(first.bytes->len - first.sent));
-        if (n >= 0) sent(c, n);
+        const byte_span bytes = c.outbox.front().bytes;
+        const int64_t n = tal_sock_send_some(c.handle, bytes.data(), bytes.size());
+        if (n >= 0) sent(c, size_t(n));
         else if (errno != EAGAIN) return give_up(c);
         else if (!wait_ms) return true;
         else if (tal_sock_wait_writable(c.handle, wait_ms) < 1) return give_up(c);
@@ -157,13 +160,61 @@ void on_write(tal_poll_t& loop, tal_selector_t& self) {
     watch(*c);
 }
 
-void respond(q_connection& c, const ref& value) {
-    ref message = q_wire_serialize(value, Q_WIRE_RESPONSE);
-    if (message.failed()) {
-        const ref reason = std::move(message);
-        message = q_wire_serialize(reason, Q_WIRE_RESPONSE);
+// Sends as much of it as the other side takes now, and queues the rest.
+bool send_piece(q_connection& c, const ref& held, byte_span bytes, bool ends_message) {
+    if (c.outbox.empty()) {
+        const int64_t n = tal_sock_send_some(c.handle, bytes.data(), bytes.size());
+        if (n < 0 && errno != EAGAIN) return give_up(c);
+        if (n > 0) bytes = bytes.subspan(size_t(n));
+        if (bytes.empty()) return true;
     }
-    if (!message.failed()) q_ipc_send(c, message);
+    c.outbox.push_back({held.share(), bytes, ends_message});
+    c.queued_bytes += int64_t(bytes.size());
+    c.queued_messages += ends_message;
+    return true;
+}
+
+// What we ask of others is on its way before we go on. For those who came to us we never wait: the loop sends the
+// rest as they take it.
+bool send_rest(q_connection& c, bool others_wait) {
+    if (c.outbox.empty()) return c.deadline = INT64_MAX, true;
+    if (c.outbound) return send_queued(c, stalled_ms);
+    if (others_wait) return c.queued_bytes <= most_queued || give_up(c);
+    watch(c);
+    set_deadline(c, stalled_ms);
+    return true;
+}
+
+byte_span all_bytes(const ref& vector) {
+    return {static_cast<const uint8_t*>(tal_raw_data(vector)), size_t(vector->len * tal_width(vector))};
+}
+
+// Why a value cannot be sent; a connection that broke meanwhile is no reason.
+failure say(q_connection& c, tal_t* value, q_wire_type type, bool* open) {
+    std::vector<q_wire_lent> lent;
+    const ref message = q_wire_serialize(value, type, c.compresses ? nullptr : &lent);
+    if (message.failed()) return message.share();
+    *open = !c.closed;
+    if (lent.empty()) return *open = q_ipc_send(c, message), failure();
+    const byte_span bytes = all_bytes(message);
+    const bool others_wait = !c.outbox.empty();
+    size_t done = 0;
+    for (const q_wire_lent& l : lent) {
+        *open = *open && send_piece(c, message, bytes.subspan(done, l.at - done), false) &&
+                send_piece(c, l.vector, all_bytes(l.vector), l.at == bytes.size());
+        done = l.at;
+    }
+    *open = *open && (done == bytes.size() || send_piece(c, message, bytes.subspan(done), true)) &&
+            send_rest(c, others_wait);
+    return {};
+}
+
+void respond(q_connection& c, const ref& value) {
+    bool open;
+    if (failure problem = say(c, value, Q_WIRE_RESPONSE, &open)) {
+        const ref reason = std::move(problem);
+        problem = say(c, reason, Q_WIRE_RESPONSE, &open);
+    }
 }
 
 // ---- login -------------------------------------------------------------------------------------
@@ -215,7 +266,8 @@ bool log_in(q_connection& c) {
 // ---- messages ----------------------------------------------------------------------------------
 
 ref evaluate(tal_t* value, q_wire_type type) {
-    const std::optional<ref> function = callback(type == Q_WIRE_SYNC ? ".z.pg" : ".z.ps");
+    static const int64_t asked = tal_sym_intern(".z.pg"), told = tal_sym_intern(".z.ps");
+    const std::optional<ref> function = callback(type == Q_WIRE_SYNC ? asked : told);
     if (!function) return q_ctx_remote_value(value);
     ref answer = q_apply1(*function, value);
     if (answer.failed() && type == Q_WIRE_ASYNC) q_console_write_err("ipc: .z.ps hook raised an error", true);
@@ -255,6 +307,37 @@ void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
     close_now(c);
 }
 
+void do_what_it_says(q_connection& c, ref value, q_wire_type type) {
+    if (type == Q_WIRE_SYNC && is_put_off(c)) c.held.push_back(std::move(value));
+    else if (type != Q_WIRE_RESPONSE) serve(c, value, type);
+    else if (c.awaiting && !c.response) c.response = std::move(value);
+    else q_console_write_err("ipc: dropping unexpected response frame (handle=" + std::to_string(c.handle) + ")", true);
+}
+
+// A long message, of which the inbox only has what came before we knew.
+bool step_long(q_connection& c) {
+    q_wire_intake& intake = *c.intake;
+    while (!intake.is_complete() && !c.inbox.unread().empty()) {
+        const std::span<uint8_t> room = intake.room();
+        const byte_span bytes = c.inbox.unread().first(std::min(room.size(), c.inbox.unread().size()));
+        if (room.empty()) return close_now(c), false;
+        std::copy(bytes.begin(), bytes.end(), room.begin());
+        intake.came(bytes.size());
+        c.inbox.take(bytes.size());
+    }
+    c.inbox.keep();
+    if (!intake.is_complete()) return false;
+    const std::unique_ptr<q_wire_intake> whole = std::move(c.intake);
+    bool is_sent = false;
+    ref value = [&] {
+        const q_ipc_serving serving(&c, c.restricted);
+        return whole->value(&is_sent);
+    }();
+    if (value.failed() && !is_sent) refuse(c, whole->payload(), whole->header.type);
+    else do_what_it_says(c, std::move(value), whole->header.type);
+    return true;
+}
+
 ref payload_of(byte_span message, const q_wire_header& header) {
     const byte_span payload = message.subspan(q_wire_header_bytes);
     ref expanded = header.compressed ? q_wire_uncompress_payload(payload, header.big_endian) : ref();
@@ -267,20 +350,28 @@ ref payload_of(byte_span message, const q_wire_header& header) {
 bool step(q_connection& c) {
     if (c.closed) return false;
     if (c.leaving) return c.inbox.take(c.inbox.unread().size()), false;
+    if (!c.ready || c.web) c.inbox.keep();
     if (!c.ready && !c.web && q_web_starts(c)) c.web = std::make_shared<q_web_state>(false);
     if (c.web) return q_web_step(c);
     if (!c.ready) return log_in(c);
     if (!c.held.empty() && !is_put_off(c)) {
+        c.inbox.keep();
         const ref request = std::move(c.held.front());
         c.held.pop_front();
         serve(c, request, Q_WIRE_SYNC);
         return true;
     }
+    if (c.intake) return step_long(c);
     const byte_span bytes = c.inbox.unread();
     q_wire_header header;
-    if (bytes.size() < q_wire_header_bytes) return false;
+    if (bytes.size() < q_wire_header_bytes) return c.inbox.keep(), false;
     if (!q_wire_header_parse(bytes.data(), &header)) return close_now(c), false;
-    if (bytes.size() < size_t(header.length)) return false;
+    if (bytes.size() < size_t(header.length)) {
+        if (!q_wire_intake::fits(header)) return c.inbox.keep(), false;
+        c.inbox.take(q_wire_header_bytes);
+        c.intake = std::make_unique<q_wire_intake>(header);
+        return step_long(c);
+    }
 
     const byte_span message = bytes.first(size_t(header.length));
     bool is_sent = false;
@@ -291,22 +382,24 @@ bool step(q_connection& c) {
     const bool readable = !value.failed() || is_sent;
     const ref raw = readable ? ref() : payload_of(message, header);
     c.inbox.take(message.size()); // `message` is gone
+    c.inbox.keep();
 
     if (!readable) refuse(c, raw, header.type);
-    else if (header.type == Q_WIRE_SYNC && is_put_off(c)) c.held.push_back(std::move(value));
-    else if (header.type != Q_WIRE_RESPONSE) serve(c, value, header.type);
-    else if (c.awaiting && !c.response) c.response = std::move(value);
-    else q_console_write_err("ipc: dropping unexpected response frame (handle=" + std::to_string(c.handle) + ")", true);
+    else do_what_it_says(c, std::move(value), header.type);
     return true;
 }
 
 // One read, which may wait for a moment. False at the end of the stream.
 bool receive(q_connection& c, bool wait) {
-    const std::span<uint8_t> place = c.web ? q_web_room(c) : std::span<uint8_t>();
-    const std::span<uint8_t> room = place.empty() ? c.inbox.room() : place;
+    // Something long goes straight to where it stays.
+    const std::span<uint8_t> frame = c.web ? q_web_room(c) : std::span<uint8_t>();
+    const std::span<uint8_t> room = !frame.empty() ? frame : c.intake ? c.intake->room() : c.inbox.passing_room();
     if (room.empty()) return false;
     const int64_t n = (wait ? tal_sock_recv : tal_sock_recv_some)(c.handle, room.data(), room.size());
-    if (n > 0) place.empty() ? c.inbox.came(size_t(n)) : c.web->frames.came(size_t(n));
+    if (n <= 0) c.inbox.keep();
+    else if (!frame.empty()) c.web->frames.came(size_t(n));
+    else if (c.intake) c.intake->came(size_t(n));
+    else c.inbox.came(size_t(n));
     return n > 0 || (n < 0 && errno == EAGAIN);
 }
 
@@ -319,10 +412,14 @@ bool greet(q_connection& c) {
     return !c.greeting;
 }
 
+// The first message, and others as long as it does not take long.
 void take_turn(q_connection& c) {
-    const int64_t end = tal_monotonic_ns() + turn_ns;
+    int64_t end = 0;
     while (step(c)) {
-        if (c.closed || tal_monotonic_ns() < end) continue;
+        if (c.closed || (c.inbox.unread().empty() && c.held.empty())) continue;
+        const int64_t now = tal_monotonic_ns();
+        if (!end) end = now + turn_ns;
+        if (now < end) continue;
         c.unserved = true;
         return c.loop->again(c.selector);
     }
@@ -356,7 +453,12 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     connections.erase(c->handle);
     if (c->web && !c->quietly) q_web_gone(*c);
     else if (c->ready && !c->quietly) tell(*c, ".z.pc", shown(*c));
-    tal_sock_close(c->handle); // last: until now nobody else could be given the number
+    tal_sock_close(c->handle);                 // last: until now nobody else could be given the number
+    if (c->intake || c->queued_bytes > much) { // nobody may need that much again
+        c->intake.reset();
+        c->outbox.clear();
+        tal_heap_gc();
+    }
     if (c->worker > 0) q_worker_end({&c->worker, 1}, worker_ms);
     if (c->to_parent) c->loop->exit(0);
 }
@@ -412,31 +514,6 @@ void look_at_peer(q_connection& c) {
 }
 
 } // namespace
-
-void q_inbox::take(size_t n) {
-    taken += n;
-    if (taken < filled) return;
-    taken = filled = 0;
-    if (capacity <= 1 << 20) return;
-    free(std::exchange(bytes, nullptr));
-    capacity = 0;
-}
-
-std::span<uint8_t> q_inbox::room() {
-    if (taken > capacity / 2) {
-        std::copy(bytes + taken, bytes + filled, bytes);
-        filled -= std::exchange(taken, 0);
-    }
-    constexpr size_t worth_a_read = 1 << 18;
-    if (filled == capacity || (crowded && capacity < worth_a_read)) {
-        const size_t more = std::max<size_t>(4096, capacity * 2);
-        void* moved = realloc(bytes, more);
-        if (!moved) return {};
-        bytes = static_cast<uint8_t*>(moved);
-        capacity = more;
-    }
-    return {bytes + filled, capacity - filled};
-}
 
 q_ipc_serving::q_ipc_serving(q_connection* c, bool restricted)
     : before(std::exchange(current, c)), rights(restricted) {}
@@ -536,30 +613,29 @@ void q_ipc_end() {
 
 bool q_ipc_send(q_connection& c, const ref& message) {
     if (c.closed) return false;
-    ref smaller = c.compresses ? q_wire_compress(message) : ref();
-    const bool waiting = !c.outbox.empty();
-    c.outbox.push_back({smaller && !smaller.failed() ? std::move(smaller) : message.share(), 0});
-    c.queued_bytes += c.outbox.back().bytes->len;
-    // What we ask of others is on its way before we go on. For those who came to us we never wait: the loop
-    // sends the rest as they take it.
-    if (!send_queued(c, c.outbound ? stalled_ms : 0)) return false;
-    if (waiting && c.queued_bytes > most_queued) return give_up(c);
-    if (waiting || c.outbox.empty()) return true;
-    watch(c);
-    set_deadline(c, stalled_ms);
-    return true;
+    const ref smaller = c.compresses ? q_wire_compress(message) : ref();
+    const ref& bytes = smaller && !smaller.failed() ? smaller : message;
+    const bool others_wait = !c.outbox.empty();
+    return send_piece(c, bytes, all_bytes(bytes), true) && send_rest(c, others_wait);
+}
+
+failure q_ipc_post(q_connection& c, tal_t* value) {
+    bool open;
+    if (failure problem = say(c, value, Q_WIRE_ASYNC, &open)) return problem;
+    if (!open) return tal_error("io", "ipc async send failed");
+    return {};
 }
 
 ref q_ipc_request(q_connection& c, tal_t* value) {
     const q_connection_ref held = c.shared_from_this();
     if (c.web) return tal_error("nyi", "sync send on a websocket handle");
     if (c.awaiting) return tal_error("io", "nested sync send on busy handle");
-    const ref message = q_wire_serialize(value, Q_WIRE_SYNC);
-    if (message.failed()) return message.share();
-    if (!q_ipc_send(c, message) || !send_queued(c, stalled_ms)) return tal_error("io", "ipc send failed");
+    bool open = true;
+    if (failure problem = say(c, value, Q_WIRE_SYNC, &open)) return problem;
+    if (!open || !send_queued(c, stalled_ms)) return tal_error("io", "ipc send failed");
     c.awaiting = true;
     if (!c.outbound) tal_sock_set_timeout(c.handle, q_ipc_moment_ms);
-    for (bool open = true;;) {
+    for (;;) {
         while (!c.response && step(c)) {
         }
         if (c.response || c.closed) break;

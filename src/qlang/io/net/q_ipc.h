@@ -9,74 +9,55 @@
 #pragma once
 
 #include <cstdlib>
-#include <deque>
+#include <list>
 #include <memory>
 #include <string>
 
-#include "qlang/io/wire/q_wire.h"
+#include "qlang/io/net/q_inbox.h"
+#include "qlang/io/wire/q_wire_intake.h"
 #include "qlang/run/q_env.h"
 #include "runtime/loop.h"
-
-// What has arrived and was not used yet. It grows with what really came, not with what was announced.
-class q_inbox {
-public:
-    q_inbox() = default;
-    q_inbox(const q_inbox&) = delete;
-    ~q_inbox() { free(bytes); }
-
-    byte_span unread() const { return {bytes + taken, filled - taken}; }
-    void take(size_t n);
-    std::span<uint8_t> room(); // where the next bytes go; empty when there is no memory
-    void came(size_t n) {
-        filled += n;
-        crowded = filled == capacity;
-    }
-
-    bool drained() const { return !crowded; } // nothing more was there when we read last
-
-private:
-    uint8_t* bytes = nullptr;
-    size_t capacity = 0, taken = 0, filled = 0;
-    bool crowded = false; // the last read filled it: there is more where that came from
-};
 
 struct q_web_state;
 
 inline constexpr int q_ipc_moment_ms = 100; // so often who waits for an answer looks for Ctrl-C
 
 struct q_connection : std::enable_shared_from_this<q_connection> {
+    // What every message needs, together: with thousands of connections each new line of memory takes its time.
     tal_poll_t* loop = nullptr;
     int handle = -1, selector = -1;
+    bool greeting = false; // whether it is encrypted will show, or its TLS handshake goes on
+    bool ready = false;    // logged in
+    bool leaving = false;  // closed for us; the other side still gets what was sent before
+    bool closed = false;
+    bool outbound = false, restricted = false, compresses = false;
+    bool awaiting = false;      // a request of ours has no answer yet
+    bool deferred_sent = false; // of the request `deferred`
+    bool unserved = false;      // its turn ended before all that had arrived was done
+    q_inbox inbox;
+    std::unique_ptr<q_wire_intake> intake;           // a long message that is arriving
+    std::shared_ptr<q_web_state> web;                // it speaks HTTP or WebSocket (io/web/q_web.h)
+    int64_t requests = 0, serving = 0, deferred = 0; // numbers of requests; 0: none
+    std::list<ref> held;                             // requests behind one whose answer was put off
+    struct piece {
+        ref held; // what the bytes lie in
+        byte_span bytes;
+        bool ends_message;
+    };
+    std::list<piece> outbox;      // what the other side did not take yet
+    int64_t deadline = INT64_MAX; // of the login, or of the next progress in sending; ms
+    ref response;
+    int64_t queued_bytes = 0, queued_messages = 0;
+
     int64_t opened = 0;        // nanoseconds since 2000
+    std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us
+    uint32_t peer = 0;         // IPv4
     int provider = -1;         // the handle of the provider that it works for
     int worker = -1;           // the process behind it that ends with it
     bool to_parent = false;    // we are such a process
-    std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us
-    uint32_t peer = 0;         // IPv4
-    bool outbound = false, local_socket = false, same_machine = false;
-    bool needs_password = false, restricted = false, compresses = false;
-    bool greeting = false;                      // whether it is encrypted will show, or its TLS handshake goes on
-    bool ready = false;                         // logged in
-    bool leaving = false;                       // closed for us; the other side still gets what was sent before
-    bool closed = false, quietly = false;       // quietly: without .z.pc
+    bool local_socket = false, same_machine = false, needs_password = false;
+    bool quietly = false;                       // without .z.pc
     bool watches_writes = false, ended = false; // ended: the other side knows that nothing more will come
-    std::shared_ptr<q_web_state> web;           // it speaks HTTP or WebSocket (io/web/q_web.h)
-    int64_t deadline = INT64_MAX;               // of the login, or of the next progress in sending; ms
-
-    q_inbox inbox;
-    struct message {
-        ref bytes;
-        int64_t sent;
-    };
-    std::deque<message> outbox; // what the other side did not take yet
-    int64_t queued_bytes = 0;
-
-    bool awaiting = false; // a request of ours has no answer yet
-    ref response;
-    int64_t requests = 0, serving = 0, deferred = 0; // numbers of requests; 0: none
-    bool deferred_sent = false;
-    std::deque<ref> held;  // requests behind one whose answer was put off
-    bool unserved = false; // its turn ended before all that had arrived was done
 };
 using q_connection_ref = std::shared_ptr<q_connection>;
 
@@ -96,6 +77,7 @@ void q_ipc_close(q_connection& c); // without .z.pc; what is queued still goes
 void q_ipc_end();                  // the process ends: sends everything that is queued, and closes
 
 bool q_ipc_send(q_connection& c, const ref& message); // false: the connection is broken
+failure q_ipc_post(q_connection& c, tal_t* value);    // waits for no answer
 ref q_ipc_request(q_connection& c, tal_t* value);     // waits for the answer
 
 // For those who read the stream in another way (io/web/q_web.h).

@@ -7,6 +7,8 @@
 // 100 to 111 functions, 128 an error. Counts take 4 bytes. Everything read here may come from a stranger.
 #pragma once
 
+#include <vector>
+
 #include "qlang/io/wire/q_gz.h" // byte_span
 
 enum q_wire_type : uint8_t { Q_WIRE_ASYNC, Q_WIRE_SYNC, Q_WIRE_RESPONSE };
@@ -19,7 +21,13 @@ struct q_wire_header {
 };
 bool q_wire_header_parse(const uint8_t bytes[q_wire_header_bytes], q_wire_header* out); // false: not a message
 
-ref q_wire_serialize(tal_t* value, q_wire_type type); // a whole message, as a byte vector
+// A long vector that is not among a message's bytes: its items come behind so many of them.
+struct q_wire_lent {
+    size_t at;
+    ref vector;
+};
+// A whole message, as a byte vector. With `lent` long vectors stay where they are.
+ref q_wire_serialize(tal_t* value, q_wire_type type, std::vector<q_wire_lent>* lent = nullptr);
 // The body alone; `engine`: with values that only the engine's own language has, and lists as they are.
 ref q_wire_write_obj(tal_t* value, bool engine = false);
 
@@ -35,6 +43,9 @@ q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian = false, bool in_
 int64_t q_wire_length(byte_span body);
 // A whole message, expanded when it is compressed.
 ref q_wire_deserialize_ex(byte_span message, bool* is_sent = nullptr);
+
+// The same for a body whose long vectors are here already.
+ref q_wire_read_message(byte_span body, std::vector<q_wire_lent> lent, bool* is_sent);
 
 // A typed vector of items as they lie in memory; `swap`: with their bytes in the opposite order.
 ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap);

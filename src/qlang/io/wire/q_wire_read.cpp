@@ -34,10 +34,18 @@ ref loaded_function(std::string_view text) {
     return q_wire_find_loaded ? q_wire_find_loaded(library, name, rank) : ref();
 }
 
+// A boolean is 0 or 1, whatever came.
+ref as_flags(ref x) {
+    if (x->type != TAL_B8) return x;
+    for (uint8_t& flag : items<uint8_t>(x)) flag = flag != 0;
+    return x;
+}
+
 class wire_reader {
 public:
     wire_reader(byte_span body, bool swap, bool in_file, bool engine)
-        : at(body.data()), end(body.data() + body.size()), swap(swap), in_file(in_file), engine(engine) {}
+        : at(body.data()), begin(body.data()), end(body.data() + body.size()), swap(swap), in_file(in_file),
+          engine(engine) {}
 
     ref value() {
         if (depth >= wire_deepest || tal_stack_is_short()) return bad();
@@ -48,6 +56,7 @@ public:
     }
 
     const uint8_t* at;
+    std::vector<q_wire_lent> lent;
     ref problem; // the first function that could not be made
     bool is_sent = false;
 
@@ -101,7 +110,13 @@ private:
         uint8_t attribute;
         int32_t n;
         const uint32_t width = tal_type_sizes[code];
-        if (!get(&attribute) || !count(&n, width)) return bad();
+        if (!get(&attribute)) return bad();
+        if (next_lent < lent.size() && lent[next_lent].at == size_t(at + sizeof n - begin)) {
+            at += sizeof n;
+            ref vector = std::move(lent[next_lent++].vector);
+            return marked(as_flags(std::move(vector)), attribute);
+        }
+        if (!count(&n, width)) return bad();
         const uint8_t* raw = at;
         at += size_t(n) * width;
         return marked(q_wire_fixed_vec(int8_t(code), raw, n, swap), attribute);
@@ -322,7 +337,8 @@ private:
         return out;
     }
 
-    const uint8_t* end;
+    const uint8_t *begin, *end;
+    size_t next_lent = 0;
     bool swap, in_file, engine;
     int depth = 0;
 };
@@ -339,11 +355,8 @@ ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap) {
             for (typename T::item& x : items<typename T::item>(out)) x = wire_load<typename T::item>(&x, true);
         });
     }
-    if (type == TAL_B8) {
-        for (uint8_t& x : items<uint8_t>(out)) x = x != 0;
-    }
     tal_vec_mark_nulls(out);
-    return out;
+    return as_flags(std::move(out));
 }
 
 q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian, bool in_file, bool engine) {
@@ -357,6 +370,16 @@ q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian, bool in_file, bo
         out.bad_function = true;
     }
     return out;
+}
+
+ref q_wire_read_message(byte_span body, std::vector<q_wire_lent> lent, bool* is_sent) {
+    wire_reader reader(body, false, false, false);
+    reader.lent = std::move(lent);
+    ref value = q_catch_full([&] { return reader.value(); });
+    *is_sent = reader.is_sent;
+    if (value.failed()) return value;
+    if (reader.problem) return std::move(reader.problem);
+    return reader.at == body.data() + body.size() ? std::move(value) : q_err(Q_ERR_DOMAIN);
 }
 
 ref q_wire_deserialize_ex(byte_span message, bool* is_sent) {

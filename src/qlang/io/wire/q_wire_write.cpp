@@ -27,6 +27,7 @@ class wire_writer {
 public:
     // A counting writer stores nothing.
     explicit wire_writer(bool counting = false, bool engine = false) : counting(counting), engine(engine) {}
+    std::vector<q_wire_lent>* lent = nullptr;
 
     bool value(tal_t* x) {
         if (!x) return engine ? op(W_MONAD, wire_op_null) : fail(Q_ERR_TYPE);
@@ -135,7 +136,12 @@ private:
         }
         if (x->type < 0) return atom(x);
         if (x->type > TAL_TIME || !tal_type_sizes[x->type]) return fail(Q_ERR_NYI);
-        return head(uint8_t(x->type), mark_of(x), x->len) && raw(tal_raw_data(x), x->len * tal_width(x));
+        const int64_t n = x->len * tal_width(x);
+        if (!head(uint8_t(x->type), mark_of(x), x->len)) return false;
+        // What is mapped from a file has to be touched by us, not by the system.
+        if (!lent || n < long_enough || tal_mmod(x) != TAL_MMOD_HEAP || tal_is_slice(x)) return raw(tal_raw_data(x), n);
+        lent->push_back({size_t(size), share(x)});
+        return true;
     }
 
     uint8_t mark_of(const tal_t* x) const { return engine ? x->attrs & TAL_ATTR_HAS_NULLS : q_attr_byte(x); }
@@ -280,6 +286,7 @@ private:
         }
     }
 
+    static constexpr int64_t long_enough = 1 << 17;
     bool counting, engine;
     int depth = 0;
     int64_t size = 0, capacity = 0;
@@ -303,18 +310,22 @@ std::string wire_loaded_text(std::string_view library, std::string_view name, in
     return text;
 }
 
-ref q_wire_serialize(tal_t* value, q_wire_type type) {
+ref q_wire_serialize(tal_t* value, q_wire_type type, std::vector<q_wire_lent>* lent) {
     return q_catch_full([&]() -> ref {
         wire_writer writer;
+        writer.lent = lent;
         writer.skip(q_wire_header_bytes);
         writer.value(value);
         ref message = writer.done();
         if (message.failed()) return message;
-        if (message->len > wire_longest) return q_err(Q_ERR_LIMIT);
+        int64_t length = message->len;
+        if (lent)
+            for (const q_wire_lent& l : *lent) length += l.vector->len * tal_width(l.vector);
+        if (length > wire_longest) return q_err(Q_ERR_LIMIT);
         uint8_t* header = tal_data<uint8_t>(message);
         header[0] = 1;
         header[1] = type;
-        wire_store(header + 4, int32_t(message->len), false);
+        wire_store(header + 4, int32_t(length), false);
         return message;
     });
 }

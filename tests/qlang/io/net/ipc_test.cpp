@@ -244,7 +244,7 @@ TEST(ipc, is_told_to_end) {
     kill(std::stoi(id), SIGTERM);
     EXPECT_EQ(waiting.hear(8'000'007).size(), 8'000'006u); // what it had promised to send
     EXPECT_EQ(s.line(), "left 143");
-    while (!s.line().empty()) { // the shell says how it ended
+    while (!s.line().empty()) { // the shell may have its say too
     }
     const int status = pclose(std::exchange(s.output, nullptr));
     EXPECT_EQ(WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status), 143);
@@ -275,4 +275,56 @@ TEST(ipc, says_why_it_cannot_connect) {
     close(listener);
     for (const char* why : {"'io: no q server: 127.0.0.1:", "'io: connection timed out: ", "'io: connection refused: "})
         EXPECT_NE(shown.find(why), shown.npos) << shown;
+}
+
+// Long vectors are sent from where they lie, and received where they stay.
+TEST(ipc, passes_on_long_values) {
+    server s("echo:{x}");
+    constexpr const char* values[] = {
+        "til n",
+        "0N,til n",
+        "(n?0b;n?0x00;n?0Ng;n?\" \";n?`3;n?1f;n?0D)",
+        "([]s:n?`a`bc;v:til n;t:n?.z.p;c:n?\"abc\";l:n#enlist 1 2)",
+        "([k:til n]v:n?1e)",
+        "(1b;`a;\"x\";`x`y;();n?100h;(til n;(`s;til n));0Ni)",
+        "({x+1};til n;([]a:til n))", // what follows a function comes with the rest
+        "`s#til n",
+        "(`a`b!(til n;n#`c);til n)",
+        "n?`5",
+    };
+    std::string code = "n:200000;ok:{r:h(`echo;x);(x~r)&(attr x)~attr r};";
+    for (const char* value : values) code += "-1 string ok " + std::string(value) + ";";
+    std::string shown;
+    for (size_t i = 0; i < std::size(values); ++i) shown += "1\n";
+    EXPECT_EQ(s.ask(code), shown);
+    EXPECT_EQ(s.ask("n:1000000;h\"n:0;got:{n+:sum x}\";do[20;(neg h)(`got;n#1)];h\"n\""), "20000000\n");
+    // Whole, but no value.
+    const stranger garbled(s);
+    garbled.say(login + frame(1, std::string("\7\0\0\0\2\0", 6) + std::string(8 << 17, 'x') + "more"));
+    EXPECT_EQ(garbled.hear(1 + 15).substr(9), "\200badmsg");
+    EXPECT_EQ(s.stop(), 0);
+}
+
+TEST(ipc, gives_back_what_a_client_had_filled) {
+    server s("", "-eval '-1 string .z.i'");
+    const std::string id = s.port;
+    s.port = s.line();
+    const auto megabytes = [&] {
+        std::ifstream file("/proc/" + id + "/statm");
+        int64_t all, resident = 0;
+        file >> all >> resident;
+        return resident * getpagesize() >> 20;
+    };
+    const int64_t before = megabytes();
+    {
+        const stranger one(s);
+        const std::string start("\1\1\0\0\0\0\0\20" // 256 MB announced
+                                "\7\0\xf0\xff\xff\1",
+                                14);
+        one.say(login + start + std::string(100 << 20, 'x'));
+        one.hear(1);
+        while (megabytes() < before + 90) usleep(1000);
+    }
+    while (megabytes() > before + 20) usleep(1000);
+    EXPECT_EQ(s.stop(), 0);
 }
