@@ -360,10 +360,31 @@ failure find_numbered(group_inputs& in, int64_t rows, totals_by_key* out) {
     return {}; // they come by their first rows
 }
 
+// What totals of no rows are, and of which type, is seen from those of one row of nulls.
+constexpr int64_t no_row = -1;
+ref row_of_nulls(const tal_t* table) {
+    ref out = tal_table_new(tal_table_ncols(table));
+    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
+        const ref column = gather(tal_table_get_col_idx(table, c), &no_row, 1);
+        out =
+            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
+    }
+    return out;
+}
+ref total_of_none(agg op, const ref& of_nulls) {
+    if (of_nulls.failed() || op == agg::sum) return of_nulls.share();
+    if (op != agg::count && op != agg::distinct) return gather(of_nulls, &no_row, 1);
+    const ref zero = tal_i64(0);
+    return repeated(zero, 1);
+}
+
 } // namespace
 
 plan_rows run_group(plan_run& run, const plan_step& step, int64_t) {
     plan_rows x = run.rows(step.tables[0]);
+    if (x.failed()) return x;
+    const bool none = x.rows.count() == 0;
+    if (none) x = row_of_nulls(x.table);
     if (x.failed()) return x;
     group_inputs in;
     const bool in_place = in.open_in_place(run, step, x);
@@ -395,11 +416,13 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t) {
     ref out = tal_table_new(int64_t(step.uses.size()));
     size_t key = 0, total = 0;
     for (const plan_use& use : step.uses) {
-        const ref& column = use.total ? found.values[total++] : found.keys[key++];
+        ref column = use.total ? std::move(found.values[total++]) : std::move(found.keys[key++]);
+        if (none && use.total && !step.count) column = total_of_none(*use.total, column);
         out = column.failed() ? column.share() : tal_table_add_col(std::move(out), use.name, column);
         if (out.failed()) return out;
     }
-    const int64_t groups = step.uses.empty() ? 0 : tal_table_nrows(out);
+    const int64_t groups = tal_table_nrows(out);
+    if (none && step.count) return {std::move(out), row_set::span(0, 0, groups)};
     return {std::move(out), row_set::all(groups), step.count ? std::move(found.first) : ref()};
 }
 

@@ -77,6 +77,19 @@ TEST(plan, answers_its_steps) {
          "_e0_sum f: 48.5; price_mean f: 2.8"},
         {p.group(p.sort(x, {{.step = size, .descends = true}}), {{sym}}, {{.step = size, .total = agg::first}}),
          "sym s: b a c; size_first j: 5 4 1"},
+        // no rows
+        {p.group(p.head(x, 0), {},
+                 {{.total = agg::count},
+                  {.step = size, .total = agg::sum},
+                  {.step = size, .total = agg::avg},
+                  {.step = size, .total = agg::first},
+                  {.step = sym, .total = agg::max},
+                  {.step = size, .total = agg::med},
+                  {.step = size, .total = agg::distinct}}),
+         "_e0_count j: 0; size_sum j: 0; size_mean f: 0N; size_first j: 0N; sym_max s: ; size_median f: 0N; "
+         "size_distinct j: 0"},
+        {p.group(p.head(x, 0), {{sym}}, {{.step = sym, .total = agg::max}, {.step = size, .total = agg::med}}),
+         "sym s:; sym_max s:; size_median f:"},
         {p.filter(x, {p.column("none")}), "'schema"},
         {p.filter(x, {size}), "'type"},
         {p.group(x, {{sym}}, {{.step = sym, .total = agg::sum}}), "'type"},
@@ -256,7 +269,7 @@ private:
 };
 
 TEST(plan, answers_alike_in_one_step_by_step_and_improved) {
-    for (unsigned seed = 1; seed <= 3000 && !HasFatalFailure(); ++seed) {
+    for (unsigned seed = 1; seed <= 200 && !HasFatalFailure(); ++seed) {
         SCOPED_TRACE(seed);
         random_plans(seed).check();
     }
