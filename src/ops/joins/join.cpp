@@ -18,7 +18,7 @@ failure check_count(const join_keys& keys) {
 
 ref join_first(const join_keys& keys) {
     if (failure problem = check_count(keys)) return problem;
-    return tal_find_rows_fn(keys.right, keys.left, keys.count, keys.left_rows);
+    return tal_find_partners(keys.right, keys.left, keys.count, keys.left_rows);
 }
 
 failure join_pairs(const join_keys& keys, row_pairs* out) {
