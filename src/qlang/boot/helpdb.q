@@ -544,6 +544,9 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)h(\"SELECT * FROM trades WHERE v>?\";enlist 10)    / a value for each ?";
     "q)h(\"SELECT $a+$b AS c\";`a`b!1 2)                  / or by name";
     "q)t:get`:vl:duckdb:sales:trades/                   / a table over there";
+    "q)`:vl:duckdb:sales:trades/ set t                  / stores one; upsert adds rows, or changes them by key";
+    "q)`:t.parquet set t                                 / a file that other programs read; get and select read it";
+    "q)s)SELECT $x + 1 AS y                              / on the main database, with q's variable x";
     "q).duckdb.err[]                                     / why the last one failed";
     "q).duckdb.exec[.duckdb.main[];\"FROM 'a.parquet'\"]  / without a file");0#`);
   (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
