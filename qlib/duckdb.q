@@ -44,6 +44,7 @@
 / ---- tables ----
 
 .duckdb.i.lit:{"'",ssr[x;"'";"''"],"'"}
+.duckdb.i.ident:{"\"",ssr[string x;"\"";"\"\""],"\""}
 .duckdb.i.from:{" FROM ",.duckdb.i.qname x}
 .duckdb.i.columns:{[h;name]select from .duckdb.i.schema[h;name]where not logical=`index}
 .duckdb.i.select:{[h;name;end]
@@ -88,8 +89,31 @@
   $[name~(::);(enlist`tables)!enlist([]table:t;rows:.duckdb.count[h]each t:.duckdb.tables h);
     (enlist`schema)!enlist .duckdb.i.schema[h;name]]}
 
+/ ---- queries that run in DuckDB ----
+
+/ Whether selects on tables run there as far as the answer is the same; what the last one was; and how many rows it may
+/ give when q has to do the rest
+.duckdb.pushdown:1b
+.duckdb.lastpush:""
+.duckdb.maxrows:0W
+
+.duckdb.i.few:{[h;sql]if[.duckdb.maxrows<0W;if[.duckdb.maxrows<first .duckdb.exec[h;sql]`n;'`limit]]}
+/ from: a name or function as SQL has it. What overflows there, where q would not, is left to q
+.duckdb.i.push:{[h;from;schema;tree]
+  p:.sql.translate[@[tree;0;:;`q_rows];schema];
+  with:"WITH q_rows AS NOT MATERIALIZED (SELECT * FROM ",from,") ";
+  if[not(::)~p 3;.duckdb.i.few[h;(with,.sql.render @[p 0;4;:;(enlist`n)!enlist`count,`$"*"];p 1)]];
+  .duckdb.lastpush:.sql.render p 0;
+  r:.duckdb.exec[h;(with,.duckdb.lastpush;p 1;p 2)];
+  $[(::)~p 3;r;(?). enlist[r],1_p 3]}
+.duckdb.i.qsql:{[h;from;schema;names;tree]
+  tree:@[.vl.i.resolveTree names;tree;{`unpush}];
+  if[(`unpush~tree)|not .duckdb.pushdown;.duckdb.i.few[h;"SELECT count(*) AS n FROM ",from];:(::)];
+  @[.duckdb.i.push[h;from;schema];tree;{$[x~"duckdb";(::);'x]}]}
+.duckdb.qsql:{[h;names;tree].duckdb.i.qsql[h;.duckdb.i.qname tree 0;.duckdb.i.schema[h;tree 0];names;tree]}
+
 / A handle applied to a text, and \l of a connection
 .duckdb.call:{[h;x;waits].duckdb.exec[h;x]}
-.duckdb.i.load:{[h;names]$[count names:((),names)except(::);names;.duckdb.tables h]}
+.duckdb.i.load:{[h;names]$[(names~(::))|0=count names;.duckdb.tables h;(),names]}
 / The tables become variables: those named, or :: for all
 .duckdb.load:{[h;names].vl.i.load[h;names]}

@@ -65,6 +65,14 @@ void allow_many_files() {
     setrlimit(RLIMIT_NOFILE, &files);
 }
 
+// A connection takes a descriptor, and the usual limit is meant for programs that have few.
+void make_room_for_connections() {
+    rlimit files;
+    if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
 void handle_signals(bool terminal) {
     struct sigaction action {};
     // A write that cannot be done is an error, not our end. A handler and not SIG_IGN, which our child processes would
@@ -203,6 +211,7 @@ int run_scripts(const arguments& given, const char* init) {
 int main(int argc, char** argv) {
     const int link = q_worker_link();
     make_room_for_recursion();
+    make_room_for_connections();
     allow_many_files();
     const bool is_client = q_dotz_has_flag(argc, argv, "-conn");
     q_client_task task;

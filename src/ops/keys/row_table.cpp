@@ -115,8 +115,8 @@ bool row_table::repeats(int64_t n) const {
     constexpr int64_t looked_at = 4096;
     std::vector<uint64_t> some(looked_at);
     for (int64_t i = 0; i < looked_at; ++i) some[size_t(i)] = words[n / looked_at * i];
-    std::ranges::sort(some);
-    return std::ranges::unique(some).size() > looked_at / 8;
+    std::sort(some.begin(), some.end());
+    return some.end() - std::unique(some.begin(), some.end()) > looked_at / 8;
 }
 
 template <bool Shared>

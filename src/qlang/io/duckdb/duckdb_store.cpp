@@ -384,6 +384,32 @@ public:
         return why;
     }
 
+    // The rows as a SELECT within another statement.
+    failure pass(tal_t* x, std::string_view before, std::string_view behind) {
+        if (failure why = take_table(x, false)) return why;
+        if (failure why = settle_types()) return why;
+        const std::vector<batch_column> moved = batch();
+        duck_collection collection;
+        if (failure why = collect(slot.factory, moved, rows, 0, &collection)) return why;
+        const shown_batch shown(slot, collection, moved);
+        std::string sql(before);
+        for (size_t i = 0; i < columns.size(); ++i)
+            sql += (i ? ", " : "SELECT ") + stored_value(i) + " AS " + sql_name(columns[i].name);
+        return run(slot, sql + " FROM \"_q_batch\"" + std::string(behind));
+    }
+
+    ref kinds(tal_t* x) {
+        if (failure why = take_table(x, false)) return why;
+        if (failure why = settle_types()) return why;
+        std::vector<described_column> all;
+        column_notes own;
+        for (const kept_column& c : columns) {
+            all.push_back({c.name, c.to.text, {}});
+            own.push_back({c.name, c.logical(), {}, c.domain, c.is_key});
+        }
+        return description(all, own);
+    }
+
 private:
     static ref refuse(const std::string& column, const std::string& why) {
         return q_duckdb_fail("column " + column + ": " + why);
@@ -772,6 +798,12 @@ ref q_duckdb_store(qd_slot& slot, tal_t* x, tal_t* table, qd_write how) {
     if (failure why = table_writer(slot, std::move(name), std::move(notes), how).write(table)) return why;
     return share(x);
 }
+
+ref q_duckdb_pass(qd_slot& slot, tal_t* x, std::string_view before, std::string_view behind) {
+    if (failure why = table_writer(slot, {}, {}, qd_write::replace).pass(x, before, behind)) return why;
+    return tal_null();
+}
+ref q_duckdb_kinds(qd_slot& slot, tal_t* x) { return table_writer(slot, {}, {}, qd_write::replace).kinds(x); }
 
 ref q_duckdb_fetch(qd_slot& slot, tal_t* x) {
     table_name name;

@@ -12,5 +12,8 @@ ref q_duckdb_fetch(qd_slot& slot, tal_t* name);                         // the s
 ref q_duckdb_describe(qd_slot& slot, tal_t* name);
 // SQL's answer as such a table says, and with its own description when that is asked for.
 ref q_duckdb_query(qd_slot& slot, std::string_view sql, tal_t* parameters, tal_t* types, bool with_types);
+// A q table as part of a statement, which stands before and behind it; and its description.
+ref q_duckdb_pass(qd_slot& slot, tal_t* x, std::string_view before, std::string_view behind);
+ref q_duckdb_kinds(qd_slot& slot, tal_t* x);
 ref q_duckdb_remove(qd_slot& slot, tal_t* name); // a table or view
 ref q_duckdb_quoted_name(tal_t* name);           // as SQL has it

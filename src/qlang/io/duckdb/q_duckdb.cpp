@@ -287,6 +287,14 @@ template <ref (*Do)(qd_slot&, tal_t*)>
 ref with_table(qd_slot* slot, tal_t** args) {
     return Do(*slot, args[1]);
 }
+ref pass(qd_slot* slot, tal_t** args) { // (before;behind)
+    std::string_view before, behind;
+    const tal_t* sql = args[2];
+    if (sql->type != TAL_LIST || sql->len != 2 || !q_text_of(tal_items(sql)[0], &before) ||
+        !q_text_of(tal_items(sql)[1], &behind))
+        return q_err(Q_ERR_TYPE);
+    return q_duckdb_pass(*slot, args[1], before, behind);
+}
 ref quoted_name(qd_slot*, tal_t** args) { return q_duckdb_quoted_name(args[0]); }
 
 ref symbols_of(const std::vector<std::string>& names) {
@@ -461,6 +469,8 @@ void q_duckdb_register() {
     bind<with_table<q_duckdb_fetch>, 2>("get");
     bind<with_table<q_duckdb_describe>, 2>("schema");
     bind<with_table<q_duckdb_remove>, 2>("hdel");
+    bind<with_table<q_duckdb_kinds>, 2>("kinds");
+    bind<pass, 3>("pass");
     bind<quoted_name, 1, false>("qname");
     bind<prepared_names, 2>("prepnames");
     bind<parameters_of, 1, false>("params");
