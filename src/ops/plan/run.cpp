@@ -9,6 +9,7 @@
 #include "ops/order/sort.h"
 #include "ops/rows/collect.h"
 #include "runtime/interrupt.h"
+#include "runtime/progress.h"
 
 // ---- rows in force -----------------------------------------------------------------------------------------
 
@@ -164,6 +165,7 @@ plan_rows plan_run::rows(int step, int64_t most) {
     const plan_step& s = steps[step];
     if (!makes_table(s.op)) return tal_error("type", "%s is no table", opcode(s.op).name);
     const bool shared = readers[size_t(step)] > 1;
+    if (s.op != plan_op::table) tal_progress_label(opcode(s.op).name);
     plan_rows out = opcode(s.op).rows(*this, s, shared ? INT64_MAX : most);
     if (shared) made = out.share();
     return out;
@@ -171,6 +173,9 @@ plan_rows plan_run::rows(int step, int64_t most) {
 
 ref plan::run(int step) const {
     if (step < 0) return tal_error("limit", "the plan is too deep, or has too many keys");
+    struct progress_ends {
+        ~progress_ends() { tal_progress_end(); }
+    } ends;
     plan_run run(*this, step);
     if (!makes_table(steps[size_t(step)].op)) return run.value(step, plan_rows(tal_table_new(0)));
     plan_rows out = run.rows(step);
