@@ -206,7 +206,7 @@ std::string plan::text(int root) const {
         if (s.op == plan_op::table) add("table");
         if (s.op == plan_op::head || s.op == plan_op::tail) add("N=" + std::to_string(s.count));
         if (s.op == plan_op::join) {
-            static constexpr const char* kinds[] = {"inner", "left", "full", "as-of"};
+            static constexpr const char* kinds[] = {"inner", "left", "full", "as-of", "inner as-of"};
             add(kinds[size_t(s.kind)]);
         }
         for (const plan_use& use : s.uses) {

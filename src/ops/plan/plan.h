@@ -22,7 +22,8 @@
 #include "ops/plan/opcodes.h"
 #include "vec/dict.h"
 
-enum class plan_join : uint8_t { inner, left, full, as_of };
+// An as-of join has a row for each left one, or only for those that find a right one.
+enum class plan_join : uint8_t { inner, left, full, as_of, inner_as_of };
 
 // What a step does with something that it computes of each row.
 struct plan_use {

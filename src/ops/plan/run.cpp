@@ -125,7 +125,10 @@ static ref value_by_words(const plan& p, int root, const plan_rows& of) {
         }
         if (s.op == plan_op::column) {
             tal_t* column = tal_table_get_col(of.table, s.name);
-            return (made = column ? of.rows.column(column) : missing_column(s.name)).share();
+            made = column ? of.rows.column(column) : missing_column(s.name);
+            // Words look at what an enumeration stands for.
+            if (step != root && made->type == TAL_ENUM && tal_enum_image) made = tal_enum_image(made);
+            return made.share();
         }
         const ref x = self(self, s.uses[0].step, false);
         if (x.failed()) return x.share();
@@ -498,9 +501,16 @@ plan_rows run_join(plan_run& run, const plan_step& step, int64_t) {
     const size_t count = step.uses.size();
     row_pairs pairs;
     failure problem;
-    if (step.kind == plan_join::as_of) {
+    if (step.kind >= plan_join::as_of) {
         pairs.right = join_asof(sides.keys(count - 1), sides.left.back(), sides.right.back());
         if (pairs.right.failed()) return std::move(pairs.right);
+        if (step.kind == plan_join::inner_as_of) {
+            const ref zero = tal_i64(0), found = tal_gte_fn(pairs.right, zero);
+            if (found.failed()) return found.share();
+            pairs.left = true_positions(found);
+            if (pairs.left.failed()) return std::move(pairs.left);
+            pairs.right = gather(pairs.right, tal_data<int64_t>(pairs.left), pairs.left->len);
+        }
     } else if (step.kind == plan_join::inner) {
         problem = join_pairs(sides.keys(count), &pairs);
     } else {

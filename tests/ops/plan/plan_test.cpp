@@ -123,6 +123,7 @@ TEST(plan, joins) {
         {p.join(plan_join::full, x, ranks, {{sym}}), "sym s: b b c a b ; size j: 3 5 1 4 2 0N; rank i: 4 4 0N 3 4 2"},
         {p.join(plan_join::as_of, x, y, {{sym}, {p.column("size")}}),
          "sym s: b b c a b; size j: 3 5 1 4 2; rank i: 0N 4 0N 0N 0N"},
+        {p.join(plan_join::inner_as_of, x, y, {{sym}, {p.column("size")}}), "sym s: b; size j: 5; rank i: 4"},
         {p.antijoin(x, ranks, {{sym}}), "sym s: c; size j: 1"},
         {p.filter(p.join(plan_join::left, x, ranks, {{sym}}), {p.compare("size", plan_op::lt, 3)}),
          "sym s: c b; size j: 1 2; rank i: 0N 4"},
