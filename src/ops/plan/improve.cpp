@@ -214,7 +214,8 @@ private:
             s.tables[0] = below.tables[0];
             return s;
         }
-        if (below.op != plan_op::sort) return s;
+        const auto is_known = [&](const plan_use& key) { return steps.type(below.tables[0], key.step) != 0; };
+        if (below.op != plan_op::sort || !std::ranges::all_of(below.uses, is_known)) return s;
         const int8_t type = steps.type(below.tables[0], below.uses[0].step);
         const bool real = type == TAL_F32 || type == TAL_F64 || type == TAL_DATETIME; // 0 and -0 are equal
         plan_uses uses = s.uses;
@@ -225,7 +226,7 @@ private:
             const bool key = use.step >= 0 && steps[use.step].op == plan_op::column &&
                              steps[below.uses[0].step].op == plan_op::column &&
                              steps[use.step].name == steps[below.uses[0].step].name;
-            if (!ends || !key || !type || real || type > TAL_TIME) return s;
+            if (!ends || !key || real || type > TAL_TIME) return s;
             use.total = agg::max;
         }
         s.uses = std::move(uses);
