@@ -1,3 +1,4 @@
+// The executor: one function for each step over tables, which opcodes.cpp names.
 #include "ops/plan/run.h"
 
 #include <algorithm>
