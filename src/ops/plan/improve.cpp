@@ -3,6 +3,7 @@
 //   constants       what stands on constants alone is one; `true and x` is x where x is boolean
 //   filters         are taken apart, cheap conditions first, and move down: below sorts and projections, into groups
 //                   by whose keys they choose, to the left side of a join
+//   rows            are cut off before columns are computed of them
 //   idioms          the first of what was sorted is the least; how many groups there are is a count of distinct values
 //
 // Steps are only added. One that several others read keeps its place, so that it is still found once.
@@ -34,6 +35,7 @@ public:
             }
         }
         if (s.op == plan_op::filter) made = filter(s);
+        else if (s.op == plan_op::head || s.op == plan_op::tail) made = cut(std::move(s));
         else if (s.op == plan_op::group && !s.count) made = steps.add(totals(std::move(s)));
         else made = steps.add(std::move(s));
         if (made >= 0 && readers[size_t(step)] > 1) kept.push_back(made);
@@ -200,6 +202,18 @@ private:
         const bool equal = s.op == plan_op::eq || s.op == plan_op::in;
         const int width = type && type <= TAL_TIME ? tal_type_sizes[type] : 32;
         return (plain ? 0 : 500) + (s.op == plan_op::call ? 1000 : 0) + (equal ? 0 : 100) + width;
+    }
+
+    // Rows that nobody will see need no new columns.
+    int cut(plan_step s) {
+        const int outputs = s.tables[0];
+        const bool may_fail = std::ranges::any_of(steps[outputs].uses, [](const plan_use& use) { return !use.type; });
+        const bool is_kept = std::ranges::find(kept, outputs) != kept.end();
+        if (steps[outputs].op != plan_op::project || may_fail || is_kept) return steps.add(std::move(s));
+        plan_step above = steps[outputs].copy();
+        s.tables[0] = above.tables[0];
+        above.tables[0] = cut(std::move(s));
+        return above.tables[0] < 0 ? plan::refused : steps.add(std::move(above));
     }
 
     // ---- idioms

@@ -74,6 +74,7 @@ ref plan::run(int step) const {
 }
 
 plan_rows run_table(plan_run&, const plan_step& step, int64_t) {
+    if (step.rows) return {step.value.share(), step.rows->share()};
     if (step.value->type == TAL_TABLE) return step.value.share();
     return tal_error("type", "a plan reads tables, got %s", tal_type_name(step.value->type));
 }

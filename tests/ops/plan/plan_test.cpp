@@ -164,6 +164,7 @@ TEST(plan, is_improved) {
         {p.filter(p.join(plan_join::left, x, sums, {{sym}}), {some}),
          "JOIN(left, sym) ~3 rows\n  FILTER(GT(size, 2)) ~3 rows\n    " + table + "  GROUP(sym, size_sum:size)\n    " +
              table},
+        {p.head(p.project(x, {{twice}}), 2), "SELECT(_e0:MUL(size, 2)) ~2 rows\n  HEAD(N=2) ~2 rows\n    " + table},
         // idioms
         {p.group(p.sort(x, {{size}}), {}, {{.step = size, .total = agg::last}}),
          "GROUP(size_last:size) ~1 rows\n  " + table},
