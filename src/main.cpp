@@ -52,7 +52,7 @@ void handle_ending() {
         q_sys_end_by(signal);
         tal_interrupt();
         tal_cancel();
-        if (const tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
+        if (tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
     };
     sigaction(SIGTERM, &action, nullptr);
 }

@@ -309,6 +309,10 @@ failure fill(duck vector, const batch_column& column, int64_t start, int64_t n, 
     return {};
 }
 
+struct row_range {
+    int64_t start, end;
+};
+
 // Rows on their way into DuckDB, gathered by several threads. While it lives, SQL on this connection reads them from
 // `source`.
 class row_batch {
@@ -320,7 +324,7 @@ public:
     }
     row_batch(const row_batch&) = delete;
 
-    failure gather(const std::vector<batch_column>& columns, int64_t rows, int64_t first_number) {
+    failure gather(const std::vector<batch_column>& columns, row_range rows, int64_t first_number) {
         constexpr int64_t worth_a_thread = 50 * chunk_rows;
         std::vector<duck_type> owned(columns.size());
         std::vector<duck> types(columns.size());
@@ -329,12 +333,13 @@ public:
             types[i] = owned[i];
             slot.batch_columns.emplace_back(std::string_view(columns[i].name));
         }
-        const int64_t n = std::clamp<int64_t>(rows / worth_a_thread, 1, tal_pool_threads());
-        const int64_t chunks = (rows + chunk_rows - 1) / chunk_rows;
+        const int64_t count = rows.end - rows.start, chunks = (count + chunk_rows - 1) / chunk_rows;
+        const int64_t n = std::clamp<int64_t>(count / worth_a_thread, 1, tal_pool_threads());
         std::vector<failure> problems(static_cast<size_t>(n));
         parts.resize(size_t(n));
         const auto gather_part = [&](uint32_t, int64_t i) {
-            const range part = {chunks * i / n * chunk_rows, std::min(rows, chunks * (i + 1) / n * chunk_rows)};
+            const row_range part = {rows.start + chunks * i / n * chunk_rows,
+                                    std::min(rows.end, rows.start + chunks * (i + 1) / n * chunk_rows)};
             problems[size_t(i)] = fill_part(columns, types, part, first_number, &parts[size_t(i)]);
         };
         if (n == 1) gather_part(0, 0);
@@ -352,10 +357,7 @@ public:
     }
 
 private:
-    struct range {
-        int64_t start, end;
-    };
-    failure fill_part(const std::vector<batch_column>& columns, const std::vector<duck>& types, range rows,
+    failure fill_part(const std::vector<batch_column>& columns, const std::vector<duck>& types, row_range rows,
                       int64_t first_number, duck_collection* out) const {
         const uint64_t n = columns.size();
         duck_append_state state;
@@ -415,7 +417,7 @@ public:
         if (failure why = settle_types()) return why;
         const std::vector<batch_column> moved = batch();
         row_batch moving(slot);
-        if (failure why = moving.gather(moved, rows, 0)) return why;
+        if (failure why = moving.gather(moved, {0, rows}, 0)) return why;
         std::string sql(before);
         for (size_t i = 0; i < columns.size(); ++i)
             sql += (i ? ", " : "SELECT ") + stored_value(i) + " AS " + sql_name(columns[i].name);
@@ -793,13 +795,25 @@ private:
         return {};
     }
 
+    // Rows that need no look at all of them go in parts, which take turns in the same memory.
     failure move_rows() {
-        const std::vector<batch_column> moved = batch();
-        row_batch moving(slot);
-        if (failure why = moving.gather(moved, rows, first_number)) return why;
-        if (failure why = check_exact(moving.source())) return why;
+        constexpr int64_t at_once = 1000 * chunk_rows;
         const bool by_key = how == qd_write::upsert &&
                             std::any_of(columns.begin(), columns.end(), [](const kept_column& c) { return c.is_key; });
+        const bool in_parts =
+            !by_key && std::none_of(columns.begin(), columns.end(), [](const kept_column& c) { return c.is_cast(); });
+        const int64_t step = in_parts ? at_once : rows;
+        const std::vector<batch_column> moved = batch();
+        for (int64_t start = 0; start < rows; start += step) {
+            row_batch moving(slot);
+            if (failure why = moving.gather(moved, {start, std::min(rows, start + step)}, first_number)) return why;
+            if (failure why = check_exact(moving.source())) return why;
+            if (failure why = insert(moving.source(), by_key)) return why;
+        }
+        return {};
+    }
+
+    failure insert(const std::string& source, bool by_key) {
         std::string names, values, set, same;
         for (size_t i = 0; i < columns.size(); ++i) {
             const std::string column = sql_name(columns[i].name);
@@ -809,12 +823,13 @@ private:
             if (columns[i].is_key) to += (to.empty() ? "t." : " AND t.") + column + " IS NOT DISTINCT FROM b." + column;
             else to += (to.empty() ? "" : ", ") + column + " = b." + column;
         }
-        const std::string batch_rows = "SELECT " + values + "i FROM " + moving.source(),
+        const std::string batch_rows = "SELECT " + values + "i FROM " + source,
                           into = "INSERT INTO " + name.sql + "(" + names + "i) ";
         if (!by_key) return run(slot, into + batch_rows);
-        if (failure why =
-                run(slot, "UPDATE " + name.sql + " AS t SET " + set + " FROM (" + batch_rows + ") b WHERE " + same))
-            return why;
+        if (!set.empty())
+            if (failure why =
+                    run(slot, "UPDATE " + name.sql + " AS t SET " + set + " FROM (" + batch_rows + ") b WHERE " + same))
+                return why;
         return run(slot, into + "SELECT " + names + std::to_string(first_number) +
                              " + row_number() OVER (ORDER BY i) - 1 FROM (" + batch_rows +
                              ") b WHERE NOT EXISTS (SELECT 1 FROM " + name.sql + " t WHERE " + same + ")");
