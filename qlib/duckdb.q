@@ -56,7 +56,8 @@
 .duckdb.tables:{[h]
   (`$.duckdb.exec[h;"SELECT table_name AS n FROM duckdb_tables() WHERE NOT internal AND database_name = current_database() ",
     "AND schema_name = current_schema() UNION ALL SELECT view_name FROM duckdb_views() WHERE NOT internal AND ",
-    "database_name = current_database() AND schema_name = current_schema() ORDER BY 1"]`n)except`$"_q_schema"}
+    "database_name = current_database() AND schema_name = current_schema() AND coalesce(comment, '') <> 'vorlen link' ",
+    "ORDER BY 1"]`n)except`$"_q_schema"}
 
 / A whole table as it was stored: its types, keys, enumerations and the order of its rows
 / @eg .duckdb.get[.duckdb.main[];`t]
@@ -111,6 +112,31 @@
   if[(`unpush~tree)|not .duckdb.pushdown;.duckdb.i.few[h;"SELECT count(*) AS n FROM ",from];:(::)];
   @[.duckdb.i.push[h;from;schema];tree;{$[x~"duckdb";(::);'x]}]}
 .duckdb.qsql:{[h;names;tree].duckdb.i.qsql[h;.duckdb.i.qname tree 0;.duckdb.i.schema[h;tree 0];names;tree]}
+
+/ ---- links: a variable that holds a table of another database names a view of it in the main one ----
+
+.duckdb.i.is_link:{[name]
+  v:.duckdb.exec[.duckdb.main[];"SELECT table_name AS n, comment AS c FROM duckdb_tables() WHERE database_name = ",
+    "current_database() UNION ALL SELECT view_name, comment FROM duckdb_views() WHERE database_name = current_database()"];
+  (exec c from v where(lower n)~\:lower string name)~\:"vorlen link"}
+.duckdb.i.link:{[h;name;table]
+  if[not all .duckdb.i.is_link name;:(::)]; / a table or view of that name stays
+  at:first .duckdb.exec[h;"SELECT current_database() AS d, current_schema() AS s"];
+  link:.duckdb.i.ident name;
+  .duckdb.exec[.duckdb.main[];"CREATE OR REPLACE VIEW ",link," AS SELECT * FROM ",
+    ("."sv .duckdb.i.ident each`$at`d`s),".",.duckdb.i.qname[table],"; COMMENT ON VIEW ",link," IS 'vorlen link'"];}
+.duckdb.i.unlink:{[h;name]if[any .duckdb.i.is_link name;.duckdb.exec[.duckdb.main[];"DROP VIEW ",.duckdb.i.ident name]];}
+
+/ ---- keys for files elsewhere ----
+
+/ Keeps a secret for the addresses that it is for
+/ @eg .duckdb.secret[`lake;`type`key_id`secret`region!("s3";"me";"...";"eu-west-1")]
+.duckdb.secret:{[name;settings]
+  .duckdb.exec[.duckdb.main[];"CREATE OR REPLACE SECRET ",.duckdb.i.ident[name]," (",
+    (", "sv{.duckdb.i.ident[x]," ",.duckdb.i.lit$[10h=type y;y;string y]}'[key settings;value settings]),")"];
+  name}
+/ Which there are, without what they hold
+.duckdb.secrets:{[].duckdb.exec[.duckdb.main[];"SELECT name, type, provider, scope FROM duckdb_secrets()"]}
 
 / A handle applied to a text, and \l of a connection
 .duckdb.call:{[h;x;waits].duckdb.exec[h;x]}

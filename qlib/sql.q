@@ -231,6 +231,8 @@
 .sql.i.LOGIC:.sql.i.fns"x&y;x|y"
 .sql.i.WORDS:`not`null`in`within`count`xbar!.sql.i.fns"not x;null x;x in y;x within y;count x;x xbar y"
 .sql.i.PURE:.sql.i.COMPARE,.sql.i.LOGIC,value[4#.sql.i.WORDS],.sql.i.fns"x+y;x-y;x*y;neg x;x like y"
+.sql.i.SUMS:.sql.i.fns"x+y;x-y;x*y;neg x"
+.sql.i.SIGNS_OF:.sql.i.words"+|-|*|-"
 .sql.i.has:{any x~/:y}
 
 / Values become parameters $vl1, $vl2 ..., so that no text of theirs is ever SQL
@@ -250,6 +252,17 @@
 / A term keeps rows where the column is null when q's verb says so of that null: SQL itself never does
 .sql.i.with_nulls:{[c;x;keeps;term]$[keeps;(`or;term;(`$"is null";x));term]}
 
+/ A column, or whole numbers that are calculated from columns: (SQL;its class), or ()
+.sql.i.side:{[classes;x]
+  if[-11h=type x;:$[null(c:classes x)`class;();(x;c)]];
+  if[not .sql.i.is_apply x;:$[(type x)in -5 -6 -7h;$[null x;();(.sql.i.param x;`class`letter!(`int;.Q.t neg type x))];()]];
+  verb:.sql.i.SUMS?x 0;
+  if[(verb=4)|not count[x]=3 3 3 2 0 verb;:()];
+  a:.sql.i.side[classes]each 1_x;
+  if[any()~/:a;:()];
+  if[not all`int=a[;1]@\:`class;:()];
+  (enlist[.sql.i.SIGNS_OF verb],a[;0];`class`letter!(`int;max a[;1]@\:`letter))}
+
 / A condition as SQL has it; () for one that only q can tell
 .sql.i.term:{[classes;x]
   if[-11h=type x;:$[`bool=classes[x]`class;(`$"=";x;1b);()]];
@@ -264,10 +277,10 @@
     :$[(c:classes a 0)[`class]in`int`float`symbol`temporal;.sql.i.is_null[c;a 0];()]];
   if[2<>count a;:()];
   verb:.sql.i.COMPARE?f;
-  if[(-11h<>type a 0)&(-11h=type a 1)&verb<6;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
-  if[-11h<>type a 0;:()];
-  c:classes col:a 0;v:.sql.i.literal a 1;
-  if[(null c`class)|-11h=type a 1;:()];
+  if[(verb<6)&(0=count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
+  if[(0<count .sql.i.reads a 1)|0=count .sql.i.reads a 0;:()];
+  if[()~s:.sql.i.side[classes;a 0];:()];
+  col:s 0;c:s 1;v:.sql.i.literal a 1;
   none:.sql.i.null_of c;
   if[verb<6;
     if[(c[`class]=`float)|not .sql.i.fits[c;v];:()];
@@ -297,8 +310,8 @@
 
 / ---- totals ----
 
-.sql.i.TOTALS:`sum`avg`dev`var`sdev`svar`max`min`first`last`prd`wavg!
-  .sql.i.fns"sum x;avg x;dev x;var x;sdev x;svar x;max x;min x;first x;last x;prd x;x wavg y"
+.sql.i.TOTALS:`sum`avg`dev`var`sdev`svar`max`min`first`last`prd`wavg`wsum!
+  .sql.i.fns"sum x;avg x;dev x;var x;sdev x;svar x;max x;min x;first x;last x;prd x;x wavg y;x wsum y"
 .sql.i.MOMENTS:`avg`dev`var`sdev`svar!`avg`stddev_pop`var_pop`stddev_samp`var_samp
 .sql.i.ENDS:"hijefdmpn"!(0Wh;0Wi;0W;0We;0w;0Wd;0Wm;0Wp;0Wn)
 .sql.i.number:{(`nullif;x;(`cast;`DOUBLE;enlist`NaN))}
@@ -327,14 +340,19 @@
     s:(name;col;(`$"order by";rows));
     :($[k=`symbol;(`coalesce;s;enlist`);s];c`logical)];
   if[(name=`prd)&c[`letter]="f";:(.sql.i.number(`coalesce;(`product;col);1f);`float64)];
-  if[name=`wavg;
+  if[name in`wavg`wsum;
     d:classes a 1;
     if[not all(k;d`class)in`int`float;:()];
     w:{(`cast;`DOUBLE;x)}each a;
+    if[name=`wsum;:$["e"in c[`letter],d`letter;();(.sql.i.number(`coalesce;(`sum;(`$"*";w 0;w 1));0f);`float64)]];
     :(.sql.i.number(`$"/";(`sum;(`$"*";w 0;w 1));(`sum;(`$"*";w 0;(`cast;`INTEGER;(`$"is not null";a 1)))));`float64)];
   ()}
 / A column that rows are grouped by; a symbol that is NULL is the same as an empty one
 .sql.i.group:{[classes;x]
+  if[.sql.i.is_apply x;if[(x[0]~.sql.i.WORDS`xbar)&(-7h=type x 1)&-11h=type x 2;
+    if[(x[1]>0)&"j"=classes[x 2]`letter;if[`int=classes[x 2]`class;
+      m:.sql.i.param x 1;rest:.sql.i.words"%|+|-";
+      :((`cast;`BIGINT;(rest 2;x 2;(rest 0;(rest 1;(rest 0;x 2;m);m);m)));`int64)]]]];
   if[not -11h=type x;:()];
   c:classes x;
   $[c[`class]in`int`bool`temporal;(x;c`logical);c[`class]=`symbol;((`coalesce;x;enlist`);`symbol);()]}

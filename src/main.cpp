@@ -249,6 +249,7 @@ int main(int argc, char** argv) {
     }
     if (terminal && !q_dotz_quiet()) show_banner(given.classic);
 
+    if (!status && q_duckdb_has_main_path()) status = q_ctx_run_src("\\l vl\n.duckdb.load[.duckdb.main[];::];");
     const char* init = getenv("QINIT");
     if (init && !*init) init = nullptr;
     std::vector<std::string> first_lines;

@@ -147,6 +147,7 @@ struct column_names {
             return is_name(x) ? share(x) : tal_sym(x->i64);
         }
         if (x->type != TAL_LIST || x->len == 0) return share(x);
+        if (tal_stack_is_short()) return tal_error("limit", "eval depth exceeded");
         if (const ref other = in_function ? ref() : in_engine_words(x))
             return other.failed() ? other.share() : look(other);
         tal_t* head = tal_items(x)[0];
@@ -156,9 +157,13 @@ struct column_names {
         ref made = tal_list_new(x->len);
         ref called = word && is_function(word) ? extreme_of_rows(word) : look(head, in_function);
         in_function |= head->type == -TAL_SYM && word == tal_lang_builtin("fn"); // not one of in_engine_words
+        if (called.failed()) return called;
         made = tal_list_push(std::move(made), called ? std::move(called) : share(word));
-        for (int64_t i = 1; i < x->len && !made.failed(); ++i)
-            made = tal_list_push(std::move(made), look(tal_items(x)[i], in_function));
+        for (int64_t i = 1; i < x->len && !made.failed(); ++i) {
+            ref part = look(tal_items(x)[i], in_function);
+            if (part.failed()) return part;
+            made = tal_list_push(std::move(made), std::move(part));
+        }
         return made;
     }
 };

@@ -86,9 +86,13 @@ private:
     int simpler(int table, int step) {
         const plan_step& s = steps[step];
         if (s.op == plan_op::call) return step;
+        if (s.op == plan_op::choose) {
+            const tal_t* flag = constant(s.uses[0].step);
+            return flag && steps.type(table, step) ? s.uses[flag->u8 ? 1 : 2].step : step;
+        }
         const int x = s.uses[0].step, y = s.uses.size() > 1 ? s.uses[1].step : x;
         if (constant(x) && constant(y)) { // by the same functions that the rows would go through
-            if (!tal_is_atom(constant(x)) || (s.op != plan_op::in && !tal_is_atom(constant(y)))) return step;
+            if (!tal_is_atom(constant(x)) || (!opcode(s.op).whole && !tal_is_atom(constant(y)))) return step;
             tal_t *a = steps[x].value, *b = steps[y].value;
             const plan_opcode& word = opcode(s.op);
             const ref value = word.unary ? word.unary(a) : word.binary(a, b);

@@ -9,7 +9,8 @@ enum class plan_op : uint8_t {
     // of items, which become a column
     column, constant, call,
     neg, abs, no, sqrt, log, exp, ceil, floor, round, is_null,
-    add, sub, mul, div, mod, idiv, eq, ne, lt, le, gt, ge, both, either, least, greatest, in,
+    add, sub, mul, div, mod, idiv, eq, ne, lt, le, gt, ge, both, either, least, greatest,
+    in, trunc, choose,
     // of tables
     table, filter, sort, group, join, antijoin, project, head, tail,
     // clang-format on
@@ -26,7 +27,9 @@ struct plan_opcode {
     int8_t inputs; // how many values, or tables, it takes
     ref (*unary)(tal_t* x) = nullptr;
     ref (*binary)(tal_t* x, tal_t* y) = nullptr;
-    int8_t loop = -1; // a tal_op
+    int8_t loop = -1;   // a tal_op
+    int8_t gives = 0;   // the type of its results, where it is always the same
+    bool whole = false; // it takes the second one whole: a set, or a unit
     // At most so many of the first rows will be looked at.
     plan_rows (*rows)(plan_run& run, const plan_step& step, int64_t most) = nullptr;
 

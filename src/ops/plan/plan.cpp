@@ -37,9 +37,9 @@ bool plan::is_unfit(const plan_uses& uses) {
 int plan::column(int64_t name) { return add({.op = plan_op::column, .name = name}); }
 int plan::constant(tal_t* value) { return add({.op = plan_op::constant, .value = share(value)}); }
 
-int plan::apply(plan_op op, int x, int y) {
-    plan_uses uses{{x}};
-    if (opcode(op).inputs == 2) uses.push_back({y});
+int plan::apply(plan_op op, int x, int y, int z) {
+    plan_uses uses{{x}, {y}, {z}};
+    uses.resize(size_t(opcode(op).inputs));
     return is_unfit(uses) ? refused : add({.op = op, .uses = std::move(uses)});
 }
 int plan::call(const char* name, ref (*word)(tal_t*), int x, int8_t type) {
@@ -142,6 +142,10 @@ int8_t plan::type(int table, int value) const {
         if (s.op == plan_op::column) return type = column_type(*this, table, s.name);
         if (s.op == plan_op::constant) return type = int8_t(std::abs(s.value->type));
         if (s.op == plan_op::call) return type = s.type;
+        if (s.op == plan_op::choose) {
+            const int8_t yes = self(self, s.uses[1].step), no = self(self, s.uses[2].step);
+            return type = yes == no && self(self, s.uses[0].step) == TAL_B8 ? yes : int8_t(0);
+        }
         const int8_t x = self(self, s.uses[0].step), y = s.uses.size() > 1 ? self(self, s.uses[1].step) : int8_t(0);
         // Of something unknown the answer may be an error.
         return type = x ? opcode(s.op).type(x, y) : int8_t(0);

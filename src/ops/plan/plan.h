@@ -61,7 +61,7 @@ public:
     int column(int64_t name);
     int column(std::string_view name) { return column(tal_sym_intern(name)); }
     int constant(tal_t* value); // an atom; for `in`, and for a word that takes it whole, any vector
-    int apply(plan_op op, int x, int y = refused);
+    int apply(plan_op op, int x, int y = refused, int z = refused);
     // Any function that looks at one item at a time; its name is for those who read the plan. The type, when it is given,
     // is what it answers, whatever the items are.
     int call(const char* name, ref (*word)(tal_t*), int x, int8_t type = 0);

@@ -66,6 +66,7 @@ int plan_values::add(int step) {
     const int x = add(s.uses[0].step);
     if (x < 0) return made = x;
     const plan_opcode& word = opcode(s.op);
+    if (s.op == plan_op::choose) return made = e.choose(x, add(s.uses[1].step), add(s.uses[2].step));
     if (s.op == plan_op::in) {
         const plan_step& set = steps[s.uses[1].step];
         return made =
@@ -74,7 +75,40 @@ int plan_values::add(int step) {
     if (s.uses.size() == 1) return made = e.call(s.unary ? s.unary : word.unary, x);
     const int y = add(s.uses[1].step);
     if (y < 0) return made = y;
-    return made = word.loop >= 0 ? e.apply(tal_op(word.loop), x, y) : e.call(s.binary, x, y);
+    return made = word.loop >= 0 ? e.apply(tal_op(word.loop), x, y) : e.call(s.binary ? s.binary : word.binary, x, y);
+}
+
+static ref repeated(tal_t* atom, int64_t n) {
+    const ref one = vector_of_atoms(int8_t(-atom->type), &atom, 1);
+    if (one.failed()) return one.share();
+    auto zeros = buffer<int64_t>::zeroed(n + 1);
+    return zeros ? gather(one, zeros.get(), n) : tal_oom();
+}
+static ref as_column(ref value, int64_t n) {
+    return !value.failed() && tal_is_atom(value) ? repeated(value, n) : std::move(value);
+}
+
+// Items of two columns, of any one type, as the flags say.
+static ref chosen_items(const ref& flags, ref yes, ref no, int64_t n) {
+    if (std::abs(flags->type) != TAL_B8)
+        return tal_error("type", "if: a condition must be boolean, got %s", tal_type_name(flags->type));
+    const ref which = as_column(flags.share(), n);
+    yes = as_column(std::move(yes), n), no = as_column(std::move(no), n);
+    if (which.failed()) return which.share();
+    if (yes.failed()) return yes;
+    if (no.failed()) return no;
+    const ref sides = tal_list_append(tal_list_append(tal_list_new(2), yes), no);
+    if (sides.failed()) return sides.share();
+    std::optional<ref> both;
+    if (yes->type == no->type) both = join_alike(sides);
+    if (!both)
+        return tal_error("type", "if: both sides must be of one type, got %s and %s", tal_type_name(yes->type),
+                         tal_type_name(no->type));
+    if (both->failed()) return both->share();
+    buffer<int64_t> at(n + 1);
+    if (!at) return tal_oom();
+    for (int64_t i = 0; i < n; ++i) at[i] = tal_data<uint8_t>(which)[i] ? i : n + i;
+    return gather(*both, at.get(), n);
 }
 
 // Word by word on whole columns: what the engine has no loops for, and what is to tell why it cannot be.
@@ -96,8 +130,13 @@ static ref value_by_words(const plan& p, int root, const plan_rows& of) {
         if (x.failed()) return x.share();
         const plan_opcode& word = opcode(s.op);
         if (s.uses.size() == 1) return (made = (s.unary ? s.unary : word.unary)(x)).share();
-        const ref y = self(self, s.uses[1].step, s.op == plan_op::in || s.op == plan_op::call);
-        if (y.failed()) return y.share();
+        ref y = self(self, s.uses[1].step, word.whole);
+        if (y.failed()) return y;
+        if (s.op == plan_op::choose) {
+            ref no = self(self, s.uses[2].step, false);
+            if (no.failed()) return no;
+            return (made = chosen_items(x, std::move(y), std::move(no), of.rows.count())).share();
+        }
         return (made = (s.binary ? s.binary : word.binary)(x, y)).share();
     };
     return find(find, root, false);
@@ -114,17 +153,7 @@ ref plan_run::value(int step, const plan_rows& of) const {
     return value_by_words(steps, step, of);
 }
 
-static ref repeated(tal_t* atom, int64_t n) {
-    const ref one = vector_of_atoms(int8_t(-atom->type), &atom, 1);
-    if (one.failed()) return one.share();
-    auto zeros = buffer<int64_t>::zeroed(n + 1);
-    return zeros ? gather(one, zeros.get(), n) : tal_oom();
-}
-
-ref plan_run::column(int step, const plan_rows& of) const {
-    ref made = value(step, of);
-    return !made.failed() && tal_is_atom(made) ? repeated(made, of.rows.count()) : std::move(made);
-}
+ref plan_run::column(int step, const plan_rows& of) const { return as_column(value(step, of), of.rows.count()); }
 
 // ---- steps -------------------------------------------------------------------------------------------------
 

@@ -1,5 +1,5 @@
 // Plans: what they answer, how they look once they are improved, and that improving them changes no answer.
-#include "ops/plan/plan.h"
+#include "ops/plan/lazy.h"
 
 #include <gtest/gtest.h>
 
@@ -77,6 +77,12 @@ TEST(plan, answers_its_steps) {
          "_e0_sum f: 48.5; price_mean f: 2.8"},
         {p.group(p.sort(x, {{.step = size, .descends = true}}), {{sym}}, {{.step = size, .total = agg::first}}),
          "sym s: b a c; size_first j: 5 4 1"},
+        {p.project(x, {{p.apply(plan_op::choose, p.compare("size", plan_op::gt, 2), size, p.number(0))},
+                       {p.apply(plan_op::choose, p.flag(false), size, size)},
+                       {p.apply(plan_op::in, sym, p.atom(value("s: a c")))}}),
+         "_e0 j: 3 0 5 0 4 0; _e1 j: 3 0N 5 1 4 2; _e2 b: 0 1 0 1 1 0"},
+        {p.project(x, {{p.apply(plan_op::choose, size, size, size)}}), "'type"},
+        {p.project(x, {{p.apply(plan_op::choose, p.flag(true), size, sym)}}), "'type"},
         // no rows
         {p.group(p.head(x, 0), {},
                  {{.total = agg::count},
@@ -170,6 +176,40 @@ TEST(plan, is_improved) {
     }
 }
 
+TEST(plan, truncates_times) {
+    (void)tal_sym_init();
+    constexpr int64_t day = 86'400'000'000'000, hour = day / 24;
+    const ref t =
+        table_of({{"at", "p: -1 0N 86399999999999"}, {"date", "d: 400 0N -1"}, {"time", "t: 3600001 0N 59999"}});
+    notes p;
+    const auto cut = [&](const char* name, const char* unit) {
+        return p.apply(plan_op::trunc, p.column(name), p.atom(tal_sym(tal_sym_intern(unit))));
+    };
+    const auto longs = [](int64_t x, int64_t y) { return "p: " + std::to_string(x) + " 0N " + std::to_string(y); };
+    EXPECT_EQ(
+        p.answer(p.project(p.table(t),
+                           {{cut("at", "day")}, {cut("date", "year")}, {cut("date", "month")}, {cut("time", "hour")}})),
+        "_e0 " + longs(-day, 0) + "; _e1 " + longs(366 * day, -365 * day) + "; _e2 " + longs(397 * day, -31 * day) +
+            "; _e3 " + longs(hour, 0));
+    EXPECT_EQ(p.answer(p.project(p.table(t), {{cut("at", "week")}})), "'domain");
+}
+
+TEST(plan, is_run_once_for_all_who_hold_a_lazy_value) {
+    const ref t = trades();
+    auto p = std::make_shared<notes>();
+    const ref all = tal_lazy(p, p->sort(p->table(t), {{p->column("size")}}));
+    const lazy_steps begun = tal_lazy_steps(all);
+    const ref two = tal_lazy(begun.steps, begun.steps->head(begun.root, 2)), other = all.share();
+    EXPECT_EQ(table_text(tal_force(two)), "sym s: a c; size j: 0N 1; price f: 2 0N");
+    const ref first = tal_force(all), second = tal_force(other);
+    EXPECT_EQ(first.get(), second.get());
+    EXPECT_EQ(tal_table_nrows(first), 6);
+    const lazy_steps more = tal_lazy_steps(all);
+    const ref last = tal_lazy(more.steps, more.steps->tail(more.root, 1));
+    EXPECT_EQ(table_text(tal_force(last)), "sym s: b; size j: 5; price f: 3");
+    EXPECT_EQ(tal_force(t).get(), t.get());
+}
+
 // Random steps, each with the table that it answers when it runs alone.
 class random_plans {
 public:
@@ -225,6 +265,8 @@ private:
         const auto value = [&] {
             const int y = any();
             if (random() % 2) return y;
+            if (random() % 6 == 0)
+                return p.apply(plan_op::choose, p.apply(plan_op::lt, any(), any()), y, random() % 4 ? y : any());
             return p.apply(random() % 2 ? plan_op::add : plan_op::greatest, y, random() % 2 ? any() : p.number(3));
         };
         const auto test = [&] {

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <strings.h>
 
-#include "qlang/io/duckdb/duckdb_write.h"
+#include "qlang/io/duckdb/duckdb_record.h"
 #include "qlang/io/duckdb/sql_cast.h"
 #include "qlang/io/duckdb/sql_text.h"
 #include "qlang/run/q_env.h"
@@ -278,6 +278,8 @@ struct kept_column {
     ref values;
     ref companions[qd_companions];
     sql_type from, to; // as it comes, and as the table has it
+    qd_staged record;  // of a column that holds some
+    qd_staged absent;  // and which of their fields are NULL
     char attribute = 0;
     std::string domain;
     bool is_key = false;
@@ -293,11 +295,13 @@ struct batch_column {
     tal_t* values = nullptr;
     qd_map map;
     qd_masks masks;
+    const qd_staged* record = nullptr;
 };
 
-constexpr int64_t chunk_rows = 2048, chunks_at_once = 64;
+constexpr int64_t chunk_rows = 2048;
 
 failure fill(duck vector, const batch_column& column, int64_t start, int64_t n, int64_t first_number) {
+    if (column.record) return column.record->write(vector, start, 0, n, column.masks);
     if (column.values) return qd_write_data(vector, column.values, column.map, start, 0, n, column.masks);
     void* numbers = nullptr;
     if (failure why = duck_call(duckdb.vector_get_data_mutable, vector, &numbers)) return why;
@@ -305,57 +309,80 @@ failure fill(duck vector, const batch_column& column, int64_t start, int64_t n, 
     return {};
 }
 
-failure collect(duck factory, const std::vector<batch_column>& columns, int64_t rows, int64_t first_number,
-                duck_collection* out) {
-    const size_t n = columns.size();
-    std::vector<duck_type> owned(n);
-    std::vector<duck> types(n);
-    duck_append_state state;
-    for (size_t i = 0; i < n; ++i) {
-        if (failure why = qd_make_logical(factory, columns[i].map, &owned[i])) return why;
-        types[i] = owned[i];
-    }
-    if (failure why = duck_call(duckdb.column_data_collection_create, factory, types.data(), n, out->out())) return why;
-    if (failure why = duck_call(duckdb.column_data_collection_append_state_create, out->get(), state.out())) return why;
-    for (int64_t start = 0; start < rows; start += chunk_rows * chunks_at_once) {
-        const int64_t part = std::min(rows - start, chunk_rows * chunks_at_once);
-        std::vector<duck_chunk> chunks(size_t((part + chunk_rows - 1) / chunk_rows));
-        for (duck_chunk& chunk : chunks)
-            if (failure why = duck_call(duckdb.data_chunk_create, factory, types.data(), n, chunk.out())) return why;
-        std::vector<failure> problems(chunks.size() * n);
-        const auto write = [&](uint32_t, int64_t task) {
-            const int64_t c = task / int64_t(n), column = task % int64_t(n), at = start + c * chunk_rows;
-            const int64_t count = std::min(chunk_rows, rows - at);
-            duck vector = nullptr;
-            failure& why = problems[size_t(task)];
-            why = duck_call(duckdb.data_chunk_get_vector, chunks[size_t(c)], uint64_t(column), &vector);
-            if (!why) why = fill(vector, columns[size_t(column)], at, count, first_number);
-            if (!why) why = duck_call(duckdb.vector_set_size, vector, uint64_t(count));
-        };
-        if (!parallel_each(int64_t(problems.size()), write)) return q_err(Q_ERR_STOP);
-        for (failure& why : problems)
-            if (why) return std::move(why);
-        for (const duck_chunk& chunk : chunks)
-            if (failure why = duck_call(duckdb.column_data_collection_append, out->get(), state, chunk)) return why;
-    }
-    return {};
-}
+struct row_range {
+    int64_t start, end;
+};
 
-// While it lives, SQL on this connection sees the rows as _q_batch.
-class shown_batch {
+// Rows on their way into DuckDB, gathered by several threads. While it lives, SQL on this connection reads them from
+// `source`.
+class row_batch {
 public:
-    shown_batch(qd_slot& slot, duck collection, const std::vector<batch_column>& columns) : slot(slot) {
-        slot.batch = collection;
-        for (const batch_column& column : columns) slot.batch_columns.emplace_back(std::string_view(column.name));
-    }
-    ~shown_batch() {
-        slot.batch = nullptr;
+    explicit row_batch(qd_slot& slot) : slot(slot) {}
+    ~row_batch() {
+        slot.batch.clear();
         slot.batch_columns.clear();
     }
-    shown_batch(const shown_batch&) = delete;
+    row_batch(const row_batch&) = delete;
+
+    failure gather(const std::vector<batch_column>& columns, row_range rows, int64_t first_number) {
+        constexpr int64_t worth_a_thread = 50 * chunk_rows;
+        std::vector<duck_type> owned(columns.size());
+        std::vector<duck> types(columns.size());
+        for (size_t i = 0; i < columns.size(); ++i) {
+            if (failure why = qd_make_logical(slot.factory, columns[i].map, &owned[i])) return why;
+            types[i] = owned[i];
+            slot.batch_columns.emplace_back(std::string_view(columns[i].name));
+        }
+        const int64_t count = rows.end - rows.start, chunks = (count + chunk_rows - 1) / chunk_rows;
+        const int64_t n = std::clamp<int64_t>(count / worth_a_thread, 1, tal_pool_threads());
+        std::vector<failure> problems(static_cast<size_t>(n));
+        parts.resize(size_t(n));
+        const auto gather_part = [&](uint32_t, int64_t i) {
+            const row_range part = {rows.start + chunks * i / n * chunk_rows,
+                                    std::min(rows.end, rows.start + chunks * (i + 1) / n * chunk_rows)};
+            problems[size_t(i)] = fill_part(columns, types, part, first_number, &parts[size_t(i)]);
+        };
+        if (n == 1) gather_part(0, 0);
+        else if (!parallel_each(n, gather_part)) return q_err(Q_ERR_STOP);
+        for (failure& why : problems)
+            if (why) return std::move(why);
+        for (const duck_collection& part : parts) slot.batch.push_back(part);
+        return {};
+    }
+
+    std::string source() const {
+        std::string all = "\"_q_batch\"";
+        for (size_t i = 1; i < parts.size(); ++i) all += " UNION ALL FROM \"_q_batch" + std::to_string(i) + "\"";
+        return parts.size() == 1 ? all : "(FROM " + all + ")";
+    }
 
 private:
+    failure fill_part(const std::vector<batch_column>& columns, const std::vector<duck>& types, row_range rows,
+                      int64_t first_number, duck_collection* out) const {
+        const uint64_t n = columns.size();
+        duck_append_state state;
+        if (failure why = duck_call(duckdb.column_data_collection_create, slot.factory, types.data(), n, out->out()))
+            return why;
+        if (failure why = duck_call(duckdb.column_data_collection_append_state_create, out->get(), state.out()))
+            return why;
+        for (int64_t at = rows.start; at < rows.end; at += chunk_rows) {
+            const int64_t count = std::min(chunk_rows, rows.end - at);
+            duck_chunk chunk;
+            if (failure why = duck_call(duckdb.data_chunk_create, slot.factory, types.data(), n, chunk.out()))
+                return why;
+            for (uint64_t i = 0; i < n; ++i) {
+                duck vector = nullptr;
+                if (failure why = duck_call(duckdb.data_chunk_get_vector, chunk, i, &vector)) return why;
+                if (failure why = fill(vector, columns[i], at, count, first_number)) return why;
+                if (failure why = duck_call(duckdb.vector_set_size, vector, uint64_t(count))) return why;
+            }
+            if (failure why = duck_call(duckdb.column_data_collection_append, out->get(), state, chunk)) return why;
+        }
+        return {};
+    }
+
     qd_slot& slot;
+    std::vector<duck_collection> parts;
 };
 
 bool all_booleans(const tal_t* x) {
@@ -389,13 +416,12 @@ public:
         if (failure why = take_table(x, false)) return why;
         if (failure why = settle_types()) return why;
         const std::vector<batch_column> moved = batch();
-        duck_collection collection;
-        if (failure why = collect(slot.factory, moved, rows, 0, &collection)) return why;
-        const shown_batch shown(slot, collection, moved);
+        row_batch moving(slot);
+        if (failure why = moving.gather(moved, {0, rows}, 0)) return why;
         std::string sql(before);
         for (size_t i = 0; i < columns.size(); ++i)
             sql += (i ? ", " : "SELECT ") + stored_value(i) + " AS " + sql_name(columns[i].name);
-        return run(slot, sql + " FROM \"_q_batch\"" + std::string(behind));
+        return run(slot, sql + " FROM " + moving.source() + std::string(behind));
     }
 
     ref kinds(tal_t* x) {
@@ -422,6 +448,14 @@ private:
 
     // ---- what is given ----
 
+    static failure take_values(kept_column& c, const qd_map* declared) {
+        if (failure why = c.record.take(c.values, declared)) return why;
+        if (c.absent.map.is_record() && !c.record.mark(c.absent))
+            return q_duckdb_fail("its NULL fields have another shape");
+        c.from.map = c.record.map;
+        return {};
+    }
+
     failure take_table(tal_t* x, bool with_types) {
         const bool keyed = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE;
         if (x->type != TAL_TABLE && !keyed) return q_duckdb_fail("value: not a table");
@@ -447,7 +481,7 @@ private:
         }
         for (kept_column& c : columns) { // one that has no type may get one by declaration
             if (c.name.find(qd_companion_infix) != c.name.npos) continue;
-            if (qd_map_write(c.values, 0, &c.from.map)) c.from.map = {};
+            if (take_values(c, nullptr)) c.from.map = {};
         }
         return take_companions(with_types);
     }
@@ -467,6 +501,11 @@ private:
             if (!parent->from.map.leaf) return no("parent has no mapping");
             if (parent->companions[kind]) return no("parent already has a companion");
             const qd_map& map = parent->from.map;
+            if (kind == QD_ISNULL && map.is_record() && c.values->type != TAL_B8) {
+                if (parent->absent.take(c.values) || !parent->record.mark(parent->absent))
+                    return no("does not mirror the shape of its parent");
+                continue;
+            }
             if (kind == QD_ISNULL || kind == QD_NOTNULL) {
                 if (!all_booleans(c.values)) return no("not a boolean column");
             } else {
@@ -521,8 +560,9 @@ private:
             if (!logical.empty() && !q_duckdb_codec_parse_logical(logical, &kept))
                 return no("schema logical is not a logical type");
             qd_map& own = c->from.map;
-            if (!own.leaf) {
-                if (rows && c->to.map.is_record()) return bad("the declared record type has no mapping");
+            if (c->to.map.is_record()) {
+                if (failure why = take_values(*c, &c->to.map)) return bad(std::string(q_err_text(why.get())));
+            } else if (!own.leaf) {
                 own = logical.empty() ? c->to.map : kept;
                 if (!own.is_record()) own.leaf = qd_type_holding(own.leaf->q_type);
             } else if (c->to.map.leaf->id == DUCK_BIT) {
@@ -541,8 +581,7 @@ private:
         for (kept_column& c : columns) {
             if (!c.from.map.leaf) {
                 if (rows) {
-                    qd_map ignored;
-                    failure why = qd_map_write(c.values, 0, &ignored);
+                    failure why = c.record.take(c.values);
                     return refuse(c.name, why ? std::string(q_err_text(why.get())) : "the q column has no SQL meaning");
                 }
                 return refuse(c.name, "an empty untyped column needs a schema row to say what type it is");
@@ -612,7 +651,10 @@ private:
             if (!c->to.text.empty() && c->to.text != there.text)
                 return refuse(column, "declared " + c->to.text + ", the table holds " + there.text);
             const column_note* note = note_of(notes, column);
-            if (!c->from.map.leaf) {
+            if (there.map.is_record()) {
+                if (failure why = take_values(*c, &there.map))
+                    return refuse(column, std::string(q_err_text(why.get())));
+            } else if (!c->from.map.leaf) {
                 qd_map kept;
                 const bool known = note && q_duckdb_codec_parse_logical(note->logical, &kept);
                 c->from.map = known ? kept : there.map;
@@ -696,7 +738,11 @@ private:
             const kept_column& c = columns[i];
             const std::string own = "c" + std::to_string(i);
             tal_t* kept = c.companions[QD_HI] ? yes.get() : c.companions[QD_NOTNULL].get();
-            out.push_back({own, c.values, c.from.map, {kept, c.companions[QD_ISNULL]}});
+            out.push_back({own,
+                           c.values,
+                           c.from.map,
+                           {kept, c.companions[QD_ISNULL]},
+                           c.from.map.is_record() ? &c.record : nullptr});
             for (const int kind : {QD_RAW, QD_HI, QD_TZOFF}) {
                 if (!c.companions[kind]) continue;
                 const bool is_text = kind == QD_RAW && q_duckdb_codec_raw_is_text(*c.from.map.leaf);
@@ -719,7 +765,7 @@ private:
     }
 
     // Rows whose value another type does not hold, told by the way there and back.
-    failure check_exact() {
+    failure check_exact(const std::string& source) {
         std::string sql;
         for (size_t i = 0; i < columns.size(); ++i) {
             const kept_column& c = columns[i];
@@ -737,7 +783,7 @@ private:
         }
         if (sql.empty()) return {};
         answer counts;
-        if (failure why = counts.ask(slot, sql + " FROM \"_q_batch\"")) return why;
+        if (failure why = counts.ask(slot, sql + " FROM " + source)) return why;
         for (size_t i = 0; i < columns.size(); ++i) {
             const int64_t n = counts.number(("c" + std::to_string(i)).c_str());
             if (!n) continue;
@@ -749,14 +795,25 @@ private:
         return {};
     }
 
+    // Rows that need no look at all of them go in parts, which take turns in the same memory.
     failure move_rows() {
-        const std::vector<batch_column> moved = batch();
-        duck_collection collection;
-        if (failure why = collect(slot.factory, moved, rows, first_number, &collection)) return why;
-        const shown_batch shown(slot, collection, moved);
-        if (failure why = check_exact()) return why;
+        constexpr int64_t at_once = 1000 * chunk_rows;
         const bool by_key = how == qd_write::upsert &&
                             std::any_of(columns.begin(), columns.end(), [](const kept_column& c) { return c.is_key; });
+        const bool in_parts =
+            !by_key && std::none_of(columns.begin(), columns.end(), [](const kept_column& c) { return c.is_cast(); });
+        const int64_t step = in_parts ? at_once : rows;
+        const std::vector<batch_column> moved = batch();
+        for (int64_t start = 0; start < rows; start += step) {
+            row_batch moving(slot);
+            if (failure why = moving.gather(moved, {start, std::min(rows, start + step)}, first_number)) return why;
+            if (failure why = check_exact(moving.source())) return why;
+            if (failure why = insert(moving.source(), by_key)) return why;
+        }
+        return {};
+    }
+
+    failure insert(const std::string& source, bool by_key) {
         std::string names, values, set, same;
         for (size_t i = 0; i < columns.size(); ++i) {
             const std::string column = sql_name(columns[i].name);
@@ -766,12 +823,13 @@ private:
             if (columns[i].is_key) to += (to.empty() ? "t." : " AND t.") + column + " IS NOT DISTINCT FROM b." + column;
             else to += (to.empty() ? "" : ", ") + column + " = b." + column;
         }
-        const std::string batch_rows = "SELECT " + values + "i FROM \"_q_batch\"",
+        const std::string batch_rows = "SELECT " + values + "i FROM " + source,
                           into = "INSERT INTO " + name.sql + "(" + names + "i) ";
         if (!by_key) return run(slot, into + batch_rows);
-        if (failure why =
-                run(slot, "UPDATE " + name.sql + " AS t SET " + set + " FROM (" + batch_rows + ") b WHERE " + same))
-            return why;
+        if (!set.empty())
+            if (failure why =
+                    run(slot, "UPDATE " + name.sql + " AS t SET " + set + " FROM (" + batch_rows + ") b WHERE " + same))
+                return why;
         return run(slot, into + "SELECT " + names + std::to_string(first_number) +
                              " + row_number() OVER (ORDER BY i) - 1 FROM (" + batch_rows +
                              ") b WHERE NOT EXISTS (SELECT 1 FROM " + name.sql + " t WHERE " + same + ")");

@@ -34,6 +34,10 @@ struct {
 } state;
 
 std::string main_path;
+std::string given_main_path() {
+    const char* from_environment = getenv("VORLEN_DUCKDB_MAIN");
+    return main_path.empty() && from_environment ? from_environment : main_path;
+}
 
 // ---- databases ---------------------------------------------------------------------------------
 
@@ -62,12 +66,14 @@ void find_table(duck asked, duck, duck*) {
     duck_text text{};
     if (!duck_ask(duckdb.replacement_scan_get_user_data, asked, &data)) return;
     const qd_slot& slot = *static_cast<const qd_slot*>(data);
-    if (!slot.batch || !duck_ask(duckdb.replacement_scan_get_name, asked, name.out()) ||
+    if (slot.batch.empty() || !duck_ask(duckdb.replacement_scan_get_name, asked, name.out()) ||
         !duck_ask(duckdb.qname_get_part_count, name, &parts) || parts != 1 ||
-        !duck_ask(duckdb.qname_get_part, name, uint64_t(0), &text) || std::string_view(text) != "_q_batch")
+        !duck_ask(duckdb.qname_get_part, name, uint64_t(0), &text))
         return;
-    duck_ask(duckdb.replacement_scan_set_collection, asked, slot.batch, slot.batch_columns.data(),
-             slot.batch_columns.size());
+    for (size_t i = 0; i < slot.batch.size(); ++i)
+        if (std::string_view(text) == "_q_batch" + (i ? std::to_string(i) : ""))
+            duck_ask(duckdb.replacement_scan_set_collection, asked, slot.batch[i], slot.batch_columns.data(),
+                     slot.batch_columns.size());
 }
 
 failure watch_for_batch(qd_slot& slot) {
@@ -115,10 +121,7 @@ void drop_instance() {
 
 failure open_main() {
     if (state.main) return {};
-    const char* from_environment = getenv("VORLEN_DUCKDB_MAIN");
-    const std::string path = !main_path.empty()                      ? main_path
-                             : from_environment && *from_environment ? from_environment
-                                                                     : ":memory:";
+    const std::string path = q_duckdb_has_main_path() ? given_main_path() : ":memory:";
     const auto open = [&]() -> failure {
         if (failure why = create_instance()) return why;
         const duck_text at = std::string_view(path);
@@ -488,3 +491,4 @@ void q_duckdb_reset() {
 }
 
 void q_duckdb_main_path_set(std::string_view path) { main_path = path; }
+bool q_duckdb_has_main_path() { return !given_main_path().empty(); }

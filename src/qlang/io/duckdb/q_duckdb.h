@@ -16,8 +16,9 @@ struct qd_slot {
     duck factory = nullptr; // the connection's own, which makes types and values
     int catalog = -1;       // -1: the main database
     uint32_t generation = 0;
-    std::string error;    // why its last request failed
-    duck batch = nullptr; // rows on their way into a table: what SQL on this connection calls _q_batch
+    std::string error; // why its last request failed
+    std::vector<duck>
+        batch; // rows on their way into a table: SQL on this connection calls them _q_batch, _q_batch1 ...
     std::vector<duck_text> batch_columns;
 
     bool live() const { return connection.get() != nullptr; }
@@ -75,3 +76,4 @@ void q_duckdb_register();
 void q_duckdb_reset();
 void q_duckdb_watch_end();                          // nobody asks for Ctrl-C any more
 void q_duckdb_main_path_set(std::string_view path); // -duckdb
+bool q_duckdb_has_main_path();                      // given so, or by VORLEN_DUCKDB_MAIN

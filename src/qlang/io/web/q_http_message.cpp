@@ -20,6 +20,8 @@ struct listener {
 };
 listener& of(llhttp_t* parser) { return *static_cast<listener*>(parser->data); }
 
+bool names_length(std::string_view header) { return q_http_same_word(header, "Content-Length"); }
+
 int on_target(llhttp_t* parser, const char* text, size_t n) {
     of(parser).head->target = {text, n};
     return 0;
@@ -31,6 +33,10 @@ int on_name(llhttp_t* parser, const char* text, size_t n) {
     if (n == 0 || l.head->headers.size() == most_headers) return -1;
     l.head->headers.push_back({{text, n}, {}});
     l.value_read = false;
+    if (parser->flags & F_CONTENT_LENGTH && names_length({text, n})) {
+        parser->flags &= uint16_t(~F_CONTENT_LENGTH); // some say it twice, llhttp reads it once
+        parser->content_length = 0;
+    }
     return 0;
 }
 
@@ -39,8 +45,9 @@ int on_value(llhttp_t* parser, const char* text, size_t n) {
     listener& l = of(parser);
     if (l.head_read) return 0;
     if (std::exchange(l.value_read, true)) return -1;
-    l.head->headers.back().value = q_http_trim({text, n});
-    return 0;
+    q_http_header& header = l.head->headers.back();
+    header.value = q_http_trim({text, n});
+    return names_length(header.name) && l.head->find(header.name)->value != header.value ? -1 : 0;
 }
 
 int on_head(llhttp_t* parser) {
@@ -173,6 +180,7 @@ q_http_answer::state q_http_answer::feed(std::string_view bytes) {
             l = {&about, &body, l.to_head_request};
             continue;
         }
+        if (l.message_read) return done; // the length is that of what a GET would bring
         bytes = rest;
     }
     // A coding that is not the chunked one leaves the end of the body to guesses.
@@ -180,7 +188,7 @@ q_http_answer::state q_http_answer::feed(std::string_view bytes) {
     if (coding && !q_http_same_word(q_http_trim(coding->value.substr(coding->value.rfind(',') + 1)), "chunked"))
         return malformed;
     if (!coding && about.body_size > q_http_body_limit) return malformed;
-    if (l.message_read || bytes.empty()) return l.message_read ? done : more;
+    if (bytes.empty()) return more;
     const llhttp_errno_t error = llhttp_execute(&reading->parser, bytes.data(), bytes.size());
     if (l.message_read) return done;
     if (error == HPE_USER) return too_large;

@@ -154,6 +154,7 @@ TEST(ipc, runs_texts_as_a_client) {
     EXPECT_EQ(client({"-conn", s.port, "-ls"}),
               "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n");
     EXPECT_EQ(client({"-conn", "1", "-eval", "1"}), "2 q: cannot connect to 1: connection refused\n");
+    EXPECT_EQ(client({"-conn", "no.invalid:1", "-eval", "1"}), "2 q: cannot connect to no.invalid:1: unknown host\n");
     EXPECT_EQ(client({"-conn", ":localhost:1:ann:secret", "-eval", "1"}),
               "2 q: cannot connect to :localhost:1: connection refused\n");
     EXPECT_EQ(client({"-conn", s.port, "-p", "1"}), "2 q: -p is not valid with -conn\n");

@@ -76,6 +76,7 @@ TEST(http_client, reads_answers) {
         {"HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nshort", "\"conn\""},
         {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", "\"conn\""},
         {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\nContent-Length: 6\r\n\r\nhello!", "\"conn\""},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\nContent-Length: 5\r\n\r\nhello!", "\"hello\""},
         {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", "\"conn\""},
         {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked, gzip\r\n\r\n0\r\n\r\n", "\"conn\""},
         {"HTTP/1.1 200 OK\r\nContent-Length: 33554433\r\n\r\n", "\"conn\""},

@@ -61,6 +61,7 @@ TEST(http_message, refuses_what_is_ambiguous) {
         int status;
     } cases[] = {
         {"A: b\r\nContent-Length: 3\r\n", 200},
+        {"Content-Length: 3\r\nContent-Length: 3\r\n", 200},
         {"A: b\r\n c\r\n", 400}, // a line that goes on
         {"A : b\r\n", 400},
         {"A: b\nC: d\r\n", 400},
@@ -82,4 +83,11 @@ TEST(http_message, refuses_what_is_ambiguous) {
         q_http_head head;
         EXPECT_EQ(q_http_read_head(first + std::string("\r\n\r\n"), &head), 400) << first;
     }
+}
+
+// Of a file of any size one can read a part.
+TEST(http_message, reads_how_long_a_file_is) {
+    q_http_answer answer(true);
+    EXPECT_EQ(answer.feed("HTTP/1.1 200 OK\r\nContent-Length: 60000000000\r\n\r\n"), q_http_answer::done);
+    EXPECT_EQ(answer.head().body_size, 60'000'000'000);
 }
