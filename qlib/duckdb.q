@@ -12,6 +12,9 @@
 / @eg .duckdb.exec[.duckdb.main[];("SELECT $a+$b AS c";`a`b!1 2)]
 .duckdb.exec:{[h;x].duckdb.i.exec[h;x]}
 
+/ The same, and what its columns are: (table;types), as .duckdb.set takes them
+.duckdb.execx:{[h;x].duckdb.i.execx[h;x]}
+
 / Why the last request was refused: of a connection, or of all
 / @eg .duckdb.err[]
 .duckdb.err:{[h].duckdb.i.err h}
@@ -38,22 +41,105 @@
 / The answer as text, also when it is an error
 .duckdb.unsafeExecText:{[h;sql].duckdb.i.unsafeExecText[h;sql]}
 
-.duckdb.i.quoted:{"\"",ssr[x;"\"";"\"\""],"\""}
-.duckdb.i.from:{" FROM ","."sv .duckdb.i.quoted each"."vs string x}
+/ ---- tables ----
+
+.duckdb.i.lit:{"'",ssr[x;"'";"''"],"'"}
+.duckdb.i.ident:{"\"",ssr[string x;"\"";"\"\""],"\""}
+.duckdb.i.from:{" FROM ",.duckdb.i.qname x}
+.duckdb.i.columns:{[h;name]select from .duckdb.i.schema[h;name]where not logical=`index}
+.duckdb.i.select:{[h;name;end]
+  t:.duckdb.i.columns[h;name];
+  .duckdb.exec[h;("SELECT ",(", "sv .duckdb.i.qname each t`col),.duckdb.i.from[name],end;();t)]}
 
 / The names of the tables and views
 / @eg .duckdb.tables .duckdb.main[]
 .duckdb.tables:{[h]
-  `$.duckdb.exec[h;"SELECT table_name AS n FROM duckdb_tables() WHERE NOT internal AND database_name = current_database() ",
+  (`$.duckdb.exec[h;"SELECT table_name AS n FROM duckdb_tables() WHERE NOT internal AND database_name = current_database() ",
     "AND schema_name = current_schema() UNION ALL SELECT view_name FROM duckdb_views() WHERE NOT internal AND ",
-    "database_name = current_database() AND schema_name = current_schema() ORDER BY 1"]`n}
+    "database_name = current_database() AND schema_name = current_schema() AND coalesce(comment, '') <> 'vorlen link' ",
+    "ORDER BY 1"]`n)except`$"_q_schema"}
 
-/ A whole table
-.duckdb.get:{[h;name].duckdb.exec[h;"SELECT *",.duckdb.i.from name]}
+/ A whole table as it was stored: its types, keys, enumerations and the order of its rows
+/ @eg .duckdb.get[.duckdb.main[];`t]
+.duckdb.get:{[h;name].duckdb.i.get[h;name]}
+/ The same, and what its columns are
+.duckdb.getx:{[h;name](.duckdb.i.get[h;name];delete enumdom from .duckdb.i.columns[h;name])}
+
+/ Stores a table in place of what has that name. With (table;types) DuckDB's types are yours: a table with col, dtype, and
+/ if you like logical and iskey. A value that such a type cannot hold exactly is refused, and nothing has changed then
+/ @eg .duckdb.set[.duckdb.main[];`t;([]s:`a`b;x:1 2)]
+/ @eg .duckdb.set[.duckdb.main[];`t;(([]x:1 2);([]col:enlist`x;dtype:enlist"DECIMAL(9,2)"))]
+.duckdb.set:{[h;name;x].duckdb.i.set[h;name;x]}
+/ Adds rows; their columns are found by name
+.duckdb.append:{[h;name;x].duckdb.i.append[h;name;x]}
+/ Adds rows, or changes those of the same key
+.duckdb.upsert:{[h;name;x]
+  if[$[99h=type x;not 98h=type key x;0b];x:enlist x];
+  k:exec col from .duckdb.i.keys[h;name];
+  if[(0<count k)&.Q.qt x;if[all k in cols x;x:(k xkey 0#0!x)upsert 0!x]]; / of rows with one key the last one counts
+  .duckdb.i.upsert[h;name;x]}
+.duckdb.i.keys:{[h;name]$[name in .duckdb.tables h;select from .duckdb.i.schema[h;name]where iskey;([]col:0#`)]}
+/ Removes a table or view
+.duckdb.hdel:{[h;name].duckdb.i.hdel[h;name]}
+
 .duckdb.count:{[h;name]first .duckdb.exec[h;"SELECT count(*) AS n",.duckdb.i.from name]`n}
-.duckdb.meta:{[h;name]meta .duckdb.exec[h;"SELECT *",.duckdb.i.from[name]," LIMIT 0"]}
-.duckdb.bind:{[h;name]cols .duckdb.exec[h;"SELECT *",.duckdb.i.from[name]," LIMIT 0"]}
+.duckdb.meta:{[h;name]meta .duckdb.i.select[h;name;" LIMIT 0"]}
+.duckdb.bind:{[h;name]exec col from .duckdb.i.columns[h;name]}
+/ The tables of a connection, or what the columns of one are
+.duckdb.info:{[h;name]
+  $[name~(::);(enlist`tables)!enlist([]table:t;rows:.duckdb.count[h]each t:.duckdb.tables h);
+    (enlist`schema)!enlist .duckdb.i.schema[h;name]]}
+
+/ ---- queries that run in DuckDB ----
+
+/ Whether selects on tables run there as far as the answer is the same; what the last one was; and how many rows it may
+/ give when q has to do the rest
+.duckdb.pushdown:1b
+.duckdb.lastpush:""
+.duckdb.maxrows:0W
+
+.duckdb.i.few:{[h;sql]if[.duckdb.maxrows<0W;if[.duckdb.maxrows<first .duckdb.exec[h;sql]`n;'`limit]]}
+/ from: a name or function as SQL has it. What overflows there, where q would not, is left to q
+.duckdb.i.push:{[h;from;schema;tree]
+  p:.sql.translate[@[tree;0;:;`q_rows];schema];
+  with:"WITH q_rows AS NOT MATERIALIZED (SELECT * FROM ",from,") ";
+  if[not(::)~p 3;.duckdb.i.few[h;(with,.sql.render @[p 0;4;:;(enlist`n)!enlist`count,`$"*"];p 1)]];
+  .duckdb.lastpush:.sql.render p 0;
+  r:.duckdb.exec[h;(with,.duckdb.lastpush;p 1;p 2)];
+  $[(::)~p 3;r;(?). enlist[r],1_p 3]}
+.duckdb.i.qsql:{[h;from;schema;names;tree]
+  tree:@[.vl.i.resolveTree names;tree;{`unpush}];
+  if[(`unpush~tree)|not .duckdb.pushdown;.duckdb.i.few[h;"SELECT count(*) AS n FROM ",from];:(::)];
+  @[.duckdb.i.push[h;from;schema];tree;{$[x~"duckdb";(::);'x]}]}
+.duckdb.qsql:{[h;names;tree].duckdb.i.qsql[h;.duckdb.i.qname tree 0;.duckdb.i.schema[h;tree 0];names;tree]}
+
+/ ---- links: a variable that holds a table of another database names a view of it in the main one ----
+
+.duckdb.i.is_link:{[name]
+  v:.duckdb.exec[.duckdb.main[];"SELECT table_name AS n, comment AS c FROM duckdb_tables() WHERE database_name = ",
+    "current_database() UNION ALL SELECT view_name, comment FROM duckdb_views() WHERE database_name = current_database()"];
+  (exec c from v where(lower n)~\:lower string name)~\:"vorlen link"}
+.duckdb.i.link:{[h;name;table]
+  if[not all .duckdb.i.is_link name;:(::)]; / a table or view of that name stays
+  at:first .duckdb.exec[h;"SELECT current_database() AS d, current_schema() AS s"];
+  link:.duckdb.i.ident name;
+  .duckdb.exec[.duckdb.main[];"CREATE OR REPLACE VIEW ",link," AS SELECT * FROM ",
+    ("."sv .duckdb.i.ident each`$at`d`s),".",.duckdb.i.qname[table],"; COMMENT ON VIEW ",link," IS 'vorlen link'"];}
+.duckdb.i.unlink:{[h;name]if[any .duckdb.i.is_link name;.duckdb.exec[.duckdb.main[];"DROP VIEW ",.duckdb.i.ident name]];}
+
+/ ---- keys for files elsewhere ----
+
+/ Keeps a secret for the addresses that it is for
+/ @eg .duckdb.secret[`lake;`type`key_id`secret`region!("s3";"me";"...";"eu-west-1")]
+.duckdb.secret:{[name;settings]
+  .duckdb.exec[.duckdb.main[];"CREATE OR REPLACE SECRET ",.duckdb.i.ident[name]," (",
+    (", "sv{.duckdb.i.ident[x]," ",.duckdb.i.lit$[10h=type y;y;string y]}'[key settings;value settings]),")"];
+  name}
+/ Which there are, without what they hold
+.duckdb.secrets:{[].duckdb.exec[.duckdb.main[];"SELECT name, type, provider, scope FROM duckdb_secrets()"]}
 
 / A handle applied to a text, and \l of a connection
 .duckdb.call:{[h;x;waits].duckdb.exec[h;x]}
-.duckdb.i.load:{[h;names]$[count names:((),names)except(::);names;.duckdb.tables h]}
+.duckdb.i.load:{[h;names]$[(names~(::))|0=count names;.duckdb.tables h;(),names]}
+/ The tables become variables: those named, or :: for all
+.duckdb.load:{[h;names].vl.i.load[h;names]}

@@ -2,7 +2,7 @@
 
 .vl.load_natives`md
 
-.md.i.text:{$[-11h=type x;"c"$read1 x;10h=abs type x;x;0h=type x;"\n"sv x;'`type]}
+.md.i.text:{$[-11h=type x;"c"$read1 x;10h=abs type x;x;0h=type x;"\n"sv(),/:x;'`type]}
 
 / The cells of a table, typed as those of delimited text are
 .md.i.table:{

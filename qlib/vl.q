@@ -27,7 +27,7 @@
 / @eg .vl.load`str`hash
 .vl.load:{.vl.i.run x:((),$[x~(::);.vl.i.files;x])except .vl.i.loaded[];x}
 
-.vl.i.files:`csv`duckdb`ffi`hash`crypto`j`kafka`massive`md`vl`regexp`str`termbox`fs`path`pkg`qunit`yml
+.vl.i.files:`csv`duckdb`ffi`hash`crypto`j`kafka`massive`md`vl`regexp`str`termbox`fs`path`pkg`qunit`yml`sql`s`parquet
 .vl.i.run:{{system"l vl/",string[x],".q"}each x;}
 
 / Transcripts: the lines behind a prompt run as if they were typed

@@ -16,7 +16,7 @@
 
 / Answers the value as lines; of an atom its one line
 / @eg .yml.dump`a`b!(1;"x1")
-.yml.dump:{$[(0>type x)|x~(::);.yml.i.atom x;.yml.i.write[0;x]]}
+.yml.dump:{$[.yml.i.isnested[x]|10h=type x;.yml.i.write[0;x];.yml.i.atom x]}
 
 / ---- reading ----
 
@@ -172,7 +172,7 @@
 
 / ---- writing ----
 
-.yml.i.isnested:{(99h=type x)|(98h=type x)|(0<=type x)&not 10h=type x}
+.yml.i.isnested:{((type x)within 0 99h)&not 10h=type x}
 .yml.i.text:{
   if[any x in"\n\r";:.j.j x];
   special:any(x in"'\\\"\t",.Q.n),$[count x;first[x]in"-?:,[]{}#&*!|>%@` ";1b],(" "=last x),(": "~/:2#'(til count x)_\:x),(" #"~/:2#'(til count x)_\:x),":"=last x;
@@ -181,7 +181,7 @@
   if[10h=abs type x;:.yml.i.text(),x];
   if[(type x)in -12 -15 -19h;:.h.iso8601 x];
   if[any i:x~/:value .yml.i.nbi;:(key .yml.i.nbi)i?1b];
-  if[-11h=type x;:.yml.i.text string x];
+  if[(-11h=type x)|100h<=type x;:.yml.i.text string x];
   string x}
 .yml.i.entry:{[level;head;x]
   pad:(level*.yml.i.spaces)#" ";

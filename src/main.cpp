@@ -52,13 +52,21 @@ void handle_ending() {
         q_sys_end_by(signal);
         tal_interrupt();
         tal_cancel();
-        if (const tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
+        if (tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
     };
     sigaction(SIGTERM, &action, nullptr);
 }
 
 // A row is added to all columns of a stored table at once, and each is a file.
 void allow_many_files() {
+    rlimit files;
+    if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
+// A connection takes a descriptor, and the usual limit is meant for programs that have few.
+void make_room_for_connections() {
     rlimit files;
     if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
     files.rlim_cur = files.rlim_max;
@@ -203,6 +211,7 @@ int run_scripts(const arguments& given, const char* init) {
 int main(int argc, char** argv) {
     const int link = q_worker_link();
     make_room_for_recursion();
+    make_room_for_connections();
     allow_many_files();
     const bool is_client = q_dotz_has_flag(argc, argv, "-conn");
     q_client_task task;
@@ -240,6 +249,7 @@ int main(int argc, char** argv) {
     }
     if (terminal && !q_dotz_quiet()) show_banner(given.classic);
 
+    if (!status && q_duckdb_has_main_path()) status = q_ctx_run_src("\\l vl\n.duckdb.load[.duckdb.main[];::];");
     const char* init = getenv("QINIT");
     if (init && !*init) init = nullptr;
     std::vector<std::string> first_lines;

@@ -25,6 +25,13 @@ int64_t root_of(int64_t name) { // `a` for `a.b.c`
 }
 bool has_path(int64_t name) { return root_of(name) != name; }
 
+// The word that a name or a function in a form stands for, under whatever name.
+int64_t word_meant(const tal_t* x) {
+    const tal_t* f = is_name(x) ? tal_env_get(x->i64) : x;
+    if (f && is_function(f) && f->type != TAL_LAMBDA) return tal_sym_find(tal_fn_name(f));
+    return x->type == -TAL_SYM ? x->i64 : -1;
+}
+
 // Names in inner functions of these forms: what they may use of the one around them.
 class mentioned_names {
 public:
@@ -46,12 +53,13 @@ private:
 
     void look(const tal_t* x, bool inside, int depth) {
         if (!x || depth > 2 * deepest_form) return;
-        if (x->type == -TAL_SYM) {
-            all |= x->i64 == word.eval || x->i64 == word.resolve || looks_at_names(x->i64);
-            if (inside) names.push_back(root_of(x->i64));
+        if (x->type == -TAL_SYM || is_function(x)) {
+            const int64_t meant = word_meant(x);
+            all |= meant == word.eval || meant == word.resolve || looks_at_names(meant);
+            if (inside && x->type == -TAL_SYM) names.push_back(root_of(x->i64));
         } else if (x->type == TAL_LIST || x->type == TAL_DICT) {
             tal_t** items = tal_items(x);
-            inside |= x->type == TAL_LIST && x->len && items[0]->type == -TAL_SYM && items[0]->i64 == word.fn;
+            inside |= x->type == TAL_LIST && x->len && word_meant(items[0]) == word.fn;
             for (int64_t i = 0; i < x->len; ++i) look(items[i], inside, depth + 1);
         }
     }
@@ -151,7 +159,7 @@ private:
     void declare_lets(const tal_t* x, int level = 0) {
         if (!x || x->type != TAL_LIST || x->len == 0 || level > 2 * deepest_form) return;
         tal_t** items = tal_items(x);
-        const int64_t head = items[0]->type == -TAL_SYM ? items[0]->i64 : -1;
+        const int64_t head = word_meant(items[0]);
         if (head == word.fn || head == word.do_ || head == word.quote) return;
         if (head == word.let && x->len == 3 && items[1]->type == -TAL_SYM && !tal_sym_is_reserved(items[1]->i64))
             declare(root_of(items[1]->i64));
@@ -253,15 +261,13 @@ private:
         for (int64_t i = 0; i < n; ++i) {
             if (!(made[i] = lower(trees[i], last_leaves && i == n - 1))) return false;
             const tal_t* tree = trees[i];
-            if (tree->type != TAL_LIST || tree->len != 3 || !is_word(tal_items(tree)[0], word.let)) continue;
+            if (tree->type != TAL_LIST || tree->len != 3 || word_meant(tal_items(tree)[0]) != word.let) continue;
             for (size_t k = now->scope; k < now->names.size(); ++k) {
                 if (now->names[k].name == tal_items(tree)[1]->i64) now->names[k].bound = true;
             }
         }
         return true;
     }
-    static bool is_word(const tal_t* x, int64_t name) { return x->type == -TAL_SYM && x->i64 == name; }
-
     const talric_code* code(function& f, std::span<tal_t* const> trees, const std::vector<int64_t>* params) {
         function* const before = std::exchange(now, &f);
         const int scopes_before = std::exchange(scopes, f.is_form ? 0 : 1);

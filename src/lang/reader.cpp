@@ -90,7 +90,7 @@ void talric_reader::skip_blanks() {
 
 bool talric_reader::at_end() {
     skip_blanks();
-    return ended() || !peek();
+    return ended();
 }
 
 std::string_view talric_reader::name_run() {

@@ -37,7 +37,8 @@ tal_err_t lock(const tal_file& file, int how) {
     int status;
     do status = file ? flock(file.get(), how) : -1;
     while (status == -1 && file && errno == EINTR && !tal_interrupted());
-    return answer(status == 0);
+    // Some file systems, mostly those of other machines, know no locks. Files can be written there all the same.
+    return answer(status == 0 || (file && (errno == ENOLCK || errno == EOPNOTSUPP || errno == ENOSYS)));
 }
 
 template <class F>
@@ -136,6 +137,22 @@ tal_err_t tal_file_rename(const char* from, const char* to) {
     return tal_file_sync_dir(directory_of(to).c_str());
 }
 
+// A new file that is locked. One that stands there is waited for; when its writer has died it goes, as it may be of
+// another owner and open to others.
+static tal_file create_locked(const std::string& path) {
+    for (;;) {
+        tal_file file(patiently([&] { return open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666); }));
+        struct stat mine, now;
+        if (file && !tal_file_lock_ex(file) && fstat(file.get(), &mine) == 0) {
+            if (stat(path.c_str(), &now) == 0 && now.st_ino == mine.st_ino && now.st_dev == mine.st_dev) return file;
+            continue; // somebody was faster with the lock
+        }
+        if (file || errno != EEXIST) return tal_file();
+        const tal_file left = tal_file_open_locked(path.c_str(), TAL_FILE_READ);
+        if (left ? unlink(path.c_str()) != 0 : errno != ENOENT) return tal_file();
+    }
+}
+
 tal_new_file::tal_new_file(const char* wanted) : path(wanted) {
     // Where a link leads stays the place of the file, and so do its permissions.
     char real[PATH_MAX];
@@ -150,10 +167,14 @@ tal_new_file::tal_new_file(const char* wanted) : path(wanted) {
     }
     const size_t name = path.rfind('/') + 1;
     std::string aside = path.substr(0, name) + "." + path.substr(name) + ".tmp";
-    file = tal_file_open_locked(aside.c_str(), TAL_FILE_WRITE | TAL_FILE_CREATE | TAL_FILE_REGULAR);
+    file = create_locked(aside);
+    if (!file && (errno == EACCES || errno == EPERM)) { // what another user left in a folder that all may write to
+        aside.insert(aside.size() - 4, "." + std::to_string(getpid()));
+        file = create_locked(aside);
+    }
     if (!file) return;
     beside = std::move(aside);
-    if (ftruncate(file.get(), 0) != 0 || (there && fchmod(file.get(), about.st_mode & 07777) != 0)) file = {};
+    if (there && fchmod(file.get(), about.st_mode & 07777) != 0) file = {};
 }
 
 tal_new_file::~tal_new_file() {

@@ -66,7 +66,7 @@ tal_err_t tal_file_replace(const char* path, std::string_view content);
 
 // The same step by step, for content in pieces and for files that change together. What is no regular file,
 // such as a pipe or a terminal, is written directly. Writers of one file wait for each other, from here until it has
-// taken its place; one that dies leaves `.NAME.tmp`, which the next one writes over.
+// taken its place; one that dies leaves `.NAME.tmp`, which the next one removes.
 class tal_new_file {
 public:
     explicit tal_new_file(const char* path);

@@ -28,7 +28,12 @@ tal_poll_t::~tal_poll_t() {
     close(bell);
 }
 
-void tal_poll_t::end() const {
+void tal_poll_t::end() {
+    ended = 1;
+    wake();
+}
+
+void tal_poll_t::wake() const {
     const uint64_t once = 1;
     (void)!write(bell, &once, sizeof once);
 }
@@ -96,6 +101,7 @@ void tal_poll_t::serve(place p) {
 int64_t tal_poll_t::run() {
     exit_code = -1;
     while (exit_code < 0) {
+        if (ended) return 0;
         if (free.size() == slots.size()) return -1;
         if (on_wait) on_wait();
         int64_t wait = -1;
@@ -106,7 +112,12 @@ int64_t tal_poll_t::run() {
         if (n < 0 && errno != EINTR) return -1;
         if (n < 0 && on_interrupt) on_interrupt();
         for (int i = 0; i < n && exit_code < 0; ++i) {
-            if (events[i].data.u64 == UINT64_MAX) return 0;
+            if (events[i].data.u64 == UINT64_MAX) {
+                uint64_t rings;
+                (void)!read(bell, &rings, sizeof rings); // before the look at `ended`, which rings behind it
+                if (ended) return 0;
+                continue;
+            }
             const place p{int(uint32_t(events[i].data.u64)), uint32_t(events[i].data.u64 >> 32)};
             if ((events[i].events & EPOLLOUT) && alive(p) && slots[p.id].selector->on_write)
                 slots[p.id].selector->on_write(*this, *slots[p.id].selector);

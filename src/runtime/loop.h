@@ -2,6 +2,7 @@
 // calls whoever registered for what became ready.
 #pragma once
 
+#include <csignal>
 #include <functional>
 #include <memory>
 #include <queue>
@@ -38,7 +39,8 @@ public:
 
     int64_t run(); // until `exit`, or until nothing is registered (-1)
     void exit(int64_t code) { exit_code = code; }
-    void end() const; // the same from a signal handler, with 0
+    void end();        // the same from a signal handler, with 0
+    void wake() const; // for a signal handler too: `on_wait` is called again, to see what has changed
 
     tal_timers_t timers;
     bool restricted = false;          // connections evaluate in restricted mode
@@ -62,7 +64,8 @@ private:
     std::vector<slot> slots;
     std::priority_queue<int, std::vector<int>, std::greater<int>> free; // slots, the lowest first
     std::vector<place> line;                                            // who has a turn although nothing arrived
-    int epoll = -1, bell = -1;                                          // an event of the second ends the loop
+    int epoll = -1, bell = -1;                                          // an event of the second wakes the loop
+    volatile sig_atomic_t ended = 0;
     int64_t exit_code = -1;
 
     tal_poll_t() = default;

@@ -154,7 +154,7 @@ int tal_sock_accept(int listener) {
 int tal_sock_connect(const char* host, uint16_t port, int timeout_ms) {
     const int64_t deadline = timeout_ms < 1 ? INT64_MAX : tal_time_now_ms() + timeout_ms; // for all its addresses
     const found_addresses found = resolve(host, std::to_string(port).c_str(), AF_UNSPEC);
-    errno = EHOSTUNREACH;
+    errno = EADDRNOTAVAIL; // where it has none
     for (const addrinfo* to = found.get(); to; to = to->ai_next) {
         const int s = socket(to->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
         if (s < 0) continue;

@@ -462,6 +462,7 @@ void tal_term_t::draw() {
     if (columns != before && !shown.empty() && !columns_before) {
         columns_before = before;
         write_out("\033[6n"); // the answer comes as a key
+        stale = false;        // until then
         return;
     }
     if (columns_before) place_after_resize(0); // a key came first, so there will be no answer

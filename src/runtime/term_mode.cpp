@@ -7,6 +7,8 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include "runtime/loop.h"
+
 namespace {
 
 termios found, editing_mode, drawing_mode;
@@ -49,10 +51,16 @@ void on_death(int number, siginfo_t* about, void*) {
     if (!fault || about->si_code <= 0) raise(number);
 }
 
-void on_stop(int);
-void on_continue(int) {
-    take_terminal();
+// The loop may be just about to wait, with the line drawn for the terminal as it was.
+void on_change(int) {
     changed = 1;
+    if (const tal_poll_t* loop = tal_runtime_get_poll()) loop->wake();
+}
+
+void on_stop(int);
+void on_continue(int number) {
+    take_terminal();
+    on_change(number);
 }
 
 void handle(int number, void (*handler)(int)) {
@@ -84,7 +92,7 @@ void handle_signals() {
     }
     handle(SIGTSTP, on_stop);
     handle(SIGCONT, on_continue);
-    handle(SIGWINCH, [](int) { changed = 1; });
+    handle(SIGWINCH, on_change);
 }
 
 } // namespace

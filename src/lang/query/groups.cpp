@@ -31,16 +31,6 @@ bool takes_k(agg op) { return op == agg::top || op == agg::bot; }
 // The word before "by", as messages have it.
 std::string place_of(const talric_query& query) { return std::string(query.word) + (query.by ? " by" : ""); }
 
-// Symbols, guids and texts have no sum; of times only durations have one, and none has a product.
-bool is_refused(agg op, int8_t type) {
-    const bool text = type == TAL_GUID || type == TAL_SYM || type == TAL_STR;
-    const bool sums = op == agg::sum || op == agg::prd || op == agg::avg || op == agg::dev || op == agg::var ||
-                      op == agg::sdev || op == agg::svar;
-    if (text) return sums;
-    if (op == agg::sum) return type == TAL_TIMESTAMP || type == TAL_MONTH || type == TAL_DATE || type == TAL_DATETIME;
-    return op == agg::prd && type >= TAL_TIMESTAMP && type <= TAL_TIME;
-}
-
 failure check_total(const talric_query& query, const tal_t* form) {
     const std::string word(called(form)), place = place_of(query);
     if (word == "pearson_corr" && form->len < 3)
@@ -110,43 +100,15 @@ failure total_arguments::read(query_rows& rows, bool from_table) {
 
 failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,
                     const total_arguments& arguments, const row_set& rows, bool* done, totals_by_key* out) {
-    *done = false;
-    out->values.clear();
-    out->values.resize(totals.size());
-    // Distinct values count a null as one; everywhere else it is left out.
-    for (const null_rule nulls : {null_rule::report, null_rule::word}) {
-        std::vector<aggregate> wanted;
-        std::vector<size_t> place;
-        if (nulls == null_rule::report) wanted.push_back({agg::first_row, nullptr});
-        for (size_t i = 0; i < totals.size(); ++i) {
-            if ((totals[i].op == agg::distinct) != (nulls == null_rule::word)) continue;
-            tal_t *x = arguments.columns[2 * i], *y = arguments.columns[2 * i + 1];
-            if (x && is_refused(totals[i].op, x->type))
-                return tal_error("type", "%s: aggregation does not admit input type %s", place_of(query).c_str(),
-                                 tal_type_name(x->type));
-            wanted.push_back({totals[i].op, x, totals[i].k, y, arguments.steps[2 * i]});
-            place.push_back(i);
-        }
-        const size_t others = nulls == null_rule::report; // the first rows
-        for (size_t from = 0; from < wanted.size(); from += aggregate_limit) {
-            const int n = int(std::min<size_t>(aggregate_limit, wanted.size() - from));
-            std::optional<ref> got =
-                aggregate_by(keys.data(), int(keys.size()), wanted.data() + from, n, rows, nulls, &arguments.computed);
-            if (!got) return {};
-            if (got->failed()) return std::move(*got);
-            tal_t** column = tal_items(*got);
-            if (out->keys.empty())
-                for (size_t k = 0; k < keys.size(); ++k) out->keys.push_back(share(column[k]));
-            for (int i = 0; i < n; ++i) {
-                const size_t at = from + size_t(i);
-                ref value = share(column[keys.size() + size_t(i)]);
-                if (at < others) out->first = std::move(value);
-                else out->values[place[at - others]] = std::move(value);
-            }
-        }
+    std::vector<aggregate> wanted;
+    for (size_t i = 0; i < totals.size(); ++i) {
+        tal_t *x = arguments.columns[2 * i], *y = arguments.columns[2 * i + 1];
+        if (x && is_refused(totals[i].op, x->type))
+            return tal_error("type", "%s: aggregation does not admit input type %s", place_of(query).c_str(),
+                             tal_type_name(x->type));
+        wanted.push_back({totals[i].op, x, totals[i].k, y, arguments.steps[2 * i]});
     }
-    *done = true;
-    return {};
+    return find_totals(keys, wanted, rows, &arguments.computed, done, out);
 }
 
 // ---- keys --------------------------------------------------------------------------------------------------

@@ -4,7 +4,7 @@
 #include <deque>
 
 #include "lang/query/steps.h"
-#include "ops/groups/aggregate.h"
+#include "ops/groups/totals_by_key.h"
 #include "ops/keys/row_groups.h"
 
 // An output that is an aggregate of the engine: (sum price), (top price 3), (count (distinct sym)).
@@ -42,10 +42,6 @@ private:
 
 // Many totals in one pass over the rows, for the groups of these key columns, or over all rows without any. Not done
 // where the engine cannot; then another way has to do it.
-struct totals_by_key {
-    std::vector<ref> keys, values;
-    ref first; // by group: its first row
-};
 failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,
                     const total_arguments& arguments, const row_set& rows, bool* done, totals_by_key* out);
 

@@ -213,16 +213,10 @@ ref join_rows(tal_t** args, int64_t n, join_kind kind) {
         return joined_rows(x, y, names, left.data(), nullptr, int64_t(left.size()));
     }
     row_pairs pairs;
-    if (failure problem = join_pairs(columns.keys, &pairs)) return problem;
-    const std::span from = items<int64_t>(pairs.left), to = items<int64_t>(pairs.right);
-    if (kind == join_kind::inner) return joined_rows(x, y, names, from.data(), to.data(), int64_t(from.size()));
-    size_t k = 0;
-    for (int64_t r = 0; r < columns.keys.left_rows; ++r) {
-        const size_t before = k;
-        for (; k < from.size() && from[k] == r; ++k) left.push_back(r), right.push_back(to[k]);
-        if (k == before) left.push_back(r), right.push_back(-1);
-    }
-    return joined_rows(x, y, names, left.data(), right.data(), int64_t(left.size()));
+    if (failure problem =
+            kind == join_kind::inner ? join_pairs(columns.keys, &pairs) : join_outer(columns.keys, false, &pairs))
+        return problem;
+    return joined_rows(x, y, names, tal_data<int64_t>(pairs.left), tal_data<int64_t>(pairs.right), pairs.left->len);
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 
 #include "lang/evaluate.h"
 #include "lang/query/steps.h"
+#include "lang/query/words.h"
 #include "lang/reader.h"
 #include "lang/values.h"
 #include "ops/index/filter.h"
@@ -125,7 +126,8 @@ tal_t* bound_word(const tal_t* name) {
     return nullptr;
 }
 
-// The form as it is lowered: a quoted column is the column. Collects the columns that it names.
+// The form as it is lowered: a quoted column is the column. Collects the columns that it names. Inside of a function
+// words mean what they mean elsewhere.
 struct column_names {
     const tal_t* table;
     bool numbers_rows;
@@ -134,7 +136,7 @@ struct column_names {
     void add(int64_t name) const {
         if (std::find(found.begin(), found.end(), name) == found.end()) found.push_back(name);
     }
-    ref look(tal_t* x) const {
+    ref look(tal_t* x, bool in_function = false) const {
         if (x->type == -TAL_SYM) {
             const int64_t* segments;
             const bool dotted = tal_sym_is_dotted(x->i64) && tal_sym_segs(x->i64, &segments) > 1;
@@ -145,14 +147,23 @@ struct column_names {
             return is_name(x) ? share(x) : tal_sym(x->i64);
         }
         if (x->type != TAL_LIST || x->len == 0) return share(x);
+        if (tal_stack_is_short()) return tal_error("limit", "eval depth exceeded");
+        if (const ref other = in_function ? ref() : in_engine_words(x))
+            return other.failed() ? other.share() : look(other);
         tal_t* head = tal_items(x)[0];
         tal_t* word = bound_word(head);
         if (word && is_function(word) && std::string_view(tal_fn_name(word)) == "quote") return share(x);
         // A head that names a function is no column, whatever the table has.
         ref made = tal_list_new(x->len);
-        made = tal_list_push(std::move(made), word && is_function(word) ? share(word) : look(head));
-        for (int64_t i = 1; i < x->len && !made.failed(); ++i)
-            made = tal_list_push(std::move(made), look(tal_items(x)[i]));
+        ref called = word && is_function(word) ? extreme_of_rows(word) : look(head, in_function);
+        in_function |= head->type == -TAL_SYM && word == tal_lang_builtin("fn"); // not one of in_engine_words
+        if (called.failed()) return called;
+        made = tal_list_push(std::move(made), called ? std::move(called) : share(word));
+        for (int64_t i = 1; i < x->len && !made.failed(); ++i) {
+            ref part = look(tal_items(x)[i], in_function);
+            if (part.failed()) return part;
+            made = tal_list_push(std::move(made), std::move(part));
+        }
         return made;
     }
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lang/query/words.h"
 #include "lang/reader.h"
 #include "lang/values.h"
 #include "ops/index/find.h"
@@ -70,6 +71,8 @@ ref settled_form::evaluated(tal_t* form) {
 }
 
 ref settled_form::settle(tal_t* form) {
+    if (tal_stack_is_short()) return tal_error("limit", "eval depth exceeded");
+    if (const ref other = in_engine_words(form)) return other.failed() ? other.share() : settle(other);
     if (names_column(rows.table, form) || (form->type == -TAL_SYM && !is_name(form))) return share(form);
     const tal_t* word = word_of_call(form);
     const row_word kind = kind_of(word);

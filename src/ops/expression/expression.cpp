@@ -188,6 +188,11 @@ int expression::at(tal_t* items, int positions) {
                 .value = share(items)});
 }
 
+int expression::step_of(const tal_t* column) const {
+    const auto at = std::ranges::find(steps, column, &step::column);
+    return at == steps.end() ? refused : int(at - steps.begin());
+}
+
 bool expression::may_have_nulls(int k) const {
     const step& s = steps[size_t(k)];
     if (s.how == kind::constant) return false; // the loops know it

@@ -47,6 +47,7 @@ public:
     bool is_constant(int step) const { return steps[size_t(step)].how == kind::constant; }
     tal_t* constant_of(int step) const { return steps[size_t(step)].value; }
     tal_t* column_of(int step) const { return steps[size_t(step)].column; } // none for other steps
+    int step_of(const tal_t* column) const; // where steps read that column already, else `refused`
     bool may_have_nulls(int step) const;
     ref vector_of(int step, int64_t n) const; // n items as the step gives them, not yet written
     int cost(int step) const;                 // roughly, of all that it stands on

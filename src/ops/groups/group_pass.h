@@ -26,10 +26,13 @@ class grouping {
 public:
     grouping(const key_codes& k, const fold_plan& p, const row_set& r, const expression* e)
         : keys(k), plan(p), rows(r), program(e) {
-        for (int i = 0; i < plan.input_count; ++i) {
-            if (plan.computed[i] >= 0) wanted.push_back(plan.computed[i]);
+        const int* end = plan.computed + plan.input_count;
+        if (std::all_of(plan.computed, end, [](int step) { return step < 0; })) return;
+        runs = std::vector<expression_run>(tal_pool_threads());
+        for (int i = 0; i < plan.input_count; ++i) { // a column that a step reads is read once for both
+            step[i] = plan.computed[i] >= 0 ? plan.computed[i] : program->step_of(plan.inputs[i]);
+            if (step[i] >= 0) wanted.push_back(step[i]);
         }
-        if (!wanted.empty()) runs = std::vector<expression_run>(tal_pool_threads());
     }
 
     outcome run(found_groups* out);
@@ -68,9 +71,9 @@ private:
             if (!b.scratch) return false;
         }
         for (int k = 0; k < plan.input_count; ++k) {
-            b.items[k] = plan.computed[k] >= 0 ? run->items(plan.computed[k])
-                                               : block_items(plan.inputs[k], b.rows,
-                                                             b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);
+            b.items[k] = run && step[k] >= 0 ? run->items(step[k])
+                                             : block_items(plan.inputs[k], b.rows,
+                                                           b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);
             if (!b.items[k]) return false;
         }
         if (plan.row_numbers) {
@@ -128,6 +131,7 @@ private:
     const fold_plan& plan;
     const row_set& rows;
     const expression* program;
-    std::vector<int> wanted; // steps of it
+    int step[aggregate_limit]; // of it, for each input; -1 where there is none
+    std::vector<int> wanted;   // those
     std::vector<expression_run> runs;
 };

@@ -141,11 +141,16 @@ ref misses_as_null(ref rows) {
     });
 }
 
-ref positions(const key_rows& keys, const key_rows& probes) {
+ref partners(const key_rows& keys, const key_rows& probes) {
     ref answer = tal_vec_of_len(TAL_I64, probes.len());
     if (answer.failed()) return answer;
     if (tal_err_t status = find_all(keys, probes, tal_data<int64_t>(answer))) return failure(status);
-    return misses_as_null(std::move(answer));
+    return answer;
+}
+
+ref positions(const key_rows& keys, const key_rows& probes) {
+    ref answer = partners(keys, probes);
+    return answer.failed() ? std::move(answer) : misses_as_null(std::move(answer));
 }
 
 // Rows of x that do, or do not, occur in y.
@@ -253,7 +258,7 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
     });
 }
 
-ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
     if (columns == 1 && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         tal_index_on_search(keys[0], probe_rows);
         if (std::optional<ref> known = find_by_attribute(keys[0], probes[0])) return std::move(*known);
@@ -261,12 +266,16 @@ ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int6
     if (columns > 1 && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
         ref rows = tal_vec_of_len(TAL_I64, probe_rows);
         if (rows.failed()) return rows;
-        if (keyed_rows_find(keys, probes, columns, probe_rows, tal_data<int64_t>(rows)))
-            return misses_as_null(std::move(rows));
+        if (keyed_rows_find(keys, probes, columns, probe_rows, tal_data<int64_t>(rows))) return rows;
     }
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
-    return positions(have, want);
+    return partners(have, want);
+}
+
+ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+    ref rows = tal_find_partners(keys, probes, columns, probe_rows);
+    return rows.failed() ? std::move(rows) : misses_as_null(std::move(rows));
 }
 
 ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {

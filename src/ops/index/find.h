@@ -10,6 +10,8 @@ ref tal_in_fn(tal_t* x, tal_t* y);   // whether x, or each item of x, occurs in 
 // The first row of `keys` that equals each row of `probes` in all columns. A column of one item
 // stands for every row.
 ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
+// The same where any negative number will do for a miss.
+ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
 // All such rows: a list with a long vector for each row of `probes`.
 ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
 

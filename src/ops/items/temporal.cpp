@@ -1,5 +1,6 @@
 #include "ops/items/temporal.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include "vec/sym.h"
@@ -19,6 +20,27 @@ ref extract(tal_t* x, time_part part) {
 }
 
 } // namespace
+
+ref tal_truncate_fn(tal_t* x, tal_t* unit) {
+    if (!has_parts(x))
+        return tal_error("type", "truncate: expected date/time/timestamp, got %s", tal_type_name(x->type));
+    static constexpr struct {
+        std::string_view name;
+        int64_t months, ns;
+    } units[] = {{"year", 12, 0},
+                 {"month", 1, 0},
+                 {"day", 0, ns_per_day},
+                 {"hour", 0, ns_per_hour},
+                 {"minute", 0, ns_per_minute},
+                 {"second", 0, ns_per_second}};
+    const std::string_view name = unit->type == -TAL_SYM ? tal_sym_text(unit->i64) : "";
+    const auto* known = std::find_if(std::begin(units), std::end(units), [&](const auto& u) { return u.name == name; });
+    if (known == std::end(units)) return tal_error("domain", "truncate: no unit of time");
+    return map_moments<TAL_TIMESTAMP>(x, [months = known->months, ns = known->ns](day_time at) {
+        if (!months) return at.day * ns_per_day + at.ns / ns * ns;
+        return days_from_month(floor_div(month_from_days(at.day), months) * months) * ns_per_day;
+    });
+}
 
 ref tal_extract_yyyy_fn(tal_t* x) { return extract(x, time_part::year); }
 ref tal_extract_mm_fn(tal_t* x) {

@@ -61,6 +61,9 @@ ref map_moments(const tal_t* x, F&& f) {
     });
 }
 
+// Down to the beginning of the unit of this name, from `year` to `second`: timestamps.
+ref tal_truncate_fn(tal_t* x, tal_t* unit);
+
 // The engine's words for dates, times and timestamps: longs.
 ref tal_extract_yyyy_fn(tal_t* x);
 ref tal_extract_mm_fn(tal_t* x); // of a time, its minute

@@ -18,7 +18,7 @@ failure check_count(const join_keys& keys) {
 
 ref join_first(const join_keys& keys) {
     if (failure problem = check_count(keys)) return problem;
-    return tal_find_rows_fn(keys.right, keys.left, keys.count, keys.left_rows);
+    return tal_find_partners(keys.right, keys.left, keys.count, keys.left_rows);
 }
 
 failure join_pairs(const join_keys& keys, row_pairs* out) {
@@ -63,6 +63,34 @@ failure join_pairs(const join_keys& keys, row_pairs* out) {
         });
     });
     return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out) {
+    row_pairs met;
+    if (failure problem = join_pairs(keys, &met)) return problem;
+    const std::span from = items<int64_t>(met.left), to = items<int64_t>(met.right);
+    auto has_left = buffer<uint8_t>::zeroed(keys.left_rows + 1),
+         has_right = buffer<uint8_t>::zeroed(keys.right_rows + 1);
+    if (!has_left || !has_right) return tal_oom();
+    for (const int64_t row : from) has_left[row] = 1;
+    for (const int64_t row : to) has_right[row] = 1;
+    int64_t n = int64_t(from.size()) + std::count(has_left.get(), has_left.get() + keys.left_rows, 0);
+    if (right_rows_too) n += std::count(has_right.get(), has_right.get() + keys.right_rows, 0);
+    out->left = tal_vec_of_len(TAL_I64, n);
+    out->right = tal_vec_of_len(TAL_I64, n);
+    if (out->left.failed() || out->right.failed()) return tal_oom();
+
+    int64_t *left = tal_data<int64_t>(out->left), *right = tal_data<int64_t>(out->right);
+    const auto add = [&](int64_t x, int64_t y) { *left++ = x, *right++ = y; };
+    size_t k = 0;
+    for (int64_t row = 0; row < keys.left_rows; ++row) {
+        if (!has_left[row]) add(row, -1);
+        for (; k < from.size() && from[k] == row; ++k) add(row, to[k]);
+    }
+    for (int64_t row = 0; right_rows_too && row < keys.right_rows; ++row) {
+        if (!has_right[row]) add(-1, row);
+    }
+    return {};
 }
 
 failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing,

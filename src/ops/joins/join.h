@@ -23,6 +23,9 @@ struct row_pairs {
     ref left, right;
 };
 failure join_pairs(const join_keys& keys, row_pairs* out);
+// The same with the left rows that have none, each in its place, and in the end the right rows that have none, if they
+// are asked for: -1 stands for the other side.
+failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out);
 
 // Times may be any numbers, dates or times; columns of different types are compared by what they mean.
 // "type" when they have nothing in common.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <vector>
 
 #include "runtime/pool.h"
 
@@ -85,6 +86,18 @@ tal_err_t row_table::build(const key_rows& rows, int64_t searches) {
     if (marks) {
         if (tal_err_t status = mark_present(span)) return status;
     }
+    // Few different rows among many are kept together, in a table that stays in the cache.
+    constexpr uint64_t small = 1 << 16;
+    if (!direct && capacity > 8 * small && repeats(n)) {
+        most = small / 2;
+        const tal_err_t status = fill(n, small);
+        if (status || taken <= most) return status;
+        most = INT64_MAX;
+    }
+    return fill(n, capacity);
+}
+
+tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
     slots =
         buffer<uint64_t>::zeroed(int64_t(capacity) + 1); // an empty one more, for what lies outside of a direct table
     if (!slots) return TAL_ERR_OOM;
@@ -95,6 +108,15 @@ tal_err_t row_table::build(const key_rows& rows, int64_t searches) {
     }
     bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { insert<true>(start, end - start); });
     return done ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+// Whether many of some rows from all over the column are equal to others of them.
+bool row_table::repeats(int64_t n) const {
+    constexpr int64_t looked_at = 4096;
+    std::vector<uint64_t> some(looked_at);
+    for (int64_t i = 0; i < looked_at; ++i) some[size_t(i)] = words[n / looked_at * i];
+    std::sort(some.begin(), some.end());
+    return some.end() - std::unique(some.begin(), some.end()) > looked_at / 8;
 }
 
 template <bool Shared>
@@ -128,11 +150,13 @@ bool row_table::insert(int64_t begin, int64_t count) {
     bool exact = keys->exact();
     uint64_t hashes[block];
     for (int64_t at = begin; at < begin + count; at += block) {
+        if (taken.load(std::memory_order_relaxed) > most) return false; // a full table would never end
         int64_t m = std::min(block, begin + count - at);
         for (int64_t i = 0; i < m; ++i) {
             hashes[i] = hash_of(words[at + i], exact);
             __builtin_prefetch(&table[hashes[i] & uint64_t(mask)], 1);
         }
+        int64_t fresh = 0;
         if (keys->is_far()) {
             // What the rows in those slots refer to, one look after the other.
             for (int look = 0; look < 2; ++look) {
@@ -151,7 +175,10 @@ bool row_table::insert(int64_t begin, int64_t count) {
                 bool settled = false;
                 while (seen == 0 && !(settled = put(slot, seen, mine))) {
                 }
-                if (settled) break;
+                if (settled) {
+                    ++fresh;
+                    break;
+                }
                 if ((seen ^ mine) >> 40) continue;
                 int64_t there = int64_t(seen & row_bits) - 1;
                 if (words[there] != words[row]) continue;
@@ -165,6 +192,7 @@ bool row_table::insert(int64_t begin, int64_t count) {
                 break;
             }
         }
+        if (most < INT64_MAX && taken.fetch_add(fresh, std::memory_order_relaxed) + fresh > most) return false;
     }
     return true;
 }

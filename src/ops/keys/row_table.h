@@ -34,7 +34,9 @@ private:
     static constexpr uint64_t row_bits = (uint64_t{1} << 40) - 1;
 
     template <bool Shared>
-    bool insert(int64_t start, int64_t n);
+    bool insert(int64_t start, int64_t n); // false when there are more rows that differ than `most`
+    bool repeats(int64_t n) const;
+    tal_err_t fill(int64_t n, uint64_t capacity);
     template <class Same>
     void probe(const uint64_t* words, int64_t start, int64_t n, Same&& same, int64_t* out) const;
 
@@ -52,8 +54,9 @@ private:
         nullptr; // of all rows; a direct table makes them as it goes, where they are not there already
     buffer<uint64_t> made_words;
     buffer<uint64_t> slots;
-    int64_t mask = 0;
-    uint64_t lowest = 0; // direct: the value of slot 0
+    int64_t mask = 0, most = INT64_MAX;
+    std::atomic<int64_t> taken = 0; // slots, counted where there is a `most`
+    uint64_t lowest = 0;            // direct: the value of slot 0
     bool direct = false;
     // Set when two rows that differ had the same word. All that do meet in one slot while the table is built, so without
     // it a word tells its row.

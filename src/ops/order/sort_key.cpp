@@ -135,7 +135,10 @@ tal_err_t sort_key::rank_symbols() {
     ranks = buffer<uint32_t>::zeroed(range);
     if (!ranks) return TAL_ERR_OOM;
     const bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
-        ids_in(start, end, [&](int64_t id) { __atomic_store_n(&ranks[id - lowest], 1, __ATOMIC_RELAXED); });
+        ids_in(start, end, [&](int64_t id) { // threads share what is read, and wait for what is written
+            uint32_t& present = ranks[id - lowest];
+            if (!__atomic_load_n(&present, __ATOMIC_RELAXED)) __atomic_store_n(&present, 1, __ATOMIC_RELAXED);
+        });
     });
     if (!ran) return TAL_ERR_CANCEL;
     int64_t distinct = 0;

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 
+#include "ops/rows/texts.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
 #include "vec/str.h"
@@ -52,7 +53,7 @@ ref gather_strings(tal_t* column, const Row* rows, int64_t n) {
     if (!pick(tal_data<tal_str_t>(column), column->len, rows, n, tal_str_t{}, tal_data<tal_str_t>(out)))
         return tal_error("cancel", nullptr);
     if (owner->pool) out->pool = share(owner->pool).detach(); // the long texts are shared
-    return out;
+    return texts_apart(std::move(out));
 }
 
 template <class Row>

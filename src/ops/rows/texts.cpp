@@ -123,6 +123,21 @@ ref texts_as_list(tal_t* strings) {
     return full ? tal_oom() : std::move(list);
 }
 
+ref texts_apart(ref strings) {
+    constexpr int64_t worth_it = 1 << 16;
+    const tal_t* pool = strings.failed() ? nullptr : tal_str_pool(strings);
+    if (!pool || pool->len < worth_it) return strings;
+    const texts from(strings);
+    const auto text_at = [&](int64_t i) { return from[i]; };
+    text_places places(from.size());
+    if (!places.measure(text_at)) return tal_error("cancel", nullptr);
+    if (4 * places.bytes() >= pool->len) return strings;
+    ref out = tal_str_vec_new(from.size(), places.bytes());
+    if (out.failed()) return strings; // as good, but for the memory
+    char* to = out->pool ? tal_data<char>(out->pool) : nullptr;
+    return places.write(text_at, tal_data<tal_str_t>(out), to, 0) ? std::move(out) : tal_error("cancel", nullptr);
+}
+
 bool may_be_packed(const tal_t* x) {
     return x && x->type == TAL_CHARV && !(x->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX)) && x->len <= UINT32_MAX;
 }

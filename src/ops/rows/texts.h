@@ -87,6 +87,9 @@ inline ref texts_packed(ref list) {    // the same where the list is as long as 
     return list && list->type == TAL_LIST && list->len >= long_texts ? pack_texts(std::move(list)) : std::move(list);
 }
 
+// A string vector that uses little of a large pool gets one of its own, so that the rest can go.
+ref texts_apart(ref strings);
+
 // ---- writing many texts ------------------------------------------------------------------------
 
 // Texts for a string vector, which tasks on the pool write at once: each says first how many bytes it has, so that all

@@ -51,9 +51,13 @@ constexpr int64_t many_texts = 1 << 15; // worth the pool
 
 // Behind the items of a vector that has room for them.
 void append_texts(tal_t* v, const texts& more) {
+    const auto one_by_one = [&] {
+        for (int64_t i = 0; i < more.size(); ++i) tal_data<tal_str_t>(v)[v->len++] = tal_str_keep(v, more[i]);
+    };
+    if (more.size() < many_texts) return one_by_one();
     const auto text_at = [&](int64_t i) { return more[i]; };
-    text_places places(more.size() >= many_texts ? more.size() : 0);
-    if (more.size() >= many_texts && places.measure(text_at)) {
+    text_places places(more.size());
+    if (places.measure(text_at)) {
         const int64_t base = v->pool ? v->pool->len : 0;
         char* pool = v->pool ? tal_data<char>(v->pool) : nullptr;
         if (places.write(text_at, tal_data<tal_str_t>(v) + v->len, pool, base)) {
@@ -62,7 +66,7 @@ void append_texts(tal_t* v, const texts& more) {
             return;
         }
     }
-    for (int64_t i = 0; i < more.size(); ++i) tal_data<tal_str_t>(v)[v->len++] = tal_str_keep(v, more[i]);
+    one_by_one();
 }
 
 } // namespace

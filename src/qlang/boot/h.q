@@ -111,7 +111,8 @@
   .Q.c.json flip{$[20h=type x;value x;x]}each flip 0!x]}
 / What was written so, as values
 .h.xt:{[format;lines].j.k each lines}
-.h.tx:`raw`json`csv`txt`xml`xls!(enlist;.h.i.json;.h.cd;.h.td;.h.xd;.h.ed)
+.h.tx:`raw`json`jsonl`ndjson`csv`txt`tsv`xml`xls`parquet!
+  (enlist;.h.i.json;.h.i.json;.h.i.json;.h.cd;.h.td;.h.td;.h.xd;.h.ed;{.parquet.i.bytes x})
 
 / A query may end in [offset] or [offset,rows]: the text before it, and both numbers
 .h.i.window:{

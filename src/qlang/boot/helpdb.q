@@ -412,7 +412,7 @@
   (".j.j";".j.j `a`b!1 2";"\"{\\\"a\\\":1,\\\"b\\\":2}\"";"a value as JSON text");
   (".j.k";".j.k \"[1,2,null]\"";"1 2 0n";"the value that JSON text stands for");
   (".j.jd";".j.jd(1 0w;enlist[`null0w]!enlist 1b)";"\"[1,null]\"";"a value as JSON, with options: null0w, prec");
-  (".h.tx";"key .h.tx";"`raw`json`csv`txt`xml`xls";"how tables become text, by format; set asks it for files with such an ending");
+  (".h.tx";"key .h.tx";"`raw`json`jsonl`ndjson`csv`txt`tsv`xml`xls`parquet";"how tables become text, by format; set asks it for files with such an ending");
   (".h.xt";".h.xt[`json;enlist \"[1,2]\"]";",1 2f";"the values of JSON texts");
   (".Q.sha1";".Q.sha1 \"abc\"";"0xa9993e364706816aba3e25717850c26c9cd0d89d";"the SHA-1 digest");
   (".Q.gz";".Q.gz";"";"compresses as gzip; without a level, expands");
@@ -544,6 +544,9 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)h(\"SELECT * FROM trades WHERE v>?\";enlist 10)    / a value for each ?";
     "q)h(\"SELECT $a+$b AS c\";`a`b!1 2)                  / or by name";
     "q)t:get`:vl:duckdb:sales:trades/                   / a table over there";
+    "q)`:vl:duckdb:sales:trades/ set t                  / stores one; upsert adds rows, or changes them by key";
+    "q)`:t.parquet set t                                 / a file that other programs read; get and select read it";
+    "q)s)SELECT $x + 1 AS y                              / on the main database, with q's variable x";
     "q).duckdb.err[]                                     / why the last one failed";
     "q).duckdb.exec[.duckdb.main[];\"FROM 'a.parquet'\"]  / without a file");0#`);
   (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));

@@ -226,7 +226,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("rotate", none, native("rotate", q_rotate_wrap, texts, positions), "index"),
     keyword("sublist", none, qsrc("sublist"), "index"),
     keyword("vs", none, native("vs", q_vs_wrap, each_text), "none"),
-    keyword("sv", none, native("sv", q_sv_wrap), "none"),
+    keyword("sv", none, native("sv", q_sv_wrap, texts), "none"),
     keyword("except", none, native("except", q_except_wrap, texts, whole), "rowid"),
     keyword("union", none, native("union", q_union_wrap, texts), "rowid"),
     keyword("inter", none, native("sect", q_inter_wrap, texts, whole), "rowid"),

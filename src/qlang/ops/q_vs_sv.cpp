@@ -21,6 +21,13 @@ int8_t text_type(const tal_t* x) {
 ref piece(int8_t type, std::string_view bytes) { return tal_vec_from_raw(type, bytes.data(), int64_t(bytes.size())); }
 
 ref split(int8_t type, std::string_view text, std::string_view separator) {
+    if (constexpr size_t many = 16'384; type == TAL_CHARV && text.size() > many && !separator.empty()) {
+        text_builder pieces;
+        for (size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + separator.size()))
+            pieces.add(text.substr(0, end));
+        pieces.add(text);
+        return pieces.column();
+    }
     q_results pieces(4);
     size_t end;
     while (!separator.empty() && (end = text.find(separator)) != std::string_view::npos) {
@@ -346,9 +353,30 @@ ref q_vs_wrap(tal_t* x, tal_t* y) {
     });
 }
 
+// Many texts with a separator between them.
+static ref join_texts(tal_t* strings, std::string_view separator) {
+    const texts from(strings);
+    size_t size = separator.size() * size_t(from.size() - 1);
+    for (int64_t i = 0; i < from.size(); ++i) size += from[i].size();
+    ref out = tal_vec_of_len(TAL_CHARV, int64_t(size));
+    if (out.failed()) return out;
+    char* to = tal_data<char>(out);
+    const auto add = [&](std::string_view text) { to = std::copy(text.begin(), text.end(), to); };
+    for (int64_t i = 0; i < from.size(); ++i) {
+        if (i) add(separator);
+        add(from[i]);
+    }
+    return out;
+}
+
 ref q_sv_wrap(tal_t* x, tal_t* y) {
     std::string_view separator;
     const int8_t type = text_type(x);
+    if (y->type == TAL_STR) {
+        if (type == TAL_CHARV && y->len && q_text_of(x, &separator)) return join_texts(y, separator);
+        const ref list = texts_as_list(y);
+        return list.failed() ? list.share() : q_sv_wrap(x, list);
+    }
     if (type && y->type == TAL_LIST && q_str_view(x, &separator, Q_TEXT_BYTES)) return join(type, y, separator, false);
     if (is_null_symbol(x)) {
         if (y->type == TAL_SYM) return join_names(y);

@@ -59,10 +59,11 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     if (!rank || !numbers.start || numbers.group.failed()) return q_err(Q_ERR_WSFULL);
     for (int64_t g = 0; g < found.count; ++g) rank[sorted[g]] = uint32_t(g);
     auto* group = tal_data<uint32_t>(numbers.group);
-    const bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+    const int64_t part = std::max<int64_t>(n / (4 * tal_pool_threads()) + 1, tal_task_items);
+    const bool ran = parallel_each((n + part - 1) / part, [&](uint32_t, int64_t p) {
         // Few groups are counted aside first, so that the threads do not wait for each other at the frequent ones.
-        std::vector<int64_t> mine(found.count <= 4096 ? size_t(found.count) : 0);
-        for (int64_t i = start; i < end; ++i) {
+        std::vector<int64_t> mine(found.count <= part ? size_t(found.count) : 0);
+        for (int64_t i = p * part; i < std::min(n, (p + 1) * part); ++i) {
             const uint32_t g = group[i] = rank[found.numbers()[i]];
             if (g < mine.size()) ++mine[g];
             else __atomic_fetch_add(&numbers.start[g + 1], 1, __ATOMIC_RELAXED);

@@ -309,7 +309,8 @@ bool q_names_collide(tal_t* names) {
 
 ref q_own_column(ref column) {
     if (column.failed() || !tal_is_slice(column) || 4 * column->len > column->parent->len) return column;
-    return tal_cow(std::move(column));
+    ref own = tal_cow(std::move(column));
+    return own.failed() || own->type != TAL_STR ? std::move(own) : texts_apart(std::move(own));
 }
 
 ref q_named_table(tal_t* names, std::vector<ref> columns) {

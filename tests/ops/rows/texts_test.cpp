@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "ops/rows/equal.h"
+#include "ops/rows/gather.h"
 
 namespace {
 
@@ -36,6 +37,16 @@ TEST_P(text_columns, parts_are_joined_in_order) {
         const ref list = texts_as_list(column);
         EXPECT_TRUE(atom_eq(column, list));
     }
+}
+
+TEST(texts, a_few_that_are_picked_let_go_of_the_rest) {
+    const std::string some(40, 'x');
+    const ref column = make_texts(100'000, [&](int64_t) { return std::string_view(some); });
+    const int64_t rows[] = {7, 99'999, -1};
+    const ref few = gather(column, rows, 3);
+    EXPECT_EQ(few->pool->len, 80);
+    EXPECT_EQ(texts(few)[1], some);
+    EXPECT_EQ(texts(few)[2], "");
 }
 
 INSTANTIATE_TEST_SUITE_P(threads, text_columns, testing::Values(0, 3));

@@ -1,5 +1,6 @@
 #include "qlang/io/duckdb/duckdb_api.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 
@@ -71,4 +72,17 @@ ref duck_failure(duck error) {
     if (error) duckdb.error_info_get_text(error, &text);
     const ref payload = tal_charv(text);
     return q_err_signal(Q_ERR_DUCKDB, payload);
+}
+
+// A text that is longer than the buffer is an error; not every value then tells its length.
+failure duck_value_text(duck value, std::string* text) {
+    constexpr uint64_t most = uint64_t(1) << 32;
+    for (uint64_t room = 256, length = 0;; room = std::max(room * 4, length + 1)) {
+        text->resize(room);
+        failure why = duck_call(duckdb.value_to_string, value, text->data(), room, &length);
+        if (why && room >= most) return why;
+        if (why || length >= room) continue;
+        text->resize(length);
+        return {};
+    }
 }

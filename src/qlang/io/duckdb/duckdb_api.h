@@ -181,6 +181,10 @@ using duck_schema = duck_owner<&duckdb_functions::schema_destroy>;
 using duck_chunk = duck_owner<&duckdb_functions::data_chunk_destroy>;
 using duck_type = duck_owner<&duckdb_functions::logical_type_destroy>;
 using duck_value = duck_owner<&duckdb_functions::value_destroy>;
+using duck_collection = duck_owner<&duckdb_functions::column_data_collection_destroy>;
+using duck_append_state = duck_owner<&duckdb_functions::column_data_collection_append_state_destroy>;
+using duck_scan = duck_owner<&duckdb_functions::replacement_scan_destroy>;
+using duck_qname = duck_owner<&duckdb_functions::qname_destroy>;
 
 ref duck_failure(duck error); // 'duckdb with its text
 
@@ -195,3 +199,5 @@ template <class... P, class... A>
 bool duck_ask(int (*f)(P...), A&&... args) {
     return f(std::forward<A>(args)..., nullptr) == 0;
 }
+
+failure duck_value_text(duck value, std::string* text); // as DuckDB shows it

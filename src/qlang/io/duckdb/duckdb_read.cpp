@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_tok.h"
+#include "runtime/calendar.h"
 #include "vec/sym.h"
 
 namespace {
@@ -85,13 +87,7 @@ failure duck_cell_text(duck vector, int64_t row, std::string* text) {
     bool is_null = false;
     if (failure why = duck_call(duckdb.vector_get_value, vector, uint64_t(row), value.out())) return why;
     if (duck_ask(duckdb.value_is_null, value, &is_null) && is_null) return *text = "NULL", failure();
-    for (uint64_t room = 64, length = 0;; room = length + 1) {
-        text->resize(room);
-        if (failure why = duck_call(duckdb.value_to_string, value, text->data(), room, &length)) return why;
-        if (length >= room) continue;
-        text->resize(length);
-        return {};
-    }
+    return duck_value_text(value, text);
 }
 
 qd_reader::qd_reader(const qd_map& map, int level) : map(map), level(level) {
@@ -249,6 +245,18 @@ failure qd_reader::read_texts(const duck_view& view, int64_t n) {
     return std::move(problem);
 }
 
+failure qd_reader::read_chars(const duck_view& view, int64_t n) {
+    const duck_string* from = static_cast<const duck_string*>(view.data);
+    char* to = more<char>(n);
+    for (int64_t i = 0; i < n && to; ++i) {
+        to[i] = ' ';
+        if (!view.has(i)) say_null(rows + i);
+        else if (from[i].size != 1) return problem_text("VARCHAR", "a text in a column of chars");
+        else to[i] = from[i].inlined[0];
+    }
+    return std::move(problem);
+}
+
 // Bytes, and bits: their first byte tells how many bits of the second one do not count.
 failure qd_reader::read_blobs(const duck_view& view, int64_t n) {
     const duck_string* from = static_cast<const duck_string*>(view.data);
@@ -312,6 +320,40 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
             }
         }
     };
+
+    const auto duration = [&]<int8_t Type>(type_row<Type>, int64_t micros) {
+        numbers<type_row<Type>, duck_interval>(
+            view, n, [=](const duck_interval& x) { return int32_t(x.micros / micros); }, is_null,
+            [&](int64_t row, const duck_interval&) { say<uint8_t>(QD_NOTNULL, row, 1); });
+    };
+    if (!map.leaf->reads) { // what only q tells apart
+        switch (map.leaf->q_type) {
+        case TAL_CHARV: return read_chars(view, n);
+        case TAL_TIMESPAN: plain<type_row<TAL_TIMESPAN>>(view, n); return std::move(problem);
+        case TAL_TIME: duration(type_row<TAL_TIME>(), 1000); return std::move(problem);
+        case TAL_SECOND: duration(type_row<TAL_SECOND>(), 1'000'000); return std::move(problem);
+        case TAL_MINUTE: duration(type_row<TAL_MINUTE>(), 60'000'000); return std::move(problem);
+        case TAL_MONTH:
+            numbers<type_row<TAL_MONTH>, int32_t>(
+                view, n,
+                [](int32_t x) {
+                    return x == INT32_MAX || x == -INT32_MAX ? x : int32_t(month_from_days(int64_t(x) - epoch_days));
+                },
+                never, nothing);
+            return std::move(problem);
+        case TAL_DATETIME:
+            numbers<type_row<TAL_DATETIME>, int64_t>(
+                view, n,
+                [](int64_t x) {
+                    constexpr int64_t infinity = std::numeric_limits<int64_t>::max();
+                    return x == infinity || x == -infinity ? std::copysign(HUGE_VAL, double(x))
+                                                           : double(x / 1000 - epoch_days * 86'400'000LL) / 8.64e7;
+                },
+                never, nothing);
+            return std::move(problem);
+        default: break;
+        }
+    }
 
     switch (map.leaf->id) {
     case DUCK_BOOLEAN: plain<type_row<TAL_B8>>(view, n); break;

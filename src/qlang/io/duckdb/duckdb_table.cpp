@@ -22,31 +22,10 @@ ref about(const std::string& name, const failure& why) {
     return q_duckdb_fail("column " + name + ": " + std::string(q_err_text(why.get())));
 }
 
-// Which companion a name belongs to: `v_q_hi` is the hi of v; -1 for any other name.
-int companion_of(std::string_view name, std::string_view* parent) {
-    for (int kind = 0; kind < qd_companions; ++kind) {
-        const std::string suffix = std::string(qd_companion_infix) + std::string(QD_CO_NAMES[kind]);
-        if (!name.ends_with(suffix)) continue;
-        *parent = name.substr(0, name.size() - suffix.size());
-        return kind;
-    }
-    return -1;
-}
-
-// Whether a companion has an item for each of the column's, lists in lists included.
-bool mirrors(const tal_t* column, const tal_t* companion, int depth) {
-    if (column->len != companion->len) return false;
-    if (!depth) return true;
-    for (int64_t i = 0; i < column->len; ++i)
-        if (companion->type != TAL_LIST || !mirrors(tal_items(column)[i], tal_items(companion)[i], depth - 1))
-            return false;
-    return true;
-}
-
 // A stored table has its companions as columns of their own. They go back to where they belong.
 failure fold(std::vector<shown_column>& columns, shown_column& companion) {
     std::string_view name;
-    const int kind = companion_of(companion.name, &name);
+    const int kind = qd_companion_of(companion.name, &name);
     const auto found = std::find_if(columns.begin(), columns.end(),
                                     [&](const shown_column& c) { return kind >= 0 && c.name == name; });
     if (found == columns.end()) return {};
@@ -55,12 +34,8 @@ failure fold(std::vector<shown_column>& columns, shown_column& companion) {
     if (parent.map.is_record() || companion.map.is_record())
         return refuse("a record's fields rebuild through no cast leg yet");
 
-    const int own = qd_leaf_co_kind(*parent.map.leaf), id = parent.map.leaf->id;
     const bool is_flag = kind == QD_ISNULL || kind == QD_NOTNULL;
-    const bool admitted = kind == QD_ISNULL  ? qd_cm_nullless(parent.map)
-                          : kind == QD_TZOFF ? id == DUCK_TIMESTAMP_TZ || id == DUCK_TIME_TZ
-                                             : own == kind;
-    if (!admitted) return refuse("no column of the parent's type grows it");
+    if (!qd_co_admissible(parent.map, kind)) return refuse("no column of the parent's type grows it");
     const bool is_text = kind == QD_RAW && q_duckdb_codec_raw_is_text(*parent.map.leaf);
     const int8_t wanted = is_flag ? TAL_B8 : kind == QD_TZOFF ? TAL_I32 : is_text ? TAL_STR : TAL_I64;
     if (companion.map.leaf->q_type != wanted || (!is_flag && companion.map.depth != parent.map.depth))
@@ -69,7 +44,7 @@ failure fold(std::vector<shown_column>& columns, shown_column& companion) {
                       : is_text          ? "not a text column"
                                          : "not a long column");
     if (companion.data.companions[QD_ISNULL]) return refuse("a store companion holds NULL");
-    if (!mirrors(parent.data.values, companion.data.values, companion.map.depth))
+    if (!qd_mirrors(parent.data.values, companion.data.values, companion.map.depth))
         return refuse(kind == QD_TZOFF ? "is no int column mirroring its parent"
                                        : "does not mirror the shape of its parent");
 
@@ -122,7 +97,9 @@ failure read_columns(std::vector<qd_reader>& readers, const std::vector<duck_chu
 
 } // namespace
 
-ref q_duckdb_codec_result_to_table(qd_result& result) {
+ref q_duckdb_codec_result_to_table(qd_result& result) { return qd_read_table(result, nullptr); }
+
+ref qd_read_table(qd_result& result, const qd_refine& refine) {
     if (result.columns.empty()) return tal_null();
     std::vector<shown_column> columns(result.columns.size());
     std::vector<qd_reader> readers;
@@ -131,6 +108,7 @@ ref q_duckdb_codec_result_to_table(qd_result& result) {
         shown_column& c = columns[i];
         c.name = result.columns[i].name;
         if (failure why = qd_map_read_logical(result.columns[i].type, &c.map)) return about(c.name, why);
+        if (refine) refine(c.name, &c.map);
         const auto same = [&](const shown_column& other) { return other.name == c.name; };
         if (std::find_if(columns.begin(), columns.end(), same) != columns.begin() + int64_t(i))
             return q_duckdb_fail("two result columns named " + c.name);

@@ -172,6 +172,12 @@ failure qd_map_read_logical(duck type, qd_map* map) {
     return map->is_record() ? read_fields(type, map) : failure();
 }
 
+failure qd_type_text(duck factory, duck type, std::string* text) {
+    duck_value value;
+    if (failure why = duck_call(duckdb.value_create_type, factory, type, value.out())) return why;
+    return duck_value_text(value, text);
+}
+
 bool q_duckdb_codec_parse_logical(std::string_view name, qd_map* map) {
     *map = {};
     while (map->depth < qd_deepest && name.size() > 6 && name.starts_with("list(") && name.ends_with(")")) {
@@ -233,4 +239,30 @@ std::vector<std::string_view> q_duckdb_codec_companions_of(const qd_map& map) {
     if (kinds.empty()) kinds.push_back("none");
     if (map.leaf->id == DUCK_TIMESTAMP_TZ || map.leaf->id == DUCK_TIME_TZ) kinds.push_back("tzoff");
     return kinds;
+}
+
+int qd_companion_of(std::string_view name, std::string_view* parent) {
+    for (int kind = 0; kind < qd_companions; ++kind) {
+        const std::string suffix = std::string(qd_companion_infix) + std::string(QD_CO_NAMES[kind]);
+        if (!name.ends_with(suffix)) continue;
+        *parent = name.substr(0, name.size() - suffix.size());
+        return kind;
+    }
+    return -1;
+}
+
+bool qd_co_admissible(const qd_map& parent, int kind) {
+    const int id = parent.leaf->id;
+    if (kind == QD_ISNULL) return qd_cm_nullless(parent);
+    if (kind == QD_TZOFF) return id == DUCK_TIMESTAMP_TZ || id == DUCK_TIME_TZ;
+    return qd_leaf_co_kind(*parent.leaf) == kind;
+}
+
+bool qd_mirrors(const tal_t* column, const tal_t* companion, int depth) {
+    if (column->len != companion->len) return false;
+    if (!depth) return true;
+    for (int64_t i = 0; i < column->len; ++i)
+        if (companion->type != TAL_LIST || !qd_mirrors(tal_items(column)[i], tal_items(companion)[i], depth - 1))
+            return false;
+    return true;
 }

@@ -92,6 +92,8 @@ struct qd_field {
 // The map of a DuckDB type. It fails with a text that says what has no meaning in q.
 failure qd_map_read_logical(duck type, qd_map* map);
 
+failure qd_type_text(duck factory, duck type, std::string* text); // as SQL has it
+
 bool q_duckdb_codec_parse_logical(std::string_view name, qd_map* map); // "list(int64)"
 std::string q_duckdb_codec_logical_name(const qd_map& map);
 
@@ -106,3 +108,6 @@ bool q_duckdb_codec_raw_is_text(const qd_type& leaf);
 int qd_leaf_co_kind(const qd_type& leaf); // what its value may need besides; -1 for nothing
 bool qd_cm_nullless(const qd_map& map);   // its column has no null of its own
 std::vector<std::string_view> q_duckdb_codec_companions_of(const qd_map& map);
+int qd_companion_of(std::string_view name, std::string_view* parent); // `v_q_hi` is the hi of v; -1 for another name
+bool qd_co_admissible(const qd_map& parent, int kind);
+bool qd_mirrors(const tal_t* column, const tal_t* companion, int depth); // an item for each, lists in lists included

@@ -4,7 +4,9 @@
 #include <cmath>
 #include <cstring>
 
+#include "qlang/io/duckdb/duckdb_record.h"
 #include "qlang/io/duckdb/q_duckdb.h"
+#include "qlang/io/duckdb/sql_text.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_text.h"
@@ -37,6 +39,10 @@ bool is_utf8(std::string_view text) {
     const auto* at = reinterpret_cast<const uint8_t*>(text.data());
     const auto* end = at + text.size();
     while (at < end) {
+        uint64_t eight;
+        for (; end - at >= 8 && (std::memcpy(&eight, at, 8), !(eight & 0x8080808080808080)); at += 8) {
+        }
+        if (at == end) break;
         const uint8_t lead = *at++;
         if (lead < 0x80) continue;
         if (lead < 0xc2 || lead > 0xf4) return false;
@@ -130,9 +136,27 @@ private:
         if (!x || stands_for_null(x)) return cell::null;
         return q_text_of(x, text, true) ? cell::text : cell::other;
     }
+    // Both of us keep short texts in place, with zeros behind them.
+    bool put_short_symbol(int64_t i) {
+        constexpr uint64_t beyond_ascii = 0x8080808080808080;
+        const std::string_view text = tal_sym_text(tal_sym_at(column, first + i));
+        if (text.size() > 12) return false;
+        struct [[gnu::packed]] {
+            uint32_t size;
+            uint64_t begin;
+            uint32_t end;
+        } image;
+        image.size = uint32_t(text.size());
+        std::memcpy(&image.begin, text.data(), 8);
+        std::memcpy(&image.end, text.data() + 8, 4);
+        if ((image.begin | image.end) & beyond_ascii) return false;
+        std::memcpy(static_cast<uint8_t*>(data) + (row + i) * 16, &image, 16);
+        return true;
+    }
     failure texts() {
         std::string_view text;
         for (int64_t i = 0; i < count; ++i) {
+            if (column->type == TAL_SYM && put_short_symbol(i)) continue;
             const cell kind = text_at(first + i, &text);
             if (kind == cell::other) return refuse("cell is not text");
             if (kind == cell::null) {
@@ -351,20 +375,20 @@ failure qd_map_write(tal_t* column, int depth, qd_map* map) {
     return {};
 }
 
+static std::string type_text(const qd_map& map) {
+    std::string text = map.leaf->sql;
+    const bool has_names = map.leaf->id == DUCK_STRUCT || map.leaf->id == DUCK_UNION;
+    for (const qd_field& field : map.fields)
+        text += (&field == map.fields.data() ? "(" : ", ") + (has_names ? sql_name(field.name) + " " : "") +
+                type_text(field.map);
+    if (!map.fields.empty()) text += ")";
+    for (int i = 0; i < map.depth; ++i) text += "[]";
+    return text;
+}
 failure qd_make_logical(duck factory, const qd_map& map, duck_type* type) {
-    const duck_text name = std::string_view(map.leaf->sql);
-    if (failure why = duck_call(duckdb.factory_create_type_from_text, factory, &name, type->out())) return why;
-    for (int i = 0; i < map.depth; ++i) {
-        duck_value item;
-        duck_type list;
-        if (failure why = duck_call(duckdb.value_create_type, factory, type->get(), item.out())) return why;
-        const duck parameter = item;
-        if (failure why = duck_call(duckdb.factory_create_type_from_id, factory, int(DUCK_LIST), nullptr, &parameter,
-                                    uint64_t(1), list.out()))
-            return why;
-        *type = std::move(list);
-    }
-    return {};
+    const std::string text = type_text(map);
+    const duck_text name = std::string_view(text);
+    return duck_call(duckdb.factory_create_type_from_text, factory, &name, type->out());
 }
 
 // A value is a column of one row, whose value DuckDB then gives us.
@@ -374,16 +398,16 @@ ref q_duckdb_codec_bind_value(duck factory, tal_t* x, duck_value* out) {
     tal_t* const item = value;
     const ref column = q_collect(&item, 1);
     if (column.failed()) return column.share();
-    qd_map map;
+    qd_staged staged;
     duck_type type;
     duck_chunk chunk;
     duck vector = nullptr;
-    if (failure why = qd_map_write(column, 0, &map)) return why;
-    if (failure why = qd_make_logical(factory, map, &type)) return why;
+    if (failure why = staged.take(column)) return why;
+    if (failure why = qd_make_logical(factory, staged.map, &type)) return why;
     const duck types = type;
     if (failure why = duck_call(duckdb.data_chunk_create, factory, &types, uint64_t(1), chunk.out())) return why;
     if (failure why = duck_call(duckdb.data_chunk_get_vector, chunk, uint64_t(0), &vector)) return why;
-    if (failure why = qd_write_data(vector, column, map, 0, 0, 1)) return why;
+    if (failure why = staged.write(vector, 0, 0, 1)) return why;
     if (failure why = duck_call(duckdb.vector_set_size, vector, uint64_t(1))) return why;
     if (failure why = duck_call(duckdb.vector_get_value, vector, uint64_t(0), out->out())) return why;
     return ref();

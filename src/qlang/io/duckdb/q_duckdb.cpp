@@ -8,6 +8,7 @@
 
 #include "lang/function.h"
 #include "qlang/io/duckdb/duckdb_read.h"
+#include "qlang/io/duckdb/duckdb_store.h"
 #include "qlang/io/duckdb/sql_text.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_env.h"
@@ -33,6 +34,10 @@ struct {
 } state;
 
 std::string main_path;
+std::string given_main_path() {
+    const char* from_environment = getenv("VORLEN_DUCKDB_MAIN");
+    return main_path.empty() && from_environment ? from_environment : main_path;
+}
 
 // ---- databases ---------------------------------------------------------------------------------
 
@@ -53,9 +58,37 @@ failure create_instance() {
                      state.instance.out());
 }
 
+// DuckDB asks for tables that it does not know.
+void find_table(duck asked, duck, duck*) {
+    void* data = nullptr;
+    uint64_t parts = 0;
+    duck_qname name;
+    duck_text text{};
+    if (!duck_ask(duckdb.replacement_scan_get_user_data, asked, &data)) return;
+    const qd_slot& slot = *static_cast<const qd_slot*>(data);
+    if (slot.batch.empty() || !duck_ask(duckdb.replacement_scan_get_name, asked, name.out()) ||
+        !duck_ask(duckdb.qname_get_part_count, name, &parts) || parts != 1 ||
+        !duck_ask(duckdb.qname_get_part, name, uint64_t(0), &text))
+        return;
+    for (size_t i = 0; i < slot.batch.size(); ++i)
+        if (std::string_view(text) == "_q_batch" + (i ? std::to_string(i) : ""))
+            duck_ask(duckdb.replacement_scan_set_collection, asked, slot.batch[i], slot.batch_columns.data(),
+                     slot.batch_columns.size());
+}
+
+failure watch_for_batch(qd_slot& slot) {
+    const duck_user_data data = {&slot, nullptr, nullptr};
+    duck_scan scan;
+    if (failure why = duck_call(duckdb.replacement_scan_create, slot.factory, scan.out())) return why;
+    if (failure why = duck_call(duckdb.replacement_scan_set_callback, scan, find_table)) return why;
+    if (failure why = duck_call(duckdb.replacement_scan_set_user_data, scan, &data)) return why;
+    return duck_call(duckdb.connection_register_replacement_scan, slot.connection, scan);
+}
+
 failure connect(qd_slot& slot) {
     if (failure why = duck_call(duckdb.connection_create, state.instance, slot.connection.out())) return why;
     failure why = duck_call(duckdb.connection_get_factory, slot.connection, &slot.factory);
+    if (!why) why = watch_for_batch(slot);
     if (why) slot.connection.reset();
     return why;
 }
@@ -88,10 +121,7 @@ void drop_instance() {
 
 failure open_main() {
     if (state.main) return {};
-    const char* from_environment = getenv("VORLEN_DUCKDB_MAIN");
-    const std::string path = !main_path.empty()                      ? main_path
-                             : from_environment && *from_environment ? from_environment
-                                                                     : ":memory:";
+    const std::string path = q_duckdb_has_main_path() ? given_main_path() : ":memory:";
     const auto open = [&]() -> failure {
         if (failure why = create_instance()) return why;
         const duck_text at = std::string_view(path);
@@ -234,20 +264,41 @@ ref close_handle(qd_slot* slot, tal_t**) {
     return tal_null();
 }
 
-// (sql), (sql;parameters)
+// The text, (text;parameters), or (text;parameters;what its types do not say)
+template <bool WithTypes>
 ref execute(qd_slot* slot, tal_t** args) {
     std::string_view sql;
-    tal_t *x = args[1], *parameters = nullptr;
+    tal_t *x = args[1], *parameters = nullptr, *types = nullptr;
     if (!q_text_of(x, &sql)) {
-        if (x->type != TAL_LIST || x->len != 2) return q_duckdb_fail("sql: not a string");
+        if (x->type != TAL_LIST || x->len < 2 || x->len > 3) return q_duckdb_fail("sql: not a string");
         if (!q_text_of(tal_items(x)[0], &sql)) return q_err(Q_ERR_TYPE);
         parameters = tal_items(x)[1];
+        if (x->len == 3) types = tal_items(x)[2];
+        if (types && types->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
         const bool by_name = parameters->type == TAL_DICT && tal_dict_keys(parameters)->type == TAL_SYM;
         if (!q_count(parameters) || tal_is_null(parameters)) parameters = nullptr;
         else if (!by_name && !q_is_list(parameters)) return q_err(Q_ERR_TYPE);
     }
-    return qd_run(*slot, sql, parameters, q_duckdb_codec_result_to_table);
+    return q_duckdb_query(*slot, sql, parameters, types, WithTypes);
 }
+
+template <qd_write How>
+ref store(qd_slot* slot, tal_t** args) {
+    return q_duckdb_store(*slot, args[1], args[2], How);
+}
+template <ref (*Do)(qd_slot&, tal_t*)>
+ref with_table(qd_slot* slot, tal_t** args) {
+    return Do(*slot, args[1]);
+}
+ref pass(qd_slot* slot, tal_t** args) { // (before;behind)
+    std::string_view before, behind;
+    const tal_t* sql = args[2];
+    if (sql->type != TAL_LIST || sql->len != 2 || !q_text_of(tal_items(sql)[0], &before) ||
+        !q_text_of(tal_items(sql)[1], &behind))
+        return q_err(Q_ERR_TYPE);
+    return q_duckdb_pass(*slot, args[1], before, behind);
+}
+ref quoted_name(qd_slot*, tal_t** args) { return q_duckdb_quoted_name(args[0]); }
 
 ref symbols_of(const std::vector<std::string>& names) {
     ref out = tal_vec_new(TAL_SYM, int64_t(names.size()));
@@ -413,7 +464,17 @@ void q_duckdb_register() {
     bind<main_handle, 0, false>("main");
     bind<open_handle, 2, false>("open");
     bind<close_handle, 1>("close");
-    bind<execute, 2>("exec");
+    bind<execute<false>, 2>("exec");
+    bind<execute<true>, 2>("execx");
+    bind<store<qd_write::replace>, 3>("set");
+    bind<store<qd_write::append>, 3>("append");
+    bind<store<qd_write::upsert>, 3>("upsert");
+    bind<with_table<q_duckdb_fetch>, 2>("get");
+    bind<with_table<q_duckdb_describe>, 2>("schema");
+    bind<with_table<q_duckdb_remove>, 2>("hdel");
+    bind<with_table<q_duckdb_kinds>, 2>("kinds");
+    bind<pass, 3>("pass");
+    bind<quoted_name, 1, false>("qname");
     bind<prepared_names, 2>("prepnames");
     bind<parameters_of, 1, false>("params");
     bind<type_table, 0, false>("types");
@@ -430,3 +491,4 @@ void q_duckdb_reset() {
 }
 
 void q_duckdb_main_path_set(std::string_view path) { main_path = path; }
+bool q_duckdb_has_main_path() { return !given_main_path().empty(); }

@@ -8,6 +8,7 @@
 
 #include "qlang/io/duckdb/duckdb_api.h"
 
+struct qd_map;
 inline constexpr int qd_slots = 64;
 
 struct qd_slot {
@@ -16,6 +17,9 @@ struct qd_slot {
     int catalog = -1;       // -1: the main database
     uint32_t generation = 0;
     std::string error; // why its last request failed
+    std::vector<duck>
+        batch; // rows on their way into a table: SQL on this connection calls them _q_batch, _q_batch1 ...
+    std::vector<duck_text> batch_columns;
 
     bool live() const { return connection.get() != nullptr; }
     int32_t token() const; // what q has of it; that of a closed connection is never taken for the next one's
@@ -58,6 +62,9 @@ private:
 using qd_take = std::function<ref(qd_result&)>;
 ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take);
 ref q_duckdb_codec_result_to_table(qd_result& result);
+// The same where more is known of the columns than DuckDB's types say.
+using qd_refine = std::function<void(const std::string& name, qd_map* map)>;
+ref qd_read_table(qd_result& result, const qd_refine& refine);
 
 // ---- values for DuckDB -------------------------------------------------------------------------
 
@@ -69,3 +76,4 @@ void q_duckdb_register();
 void q_duckdb_reset();
 void q_duckdb_watch_end();                          // nobody asks for Ctrl-C any more
 void q_duckdb_main_path_set(std::string_view path); // -duckdb
+bool q_duckdb_has_main_path();                      // given so, or by VORLEN_DUCKDB_MAIN

@@ -155,6 +155,27 @@ failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
 
 namespace {
 
+// Whether texts, each with its zero, ascend behind the last one of a list that ends there.
+bool stays_ascending(const q_data_file& f, int64_t end, std::string_view texts) {
+    std::string last; // read from its end, as it may be long
+    for (int64_t n = std::min<int64_t>(end - q_symbols_begin, 256);; n = std::min(end - q_symbols_begin, 2 * n)) {
+        last.resize(size_t(n));
+        if (q_io_read_at(f.file.get(), reinterpret_cast<uint8_t*>(last.data()), n, end - n) != n) return false;
+        const size_t before = n > 1 ? last.rfind('\0', size_t(n) - 2) : last.npos;
+        if (before == last.npos && n < end - q_symbols_begin) continue;
+        last = last.substr(before == last.npos ? 0 : before + 1);
+        break;
+    }
+    std::string_view previous = std::string_view(last).substr(0, last.size() - !last.empty());
+    while (!texts.empty()) {
+        const std::string_view text = texts.substr(0, texts.find('\0'));
+        if (text < previous) return false;
+        previous = text;
+        texts.remove_prefix(text.size() + 1);
+    }
+    return true;
+}
+
 // Texts behind those of a list of symbols. A reader counts only whole ones, so no header has to change.
 failure add_symbols(q_data_file& f, tal_t* symbols) {
     std::string texts;
@@ -162,6 +183,10 @@ failure add_symbols(q_data_file& f, tal_t* symbols) {
     const int64_t end = f.whole_end(8, &none);
     if (end < 0) return io_error();
     if (failure problem = texts_of(symbols, &texts)) return problem;
+    // A list that is said to be sorted stops being so before the first text that shows it.
+    constexpr int attribute_at = 3;
+    if (f.attribute && !stays_ascending(f, end, texts) && tal_file_write_at(f.file, "", 1, attribute_at))
+        return io_error();
     const bool whole = ftruncate(f.file.get(), end) == 0 && !tal_file_write_at(f.file, texts.data(), texts.size(), end);
     if (whole) return {};
     return ftruncate(f.file.get(), end) == 0 ? io_error() : corrupt();
@@ -169,7 +194,7 @@ failure add_symbols(q_data_file& f, tal_t* symbols) {
 
 // In its place, as far as the file's kind allows that. False when it must be written anew.
 bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
-    if (f.kind == q_data_file::object && !f.zipped && !f.attribute && f.type == TAL_SYM &&
+    if (f.kind == q_data_file::object && !f.zipped && f.attribute <= 1 && f.type == TAL_SYM &&
         (value->type == TAL_SYM || value->type == -TAL_SYM)) {
         *problem = add_symbols(f, value);
         return true;

@@ -234,7 +234,7 @@ ref q_columns_of_file(const std::vector<q_field>& fields, const std::string& pat
     q_text_source source;
     if (failure problem = source.open_path(path)) return problem;
     row_reader rows(fields, delimiter);
-    const size_t stretch = part * (tal_pool_threads() == 1 ? 2 : 8 * tal_pool_threads());
+    const size_t stretch = part * (tal_pool_threads() == 1 ? 2 : 16 * tal_pool_threads());
     size_t used = 0, all = 0;
     while (!source.ended()) {
         if (failure problem = source.more(std::max(stretch, source.text().size() - used), used)) return problem;

@@ -63,6 +63,11 @@ ref set_target(tal_t* x, tal_t* y) {
     }
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
     const std::string_view ending = ending_of(tal_sym_text(x->i64));
+    if (ending == "parquet") { // DuckDB writes the file itself
+        const ref none = tal_list_new(0);
+        tal_t* args[] = {x, y, none};
+        return q_apply_name(tal_sym_intern(".parquet.write"), args, 3);
+    }
     const std::optional<ref> format = formatter(ending);
     if (!format) return is_format(ending) ? q_err(Q_ERR_NYI) : set_file(x, y, q_wirefile_default_zip());
     if (!q_type_is_table(y)) return q_err(Q_ERR_TYPE);

@@ -21,8 +21,9 @@ std::string_view last_part(std::string_view path) { return path.substr(path.rfin
 failure load_as(const std::string& path, std::string_view name, bool among_others = false) {
     const ref value = q_wirefile_read_column(path);
     if (value.failed()) return value.share();
-    if (among_others && !q_symbols_may_replace(tal_sym_intern(name), value)) {
-        q_console_write_err(std::string(name) + " keeps the symbols of the tables that are open", true);
+    bool other;
+    if (among_others && q_symbols_stay(tal_sym_intern(name), value, &other)) {
+        if (other) q_console_write_err(std::string(name) + " keeps the symbols of the tables that are open", true);
         return {};
     }
     const int status = q_env_set(tal_sym_intern(name), value);

@@ -146,9 +146,11 @@ ref q_symbols_resolve(const std::string& directory, ref column) {
     return q_attr_believed(gather(list, tal_data<int64_t>(positions), positions->len), q_enum_attr(column));
 }
 
-bool q_symbols_may_replace(int64_t name, const tal_t* list) {
+bool q_symbols_stay(int64_t name, const tal_t* list, bool* other) {
     const tal_t* held = in_use.contains(name) ? q_env_peek(name) : nullptr;
-    return !held || held->type != TAL_SYM || (list->type == TAL_SYM && begins_with(list, held));
+    if (!held || held->type != TAL_SYM || (list->type == TAL_SYM && begins_with(list, held))) return false;
+    *other = list->type != TAL_SYM || !begins_with(held, list);
+    return true;
 }
 
 q_symbol_places::stamp q_symbol_places::stamp_of(const tal_file& file) {

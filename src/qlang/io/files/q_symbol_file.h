@@ -57,8 +57,9 @@ std::string q_symbol_path(const std::string& directory, int64_t name); // of the
 
 // A column of the table in a directory, as it is to be shown.
 ref q_symbols_resolve(const std::string& directory, ref column);
-// Whether a list that a file holds may become this variable, on which columns that were read may stand.
-bool q_symbols_may_replace(int64_t name, const tal_t* list);
+// Whether the variable keeps its list beside that of a file, because columns that were read stand on it. `other`: the file
+// has a different one, not just the beginning.
+bool q_symbols_stay(int64_t name, const tal_t* list, bool* other);
 
 void q_symbols_forget(); // before symbols and variables go
 

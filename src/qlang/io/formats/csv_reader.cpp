@@ -36,7 +36,7 @@ failure csv_reader::read_all(q_text_source& source) {
     const int64_t threads = tal_pool_threads();
     const size_t stretch = sink.kind != sink.TABLE ? size_t(o.buffer_size)
                            : threads == 1          ? 1 << 20
-                                                   : size_t(threads) << 22;
+                                                   : size_t(threads) << 23;
     constexpr size_t mark = 3, long_record = 1 << 16;
     size_t used = 0, consumed = 0;
     bool first = true;

@@ -299,7 +299,7 @@ std::vector<const char*> likely_starts(const csv_dialect& d, std::string_view te
 failure csv_reader::read_rows(std::string_view text, bool final, size_t* consumed) {
     constexpr size_t least = 1 << 17;
     const int64_t threads = tal_pool_threads();
-    const int64_t parts = std::clamp<int64_t>(int64_t(text.size() / least), 1, threads == 1 ? 1 : 4 * threads);
+    const int64_t parts = std::clamp<int64_t>(int64_t(text.size() / least), 1, threads == 1 ? 1 : 16 * threads);
     const std::vector<const char*> starts = likely_starts(o.dialect, text, parts);
     std::vector<table_piece> pieces = table.pieces(parts);
     std::vector<csv_worker> workers;

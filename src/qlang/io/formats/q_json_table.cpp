@@ -359,7 +359,7 @@ private:
     failure read_lines() {
         constexpr size_t part = 1 << 19;
         const bool keep = std::count(schema.is_raw.begin(), schema.is_raw.end(), true);
-        const size_t stretch = part * (tal_pool_threads() == 1 ? 2 : 8 * tal_pool_threads());
+        const size_t stretch = part * (tal_pool_threads() == 1 ? 2 : 16 * tal_pool_threads());
         lines = 0;
         source.rewind();
         size_t used = 0, all = 0;

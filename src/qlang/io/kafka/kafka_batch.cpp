@@ -1,4 +1,7 @@
 // What the cluster sends: messages as a table for .kafka.i.deliver, everything else to .kafka.errcb and .kafka.statcb.
+#include <algorithm>
+#include <array>
+
 #include "qlang/io/kafka/kafka_client.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
@@ -125,11 +128,11 @@ int64_t kafka_serve(kafka_side& side, int ms) {
         return 0;
     }
     kafka_batch batch;
-    int64_t delivered = 0;
+    int64_t delivered = 0, taken = 0;
     const int64_t most = client->most_per_wake;
-    for (int64_t polls = 0; delivered < most && polls / 2 < most && !client->ends; ++polls) {
-        const kafka_message m(kafka.consumer_poll_(side.handle, delivered ? 0 : ms));
-        if (!m) break;
+    const auto take = [&](rd_kafka_message_t* next) {
+        const kafka_message m(next);
+        ++taken;
         if (!m->err) {
             batch.add(m.get());
             ++delivered;
@@ -137,6 +140,15 @@ int64_t kafka_serve(kafka_side& side, int ms) {
             kafka_report(client, m->err, kafka.message_errstr_(m.get()), m->rkt ? kafka.topic_name_(m->rkt) : nullptr,
                          m->partition, m->offset);
         }
+    };
+    // Only the first may be waited for. A call for many waits until it has them all, so it gets no time.
+    if (rd_kafka_message_t* first = kafka.consumer_poll_(side.handle, ms)) take(first);
+    std::array<rd_kafka_message_t*, 1000> waiting;
+    while (taken && delivered < most && taken / 2 < most && !client->ends) {
+        const size_t room = std::min(waiting.size(), size_t(most - delivered));
+        const ssize_t n = kafka.consume_batch_queue_(side.queue, 0, waiting.data(), room);
+        if (n <= 0) break;
+        std::for_each_n(waiting.begin(), n, take);
     }
     if (delivered && !client->ends) {
         const ref table = batch.take(), name = tal_sym(client->alias);

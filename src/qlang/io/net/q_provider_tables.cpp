@@ -254,7 +254,24 @@ std::optional<ref> q_provider_from_table(tal_t* x) {
     return q_provider_call(*table.at, "get", {table.name});
 }
 
+// DuckDB reads of such a file what the query needs.
+static std::optional<ref> query_parquet(tal_t** args, int64_t n) {
+    const ref columns = q_apply_name(tal_sym_intern(".parquet.i.cols"), args, 1);
+    if (columns.failed()) return columns.share();
+    const std::optional<ref> query = far_query(columns, false).of(args[0], {args + 1, size_t(n - 1)});
+    if (!query) return std::nullopt;
+    if (query->failed()) return query->share();
+    tal_t* with_columns[] = {columns, *query};
+    ref answer = q_apply_name(tal_sym_intern(".parquet.i.qsql"), with_columns, 2);
+    if (!answer.failed() && tal_is_null(answer)) return std::nullopt;
+    return answer;
+}
+
 std::optional<ref> q_provider_qsql_push(tal_t** args, int64_t n) {
+    if (n > 3 && args[0]->type == -TAL_SYM && !tal_eval_get_restricted()) {
+        const std::string_view file = tal_sym_text(args[0]->i64);
+        if (file.starts_with(':') && file.ends_with(".parquet")) return query_parquet(args, n);
+    }
     const int64_t name = n > 3 ? table_named_by(args[0]) : -1;
     if (name < 0) return std::nullopt;
     far_table table;
@@ -266,7 +283,7 @@ std::optional<ref> q_provider_qsql_push(tal_t** args, int64_t n) {
     if (!query) return std::nullopt;
     if (query->failed()) return query->share();
     ref answer = q_provider_call(*table.at, "qsql", {columns, *query});
-    if (tal_is_null(answer)) return std::nullopt;
+    if (!answer.failed() && tal_is_null(answer)) return std::nullopt;
     return answer;
 }
 

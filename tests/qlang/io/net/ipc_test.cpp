@@ -109,7 +109,9 @@ TEST(ipc, asks_the_login_callback) {
 
 TEST(ipc, restricts_clients) {
     server s("", "-u 1");
-    for (const char* code : {"exit 1", "system\"ls\"", "hopen 1", ".z.pg:{x}", "0\"1\"", ".z.w\"1\"", "-25!(.z.w;1)"})
+    for (const char* code : {"exit 1", "system\"ls\"", "hopen 1", ".z.pg:{x}", "0\"1\"", ".z.w\"1\"", "-25!(.z.w;1)",
+                             "hopen`:vl:qspawn:w", "`:vl:q:a\"1\"", "get`:vl:q:a:t/", "select from`:vl:q:a:t/",
+                             "`:vl:q:a:t/ set 1", "`:vl:q:a:t/ upsert 1", "key`:vl:q:a", "hdel`:vl:q:a:t/"})
         EXPECT_EQ(
             s.ask("@[h;" + ("\"" + std::regex_replace(std::string(code), std::regex("\""), "\\\"") + "\"") + ";{x}]"),
             "\"access\"\n")
@@ -152,6 +154,7 @@ TEST(ipc, runs_texts_as_a_client) {
     EXPECT_EQ(client({"-conn", s.port, "-ls"}),
               "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n");
     EXPECT_EQ(client({"-conn", "1", "-eval", "1"}), "2 q: cannot connect to 1: connection refused\n");
+    EXPECT_EQ(client({"-conn", "no.invalid:1", "-eval", "1"}), "2 q: cannot connect to no.invalid:1: unknown host\n");
     EXPECT_EQ(client({"-conn", ":localhost:1:ann:secret", "-eval", "1"}),
               "2 q: cannot connect to :localhost:1: connection refused\n");
     EXPECT_EQ(client({"-conn", s.port, "-p", "1"}), "2 q: -p is not valid with -conn\n");

@@ -1,0 +1,70 @@
+/ .parquet: tables in parquet files, read and written by DuckDB. A file that was written here keeps q's types; of others
+/ texts stay texts. `:t.parquet set t and get`:t.parquet do the same, and select reads only the columns that it needs.
+
+.parquet.i.file:{
+  $[-11h=type x;.duckdb.i.lit$[":"=first s:string x;1_s;s];11h=type x;"[",(", "sv .z.s each x),"]";'`type]}
+.parquet.i.value:{
+  $[11h=type x;"(",(", "sv .duckdb.i.ident each x),")";
+    99h=type x;"{",(", "sv{.duckdb.i.lit[string x],": ",.parquet.i.value y}'[key x;value x]),"}";
+    type[x]in -11 10 -10h;.duckdb.i.lit$[10h=type x;x;string x];
+    -1h=type x;$[x;"true";"false"];
+    type[x]in -5 -6 -7 -8 -9h;string x;'`type]}
+.parquet.i.opts:{[opts;between]$[count opts;{[b;k;v].duckdb.i.ident[k],b,.parquet.i.value v}[between]'[key opts;value opts];()]}
+.parquet.i.relation:{[file;opts]"read_parquet(",(", "sv enlist[.parquet.i.file file],.parquet.i.opts[opts;" = "]),")"}
+.parquet.i.exec:{.duckdb.exec[.duckdb.main[];x]}
+
+/ Writes a table. Options are DuckDB's: compression, row_group_size, partition_by ...
+/ @eg .parquet.write[`:t.parquet;([]s:`a`b;x:1 2);(enlist`compression)!enlist`zstd]
+.parquet.write:{[file;table;opts]
+  if[not(-11h=type file)&.Q.qt table;'`type];
+  h:.duckdb.main[];
+  types:.duckdb.i.kinds[h;table];
+  settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.parquet.i.opts[opts;" "];
+  .duckdb.i.pass[h;table;("COPY (";") TO ",.parquet.i.file[file]," (",(", "sv settings),")")];
+  file}
+
+/ What q knew of the columns when the file was written
+.parquet.i.types:{[file]
+  known:.parquet.i.exec["SELECT decode(value) AS v FROM parquet_kv_metadata(",.parquet.i.file[file],
+    ") WHERE decode(key) = 'q_schema' LIMIT 1"]`v;
+  $[count known;update`$col,`$logical,`$enumdom from .j.k first known;()]}
+.parquet.i.schema:{[file;relation]
+  there:.parquet.i.exec"DESCRIBE SELECT * FROM ",relation;
+  there:([]col:`$there`column_name;dtype:there`column_type);
+  if[not count known:.parquet.i.types file;:update logical:`,iskey:0b from there];
+  there lj`col xkey delete dtype from known}
+
+/ Reads a file, several, or what a pattern names. A query is a parsed select, whose table is the file
+/ @eg .parquet.read[`:t.parquet;();()]
+/ @eg .parquet.read[`:t.parquet;();parse"select sum x by s from t"]
+.parquet.read:{[file;opts;query]
+  relation:.parquet.i.relation[file;opts];
+  schema:.parquet.i.schema[file;relation];
+  if[any query~/:(();::);:.parquet.i.exec("SELECT * FROM ",relation;();schema)];
+  if[not $[0h=type query;(?)~first query;0b];'`type];
+  .duckdb.i.push[.duckdb.main[];relation;schema;1_query]}
+
+/ What select from a file asks for
+.parquet.i.cols:{[file]exec col from .parquet.i.schema[file;.parquet.i.relation[file;()]]}
+.parquet.i.qsql:{[names;tree]
+  relation:.parquet.i.relation[tree 0;()];
+  .duckdb.i.qsql[.duckdb.main[];relation;.parquet.i.schema[tree 0;relation];names;tree]}
+
+/ What DuckDB tells of a file
+.parquet.i.about:{[function;file].parquet.i.exec"SELECT * FROM ",function,"(",.parquet.i.file[file],")"}
+.parquet.schema:.parquet.i.about"parquet_schema"
+.parquet.metadata:.parquet.i.about"parquet_metadata"
+.parquet.file_metadata:.parquet.i.about"parquet_file_metadata"
+.parquet.kv_metadata:.parquet.i.about"parquet_kv_metadata"
+/ Which row groups may hold a value
+.parquet.bloom_probe:{[file;column;value1]
+  .parquet.i.exec"SELECT * FROM parquet_bloom_probe(",(", "sv(.parquet.i.file file;.duckdb.i.lit string column;
+    .parquet.i.value value1)),")"}
+
+/ A table as the bytes of such a file
+.parquet.i.bytes:{[table]
+  folder:first system"mktemp -d"; / nobody else can have put something there
+  file:hsym`$folder,"/t.parquet";
+  r:@[{.parquet.write[x;y;()];(1b;read1 x)}[file];table;{(0b;x)}];
+  @[hdel;;::]each file,hsym`$folder;
+  $[r 0;r 1;'r 1]}

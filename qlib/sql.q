@@ -1,0 +1,430 @@
+/ .sql: a SELECT as a q value, whose slots are those of functional select: (`sql;source;where;by;columns;limit;order).
+/ An expression is (head;argument;...), `x a column, enlist`x a text, `$x a parameter, (::) NULL.
+
+.sql.i.words:{`$"|"vs x}
+.sql.i.PREC:.sql.i.words["or|and|not|is null|is not null|is distinct from|is not distinct from|=|<>|<|>|<=|>=|like|",
+  "not like|ilike|not ilike|glob|between|in|+|-|*|/|%"]!1 2 3 4 4 4 4 5 5 5 5 5 5 6 6 6 6 6 6 6 8 8 9 9 9
+.sql.i.SIGNS:.sql.i.words"+|-"
+.sql.i.LEFT:.sql.i.SIGNS,.sql.i.words"*|/|%"
+.sql.i.UNSETTLED:`$("//";"||")
+.sql.i.INFIX:.sql.i.UNSETTLED,(key .sql.i.PREC)except .sql.i.words"or|and|not|is null|is not null|between|in"
+.sql.i.RESERVED:`$" "vs"all analyse analyze and any array as asc asymmetric both case cast check collate column ",
+  "constraint create default deferrable desc describe distinct do else end except false fetch for foreign from group ",
+  "having in initially intersect into lambda lateral leading limit not null offset on only or order pivot ",
+  "pivot_longer pivot_wider placing primary qualify references returning select show some summarize symmetric table ",
+  "then to trailing true union unique unpivot using variadic when where window with anti asof at authorization binary ",
+  "by collation columns concurrently cross freeze full generated glob ilike inner is isnull join left like map natural ",
+  "notnull outer overlaps positional right semi similar struct tablesample try_cast tuple unpack verbose"
+
+/ ---- to text ----
+
+.sql.i.quote:{
+  $[$[count x;all[x in .Q.an]&not(first[x]in .Q.n)|(`$lower x)in .sql.i.RESERVED;0b];x;"\"",ssr[x;"\"";"\"\""],"\""]}
+.sql.i.name:{"."sv .sql.i.quote each"."vs string x}
+.sql.i.text:{"'",ssr[string x;"'";"''"],"'"}
+
+/ The shortest text that is read as the same number
+.sql.i.float:{
+  if[(null x)|x in -0w 0w;'`domain];
+  try:{[x;part;end]
+    t:{.Q.f[y;x]}[part]each til 18;
+    t:t where 20>count each t;
+    t:t where x~/:"F"$t,\:end;
+    $[count t;($["."in t 0;t 0;t[0],".0"]),end;""]}"f"$x;
+  if[count t:try["f"$x;""];:t];
+  e:floor 10 xlog abs x;
+  if[count t:try[x%10 xexp e;"e",string e];:t];
+  '`domain}
+.sql.i.whole:{
+  if[null x;'`domain];
+  most:(-5 -6 -7h!("32767";"2147483647";"9223372036854775807"))type x;
+  $["0W"~s:string x;most;"-0W"~s;"-",most;s]}
+
+.sql.i.is_tree:{$[0h=type x;$[7=count x;`sql~first x;0b];0b]}
+.sql.i.is_call:{$[11h=type x;1<count x;0h=type x;$[count x;-11h=type first x;0b];0b]}
+.sql.i.rank:{
+  if[(type x)in -5 -6 -7 -8 -9h;:$[x<0;10;11]];
+  if[not .sql.i.is_call x;:11];
+  if[(h:first x)in .sql.i.UNSETTLED;:0N];
+  if[(h in .sql.i.SIGNS)&2=count x;:10];
+  $[h in key .sql.i.PREC;.sql.i.PREC h;11]}
+
+.sql.i.expr:{
+  t:type x;
+  $[(::)~x;"NULL";t=-1h;$[x;"true";"false"];t in -5 -6 -7h;.sql.i.whole x;t in -8 -9h;.sql.i.float x;
+    t=-11h;$["$"=first string x;string x;.sql.i.name x];
+    (t=11h)&1=count x;.sql.i.text first x;
+    .sql.i.is_tree x;"(",.sql.render[x],")";
+    .sql.i.is_call x;.sql.i.call[first x;1_x];
+    '`type]}
+/ An argument, in parentheses unless it binds more tightly than that
+.sql.i.arg:{[limit;x]e:.sql.i.expr x;$[limit<.sql.i.rank x;e;"(",e,")"]}
+.sql.i.list:{", "sv .sql.i.expr each x}
+
+.sql.i.call:{[h;a]
+  n:count a;
+  takes:{[ok]if[not ok;'`length]};
+  if[h in .sql.i.INFIX;
+    if[(h in .sql.i.SIGNS)&n=1;:string[h],.sql.i.arg[10;a 0]];
+    takes n=2;
+    p:$[h in .sql.i.UNSETTLED;10 10;.sql.i.PREC[h]-(h in .sql.i.LEFT;0)];
+    :.sql.i.arg[p 0;a 0]," ",upper[string h]," ",.sql.i.arg[p 1;a 1]];
+  if[h in`and`or;takes n>1;:(" ",upper[string h]," ")sv .sql.i.arg[.sql.i.PREC h]each a];
+  if[h~`not;takes n=1;:"NOT ",.sql.i.arg[3;a 0]];
+  if[h in`$("is null";"is not null");takes n=1;:.sql.i.arg[4;a 0]," ",upper string h];
+  if[h~`between;takes n=3;a:.sql.i.arg[6]each a;:a[0]," BETWEEN ",a[1]," AND ",a 2];
+  if[h~`in;takes n>1;:.sql.i.arg[6;a 0]," IN ",$[.sql.i.is_tree a 1;.sql.i.expr a 1;"(",.sql.i.list[1_a],")"]];
+  if[h~`cast;takes n=2;:"CAST(",.sql.i.expr[a 1]," AS ",string[a 0],")"];
+  if[(h~`count)&a~enlist`$"*";:"count(*)"];
+  end:"";
+  if[n;if[.sql.i.is_call last a;if[(`$"order by")~first last a;end:" ORDER BY ",.sql.i.list 1_last a;a:-1_a]]];
+  .sql.i.quote[string h],"(",.sql.i.list[a],end,")"}
+
+.sql.i.column:{[name;x]$[string[name]~e:.sql.i.expr x;e;e," AS ",.sql.i.quote string name]}
+.sql.i.ordered:{
+  if[not count[x]in 2 3;'`length];
+  way:(`$("<:";">:";""))?x 0;
+  if[way=3;'`type];
+  if[3=count x;if[not x[2]in`$("nulls first";"nulls last");'`type]];
+  .sql.i.expr[x 1],(" ASC";" DESC";"")[way],$[3=count x;" ",upper string x 2;""]}
+.sql.i.limit:{
+  if[(::)~x;:""];
+  if[not(type x)in -5 -6 -7h;if[not((type x)in 5 6 7h)&2=count x;'`type]];
+  $[0>type x;" LIMIT ",.sql.i.whole x;($[0W=x 1;"";" LIMIT ",.sql.i.whole x 1])," OFFSET ",.sql.i.whole x 0]}
+
+/ The text of a tree
+/ @eg .sql.render(`sql;`t;enlist(`$">";`price;100);0b;`sym`p!(`sym;`max`price);5;())
+.sql.render:{
+  if[not .sql.i.is_tree x;'`type];
+  from:x 1;by1:x 3;
+  if[not 99h=type x 4;'`type];
+  from:$[-11h=type from;.sql.i.name from;.sql.i.is_tree from;"(",.sql.render[from],")";
+    (11h=type from)&2=count from;.sql.i.name[from 0]," AS ",.sql.i.quote string from 1;'`type];
+  "SELECT ",$[1b~by1;"DISTINCT ";""],$[count x 4;", "sv .sql.i.column'[key x 4;value x 4];"*"]," FROM ",from,
+    $[count x 2;" WHERE "," AND "sv .sql.i.arg[2]each x 2;""],
+    $[99h=type by1;" GROUP BY ",.sql.i.list value by1;""],
+    $[count x 6;" ORDER BY ",", "sv .sql.i.ordered each x 6;""],
+    .sql.i.limit x 5}
+
+/ ---- from text, as DuckDB reads it ----
+
+.sql.i.no:{'`$"sql: unsupported ",x}
+.sql.i.BASE:`class`type`query_location`query_location_length
+.sql.i.only:{[allowed;x]if[count bad:key[x]except allowed;.sql.i.no string first bad];x}
+.sql.i.sym:{$[x~string s:`$x;s;.sql.i.no"blanks around ",x]}
+.sql.i.at:{[x;name;otherwise]$[name in key x;x name;otherwise]}
+.sql.i.TYPES:(`$("COMPARE_EQUAL";"COMPARE_NOTEQUAL";"COMPARE_LESSTHAN";"COMPARE_GREATERTHAN";"COMPARE_LESSTHANOREQUALTO";
+  "COMPARE_GREATERTHANOREQUALTO";"COMPARE_DISTINCT_FROM";"COMPARE_NOT_DISTINCT_FROM";"CONJUNCTION_AND";"CONJUNCTION_OR";
+  "OPERATOR_NOT";"OPERATOR_IS_NULL";"OPERATOR_IS_NOT_NULL";"COMPARE_IN";"OPERATOR_COALESCE";"COMPARE_BETWEEN"))!
+  .sql.i.words"=|<>|<|>|<=|>=|is distinct from|is not distinct from|and|or|not|is null|is not null|in|coalesce|between"
+.sql.i.OPERATORS:(`$("+";"-";"*";"/";"%";"//";"||";"~~";"!~~";"~~*";"!~~*";"~~~"))!
+  `$("+";"-";"*";"/";"%";"//";"||";"like";"not like";"ilike";"not ilike";"glob")
+
+.sql.i.constant:{
+  kind:x`kind;t:.sql.i.at[x;`text;""];
+  $[kind~"NULL_LITERAL";(::);
+    kind~"BOOLEAN";t~"true";
+    kind~"STRING";enlist .sql.i.sym t;
+    kind~"INTEGER";$[t~.sql.i.whole 0^n:"J"$t;n;.sql.i.no"integer ",t];
+    kind~"NUMERIC";$[t~.sql.i.float 0^n:"F"$t;n;.sql.i.no"numeric ",t];
+    .sql.i.no"literal ",kind]}
+.sql.i.head:{$[(t:`$x`type)in key .sql.i.TYPES;.sql.i.TYPES t;.sql.i.no x`type]}
+.sql.i.function:{
+  name:x`function_name;
+  if[not enlist[name]~x[`qualified_name]`path;.sql.i.no"function ","."sv x[`qualified_name]`path];
+  if[not(enlist`type)~key x`order_bys;.sql.i.no"ORDER BY in ",name];
+  a:{.sql.i.node(.sql.i.only[enlist`expression;x])`expression}each .sql.i.at[x;`arguments;()];
+  if[not count a;$[name~"count_star";:`count,`$"*";.sql.i.no"function without arguments ",name]];
+  if[.sql.i.at[x;`is_operator;0b];
+    if[not(`$name)in key .sql.i.OPERATORS;.sql.i.no"operator ",name];
+    :enlist[.sql.i.OPERATORS`$name],a];
+  if[(`$name)in key[.sql.i.PREC],.sql.i.UNSETTLED,`cast;.sql.i.no"operator ",name];
+  enlist[.sql.i.sym name],a}
+.sql.i.node:{
+  class:$[10h=type c:.sql.i.at[x;`class;()];c;"node"];
+  only:{.sql.i.only[.sql.i.BASE,y;x]}x;
+  $[class~"COLUMN_REF";[only`column_names;p:x`column_names;
+      if[any("."in/:p)|p~\:enlist"*";.sql.i.no"column name ","."sv p];
+      if["$"=first first p;.sql.i.no"column name ",first p];
+      .sql.i.sym"."sv p];
+    class~"CONSTANT";[only`literal;.sql.i.constant x`literal];
+    class~"PARAMETER";[only`identifier;`$"$",x`identifier];
+    class~"FUNCTION";[only`function_name`order_bys`qualified_name`is_operator`arguments;.sql.i.function x];
+    class~"CAST";[only`child`type_expr;t:x`type_expr;.sql.i.only[.sql.i.BASE,`type_name`qualified_name;t];
+      if[not enlist[t`type_name]~t[`qualified_name]`path;.sql.i.no"type ",t`type_name];
+      (`cast;.sql.i.sym t`type_name;.sql.i.node x`child)];
+    class~"COMPARISON";[only`left`right;enlist[.sql.i.head x],.sql.i.node each x`left`right];
+    class~"BETWEEN";[only`input`lower`upper;enlist[.sql.i.head x],.sql.i.node each x`input`lower`upper];
+    class in("CONJUNCTION";"OPERATOR");[only`children;enlist[.sql.i.head x],.sql.i.node each x`children];
+    .sql.i.no class]}
+
+.sql.i.source:{
+  if[not"BASE_TABLE"~x`type;.sql.i.no x`type];
+  .sql.i.only[`type`query_location`query_location_length`table_name`schema_name`catalog_name`alias`qualified_name;x];
+  p:x(`catalog_name`schema_name`table_name)inter key x;
+  if[(not p~x[`qualified_name]`path)|any"."in/:p;.sql.i.no"table name ","."sv p];
+  $[`alias in key x;.sql.i.sym["."sv p],.sql.i.sym x`alias;.sql.i.sym"."sv p]}
+.sql.i.item:{
+  if["STAR"~x`class;.sql.i.no"* beside other columns"];
+  e:.sql.i.node(key[x]except`alias)#x;t:.sql.i.expr e;
+  if[`alias in key x;if[t~x`alias;.sql.i.no"alias equal to its expression: ",t];t:x`alias];
+  (.sql.i.sym t;e)}
+.sql.i.order:{
+  .sql.i.only[`type`null_order`expression;x];
+  way:("ASCENDING";"DESCENDING";"ORDER_DEFAULT")?x`type;
+  if[way=3;.sql.i.no x`type];
+  o:((`$("<:";">:";""))way;.sql.i.node x`expression);
+  $["ORDER_DEFAULT"~n:.sql.i.at[x;`null_order;"ORDER_DEFAULT"];o;o,`$ssr[lower n;"_";" "]]}
+.sql.i.count:{[x;name]
+  if[not name in key x;:0N];
+  $[-7h=type n:.sql.i.node x name;n;.sql.i.no"LIMIT expression"]}
+
+/ The tree of one SELECT
+/ @eg .sql.parse"SELECT sym, max(price) AS p FROM t WHERE price > 100 GROUP BY sym"
+.sql.parse:{
+  j:.j.k first .duckdb.exec[.duckdb.main[];("SELECT json_serialize_sql($1, skip_default := true, skip_empty := true, ",
+    "skip_null := true) AS j";enlist x)]`j;
+  if[j`error;'`$"sql: ",j`error_message];
+  if[1<>count j`statements;.sql.i.no"multiple statements"];
+  n:.sql.i.only[`node`named_param_map;first j`statements]`node;
+  if[not"SELECT_NODE"~n`type;.sql.i.no n`type];
+  .sql.i.only[`type`modifiers`cte_map`select_list`from_table`where_clause`group_expressions`group_sets`aggregate_handling;n];
+  if[count .sql.i.at[n;`cte_map;()];.sql.i.no"WITH"];
+  if[not"STANDARD_HANDLING"~n`aggregate_handling;.sql.i.no n`aggregate_handling];
+  m:{x}each .sql.i.at[n;`modifiers;()];
+  kinds:(0#`),{`$x`type}each m;
+  if[count bad:kinds except`DISTINCT_MODIFIER`ORDER_MODIFIER`LIMIT_MODIFIER;.sql.i.no string first bad];
+  of_kind:{[m;kinds;k]m where kinds=k}[m;kinds];
+  by1:0<count d:of_kind`DISTINCT_MODIFIER;
+  .sql.i.only[enlist`type]each d;
+  where1:$[`where_clause in key n;.sql.i.node n`where_clause;()];
+  where1:$[where1~();();`and~first where1;1_where1;enlist where1];
+  if[`group_expressions in key n;
+    if[by1;.sql.i.no"DISTINCT with GROUP BY"];
+    g:.sql.i.node each n`group_expressions;
+    if[not(enlist"f"$til count g)~"f"$n`group_sets;.sql.i.no"GROUPING SETS"];
+    by1:(`$.sql.i.expr each g)!g];
+  s:{x}each n`select_list;
+  columns:$[(1=count s)&"STAR"~s[0]`class;[.sql.i.only[.sql.i.BASE;s 0];()!()];(!). flip .sql.i.item each s];
+  order:raze{.sql.i.order each x`orders}each of_kind`ORDER_MODIFIER;
+  limit:(::);
+  if[count l:of_kind`LIMIT_MODIFIER;
+    l:.sql.i.only[`type`limit`offset;first l];
+    limit:0W^.sql.i.count[l;`limit];
+    if[`offset in key l;limit:.sql.i.count[l;`offset],limit]];
+  (`sql;.sql.i.source n`from_table;where1;by1;columns;limit;order)}
+
+/ ---- q selects as SQL ----
+
+/ Columns that both sides compare, order and add up alike. A decimal, whose point q does not know, is none of them.
+.sql.i.CLASS:([logical:`int16`int32`int64`int8`uint16`uint32`float32`float64`bool`symbol`date`month`timestamp`timespan`char;
+  dtype:`SMALLINT`INTEGER`BIGINT`TINYINT`USMALLINT`UINTEGER`FLOAT`DOUBLE`BOOLEAN`VARCHAR`DATE`DATE`TIMESTAMP_NS`BIGINT`VARCHAR]
+  class:`int`int`int`int`int`int`float`float`bool`symbol`temporal`temporal`temporal`temporal`char;letter:"hijhijefbsdmpnc")
+.sql.i.classes:{[schema]
+  (schema`col)!{[l;d]((1#`logical)!1#l),.sql.i.CLASS(l;`$d)}'[schema`logical;schema`dtype]}
+
+/ The verbs as a select has them
+.sql.i.fns:{{first first value last 5#parse"select a:(",x,")from t"}each";"vs x}
+.sql.i.COMPARE:.sql.i.fns"x=y;x<>y;x<y;x>y;x<=y;x>=y"
+.sql.i.MIRRORED:0 1 3 2 5 4
+.sql.i.HEADS:.sql.i.words"=|<>|<|>|<=|>="
+.sql.i.LOGIC:.sql.i.fns"x&y;x|y"
+.sql.i.WORDS:`not`null`in`within`count`xbar!.sql.i.fns"not x;null x;x in y;x within y;count x;x xbar y"
+.sql.i.PURE:.sql.i.COMPARE,.sql.i.LOGIC,value[4#.sql.i.WORDS],.sql.i.fns"x+y;x-y;x*y;neg x;x like y"
+.sql.i.SUMS:.sql.i.fns"x+y;x-y;x*y;neg x"
+.sql.i.SIGNS_OF:.sql.i.words"+|-|*|-"
+.sql.i.has:{any x~/:y}
+
+/ Values become parameters $vl1, $vl2 ..., so that no text of theirs is ever SQL
+.sql.i.values:enlist(::)
+.sql.i.param:{.sql.i.values,:enlist x;`$"$vl",string -1+count .sql.i.values}
+
+.sql.i.is_apply:{$[0h=type x;1<count x;0b]}
+.sql.i.literal:{$[(type[x]in 0 11h)&1=count x;first x;x]}
+/ Whether a literal can be compared with a column of this class
+.sql.i.fits:{[c;x]
+  t:type x;k:c`class;
+  $[k=`int;t in -5 -6 -7h;k=`float;t in -5 -6 -7 -8 -9h;k=`symbol;t=-11h;t=neg .Q.t?c`letter]}
+.sql.i.fit_all:{[c;x]$[0h<type x;.sql.i.fits[c;first 0#x];0b]}
+.sql.i.null_of:{[c]first 0#$[`bool=c`class;0b;(c`letter)$()]}
+.sql.i.is_null:{[c;x]$[`symbol=c`class;(`or;(`$"=";x;enlist`);(`$"is null";x));(`$"is null";x)]}
+
+/ A term keeps rows where the column is null when q's verb says so of that null: SQL itself never does
+.sql.i.with_nulls:{[c;x;keeps;term]$[keeps;(`or;term;(`$"is null";x));term]}
+
+/ A column, or whole numbers that are calculated from columns: (SQL;its class), or ()
+.sql.i.side:{[classes;x]
+  if[-11h=type x;:$[null(c:classes x)`class;();(x;c)]];
+  if[not .sql.i.is_apply x;:$[(type x)in -5 -6 -7h;$[null x;();(.sql.i.param x;`class`letter!(`int;.Q.t neg type x))];()]];
+  verb:.sql.i.SUMS?x 0;
+  if[(verb=4)|not count[x]=3 3 3 2 0 verb;:()];
+  a:.sql.i.side[classes]each 1_x;
+  if[any()~/:a;:()];
+  if[not all`int=a[;1]@\:`class;:()];
+  (enlist[.sql.i.SIGNS_OF verb],a[;0];`class`letter!(`int;max a[;1]@\:`letter))}
+
+/ A condition as SQL has it; () for one that only q can tell
+.sql.i.term:{[classes;x]
+  if[-11h=type x;:$[`bool=classes[x]`class;(`$"=";x;1b);()]];
+  if[not .sql.i.is_apply x;:()];
+  f:x 0;a:1_x;
+  if[.sql.i.has[f;.sql.i.LOGIC]&2=count a;
+    t:.sql.i.term[classes]each a;
+    :$[any()~/:t;();enlist[`and`or .sql.i.LOGIC?f],t]];
+  if[f~.sql.i.WORDS`not;:$[()~t:.sql.i.term[classes;a 0];();(`not;(`coalesce;t;0b))]];
+  if[f~.sql.i.WORDS`null;
+    if[not -11h=type a 0;:()];
+    :$[(c:classes a 0)[`class]in`int`float`symbol`temporal;.sql.i.is_null[c;a 0];()]];
+  if[2<>count a;:()];
+  verb:.sql.i.COMPARE?f;
+  if[(verb<6)&(0=count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
+  if[(0<count .sql.i.reads a 1)|0=count .sql.i.reads a 0;:()];
+  if[()~s:.sql.i.side[classes;a 0];:()];
+  col:s 0;c:s 1;v:.sql.i.literal a 1;
+  none:.sql.i.null_of c;
+  if[verb<6;
+    if[(c[`class]=`float)|not .sql.i.fits[c;v];:()];
+    if[(c[`class]in`int`temporal)&null v;
+      :$[verb=0;(`$"is null";col);verb=1;(`$"is not null";col);()]];
+    if[(c[`class]=`char)&verb>1;:()];
+    :.sql.i.with_nulls[c;col;f[none;v];(.sql.i.HEADS verb;col;.sql.i.param v)]];
+  if[not .sql.i.fit_all[c;v];:()];
+  if[f~.sql.i.WORDS`in;:.sql.i.with_nulls[c;col;none in v;(`list_contains;.sql.i.param v;col)]];
+  if[(f~.sql.i.WORDS`within)&(2=count v)&(not any null v)&c[`class]in`int`temporal;
+    low:.sql.i.param v 0;
+    :(`between;col;low;.sql.i.param v 1)];
+  ()}
+
+/ Whether a condition looks at nothing but its own row
+.sql.i.is_pure:{
+  if[not .sql.i.is_apply x;:$[-11h=type x;not x=`i;(0h>type x)|1=count x]];
+  if[not .sql.i.has[x 0;.sql.i.PURE];:0b];
+  if[(2=count 1_x)&.sql.i.has[x 0;.sql.i.WORDS[`in`within],.sql.i.fns"x like y"];
+    :.sql.i.is_pure[x 1]&not .sql.i.is_apply[x 2]|-11h=type x 2];
+  all .sql.i.is_pure each 1_x}
+
+/ The names that a phrase reads
+.sql.i.reads:{
+  t:type x;
+  distinct(0#`),$[t=-11h;enlist x;t=99h;raze .z.s each value x;t=0h;$[1<count x;raze .z.s each x;()];()]}
+
+/ ---- totals ----
+
+.sql.i.TOTALS:`sum`avg`dev`var`sdev`svar`max`min`first`last`prd`wavg`wsum!
+  .sql.i.fns"sum x;avg x;dev x;var x;sdev x;svar x;max x;min x;first x;last x;prd x;x wavg y;x wsum y"
+.sql.i.MOMENTS:`avg`dev`var`sdev`svar!`avg`stddev_pop`var_pop`stddev_samp`var_samp
+.sql.i.ENDS:"hijefdmpn"!(0Wh;0Wi;0W;0We;0w;0Wd;0Wm;0Wp;0Wn)
+.sql.i.number:{(`nullif;x;(`cast;`DOUBLE;enlist`NaN))}
+
+/ (SQL;the logical type of what comes), or ()
+.sql.i.total:{[classes;rows;x]
+  if[not .sql.i.is_apply x;:()];
+  if[x[0]~.sql.i.WORDS`count;:$[-11h=type x 1;(`count,`$"*";`int64);()]];
+  if[null name:.sql.i.TOTALS?x 0;:()];
+  a:1_x;
+  if[not all -11h=type each a;:()];
+  c:classes a 0;k:c`class;col:a 0;
+  if[null k;:()];
+  if[name in key .sql.i.MOMENTS;:$[k in`int`float;(.sql.i.number(.sql.i.MOMENTS name;col);`float64);()]];
+  if[name=`sum;
+    if[not k in`int`float`bool;:()];
+    to:$[c[`letter]in"bhi";`INTEGER`int32;c[`letter]="j";`BIGINT`int64;c[`letter]="e";`FLOAT`float32;`DOUBLE`float64];
+    s:(`cast;to 0;(`coalesce;(`sum;$[k=`bool;(`cast;`INTEGER;col);col]);0));
+    :($[k=`float;.sql.i.number s;s];to 1)];
+  if[name in`max`min;
+    if[not k in`int`float`temporal;:()];
+    end:.sql.i.ENDS c`letter;
+    :((`coalesce;(name;col);.sql.i.param$[name=`max;neg end;end]);c`logical)];
+  if[name in`first`last;
+    if[(null rows)|not k in`int`float`symbol`temporal;:()];
+    s:(name;col;(`$"order by";rows));
+    :($[k=`symbol;(`coalesce;s;enlist`);s];c`logical)];
+  if[(name=`prd)&c[`letter]="f";:(.sql.i.number(`coalesce;(`product;col);1f);`float64)];
+  if[name in`wavg`wsum;
+    d:classes a 1;
+    if[not all(k;d`class)in`int`float;:()];
+    w:{(`cast;`DOUBLE;x)}each a;
+    if[name=`wsum;:$["e"in c[`letter],d`letter;();(.sql.i.number(`coalesce;(`sum;(`$"*";w 0;w 1));0f);`float64)]];
+    :(.sql.i.number(`$"/";(`sum;(`$"*";w 0;w 1));(`sum;(`$"*";w 0;(`cast;`INTEGER;(`$"is not null";a 1)))));`float64)];
+  ()}
+/ A column that rows are grouped by; a symbol that is NULL is the same as an empty one
+.sql.i.group:{[classes;x]
+  if[.sql.i.is_apply x;if[(x[0]~.sql.i.WORDS`xbar)&(-7h=type x 1)&-11h=type x 2;
+    if[(x[1]>0)&"j"=classes[x 2]`letter;if[`int=classes[x 2]`class;
+      m:.sql.i.param x 1;rest:.sql.i.words"%|+|-";
+      :((`cast;`BIGINT;(rest 2;x 2;(rest 0;(rest 1;(rest 0;x 2;m);m);m)));`int64)]]]];
+  if[not -11h=type x;:()];
+  c:classes x;
+  $[c[`class]in`int`bool`temporal;(x;c`logical);c[`class]=`symbol;((`coalesce;x;enlist`);`symbol);()]}
+
+.sql.i.rows:{[names;logicals;keys1]([]col:names;dtype:count[names]#enlist"";logical:logicals;iskey:names in keys1)}
+
+/ All of it in SQL: totals, by columns or of everything
+.sql.i.whole_push:{[tree;terms;classes;index]
+  by1:tree 2;phrase:tree 3;
+  if[not(99h=type phrase)&$[99h=type by1;1b;0b~by1];:()];
+  if[not count phrase;:()];
+  g:$[99h=type by1;.sql.i.group[classes]each value by1;()];
+  t:.sql.i.total[classes;index]each value phrase;
+  if[any()~/:g,t;:()];
+  k:$[99h=type by1;key by1;0#`];names:k,key phrase;
+  if[(count names)<>count distinct lower names;:()];
+  ((`sql;tree 0;terms;$[count k;k!g[;0];0b];names!(g,t)[;0];::;{(`;x;`$"nulls first")}each k);
+    .sql.i.rows[names;(g,t)[;1];k];::)}
+
+/ ---- the first rows ----
+
+.sql.i.WAYS:{first first last parse"select[",x,"a]from t"}each"<>"
+.sql.i.first_rows:{[tree;classes;index]
+  if[(5>count tree)|(null index)|not 0b~tree 2;:()];
+  phrase:tree 3;
+  if[not $[99h=type phrase;all -11h=type each value phrase;()~phrase];:()];
+  n:tree 4;
+  if[not $[-7h=type n;(n>0)&n<0W;7h=type n;$[2=count n;(n[0]>=0)&(n[1]>0)&n[1]<0W;0b];0b];:()];
+  order:();
+  if[6=count tree;
+    o:tree 5;
+    if[1=count o;o:first o];
+    if[not 2=count o;:()];
+    way:.sql.i.WAYS?o 0;
+    if[(way=2)|not -11h=type o 1;:()];
+    if[not(classes o 1)[`class]in`int`temporal;:()];
+    order:enlist(((`$"<:";`$">:")way);o 1;(`$("nulls first";"nulls last"))way)];
+  (n;order,enlist(`;index))}
+
+/ ---- the whole ----
+
+/ What of a q select runs in SQL: (tree;parameters;types of its columns;what is left for q, or ::). The select is as `?`
+/ has it, (table;where;by;phrase) and perhaps limit and order; schema says what the table's columns are.
+/ @eg .sql.translate[(`t;enlist(>;`x;5);0b;());([]col:`x`y;dtype:("BIGINT";"VARCHAR");logical:`int64`symbol;iskey:00b)]
+.sql.translate:{[tree;schema]
+  .sql.i.values:enlist(::);
+  numbers:select from schema where logical=`index;
+  index:first numbers`col;
+  schema:select from schema where not logical=`index;
+  classes:.sql.i.classes schema;
+  names:schema`col;
+  terms:$[type[w:tree 1]in 0 11h;w;()];
+  if[(1=count terms)&(0h=type first first terms)|11h=type first terms;terms:first terms]; / as the parser has them
+  / i is a row's number in the whole table, so a query that reads it gets all rows
+  counts_rows:`i in(raze .sql.i.reads each terms),.sql.i.reads[tree 2],.sql.i.reads .sql.i.without_counts tree 3;
+  moved:();
+  if[not counts_rows;
+    own:(sums not .sql.i.is_pure each terms)=0;
+    sqls:{[c;ok;t]$[ok;.sql.i.term[c;t];()]}[classes]'[own;terms];
+    moved:sqls where not()~/:sqls;
+    terms:terms where()~/:sqls];
+  if[(not count terms)&(not counts_rows)&5>count tree;
+    if[count r:.sql.i.whole_push[tree;moved;classes;index];:(r 0;.sql.i.bound[];r 1;r 2)]];
+  top:$[(count terms)|counts_rows;();.sql.i.first_rows[tree;classes;index]];
+  read:$[()~tree 3;names;names inter raze .sql.i.reads each terms,(tree 2;tree 3),$[6=count tree;tree 5;()]];
+  if[not count read;read:1#names];
+  left:(tree 0;$[count terms;terms;()];tree 2;tree 3),$[count top;();4_tree];
+  if[left~(tree 0;();0b;());left:(::)];
+  kept:select from schema where col in read;
+  / The rows' numbers come along, and put them in order if DuckDB did not; after an order of its own they may not
+  if[not count top;kept,:numbers];
+  ((`sql;tree 0;moved;0b;(kept`col)!kept`col;$[count top;top 0;::];$[count top;top 1;()]);.sql.i.bound[];kept;left)}
+.sql.i.bound:{(`$"vl",/:string 1+til count v)!v:1_.sql.i.values}
+.sql.i.without_counts:{
+  $[99h=type x;key[x]!.z.s each value x;.sql.i.is_apply x;$[x[0]~.sql.i.WORDS`count;();.z.s each x];x]}

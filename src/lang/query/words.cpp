@@ -1,0 +1,139 @@
+#include "lang/query/words.h"
+
+#include "lang/atomic.h"
+#include "lang/evaluate.h"
+#include "lang/function.h"
+#include "lang/query/query.h"
+#include "lang/values.h"
+#include "ops/items/cast.h"
+#include "ops/rows/collect.h"
+#include "ops/rows/gather.h"
+#include "ops/totals/totals.h"
+#include "vec/sym.h"
+
+namespace {
+
+bool is_items(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
+
+// ---- a value for each row ----------------------------------------------------------------------------------
+
+// The type that holds the items of both; a list where they have nothing in common.
+int8_t shared_type(const tal_t* x, const tal_t* y) {
+    const auto item_type = [](const tal_t* value) { return value->type < 0 ? int8_t(-value->type) : value->type; };
+    const int8_t a = item_type(x), b = item_type(y);
+    if (a == b) return a <= TAL_STR ? a : int8_t(TAL_LIST);
+    const auto is_text = [](int8_t type) { return type == TAL_SYM || type == TAL_STR; };
+    if (is_text(a) && is_text(b)) return TAL_STR;
+    const auto is_number = [](int8_t type) { return type >= TAL_B8 && type <= TAL_F64 && type != TAL_GUID; };
+    if (!is_number(a) || !is_number(b)) return TAL_LIST;
+    const int8_t wider = std::max(a, b);
+    return wider == TAL_F32 ? int8_t(TAL_F64) : wider;
+}
+
+ref as_items(int8_t type, tal_t* x) {
+    if (type == TAL_LIST) return is_items(x) ? to_boxed_list(x) : tal_list_append(tal_list_new(1), x);
+    ref items = is_items(x) ? share(x) : tal_enlist_fn(&x, 1);
+    if (items.failed() || items->type == type) return items;
+    if (type != TAL_STR) return cast_items(type, items, cast_rule::cut);
+    const ref name = tal_sym(tal_sym_intern("STR"));
+    return tal_cast_fn(name, items);
+}
+
+// (choose condition then else): both are functions without arguments. Flags choose for each row, anything else once.
+ref choose_fn(tal_t** args, int64_t) {
+    const tal_t* flags = args[0];
+    if (flags->type != TAL_B8) return call_fn(args[tal_truth(flags) ? 1 : 2], nullptr, 0);
+    ref sides[] = {call_fn(args[2], nullptr, 0), call_fn(args[1], nullptr, 0)};
+    for (int i = 0; i < 2; ++i) {
+        if (sides[i].failed()) return std::move(sides[i]);
+        const tal_t* other = sides[1 - i];
+        if (tal_is_null(sides[i]) && other->type < TAL_LAMBDA && other->type != TAL_LIST)
+            sides[i] = tal_typed_null(int8_t(other->type < 0 ? other->type : -other->type));
+    }
+    const int8_t type = shared_type(sides[0], sides[1]);
+    int64_t step[2];
+    for (int i = 0; i < 2; ++i) {
+        if (failure problem = replace(sides[i], as_items(type, sides[i]))) return problem;
+        step[i] = sides[i]->len != 1;
+        if (step[i] && sides[i]->len != flags->len)
+            return tal_error("length", "if: %lld values for %lld rows", (long long)sides[i]->len,
+                             (long long)flags->len);
+    }
+    const ref both = tal_vec_concat(sides[0], sides[1]);
+    const ref from = tal_vec_of_len(TAL_I64, flags->len);
+    if (both.failed()) return both.share();
+    if (from.failed()) return from.share();
+    const uint8_t* chosen = tal_data<uint8_t>(flags);
+    const int64_t second = sides[0]->len;
+    for (int64_t i = 0; i < flags->len; ++i)
+        tal_data<int64_t>(from)[i] = chosen[i] ? second + i * step[1] : i * step[0];
+    return gather(both, tal_data<int64_t>(from), flags->len);
+}
+
+// ---- forms -------------------------------------------------------------------------------------------------
+
+tal_t* word(const char* name) { return tal_lang_builtin(name); }
+
+bool is_called(const tal_t* head, std::string_view name) {
+    if (is_function(head)) return head->type != TAL_LAMBDA && tal_fn_name(head) == name;
+    if (head->type != -TAL_SYM || tal_sym_text(head->i64) != name) return false;
+    const tal_t* bound = tal_env_get(head->i64); // nobody else's word
+    return !bound || bound == tal_lang_builtin(name.data());
+}
+
+ref later(tal_t* form) { // (fn [] form)
+    return tal_list_of(share(word("fn")), tal_vec_new(TAL_SYM, 0), share(form));
+}
+
+// (cond (test value) ... (else value)) as (if test value (if ...)).
+ref conditions(tal_t** clauses, int64_t n) {
+    if (n > 64) return tal_error("limit", "cond: at most 64 clauses, got %lld", (long long)n);
+    ref made;
+    for (int64_t i = n; i-- > 0;) {
+        const tal_t* clause = clauses[i];
+        if (clause->type != TAL_LIST || clause->len != 2) return ref();
+        tal_t *test = tal_items(clause)[0], *value = tal_items(clause)[1];
+        const bool otherwise = test->type == -TAL_SYM && tal_sym_text(test->i64) == "else";
+        if (otherwise != (i == n - 1)) return ref();
+        made = otherwise ? share(value) : tal_list_of(share(word("if")), share(test), share(value), std::move(made));
+    }
+    return made;
+}
+
+template <auto Word>
+ref of_rows(tal_t* x) {
+    bool any = !tal_is_vector(x);
+    for (int64_t i = 0; !any && i < x->len; ++i) any = !tal_vec_is_null(x, i);
+    return any ? Word(x) : tal_typed_null(int8_t(-x->type));
+}
+
+} // namespace
+
+ref in_engine_words(tal_t* form) {
+    if (form->type != TAL_LIST || form->len < 2) return ref();
+    tal_t **args = tal_items(form) + 1, *head = args[-1];
+    const int64_t n = form->len - 1;
+    if (n == 3 && is_called(head, "if"))
+        return tal_list_of(tal_fn_vary("choose", 0, choose_fn), share(args[0]), later(args[1]), later(args[2]));
+    if (is_called(head, "cond")) return conditions(args, n);
+    if (n == 3 && args[0]->type == -TAL_SYM && is_called(head, "let")) {
+        ref inner = tal_list_of(share(word("fn")), tal_vec_from_raw(TAL_SYM, &args[0]->i64, 1), share(args[2]));
+        return tal_list_of(std::move(inner), share(args[1]));
+    }
+    if (n == 2 && is_called(head, "not-in"))
+        return tal_list_of(share(word("not")), tal_list_of(share(word("in")), share(args[0]), share(args[1])));
+    const tal_t* range = args[n - 1];
+    if (n == 2 && range->type == TAL_LIST && range->len == 3 && is_called(head, "within") &&
+        is_called(tal_items(range)[0], "list")) {
+        tal_t** ends = tal_items(range) + 1;
+        return tal_list_of(share(head), share(args[0]),
+                           tal_list_of(share(word("enlist")), share(ends[0]), share(ends[1])));
+    }
+    return ref();
+}
+
+ref extreme_of_rows(const tal_t* word) {
+    if (word->type != TAL_UNARY) return ref();
+    if (tal_fn_body1(word) == tal_min_fn) return tal_fn_unary("min", 0, of_rows<tal_min_fn>);
+    return tal_fn_body1(word) == tal_max_fn ? tal_fn_unary("max", 0, of_rows<tal_max_fn>) : ref();
+}

@@ -1,0 +1,12 @@
+// Words that mean something else among columns than elsewhere.
+#pragma once
+
+#include "mem/ref.h"
+
+// The form with the engine's words, which work for all rows at once; absent when it stays as it is:
+//   (if flags a b), (cond (flags a) ... (else b))   choose row by row
+//   (let name value form), (not-in x set), (within x (list low high))
+ref in_engine_words(tal_t* form);
+
+// `min` and `max` in a query: null when there is nothing to compare. Absent for any other word.
+ref extreme_of_rows(const tal_t* word);

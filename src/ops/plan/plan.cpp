@@ -1,0 +1,228 @@
+#include "ops/plan/plan.h"
+
+#include <algorithm>
+
+#include "ops/plan/run.h"
+
+plan_step plan_step::copy() const {
+    return {op, {tables[0], tables[1]}, uses, value.share(), name, count, kind, called, unary, binary, type, depth};
+}
+
+// ---- steps -------------------------------------------------------------------------------------------------
+
+int plan::add(plan_step&& step) {
+    step.depth = 1;
+    bool fits = true;
+    each_input(step, [&](int input) { step.depth = std::max(step.depth, steps[size_t(input)].depth + 1); });
+    if (makes_table(step.op)) {
+        for (int i = 0; i < opcode(step.op).inputs; ++i) fits &= step.tables[i] >= 0;
+    }
+    if (!fits || step.depth > deepest || step.value.failed()) return refused;
+    if (step.op == plan_op::project || step.op == plan_op::group) {
+        for (size_t i = 0; i < step.uses.size(); ++i) {
+            plan_use& use = step.uses[i];
+            use.name = name_of(step, i);
+            use.type = use.total ? int8_t(0) : type(step.tables[0], use.step);
+        }
+    }
+    steps.push_back(std::move(step));
+    return size() - 1;
+}
+
+// A value that was refused, where one is needed.
+bool plan::is_unfit(const plan_uses& uses) {
+    return std::ranges::any_of(uses, [](const plan_use& use) { return use.step < 0 && use.total != agg::count; });
+}
+
+int plan::column(int64_t name) { return add({.op = plan_op::column, .name = name}); }
+int plan::constant(tal_t* value) { return add({.op = plan_op::constant, .value = share(value)}); }
+
+int plan::apply(plan_op op, int x, int y, int z) {
+    plan_uses uses{{x}, {y}, {z}};
+    uses.resize(size_t(opcode(op).inputs));
+    return is_unfit(uses) ? refused : add({.op = op, .uses = std::move(uses)});
+}
+int plan::call(const char* name, ref (*word)(tal_t*), int x, int8_t type) {
+    return x < 0 ? refused : add({.op = plan_op::call, .uses = {{x}}, .called = name, .unary = word, .type = type});
+}
+int plan::call(const char* name, ref (*word)(tal_t*, tal_t*), int x, int whole, int8_t type) {
+    if (x < 0 || whole < 0) return refused;
+    return add({.op = plan_op::call, .uses = {{x}, {whole}}, .called = name, .binary = word, .type = type});
+}
+
+int plan::table(tal_t* table) { return add({.op = plan_op::table, .value = share(table)}); }
+
+int plan::filter(int table, const std::vector<int>& tests) {
+    plan_uses uses;
+    for (const int test : tests) uses.push_back({test});
+    return is_unfit(uses) ? refused : add({.op = plan_op::filter, .tables = {table, -1}, .uses = std::move(uses)});
+}
+int plan::sort(int table, plan_uses keys) {
+    if (keys.empty() || keys.size() > size_t(key_limit) || is_unfit(keys)) return refused;
+    return add({.op = plan_op::sort, .tables = {table, -1}, .uses = std::move(keys)});
+}
+int plan::group(int table, plan_uses keys, plan_uses totals) {
+    const size_t count = keys.size();
+    if (count > size_t(key_limit) || totals.size() > size_t(aggregate_limit)) return refused;
+    keys.insert(keys.end(), totals.begin(), totals.end());
+    if (is_unfit(keys)) return refused;
+    return add({.op = plan_op::group, .tables = {table, -1}, .uses = std::move(keys), .count = int64_t(count)});
+}
+int plan::project(int table, plan_uses columns) {
+    return is_unfit(columns) ? refused
+                             : add({.op = plan_op::project, .tables = {table, -1}, .uses = std::move(columns)});
+}
+int plan::join(plan_join kind, int left, int right, plan_uses keys) {
+    if (keys.empty() || keys.size() > size_t(key_limit) || is_unfit(keys)) return refused;
+    return add({.op = plan_op::join, .tables = {left, right}, .uses = std::move(keys), .kind = kind});
+}
+int plan::antijoin(int left, int right, plan_uses keys) {
+    if (keys.empty() || keys.size() > size_t(key_limit) || is_unfit(keys)) return refused;
+    return add({.op = plan_op::antijoin, .tables = {left, right}, .uses = std::move(keys)});
+}
+int plan::head(int table, int64_t rows) {
+    return add({.op = plan_op::head, .tables = {table, -1}, .count = std::max<int64_t>(rows, 0)});
+}
+int plan::tail(int table, int64_t rows) {
+    return add({.op = plan_op::tail, .tables = {table, -1}, .count = std::max<int64_t>(rows, 0)});
+}
+
+std::vector<int> plan::readers(int root) const {
+    std::vector<int> count(steps.size());
+    auto walk = [&](auto&& self, int step) -> void {
+        if (count[size_t(step)]++) return;
+        each_input(steps[size_t(step)], [&](int input) { self(self, input); });
+    };
+    if (root >= 0) walk(walk, root);
+    return count;
+}
+
+// ---- what is known of the results --------------------------------------------------------------------------
+
+int64_t plan::name_of(const plan_step& s, size_t place) const {
+    static constexpr const char* suffixes[] = {
+        "_count",  "_sum",        "_prod",    "_mean",   "_min", "_max", "_first",    "_last", "",    "",
+        "_median", "_stddev_pop", "_var_pop", "_stddev", "_var", "",     "_distinct", "_top",  "_bot"};
+    static_assert(std::size(suffixes) == size_t(agg::bot) + 1);
+    const plan_use& use = s.uses[place];
+    if (use.name >= 0) return use.name;
+    const plan_step* of = use.step >= 0 ? &steps[size_t(use.step)] : nullptr;
+    const bool column = of && of->op == plan_op::column;
+    if (column && !use.total) return of->name;
+    const size_t number = use.total ? place - size_t(s.count) : place;
+    std::string name = column ? std::string(tal_sym_text(of->name)) : "_e" + std::to_string(number);
+    if (use.total) name += suffixes[size_t(*use.total)];
+    return tal_sym_intern(name);
+}
+
+// The type of a column by name.
+static int8_t column_type(const plan& p, int table, int64_t name) {
+    const plan_step& s = p[table];
+    switch (s.op) {
+    case plan_op::table: {
+        const tal_t* column = s.value->type == TAL_TABLE ? tal_table_get_col(s.value, name) : nullptr;
+        return column ? column->type : 0;
+    }
+    case plan_op::group:
+    case plan_op::project:
+        for (const plan_use& use : s.uses) {
+            if (use.name == name) return use.type;
+        }
+        return 0;
+    default: return column_type(p, s.tables[0], name); // of a join those of the left table, which come first
+    }
+}
+
+int8_t plan::type(int table, int value) const {
+    std::vector<int8_t> known(steps.size(), -1);
+    auto find = [&](auto&& self, int step) -> int8_t {
+        int8_t& type = known[size_t(step)];
+        if (type >= 0) return type;
+        const plan_step& s = steps[size_t(step)];
+        if (s.op == plan_op::column) return type = column_type(*this, table, s.name);
+        if (s.op == plan_op::constant) return type = int8_t(std::abs(s.value->type));
+        if (s.op == plan_op::call) return type = s.type;
+        if (s.op == plan_op::choose) {
+            const int8_t yes = self(self, s.uses[1].step), no = self(self, s.uses[2].step);
+            return type = yes == no && self(self, s.uses[0].step) == TAL_B8 ? yes : int8_t(0);
+        }
+        const int8_t x = self(self, s.uses[0].step), y = s.uses.size() > 1 ? self(self, s.uses[1].step) : int8_t(0);
+        // Of something unknown the answer may be an error.
+        return type = x ? opcode(s.op).type(x, y) : int8_t(0);
+    };
+    return find(find, value);
+}
+
+int64_t plan::rows_of(int step) const {
+    const plan_step& s = steps[size_t(step)];
+    switch (s.op) {
+    case plan_op::table: return s.value->type == TAL_TABLE ? tal_table_nrows(s.value) : 0;
+    case plan_op::filter: return rows_of(s.tables[0]) / 2;
+    case plan_op::group: return s.count ? rows_of(s.tables[0]) / 10 : 1;
+    case plan_op::head:
+    case plan_op::tail: return std::min(s.count, rows_of(s.tables[0]));
+    default: return rows_of(s.tables[0]);
+    }
+}
+
+// ---- as text -----------------------------------------------------------------------------------------------
+
+namespace {
+
+std::string text_of_constant(const tal_t* x) {
+    if (x->type == -TAL_SYM) return "`" + std::string(tal_sym_text(x->i64));
+    if (x->type == -TAL_B8) return x->u8 ? "true" : "false";
+    if (x->type == -TAL_F64 || x->type == -TAL_F32 || x->type == -TAL_DATETIME) {
+        char digits[32];
+        snprintf(digits, sizeof digits, "%.15g", x->f64);
+        return digits;
+    }
+    if (tal_is_atom(x) && x->type >= -TAL_TIME && x->type != -TAL_GUID)
+        return std::to_string(x->type == -TAL_U8 || x->type == -TAL_CHARV ? x->u8 : x->i64);
+    return std::string(tal_type_name(x->type)) + (tal_is_vector(x) ? " of " + std::to_string(x->len) : "");
+}
+
+} // namespace
+
+std::string plan::text(int root) const {
+    std::string out = "=== Query Plan ===\n";
+    std::vector<uint8_t> shown(steps.size());
+    auto value = [&](auto&& self, int step) -> std::string {
+        const plan_step& s = steps[size_t(step)];
+        if (s.op == plan_op::column) return std::string(tal_sym_text(s.name));
+        if (s.op == plan_op::constant) return text_of_constant(s.value);
+        std::string text = s.called ? s.called : opcode(s.op).name;
+        if (std::exchange(shown[size_t(step)], 1) && s.depth > 3) return text + "(...)"; // it stands there already
+        text += "(";
+        for (const plan_use& use : s.uses) text += (&use == s.uses.data() ? "" : ", ") + self(self, use.step);
+        return text + ")";
+    };
+    auto walk = [&](auto&& self, int step, size_t depth) -> void {
+        const plan_step& s = steps[size_t(step)];
+        out.append(2 * depth, ' ');
+        out += opcode(s.op).name;
+        std::string details;
+        const auto add = [&](const std::string& more) { details += (details.empty() ? "" : ", ") + more; };
+        if (s.op == plan_op::table) add("table");
+        if (s.op == plan_op::head || s.op == plan_op::tail) add("N=" + std::to_string(s.count));
+        if (s.op == plan_op::join) {
+            static constexpr const char* kinds[] = {"inner", "left", "full", "as-of"};
+            add(kinds[size_t(s.kind)]);
+        }
+        for (const plan_use& use : s.uses) {
+            std::string text = use.step >= 0 ? value(value, use.step) : "";
+            if (use.other >= 0) text += "=" + value(value, use.other);
+            if (use.total || s.op == plan_op::project) text = std::string(tal_sym_text(use.name)) + ":" + text;
+            add(text + (use.descends ? " desc" : ""));
+        }
+        if (!details.empty()) out += "(" + details + ")";
+        if (const int64_t rows = rows_of(step)) out += " ~" + std::to_string(rows) + " rows";
+        out += "\n";
+        if (std::exchange(shown[size_t(step)], 1)) return;
+        for (const int table : s.tables) {
+            if (table >= 0) self(self, table, depth + 1);
+        }
+    };
+    if (root >= 0) walk(walk, root, 0);
+    return out + "==================\n";
+}

@@ -1,0 +1,112 @@
+// A plan: steps over tables that are described first, then improved, looked at as text, and run.
+//
+//     plan p;
+//     const ref least = tal_f64(50);
+//     int rows = p.filter(p.table(trades), {p.apply(plan_op::gt, p.column("price"), p.constant(least))});
+//     int sums = p.group(rows, {{p.column("sym")}}, {{.step = p.column("size"), .total = agg::sum}});
+//     int best = p.head(p.sort(sums, {{.step = p.column("size_sum"), .descends = true}}), 10);
+//     ref result = p.run(p.improve(best));
+//
+// Each call answers the number of a step. A column is a name, and means the table that the step above it reads. Steps
+// never change: what improves a plan adds others, so whoever holds a step keeps what it said. What is too deep to walk,
+// or has more keys than the engine takes, is `refused`, and so is all that would stand on it; to run it is "limit".
+#pragma once
+
+#include <deque>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ops/groups/aggregate.h"
+#include "ops/keys/key_column.h"
+#include "ops/plan/opcodes.h"
+#include "vec/dict.h"
+
+enum class plan_join : uint8_t { inner, left, full, as_of };
+
+// What a step does with something that it computes of each row.
+struct plan_use {
+    int step = -1;                 // none where rows are counted
+    int64_t name = -1;             // of the column it becomes; without one it is called after what it is
+    int8_t type = 0;               // and its type, where that can be told
+    bool descends = false;         // a key of `sort`; nulls come last then
+    std::optional<agg> total = {}; // of `group`; none for its keys
+    int64_t k = 1;                 // of `top` and `bot`
+    int other = -1;                // the other side of `cor`; a join's key in the right table
+};
+using plan_uses = std::vector<plan_use>;
+
+struct plan_step {
+    plan_op op;
+    int tables[2] = {-1, -1};
+    plan_uses uses = {}; // arguments, tests, outputs, or keys and then totals
+    ref value = {};      // a constant or a table
+    int64_t name = -1;   // of a column
+    int64_t count = 0;   // rows of `head` and `tail`, keys of `group`
+    plan_join kind = plan_join::inner;
+    const char* called = nullptr; // a word that is none of the table's
+    ref (*unary)(tal_t*) = nullptr;
+    ref (*binary)(tal_t*, tal_t*) = nullptr;
+    int8_t type = 0; // that such a word answers
+    int depth = 1;
+
+    plan_step copy() const;
+};
+
+class plan {
+public:
+    static constexpr int refused = -1;
+    static constexpr int deepest = 500;
+
+    int column(int64_t name);
+    int column(std::string_view name) { return column(tal_sym_intern(name)); }
+    int constant(tal_t* value); // an atom; for `in`, and for a word that takes it whole, any vector
+    int apply(plan_op op, int x, int y = refused, int z = refused);
+    // Any function that looks at one item at a time; its name is for those who read the plan. The type, when it is given,
+    // is what it answers, whatever the items are.
+    int call(const char* name, ref (*word)(tal_t*), int x, int8_t type = 0);
+    int call(const char* name, ref (*word)(tal_t*, tal_t*), int x, int whole, int8_t type = 0);
+
+    int table(tal_t* table);
+    int filter(int table, const std::vector<int>& tests); // where all of them are true
+    int sort(int table, plan_uses keys);
+    int group(int table, plan_uses keys, plan_uses totals); // by their first row; all rows without keys
+    int project(int table, plan_uses columns);
+    // The keys agree; of an as-of join the last one is the time. The right keys do not come again.
+    int join(plan_join kind, int left, int right, plan_uses keys);
+    int antijoin(int left, int right, plan_uses keys); // left rows without a right one
+    int head(int table, int64_t rows);
+    int tail(int table, int64_t rows);
+
+    int improve(int step);
+    ref run(int step) const;
+    std::string text(int step) const;
+
+    int add(plan_step&& step);
+    const plan_step& operator[](int step) const { return steps[size_t(step)]; }
+    int size() const { return int(steps.size()); }
+
+    // f(step) for all that a step reads.
+    template <class F>
+    static void each_input(const plan_step& s, F&& f) {
+        for (int table : s.tables) {
+            if (table >= 0) f(table);
+        }
+        for (const plan_use& use : s.uses) {
+            if (use.step >= 0) f(use.step);
+            if (use.other >= 0) f(use.other);
+        }
+    }
+    // By step, how many read it among those that stand below `root`.
+    std::vector<int> readers(int root) const;
+
+    // The type of a value computed of this table's rows; 0 where there is none or nobody can tell yet.
+    int8_t type(int table, int value) const;
+
+private:
+    static bool is_unfit(const plan_uses& uses);
+    int64_t name_of(const plan_step& s, size_t use) const; // of the column that comes of it
+    int64_t rows_of(int step) const;                       // roughly
+
+    std::deque<plan_step> steps; // they stay where they are
+};

@@ -1,0 +1,68 @@
+// How a plan runs. Each step answers a table together with its rows in force, so that nothing is copied until somebody
+// needs a column.
+#pragma once
+
+#include "ops/expression/expression.h"
+#include "ops/plan/plan.h"
+
+struct plan_rows {
+    ref table; // or an error
+    row_set rows;
+    // Groups lie in the order of their keys, and come in that of their first rows, which are these. Whoever sorts them
+    // anyway need not bring them into it.
+    ref order;
+
+    plan_rows() = default;
+    plan_rows(ref table, row_set rows, ref order = {})
+        : table(std::move(table)), rows(std::move(rows)), order(std::move(order)) {}
+    plan_rows(ref whole) : table(std::move(whole)) { // all rows of a table, or an error
+        if (!failed()) rows = row_set::all(tal_table_nrows(table));
+    }
+    plan_rows(failure problem) : table(std::move(problem)) {}
+
+    bool failed() const { return table.failed(); }
+    plan_rows share() const { return {table.share(), rows.share(), order.share()}; }
+    failure arrange(int64_t most = INT64_MAX); // in their order, or only so many of the first
+    failure choose(const ref& places);         // among the rows in force
+    ref numbers(const ref& places) const;      // where those places are in the table; -1 stays
+    ref settled() const;                       // a table of the rows in force
+};
+
+class plan_run {
+public:
+    explicit plan_run(const plan& p, int root) : steps(p), readers(p.readers(root)), known(size_t(p.size())) {}
+
+    plan_rows rows(int step, int64_t most = INT64_MAX);
+    // An item for each row in force, or an atom.
+    ref value(int step, const plan_rows& of) const;
+    ref column(int step, const plan_rows& of) const; // always items
+
+    const plan& steps;
+
+private:
+    std::vector<int> readers;
+    std::vector<plan_rows> known; // of steps that several read
+};
+
+// Adds values of a plan to an expression over a table's columns.
+class plan_values {
+public:
+    plan_values(const plan& p, const tal_t* table, expression& e) : steps(p), table(table), e(e) {}
+    int add(int step); // `refused` where the engine has no loops for it
+
+private:
+    const plan& steps;
+    const tal_t* table;
+    expression& e;
+    std::vector<int> known;
+};
+
+plan_rows run_table(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_filter(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_sort(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_group(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_join(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_antijoin(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_project(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_head(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_tail(plan_run& run, const plan_step& step, int64_t most);

@@ -1,0 +1,320 @@
+// Plans: what they answer, how they look once they are improved, and that improving them changes no answer.
+#include "ops/plan/lazy.h"
+
+#include <gtest/gtest.h>
+
+#include "../columns.h"
+#include "../notation.h"
+
+namespace {
+
+ref table_of(const std::vector<std::pair<const char*, const char*>>& columns) {
+    ref out = tal_table_new(int64_t(columns.size()));
+    for (auto [name, text] : columns) {
+        const ref column = value(text);
+        out = tal_table_add_col(std::move(out), tal_sym_intern(name), column);
+    }
+    return out;
+}
+
+// Symbols may have ids of any width.
+std::string column_text(const tal_t* column) {
+    if (column->type != TAL_SYM) return text_of(column);
+    std::string out = "s:";
+    for (int64_t i = 0; i < column->len; ++i) out += " " + std::string(column_view(column).text(i));
+    return out;
+}
+
+std::string table_text(const ref& table) {
+    if (table.failed() || table->type != TAL_TABLE) return text_of(table);
+    std::string out;
+    for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
+        out += (c ? "; " : "") + std::string(tal_sym_text(tal_table_col_name(table, c))) + " " +
+               column_text(tal_table_get_col_idx(table, c));
+    }
+    return out;
+}
+
+ref trades() {
+    (void)tal_sym_init();
+    return table_of({{"sym", "s: b a b c a b"}, {"size", "j: 3 0N 5 1 4 2"}, {"price", "f: 1.5 2 3 0N 7 0.5"}});
+}
+
+// A plan with constants at hand.
+struct notes : plan {
+    int number(int64_t x) { return atom(tal_i64(x)); }
+    int flag(bool x) { return atom(tal_bool(x)); }
+    int atom(const ref& x) { return constant(x); }
+    int compare(const char* name, plan_op op, int64_t x) { return apply(op, column(name), number(x)); }
+    std::string answer(int step) const { return table_text(run(step)); }
+    // Without its frame.
+    std::string shape(int step) {
+        const std::string all = text(improve(step));
+        return all.substr(19, all.size() - 19 - 19);
+    }
+};
+
+TEST(plan, answers_its_steps) {
+    const ref t = trades();
+    notes p;
+    const int x = p.table(t), sym = p.column("sym"), size = p.column("size"), price = p.column("price");
+    const int large = p.filter(x, {p.compare("size", plan_op::ge, 2)});
+    const int sums = p.group(large, {{sym}}, {{.step = size, .total = agg::sum}, {.total = agg::count}});
+    const int worth = p.apply(plan_op::mul, size, price);
+    const std::pair<int, const char*> cases[] = {
+        {large, "sym s: b b a b; size j: 3 5 4 2; price f: 1.5 3 7 0.5"},
+        {p.head(large, 0), "sym s:; size j:; price f:"},
+        {p.tail(large, 1), "sym s: b; size j: 2; price f: 0.5"},
+        {sums, "sym s: b a; size_sum j: 10 4; _e1_count j: 3 1"},
+        {p.head(sums, 1), "sym s: b; size_sum j: 10; _e1_count j: 3"},
+        {p.filter(sums, {p.compare("size_sum", plan_op::lt, 10)}), "sym s: a; size_sum j: 4; _e1_count j: 1"},
+        {p.head(p.sort(sums, {{size}}), 1), "'schema"},
+        {p.head(p.sort(x, {{.step = size, .descends = true}}), 2), "sym s: b a; size j: 5 4; price f: 3 7"},
+        {p.project(p.sort(x, {{sym}, {size}}), {{size}, {worth}}), "size j: 0N 4 2 3 5 1; _e1 f: 0N 28 1 4.5 15 0N"},
+        {p.project(large, {{p.number(7)}, {.step = sym, .name = tal_sym_intern("who")}}),
+         "_e0 j: 7 7 7 7; who s: b b a b"},
+        {p.group(x, {}, {{.step = worth, .total = agg::sum}, {.step = price, .total = agg::avg}}),
+         "_e0_sum f: 48.5; price_mean f: 2.8"},
+        {p.group(p.sort(x, {{.step = size, .descends = true}}), {{sym}}, {{.step = size, .total = agg::first}}),
+         "sym s: b a c; size_first j: 5 4 1"},
+        {p.project(x, {{p.apply(plan_op::choose, p.compare("size", plan_op::gt, 2), size, p.number(0))},
+                       {p.apply(plan_op::choose, p.flag(false), size, size)},
+                       {p.apply(plan_op::in, sym, p.atom(value("s: a c")))}}),
+         "_e0 j: 3 0 5 0 4 0; _e1 j: 3 0N 5 1 4 2; _e2 b: 0 1 0 1 1 0"},
+        {p.project(x, {{p.apply(plan_op::choose, size, size, size)}}), "'type"},
+        {p.project(x, {{p.apply(plan_op::choose, p.flag(true), size, sym)}}), "'type"},
+        // no rows
+        {p.group(p.head(x, 0), {},
+                 {{.total = agg::count},
+                  {.step = size, .total = agg::sum},
+                  {.step = size, .total = agg::avg},
+                  {.step = size, .total = agg::first},
+                  {.step = sym, .total = agg::max},
+                  {.step = size, .total = agg::med},
+                  {.step = size, .total = agg::distinct}}),
+         "_e0_count j: 0; size_sum j: 0; size_mean f: 0N; size_first j: 0N; sym_max s: ; size_median f: 0N; "
+         "size_distinct j: 0"},
+        {p.group(p.head(x, 0), {{sym}}, {{.step = sym, .total = agg::max}, {.step = size, .total = agg::med}}),
+         "sym s:; sym_max s:; size_median f:"},
+        {p.filter(x, {p.column("none")}), "'schema"},
+        {p.filter(x, {size}), "'type"},
+        {p.group(x, {{sym}}, {{.step = sym, .total = agg::sum}}), "'type"},
+        {p.group(x, plan_uses(17, {sym}), {}), "'limit"},
+    };
+    for (const auto& [step, right] : cases) {
+        EXPECT_EQ(p.answer(step), right) << p.text(step);
+        EXPECT_EQ(p.answer(p.improve(step)), right) << p.text(p.improve(step));
+    }
+    int deep = x;
+    for (int i = 0; i < 1000; ++i) deep = p.head(deep, 5);
+    EXPECT_EQ(p.answer(deep), "'limit");
+}
+
+TEST(plan, joins) {
+    const ref t = trades(), u = table_of({{"sym", "s: b d a b"}, {"size", "j: 3 1 9 4"}, {"rank", "i: 1 2 3 4"}});
+    notes p;
+    const int left = p.filter(p.table(t), {p.compare("size", plan_op::gt, 0)}), sym = p.column("sym");
+    const int x = p.project(left, {{sym}, {p.column("size")}});
+    const int y = p.filter(p.table(u), {p.compare("rank", plan_op::gt, 1)});
+    const int ranks = p.project(y, {{sym}, {p.column("rank")}});
+    const std::pair<int, const char*> cases[] = {
+        {p.join(plan_join::inner, x, ranks, {{sym}}), "sym s: b b a b; size j: 3 5 4 2; rank i: 4 4 3 4"},
+        {p.join(plan_join::left, x, ranks, {{sym}}), "sym s: b b c a b; size j: 3 5 1 4 2; rank i: 4 4 0N 3 4"},
+        {p.join(plan_join::full, x, ranks, {{sym}}), "sym s: b b c a b ; size j: 3 5 1 4 2 0N; rank i: 4 4 0N 3 4 2"},
+        {p.join(plan_join::as_of, x, y, {{sym}, {p.column("size")}}),
+         "sym s: b b c a b; size j: 3 5 1 4 2; rank i: 0N 4 0N 0N 0N"},
+        {p.antijoin(x, ranks, {{sym}}), "sym s: c; size j: 1"},
+        {p.filter(p.join(plan_join::left, x, ranks, {{sym}}), {p.compare("size", plan_op::lt, 3)}),
+         "sym s: c b; size j: 1 2; rank i: 0N 4"},
+    };
+    for (const auto& [step, right] : cases) {
+        EXPECT_EQ(p.answer(step), right) << p.text(step);
+        EXPECT_EQ(p.answer(p.improve(step)), right) << p.text(p.improve(step));
+    }
+}
+
+TEST(plan, is_improved) {
+    const ref t = trades();
+    notes p;
+    const int x = p.table(t), sym = p.column("sym"), size = p.column("size");
+    const int some = p.compare("size", plan_op::gt, 2),
+              b = p.apply(plan_op::eq, sym, p.atom(tal_sym(tal_sym_intern("b"))));
+    const int twice = p.apply(plan_op::mul, size, p.number(2));
+    const int sums = p.group(x, {{sym}}, {{.step = size, .total = agg::sum}});
+    const std::string table = "CONST(table) ~6 rows\n";
+    const std::pair<int, std::string> cases[] = {
+        // constants
+        {p.filter(x, {p.apply(plan_op::gt, size, p.apply(plan_op::add, p.number(1), p.number(1)))}),
+         "FILTER(GT(size, 2)) ~3 rows\n  " + table},
+        {p.filter(x, {p.apply(plan_op::both, p.flag(true), some)}), "FILTER(GT(size, 2)) ~3 rows\n  " + table},
+        {p.filter(x, {p.apply(plan_op::both, p.flag(true), size)}), "FILTER(AND(true, size)) ~3 rows\n  " + table},
+        {p.filter(x, {p.apply(plan_op::either, some, p.flag(true))}), table},
+        {p.filter(x, {some, p.flag(false)}), "HEAD(N=0)\n  " + table},
+        {p.filter(x, {p.apply(plan_op::eq, p.number((1ll << 53) + 1), p.number(1ll << 53))}), "HEAD(N=0)\n  " + table},
+        // filters
+        {p.filter(p.filter(x, {p.apply(plan_op::both, some, b)}), {p.compare("size", plan_op::eq, 3)}),
+         "FILTER(EQ(sym, `b), EQ(size, 3), GT(size, 2)) ~3 rows\n  " + table},
+        {p.filter(p.sort(x, {{size}}), {b}), "SORT(size) ~3 rows\n  FILTER(EQ(sym, `b)) ~3 rows\n    " + table},
+        {p.filter(p.project(x, {{.step = twice, .name = tal_sym_intern("size")}}), {some}),
+         "SELECT(size:MUL(size, 2)) ~3 rows\n  FILTER(GT(MUL(size, 2), 2)) ~3 rows\n    " + table},
+        {p.filter(sums, {b, p.compare("size_sum", plan_op::gt, 2)}),
+         "FILTER(GT(size_sum, 2))\n  GROUP(sym, size_sum:size)\n    FILTER(EQ(sym, `b)) ~3 rows\n      " + table},
+        {p.filter(p.head(x, 3), {b}), "FILTER(EQ(sym, `b)) ~1 rows\n  HEAD(N=3) ~3 rows\n    " + table},
+        {p.filter(p.join(plan_join::left, x, sums, {{sym}}), {some}),
+         "JOIN(left, sym) ~3 rows\n  FILTER(GT(size, 2)) ~3 rows\n    " + table + "  GROUP(sym, size_sum:size)\n    " +
+             table},
+        // idioms
+        {p.group(p.sort(x, {{size}}), {}, {{.step = size, .total = agg::last}}),
+         "GROUP(size_last:size) ~1 rows\n  " + table},
+        {p.group(p.sort(x, {{size}}), {}, {{.step = size, .total = agg::first}}),
+         "GROUP(size_first:size) ~1 rows\n  SORT(size) ~6 rows\n    " + table},
+        {p.group(p.group(x, {{sym}}, {}), {}, {{.total = agg::count}}), "GROUP(_e0_count:sym) ~1 rows\n  " + table},
+    };
+    for (const auto& [step, right] : cases) {
+        EXPECT_EQ(p.shape(step), right);
+        EXPECT_EQ(p.answer(step), p.answer(p.improve(step))) << right;
+    }
+}
+
+TEST(plan, truncates_times) {
+    (void)tal_sym_init();
+    constexpr int64_t day = 86'400'000'000'000, hour = day / 24;
+    const ref t =
+        table_of({{"at", "p: -1 0N 86399999999999"}, {"date", "d: 400 0N -1"}, {"time", "t: 3600001 0N 59999"}});
+    notes p;
+    const auto cut = [&](const char* name, const char* unit) {
+        return p.apply(plan_op::trunc, p.column(name), p.atom(tal_sym(tal_sym_intern(unit))));
+    };
+    const auto longs = [](int64_t x, int64_t y) { return "p: " + std::to_string(x) + " 0N " + std::to_string(y); };
+    EXPECT_EQ(
+        p.answer(p.project(p.table(t),
+                           {{cut("at", "day")}, {cut("date", "year")}, {cut("date", "month")}, {cut("time", "hour")}})),
+        "_e0 " + longs(-day, 0) + "; _e1 " + longs(366 * day, -365 * day) + "; _e2 " + longs(397 * day, -31 * day) +
+            "; _e3 " + longs(hour, 0));
+    EXPECT_EQ(p.answer(p.project(p.table(t), {{cut("at", "week")}})), "'domain");
+}
+
+TEST(plan, is_run_once_for_all_who_hold_a_lazy_value) {
+    const ref t = trades();
+    auto p = std::make_shared<notes>();
+    const ref all = tal_lazy(p, p->sort(p->table(t), {{p->column("size")}}));
+    const lazy_steps begun = tal_lazy_steps(all);
+    const ref two = tal_lazy(begun.steps, begun.steps->head(begun.root, 2)), other = all.share();
+    EXPECT_EQ(table_text(tal_force(two)), "sym s: a c; size j: 0N 1; price f: 2 0N");
+    const ref first = tal_force(all), second = tal_force(other);
+    EXPECT_EQ(first.get(), second.get());
+    EXPECT_EQ(tal_table_nrows(first), 6);
+    const lazy_steps more = tal_lazy_steps(all);
+    const ref last = tal_lazy(more.steps, more.steps->tail(more.root, 1));
+    EXPECT_EQ(table_text(tal_force(last)), "sym s: b; size j: 5; price f: 3");
+    EXPECT_EQ(tal_force(t).get(), t.get());
+}
+
+// Random steps, each with the table that it answers when it runs alone.
+class random_plans {
+public:
+    explicit random_plans(unsigned seed) : random(seed) {}
+
+    void check() {
+        notes p;
+        const int64_t rows = int64_t(random() % 3 ? random() % 200 : random() % 30'000);
+        ref alone = random_table(rows), other = random_table(int64_t(random() % 50));
+        int step = p.table(alone);
+        for (int i = 0; i < 6; ++i) {
+            notes q;
+            const unsigned kind = unsigned(random()), seed = unsigned(random());
+            const int next = add(p, step, alone, other, kind, seed),
+                      one = add(q, q.table(alone), alone, other, kind, seed);
+            ref answer = q.run(one);
+            const ref whole = p.run(next);
+            const int better = p.improve(next);
+            const ref improved = p.run(better);
+            ASSERT_EQ(whole.failed(), answer.failed()) << p.text(next) << table_text(whole) << table_text(answer);
+            ASSERT_TRUE(same(whole, answer)) << p.text(next) << q.text(one);
+            ASSERT_TRUE(same(improved, answer)) << p.text(next) << p.text(better) << table_text(improved) << "\n"
+                                                << table_text(answer);
+            if (answer.failed() || tal_table_ncols(answer) > 12) return;
+            step = next;
+            alone = std::move(answer);
+        }
+    }
+
+private:
+    std::mt19937_64 random;
+
+    static bool same(const ref& x, const ref& y) {
+        return x.failed() ? tal_err_from_obj(x) == tal_err_from_obj(y)
+                          : table_text(x) == table_text(y) && tal_equal(x, y);
+    }
+    ref random_table(int64_t rows) {
+        ref out = tal_table_new(5);
+        const int8_t types[] = {TAL_SYM, TAL_I64, column_types[random() % std::size(column_types)], TAL_F64, TAL_B8};
+        for (int i = 0; i < 5; ++i) {
+            const ref column = random_column(types[i], rows, i ? 40 : 5, random);
+            out = tal_table_add_col(std::move(out), tal_sym_intern(std::string(1, char('a' + i))), column);
+        }
+        return out;
+    }
+
+    static int add(notes& p, int x, const ref& table, const ref& other, unsigned kind, unsigned seed) {
+        std::mt19937 random(seed);
+        const auto any = [&] {
+            const int64_t c = int64_t(random()) % std::max<int64_t>(tal_table_ncols(table), 1);
+            return p.column(tal_table_col_name(table, c));
+        };
+        const auto value = [&] {
+            const int y = any();
+            if (random() % 2) return y;
+            if (random() % 6 == 0)
+                return p.apply(plan_op::choose, p.apply(plan_op::lt, any(), any()), y, random() % 4 ? y : any());
+            return p.apply(random() % 2 ? plan_op::add : plan_op::greatest, y, random() % 2 ? any() : p.number(3));
+        };
+        const auto test = [&] {
+            constexpr plan_op compares[] = {plan_op::eq, plan_op::ne, plan_op::lt, plan_op::ge};
+            const auto one = [&] {
+                const int left = value();
+                if (random() % 4 == 0) return p.apply(plan_op::is_null, left);
+                return p.apply(compares[random() % 4], left, random() % 2 ? value() : p.number(int64_t(random() % 9)));
+            };
+            const int flags = random() % 5 ? one() : p.flag(random() % 4);
+            return random() % 2 ? flags : p.apply(random() % 3 ? plan_op::both : plan_op::either, flags, one());
+        };
+        switch (kind % 9) {
+        case 0:
+        case 1:
+        case 2: return p.filter(x, {test()});
+        case 3: return p.sort(x, {{.step = value(), .descends = bool(random() % 2)}, {any()}});
+        case 4: return p.head(x, random() % 100);
+        case 5: return p.tail(x, random() % 1000);
+        case 6: {
+            plan_uses outputs;
+            for (int i = 0; i < 4; ++i)
+                outputs.push_back({.step = value(), .name = tal_sym_intern(std::string(1, char('a' + i)))});
+            return p.project(x, outputs);
+        }
+        case 7: {
+            constexpr agg words[] = {agg::count, agg::sum, agg::min, agg::max, agg::first, agg::last, agg::distinct};
+            plan_uses keys, totals;
+            for (unsigned i = random() % 3; i--;)
+                keys.push_back({.step = value(), .name = tal_sym_intern(i ? "a" : "b")});
+            for (int i = 0; i < 3; ++i)
+                totals.push_back({.step = value(), .total = words[random() % std::size(words)]});
+            return p.group(x, keys, totals);
+        }
+        default: {
+            const int key = p.column("a"), y = p.table(other);
+            const unsigned how = random() % 4;
+            return how == 3 ? p.antijoin(x, y, {{key}}) : p.join(plan_join(how), x, p.head(y, 5), {{key}});
+        }
+        }
+    }
+};
+
+TEST(plan, answers_alike_in_one_step_by_step_and_improved) {
+    for (unsigned seed = 1; seed <= 200 && !HasFatalFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        random_plans(seed).check();
+    }
+}
+
+} // namespace

@@ -1,0 +1,120 @@
+// Plans of the engine against q queries that say the same.
+#include "ops/plan/plan.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "qlang/run/q_eval.h"
+#include "qlang/session/q_runtime.h"
+#include "qlang/show/q_fmt.h"
+
+namespace {
+
+// Steps and a query side by side.
+class plan_and_query {
+public:
+    plan_and_query(unsigned seed, const ref& table) : random(seed), step(p.table(table)) {}
+
+    void add() {
+        switch (random() % 7) {
+        case 0:
+        case 1: {
+            const auto [test, text] = flags();
+            const auto [more, other] = flags();
+            step = p.filter(step, {test, more});
+            query = "select from(" + query + ")where " + text + "," + other;
+            return;
+        }
+        case 2: {
+            const bool descends = random() % 2;
+            const std::string by = column();
+            step = p.sort(step, {{.step = p.column(by), .descends = descends}});
+            query = "`" + by + (descends ? " xdesc " : " xasc ") + query;
+            return;
+        }
+        case 3:
+        case 4: {
+            const int n = int(random() % 500);
+            const bool last = random() % 2;
+            step = last ? p.tail(step, n) : p.head(step, n);
+            query = std::to_string(last ? -n : n) + " sublist " + query;
+            return;
+        }
+        case 5: {
+            const auto [a, first] = number();
+            const auto [b, second] = number();
+            step = p.project(step, {{p.column("s")}, {.step = a, .name = name("j")}, {.step = b, .name = name("f")}});
+            query = "select s,j:" + first + ",f:" + second + " from " + query;
+            return;
+        }
+        default: {
+            const auto [value, text] = number();
+            const int j = p.column("j");
+            step = p.group(step, {{p.column("s")}},
+                           {{.step = value, .name = name("j"), .total = agg::sum},
+                            {.step = j, .name = name("f"), .total = agg::count}});
+            step = p.sort(step, {{p.column("s")}}); // q's groups come so
+            query = "0!select j:sum " + text + ",f:count j by s from " + query;
+        }
+        }
+    }
+    void check() {
+        for (const int root : {step, p.improve(step)}) {
+            const ref answer = p.run(root);
+            ASSERT_FALSE(answer.failed()) << p.text(root);
+            q_env_set(name("answer"), answer);
+            const ref same = q_eval_text("answer~0!" + query);
+            ASSERT_TRUE(same->type == -TAL_B8 && same->u8) << query << "\n" << p.text(root);
+        }
+    }
+
+private:
+    std::mt19937 random;
+    plan p;
+    int step;
+    std::string query = "t";
+    using both = std::pair<int, std::string>;
+
+    static int64_t name(const char* text) { return tal_sym_intern(text); }
+    std::string column() { return random() % 3 == 0 ? "s" : random() % 2 ? "j" : "f"; }
+    both number() {
+        const std::string x = random() % 2 ? "j" : "f";
+        const ref atom = tal_i64(int64_t(random() % 20));
+        const int constant = p.constant(atom);
+        const std::string text = std::to_string(atom->i64);
+        switch (random() % 4) {
+        case 0: return {p.column(x), x};
+        case 1: return {p.apply(plan_op::mul, p.column(x), constant), "(" + x + "*" + text + ")"};
+        case 2: return {p.apply(plan_op::idiv, p.column(x), constant), "(" + x + " div " + text + ")"};
+        default: return {p.apply(plan_op::sub, p.column("j"), p.column("f")), "(j-f)"};
+        }
+    }
+    both flags() {
+        if (random() % 4 == 0) {
+            const ref b = tal_sym(name("b"));
+            return {p.apply(plan_op::ne, p.column("s"), p.constant(b)), "(s<>`b)"};
+        }
+        const auto [x, left] = number();
+        const auto [y, right] = number();
+        return random() % 2 ? both{p.apply(plan_op::lt, x, y), "(" + left + "<" + right + ")"}
+                            : both{p.apply(plan_op::ge, x, y), "(" + left + ">=" + right + ")"};
+    }
+};
+
+TEST(plan, answers_what_q_answers) {
+    q_runtime_create(0, nullptr);
+    {
+        const ref t = q_eval_text("t:([]s:3000?`a`b`c`;j:3000?0N,til 40;f:3000?0n,-2+til[50]%4)");
+        ASSERT_FALSE(t.failed());
+        const ref table = q_eval_text("t");
+        for (unsigned seed = 1; seed <= 300 && !testing::Test::HasFatalFailure(); ++seed) {
+            plan_and_query made(seed, table);
+            for (unsigned i = 0; i <= seed % 6; ++i) made.add();
+            made.check();
+        }
+    }
+    q_runtime_destroy();
+}
+
+} // namespace
