@@ -16,12 +16,25 @@
 / Writes a table. Options are DuckDB's: compression, row_group_size, partition_by ...
 / @eg .parquet.write[`:t.parquet;([]s:`a`b;x:1 2);(enlist`compression)!enlist`zstd]
 .parquet.write:{[file;table;opts]
-  if[not(-11h=type file)&.Q.qt table;'`type];
-  h:.duckdb.main[];
-  types:.duckdb.i.kinds[h;table];
+  far:.parquet.i.far table;
+  if[not(-11h=type file)&.Q.qt[table]|count far;'`type];
+  h:$[count far;far 0;.duckdb.main[]];
+  types:$[count far;.duckdb.i.columns . far;.duckdb.i.kinds[h;table]];
   settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.parquet.i.opts[opts;" "];
-  .duckdb.i.pass[h;table;("COPY (";") TO ",.parquet.i.file[file]," (",(", "sv settings),")")];
+  to:") TO ",.parquet.i.file[file]," (",(", "sv settings),")";
+  $[count far;.duckdb.exec[h;"COPY (SELECT ",(", "sv .parquet.i.whole'[types`col;types`dtype]),.duckdb.i.from[far 1],to];
+    .duckdb.i.pass[h;table;("COPY (";to)]];
   file}
+/ A table that is in DuckDB already stays there: its connection and name, else ()
+.parquet.i.far:{
+  if[not 98h=type x;:()];
+  if[not -11h=type at:value flip x;:()];
+  at:":"vs string at;
+  $["duckdb"~at 2;(`$":"sv 4#at;`$-1_":"sv 4_at);()]}
+/ The format has no whole numbers of 128 bits, and would round them
+.parquet.i.whole:{[name;dtype]
+  c:.duckdb.i.ident name;
+  $[any dtype~/:("HUGEINT";"UHUGEINT");"CAST(",c," AS DECIMAL(38,0)) AS ",c;c]}
 
 / What q knew of the columns when the file was written
 .parquet.i.types:{[file]

@@ -335,17 +335,17 @@ failure query_order::open(const talric_query& query) {
     return {};
 }
 
-ref query_order::rows(int64_t n, const std::vector<ref>& columns) const {
-    // The stretch of the sorted rows that remains.
-    int64_t from = 0, to = n;
+std::pair<int64_t, int64_t> query_order::stretch(int64_t n) const {
     if (range) {
-        from = std::min(start < 0 ? std::max<int64_t>(start + n, 0) : start, n);
-        to = from + std::min(count, n - from);
-    } else if (takes && count >= 0) {
-        to = std::min(count, n);
-    } else if (takes) {
-        from = std::max<int64_t>(n + count, 0);
+        const int64_t from = std::min(start < 0 ? std::max<int64_t>(start + n, 0) : start, n);
+        return {from, from + std::min(count, n - from)};
     }
+    if (!takes) return {0, n};
+    return count >= 0 ? std::pair(int64_t{0}, std::min(count, n)) : std::pair(std::max<int64_t>(n + count, 0), n);
+}
+
+ref query_order::rows(int64_t n, const std::vector<ref>& columns) const {
+    const auto [from, to] = stretch(n);
     if (keys.empty()) {
         ref all = tal_vec_of_len(TAL_I64, to - from);
         for (int64_t i = from; i < to && !all.failed(); ++i) tal_data<int64_t>(all)[i - from] = i;

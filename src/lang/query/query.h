@@ -122,5 +122,6 @@ struct query_order {
 
     failure open(const talric_query& query);
     bool changes() const { return takes || !keys.empty(); }
+    std::pair<int64_t, int64_t> stretch(int64_t n) const;       // of the sorted rows, that remains
     ref rows(int64_t n, const std::vector<ref>& columns) const; // a long vector
 };

@@ -3,6 +3,7 @@
 
 #include "lang/query/groups.h"
 #include "lang/values.h"
+#include "ops/plan/plan.h"
 #include "ops/rows/gather.h"
 #include "vec/sym.h"
 
@@ -79,33 +80,25 @@ ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
 
 // ---- row by row --------------------------------------------------------------------------------------------
 
-// Columns as they are: the rows are chosen first, then read.
-ref select_columns(const query_order& order, query_rows& rows, const std::vector<int64_t>& names,
+// Columns as they are: a plan chooses the rows first, and then reads them.
+ref select_columns(const query_order& order, const query_rows& rows, const std::vector<int64_t>& names,
                    const std::vector<int64_t>& sources) {
-    if (order.changes()) {
-        std::vector<ref> by;
-        for (auto [name, descends] : order.keys) {
-            const auto at = std::find(names.begin(), names.end(), name);
-            const int64_t source = at == names.end() ? name : sources[size_t(at - names.begin())];
-            if (tal_table_find_col(rows.table, source) < 0) return no_sort_column(name);
-            by.push_back(rows.column(source));
-        }
-        const ref places = order.rows(rows.count(), by);
-        if (places.failed()) return places.share();
-        if (rows.rows().is_all()) {
-            if (failure problem = rows.set(row_set::list(places.share(), tal_table_nrows(rows.table)))) return problem;
-        } else {
-            const ref numbers = rows.rows().numbers();
-            if (numbers.failed()) return numbers.share();
-            ref chosen = gather(numbers, tal_data<int64_t>(places), places->len);
-            if (chosen.failed()) return chosen;
-            if (failure problem = rows.set(row_set::list(std::move(chosen), tal_table_nrows(rows.table))))
-                return problem;
-        }
+    plan steps;
+    int chosen = steps.table(rows.table, rows.rows());
+    plan_uses keys, outputs;
+    for (auto [name, descends] : order.keys) {
+        const auto at = std::find(names.begin(), names.end(), name);
+        const int64_t source = at == names.end() ? name : sources[size_t(at - names.begin())];
+        if (tal_table_find_col(rows.table, source) < 0) return no_sort_column(name);
+        keys.push_back({.step = steps.column(source), .descends = descends});
     }
-    std::vector<ref> columns;
-    for (const int64_t source : sources) columns.push_back(rows.column(source));
-    return table_of(names, columns);
+    if (!keys.empty()) chosen = steps.sort(chosen, std::move(keys));
+    if (order.takes) {
+        const auto [from, to] = order.stretch(rows.count());
+        chosen = steps.tail(steps.head(chosen, to), to - from);
+    }
+    for (size_t i = 0; i < names.size(); ++i) outputs.push_back({.step = steps.column(sources[i]), .name = names[i]});
+    return steps.run(steps.project(chosen, std::move(outputs)));
 }
 
 // One row: totals of all rows in force.

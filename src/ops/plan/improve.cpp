@@ -3,6 +3,7 @@
 //   constants       what stands on constants alone is one; `true and x` is x where x is boolean
 //   filters         are taken apart, cheap conditions first, and move down: below sorts and projections, into groups
 //                   by whose keys they choose, to the left side of a join
+//   rows            are cut off before columns are computed of them
 //   idioms          the first of what was sorted is the least; how many groups there are is a count of distinct values
 //
 // Steps are only added. One that several others read keeps its place, so that it is still found once.
@@ -34,6 +35,7 @@ public:
             }
         }
         if (s.op == plan_op::filter) made = filter(s);
+        else if (s.op == plan_op::head || s.op == plan_op::tail) made = cut(std::move(s));
         else if (s.op == plan_op::group && !s.count) made = steps.add(totals(std::move(s)));
         else made = steps.add(std::move(s));
         if (made >= 0 && readers[size_t(step)] > 1) kept.push_back(made);
@@ -202,6 +204,18 @@ private:
         return (plain ? 0 : 500) + (s.op == plan_op::call ? 1000 : 0) + (equal ? 0 : 100) + width;
     }
 
+    // Rows that nobody will see need no new columns.
+    int cut(plan_step s) {
+        const int outputs = s.tables[0];
+        const bool may_fail = std::ranges::any_of(steps[outputs].uses, [](const plan_use& use) { return !use.type; });
+        const bool is_kept = std::ranges::find(kept, outputs) != kept.end();
+        if (steps[outputs].op != plan_op::project || may_fail || is_kept) return steps.add(std::move(s));
+        plan_step above = steps[outputs].copy();
+        s.tables[0] = above.tables[0];
+        above.tables[0] = cut(std::move(s));
+        return above.tables[0] < 0 ? plan::refused : steps.add(std::move(above));
+    }
+
     // ---- idioms
 
     // Totals of all rows need no sorted ones.
@@ -214,7 +228,8 @@ private:
             s.tables[0] = below.tables[0];
             return s;
         }
-        if (below.op != plan_op::sort) return s;
+        const auto is_known = [&](const plan_use& key) { return steps.type(below.tables[0], key.step) != 0; };
+        if (below.op != plan_op::sort || !std::ranges::all_of(below.uses, is_known)) return s;
         const int8_t type = steps.type(below.tables[0], below.uses[0].step);
         const bool real = type == TAL_F32 || type == TAL_F64 || type == TAL_DATETIME; // 0 and -0 are equal
         plan_uses uses = s.uses;
@@ -225,7 +240,7 @@ private:
             const bool key = use.step >= 0 && steps[use.step].op == plan_op::column &&
                              steps[below.uses[0].step].op == plan_op::column &&
                              steps[use.step].name == steps[below.uses[0].step].name;
-            if (!ends || !key || !type || real || type > TAL_TIME) return s;
+            if (!ends || !key || real || type > TAL_TIME) return s;
             use.total = agg::max;
         }
         s.uses = std::move(uses);

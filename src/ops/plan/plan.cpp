@@ -5,7 +5,8 @@
 #include "ops/plan/run.h"
 
 plan_step plan_step::copy() const {
-    return {op, {tables[0], tables[1]}, uses, value.share(), name, count, kind, called, unary, binary, type, depth};
+    return {op,   {tables[0], tables[1]}, uses, value.share(), name, count, kind, called, unary, binary, type, rows,
+            depth};
 }
 
 // ---- steps -------------------------------------------------------------------------------------------------
@@ -51,6 +52,10 @@ int plan::call(const char* name, ref (*word)(tal_t*, tal_t*), int x, int whole, 
 }
 
 int plan::table(tal_t* table) { return add({.op = plan_op::table, .value = share(table)}); }
+
+int plan::table(tal_t* table, const row_set& rows) {
+    return add({.op = plan_op::table, .value = share(table), .rows = std::make_shared<const row_set>(rows.share())});
+}
 
 int plan::filter(int table, const std::vector<int>& tests) {
     plan_uses uses;
@@ -156,7 +161,7 @@ int8_t plan::type(int table, int value) const {
 int64_t plan::rows_of(int step) const {
     const plan_step& s = steps[size_t(step)];
     switch (s.op) {
-    case plan_op::table: return s.value->type == TAL_TABLE ? tal_table_nrows(s.value) : 0;
+    case plan_op::table: return s.rows ? s.rows->count() : s.value->type == TAL_TABLE ? tal_table_nrows(s.value) : 0;
     case plan_op::filter: return rows_of(s.tables[0]) / 2;
     case plan_op::group: return s.count ? rows_of(s.tables[0]) / 10 : 1;
     case plan_op::head:
@@ -206,7 +211,7 @@ std::string plan::text(int root) const {
         if (s.op == plan_op::table) add("table");
         if (s.op == plan_op::head || s.op == plan_op::tail) add("N=" + std::to_string(s.count));
         if (s.op == plan_op::join) {
-            static constexpr const char* kinds[] = {"inner", "left", "full", "as-of"};
+            static constexpr const char* kinds[] = {"inner", "left", "full", "as-of", "inner as-of"};
             add(kinds[size_t(s.kind)]);
         }
         for (const plan_use& use : s.uses) {

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <deque>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,7 +23,8 @@
 #include "ops/plan/opcodes.h"
 #include "vec/dict.h"
 
-enum class plan_join : uint8_t { inner, left, full, as_of };
+// An as-of join has a row for each left one, or only for those that find a right one.
+enum class plan_join : uint8_t { inner, left, full, as_of, inner_as_of };
 
 // What a step does with something that it computes of each row.
 struct plan_use {
@@ -47,7 +49,8 @@ struct plan_step {
     const char* called = nullptr; // a word that is none of the table's
     ref (*unary)(tal_t*) = nullptr;
     ref (*binary)(tal_t*, tal_t*) = nullptr;
-    int8_t type = 0; // that such a word answers
+    int8_t type = 0;                          // that such a word answers
+    std::shared_ptr<const row_set> rows = {}; // of a table, when not all of them count
     int depth = 1;
 
     plan_step copy() const;
@@ -68,6 +71,7 @@ public:
     int call(const char* name, ref (*word)(tal_t*, tal_t*), int x, int whole, int8_t type = 0);
 
     int table(tal_t* table);
+    int table(tal_t* table, const row_set& rows);         // only these
     int filter(int table, const std::vector<int>& tests); // where all of them are true
     int sort(int table, plan_uses keys);
     int group(int table, plan_uses keys, plan_uses totals); // by their first row; all rows without keys

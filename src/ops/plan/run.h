@@ -57,6 +57,8 @@ private:
     std::vector<int> known;
 };
 
+ref missing_column(int64_t name); // the error
+
 plan_rows run_table(plan_run& run, const plan_step& step, int64_t most);
 plan_rows run_filter(plan_run& run, const plan_step& step, int64_t most);
 plan_rows run_sort(plan_run& run, const plan_step& step, int64_t most);

@@ -188,6 +188,13 @@ K too_many_sockets(K x) {
 
 K dates(K days) { return knk(2, ki(dj(days->i)), ki(ymd(2024, 2, 29))); }
 
+K write_first(K to, K value) {
+    kJ(to)[0] = value->j;
+    to->u = 0;
+    return 0;
+}
+K call_by_name(K name) { return k(0, name->s, r1(name), (K)0); }
+
 // ---- plain C, for .ffi ----
 
 static I (*called)(I);

@@ -123,6 +123,7 @@ TEST(plan, joins) {
         {p.join(plan_join::full, x, ranks, {{sym}}), "sym s: b b c a b ; size j: 3 5 1 4 2 0N; rank i: 4 4 0N 3 4 2"},
         {p.join(plan_join::as_of, x, y, {{sym}, {p.column("size")}}),
          "sym s: b b c a b; size j: 3 5 1 4 2; rank i: 0N 4 0N 0N 0N"},
+        {p.join(plan_join::inner_as_of, x, y, {{sym}, {p.column("size")}}), "sym s: b; size j: 5; rank i: 4"},
         {p.antijoin(x, ranks, {{sym}}), "sym s: c; size j: 1"},
         {p.filter(p.join(plan_join::left, x, ranks, {{sym}}), {p.compare("size", plan_op::lt, 3)}),
          "sym s: c b; size j: 1 2; rank i: 0N 4"},
@@ -163,6 +164,7 @@ TEST(plan, is_improved) {
         {p.filter(p.join(plan_join::left, x, sums, {{sym}}), {some}),
          "JOIN(left, sym) ~3 rows\n  FILTER(GT(size, 2)) ~3 rows\n    " + table + "  GROUP(sym, size_sum:size)\n    " +
              table},
+        {p.head(p.project(x, {{twice}}), 2), "SELECT(_e0:MUL(size, 2)) ~2 rows\n  HEAD(N=2) ~2 rows\n    " + table},
         // idioms
         {p.group(p.sort(x, {{size}}), {}, {{.step = size, .total = agg::last}}),
          "GROUP(size_last:size) ~1 rows\n  " + table},

@@ -11,10 +11,13 @@
 
 namespace {
 
+bool is_text(int8_t type) { return type == TAL_LIST || type == TAL_STR; }
+
 // Steps and a query side by side.
 class plan_and_query {
 public:
-    plan_and_query(unsigned seed, const ref& table) : random(seed), step(p.table(table)) {}
+    plan_and_query(unsigned seed, const ref& table)
+        : random(seed), step(p.table(table)), texts(is_text(tal_table_get_col_idx(table, 0)->type)) {}
 
     void add() {
         switch (random() % 7) {
@@ -73,6 +76,7 @@ private:
     std::mt19937 random;
     plan p;
     int step;
+    bool texts;
     std::string query = "t";
     using both = std::pair<int, std::string>;
 
@@ -91,7 +95,7 @@ private:
         }
     }
     both flags() {
-        if (random() % 4 == 0) {
+        if (!texts && random() % 4 == 0) {
             const ref b = tal_sym(name("b"));
             return {p.apply(plan_op::ne, p.column("s"), p.constant(b)), "(s<>`b)"};
         }
@@ -107,11 +111,16 @@ TEST(plan, answers_what_q_answers) {
     {
         const ref t = q_eval_text("t:([]s:3000?`a`b`c`;j:3000?0N,til 40;f:3000?0n,-2+til[50]%4)");
         ASSERT_FALSE(t.failed());
-        const ref table = q_eval_text("t");
-        for (unsigned seed = 1; seed <= 300 && !testing::Test::HasFatalFailure(); ++seed) {
-            plan_and_query made(seed, table);
-            for (unsigned i = 0; i <= seed % 6; ++i) made.add();
-            made.check();
+        // The same names as symbols, as an enumeration, and as texts.
+        for (const char* names : {"t", "dom:``c`b`a;t:update s:`dom$s from t", "t:update s:string s from t"}) {
+            ASSERT_FALSE(q_eval_text(names).failed());
+            const ref table = q_eval_text("t");
+            for (unsigned seed = 1; seed <= 200 && !HasFatalFailure(); ++seed) {
+                SCOPED_TRACE(names);
+                plan_and_query made(seed, table);
+                for (unsigned i = 0; i <= seed % 6; ++i) made.add();
+                made.check();
+            }
         }
     }
     q_runtime_destroy();

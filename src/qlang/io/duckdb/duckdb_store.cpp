@@ -13,6 +13,7 @@
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -456,7 +457,9 @@ private:
         return {};
     }
 
-    failure take_table(tal_t* x, bool with_types) {
+    failure take_table(tal_t* given, bool with_types) {
+        const ref x = q_provider_carrier_is(given) ? q_provided.fetch(given) : share(given);
+        if (x.failed()) return x.share();
         const bool keyed = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE;
         if (x->type != TAL_TABLE && !keyed) return q_duckdb_fail("value: not a table");
         const int64_t keys = keyed ? tal_table_ncols(tal_dict_keys(x)) : 0;

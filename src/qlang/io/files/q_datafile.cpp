@@ -249,7 +249,6 @@ ref q_data_file::items(int8_t item_type, int64_t n) const {
 ref q_data_file::read_object() const {
     const ref all = q_io_read_open(file);
     if (all.failed()) return all.share();
-    if (all->len < size) return corrupt(); // cut short since it was opened
     const byte_span bytes(tal_data<uint8_t>(all), size_t(all->len));
     if (type == TAL_SYM) return q_attr_stamp_byte(q_symbols_in(bytes.subspan(q_symbols_begin)), attribute == 1);
     q_wire_decoded got = q_wire_read_obj(bytes.subspan(2), false, true);

@@ -174,6 +174,10 @@ ref shim_back(K x) {
     });
 }
 
+void expect_nulls(tal_t* x) {
+    if (x->type > TAL_GUID && x->type != TAL_U8 && x->type != TAL_CHARV) x->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
 // C writes as many bytes as the type has, and nulls where it likes; the engine reads the whole word, and a mark.
 void tidy(tal_t* x) {
     switch (x->type) {
@@ -186,8 +190,7 @@ void tidy(tal_t* x) {
     case -TAL_DATETIME:
         if (x->f64 != x->f64) x->f64 = type_row<TAL_F64>::null();
         break;
-    default:
-        if (x->type > TAL_GUID && x->type != TAL_U8 && x->type != TAL_CHARV) x->attrs |= TAL_ATTR_HAS_NULLS;
+    default: expect_nulls(x);
     }
 }
 
@@ -224,6 +227,7 @@ bool k_is_overlaid(int type) {
 K k_overlay(ref x) {
     if (!x || x.failed()) return nullptr;
     x->spare = q_attr_byte(x);
+    expect_nulls(x); // C may write to what q still has
     return reinterpret_cast<K>(&x.detach()->order);
 }
 
@@ -323,7 +327,11 @@ K r1(K x) {
 
 V r0(K x) {
     if (!x) return;
-    if (!k_is_shim(x)) return tal_release(k_engine_value(x));
+    if (!k_is_shim(x)) {
+        tal_t* value = k_engine_value(x);
+        if (value->type > 0 && !value->spare) tal_vec_touch(value); // C may have written to it
+        return tal_release(value);
+    }
     if (x->r-- < 1) shim_free(x);
 }
 

@@ -32,6 +32,8 @@ binding* find_binding(int64_t library, int64_t name) {
 }
 
 ref call_loaded(tal_t* f, tal_t** args, int64_t n) {
+    const q_call_level level; // C may call q, and q this function again
+    if (level.exceeded()) return q_err(Q_ERR_LIMIT);
     if (n != q_slot(f, 1)->i64) return q_err(Q_ERR_RANK);
     return k_call::run(reinterpret_cast<void*>(q_slot(f, 0)->i64), args, n);
 }

@@ -1,5 +1,7 @@
 // Replay of journals, `-11!`: a data file that holds a list, to which messages were added one by one.
 #include "qlang/io/net/q_log.h"
+#include <unistd.h>
+
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/wire/q_wire.h"
@@ -11,7 +13,28 @@ namespace {
 
 constexpr size_t header_bytes = 8;
 
-failure open_journal(const std::string& path, q_mapped_file* journal) {
+// A journal is read while others write to it, and who begins to cuts off what a dead writer left half-written. So it is
+// copied; only a very long one is mapped.
+struct journal_text {
+    q_mapped_file mapped;
+    ref copied;
+    byte_span bytes;
+
+    bool open(const tal_file& file) {
+        constexpr off_t longest_copy = 256 << 20;
+        if (lseek(file.get(), 0, SEEK_END) > longest_copy) {
+            if (!mapped.open(file)) return false;
+            bytes = mapped.bytes;
+            return true;
+        }
+        copied = q_io_read_open(file);
+        if (copied.failed()) return false;
+        bytes = {tal_data<uint8_t>(copied), size_t(copied->len)};
+        return true;
+    }
+};
+
+failure open_journal(const std::string& path, journal_text* journal) {
     switch (tal_path_is(path.c_str())) {
     case TAL_PATH_FILE: break;
     case TAL_PATH_DIR: return q_err(Q_ERR_NYI);
@@ -33,7 +56,7 @@ ref run(tal_t* message) {
 }
 
 ref replay(const std::string& path, int64_t wanted) {
-    q_mapped_file journal;
+    journal_text journal;
     if (failure problem = open_journal(path, &journal)) return problem;
     const byte_span all = journal.bytes;
     const bool only_count = wanted == -2;

@@ -32,8 +32,8 @@ version:{[n]flip(`id`s`n,(`$"x",string n mod 3),`$"c",/:string til 20)!(i;`$"v",
 replace:`look`go!({if[not there`:r/.d;:0];t:get`:r/;sure[t~version n:first t`id;"version"];n+1};{`:r/ set version x})
 
 message:{(`upd;x;(x mod 3000)#x)}
-journal:`look`go!({if[not there`:j;`:j set();:0];n:first -11!(-2;`:j);sure[(n#get`:j)~message each til n;"messages"];n};
-  {if[not`h in key`.;h::hopen`:j];h enlist message x})
+journal:`look`go!({if[not there`:j;:0];n:first -11!(-2;`:j);sure[(n#get`:j)~message each til n;"messages"];n};
+  {if[not`h in key`.;if[not there`:j;`:j set()];h::hopen`:j];h enlist message x})
 
 name:{`$"name",string[x],(x mod 500)#"x"}
 symbols:`look`go!({if[not there`:own;:0];s:get`:own;sure[s~name each til count s;"names"];count s};

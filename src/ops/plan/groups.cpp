@@ -1,0 +1,166 @@
+// Groups by their first row, and totals of them.
+#include <algorithm>
+
+#include "ops/groups/group.h"
+#include "ops/groups/totals_by_key.h"
+#include "ops/plan/run.h"
+
+namespace {
+
+// The columns of a group step's keys and totals.
+struct group_inputs {
+    std::vector<ref> columns; // keeps them
+    std::vector<tal_t*> keys;
+    std::vector<aggregate> totals;
+    expression computed;
+
+    // Where they lie in the table, or are computed from it row by row while the groups are found; false when there are
+    // others.
+    bool open_in_place(const plan_run& run, const plan_step& step, const plan_rows& x) {
+        if (!x.rows.ascending() || x.order) return false;
+        plan_values values(run.steps, x.table, computed);
+        for (size_t i = 0; i < step.uses.size(); ++i) {
+            const plan_use& use = step.uses[i];
+            const plan_step* s = use.step >= 0 ? &run.steps[use.step] : nullptr;
+            ref& column = columns.emplace_back();
+            int made = expression::refused;
+            if (s && s->op == plan_op::column) {
+                column = share(tal_table_get_col(x.table, s->name));
+                if (!column) return false;
+            } else if (s) {
+                made = use.total ? values.add(use.step) : expression::refused;
+                if (made < 0 || computed.is_constant(made)) return false;
+                column = computed.vector_of(made, 0); // no items: it says how they are
+                if (column.failed()) return false;
+                if (computed.may_have_nulls(made)) column->attrs |= TAL_ATTR_HAS_NULLS;
+            }
+            if (use.other >= 0) return false;
+            add(use, column, nullptr, made);
+        }
+        return true;
+    }
+    // At the rows in force.
+    failure open(const plan_run& run, const plan_step& step, const plan_rows& x) {
+        columns.clear(), keys.clear(), totals.clear();
+        for (const plan_use& use : step.uses) {
+            tal_t* at[2] = {};
+            for (int side = 0; side < 2; ++side) {
+                const int value = side ? use.other : use.step;
+                if (value < 0) continue;
+                at[side] = columns.emplace_back(run.column(value, x));
+                if (columns.back().failed()) return std::move(columns.back());
+            }
+            add(use, at[0], at[1], expression::refused);
+        }
+        return {};
+    }
+
+private:
+    void add(const plan_use& use, tal_t* x, tal_t* other, int made) {
+        if (use.total) totals.push_back({*use.total, x, use.k, other, made});
+        else keys.push_back(x);
+    }
+};
+
+ref not_admitted(const aggregate& a) {
+    return tal_error("type", "aggregate: element type not admitted for this aggregation, got %s",
+                     tal_type_name(a.column->type));
+}
+
+// Keys that the engine cannot bring into numbers, such as texts and lists: each row gets the number of its group.
+failure find_numbered(group_inputs& in, int64_t rows, totals_by_key* out) {
+    key_rows words;
+    row_groups groups;
+    if (failure problem = words.open(in.keys.data(), int(in.keys.size()))) return problem;
+    if (failure problem = group_rows(words, &groups)) return problem;
+    tal_t* number = groups.group;
+    // Distinct texts and lists are counted by themselves.
+    std::vector<aggregate> others;
+    for (const aggregate& a : in.totals) {
+        if (a.op != agg::distinct || aggregate_admits(a)) others.push_back(a);
+    }
+    bool done;
+    totals_by_key found;
+    if (failure problem = find_totals({&number, 1}, others, row_set::all(rows), nullptr, &done, &found)) return problem;
+    if (!done) return tal_error("nyi", "group: no way to find these aggregates");
+    size_t next = 0;
+    for (const aggregate& a : in.totals) {
+        if (a.op != agg::distinct || aggregate_admits(a)) {
+            out->values.push_back(std::move(found.values[next++]));
+            continue;
+        }
+        std::optional<ref> counts = tal_count_distinct_per_group(a.column, number, groups.count);
+        if (!counts) return not_admitted(a);
+        if (counts->failed()) return std::move(*counts);
+        out->values.push_back(std::move(*counts));
+    }
+    for (tal_t* key : in.keys) out->keys.push_back(gather(key, groups.first.get(), groups.count));
+    return {}; // they come by their first rows
+}
+
+// What totals of no rows are, and of which type, is seen from those of one row of nulls.
+constexpr int64_t no_row = -1;
+ref row_of_nulls(const tal_t* table) {
+    ref out = tal_table_new(tal_table_ncols(table));
+    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
+        const ref column = gather(tal_table_get_col_idx(table, c), &no_row, 1);
+        out =
+            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
+    }
+    return out;
+}
+ref total_of_none(agg op, const ref& of_nulls) {
+    if (of_nulls.failed() || op == agg::sum) return of_nulls.share();
+    if (op != agg::count && op != agg::distinct) return gather(of_nulls, &no_row, 1);
+    ref zero = tal_vec_of_len(TAL_I64, 1);
+    if (!zero.failed()) *tal_data<int64_t>(zero) = 0;
+    return zero;
+}
+
+} // namespace
+
+plan_rows run_group(plan_run& run, const plan_step& step, int64_t) {
+    plan_rows x = run.rows(step.tables[0]);
+    if (x.failed()) return x;
+    const bool none = x.rows.count() == 0;
+    if (none) x = row_of_nulls(x.table);
+    if (x.failed()) return x;
+    group_inputs in;
+    const bool in_place = in.open_in_place(run, step, x);
+    if (!in_place) {
+        if (failure problem = x.arrange()) return problem;
+        if (failure problem = in.open(run, step, x)) return problem;
+    }
+    for (const aggregate& a : in.totals) {
+        if (a.column && is_refused(a.op, a.column->type)) return not_admitted(a);
+    }
+    bool done;
+    totals_by_key found;
+    const row_set everything = row_set::all(x.rows.count());
+    if (failure problem = find_totals(in.keys, in.totals, in_place ? x.rows : everything, &in.computed, &done, &found))
+        return problem;
+    if (!done) {
+        if (in_place) {
+            if (failure problem = in.open(run, step, x)) return problem;
+        }
+        found = {};
+        if (in.keys.empty()) {
+            for (const aggregate& a : in.totals) {
+                if (!aggregate_admits(a, null_rule::report)) return not_admitted(a);
+            }
+            return tal_error("nyi", "group: no way to find these aggregates");
+        }
+        if (failure problem = find_numbered(in, everything.count(), &found)) return problem;
+    }
+    ref out = tal_table_new(int64_t(step.uses.size()));
+    size_t key = 0, total = 0;
+    for (const plan_use& use : step.uses) {
+        ref column = use.total ? std::move(found.values[total++]) : std::move(found.keys[key++]);
+        if (none && use.total && !step.count) column = total_of_none(*use.total, column);
+        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), use.name, column);
+        if (out.failed()) return out;
+    }
+    const int64_t groups = tal_table_nrows(out);
+    if (none && step.count) return {std::move(out), row_set::span(0, 0, groups)};
+    return {std::move(out), row_set::all(groups), step.count ? std::move(found.first) : ref()};
+}

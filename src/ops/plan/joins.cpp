@@ -1,0 +1,97 @@
+// Rows of two tables side by side, each column gathered once.
+#include <algorithm>
+
+#include "ops/joins/join.h"
+#include "ops/plan/run.h"
+#include "ops/rows/collect.h"
+
+namespace {
+
+struct join_sides {
+    plan_rows x, y;
+    std::vector<ref> columns;
+    std::vector<tal_t*> left, right;
+
+    failure open(plan_run& run, const plan_step& step) {
+        x = run.rows(step.tables[0]);
+        if (x.failed()) return x.table.share();
+        y = run.rows(step.tables[1]);
+        if (y.failed()) return y.table.share();
+        for (plan_rows* side : {&x, &y}) {
+            if (failure problem = side->arrange()) return problem;
+        }
+        for (const plan_use& use : step.uses) {
+            left.push_back(columns.emplace_back(run.column(use.step, x)));
+            if (columns.back().failed()) return std::move(columns.back());
+            right.push_back(columns.emplace_back(run.column(use.other < 0 ? use.step : use.other, y)));
+            if (columns.back().failed()) return std::move(columns.back());
+        }
+        return {};
+    }
+    join_keys keys(size_t count) const {
+        return {left.data(), right.data(), int(count), x.rows.count(), y.rows.count()};
+    }
+};
+
+} // namespace
+
+plan_rows run_join(plan_run& run, const plan_step& step, int64_t) {
+    join_sides sides;
+    if (failure problem = sides.open(run, step)) return problem;
+    const size_t count = step.uses.size();
+    row_pairs pairs;
+    failure problem;
+    if (step.kind >= plan_join::as_of) {
+        pairs.right = join_asof(sides.keys(count - 1), sides.left.back(), sides.right.back());
+        if (pairs.right.failed()) return std::move(pairs.right);
+        if (step.kind == plan_join::inner_as_of) {
+            const ref zero = tal_i64(0), found = tal_gte_fn(pairs.right, zero);
+            if (found.failed()) return found.share();
+            pairs.left = true_positions(found);
+            if (pairs.left.failed()) return std::move(pairs.left);
+            pairs.right = gather(pairs.right, tal_data<int64_t>(pairs.left), pairs.left->len);
+        }
+    } else if (step.kind == plan_join::inner) {
+        problem = join_pairs(sides.keys(count), &pairs);
+    } else {
+        problem = join_outer(sides.keys(count), step.kind == plan_join::full, &pairs);
+    }
+    if (problem) return problem;
+
+    ref out = tal_table_new(tal_table_ncols(sides.x.table) + tal_table_ncols(sides.y.table));
+    // Places among the rows in force; without them, all of those.
+    const auto add = [&](const plan_rows& side, int64_t c, const ref& places, const ref& rows) {
+        tal_t* column = tal_table_get_col_idx(side.table, c);
+        // What a list gives for no row depends on its first item.
+        const bool first = !places || column->type == TAL_LIST;
+        const ref here = first ? side.rows.column(column) : share(column);
+        const ref& at = first ? places : rows;
+        const ref made = here.failed() || !at ? here.share() : gather(here, tal_data<int64_t>(at), at->len);
+        out = made.failed() ? made.share() : tal_table_add_col(std::move(out), tal_table_col_name(side.table, c), made);
+    };
+    const auto is_key = [&](int64_t name) {
+        return std::ranges::any_of(step.uses, [&](const plan_use& use) {
+            const plan_step& key = run.steps[use.other < 0 ? use.step : use.other];
+            return key.op == plan_op::column && key.name == name;
+        });
+    };
+    const ref left = pairs.left ? sides.x.numbers(pairs.left) : ref(), right = sides.y.numbers(pairs.right);
+    if (left.failed()) return left.share();
+    if (right.failed()) return right.share();
+    for (int64_t c = 0; c < tal_table_ncols(sides.x.table) && !out.failed(); ++c) add(sides.x, c, pairs.left, left);
+    for (int64_t c = 0; c < tal_table_ncols(sides.y.table) && !out.failed(); ++c) {
+        if (!is_key(tal_table_col_name(sides.y.table, c))) add(sides.y, c, pairs.right, right);
+    }
+    return out;
+}
+
+plan_rows run_antijoin(plan_run& run, const plan_step& step, int64_t) {
+    join_sides sides;
+    if (failure problem = sides.open(run, step)) return problem;
+    const ref first = join_first(sides.keys(step.uses.size()));
+    const ref none = tal_i64(0), alone = first.failed() ? first.share() : tal_lt_fn(first, none);
+    if (alone.failed()) return alone.share();
+    if (sides.x.rows.ascending()) sides.x.rows = sides.x.rows.keep(tal_data<uint8_t>(alone));
+    else if (failure problem = sides.x.choose(true_positions(alone))) return problem;
+    return std::move(sides.x);
+}
