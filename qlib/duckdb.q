@@ -36,6 +36,7 @@
 
 / What ran last, at most .duckdb.sqllogmax statements
 .duckdb.sqllog:([]time:0#.z.p;dur:0#0Nn;ok:0#0b;conn:0#0i;rows:0#0;ncols:0#0;sql:();err:())
+/ The most statements that .duckdb.sqllog keeps
 .duckdb.sqllogmax:1000
 
 / The answer as text, also when it is an error
@@ -82,8 +83,11 @@
 / Removes a table or view
 .duckdb.hdel:{[h;name].duckdb.i.hdel[h;name]}
 
+/ The rows of a table there
 .duckdb.count:{[h;name]first .duckdb.exec[h;"SELECT count(*) AS n",.duckdb.i.from name]`n}
+/ The columns of a table there and their types
 .duckdb.meta:{[h;name]meta .duckdb.i.select[h;name;" LIMIT 0"]}
+/ The names of a table's columns
 .duckdb.bind:{[h;name]exec col from .duckdb.i.columns[h;name]}
 / The tables of a connection, or what the columns of one are
 .duckdb.info:{[h;name]
@@ -92,10 +96,11 @@
 
 / ---- queries that run in DuckDB ----
 
-/ Whether selects on tables run there as far as the answer is the same; what the last one was; and how many rows it may
-/ give when q has to do the rest
+/ Whether selects on tables run there, as far as the answer is the same
 .duckdb.pushdown:1b
+/ The SQL of the last select that DuckDB ran for q
 .duckdb.lastpush:""
+/ The most rows that a select may bring when q has to do the rest
 .duckdb.maxrows:0W
 
 .duckdb.i.few:{[h;sql]if[.duckdb.maxrows<0W;if[.duckdb.maxrows<first .duckdb.exec[h;sql]`n;'`limit]]}
@@ -111,6 +116,7 @@
   tree:@[.vl.i.resolveTree names;tree;{`unpush}];
   if[(`unpush~tree)|not .duckdb.pushdown;.duckdb.i.few[h;"SELECT count(*) AS n FROM ",from];:(::)];
   @[.duckdb.i.push[h;from;schema];tree;{$[x~"duckdb";(::);'x]}]}
+/ Runs a select on a table there; answers :: when q has to do it
 .duckdb.qsql:{[h;names;tree].duckdb.i.qsql[h;.duckdb.i.qname tree 0;.duckdb.i.schema[h;tree 0];names;tree]}
 
 / ---- links: a variable that holds a table of another database names a view of it in the main one ----
