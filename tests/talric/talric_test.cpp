@@ -6,13 +6,16 @@
 
 #include "build_paths.h"
 #include "lang/engine.h"
+#include "lang/environment.h"
 #include "lang/evaluate.h"
 #include "lang/format.h"
 #include "lang/function.h"
 #include "lang/reader.h"
+#include "ops/index/vector_index.h"
 #include "process.h"
 #include "runtime/interrupt.h"
 #include "server.h"
+#include "vec/sym.h"
 
 namespace {
 
@@ -104,6 +107,22 @@ TEST_F(talric, talks_to_a_q_server) {
                                     "(.ipc.post h \"f:0\") (.ipc.send h \"f\") (.ipc.close h) (.ipc.send h \"f\")");
     EXPECT_TRUE(answers.starts_with("(a \"text\" [2 3])\n[2 3]\n0\nerror: io: no connection")) << answers;
     EXPECT_EQ(ask("(.ipc.send h \"1+`a\")"), "error: type\n");
+}
+
+TEST_F(talric, nearest_rows_through_an_index) {
+    std::vector<float> vectors;
+    for (int i = 0; i < 5000; ++i) vectors.insert(vectors.end(), {float(i), float(i % 7)});
+    {
+        const ref handle = vector_index_handle(vector_index::build(vectors.data(), 5000, 2, vector_metric::l2));
+        ASSERT_FALSE(tal_env_set(tal_sym_intern("h"), handle));
+    }
+    ASSERT_EQ(eval("(do (set t (table [id] (list (til 5000)))) 0)"), "0");
+    EXPECT_EQ(eval("(at (select {from: t nearest: (ann h [70 0]) take: 1}) '_dist)"), "[0.0]");
+    EXPECT_EQ(eval("(at (select {from: t nearest: (ann h [70 0] 9) take: 2 where: (> id 4000) id: id}) 'id)"),
+              "[4001 4002]");
+    EXPECT_EQ(eval("(select {from: t nearest: (ann h [1 2 3])})"),
+              "length: nearest (ann): query dim does not match index dim");
+    EXPECT_EQ(eval("(do (del h) 0)"), "0");
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "lang/query/groups.h"
+#include "lang/query/nearest.h"
 #include "lang/values.h"
 #include "ops/plan/plan.h"
 #include "ops/rows/gather.h"
@@ -156,6 +157,28 @@ ref select_values(const talric_query& query, query_rows& rows, const query_order
     });
 }
 
+// From the rows in force on.
+ref select_rows(talric_query& query, query_rows& rows) {
+    query_order order;
+    if (failure problem = order.open(query)) return problem;
+    if (query.place.node.slot == talric_counts && query.outputs.empty() && !query.by && !order.changes())
+        return tal_i64(rows.count());
+    if (query.by) return select_groups(query, rows, order);
+
+    std::vector<int64_t> names, sources;
+    for (const named_form& output : query.outputs) {
+        if (!names_column(rows.table, output.form)) return select_values(query, rows, order);
+        names.push_back(output.name);
+        sources.push_back(output.form->i64);
+    }
+    if (query.outputs.empty()) {
+        if (rows.rows().is_all() && !order.changes()) return share(rows.table);
+        for (int64_t c = 0; c < tal_table_ncols(rows.table); ++c) names.push_back(tal_table_col_name(rows.table, c));
+        sources = names;
+    }
+    return select_columns(order, rows, names, sources);
+}
+
 } // namespace
 
 ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
@@ -169,27 +192,14 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     if (query.nearest && !query.sorts.empty())
         return tal_error("domain", "select: `nearest` cannot be combined with asc/desc");
     if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");
-    if (query.nearest) return tal_error("nyi", "select: `nearest` does not exist yet");
     if (int64_t(query.outputs.size()) > query_columns_max)
         return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
     query_rows rows(table);
     if (failure problem = rows.where(query)) return problem;
-    query_order order;
-    if (failure problem = order.open(query)) return problem;
-    if (place.node.slot == talric_counts && query.outputs.empty() && !query.by && !order.changes())
-        return tal_i64(rows.count());
-    if (query.by) return select_groups(query, rows, order);
-
-    std::vector<int64_t> names, sources;
-    for (const named_form& output : query.outputs) {
-        if (!names_column(table, output.form)) return select_values(query, rows, order);
-        names.push_back(output.name);
-        sources.push_back(output.form->i64);
-    }
-    if (query.outputs.empty()) {
-        if (rows.rows().is_all() && !order.changes()) return table.share();
-        for (int64_t c = 0; c < tal_table_ncols(table); ++c) names.push_back(tal_table_col_name(table, c));
-        sources = names;
-    }
-    return select_columns(order, rows, names, sources);
+    if (!query.nearest) return select_rows(query, rows);
+    const ref nearest = select_nearest(query, rows);
+    if (nearest.failed()) return nearest.share();
+    query.take = nullptr; // it said how many
+    query_rows found(nearest);
+    return select_rows(query, found);
 }
