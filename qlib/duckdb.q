@@ -41,6 +41,10 @@
 / The answer as text, also when it is an error
 .duckdb.unsafeExecText:{[h;sql].duckdb.i.unsafeExecText[h;sql]}
 
+/ The same on the main database
+/ @eg .duckdb.unsafeText"SELECT 42 AS answer"
+.duckdb.unsafeText:{[sql].duckdb.unsafeExecText[.duckdb.main[];sql]}
+
 / ---- tables ----
 
 .duckdb.i.lit:{"'",ssr[x;"'";"''"],"'"}
@@ -84,7 +88,9 @@
 
 .duckdb.count:{[h;name]first .duckdb.exec[h;"SELECT count(*) AS n",.duckdb.i.from name]`n}
 .duckdb.meta:{[h;name]meta .duckdb.i.select[h;name;" LIMIT 0"]}
+/ Its columns; as they are now, since nothing is kept of them here
 .duckdb.bind:{[h;name]exec col from .duckdb.i.columns[h;name]}
+.duckdb.rebind:.duckdb.bind
 / The tables of a connection, or what the columns of one are
 .duckdb.info:{[h;name]
   $[name~(::);(enlist`tables)!enlist([]table:t;rows:.duckdb.count[h]each t:.duckdb.tables h);
@@ -135,6 +141,12 @@
   .duckdb.exec[.duckdb.main[];"CREATE OR REPLACE SECRET ",.duckdb.i.ident[name]," (",
     (", "sv{.duckdb.i.ident[x]," ",.duckdb.i.lit$[10h=type y;y;string y]}'[key settings;value settings]),")"];
   name}
+/ What read0, read1 and set ask for when a path begins with s3:// or another store's name
+.duckdb.i.read1:{[path]first .duckdb.exec[.duckdb.main[];"SELECT content FROM read_blob(",.duckdb.i.lit[path],")"]`content}
+.duckdb.i.write0:{[target;lines]
+  .duckdb.exec[.duckdb.main[];("COPY (SELECT unnest($1::VARCHAR[])) TO ",.duckdb.i.lit[1_string target],
+    " (FORMAT csv, HEADER false, QUOTE '', ESCAPE '', DELIMITER '\037')";enlist$[10h=type lines;enlist lines;lines])];
+  target}
 / Which there are, without what they hold
 .duckdb.secrets:{[].duckdb.exec[.duckdb.main[];"SELECT name, type, provider, scope FROM duckdb_secrets()"]}
 
