@@ -36,6 +36,7 @@
 
 / What ran last, at most .duckdb.sqllogmax statements
 .duckdb.sqllog:([]time:0#.z.p;dur:0#0Nn;ok:0#0b;conn:0#0i;rows:0#0;ncols:0#0;sql:();err:())
+/ The most statements that .duckdb.sqllog keeps
 .duckdb.sqllogmax:1000
 
 / The answer as text, also when it is an error
@@ -79,6 +80,7 @@
 / Adds rows, or changes those of the same key
 .duckdb.upsert:{[h;name;x]
   if[$[99h=type x;not 98h=type key x;0b];x:enlist x];
+  if[(type[x]within 0 19h)&not .Q.qt last x;x:$[any 0h>type each x;enlist;flip].duckdb.bind[h;name]!x]; / a row, or columns
   k:exec col from .duckdb.i.keys[h;name];
   if[(0<count k)&.Q.qt x;if[all k in cols x;x:(k xkey 0#0!x)upsert 0!x]]; / of rows with one key the last one counts
   .duckdb.i.upsert[h;name;x]}
@@ -86,11 +88,14 @@
 / Removes a table or view
 .duckdb.hdel:{[h;name].duckdb.i.hdel[h;name]}
 
+/ The rows of a table there
 .duckdb.count:{[h;name]first .duckdb.exec[h;"SELECT count(*) AS n",.duckdb.i.from name]`n}
+/ The columns of a table there and their types
 .duckdb.meta:{[h;name]meta .duckdb.i.select[h;name;" LIMIT 0"]}
-/ Its columns; as they are now, since nothing is kept of them here
+/ The names of a table's columns
 .duckdb.bind:{[h;name]exec col from .duckdb.i.columns[h;name]}
-.duckdb.rebind:.duckdb.bind
+/ The same afresh: nothing is kept of them here
+.duckdb.rebind:{[h;name].duckdb.bind[h;name]}
 / The tables of a connection, or what the columns of one are
 .duckdb.info:{[h;name]
   $[name~(::);(enlist`tables)!enlist([]table:t;rows:.duckdb.count[h]each t:.duckdb.tables h);
@@ -98,10 +103,11 @@
 
 / ---- queries that run in DuckDB ----
 
-/ Whether selects on tables run there as far as the answer is the same; what the last one was; and how many rows it may
-/ give when q has to do the rest
+/ Whether selects on tables run there, as far as the answer is the same
 .duckdb.pushdown:1b
+/ The SQL of the last select that DuckDB ran for q
 .duckdb.lastpush:""
+/ The most rows that a select may bring when q has to do the rest
 .duckdb.maxrows:0W
 
 .duckdb.i.few:{[h;sql]if[.duckdb.maxrows<0W;if[.duckdb.maxrows<first .duckdb.exec[h;sql]`n;'`limit]]}
@@ -117,6 +123,7 @@
   tree:@[.vl.i.resolveTree names;tree;{`unpush}];
   if[(`unpush~tree)|not .duckdb.pushdown;.duckdb.i.few[h;"SELECT count(*) AS n FROM ",from];:(::)];
   @[.duckdb.i.push[h;from;schema];tree;{$[x~"duckdb";(::);'x]}]}
+/ Runs a select on a table there; answers :: when q has to do it
 .duckdb.qsql:{[h;names;tree].duckdb.i.qsql[h;.duckdb.i.qname tree 0;.duckdb.i.schema[h;tree 0];names;tree]}
 
 / ---- links: a variable that holds a table of another database names a view of it in the main one ----

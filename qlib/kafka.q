@@ -57,11 +57,17 @@
   .kafka.i.destroy token}
 .kafka.i.load:{[token;names]
   $[(::)~names;t where not(t:exec distinct topic from .kafka.i.metadata token)like"__*";(),names]}
+/ The columns of a topic, as its messages are now
 .kafka.bind:{[token;topic]cols .kafka.i.sample[token;topic]}
+/ What meta of a topic's name answers
 .kafka.meta:{[token;topic]meta .kafka.i.sample[token;topic]}
+/ What count of a topic's name answers: nobody knows
 .kafka.count:{[token;topic]0N}
+/ What get of a topic's name answers: its rows
 .kafka.get:{[token;topic].kafka.read[token;topic]}
+/ Refused: a topic cannot be replaced
 .kafka.set:{[token;topic;rows]'`domain}
+/ What h(topic;message) and h(topic;key;message) do: publish
 .kafka.call:{[token;message;waits]
   if[not 0h=type message;'`type];
   if[not count[message]in 2 3;'`length];
@@ -76,6 +82,7 @@
   if[(null x)|x in(.Q.t t)$(neg 0W;0W);:x];
   s:string x;
   @[s;$[t=14h;4 7;4 7 10];:;$[t=14h;"--";"--T"]]}
+/ What upsert to a topic's name does: publishes each row as JSON
 .kafka.upsert:{[token;topic;rows]
   if[not .Q.qt rows;'`type];
   texts:{.j.jd(.kafka.i.iso each x;enlist[`prec]!enlist 0)}each 0!rows;
@@ -100,6 +107,7 @@
 .kafka.pub:{[h;topic;keys1;data].kafka.i.payloads[keys1;data];.kafka.i.produce[h;topic;keys1;data]}
 / Waits so many milliseconds for all that was published
 .kafka.flush:{[h;ms].kafka.i.flush[h;ms]}
+/ The version of librdkafka
 .kafka.version:{[].kafka.i.version[]}
 / Where this client is in each partition, and how far behind
 .kafka.offsets:{[h].kafka.i.offsets h}
@@ -192,11 +200,13 @@
 
 / ---- reports ----
 
+/ Called with each error: client, code, and a dictionary of topic, partition, offset and error. Yours may replace it
 .kafka.errcb:@[get;`.kafka.errcb;{{[client;code;reason]
   -2@[{[code;reason]
     "kafka: ",string[code],$[null reason`topic;"";" ",string[reason`topic]," partition ",string[reason`partition],
       " offset ",string reason`offset],": ",$[10h=type e:reason`error;e;-3!e]}[code];reason;
     {[code;reason;e]"kafka: ",(-3!code)," ",-3!reason}[code;reason]];}}]
+/ Called with the library's statistics as JSON, when statistics.interval.ms asks for them
 .kafka.statcb:@[get;`.kafka.statcb;{{[client;json]}}]
 .kafka.i.tell:{[h;code;reason]
   .[{if[not(::)~f:@[get;`.kafka.errcb;::];f[x;y;z]]};(h;code;reason);
@@ -440,6 +450,7 @@
   low:max old[0],x 0;high:$[null old 1;x 1;null x 1;old 1;min old[1],x 1];
   b,enlist[`offset]!enlist(low;high)}
 
+/ Runs a select on a topic's name, and reads no more than its where asks for
 .kafka.qsql:{[token;names;tree]
   tree:@[.vl.i.resolveTree names;tree;{`unpush}];
   if[`unpush~tree;:(::)];

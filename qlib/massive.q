@@ -2,17 +2,24 @@
 / .massive.url to the address of its API, and the key by MASSIVE_API_KEY or .massive.setKey.
 / Options come last, as a dictionary: `max rows and `maxpages pages; every other key is a parameter of the request.
 
+/ The address of the API
 .massive.url:getenv`MASSIVE_URL
+/ The key that requests carry
 .massive.apikey:getenv`MASSIVE_API_KEY
 
 / 1b: columns of times become timestamps
 .massive.times:1b
 / The last answer, without its rows' types
 .massive.envelope:()!()
+/ What the status of a good answer may be
 .massive.ok:`OK`DELAYED
+/ Fields of an answer that may hold its rows
 .massive.pay:`results`tickers
+/ Columns of times that come as numbers
 .massive.tcols:`t`updated`sip_timestamp`participant_timestamp`trf_timestamp
+/ The most rows and pages of one request
 .massive.defaults:`max`maxpages!10000 10
+/ Options of .massive.bars where none are given
 .massive.bardefaults:`mult`span`adjusted`limit!(1;`day;1b;5000)
 
 / The key for this process
@@ -115,12 +122,19 @@
   .massive.i.pages["/v2/snapshot/locale/us/markets/stocks/tickers";
     (enlist[`tickers]!enlist(),tickers),$[99h=type opts;opts;()!()]]}
 
+/ What is traded
 .massive.tickers:{[opts].massive.i.pages["/v3/reference/tickers";opts]}
+/ Splits of stocks
 .massive.splits:{[opts].massive.i.pages["/v3/reference/splits";opts]}
+/ Dividends
 .massive.divs:{[opts].massive.i.pages["/v3/reference/dividends";opts]}
+/ Stocks that are new on the market
 .massive.ipos:{[opts].massive.i.pages["/vX/reference/ipos";opts]}
+/ News about stocks
 .massive.news:{[opts].massive.i.pages["/v2/reference/news";opts]}
+/ Trades of one stock
 .massive.trades:{[ticker;opts].massive.i.pages[.massive.i.path("/v3/trades";ticker);opts]}
+/ Quotes of one stock
 .massive.quotes:{[ticker;opts].massive.i.pages[.massive.i.path("/v3/quotes";ticker);opts]}
 
 / Whether the markets are open

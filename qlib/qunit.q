@@ -2,25 +2,38 @@
 / passes when none of its assertions fails and it signals nothing. setUp* and tearDown* run around each test,
 / beforeNamespace* and afterNamespace* around all, and again for each value that parameters* answers.
 
+/ The folder of the values that .qunit.assertKnown expects
 .qunit.expectedPath:`:expected
+/ The folder of the values that it got
 .qunit.actualPath:`:actual
+/ The namespace whose tests run
 .qunit.currentNamespaceBeingTested:`
+/ The test that runs
 .qunit.currentTestBeingTested:`
 
 / 1b: tests run unprotected, so that a failure stops in the debugger
 .qunit.debug:0b
 / 1b: failed checks do not end a test, so that all actual values are saved at once
 .qunit.ignoreAllExceptions:0b
+/ Whether a check of this test has failed
 .qunit.failFlag:0b
 .qunit.i.nothing:`actual`expected`msg!```
+/ The last check: what was there, what was expected, and its message
 .qunit.ar:.qunit.i.nothing
+/ What the last test answered
 .qunit.r:(::)
+/ What .qunit.mock has replaced, by name
 .qunit.mocks:(enlist`)!enlist(::)
+/ Names that had no value before .qunit.mock
 .qunit.unsetMocks:0#`
+/ The lines of the log, for the report
 .qunit.l:()
+/ The error of a failed check
 .qunit.FAIL:"assertionFailed"
+/ How far .qunit.assertAlmostKnown lets numbers be apart
 .qunit.knownPrecision:1e-6
 
+/ Writes a line of the log
 .qunit.lg:{
   .qunit.l,:enlist line:string[.z.t],$[.Q.qt x;"\r\n";"  "],$[10h=type x;x;.Q.s x],"\r\n";
   1 line;

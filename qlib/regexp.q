@@ -45,5 +45,7 @@
 / @eg .regexp.escape["1+1"]
 .regexp.escape:{[s].regexp.i.escape[s]}
 
+/ The DuckDB whose regular expressions are the same
+.regexp.version:.regexp.version
 / Whether a DuckDB connection has the same regular expressions
 .regexp.duckdb_match:{[h].regexp.version~first(h"SELECT version() AS v")`v}

@@ -7,11 +7,15 @@
 / @eg .termbox.rgb[255;160;122]
 .termbox.rgb:{[r;g;b]512+1024*b+256*g+256*r}
 
+/ Colours by name, for the styles of characters and of what is behind them
 .termbox.color:`default`black`red`green`yellow`blue`magenta`cyan`white!til 9
 .termbox.color,:`bright_black`bright_red`bright_green`bright_yellow`bright_blue`bright_magenta`bright_cyan`bright_white!9+til 8
 .termbox.color[`sunvel]:.termbox.rgb[255;160;122]
+/ Added to the style of a character
 .termbox.attribute:`bold`underline`reverse`italic`blink`dim!"j"$2 xexp 40+til 6
+/ For .termbox.set_input_mode
 .termbox.input:`esc`alt`mouse!1 2 4
+/ For .termbox.set_output_mode
 .termbox.output:`mono`normal`color256`truecolor!til 4
 
 / Takes the terminal. With (input file;output file;width;height), works on files
@@ -19,14 +23,19 @@
 / Gives it back
 .termbox.shutdown:{[].termbox.i.shutdown[]}
 
+/ Columns of the screen
 .termbox.width:{[]first .termbox.i.size[]}
+/ Rows of the screen
 .termbox.height:{[]last .termbox.i.size[]}
+/ Makes every cell blank
 .termbox.clear:{[].termbox.i.clear[]}
 / Shows what was drawn since the last time
 .termbox.present:{[].termbox.i.present[]}
 / The next present sends every cell
 .termbox.invalidate:{[].termbox.i.invalidate[]}
+/ Where the cursor stands: column, row
 .termbox.set_cursor:{[x;y].termbox.i.set_cursor[x;y]}
+/ Shows no cursor
 .termbox.hide_cursor:{[].termbox.i.set_cursor[-1;-1]}
 
 / One cell: column, row, character, style of the character, style behind it. Styles add up
@@ -53,6 +62,7 @@
 .termbox.set_input_mode:{[mode].termbox.i.set_input_mode mode}
 / One of .termbox.output; answers the one before
 .termbox.set_output_mode:{[mode].termbox.i.set_output_mode mode}
+/ Whether the terminal shows colours of 24 bits
 .termbox.has_truecolor:{[].termbox.i.has_truecolor[]}
 
 / Milliseconds since the start

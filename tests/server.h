@@ -36,7 +36,7 @@ struct server {
     }
     // What a second program prints that runs this with `h` connected to us.
     std::string ask(const std::string& code, const std::string& login = "") const {
-        return run_process({VORLEN_PROGRAM, "-q"}, "h:hopen`:127.0.0.1:" + port + login + "\n" + code + "\n",
+        return run_process({VORLEN_PROGRAM, "-q"}, "h:hopen(`:127.0.0.1:" + port + login + ";40000)\n" + code + "\n",
                            {.seconds = 50})
             .output;
     }

@@ -326,7 +326,7 @@ void tal_term_t::suggest() {
     const std::string word = line.substr(word_start);
     if (word.empty() || (word[0] >= '0' && word[0] <= '9')) return;
     collect(word);
-    if (!names.empty()) ghost = names[0].substr(word.size());
+    if (!names.empty()) ghost = std::ranges::min_element(names)->substr(word.size());
 }
 
 void tal_term_t::collect(std::string_view word) {
@@ -343,8 +343,6 @@ void tal_term_t::collect(std::string_view word) {
             if (end - at > word.size()) names.emplace_back(entry.substr(at, end - at));
         }
     }
-    std::sort(names.begin(), names.end());
-    names.erase(std::unique(names.begin(), names.end()), names.end());
 }
 
 bool tal_term_t::accept_ghost() {
@@ -363,6 +361,8 @@ bool tal_term_t::accept_ghost() {
 void tal_term_t::tab() {
     if (cycling >= 0) return cycle(size_t(cycling + 1) % names.size());
     suggest();
+    std::ranges::sort(names); // only now: there may be very many at every key
+    names.erase(std::unique(names.begin(), names.end()), names.end());
     if (names.size() > 1) return cycle(0);
     accept_ghost();
 }

@@ -151,6 +151,11 @@ void tal_term_draw_end() {
     if (editing) take_terminal();
 }
 
+bool tal_term_in_background() {
+    const pid_t reader = tcgetpgrp(STDIN_FILENO);
+    return reader > 0 && reader != getpgrp();
+}
+
 void tal_term_suspend() { raise(SIGTSTP); }
 
 bool tal_term_was_changed() {

@@ -18,6 +18,7 @@ void tal_term_draw_begin();
 void tal_term_draw_end();
 
 void tal_term_suspend();                      // Ctrl-Z while editing: back when the shell continues us
+bool tal_term_in_background();                // the shell reads the keys, and who else does is stopped
 bool tal_term_was_changed();                  // resized, or continued after a stop, since the last call
 bool tal_term_has_input(int ms = 0);          // a read would not wait longer
 void tal_term_size(int* lines, int* columns); // 24 by 80 when it is unknown

@@ -8,10 +8,9 @@
 #include "ops/index/find.h"
 #include "ops/items/kernels.h"
 #include "ops/items/temporal.h"
+#include "ops/items/text_words.h"
 #include "ops/items/unary.h"
 #include "vec/sym.h"
-
-ref tal_like_fn(tal_t* x, tal_t* pattern);
 
 namespace {
 
@@ -38,10 +37,8 @@ row_word kind_of(const tal_t* word, tal_op* op = nullptr) {
             if (op) *op = operation;
             return row_word::operation;
         }
-        return body == tal_in_fn       ? row_word::in
-               : body == tal_within_fn ? row_word::within
-               : body == tal_like_fn   ? row_word::like
-                                       : row_word::none;
+        if (body == tal_like_fn || body == tal_ilike_fn) return row_word::like;
+        return body == tal_in_fn ? row_word::in : body == tal_within_fn ? row_word::within : row_word::none;
     }
     if (word->type == TAL_VARY)
         return name == "and" ? row_word::both : name == "or" ? row_word::either : row_word::none;
@@ -135,7 +132,7 @@ int settled_form::add(expression& e, tal_t* x) const {
         if (kind == row_word::in) return tal_is_vector(whole) ? e.in(first, whole) : expression::refused;
         if (kind == row_word::within)
             return tal_is_vector(whole) && whole->len == 2 ? e.within(first, whole) : expression::refused;
-        return e.call(tal_like_fn, first, e.constant(whole));
+        return e.call(tal_fn_body2(word), first, e.constant(whole));
     }
     if (kind == row_word::operation) {
         const int second = n == 2 ? add(e, args[1]) : expression::refused;

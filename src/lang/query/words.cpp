@@ -1,11 +1,14 @@
 #include "lang/query/words.h"
 
+#include <algorithm>
+
 #include "lang/atomic.h"
 #include "lang/evaluate.h"
 #include "lang/function.h"
 #include "lang/query/query.h"
 #include "lang/values.h"
 #include "ops/items/cast.h"
+#include "ops/items/text_words.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
@@ -100,6 +103,45 @@ ref conditions(tal_t** clauses, int64_t n) {
     return made;
 }
 
+// ---- texts -------------------------------------------------------------------------------------------------
+
+// Texts are joined row by row, anything else as elsewhere.
+ref concat_fn(tal_t** args, int64_t n) {
+    const bool any_text = std::any_of(
+        args, args + n, [](const tal_t* x) { return x->type == TAL_STR || x->type == TAL_SYM || x->type == -TAL_STR; });
+    return any_text || n != 2 ? tal_join_texts_fn(args, n) : tal_concat_fn(args[0], args[1]);
+}
+
+// Words that only queries know.
+constexpr struct {
+    std::string_view name;
+    int64_t arguments;
+    tal_unary_fn unary = nullptr;
+    tal_binary_fn binary = nullptr;
+    tal_vary_fn vary = nullptr;
+} text_words[] = {
+    {"upper", 1, tal_upper_fn},
+    {"lower", 1, tal_lower_fn},
+    {"trim", 1, tal_trim_fn},
+    {"ilike", 2, nullptr, tal_ilike_fn},
+    {"substr", 3, nullptr, nullptr, tal_substr_fn},
+    {"replace", 3, nullptr, nullptr, tal_replace_fn},
+};
+
+ref text_word(const tal_t* head, int64_t n) {
+    if (n > 1 && (head->type == -TAL_SYM ? is_called(head, "concat") : head == word("concat")))
+        return tal_fn_vary("concat", 0, concat_fn);
+    if (head->type != -TAL_SYM) return ref();
+    for (const auto& known : text_words) {
+        if (known.arguments != n || !is_called(head, known.name)) continue;
+        const char* name = known.name.data();
+        return known.unary    ? tal_fn_unary(name, 0, known.unary)
+               : known.binary ? tal_fn_binary(name, 0, known.binary)
+                              : tal_fn_vary(name, 0, known.vary);
+    }
+    return ref();
+}
+
 template <auto Word>
 ref of_rows(tal_t* x) {
     bool any = !tal_is_vector(x);
@@ -129,7 +171,11 @@ ref in_engine_words(tal_t* form) {
         return tal_list_of(share(head), share(args[0]),
                            tal_list_of(share(word("enlist")), share(ends[0]), share(ends[1])));
     }
-    return ref();
+    ref called = text_word(head, n);
+    if (!called || called.failed()) return called;
+    ref made = tal_list_push(tal_list_new(form->len), std::move(called));
+    for (int64_t i = 0; i < n && !made.failed(); ++i) made = tal_list_append(std::move(made), args[i]);
+    return made;
 }
 
 ref extreme_of_rows(const tal_t* word) {

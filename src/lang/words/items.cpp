@@ -1,11 +1,11 @@
 // Words that pick items out of a value, or make vectors of them.
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "lang/evaluate.h"
 #include "lang/values.h"
 #include "ops/index/find.h"
-#include "ops/items/glob.h"
 #include "ops/items/kernels.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/column.h"
@@ -312,48 +312,15 @@ ref tal_binr_fn(tal_t* x, tal_t* y) { return count_before("binr", x, y, false, 0
 
 // ---- texts -------------------------------------------------------------------------------------------------
 
-namespace {
-
-bool is_text(const tal_t* x) { return x->type == -TAL_STR || x->type == -TAL_SYM; }
-std::string_view any_text(const tal_t* x) { return x->type == -TAL_SYM ? tal_sym_text(x->i64) : text_of(x); }
-
-// f(text) of a text or of each in a vector, as a vector of T.
-template <class T, class F>
-ref map_texts(const char* word, tal_t* x, F&& f) {
-    if (is_text(x)) return make_atom<T>(f(any_text(x)));
-    if (x->type != TAL_STR && x->type != TAL_SYM && x->type != TAL_LIST)
-        return tal_error("type", "%s: expected text, got %s", word, tal_type_name(x->type));
-    ref out = tal_vec_of_len(T::code, x->len);
-    for (int64_t i = 0; i < x->len && !out.failed(); ++i) {
-        const ref item = x->type == TAL_STR ? ref() : collection_elem(x, i);
-        if (item && !is_text(item))
-            return tal_error("type", "%s: expected text, got %s", word, tal_type_name(item->type));
-        tal_data<typename T::item>(out)[i] = typename T::item(f(item ? any_text(item) : tal_str_view(x, i)));
-    }
-    return out;
-}
-
-ref texts(const std::vector<std::string_view>& all) {
+static ref texts(const std::vector<std::string_view>& all) {
     ref out = tal_vec_new(TAL_STR, int64_t(all.size()));
     for (const std::string_view text : all) out = tal_str_vec_append(std::move(out), text.data(), text.size());
     return out;
 }
 
-} // namespace
-
-ref tal_like_fn(tal_t* x, tal_t* pattern) {
-    if (!is_text(pattern)) return tal_error("type", "like: pattern must be str, got %s", tal_type_name(pattern->type));
-    const glob matcher(any_text(pattern), glob_dialect::engine);
-    return map_texts<type_row<TAL_B8>>("like", x, [&](std::string_view text) { return matcher.matches(text); });
-}
-
-ref tal_strlen_fn(tal_t* x) {
-    return map_texts<type_row<TAL_I64>>("strlen", x, [](std::string_view text) { return int64_t(text.size()); });
-}
-
 // A symbol's text; of a vector, all of them.
 ref tal_sym_name_fn(tal_t* x) {
-    if (x->type == -TAL_SYM) return tal_str(any_text(x).data(), any_text(x).size());
+    if (x->type == -TAL_SYM) return tal_str(tal_sym_text(x->i64).data(), tal_sym_text(x->i64).size());
     if (x->type != TAL_SYM) return tal_error("type", "sym-name: expected a symbol, got %s", tal_type_name(x->type));
     std::vector<std::string_view> all;
     for (int64_t i = 0; i < x->len; ++i) all.push_back(tal_sym_text(tal_sym_at(x, i)));

@@ -61,7 +61,7 @@ bool text_builder::add_long(std::string_view text, tal_str_t* element) {
 
 ref text_builder::column() { return join({this, 1}); }
 
-ref text_builder::join(std::span<text_builder> parts) {
+ref text_builder::join(std::span<text_builder> parts, int64_t vector_from) {
     struct place {
         int64_t item = 0, byte = 0;
     };
@@ -75,7 +75,7 @@ ref text_builder::join(std::span<text_builder> parts) {
         places[k + 1].byte += strings->pool ? strings->pool->len : 0;
     }
     const place total = places.back();
-    if (total.item == 0) return tal_list_new(0);
+    if (total.item == 0) return vector_from > 0 ? tal_list_new(0) : tal_vec_new(TAL_STR, 0);
     ref out;
     if (parts.size() == 1) {
         out = std::move(parts[0].strings);
@@ -99,7 +99,7 @@ ref text_builder::join(std::span<text_builder> parts) {
         if (!done) return tal_error("cancel", nullptr);
     }
     for (text_builder& part : parts) part = text_builder();
-    return out->len < long_texts ? texts_as_list(out) : std::move(out);
+    return out->len < vector_from ? texts_as_list(out) : std::move(out);
 }
 
 // ---- the two forms -----------------------------------------------------------------------------

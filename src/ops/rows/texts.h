@@ -40,6 +40,8 @@ private:
     int64_t count = -1;
 };
 
+extern const int64_t long_texts; // items from which on a list of strings is kept as a string vector
+
 // Texts one behind another, for as long as it takes. A task on the pool fills one of its own, and the column is made of
 // all of them in their order.
 //
@@ -59,8 +61,9 @@ public:
     }
     int64_t size() const { return strings ? strings->len : 0; }
 
-    ref column();                                   // of this one; it is empty then
-    static ref join(std::span<text_builder> parts); // of all, which are empty then
+    ref column(); // of this one; it is empty then
+    // Of all, which are empty then. With fewer texts than `vector_from` it is a list.
+    static ref join(std::span<text_builder> parts, int64_t vector_from = long_texts);
 
 private:
     bool grow();
@@ -74,12 +77,12 @@ private:
 template <class F>
 ref make_texts(int64_t n, F&& text_at);
 
-// A column of n texts that are made one by one: add(builder, i) adds text i, on any thread.
+// A column of n texts that are made one by one: add(builder, i) adds text i, on any thread. From 0 on it is always a
+// string vector.
 template <class F>
-ref build_texts(int64_t n, F&& add);
+ref build_texts(int64_t n, F&& add, int64_t vector_from = long_texts);
 
 // The two ways to keep a list of strings.
-extern const int64_t long_texts;       // items from which on a string vector is used
 ref texts_as_list(tal_t* strings);     // the char vectors of a string vector; other values as they are
 bool may_be_packed(const tal_t* item); // a char vector without marks of its own
 ref pack_texts(ref list);              // a list of strings as a string vector; other lists as they are
@@ -141,13 +144,13 @@ private:
 };
 
 template <class F>
-ref build_texts(int64_t n, F&& add) {
+ref build_texts(int64_t n, F&& add, int64_t vector_from) {
     constexpr int64_t per_task = 1 << 14;
     std::vector<text_builder> parts(size_t((n + per_task - 1) / per_task));
     const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t task) {
         for (int64_t i = task * per_task; i < std::min(n, (task + 1) * per_task); ++i) add(parts[size_t(task)], i);
     });
-    return done ? text_builder::join(parts) : tal_error("cancel", nullptr);
+    return done ? text_builder::join(parts, vector_from) : tal_error("cancel", nullptr);
 }
 
 template <class F>

@@ -177,7 +177,7 @@
   ("-eval-before \"text\"";`;1b;1b;"q text to run before the script");
   ("-h | --help";`$"\\?cmdline";1b;1b;"shows this");
   ("--port N";`$"\\p";1b;1b;"as -p");
-  ("-duckdb path";`;0b;1b;"the database file that .duckdb opens");
-  ("-conn target";`;0b;1b;"sends the texts to another process instead");
-  ("-save file";`;0b;1b;"with -conn: where the last answer is kept");
-  ("-ls";`;0b;1b;"with -conn: lists the variables there"));
+  ("-duckdb path";`;1b;1b;"the database file that .duckdb opens");
+  ("-conn target";`;1b;1b;"sends the texts to another process instead");
+  ("-save file";`;1b;1b;"with -conn: where the last answer is kept");
+  ("-ls";`;1b;1b;"with -conn: lists the variables there"));

@@ -425,6 +425,23 @@
   (".Q.en";".Q.en[`:db;t]";"";"symbols become places in the file db/sym");
   (".Q.fs";".Q.fs[{n::count x};`:a.txt 0: (\"ab\";\"cd\")]";"6";"applies x to the lines of a file, in lumps");
   (".Q.fsn";".Q.fsn[f;`:a.txt;100000]";"";"the same in lumps of z bytes");
+  (".Q.lines";".Q.lines[f;lump]";"";"applies f to the whole lines of what lump gives from each offset on");
+  (".Q.fps";".Q.fps[f;`:pipe]";"";"as .Q.fs, from a named pipe");
+  (".Q.fpn";".Q.fpn[f;`:pipe;100000]";"";"the same in lumps of z bytes");
+  (".Q.par";".Q.par[`:db;2024.01.01;`t]";"";"where a table of a partition is stored");
+  (".Q.pf";".Q.pf";"";"the column that partitions are by");
+  (".Q.pv";".Q.pv";"";"the values of partitions, which we do not have: empty");
+  (".Q.PV";".Q.PV";"";"as .Q.pv");
+  (".Q.pd";".Q.pd";"";"the folders of partitions, which we do not have: empty");
+  (".Q.PD";".Q.PD";"";"as .Q.pd");
+  (".Q.pt";".Q.pt";"";"the partitioned tables: none");
+  (".Q.pn";".Q.pn";"";"rows in each partition: none");
+  (".Q.vp";".Q.vp";"";"tables that partitions lack: none");
+  (".Q.D";".Q.D";"";"the segments of partitions: none");
+  (".Q.bvi";".Q.bvi[]";"()";"the views of partitions: none");
+  (".Q.MAP";".Q.MAP[]";"()";"maps partitions: there are none");
+  (".Q.c";"key .Q.c";"";"what .Q is made of");
+  (".Q.M";".Q.M";"";"the longest vector that is written at once");
 
   / .help
   (".help.text";".help.text \"til\"";"";"the answer to a question as a value");

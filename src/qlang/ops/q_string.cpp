@@ -2,10 +2,10 @@
 #include "qlang/ops/q_string.h"
 
 #include <algorithm>
-#include <array>
 #include <vector>
 
 #include "ops/items/item_text.h"
+#include "ops/items/text_words.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
@@ -90,72 +90,16 @@ namespace {
 char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; }
 char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 
-// The texts keep their lengths, so the elements keep their places, and the pool changes as a whole.
-ref texts_with_case(tal_t* x, char (*map)(char)) {
-    const tal_t* pool = tal_str_pool(x);
-    if (pool && pool->len > 2 * tal_long_text_bytes(x)) { // most of it belongs to others
-        const texts from(x);
-        return build_texts(x->len, [&](text_builder& to, int64_t i) {
-            std::string text(from[i]);
-            std::transform(text.begin(), text.end(), text.begin(), map);
-            to.add(text);
-        });
-    }
-    std::array<char, 256> changed;
-    for (int c = 0; c < 256; ++c) changed[size_t(c)] = map(char(c));
-    const auto change = [&](const char* from, int64_t n, char* to) {
-        for (int64_t i = 0; i < n; ++i) to[i] = changed[uint8_t(from[i])];
-    };
-    ref out = tal_str_vec_new(x->len, pool ? pool->len : 0);
-    if (out.failed()) return out;
-    const tal_str_t* from = tal_data<tal_str_t>(x);
-    tal_str_t* to = tal_data<tal_str_t>(out);
-    bool done = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) {
-            to[i] = from[i];
-            change(from[i].inlined, tal_str_is_long(from[i]) ? 4 : from[i].len, to[i].inlined);
-        }
-    });
-    if (pool) {
-        const char* bytes = tal_data<char>(pool);
-        char* into = tal_data<char>(out->pool);
-        done = done && parallel_range(pool->len, [&](uint32_t, int64_t start, int64_t end) {
-                   change(bytes + start, end - start, into + start);
-               });
-    }
-    return done ? std::move(out) : q_err(Q_ERR_STOP);
-}
-
-int64_t mapped_symbol(int64_t sym, char (*map)(char)) {
-    std::string text(tal_sym_text(sym));
-    std::transform(text.begin(), text.end(), text.begin(), map);
-    return tal_sym_intern(text);
-}
-
 ref with_case(tal_t* x, char (*map)(char)) {
     if (!x) return q_err(Q_ERR_TYPE);
     if (x->type == -TAL_CHARV) return tal_char(map(x->code[0]));
-    if (x->type == -TAL_SYM) return tal_sym(mapped_symbol(x->i64, map));
     if (x->type == TAL_CHARV) {
         ref out = tal_vec_of_len(TAL_CHARV, x->len);
         if (!out.failed()) std::transform(tal_data<char>(x), tal_data<char>(x) + x->len, tal_data<char>(out), map);
         return out;
     }
-    if (x->type == TAL_SYM) {
-        ref out = tal_column_new(TAL_SYM, x->len);
-        if (out.failed()) return out;
-        // Each symbol that occurs is mapped once, unless there are few items beside the symbols that exist.
-        std::vector<int64_t> known(x->len > tal_sym_count() / 16 ? tal_sym_count() : 0, -1);
-        for (int64_t i = 0; i < x->len; ++i) {
-            const int64_t from = tal_sym_at(x, i);
-            int64_t to = size_t(from) < known.size() ? known[size_t(from)] : -1;
-            if (to < 0 && (to = mapped_symbol(from, map)) < 0) return tal_oom();
-            if (size_t(from) < known.size()) known[size_t(from)] = to;
-            tal_data<uint32_t>(out)[i] = uint32_t(to);
-        }
-        return out;
-    }
-    if (x->type == TAL_STR) return texts_with_case(x, map);
+    if (x->type == -TAL_SYM || x->type == TAL_SYM || x->type == TAL_STR)
+        return map == upper ? tal_upper_fn(x) : tal_lower_fn(x);
     if (x->type == -TAL_STR) {
         ref text = q_str_charv_out(share(x));
         if (text.failed()) return text;

@@ -8,29 +8,35 @@
 
 namespace {
 
-using name_list = std::vector<std::string>;
+// Takes the names that begin with the word. There may be very many others, at every key.
+struct name_list {
+    std::string_view word;
+    std::vector<std::string>* names;
+
+    void add(std::string_view before, std::string_view name) {
+        const size_t common = std::min(before.size(), word.size());
+        if (!name.empty() && before.starts_with(word.substr(0, common)) && name.starts_with(word.substr(common)))
+            names->push_back(std::string(before) + std::string(name));
+    }
+};
 
 bool is_name(char c) { return std::isalnum(uint8_t(c)) || c == '_' || c == '.'; }
 
-void add(int64_t symbol, std::string_view before, name_list* names) {
-    if (const std::string_view name = tal_sym_text(symbol); !name.empty())
-        names->push_back(std::string(before) + std::string(name));
-}
-
-void add_all(const tal_t* symbols, std::string_view before, name_list* names) {
+void add_all(const tal_t* symbols, std::string_view before, name_list& names) {
     for (int64_t i = 0; symbols && symbols->type == TAL_SYM && i < symbols->len; ++i)
-        add(tal_sym_at(symbols, i), before, names);
+        names.add(before, tal_sym_text(tal_sym_at(symbols, i)));
 }
 
 // The entries of a namespace or dictionary, the columns of a table. Nothing is loaded for it.
-void add_members(const tal_t* owner, std::string_view before, name_list* names) {
+void add_members(const tal_t* owner, std::string_view before, name_list& names) {
     if (q_type_is_keyed(owner)) {
         add_members(tal_dict_keys(owner), before, names);
         add_members(tal_dict_vals(owner), before, names);
     } else if (q_type_is_dict(owner)) {
         add_all(tal_dict_keys(owner), before, names);
     } else if (q_type_is_table(owner)) {
-        for (int64_t i = 0; i < tal_table_ncols(owner); ++i) add(tal_table_col_name(owner, i), before, names);
+        for (int64_t i = 0; i < tal_table_ncols(owner); ++i)
+            names.add(before, tal_sym_text(tal_table_col_name(owner, i)));
     }
 }
 
@@ -40,7 +46,7 @@ tal_t* value_of(std::string_view name) {
 }
 
 // Columns of the table that a query names behind `from`; before it is named, those of every table.
-void add_columns(std::string_view line, name_list* names) {
+void add_columns(std::string_view line, name_list& names) {
     if (const size_t from = line.rfind("from "); from != line.npos) {
         const size_t begin = std::min(line.find_first_not_of(' ', from + 5), line.size());
         const auto end = std::find_if_not(line.begin() + int64_t(begin), line.end(), is_name);
@@ -55,19 +61,20 @@ void add_columns(std::string_view line, name_list* names) {
 
 } // namespace
 
-void q_complete(std::string_view line, std::string_view word, name_list* names) {
+void q_complete(std::string_view line, std::string_view word, std::vector<std::string>* found) {
+    name_list names{word, found};
     const size_t dot = word.rfind('.');
     if (dot == 0) {
         const ref spaces = q_env_ns_roster();
         add_all(spaces, ".", names);
-        names->push_back(".z");
+        names.add(".", "z");
     } else if (dot != word.npos) {
         add_members(value_of(word.substr(0, dot)), word.substr(0, dot + 1), names);
     } else {
         add_members(value_of(".q"), "", names);
         const ref syntax = q_registry_name_reserved_words();
         add_all(syntax, "", names);
-        for (const char* more : {"from", "where"}) names->push_back(more);
+        for (const char* more : {"from", "where"}) names.add("", more);
         const int64_t space = q_env_ctx();
         add_members(space ? q_env_peek(space) : value_of("."), "", names);
         add_columns(line, names);

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <memory>
 #include <optional>
+#include <sys/timerfd.h>
 #include <unistd.h>
 
 #include "qlang/repl/q_complete.h"
@@ -74,6 +75,8 @@ bool read_debug_line(const std::string& prompt, std::string* line) {
     return true;
 }
 
+bool is_away(tal_poll_t& loop, tal_selector_t& console);
+
 void run_lines() {
     for (std::string line; take_line(&line);) {
         if (input.echo) q_console_write(line, true);
@@ -92,6 +95,7 @@ void end_input(tal_poll_t& loop, int console) {
 }
 
 void on_input(tal_poll_t& loop, tal_selector_t& self) {
+    if (is_away(loop, self)) return;
     read_more();
     run_lines();
     if (!input.ended) return;
@@ -178,6 +182,7 @@ void run_edited(const std::string& line) {
 }
 
 void on_keys(tal_poll_t& loop, tal_selector_t& self) {
+    if (is_away(loop, self)) return;
     const std::optional<tal_term_t::event> event = read_keys();
     if (event == tal_term_t::MORE) return;
     if (!event || (event == tal_term_t::END && !q_sys_listen_port())) {
@@ -194,6 +199,41 @@ void on_interrupt_while_editing() {
     if (!tal_interrupted() || q_sys_ends()) return;
     make_room("", false);
     begin_edit(q_sys_prompt());
+}
+
+// ---- in the background ---------------------------------------------------------------------------------------
+
+tal_selector_t left_console;
+
+void come_back(tal_poll_t& loop, tal_selector_t& clock) {
+    uint64_t ticks;
+    (void)!read(clock.descriptor, &ticks, sizeof ticks);
+    if (tal_term_in_background()) return;
+    loop.remove(clock.id);
+    loop.add(left_console);
+    if (!editor || !tal_term_open()) return;
+    loop.on_wait = show_line;
+    begin_edit(q_sys_prompt());
+}
+
+// Keys that the shell is to read would wake us again and again, so the console is left alone until we are in front.
+// Nobody tells us when that is: we look.
+bool is_away(tal_poll_t& loop, tal_selector_t& console) {
+    if (!tal_term_in_background()) return false;
+    constexpr itimerspec often{{0, 200'000'000}, {0, 200'000'000}};
+    tal_selector_t clock;
+    clock.descriptor = timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK);
+    clock.on_read = come_back;
+    clock.on_close = [](tal_poll_t&, tal_selector_t& self) { close(self.descriptor); };
+    if (timerfd_settime(clock.descriptor, 0, &often, nullptr) != 0 || loop.add(clock) < 0) return false;
+    left_console = console;
+    loop.remove(console.id);
+    if (editor) {
+        tal_term_close();
+        loop.on_wait = nullptr;
+        line_shown = false;
+    }
+    return true;
 }
 
 // Terminals that say so understand no more than lines.

@@ -249,6 +249,22 @@ TEST_F(prompt, lets_a_server_go_on) {
     EXPECT_EQ(user.session.status(), 0);
 }
 
+TEST_F(prompt, serves_in_the_background) {
+    terminal_session shell({"/bin/bash", "--norc", "--noprofile", "-i"});
+    shell.type("HOME=" + home + " " VORLEN_PROGRAM " -p 0W &\r");
+    shell.until("q)");
+    shell.type("sleep 0.5; jobs\r");
+    shell.until("jobs\r\n");
+    EXPECT_NE(shell.until("vorlen").find("Running"), std::string::npos);
+    shell.type("fg\r");
+    shell.until("q)");
+    shell.type("6*7\r");
+    EXPECT_NE(shell.until("42").find("42"), std::string::npos);
+    shell.type("\\\\\r");
+    shell.type("exit\r");
+    EXPECT_EQ(shell.status(), 0);
+}
+
 // What a timer writes stands above the line, which is drawn again below it.
 TEST_F(prompt, makes_room_for_output) {
     typist user(home, 24, 60);

@@ -438,9 +438,10 @@ ref kafka_read(kafka_client* client, tal_t** args) {
     std::string topic;
     int64_t low, high = INT64_MAX, timeout;
     if (!kafka_short_name(args[0], &topic)) return q_err(Q_ERR_TYPE);
-    const bool by_time = from->type == -TAL_TIMESTAMP;
-    if (by_time) low = (from->i64 + ns_1970_to_2000) / 1'000'000;
+    const bool is_time = from->type == -TAL_TIMESTAMP;
+    if (is_time) low = std::max<int64_t>(from->i64 / 1'000'000 + ns_1970_to_2000 / 1'000'000, 0);
     else if (!q_type_is_int_atom(from) || !q_type_strict_i64(from, &low)) return q_err(Q_ERR_TYPE);
+    const bool by_time = is_time && low > 0; // before 1970 there is nothing, and such times mean something else there
     if (!tal_is_null(to) && (!q_type_is_int_atom(to) || !q_type_strict_i64(to, &high))) return q_err(Q_ERR_TYPE);
     if (!q_type_is_int_atom(args[4]) || !q_type_strict_i64(args[4], &timeout)) return q_err(Q_ERR_TYPE);
     const int ms = int(std::clamp<int64_t>(timeout, 0, INT32_MAX));

@@ -114,7 +114,7 @@ const q_http_header* coding_of(const q_http_head& head) { // null when the body 
 
 ref body_of(const q_http_answer& answer, int8_t type) {
     const q_http_header* coding = coding_of(answer.head());
-    if (!coding || !q_http_same_word(coding->value, "gzip"))
+    if (!coding || answer.body.empty() || !q_http_same_word(coding->value, "gzip"))
         return tal_vec_from_raw(type, answer.body.data(), int64_t(answer.body.size()));
     ref body = q_gz_inflate(q_bytes(answer.body));
     if (body.failed()) return body;

@@ -69,6 +69,7 @@ exec lag from .kafka.offsets g
 `:vl:kafka:eve:one/ upsert([]x:3 4;at:2024.05.06D07:08:09 0Np);
 exec x from .kafka.read[g;(`one;enlist[`offset]!enlist 4 5)]
 exec x from`:vl:kafka:eve:one/ where offset within 4 5,x>3
+exec count i from`:vl:kafka:eve:prices/ where msgtime>=1969.12.31D23:59:59.999
 @[.kafka.read g;`one;{54#x}]
 .[.kafka.pub;(g;`one;`a`b;("aa";"bb";"cc"));::]
 @[hopen;(`:vl:kafka:ann;enlist[`nope]!enlist 1);::]
@@ -91,6 +92,7 @@ hclose h
 ,0
 3 4
 ,4
+3
 "kafka: one partition 0 offset 1 does not decode (parse"
 "kafka: pub has 2 keys for 3 payloads"
 "kafka: No such configuration property: \"nope\""

@@ -73,6 +73,7 @@ TEST(http_client, reads_answers) {
         {"HTTP/1.1 204 No Content\r\n\r\nx", "\"\""},
         {"HTTP/1.1 200 OK\r\nContent-Encoding: br\r\n\r\nkept", "\"kept\""},
         {"HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\n\r\nno gzip", "\"domain\""},
+        {"HTTP/1.1 204 No Content\r\nContent-Encoding: gzip\r\n\r\n", "\"\""},
         {"HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nshort", "\"conn\""},
         {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", "\"conn\""},
         {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\nContent-Length: 6\r\n\r\nhello!", "\"conn\""},

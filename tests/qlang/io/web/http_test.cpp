@@ -87,12 +87,12 @@ TEST(http, hands_requests_to_callbacks) {
     shutdown(broken.socket, SHUT_WR);
     EXPECT_EQ(status(broken.hear(1000)), "400");
     // Who has nothing more to say still hears all of a long answer.
-    s.ask("h\".z.ph:{r 50000000#\\\"a\\\"}\"");
+    s.ask("h\".z.ph:{r 20000000#\\\"a\\\"}\"");
     const stranger terse(s);
     terse.say("GET / HTTP/1.1\r\n\r\n");
     shutdown(terse.socket, SHUT_WR);
     EXPECT_EQ(s.ask("h\"1\""), "1\n");
-    EXPECT_EQ(body(terse.hear(60'000'000)).size(), 50'000'000u);
+    EXPECT_EQ(body(terse.hear(30'000'000)).size(), 20'000'000u);
 
     s.ask("h\".z.ph:{r 2000#\\\"a\\\"}\"");
     for (const char* yes : {"gzip", "deflate, GZIP", "gzip;q=0.5"})

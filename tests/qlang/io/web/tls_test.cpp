@@ -82,15 +82,15 @@ TEST_F(tls, serves_plain_and_encrypted_clients_on_one_port) {
     const stranger silent(s), half(s); // nobody waits for them
     half.say("\x16\x03\x01\x02");
     EXPECT_EQ(s.ask("h\"count .z.e\""), "0\n");
+    // The first byte may come late, though not after seconds.
+    silent.say("GET /late HTTP/1.0\r\n\r\n");
+    EXPECT_NE(silent.hear(1 << 20).find("HTTP/1.1 200"), std::string::npos);
     EXPECT_EQ(q(".Q.hg\"https://localhost:" + s.port + "/a\""), "\"1 a\"\n");
     EXPECT_EQ(q(".Q.hg\"http://localhost:" + s.port + "/a\""), "\"0 a\"\n");
     // More than any buffer between us holds, in both directions.
     EXPECT_EQ(q(".Q.hp[\"https://localhost:" + s.port + "/\";\"text/plain\";30000000#\"a\"]"), "\"30000000\"\n");
     s.ask("h\".z.ph:{.h.hy[`txt]20000000#\\\"abc\\\"}\"");
     EXPECT_EQ(q("(20000000#\"abc\")~.Q.hg\"https://localhost:" + s.port + "/\""), "1b\n");
-    // The first byte may come late.
-    silent.say("GET /late HTTP/1.0\r\n\r\n");
-    EXPECT_NE(silent.hear(1 << 20).find("HTTP/1.1 200"), std::string::npos);
     EXPECT_TRUE(half.sent_away());
 }
 

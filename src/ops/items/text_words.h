@@ -1,0 +1,21 @@
+// Words of text: for one text or symbol, or for a column of them. What they make of a column of symbols are symbols
+// again, and each distinct one is changed once.
+#pragma once
+
+#include "mem/error.h"
+
+ref tal_upper_fn(tal_t* x); // letters of ASCII; all other bytes stay as they are
+ref tal_lower_fn(tal_t* x);
+ref tal_trim_fn(tal_t* x); // without the blanks at both ends
+ref tal_strlen_fn(tal_t* x);
+
+ref tal_like_fn(tal_t* x, tal_t* pattern);  // a glob of the engine's dialect
+ref tal_ilike_fn(tal_t* x, tal_t* pattern); // letters of ASCII match in both cases
+
+// (text start length): so many bytes from the byte `start` on, which counts from 1. All that follow where the length is
+// negative. Both may be columns.
+ref tal_substr_fn(tal_t** args, int64_t n);
+// (text pattern new): wherever the pattern stands, byte for byte, from the left.
+ref tal_replace_fn(tal_t** args, int64_t n);
+// Texts, symbols and columns of them joined row by row. A null makes the row empty, other values add nothing.
+ref tal_join_texts_fn(tal_t** args, int64_t n);
