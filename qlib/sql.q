@@ -425,6 +425,7 @@
   left:(tree 0;$[count terms;terms;()];tree 2;tree 3),$[count top;();4_tree];
   if[left~(tree 0;();0b;());left:(::)];
   kept:select from schema where col in read;
+  if[not()~tree 3;kept:update iskey:0b from kept]; / a phrase makes a plain table, perhaps of nothing but keys
   / The rows' numbers come along, and put them in order if DuckDB did not; after an order of its own they may not
   if[not count top;kept,:numbers];
   ((`sql;tree 0;moved;0b;(kept`col)!kept`col;$[count top;top 0;::];$[count top;top 1;()]);.sql.i.bound[];kept;left)}
