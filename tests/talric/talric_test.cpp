@@ -15,6 +15,7 @@
 #include "process.h"
 #include "runtime/interrupt.h"
 #include "server.h"
+#include "vec/dict.h"
 #include "vec/sym.h"
 
 namespace {
@@ -123,6 +124,55 @@ TEST_F(talric, nearest_rows_through_an_index) {
     EXPECT_EQ(eval("(select {from: t nearest: (ann h [1 2 3])})"),
               "length: nearest (ann): query dim does not match index dim");
     EXPECT_EQ(eval("(do (del h) 0)"), "0");
+}
+
+// Days 1, 2 and 3 with 2, 0 and 3 rows. The parts of a symbol column keep their ids in different widths.
+ref table_in_parts() {
+    const auto longs = [](std::vector<int64_t> x) { return tal_vec_from_raw(TAL_I64, x.data(), int64_t(x.size())); };
+    const auto symbols = [](uint8_t width, std::vector<const char*> x) {
+        ref out = tal_sym_vec_new(width, int64_t(x.size()));
+        for (const char* text : x) {
+            const int64_t id = tal_sym_intern(text);
+            out = tal_vec_append(std::move(out), &id);
+        }
+        return out;
+    };
+    ref size = tal_list_of(longs({10, 20}), ref(), longs({30, INT64_MIN, 50}));
+    size->type = TAL_PARTED + TAL_I64;
+    ref sym =
+        tal_list_of(symbols(TAL_SYM_W32, {"a", "b"}), symbols(TAL_SYM_W32, {}), symbols(TAL_SYM_W64, {"b", "a", "b"}));
+    sym->type = TAL_PARTED + TAL_SYM;
+    ref day = tal_list_of(longs({1, 2, 3}), longs({2, 0, 3}));
+    day->type = TAL_MAPCOMMON;
+    ref out = tal_table_new(3);
+    out = tal_table_add_col(std::move(out), tal_sym_intern("day"), day);
+    out = tal_table_add_col(std::move(out), tal_sym_intern("sym"), sym);
+    return tal_table_add_col(std::move(out), tal_sym_intern("size"), size);
+}
+
+TEST_F(talric, tables_in_parts_answer_like_one) {
+    ref parted = table_in_parts();
+    ASSERT_FALSE(tal_env_set(tal_sym_intern("p"), parted));
+    ASSERT_EQ(eval("(do (set t (table [day sym size] (list [1 1 3 3 3] ['a 'b 'b 'a 'b] [10 20 30 0Nl 50]))) 0)"), "0");
+    for (const std::string query :
+         {"(select {from: X})", "(select {from: X s: (sum size) a: (avg size) d: (dev size) n: (count size)})",
+          "(select {from: X by: sym s: (sum size) f: (first size) l: (last size)})",
+          "(select {from: X by: day s: (max size)})", "(select {from: X where: (== day 3) size: size})",
+          "(select {from: X where: (and (in day [2 3]) (> size 40))})", "(select {from: X where: (== day 2)})",
+          "(select {from: X where: (== day (max day)) s: sym})", "(select {from: X where: (> i 3) s: sym n: i})",
+          "(select {from: X where: (== day 1) n: 7})", "(count (select {from: X where: (> day 1)}))",
+          "(select {from: X desc: size take: 2})", "(pivot X [day] 'sym 'size sum)",
+          "(window {from: X part: sym order: day frame: 'running funcs: {s: (sum size)}})"}) {
+        std::string parts = query, plain = query;
+        parts.replace(parts.find('X'), 1, "p");
+        plain.replace(plain.find('X'), 1, "t");
+        EXPECT_EQ(eval(parts.c_str()), eval(plain.c_str())) << query;
+    }
+    ref other = tal_list_of(tal_vec_new(TAL_I64, 0));
+    other->type = TAL_PARTED + TAL_I64;
+    parted = tal_table_add_col(std::move(parted), tal_sym_intern("x"), other);
+    ASSERT_FALSE(tal_env_set(tal_sym_intern("p"), parted));
+    EXPECT_EQ(eval("(select {from: p})"), "schema: columns have different parts");
 }
 
 } // namespace

@@ -3,9 +3,11 @@
 
 #include "lang/query/groups.h"
 #include "lang/query/nearest.h"
+#include "lang/query/parts.h"
 #include "lang/values.h"
 #include "ops/plan/plan.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/parts.h"
 #include "vec/sym.h"
 
 namespace {
@@ -184,8 +186,8 @@ ref select_rows(talric_query& query, query_rows& rows) {
 ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     talric_query query{"select", place};
     if (failure problem = query.read(args, n)) return problem;
-    const ref table = query.eval(query.from);
-    if (table.failed()) return table.share();
+    ref table = query.eval(query.from);
+    if (table.failed()) return table;
     if (table->type != TAL_TABLE)
         return tal_error("type", "select: `from:` must evaluate to a table, got %s",
                          tal_is_null(table) ? "null" : tal_type_name(table->type));
@@ -194,6 +196,9 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");
     if (int64_t(query.outputs.size()) > query_columns_max)
         return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
+    if (has_parts(table)) {
+        if (failure problem = replace(table, read_parts(query, table))) return problem;
+    }
     query_rows rows(table);
     if (failure problem = rows.where(query)) return problem;
     if (!query.nearest) return select_rows(query, rows);

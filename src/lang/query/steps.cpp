@@ -146,3 +146,16 @@ int settled_form::add(expression& e, tal_t* x) const {
     }
     return all;
 }
+
+bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form) {
+    if (names_column(table, form)) return names_column(keys, form);
+    if (tal_is_atom(form)) return form->type != -TAL_SYM || !is_name(form);
+    const row_word kind = kind_of(word_of_call(form));
+    if (kind == row_word::none) return false;
+    for (int64_t i = 1; i < form->len; ++i) {
+        tal_t* part = tal_items(form)[i];
+        const bool whole = i == 2 && takes_second_whole(kind) && tal_is_vector(part);
+        if (!whole && !looks_at_keys(table, keys, part)) return false;
+    }
+    return true;
+}

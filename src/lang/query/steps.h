@@ -27,3 +27,6 @@ private:
     ref settled;
     bool bound = false;
 };
+
+// Whether a form compares columns of `keys` with constants, row by row, and looks at nothing else of the table.
+bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form);

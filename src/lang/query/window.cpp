@@ -3,6 +3,7 @@
 #include "lang/query/query.h"
 #include "lang/reader.h"
 #include "ops/groups/partitions.h"
+#include "ops/rows/parts.h"
 #include "vec/sym.h"
 
 namespace {
@@ -70,11 +71,12 @@ ref tal_window_fn(tal_t** args, int64_t n, const talric_place& place) {
     const auto clause = [&](const char* name) { return tal_dict_probe_sym_borrowed(dict, tal_sym_intern(name)); };
     tal_t* from = clause("from");
     if (!from) return wrong("missing `from:` clause");
-    const ref table = tal_eval_at(place, from);
-    if (table.failed()) return table.share();
+    ref table = tal_eval_at(place, from);
+    if (table.failed()) return table;
     if (table->type != TAL_TABLE)
         return tal_error("type", "window: `from:` must evaluate to a table, got %s",
                          tal_is_null(table) ? "null" : tal_type_name(table->type));
+    if (failure problem = replace(table, without_parts(table))) return problem;
     const tal_t* funcs = clause("funcs");
     if (!funcs || funcs->type != TAL_DICT) return wrong("missing or invalid `funcs:` clause (must be a dict)");
     const int64_t count = tal_dict_len(funcs);

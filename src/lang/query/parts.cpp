@@ -1,0 +1,90 @@
+#include "lang/query/parts.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "lang/query/steps.h"
+#include "ops/rows/column.h"
+#include "ops/rows/parts.h"
+#include "vec/sym.h"
+
+namespace {
+
+// Whether a form names the column, quoted or within a vector too.
+bool names(const tal_t* form, int64_t column) {
+    if (!form) return false;
+    if (form->type == -TAL_SYM) {
+        const int64_t* segments;
+        const bool dotted = tal_sym_is_dotted(form->i64) && tal_sym_segs(form->i64, &segments) > 1;
+        return form->i64 == column || (dotted && segments[0] == column);
+    }
+    if (form->type == TAL_SYM) {
+        for (int64_t i = 0; i < form->len; ++i) {
+            if (tal_sym_at(form, i) == column) return true;
+        }
+        return false;
+    }
+    if (form->type == TAL_DICT) return names(tal_dict_keys(form), column) || names(tal_dict_vals(form), column);
+    return form->type == TAL_LIST &&
+           std::any_of(tal_items(form), tal_items(form) + form->len, [&](const tal_t* x) { return names(x, column); });
+}
+
+bool is_read(const talric_query& query, int64_t column) {
+    const auto read = [&](const named_form& output) { return names(output.form, column); };
+    return query.outputs.empty() || names(query.where, column) || names(query.by, column) ||
+           std::any_of(query.outputs.begin(), query.outputs.end(), read) ||
+           std::any_of(query.sorts.begin(), query.sorts.end(), read);
+}
+
+// Conditions on nothing but keys are asked of the keys, once for each part.
+failure choose_parts(const talric_query& query, const tal_t* table, std::vector<int64_t>* parts) {
+    ref keys = tal_table_new(1);
+    for (int64_t c = 0; c < tal_table_ncols(table) && !keys.failed(); ++c) {
+        const tal_t* column = tal_table_get_col_idx(table, c);
+        if (!is_part_key(column)) continue;
+        const ref values = share(part_keys(column));
+        keys = tal_table_add_col(std::move(keys), tal_table_col_name(table, c), values);
+    }
+    if (keys.failed()) return keys;
+    if (!query.where || tal_table_ncols(keys) == 0) return {};
+    std::vector<tal_t*> tests = {query.where};
+    const tal_t* word = word_of_call(query.where);
+    if (word && std::string_view(tal_fn_name(word)) == "and")
+        tests.assign(tal_items(query.where) + 1, tal_items(query.where) + query.where->len);
+    query_rows left(keys);
+    for (tal_t* test : tests) {
+        if (!looks_at_keys(table, keys, test)) continue;
+        talric_query asked{query.word, query.place};
+        asked.where = test;
+        if (failure problem = left.where(asked)) return problem;
+    }
+    const ref numbers = left.rows().numbers();
+    if (numbers.failed()) return numbers.share();
+    parts->assign(tal_data<int64_t>(numbers), tal_data<int64_t>(numbers) + numbers->len);
+    return {};
+}
+
+} // namespace
+
+ref read_parts(const talric_query& query, tal_t* table) {
+    std::vector<int64_t> rows;
+    if (failure problem = rows_of_parts(table, &rows)) return problem;
+    std::vector<int64_t> parts(rows.size());
+    std::iota(parts.begin(), parts.end(), 0);
+    // The rows of an index are those of the whole table, and `i` numbers them.
+    const bool numbered = query.nearest || names(query.where, tal_sym_intern("i")) ||
+                          std::any_of(query.outputs.begin(), query.outputs.end(),
+                                      [](const named_form& output) { return names(output.form, tal_sym_intern("i")); });
+    if (!numbered) {
+        if (failure problem = choose_parts(query, table, &parts)) return problem;
+    }
+    ref out = tal_table_new(tal_table_ncols(table));
+    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
+        const int64_t name = tal_table_col_name(table, c);
+        const bool last_chance = c + 1 == tal_table_ncols(table) && tal_table_ncols(out) == 0; // it tells how many rows
+        if (!query.nearest && !is_read(query, name) && !last_chance) continue;
+        const ref column = join_parts(tal_table_get_col_idx(table, c), rows, parts);
+        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), name, column);
+    }
+    return out;
+}

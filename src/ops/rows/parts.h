@@ -1,0 +1,26 @@
+// Tables that are kept in parts, as a database with a part for each day is. A column has a vector for each part, or one
+// value for each: the key of the parts.
+//
+//   price  TAL_PARTED + TAL_F64   |  1.5 2.5 2  |      |  7 8  |     a part without rows may have no vector
+//   day    TAL_MAPCOMMON          |  keys: d0 d1 d2    |  rows: 3 0 2  |
+#pragma once
+
+#include <vector>
+
+#include "vec/vec.h"
+
+inline bool is_in_parts(const tal_t* column) { return column->type >= TAL_PARTED && column->type <= TAL_MAPCOMMON; }
+inline bool is_part_key(const tal_t* column) { return column->type == TAL_MAPCOMMON; }
+bool has_parts(const tal_t* table);
+
+// How many rows each part has; "schema" when columns disagree.
+failure rows_of_parts(const tal_t* table, std::vector<int64_t>* rows);
+
+// The keys themselves, one for each part.
+inline tal_t* part_keys(const tal_t* key_column) { return tal_items(key_column)[0]; }
+
+// A column's rows in these parts, which ascend, as one vector.
+ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts);
+
+// The whole table without parts; tables that have none as they are.
+ref without_parts(tal_t* table);
