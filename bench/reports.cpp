@@ -1,4 +1,4 @@
-// Window functions, pivots and texts in queries beside DuckDB (see duckdb.h), on one thread and on eight; and an index of
+// Window functions, pivots and texts in queries beside DuckDB (see duckdb.h), on one thread and on eight, or on as many as it is told; and an index of
 // vectors beside the exact scan.
 #include <random>
 
@@ -82,7 +82,8 @@ void search_vectors() {
     }
     std::shared_ptr<const vector_index> index;
     const double built = best_of(1, [&] { index = vector_index::build(vectors.data(), n, dim, vector_metric::l2); });
-    std::printf("an index of 100 thousand vectors is built in %.2f s\n", built);
+    std::printf("an index of 100 thousand vectors is built in %.2f s on eight threads\n", built);
+    tal_pool_use(0);
     const row_set all = row_set::all(n);
     const auto search = [&](int64_t breadth, int64_t count, std::vector<std::vector<neighbour>>* out) {
         return best_of(2,
@@ -110,13 +111,15 @@ void search_vectors() {
 
 } // namespace
 
-int main() {
+int main(int argc, char** argv) {
     if (tal_runtime_create() != TAL_OK) return 1;
     tal_pool_init(7);
+    search_vectors();
     {
         duckdb peer;
         make_tables(peer);
-        for (const int threads : {1, 8}) {
+        const std::vector<int> wanted = argc > 1 ? std::vector{atoi(argv[1])} : std::vector{1, 8};
+        for (const int threads : wanted) {
             tal_pool_use(uint32_t(threads - 1));
             peer.run("set threads=" + std::to_string(threads));
             std::printf("%d thread%s\n", threads, threads > 1 ? "s" : "");
@@ -126,7 +129,6 @@ int main() {
                     best_of(runs, [&] { peer.run(std::string("create or replace table out as ") + query.sql); });
                 compare(query.what, ours, "DuckDB", theirs);
             }
-            search_vectors();
         }
     }
     tal_runtime_destroy();

@@ -38,30 +38,49 @@ namespace {
 constexpr uint32_t no_node = UINT32_MAX;
 constexpr int highest_layer = 15;
 
-// The sum of f(a, b) along two vectors, in sixteen sums side by side.
-template <class F>
-inline float sum_along(const float* a, const float* b, int n, F&& f) {
-    using lanes = float __attribute__((vector_size(16)));
+// Products of the items of two vectors, or squares of their differences, in 32 sums side by side.
+enum class along : bool { products, squares };
+template <along What>
+[[gnu::always_inline]] inline float sum_along(const float* a, const float* b, int n) {
+    using lanes = float __attribute__((vector_size(32)));
     lanes sum[4] = {};
     int i = 0;
-    for (; i + 16 <= n; i += 16) {
-        for (int k = 0; k < 4; ++k) {
-            lanes x, y;
-            std::memcpy(&x, a + i + 4 * k, sizeof x);
-            std::memcpy(&y, b + i + 4 * k, sizeof y);
-            sum[k] += f(x, y);
-        }
-    }
+    const auto add = [&](lanes * to) __attribute__((always_inline)) {
+        lanes x, y;
+        std::memcpy(&x, a + i, sizeof x);
+        std::memcpy(&y, b + i, sizeof y);
+        if constexpr (What == along::squares) x -= y, y = x;
+        *to += x * y;
+        i += 8;
+    };
+    while (i + 32 <= n) add(&sum[0]), add(&sum[1]), add(&sum[2]), add(&sum[3]);
+    while (i + 8 <= n) add(&sum[0]);
     const lanes all = (sum[0] + sum[1]) + (sum[2] + sum[3]);
-    float total = (all[0] + all[1]) + (all[2] + all[3]);
-    for (; i < n; ++i) total += f(a[i], b[i]);
+    float total = ((all[0] + all[1]) + (all[2] + all[3])) + ((all[4] + all[5]) + (all[6] + all[7]));
+    for (; i < n; ++i) total += What == along::squares ? (a[i] - b[i]) * (a[i] - b[i]) : a[i] * b[i];
     return total;
 }
+
+// The same sums, twice as fast where the processor can.
+#ifdef __x86_64__
+template <along What>
+__attribute__((target("avx2"))) float wide_sum_along(const float* a, const float* b, int n) {
+    return sum_along<What>(a, b, n);
+}
+const bool is_wide = __builtin_cpu_supports("avx2");
+#else
+template <along What>
+float wide_sum_along(const float* a, const float* b, int n) {
+    return sum_along<What>(a, b, n);
+}
+constexpr bool is_wide = false;
+#endif
+
 float product(const float* a, const float* b, int n) {
-    return sum_along(a, b, n, [](auto x, auto y) { return x * y; });
+    return is_wide ? wide_sum_along<along::products>(a, b, n) : sum_along<along::products>(a, b, n);
 }
 float squares(const float* a, const float* b, int n) {
-    return sum_along(a, b, n, [](auto x, auto y) { return (x - y) * (x - y); });
+    return is_wide ? wide_sum_along<along::squares>(a, b, n) : sum_along<along::squares>(a, b, n);
 }
 float scale_of(const float* x, int n) {
     const float length = std::sqrt(product(x, x, n));
@@ -89,21 +108,8 @@ thread_local uint32_t met_nodes::now = 0;
 float vector_index::distance(const target& to, node id) const {
     const float* x = vector(id);
     if (metric == vector_metric::l2) return squares(to.vector, x, dim);
-    const float along = product(to.vector, x, dim);
-    return metric == vector_metric::ip ? -along : 1 - along * to.scale * scales[id];
-}
-
-double vector_index::true_distance(const float* query, node id) const {
-    const float* x = vector(id);
-    double product = 0, squares = 0, own = 0, asked = 0;
-    for (int i = 0; i < dim; ++i) {
-        const double a = query[i], b = x[i];
-        product += a * b, squares += (a - b) * (a - b), own += b * b, asked += a * a;
-    }
-    if (metric == vector_metric::l2) return std::sqrt(squares);
-    if (metric == vector_metric::ip) return -product;
-    const double lengths = std::sqrt(own) * std::sqrt(asked);
-    return lengths > 0 ? 1 - product / lengths : 1;
+    const float together = product(to.vector, x, dim);
+    return metric == vector_metric::ip ? -together : 1 - together * to.scale * scales[id];
 }
 
 // ---- walking -----------------------------------------------------------------------------------------------
@@ -164,6 +170,7 @@ std::vector<neighbour> vector_index::search(const float* query, int64_t k, int64
     if (wanted < 1) return {};
     breadth = std::clamp(breadth, wanted, count);
     nearest_rows nearest(wanted);
+    const asked_vector asked(query, dim, metric);
 
     // A walk meets some links of each node in sight, and as many more as there are rows that do not count. Where that
     // comes to more than the rows that do, they are looked at one by one.
@@ -186,7 +193,7 @@ std::vector<neighbour> vector_index::search(const float* query, int64_t k, int64
         near_node from{distance(to, entry), entry};
         for (int layer = top; layer > 0; --layer) from = descend(to, from, layer);
         const std::vector<near_node> found = look_around(to, from, 0, size_t(breadth), among.get());
-        for (const near_node& x : found) nearest.offer({true_distance(query, x.id), x.id});
+        for (const near_node& x : found) nearest.offer({asked.distance(vector(x.id)), x.id});
         if (int64_t(found.size()) >= wanted) return std::move(nearest).sorted();
         nearest = nearest_rows(wanted); // some cannot be reached
     }
@@ -195,7 +202,7 @@ std::vector<neighbour> vector_index::search(const float* query, int64_t k, int64
         nearest_rows mine(wanted);
         for (int64_t i = 0; i < block.n; ++i) {
             const int64_t row = block.rows ? block.rows[i] : block.start + i;
-            if (row < count) mine.offer({true_distance(query, node(row)), row});
+            if (row < count) mine.offer({asked.distance(vector(node(row))), row});
         }
         const std::lock_guard lock(guard);
         nearest.take(std::move(mine));

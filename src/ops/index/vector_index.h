@@ -13,9 +13,8 @@
 #include <memory>
 #include <vector>
 
+#include "ops/index/vector_distance.h"
 #include "ops/rows/row_set.h"
-
-enum class vector_metric : uint8_t { cosine, l2, ip }; // ip: the inner product, negated
 
 struct neighbour {
     double distance;
@@ -78,7 +77,6 @@ private:
     const float* vector(node id) const { return &vectors[size_t(id) * size_t(dim)]; }
     target target_of(node id) const { return {vector(id), scales.empty() ? 1 : scales[id]}; }
     float distance(const target& to, node id) const; // grows with the true one
-    double true_distance(const float* query, node id) const;
 
     template <class F>
     void each_link(node id, int layer, F&& f) const;
