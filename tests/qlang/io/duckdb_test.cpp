@@ -44,14 +44,16 @@ TEST(duckdb_option, names_the_file_of_the_main_database) {
     char folder[] = "/tmp/vorlen-duckdb-XXXXXX";
     ASSERT_TRUE(mkdtemp(folder));
     const std::string file = std::string(folder) + "/main.db";
-    const auto run = [&](const std::string& sql) {
+    const auto run = [&](const std::string& sql, const std::string& connection = ".duckdb.main[]") {
         return run_process({VORLEN_PROGRAM, "-q", "-duckdb", file},
-                           "show .duckdb.exec[.duckdb.main[];\"" + sql + "\"]; exit 7\n",
+                           "show .duckdb.exec[" + connection + ";\"" + sql + "\"]; exit 7\n",
                            {.environment = {"VORLEN_DUCKDB_MAIN=" + file + ".other"}});
     };
     EXPECT_EQ(run("CREATE TABLE kept AS SELECT 42 AS answer").status, 7);
     EXPECT_FALSE(std::filesystem::exists(file + ".wal")); // closed in an orderly way
     EXPECT_NE(run("FROM kept").output.find("| 42 "), std::string::npos);
+    const std::string again = "hopen(`:vl:duckdb:again;\"" + file + "\")";
+    EXPECT_NE(run("FROM kept", again).output.find("| 42 "), std::string::npos);
     std::filesystem::remove_all(folder);
 }
 

@@ -220,10 +220,12 @@ bool is_attached(const std::string& name) {
 
 failure use_catalog(qd_slot& slot, std::string_view alias, const open_spec& spec) {
     const bool in_memory = spec.path == ":memory:";
-    std::error_code ignored;
-    const auto is_same = [&](const catalog& c) {
-        return c.users && (c.path == spec.path || std::filesystem::equivalent(c.path, spec.path, ignored));
+    const auto is_file = [&](const std::string& path) {
+        std::error_code ignored;
+        return path == spec.path || std::filesystem::equivalent(path, spec.path, ignored);
     };
+    if (!in_memory && spec.attach.empty() && q_duckdb_has_main_path() && is_file(given_main_path())) return {};
+    const auto is_same = [&](const catalog& c) { return c.users && is_file(c.path); };
     const auto found =
         in_memory ? state.catalogs.end() : std::find_if(state.catalogs.begin(), state.catalogs.end(), is_same);
     if (found != state.catalogs.end()) {
@@ -263,7 +265,8 @@ ref open_alias(tal_t* name, tal_t* how) {
     const auto open = [&]() -> failure {
         if (failure why = connect(*slot)) return why;
         if (failure why = use_catalog(*slot, alias, spec)) return why;
-        if (failure why = run(*slot, "USE " + sql_name(state.catalogs[size_t(slot->catalog)].name))) return why;
+        if (slot->catalog >= 0) // or it is the main database
+            if (failure why = run(*slot, "USE " + sql_name(state.catalogs[size_t(slot->catalog)].name))) return why;
         for (const std::string& setting : spec.settings)
             if (failure why = run(*slot, setting)) return why;
         return {};
