@@ -42,6 +42,10 @@
 / The answer as text, also when it is an error
 .duckdb.unsafeExecText:{[h;sql].duckdb.i.unsafeExecText[h;sql]}
 
+/ The same on the main database
+/ @eg .duckdb.unsafeText"SELECT 42 AS answer"
+.duckdb.unsafeText:{[sql].duckdb.unsafeExecText[.duckdb.main[];sql]}
+
 / ---- tables ----
 
 .duckdb.i.lit:{"'",ssr[x;"'";"''"],"'"}
@@ -76,6 +80,7 @@
 / Adds rows, or changes those of the same key
 .duckdb.upsert:{[h;name;x]
   if[$[99h=type x;not 98h=type key x;0b];x:enlist x];
+  if[(type[x]within 0 19h)&not .Q.qt last x;x:$[any 0h>type each x;enlist;flip].duckdb.bind[h;name]!x]; / a row, or columns
   k:exec col from .duckdb.i.keys[h;name];
   if[(0<count k)&.Q.qt x;if[all k in cols x;x:(k xkey 0#0!x)upsert 0!x]]; / of rows with one key the last one counts
   .duckdb.i.upsert[h;name;x]}
@@ -89,6 +94,8 @@
 .duckdb.meta:{[h;name]meta .duckdb.i.select[h;name;" LIMIT 0"]}
 / The names of a table's columns
 .duckdb.bind:{[h;name]exec col from .duckdb.i.columns[h;name]}
+/ The same afresh: nothing is kept of them here
+.duckdb.rebind:{[h;name].duckdb.bind[h;name]}
 / The tables of a connection, or what the columns of one are
 .duckdb.info:{[h;name]
   $[name~(::);(enlist`tables)!enlist([]table:t;rows:.duckdb.count[h]each t:.duckdb.tables h);
@@ -141,6 +148,12 @@
   .duckdb.exec[.duckdb.main[];"CREATE OR REPLACE SECRET ",.duckdb.i.ident[name]," (",
     (", "sv{.duckdb.i.ident[x]," ",.duckdb.i.lit$[10h=type y;y;string y]}'[key settings;value settings]),")"];
   name}
+/ What read0, read1 and set ask for when a path begins with s3:// or another store's name
+.duckdb.i.read1:{[path]first .duckdb.exec[.duckdb.main[];"SELECT content FROM read_blob(",.duckdb.i.lit[path],")"]`content}
+.duckdb.i.write0:{[target;lines]
+  .duckdb.exec[.duckdb.main[];("COPY (SELECT unnest($1::VARCHAR[])) TO ",.duckdb.i.lit[1_string target],
+    " (FORMAT csv, HEADER false, QUOTE '', ESCAPE '', DELIMITER '\037')";enlist$[10h=type lines;enlist lines;lines])];
+  target}
 / Which there are, without what they hold
 .duckdb.secrets:{[].duckdb.exec[.duckdb.main[];"SELECT name, type, provider, scope FROM duckdb_secrets()"]}
 

@@ -263,6 +263,8 @@
   if[not all`int=a[;1]@\:`class;:()];
   (enlist[.sql.i.SIGNS_OF verb],a[;0];`class`letter!(`int;max a[;1]@\:`letter))}
 
+/ In place of a sum that is null. DuckDB solves x+1>2 to x>1, which is another answer where x+1 overflows, but not that
+.sql.i.LEAST:(`cast;`BIGINT;enlist`$"-9223372036854775808")
 / A condition as SQL has it; () for one that only q can tell
 .sql.i.term:{[classes;x]
   if[-11h=type x;:$[`bool=classes[x]`class;(`$"=";x;1b);()]];
@@ -280,16 +282,17 @@
   if[(verb<6)&(0=count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
   if[(0<count .sql.i.reads a 1)|0=count .sql.i.reads a 0;:()];
   if[()~s:.sql.i.side[classes;a 0];:()];
-  col:s 0;c:s 1;v:.sql.i.literal a 1;
+  raw:s 0;c:s 1;v:.sql.i.literal a 1;
+  col:$[.sql.i.is_apply a 0;(`coalesce;raw;.sql.i.LEAST);raw];
   none:.sql.i.null_of c;
   if[verb<6;
     if[(c[`class]=`float)|not .sql.i.fits[c;v];:()];
     if[(c[`class]in`int`temporal)&null v;
-      :$[verb=0;(`$"is null";col);verb=1;(`$"is not null";col);()]];
+      :$[verb=0;(`$"is null";raw);verb=1;(`$"is not null";raw);()]];
     if[(c[`class]=`char)&verb>1;:()];
-    :.sql.i.with_nulls[c;col;f[none;v];(.sql.i.HEADS verb;col;.sql.i.param v)]];
+    :.sql.i.with_nulls[c;raw;f[none;v];(.sql.i.HEADS verb;col;.sql.i.param v)]];
   if[not .sql.i.fit_all[c;v];:()];
-  if[f~.sql.i.WORDS`in;:.sql.i.with_nulls[c;col;none in v;(`list_contains;.sql.i.param v;col)]];
+  if[f~.sql.i.WORDS`in;:.sql.i.with_nulls[c;raw;none in v;(`list_contains;.sql.i.param v;col)]];
   if[(f~.sql.i.WORDS`within)&(2=count v)&(not any null v)&c[`class]in`int`temporal;
     low:.sql.i.param v 0;
     :(`between;col;low;.sql.i.param v 1)];
@@ -422,6 +425,7 @@
   left:(tree 0;$[count terms;terms;()];tree 2;tree 3),$[count top;();4_tree];
   if[left~(tree 0;();0b;());left:(::)];
   kept:select from schema where col in read;
+  if[not()~tree 3;kept:update iskey:0b from kept]; / a phrase makes a plain table, perhaps of nothing but keys
   / The rows' numbers come along, and put them in order if DuckDB did not; after an order of its own they may not
   if[not count top;kept,:numbers];
   ((`sql;tree 0;moved;0b;(kept`col)!kept`col;$[count top;top 0;::];$[count top;top 1;()]);.sql.i.bound[];kept;left)}

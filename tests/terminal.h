@@ -21,6 +21,7 @@ public:
         const winsize size{uint16_t(lines), uint16_t(columns), 0, 0};
         child = forkpty(&screen, nullptr, nullptr, &size);
         if (child == 0) {
+            std::signal(SIGHUP, SIG_DFL); // whoever started the tests may ignore it
             execv(arguments[0], arguments.data());
             _exit(127);
         }

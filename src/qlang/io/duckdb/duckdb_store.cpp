@@ -118,6 +118,13 @@ std::string index_column(const column_notes& notes) { // empty when the rows hav
         if (n.logical == "index") return n.column;
     return "";
 }
+// SQL may have put another table in the place of the one that was described: it lacks the numbers of the rows.
+template <class Columns>
+void forget_stale(column_notes* notes, const Columns& there) {
+    const std::string index = index_column(*notes);
+    const auto is_index = [&](const auto& column) { return same_name(column.name, index); };
+    if (!index.empty() && std::none_of(there.begin(), there.end(), is_index)) notes->clear();
+}
 
 failure resolve(qd_slot& slot, tal_t* x, table_name* name, column_notes* notes) {
     if (failure why = parse_name(x, name)) return why;
@@ -633,7 +640,8 @@ private:
         if (failure why = found.ask(slot, "SELECT column_name AS n, data_type AS t FROM duckdb_columns() WHERE " +
                                               where + " ORDER BY column_index"))
             return why;
-        for (int64_t i = 0; i < found.rows(); ++i) stored.emplace_back(found.text("n", i), found.text("t", i));
+        for (int64_t i = 0; i < found.rows(); ++i) stored.push_back({found.text("n", i), found.text("t", i)});
+        forget_stale(&notes, stored);
         return {};
     }
 
@@ -702,6 +710,9 @@ private:
                                         name.sql + ") r WHERE t.rowid = r.rid"))
             return why;
         if (failure why = open_catalogue()) return why;
+        if (notes.empty())
+            if (failure why = run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + sql_literal(name.key)))
+                return why;
         return run(slot, "INSERT INTO " + catalogue +
                              "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" +
                              sql_literal(name.key) + ", 'i', 'index', FALSE, '', 1, '', '', '')");
@@ -843,7 +854,10 @@ private:
     column_notes notes;
     qd_write how;
     std::vector<kept_column> columns;
-    std::vector<std::pair<std::string, std::string>> stored; // columns and types that the table has
+    struct stored_column {
+        std::string name, type;
+    };
+    std::vector<stored_column> stored; // what the table has
     int64_t rows = 0, first_number = 0;
     const ref yes = tal_bool(true);
 };
@@ -870,10 +884,11 @@ ref q_duckdb_fetch(qd_slot& slot, tal_t* x) {
     table_name name;
     column_notes notes;
     if (failure why = resolve(slot, x, &name, &notes)) return why;
-    const qd_refine refine = refine_by(notes);
-    return restored_table(qd_run(slot, "SELECT * FROM " + name.sql, nullptr,
-                                 [&](qd_result& result) { return qd_read_table(result, refine); }),
-                          notes);
+    ref table = qd_run(slot, "SELECT * FROM " + name.sql, nullptr, [&](qd_result& result) {
+        forget_stale(&notes, result.columns);
+        return qd_read_table(result, refine_by(notes));
+    });
+    return restored_table(std::move(table), notes);
 }
 
 ref q_duckdb_describe(qd_slot& slot, tal_t* x) {
@@ -891,6 +906,7 @@ ref q_duckdb_describe(qd_slot& slot, tal_t* x) {
         if (!sql_type_named(slot.factory, c.type, &there)) c.own = q_duckdb_codec_logical_name(there.map);
         columns.push_back(std::move(c));
     }
+    forget_stale(&notes, columns);
     return description(columns, notes);
 }
 

@@ -203,11 +203,29 @@ failure read_spec(tal_t* x, open_spec* out) {
     return out->path.empty() ? failure(q_err(Q_ERR_DOMAIN)) : failure();
 }
 
+// DuckDB's names ignore case, some are its own, and a database keeps its name while another connection uses it.
+bool is_attached(const std::string& name) {
+    bool found = false;
+    const ref ignored = qd_run(
+        *state.main, "SELECT 1 FROM duckdb_databases() WHERE lower(database_name) = lower(" + sql_literal(name) + ")",
+        nullptr, [&](qd_result& result) -> ref {
+            duck_chunk chunk;
+            int64_t rows = 0;
+            const failure unread = result.next(&chunk, &rows);
+            found = rows > 0;
+            return tal_null();
+        });
+    return found;
+}
+
 failure use_catalog(qd_slot& slot, std::string_view alias, const open_spec& spec) {
     const bool in_memory = spec.path == ":memory:";
-    const auto found = in_memory ? state.catalogs.end()
-                                 : std::find_if(state.catalogs.begin(), state.catalogs.end(),
-                                                [&](const catalog& c) { return c.users && c.path == spec.path; });
+    std::error_code ignored;
+    const auto is_same = [&](const catalog& c) {
+        return c.users && (c.path == spec.path || std::filesystem::equivalent(c.path, spec.path, ignored));
+    };
+    const auto found =
+        in_memory ? state.catalogs.end() : std::find_if(state.catalogs.begin(), state.catalogs.end(), is_same);
     if (found != state.catalogs.end()) {
         if (!spec.attach.empty()) return q_duckdb_fail("open: ATTACH options on a catalog that is already attached");
         ++found->users;
@@ -218,9 +236,17 @@ failure use_catalog(qd_slot& slot, std::string_view alias, const open_spec& spec
         std::find_if(state.catalogs.begin(), state.catalogs.end(), [](const catalog& c) { return !c.users; });
     if (place == state.catalogs.end()) return q_duckdb_fail("open: every catalog slot is live");
     const std::string options = spec.attach.empty() ? "" : " (" + spec.attach + ")";
-    if (failure why = run(*state.main, "ATTACH " + sql_literal(spec.path) + " AS " + sql_name(alias) + options))
-        return why;
-    *place = {spec.path, std::string(alias), 1};
+    std::string name(alias);
+    const auto attach = [&] {
+        return run(*state.main, "ATTACH " + sql_literal(spec.path) + " AS " + sql_name(name) + options);
+    };
+    failure why = attach();
+    for (int i = 2; why && is_attached(name); ++i) {
+        name = std::string(alias) + "_" + std::to_string(i);
+        why = attach();
+    }
+    if (why) return why;
+    *place = {spec.path, name, 1};
     slot.catalog = int(place - state.catalogs.begin());
     return {};
 }
@@ -277,7 +303,7 @@ ref execute(qd_slot* slot, tal_t** args) {
         if (types && types->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
         const bool by_name = parameters->type == TAL_DICT && tal_dict_keys(parameters)->type == TAL_SYM;
         if (!q_count(parameters) || tal_is_null(parameters)) parameters = nullptr;
-        else if (!by_name && !q_is_list(parameters)) return q_err(Q_ERR_TYPE);
+        else if (!by_name && !q_is_list(parameters) && parameters->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
     }
     return q_duckdb_query(*slot, sql, parameters, types, WithTypes);
 }

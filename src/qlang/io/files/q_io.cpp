@@ -124,13 +124,28 @@ ref q_io_read_open(const tal_file& file, int64_t offset, int64_t length, bool* e
 
 q_io_hooks q_io_on;
 
-bool q_io_is_address(std::string_view path) { return q_io_on.is_address && q_io_on.is_address(path); }
+bool q_io_is_remote(std::string_view path) {
+    constexpr std::string_view stores[] = {"s3://", "gs://", "r2://", "hf://", "az://", "s3a://", "s3n://", "gcs://"};
+    return std::ranges::any_of(stores, [&](std::string_view store) { return path.starts_with(store); });
+}
+
+bool q_io_is_address(std::string_view path) {
+    return q_io_is_remote(path) || (q_io_on.is_address && q_io_on.is_address(path));
+}
 
 std::string_view q_io_claim(std::string_view path) {
     return q_io_is_address(path) ? path.substr(0, path.find_first_of("?#")) : path;
 }
 
 ref q_io_resource_read(const std::string& path, int64_t offset, int64_t length) {
+    if (q_io_is_remote(path)) {
+        if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+        const ref address = tal_charv(path);
+        tal_t* args[] = {address.get()};
+        ref bytes = q_apply_name(tal_sym_intern(".duckdb.i.read1"), args, 1);
+        if (bytes.failed()) return bytes;
+        return bytes->type == TAL_U8 ? part_of(std::move(bytes), offset, length) : q_err(Q_ERR_TYPE);
+    }
     return q_io_is_address(path) ? q_io_on.fetch(path, offset, length) : q_io_read_slice(path, offset, length);
 }
 

@@ -39,6 +39,7 @@ struct q_io_hooks {
 };
 extern q_io_hooks q_io_on;
 bool q_io_is_address(std::string_view path);
+bool q_io_is_remote(std::string_view path);         // in an object store, which DuckDB reads and writes
 std::string_view q_io_claim(std::string_view path); // what its ending counts of: an address without its query
 
 // Bytes from an offset on; fewer when the file ends before. -1 for a fault.

@@ -177,7 +177,7 @@ ref key_values(std::string_view format, std::string_view text) {
 // A large file is mapped, so that its text is not held beside the columns.
 ref file_bytes(const q_io_part& from) {
     constexpr int64_t worth_mapping = 1 << 20;
-    const bool local = !tal_eval_get_restricted() && !(q_io_on.is_address && q_io_on.is_address(from.path));
+    const bool local = !tal_eval_get_restricted() && !q_io_is_address(from.path);
     if (local && from.offset == 0 && from.length < 0 && q_io_zip_length(from.path) < 0) {
         const tal_file file = tal_file_open(from.path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
         struct stat about;

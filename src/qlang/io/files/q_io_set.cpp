@@ -73,6 +73,11 @@ ref set_target(tal_t* x, tal_t* y) {
     if (!q_type_is_table(y)) return q_err(Q_ERR_TYPE);
     const ref text = q_apply1(*format, y);
     if (text.failed()) return text.share();
+    if (q_io_is_remote(q_io_file_path(x))) {
+        if (text->type == TAL_U8) return q_err(Q_ERR_NYI);
+        tal_t* args[] = {x, text.get()};
+        return q_apply_name(tal_sym_intern(".duckdb.i.write0"), args, 2);
+    }
     if (text->type != TAL_U8 && text->type != TAL_CHARV) return q_io_filetext_wrap(x, text);
     if (failure problem = q_io_write_all(q_io_file_path(x), {{tal_data<uint8_t>(text), size_t(text->len)}}))
         return problem;
