@@ -1,5 +1,5 @@
-// Window functions, pivots and texts in queries beside DuckDB (see duckdb.h), on one thread and on eight, or on as many as it is told; and an index of
-// vectors beside the exact scan.
+// Window functions, pivots and texts in queries beside DuckDB (see duckdb.h), on one thread and on eight, or on as many as
+// it is told; and an index of vectors beside the exact scan.
 #include <random>
 
 #include "duckdb.h"
