@@ -123,16 +123,15 @@ void q_sys_exit(int status, bool idle) {
         tal_runtime_set_poll(nullptr);
         q_runtime_destroy();
         if (const int leaked = tal_heap_check()) exit(leaked);
+    } else {
+        q_duckdb_reset(); // it needs what it takes apart itself while the process exits
     }
     if (ending_signal) { // whoever waits for us is told what we ended by
         fflush(nullptr);
         signal(ending_signal, SIG_DFL);
         raise(ending_signal);
     }
-    if (!idle && __asan_init) { // what the evaluation that we are in still holds is no leak
-        q_duckdb_reset();
-        _exit(first_status);
-    }
+    if (!idle && __asan_init) _exit(first_status); // what the evaluation that we are in still holds is no leak
     exit(first_status);
 }
 
