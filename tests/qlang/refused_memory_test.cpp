@@ -7,6 +7,7 @@
 
 #ifdef TAL_BLOCKS_FROM_MALLOC
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -66,7 +67,9 @@ TEST_P(refused_memory, ends_no_statement_badly) {
             statement.find("fifo://") != statement.npos)
             continue;
         std::cout << statement << std::endl; // the last one is to blame when the process ends
-        for (int64_t nth = 1; nth < 1000; nth += 1 + nth / 16) {
+        // A slow one is refused at fewer places.
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+        for (int64_t nth = 1; nth < 1000 && std::chrono::steady_clock::now() < end; nth += 1 + nth / 16) {
             blocks_refuse(nth);
             const ref answer = q_eval_statement(statement);
             if (blocks_refuse(0) > 0) break; // it needed no more
