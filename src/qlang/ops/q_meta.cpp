@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_table_folder.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_meta.h"
@@ -105,7 +106,8 @@ ref key_of_path(int64_t name) {
     if (path.size() >= 1024) return q_err(Q_ERR_DOMAIN);
     switch (tal_path_is(path.c_str())) {
     case TAL_PATH_FAULT: return q_err(Q_ERR_IO);
-    case TAL_PATH_NONE: return tal_list_new(0);
+    case TAL_PATH_NONE: // or on its way there, when the one who wrote its table has died
+        return q_is_stored(path) ? tal_sym(name) : tal_list_new(0);
     case TAL_PATH_FILE: return tal_sym(name);
     case TAL_PATH_DIR: break;
     }
