@@ -484,11 +484,6 @@ qd_slot* qd_resolve(tal_t* handle) {
     return slot.live() && slot.token() == token->i64 ? &slot : nullptr;
 }
 
-ref q_duckdb_fail(std::string_view text) {
-    const ref payload = tal_charv(text);
-    return q_err_signal(Q_ERR_DUCKDB, payload);
-}
-
 void q_duckdb_register() {
     bind<main_handle, 0, false>("main");
     bind<open_handle, 2, false>("open");

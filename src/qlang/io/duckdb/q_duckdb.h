@@ -26,8 +26,6 @@ struct qd_slot {
 };
 qd_slot* qd_resolve(tal_t* handle); // null for what is no open connection
 
-ref q_duckdb_fail(std::string_view text); // an error that says this; natives leave the text to .duckdb.err
-
 // ---- running SQL -------------------------------------------------------------------------------
 
 // What a statement answers, read chunk by chunk. It has taken effect when the last one was read.
