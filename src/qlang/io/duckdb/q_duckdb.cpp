@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <filesystem>
-#include <strings.h>
 
 #include "lang/function.h"
 #include "qlang/io/duckdb/duckdb_read.h"
@@ -98,8 +98,6 @@ qd_slot* free_slot() {
     return slot == state.slots.end() ? nullptr : &*slot;
 }
 
-failure run(qd_slot& slot, const std::string& sql) { return qd_run(slot, sql, nullptr, {}); }
-
 void close(qd_slot& slot) {
     if (!slot.live()) return;
     slot.connection.reset();
@@ -108,7 +106,7 @@ void close(qd_slot& slot) {
     slot.error.clear();
     const int used = std::exchange(slot.catalog, -1);
     if (used < 0 || --state.catalogs[size_t(used)].users) return;
-    const failure ignored = run(*state.main, "DETACH " + sql_name(state.catalogs[size_t(used)].name));
+    const failure ignored = qd_run(*state.main, "DETACH " + sql_name(state.catalogs[size_t(used)].name));
     state.catalogs[size_t(used)] = {};
 }
 
@@ -147,7 +145,7 @@ constexpr const char* attach_options[] = {
     "ROW_GROUP_SIZE", "STORAGE_VERSION", "ENCRYPTION_KEY", "ENCRYPTION_CIPHER", "RECOVERY_MODE"};
 bool is_attach_option(const std::string& name) {
     return std::any_of(std::begin(attach_options), std::end(attach_options),
-                       [&](const char* option) { return !strcasecmp(option, name.c_str()); });
+                       [&](const char* option) { return sql_same_name(option, name); });
 }
 
 // A number or truth value as SQL has it, a text as a literal.
@@ -158,7 +156,7 @@ failure option_value(const tal_t* x, const std::string& key, std::string* out) {
     if (q_text_of(x, &text, true)) return *out = sql_literal(text), failure();
     if (x->type == -TAL_B8) return *out = x->u8 ? "true" : "false", failure();
     if (x->type == -TAL_F64 || x->type == -TAL_F32)
-        return snprintf(number, sizeof number, "%g", x->f64), *out = number, failure();
+        return out->assign(number, std::to_chars(number, std::end(number), x->f64).ptr), failure();
     if (q_type_is_int_atom(x) && q_type_strict_i64(x, &whole)) return *out = std::to_string(whole), failure();
     return q_duckdb_fail(key + ": a config value must be text, a symbol, a number or a boolean");
 }
@@ -240,7 +238,7 @@ failure use_catalog(qd_slot& slot, std::string_view alias, const open_spec& spec
     const std::string options = spec.attach.empty() ? "" : " (" + spec.attach + ")";
     std::string name(alias);
     const auto attach = [&] {
-        return run(*state.main, "ATTACH " + sql_literal(spec.path) + " AS " + sql_name(name) + options);
+        return qd_run(*state.main, "ATTACH " + sql_literal(spec.path) + " AS " + sql_name(name) + options);
     };
     failure why = attach();
     for (int i = 2; why && is_attached(name); ++i) {
@@ -266,9 +264,9 @@ ref open_alias(tal_t* name, tal_t* how) {
         if (failure why = connect(*slot)) return why;
         if (failure why = use_catalog(*slot, alias, spec)) return why;
         if (slot->catalog >= 0) // or it is the main database
-            if (failure why = run(*slot, "USE " + sql_name(state.catalogs[size_t(slot->catalog)].name))) return why;
+            if (failure why = qd_run(*slot, "USE " + sql_name(state.catalogs[size_t(slot->catalog)].name))) return why;
         for (const std::string& setting : spec.settings)
-            if (failure why = run(*slot, setting)) return why;
+            if (failure why = qd_run(*slot, setting)) return why;
         return {};
     };
     if (failure why = open()) {

@@ -58,7 +58,7 @@ private:
 // Runs all statements of a text and gives the last one's result to `take`, whose value is the answer. Parameters are
 // a list, a dictionary by name, or null.
 using qd_take = std::function<ref(qd_result&)>;
-ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take);
+ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters = nullptr, const qd_take& take = {});
 ref q_duckdb_codec_result_to_table(qd_result& result);
 // The same where more is known of the columns than DuckDB's types say.
 using qd_refine = std::function<void(const std::string& name, qd_map* map)>;
