@@ -44,7 +44,7 @@ public:
         return x ? (x->type == -TAL_B8 ? x->u8 : x->i64) : 0;
     }
 
-    bool has(const char* column) const { return tal_table_get_col(table, tal_sym_intern(column)); }
+    bool has(std::string_view column) const { return tal_table_get_col(table, tal_sym_intern(column)); }
 
 private:
     ref cell(const char* column, int64_t row) const {
@@ -122,10 +122,7 @@ void forget_stale(column_notes* notes, const Columns& there) {
 failure resolve(qd_slot& slot, tal_t* x, table_name* name, column_notes* notes) {
     if (failure why = parse_name(x, name)) return why;
     answer now;
-    if (failure why = now.ask(slot, "SELECT current_database() AS d, current_schema() AS s, EXISTS (SELECT 1 FROM "
-                                    "duckdb_tables() WHERE database_name = current_database() AND schema_name = "
-                                    "'main' AND table_name = '_q_schema') AS q"))
-        return why;
+    if (failure why = now.ask(slot, "SELECT current_database() AS d, current_schema() AS s")) return why;
     const size_t n = name->parts.size();
     const std::string schema = n > 1 ? name->parts[n - 2] : now.text("s", 0);
     name->key =
@@ -133,7 +130,6 @@ failure resolve(qd_slot& slot, tal_t* x, table_name* name, column_notes* notes) 
     if (n == 3 && !sql_same_name(name->parts[0], now.text("d", 0)))
         name->key = sql_name(name->parts[0]) + "." + name->key;
     name->key = sql_lower(name->key);
-    if (!now.number("q")) return {};
     answer rows;
     if (failure why = rows.ask(slot, "SELECT * FROM " + catalogue + " WHERE tbl = " + sql_literal(name->key)))
         return why;
@@ -601,10 +597,8 @@ private:
 
     failure inside(tal_t* types) {
         answer taken;
-        if (failure why = taken.ask(slot, "SELECT 1 AS v FROM duckdb_tables() WHERE lower(table_name) = '_q_batch' "
-                                          "UNION ALL SELECT 1 FROM duckdb_views() WHERE lower(view_name) = '_q_batch'"))
-            return why;
-        if (taken.rows())
+        if (failure why = taken.ask(slot, "FROM _q_batch LIMIT 0")) return why;
+        if (!taken.has(qd_absent_column))
             return q_duckdb_fail("table _q_batch: reserved for the bridge's row moves, and a catalog object of that "
                                  "name stands");
         if (types)

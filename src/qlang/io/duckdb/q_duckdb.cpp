@@ -58,38 +58,56 @@ failure create_instance() {
                      state.instance.out());
 }
 
-// DuckDB asks for tables that it does not know.
+// DuckDB asks for tables that it does not know. It gets the rows that are on their way into a table; and one without
+// rows in place of what q keeps there and may not be there yet, since looking through all tables for it takes long.
 void find_table(duck asked, duck, duck*) {
     void* data = nullptr;
     uint64_t parts = 0;
     duck_qname name;
     duck_text text{};
-    if (!duck_ask(duckdb.replacement_scan_get_user_data, asked, &data)) return;
-    const qd_slot& slot = *static_cast<const qd_slot*>(data);
-    if (slot.batch.empty() || !duck_ask(duckdb.replacement_scan_get_name, asked, name.out()) ||
-        !duck_ask(duckdb.qname_get_part_count, name, &parts) || parts != 1 ||
-        !duck_ask(duckdb.qname_get_part, name, uint64_t(0), &text))
+    if (!duck_ask(duckdb.replacement_scan_get_user_data, asked, &data) ||
+        !duck_ask(duckdb.replacement_scan_get_name, asked, name.out()) ||
+        !duck_ask(duckdb.qname_get_part_count, name, &parts) || !parts ||
+        !duck_ask(duckdb.qname_get_part, name, parts - 1, &text))
         return;
-    for (size_t i = 0; i < slot.batch.size(); ++i)
-        if (std::string_view(text) == "_q_batch" + (i ? std::to_string(i) : ""))
+    const qd_slot& slot = *static_cast<const qd_slot*>(data);
+    const std::string_view table = text;
+    const duck_text absent_column = qd_absent_column;
+    if (table == "_q_schema" || (table == "_q_batch" && slot.batch.empty()))
+        duck_ask(duckdb.replacement_scan_set_collection, asked, slot.absent, &absent_column, uint64_t(1));
+    for (size_t i = 0; i < slot.batch.size() && parts == 1; ++i)
+        if (table == "_q_batch" + (i ? std::to_string(i) : ""))
             duck_ask(duckdb.replacement_scan_set_collection, asked, slot.batch[i], slot.batch_columns.data(),
                      slot.batch_columns.size());
 }
 
-failure watch_for_batch(qd_slot& slot) {
+failure answer_for_tables(qd_slot& slot) {
     const duck_user_data data = {&slot, nullptr, nullptr};
+    const duck_text text = std::string_view("VARCHAR");
+    duck_type type;
     duck_scan scan;
+    if (failure why = duck_call(duckdb.factory_create_type_from_text, slot.factory, &text, type.out())) return why;
+    const duck types = type;
+    if (failure why =
+            duck_call(duckdb.column_data_collection_create, slot.factory, &types, uint64_t(1), slot.absent.out()))
+        return why;
     if (failure why = duck_call(duckdb.replacement_scan_create, slot.factory, scan.out())) return why;
     if (failure why = duck_call(duckdb.replacement_scan_set_callback, scan, find_table)) return why;
     if (failure why = duck_call(duckdb.replacement_scan_set_user_data, scan, &data)) return why;
     return duck_call(duckdb.connection_register_replacement_scan, slot.connection, scan);
 }
 
+void disconnect(qd_slot& slot) {
+    slot.absent.reset();
+    slot.connection.reset();
+    slot.factory = nullptr;
+}
+
 failure connect(qd_slot& slot) {
     if (failure why = duck_call(duckdb.connection_create, state.instance, slot.connection.out())) return why;
     failure why = duck_call(duckdb.connection_get_factory, slot.connection, &slot.factory);
-    if (!why) why = watch_for_batch(slot);
-    if (why) slot.connection.reset();
+    if (!why) why = answer_for_tables(slot);
+    if (why) disconnect(slot);
     return why;
 }
 
@@ -100,8 +118,7 @@ qd_slot* free_slot() {
 
 void close(qd_slot& slot) {
     if (!slot.live()) return;
-    slot.connection.reset();
-    slot.factory = nullptr;
+    disconnect(slot);
     ++slot.generation;
     slot.error.clear();
     const int used = std::exchange(slot.catalog, -1);
@@ -111,7 +128,7 @@ void close(qd_slot& slot) {
 }
 
 void drop_instance() {
-    for (qd_slot& slot : state.slots) slot.connection.reset();
+    for (qd_slot& slot : state.slots) disconnect(slot);
     state.main = nullptr;
     state.instance.reset();
     state.environment.reset();

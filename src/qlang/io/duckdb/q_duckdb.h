@@ -10,6 +10,7 @@
 
 struct qd_map;
 inline constexpr int qd_slots = 64;
+inline constexpr std::string_view qd_absent_column = "tbl";
 
 struct qd_slot {
     duck_connection connection;
@@ -20,6 +21,7 @@ struct qd_slot {
     std::vector<duck>
         batch; // rows on their way into a table: SQL on this connection calls them _q_batch, _q_batch1 ...
     std::vector<duck_text> batch_columns;
+    duck_collection absent; // stands for _q_schema and _q_batch where there is none, with this column and no rows
 
     bool live() const { return connection.get() != nullptr; }
     int32_t token() const; // what q has of it; that of a closed connection is never taken for the next one's
