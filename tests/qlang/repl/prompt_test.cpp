@@ -6,6 +6,7 @@
 
 #include "process.h"
 #include "screen.h"
+#include "temporary_folder.h"
 #include "terminal.h"
 
 namespace {
@@ -16,9 +17,7 @@ std::string content(const std::string& path) {
 }
 
 struct prompt : testing::Test {
-    std::string home = testing::TempDir() + "promptXXXXXX";
-    void SetUp() override { ASSERT_TRUE(mkdtemp(home.data())); }
-    void TearDown() override { std::filesystem::remove_all(home); }
+    const temporary_folder home;
     std::string log() const { return home + "/.qhist"; }
 };
 
