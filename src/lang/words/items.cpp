@@ -62,13 +62,7 @@ ref table_at(tal_t* table, tal_t* i) {
         for (const int64_t wanted : items<int64_t>(i)) {
             if (wanted < 0 || wanted >= rows) return no_row(wanted, rows);
         }
-        ref out = tal_table_new(columns);
-        for (int64_t c = 0; c < columns && !out.failed(); ++c) {
-            const ref column = gather(tal_table_get_col_idx(table, c), tal_data<int64_t>(i), i->len);
-            if (column.failed()) return column.share();
-            out = tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
-        }
-        return out;
+        return map_columns(table, [i](tal_t* column) { return gather(column, tal_data<int64_t>(i), i->len); });
     }
     if (position_of(i, &row)) {
         if (row < 0 || row >= rows) return no_row(row, rows);
@@ -178,13 +172,7 @@ ref take_parts(tal_t* x, tal_t* n) {
         if (keys.failed()) return keys;
         return values.failed() ? std::move(values) : tal_dict_new(std::move(keys), std::move(values));
     }
-    ref out = tal_table_new(tal_table_ncols(x));
-    for (int64_t c = 0; c < tal_table_ncols(x) && !out.failed(); ++c) {
-        const ref column = tal_take_fn(tal_table_get_col_idx(x, c), n);
-        if (column.failed()) return column.share();
-        out = tal_table_add_col(std::move(out), tal_table_col_name(x, c), column);
-    }
-    return out;
+    return map_columns(x, [n](tal_t* column) { return tal_take_fn(column, n); });
 }
 
 ref take_range(tal_t* x, tal_t* range) {
