@@ -1,7 +1,12 @@
 // The engine language's words that build and join values.
 #pragma once
 
+#include <string_view>
+
 #include "vec/dict.h"
+
+inline bool is_collection(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
+inline std::string_view string_of(const tal_t* str) { return {tal_str_ptr(str), tal_str_len(str)}; }
 
 // A dictionary from names to values.
 struct named_value {

@@ -11,7 +11,6 @@
 
 namespace {
 
-bool is_items(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
 bool is_whole(int8_t type) { return type == TAL_U8 || type == TAL_I16 || type == TAL_I32 || type == TAL_I64; }
 bool is_number(int8_t type) { return type == TAL_I32 || type == TAL_I64 || type == TAL_F64; }
 
@@ -97,7 +96,7 @@ ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
         return out;
     }
     // Texts and lists: new items behind the old ones, and each row from where its item is.
-    const bool each = is_items(values) && values->len == n;
+    const bool each = is_collection(values) && values->len == n;
     ref more = each                       ? share(values)
                : column->type == TAL_LIST ? tal_list_append(tal_list_new(1), values)
                                           : tal_enlist_fn(&values, 1);

@@ -20,14 +20,13 @@
 #include "lang/atomic.h"
 #include "lang/evaluate.h"
 #include "lang/run_state.h"
+#include "lang/values.h"
 #include "lang/words/results.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/gather.h"
 #include "runtime/pool.h"
 
 namespace {
-
-bool is_collection(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
 
 // Item i without an atom for a plain number.
 val item_of(tal_t* x, int64_t i) {

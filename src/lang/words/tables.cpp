@@ -60,7 +60,7 @@ ref tal_modify_fn(tal_t** args, int64_t n) {
     if (at < 0) return tal_error("domain", "modify: column not found");
     const ref column = call_fn1(args[2], tal_table_get_col_idx(table, at));
     if (column.failed()) return column.share();
-    if ((column->type != TAL_LIST && !tal_is_vector(column)) || column->len != tal_table_nrows(table))
+    if (!is_collection(column) || column->len != tal_table_nrows(table))
         return tal_error("length", "modify: the function must answer %lld items", (long long)tal_table_nrows(table));
     ref out = tal_cow(share(table));
     if (!out.failed()) tal_table_set_col_idx(out, at, column);
