@@ -231,7 +231,7 @@ ref make(const char* name, uint8_t flags, talric_form_fn fn) {
 using tal_query_fn = talric_form_fn;
 using tal_form_fn = tal_vary_fn;
 using tal_form2_fn = tal_binary_fn;
-constexpr std::nullptr_t lowered = nullptr;
+constexpr auto lowered = [](auto...) { return tal_error("type", "a form is no function"); };
 
 ref builtins; // a dictionary from name to function object
 

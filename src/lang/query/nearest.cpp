@@ -103,6 +103,6 @@ ref select_nearest(const talric_query& query, const query_rows& rows) {
         tal_data<double>(distances)[places.size()] = x.distance;
         places.push_back(x.row);
     }
-    ref out = map_columns(rows.table, [&](tal_t* column) { return gather(column, places.data(), n); });
+    ref out = gather(rows.table, places.data(), n);
     return out.failed() ? std::move(out) : tal_table_add_col(std::move(out), tal_sym_intern("_dist"), distances);
 }

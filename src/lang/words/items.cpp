@@ -60,7 +60,7 @@ ref table_at(tal_t* table, tal_t* i) {
         for (const int64_t wanted : items<int64_t>(i)) {
             if (wanted < 0 || wanted >= rows) return no_row(wanted, rows);
         }
-        return map_columns(table, [i](tal_t* column) { return gather(column, tal_data<int64_t>(i), i->len); });
+        return gather(table, tal_data<int64_t>(i), i->len);
     }
     if (position_of(i, &row)) {
         if (row < 0 || row >= rows) return no_row(row, rows);

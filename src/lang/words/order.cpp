@@ -28,8 +28,7 @@ ref sort_table(tal_t* table, tal_t* names, bool descends) {
     if (n == 0 || rows < 2) return share(table);
     const std::vector<uint8_t> flags(size_t(n), descends);
     const ref order = tal_sort_indices(keys.data(), flags.data(), nullptr, int(n), rows);
-    if (order.failed()) return order.share();
-    return map_columns(table, [&](tal_t* column) { return gather(column, tal_data<int64_t>(order), rows); });
+    return order.failed() ? order.share() : gather(table, tal_data<int64_t>(order), rows);
 }
 
 ref outermost(const char* word, tal_t* x, tal_t* count, bool largest) {

@@ -100,9 +100,6 @@ failure find_numbered(group_inputs& in, int64_t rows, totals_by_key* out) {
 
 // What totals of no rows are, and of which type, is seen from those of one row of nulls.
 constexpr int64_t no_row = -1;
-ref row_of_nulls(const tal_t* table) {
-    return map_columns(table, [](tal_t* column) { return gather(column, &no_row, 1); });
-}
 ref total_of_none(agg op, const ref& of_nulls) {
     if (of_nulls.failed() || op == agg::sum) return of_nulls.share();
     if (op != agg::count && op != agg::distinct) return gather(of_nulls, &no_row, 1);
@@ -117,7 +114,7 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t) {
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
     const bool none = x.rows.count() == 0;
-    if (none) x = row_of_nulls(x.table);
+    if (none) x = gather(x.table, &no_row, 1);
     if (x.failed()) return x;
     group_inputs in;
     const bool in_place = in.open_in_place(run, step, x);
