@@ -35,9 +35,7 @@ ref as_items(int8_t type, tal_t* x) {
     if (type == TAL_LIST) return is_collection(x) ? to_boxed_list(x) : tal_list_append(tal_list_new(1), x);
     ref items = is_collection(x) ? share(x) : tal_enlist_fn(&x, 1);
     if (items.failed() || items->type == type) return items;
-    if (type != TAL_STR) return cast_items(type, items, cast_rule::cut);
-    const ref name = tal_sym(tal_sym_intern("STR"));
-    return tal_cast_fn(name, items);
+    return type == TAL_STR ? cast_to(type, items) : cast_items(type, items, cast_rule::cut);
 }
 
 // (choose condition then else): both are functions without arguments. Flags choose for each row, anything else once.

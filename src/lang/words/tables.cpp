@@ -140,8 +140,7 @@ ref put_items(ref target, tal_t* index, tal_t* value) {
             // A number of another type is converted first.
             ref fitting = item.share();
             if (item->type != -target->type) {
-                const ref type = tal_sym(tal_sym_intern(tal_type_name(int8_t(-target->type))));
-                fitting = tal_atom_is_null(item) ? tal_typed_null(int8_t(-target->type)) : tal_cast_fn(type, item);
+                fitting = tal_atom_is_null(item) ? tal_typed_null(int8_t(-target->type)) : cast_to(target->type, item);
                 if (fitting.failed()) return fitting;
             }
             target = tal_cow(std::move(target));
