@@ -81,7 +81,7 @@ ref q_collect_item(tal_t* x, int64_t i) {
     }
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
-    return map_columns(x, [i](tal_t* column) { return q_collect_item(column, i); });
+    return q_table_map_cols(x, [i](tal_t* column) { return q_collect_item(column, i); });
 }
 
 bool q_results::start(int8_t type) {
