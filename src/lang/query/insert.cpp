@@ -18,8 +18,6 @@
 
 namespace {
 
-bool is_items(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
-
 // The values of one row or more, by column of the table. What a row lacks is absent.
 struct given_rows {
     std::vector<ref> values;
@@ -30,7 +28,7 @@ struct given_rows {
 failure measure(const char* word, given_rows* rows) {
     bool many = false;
     for (const ref& value : rows->values) {
-        if (!value || !is_items(value)) continue;
+        if (!value || !is_collection(value)) continue;
         if (many && value->len != rows->count)
             return tal_error("length", "%s: columns of a row have %lld and %lld values", word, (long long)rows->count,
                              (long long)value->len);
@@ -42,7 +40,7 @@ failure measure(const char* word, given_rows* rows) {
 
 failure read_dict(const char* word, const tal_t* table, const tal_t* row, given_rows* out) {
     const tal_t *keys = tal_dict_keys(row), *values = tal_dict_vals(row);
-    if (!keys || keys->type != TAL_SYM || !values || !is_items(values))
+    if (!keys || keys->type != TAL_SYM || !values || !is_collection(values))
         return tal_error("type", "%s: dict row keys must be symbols", word);
     out->values.resize(size_t(tal_table_ncols(table)));
     for (int64_t i = keys->len; i-- > 0;) { // of equal keys the first counts

@@ -279,7 +279,7 @@ ref query_rows::mask(const talric_query& query) { return flags_of(query, value(q
 
 ref column_of(ref value, int64_t n) {
     if (value.failed()) return value;
-    const bool items = value->type == TAL_LIST || tal_is_vector(value);
+    const bool items = is_collection(value);
     if (items && value->len == n) return value;
     if (!tal_is_atom(value) || value->type == -TAL_ENUM) { // one cell, the same in each row
         ref list = tal_list_new(n);
