@@ -74,7 +74,7 @@ void q_complete(std::string_view line, std::string_view word, std::vector<std::s
         add_members(value_of(".q"), "", names);
         const ref syntax = q_registry_name_reserved_words();
         add_all(syntax, "", names);
-        for (const char* more : {"from", "where"}) names.add("", more);
+        names.add("", "from");
         const int64_t space = q_env_ctx();
         add_members(space ? q_env_peek(space) : value_of("."), "", names);
         add_columns(line, names);
