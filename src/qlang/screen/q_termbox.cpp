@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lang/function.h"
+#include "lang/values.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/run/q_env.h"
 #include "qlang/screen/q_screen.h"
@@ -258,13 +259,11 @@ ref peek_event(tal_t** args, int64_t) {
     if (!read_int(args[0], &ms)) return q_err(Q_ERR_TYPE);
     const std::optional<screen_event> event = screen->next_event(ms);
     if (tal_interrupted()) return q_err(Q_ERR_STOP);
-    ref names = tal_vec_new(TAL_SYM, 9), values = tal_list_new(9), fields[9];
+    ref fields[9];
     event_values(event, fields);
-    for (const char* name : event_fields) names = tal_vec_push<int64_t>(std::move(names), tal_sym_intern(name));
-    for (ref& field : fields) values = tal_list_push(std::move(values), std::move(field));
-    if (names.failed()) return names;
-    if (values.failed()) return values;
-    return tal_dict_new(std::move(names), std::move(values));
+    named_value named[9];
+    for (int k = 0; k < 9; ++k) named[k] = {event_fields.begin()[k], std::move(fields[k])};
+    return named_values(named);
 }
 
 ref events(tal_t** args, int64_t) {

@@ -47,8 +47,6 @@ ref q_table_flatten(tal_t* table) {
     return out;
 }
 
-namespace {} // namespace
-
 ref table_colnames(tal_t* table) {
     if (!q_type_is_table(table) && !q_type_is_keyed(table)) return q_err(Q_ERR_TYPE);
     ref flat = q_table_flatten(table);

@@ -13,8 +13,7 @@
 
 namespace {
 
-// From 1970, where DuckDB counts from, to 2000.
-constexpr int32_t epoch_days = 10957;
+constexpr int32_t epoch_days = days_1970_to_2000;
 constexpr int64_t epoch_ns = epoch_days * ns_per_day;
 
 struct duck_string { // a text of up to 12 bytes lies in it
@@ -28,11 +27,9 @@ struct duck_string { // a text of up to 12 bytes lies in it
 };
 static_assert(sizeof(duck_string) == 16);
 
-constexpr int8_t companion_types[qd_companions] = {TAL_B8, TAL_B8, TAL_I64, TAL_I64, TAL_I32};
-
 // Where a companion has nothing to say.
 ref absent_column(int kind, int64_t n) {
-    ref out = tal_vec_of_len(companion_types[kind], n);
+    ref out = tal_vec_of_len(QD_CO_TYPES[kind], n);
     if (out.failed()) return out;
     with_type(out->type, [&]<class T>(type_tag<T>) {
         std::fill_n(tal_data<typename T::item>(out), n, T::null());
@@ -190,7 +187,7 @@ void qd_reader::timestamps(const duck_view& view, int64_t n, int64_t scale) {
 template <class Item>
 void qd_reader::say(int kind, int64_t row, Item x) {
     ref& said = companions[kind];
-    if (!said) said = tal_vec_new(companion_types[kind], row + 1);
+    if (!said) said = tal_vec_new(QD_CO_TYPES[kind], row + 1);
     if (said.failed()) return void(problem = said.share());
     if (said->len < row) {
         const ref nothing = absent_column(kind, row - said->len);

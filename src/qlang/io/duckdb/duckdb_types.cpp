@@ -247,6 +247,19 @@ bool qd_co_admissible(const qd_map& parent, int kind) {
     return qd_leaf_co_kind(*parent.leaf) == kind;
 }
 
+int8_t qd_companion_type(const qd_type& parent, int kind) {
+    return kind == QD_RAW && q_duckdb_codec_raw_is_text(parent) ? int8_t(TAL_STR) : QD_CO_TYPES[kind];
+}
+
+const char* qd_companion_refusal(int8_t type) {
+    switch (type) {
+    case TAL_B8: return "not a boolean column";
+    case TAL_I32: return "is no int column mirroring its parent";
+    case TAL_STR: return "not a text column";
+    default: return "not a long column";
+    }
+}
+
 bool qd_mirrors(const tal_t* column, const tal_t* companion, int depth) {
     if (column->len != companion->len) return false;
     if (!depth) return true;

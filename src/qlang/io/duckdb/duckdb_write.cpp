@@ -6,7 +6,7 @@
 
 #include "qlang/io/duckdb/duckdb_record.h"
 #include "qlang/io/duckdb/q_duckdb.h"
-#include "qlang/io/duckdb/sql_text.h"
+#include "qlang/text/sql_text.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_text.h"
@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int64_t epoch_days = 10957, epoch_us = epoch_days * 86'400'000'000, epoch_ns = epoch_us * 1000;
+constexpr int64_t epoch_days = days_1970_to_2000, epoch_us = epoch_days * 86'400'000'000, epoch_ns = epoch_us * 1000;
 
 bool stands_for_null(const tal_t* x) { return tal_is_null(x) || (x->type == -TAL_F64 && x->f64 != x->f64); }
 bool is_text(const tal_t* x) {

@@ -38,11 +38,8 @@ private:
     struct column : q_loader_column {
         int64_t slot = -1; // among those that are kept
     };
-    struct kept_column {
+    struct kept_column : q_csv_type {
         int64_t name;
-        char letter;
-        q_csv_reader read; // null for symbols and texts
-        uint32_t width;
     };
 
     failure read_all(q_text_source& source);

@@ -155,9 +155,7 @@ failure csv_reader::freeze(std::string_view text) {
     for (column& c : columns) {
         if (c.letter == ' ') continue;
         c.slot = int64_t(kept.size());
-        const bool as_it_is = c.letter == '*' || c.letter == 's';
-        kept.push_back({c.name, c.letter, as_it_is ? nullptr : q_csv_reader_of(c.letter),
-                        as_it_is ? 0u : tal_type_sizes[q_type_of_char(c.letter)]});
+        kept.push_back({q_csv_type(c.letter), c.name});
         kept_names.push_back(c.name);
         letters += c.letter;
     }

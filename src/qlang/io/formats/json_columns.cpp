@@ -14,9 +14,6 @@ namespace {
 
 bool is_nothing(yyjson_val* x) { return !x || unsafe_yyjson_is_null(x); }
 bool is_object(yyjson_val* x) { return x && unsafe_yyjson_is_obj(x); }
-bool is_whole(yyjson_val* x) {
-    return unsafe_yyjson_is_int(x) && !(unsafe_yyjson_is_uint(x) && x->uni.u64 > INT64_MAX);
-}
 
 // Null or objects, and at least one of these.
 bool are_records(yyjson_val* const* values, int64_t n) {
@@ -82,7 +79,7 @@ void json_type::add(const q_csv_formats& formats, yyjson_val* value) {
     q_csv_class now = Q_CSV_TEXT;
     switch (unsafe_yyjson_get_type(value)) {
     case YYJSON_TYPE_BOOL: now = Q_CSV_BOOLEAN; break;
-    case YYJSON_TYPE_NUM: now = is_whole(value) ? Q_CSV_LONG : Q_CSV_FLOAT; break;
+    case YYJSON_TYPE_NUM: now = json_is_whole(value) ? Q_CSV_LONG : Q_CSV_FLOAT; break;
     case YYJSON_TYPE_STR:
         if (cls != Q_CSV_TEXT) now = q_csv_detect(formats, json_text(value));
         if (now < Q_CSV_DATE) now = Q_CSV_TEXT;
@@ -95,60 +92,39 @@ void json_type::add(const q_csv_formats& formats, yyjson_val* value) {
     cls = q_csv_promote(cls, now);
 }
 
-json_cell_writer::json_cell_writer(char letter, const q_csv_formats& formats)
-    : letter(letter), read(letter == '*' || letter == 's' ? nullptr : q_csv_reader_of(letter)),
-      width(read ? tal_type_sizes[q_type_of_char(letter)] : 0), formats(formats) {}
-
 bool json_cell_writer::put(column_piece& to, yyjson_val* value) const {
     if (is_nothing(value)) { // what an empty cell would be
-        if (letter == '*') return false;
-        if (letter == 's') return to.add_symbol(""), true;
-        const std::string_view empty;
-        uint8_t failed = 0;
-        read(formats, &empty, 1, to.room<uint8_t>(width), &failed);
-        to.grew(1, width);
-        return true;
+        if (type.letter == 's') to.add_symbol("");
+        return type.letter == 's' || (type.read && type.add(to, formats, ""));
     }
-    const bool is_string = unsafe_yyjson_is_str(value);
-    switch (letter) {
+    const auto whole = [&]<class T>(type_tag<T>) {
+        if (!unsafe_yyjson_is_num(value)) return false;
+        to.add<T>(float_to_int<T>(std::rint(json_float(value))));
+        return true;
+    };
+    const bool is_string = unsafe_yyjson_is_str(value), is_number = unsafe_yyjson_is_num(value);
+    switch (type.letter) {
     case 'b':
-        if (!unsafe_yyjson_is_bool(value)) return false;
-        to.add<type_row<TAL_B8>>(unsafe_yyjson_is_true(value));
-        return true;
+        if (unsafe_yyjson_is_bool(value)) to.add<type_row<TAL_B8>>(unsafe_yyjson_is_true(value));
+        return unsafe_yyjson_is_bool(value);
     case 'j':
-        if (!unsafe_yyjson_is_num(value) || !is_whole(value)) return false;
-        to.add<type_row<TAL_I64>>(value->uni.i64);
-        return true;
+        if (json_is_whole(value)) to.add<type_row<TAL_I64>>(value->uni.i64);
+        return json_is_whole(value);
     case 'f':
-        if (!unsafe_yyjson_is_num(value)) return false;
-        to.add<type_row<TAL_F64>>(unsafe_yyjson_get_num(value));
-        return true;
+        if (is_number) to.add<type_row<TAL_F64>>(json_float(value));
+        return is_number;
     case 'e':
-        if (!unsafe_yyjson_is_num(value)) return false;
-        to.add<type_row<TAL_F32>>(float(unsafe_yyjson_get_num(value)));
-        return true;
-    case 'i':
-        if (!unsafe_yyjson_is_num(value)) return false;
-        to.add<type_row<TAL_I32>>(float_to_int<type_row<TAL_I32>>(std::rint(unsafe_yyjson_get_num(value))));
-        return true;
-    case 'h':
-        if (!unsafe_yyjson_is_num(value)) return false;
-        to.add<type_row<TAL_I16>>(float_to_int<type_row<TAL_I16>>(std::rint(unsafe_yyjson_get_num(value))));
-        return true;
+        if (is_number) to.add<type_row<TAL_F32>>(float(json_float(value)));
+        return is_number;
+    case 'i': return whole(type_tag<type_row<TAL_I32>>{});
+    case 'h': return whole(type_tag<type_row<TAL_I16>>{});
     case 's':
         if (is_string) to.add_symbol(json_text(value));
         return is_string;
     case '*':
         if (is_string) to.add_text(json_text(value));
         return is_string;
-    default: {
-        if (!is_string) return false;
-        const std::string_view text = json_text(value);
-        uint8_t failed = 0;
-        read(formats, &text, 1, to.room<uint8_t>(width), &failed);
-        if (!failed) to.grew(1, width);
-        return !failed;
-    }
+    default: return is_string && type.add(to, formats, json_text(value));
     }
 }
 

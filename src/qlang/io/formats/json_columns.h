@@ -21,14 +21,13 @@ private:
 // How the values of a column are stored: chosen once.
 class json_cell_writer {
 public:
-    json_cell_writer(char letter, const q_csv_formats& formats);
+    json_cell_writer(char letter, const q_csv_formats& formats) : type(letter), formats(formats) {}
     // False when the value, null where it is missing, is none of the type.
     bool put(column_piece& to, yyjson_val* value) const;
 
+    const q_csv_type type; // reads strings
+
 private:
-    char letter;
-    q_csv_reader read; // of strings; null for symbols and texts
-    uint32_t width;
     const q_csv_formats& formats;
 };
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <yyjson.hpp>
 
-#include "mem/ref.h"
+#include "vec/types.h"
 
 using yyjson::yyjson_val;
 
@@ -29,6 +29,15 @@ private:
 
 inline std::string_view json_text(yyjson_val* string) {
     return {yyjson::unsafe_yyjson_get_str(string), yyjson::unsafe_yyjson_get_len(string)};
+}
+
+// An integer that a long holds.
+inline bool json_is_whole(yyjson_val* x) {
+    return yyjson::unsafe_yyjson_is_sint(x) || (yyjson::unsafe_yyjson_is_uint(x) && x->uni.u64 <= INT64_MAX);
+}
+inline double json_float(yyjson_val* number) {
+    const double value = yyjson::unsafe_yyjson_get_num(number);
+    return value == value ? value : type_row<TAL_F64>::null();
 }
 
 // Whether integers stay longs, or become floats as all numbers of JSON.

@@ -39,10 +39,7 @@ json_flat_reader::json_flat_reader(const std::vector<std::string_view>& keys, co
             columns.clear();
             return;
         }
-        const bool as_it_is = letter == 's' || letter == '*';
-        columns.push_back({(k ? ",\"" : "{\"") + std::string(keys[k]) + "\":", letter,
-                           as_it_is ? nullptr : q_csv_reader_of(letter),
-                           as_it_is ? 0u : tal_type_sizes[q_type_of_char(letter)]});
+        columns.push_back({q_csv_type(letter), (k ? ",\"" : "{\"") + std::string(keys[k]) + "\":"});
     }
 }
 
@@ -89,12 +86,7 @@ bool json_flat_reader::put(const column& c, const token& t, column_piece& to) co
         to.add<type_row<TAL_B8>>(t.text == "true");
         return true;
     }
-    if (!t.is_string && !is_null) return false;
-    const std::string_view text = is_null ? "" : t.text;
-    uint8_t failed = 0;
-    c.read_string(formats, &text, 1, to.room<uint8_t>(c.width), &failed);
-    if (!failed) to.grew(1, c.width);
-    return !failed;
+    return (t.is_string || is_null) && c.add(to, formats, is_null ? "" : t.text);
 }
 
 bool json_flat_reader::read(std::string_view line, table_piece& out) {
@@ -104,10 +96,7 @@ bool json_flat_reader::read(std::string_view line, table_piece& out) {
     }
     for (size_t k = 0; k < columns.size(); ++k) {
         if (columns[k].letter == '*' || put(columns[k], tokens[k], out.columns[k])) continue;
-        while (k-- > 0) {
-            if (columns[k].letter == 's') out.columns[k].drop_last_symbol();
-            else if (columns[k].letter != '*') out.columns[k].drop_last(columns[k].width);
-        }
+        while (k-- > 0) columns[k].drop_last(out.columns[k]);
         return false;
     }
     for (size_t k = 0; k < columns.size(); ++k) {

@@ -15,11 +15,8 @@ public:
     bool read(std::string_view line, table_piece& out);
 
 private:
-    struct column {
+    struct column : q_csv_type {
         std::string before; // the key, and what stands around it
-        char letter;
-        q_csv_reader read_string;
-        uint32_t width;
     };
     struct token {
         std::string_view text;

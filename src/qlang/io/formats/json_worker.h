@@ -47,8 +47,7 @@ public:
     json_worker(const json_schema& schema, const json_options& o, table_piece& out)
         : raw(schema.columns.size()), schema(schema), o(o), out(out), cells(schema.columns.size()),
           flat(schema.key_texts, schema.columns, o.formats) {
-        for (const q_loader_column& c : schema.columns)
-            writers.emplace_back(c.letter == ' ' ? '*' : c.letter, o.formats);
+        for (const q_loader_column& c : schema.columns) writers.emplace_back(c.letter, o.formats);
     }
 
     void add(yyjson_val* record, int64_t number) {
@@ -118,11 +117,7 @@ private:
     void take_back(size_t end) {
         size_t slot = 0;
         for (size_t k = 0; k < end; ++k) {
-            const char letter = schema.columns[k].letter;
-            if (letter == 's') out.columns[slot].drop_last_symbol();
-            else if (letter != '*' && letter != ' ')
-                out.columns[slot].drop_last(tal_type_sizes[q_type_of_char(letter)]);
-            slot += letter != ' ';
+            if (schema.columns[k].letter != ' ') writers[k].type.drop_last(out.columns[slot++]);
         }
     }
 

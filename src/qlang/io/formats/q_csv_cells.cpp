@@ -320,8 +320,11 @@ q_csv_class q_csv_promote(q_csv_class a, q_csv_class b) {
 
 char q_csv_resolve(q_csv_class of_column) { return "*bjfdmpuvtngx*"[of_column]; }
 
-q_csv_reader q_csv_reader_of(char letter) {
-    return with_type(q_type_of_char(letter), []<class T>(type_tag<T>) -> q_csv_reader {
+q_csv_type::q_csv_type(char letter) : letter(letter) {
+    if (letter == '*' || letter == 's' || letter == ' ') return;
+    const int8_t type = q_type_of_char(letter);
+    width = tal_type_sizes[type];
+    read = with_type(type, []<class T>(type_tag<T>) -> decltype(read) {
         return
             [](const q_csv_formats& formats, const std::string_view* cells, int64_t n, void* items, uint8_t* failed) {
                 auto* to = static_cast<typename T::item*>(items);
@@ -329,17 +332,5 @@ q_csv_reader q_csv_reader_of(char letter) {
                     if (!read_cell<T>(formats, cells[i], to + i)) failed[i] = true;
                 }
             };
-    });
-}
-
-ref q_csv_cell_atom(const q_csv_formats& formats, char letter, std::string_view cell) {
-    if (letter == '*') return tal_charv(cell);
-    if (letter == 's') {
-        const int64_t id = tal_sym_intern(cell);
-        return id < 0 ? q_err(Q_ERR_WSFULL) : tal_sym(id);
-    }
-    return with_type(q_type_of_char(letter), [&]<class T>(type_tag<T>) {
-        typename T::item x;
-        return read_cell<T>(formats, cell, &x) ? make_atom<T>(x) : q_err(Q_ERR_CSV);
     });
 }

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "mem/ref.h"
+#include "qlang/io/files/column_builder.h"
 
 // Formats for dates and timestamps in the manner of strptime; without one they are read as q writes them, or as in
 // ISO 8601.
@@ -36,9 +36,27 @@ char q_csv_resolve(q_csv_class of_column);               // the letter of its ty
 
 inline constexpr std::string_view q_csv_letters = "bgxhijefcspmdznuvt"; // besides '*' and ' ', a column left out
 
-// Reads n cells as items behind each other, and marks those that are none of the type. Symbols and texts have no
-// reader: they are the cell as it is.
-using q_csv_reader = void (*)(const q_csv_formats& formats, const std::string_view* cells, int64_t n, void* items,
-                              uint8_t* failed);
-q_csv_reader q_csv_reader_of(char letter);
-ref q_csv_cell_atom(const q_csv_formats& formats, char letter, std::string_view cell); // 'csv when it is none
+// How the cells of a column are read.
+struct q_csv_type {
+    explicit q_csv_type(char letter);
+
+    char letter;
+    uint32_t width = 0; // of an item
+    // Reads n cells as items behind each other, and marks those that are none of the type. Symbols and texts have no
+    // reader: they are the cell as it is.
+    void (*read)(const q_csv_formats& formats, const std::string_view* cells, int64_t n, void* items,
+                 uint8_t* failed) = nullptr;
+
+    // The same for one cell at the end of a column; false, and nothing is added, when it is none of the type.
+    bool add(column_piece& to, const q_csv_formats& formats, std::string_view cell) const {
+        uint8_t failed = 0;
+        read(formats, &cell, 1, to.room<uint8_t>(width), &failed);
+        if (!failed) to.grew(1, width);
+        return !failed;
+    }
+    // Takes the last item away again; texts stay.
+    void drop_last(column_piece& from) const {
+        if (letter == 's') from.drop_last_symbol();
+        else if (read) from.drop_last(width);
+    }
+};

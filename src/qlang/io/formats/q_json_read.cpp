@@ -31,19 +31,12 @@ kind kind_of(yyjson_val* x) {
     switch (unsafe_yyjson_get_type(x)) {
     case YYJSON_TYPE_NULL: return null_kind;
     case YYJSON_TYPE_BOOL: return boolean;
-    case YYJSON_TYPE_NUM:
-        return unsafe_yyjson_is_real(x) || (unsafe_yyjson_is_uint(x) && x->uni.u64 > INT64_MAX) ? real : integer;
+    case YYJSON_TYPE_NUM: return json_is_whole(x) ? integer : real;
     case YYJSON_TYPE_STR: return string;
     case YYJSON_TYPE_ARR: return array;
     case YYJSON_TYPE_OBJ: return object;
     default: return other;
     }
-}
-
-double as_float(yyjson_val* x) {
-    if (unsafe_yyjson_is_null(x)) return type_row<TAL_F64>::null();
-    const double value = unsafe_yyjson_get_num(x);
-    return value == value ? value : type_row<TAL_F64>::null();
 }
 
 // How values are kept together.
@@ -71,7 +64,9 @@ void store(tal_t* column, int64_t i, yyjson_val* x) {
     switch (column->type) {
     case TAL_B8: tal_data<uint8_t>(column)[i] = unsafe_yyjson_is_true(x); break;
     case TAL_I64: tal_data<int64_t>(column)[i] = x->uni.i64; break;
-    case TAL_F64: tal_data<double>(column)[i] = as_float(x); break;
+    case TAL_F64:
+        tal_data<double>(column)[i] = unsafe_yyjson_is_null(x) ? type_row<TAL_F64>::null() : json_float(x);
+        break;
     default: {
         ref text = tal_charv(json_text(x));
         if (text.failed()) throw std::bad_alloc();
@@ -182,7 +177,7 @@ ref json_value(yyjson_val* x, json_numbers numbers) {
     case integer:
         if (numbers == json_numbers::as_written) return tal_i64(x->uni.i64);
         [[fallthrough]];
-    case real: return tal_f64(as_float(x));
+    case real: return tal_f64(json_float(x));
     case string: return tal_charv(json_text(x));
     case array: return array_of(x, numbers);
     case object: return dict_of(x, numbers);

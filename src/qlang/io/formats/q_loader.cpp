@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lang/values.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/formats/q_csv_cells.h"
 #include "qlang/run/q_eval.h"
@@ -14,12 +15,6 @@ namespace {
 char letter_of(const tal_t* column) {
     if (column->type == TAL_ENUM) return 's';
     return column->type > 0 && column->type < TAL_ENUM ? q_type_char(column->type) : '*';
-}
-
-ref symbols(std::initializer_list<std::string_view> texts) {
-    std::vector<int64_t> ids;
-    for (std::string_view text : texts) ids.push_back(tal_sym_intern(text));
-    return q_loader_syms(ids);
 }
 
 } // namespace
@@ -67,7 +62,8 @@ failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejec
         return q_apply_word(sink.keyed ? "upsert" : "insert", args, 2);
     }
     const int64_t counts[] = {chunk, rows};
-    const ref about = tal_dict_new(symbols({"chunk", "rows"}), tal_vec_from_raw(TAL_I64, counts, 2));
+    const ref about = tal_dict_new(q_loader_syms({tal_sym_intern("chunk"), tal_sym_intern("rows")}),
+                                   tal_vec_from_raw(TAL_I64, counts, 2));
     if (about.failed()) return about.share();
     tal_t* args[] = {batch, rejects, about};
     return q_apply(sink.target, args, 3);
@@ -131,10 +127,11 @@ ref q_loader_types_dict(const std::vector<int64_t>& names, std::string_view lett
 }
 
 ref q_loader_summary(int64_t rows, int64_t rejected, int64_t chunks, const std::vector<int64_t>& ignored, ref types) {
-    ref values =
-        tal_list_of(tal_i64(rows), tal_i64(rejected), tal_i64(chunks), q_loader_syms(ignored), std::move(types));
-    if (values.failed()) return values;
-    return tal_dict_new(symbols({"rows", "rejected", "chunks", "ignored", "types"}), std::move(values));
+    return named_values({{"rows", tal_i64(rows)},
+                         {"rejected", tal_i64(rejected)},
+                         {"chunks", tal_i64(chunks)},
+                         {"ignored", q_loader_syms(ignored)},
+                         {"types", std::move(types)}});
 }
 
 failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names) {
@@ -155,24 +152,19 @@ failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names) {
 
 ref q_loader_rejects(const std::vector<q_loader_reject>& all, size_t from, const char* text_column) {
     const int64_t n = int64_t(all.size() - from);
-    ref lines = tal_vec_of_len(TAL_I64, n), columns = tal_vec_of_len(TAL_SYM, n), errors = tal_vec_of_len(TAL_SYM, n);
+    ref columns[] = {tal_vec_of_len(TAL_I64, n), tal_vec_of_len(TAL_SYM, n), tal_vec_of_len(TAL_SYM, n), ref()};
     text_builder texts;
-    for (const ref* part : {&lines, &columns, &errors}) {
-        if (part->failed()) return part->share();
+    for (ref& column : columns) {
+        if (column.failed()) return std::move(column);
     }
     for (int64_t i = 0; i < n; ++i) {
         const q_loader_reject& reject = all[from + size_t(i)];
-        tal_data<int64_t>(lines)[i] = reject.line;
-        tal_data<int64_t>(columns)[i] = reject.column;
-        tal_data<int64_t>(errors)[i] = tal_sym_intern(reject.error);
+        const int64_t values[] = {reject.line, reject.column, tal_sym_intern(reject.error)};
+        for (int k = 0; k < 3; ++k) tal_data<int64_t>(columns[k])[i] = values[k];
         texts.add(reject.text);
     }
-    ref table = tal_table_new(4);
-    table = tal_table_add_col(std::move(table), tal_sym_intern("line"), lines);
-    table = tal_table_add_col(std::move(table), tal_sym_intern("column"), columns);
-    table = tal_table_add_col(std::move(table), tal_sym_intern("error"), errors);
-    const ref column = texts.column();
-    return column.failed() ? column.share() : tal_table_add_col(std::move(table), tal_sym_intern(text_column), column);
+    columns[3] = texts.column();
+    return q_table_of({"line", "column", "error", text_column}, columns);
 }
 
 failure q_loader_store_rejects(int64_t name, tal_t* rejects) {

@@ -10,6 +10,7 @@
 #include "qlang/io/files/text_buffer.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_table.h"
 #include "qlang/values/q_text.h"
 #include "runtime/file.h"
 #include "vec/sym.h"
@@ -136,8 +137,6 @@ public:
                          tal_vec_of_len(TAL_I64, n),
                          tal_list_new(n),
                          tal_list_new(n)};
-        constexpr std::string_view names[] = {"kind", "depth", "parent", "head", "level", "info", "val"};
-        ref table = tal_table_new(7);
         for (const ref& column : columns) {
             if (column.failed()) return column.share();
         }
@@ -148,11 +147,8 @@ public:
             columns[5] = tal_list_push(std::move(columns[5]), tal_charv(b.info));
             columns[6] = tal_list_push(std::move(columns[6]), b.value ? b.value.share() : tal_charv(""));
         }
-        for (int k = 0; k < 7; ++k) {
-            tal_vec_mark_nulls(columns[k]);
-            table = tal_table_add_col(std::move(table), tal_sym_intern(names[k]), columns[k]);
-        }
-        return table;
+        for (const ref& column : columns) tal_vec_mark_nulls(column);
+        return q_table_of({"kind", "depth", "parent", "head", "level", "info", "val"}, columns);
     }
 
 private:
