@@ -1,9 +1,7 @@
 #include "qlang/io/files/q_io_lines.h"
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
-#include <cstring>
 
 #include "ops/rows/texts.h"
 #include "qlang/io/files/column_builder.h"
