@@ -1,21 +1,20 @@
-// DuckDB as a peer: its library is opened from the path in DUCKDB_LIB, for example
-//   (cd /tmp && npm install @duckdb/node-bindings-linux-x64@2.0.0-r.1)
-//   DUCKDB_LIB=/tmp/node_modules/@duckdb/node-bindings-linux-x64/libduckdb.so build/release/bench/order_by
+// DuckDB as a peer, by the library that tools/build puts beside the program, a folder above the benchmarks.
 #pragma once
 
 #include <dlfcn.h>
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 
 class duckdb {
 public:
     duckdb() {
-        const char* path = getenv("DUCKDB_LIB");
-        library = path ? dlopen(path, RTLD_NOW | RTLD_LOCAL) : nullptr;
+        const std::filesystem::path here = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        library = dlopen((here.parent_path() / "libduckdb.so").c_str(), RTLD_NOW | RTLD_LOCAL);
         if (!library) {
-            std::printf("no DuckDB beside us: set DUCKDB_LIB\n");
+            std::printf("no DuckDB beside us: %s\n", dlerror());
             return;
         }
         auto open = reinterpret_cast<int (*)(const char*, void**)>(dlsym(library, "duckdb_open"));

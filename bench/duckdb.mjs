@@ -1,4 +1,4 @@
-// DuckDB for the benchmarks that run beside it; installed below build/ when it is missing.
+// DuckDB for the benchmarks that run beside it, installed below build/ when it is missing; and our side of them.
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -11,6 +11,12 @@ if (!existsSync(home + 'node_modules')) {
     execFileSync('npm', ['install', '--prefix', home, '@duckdb/node-api@2.0.0-r.1'], { stdio: 'inherit' });
 }
 export const { DuckDBInstance } = createRequire(home)('@duckdb/node-api');
+
+// The numbers that the program prints when these lines are typed, with as many threads at work as DuckDB has.
+export function ours(threads, lines, cwd) {
+    return execFileSync(root + 'build/release/vorlen', ['-q', '-s', String(threads - 1)], // beside its main thread
+        { cwd, input: lines.join('\n') + '\n' }).toString().trim().split('\n').map(Number);
+}
 
 // Milliseconds of the quickest of `runs` times. The rows are kept, as ours are, and not sent to JavaScript.
 export async function best(database, sql, runs) {

@@ -1,29 +1,27 @@
 // Reading and writing delimited text against DuckDB, with the same number of threads, in turn:
 //   tools/build && node bench/files.mjs [MILLION ROWS]
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { DuckDBInstance, best, report, root } from './duckdb.mjs';
+import { DuckDBInstance, best, ours, report } from './duckdb.mjs';
 
 const million = Number(process.argv[2] ?? 5), threads = 4, runs = 5;
 const folder = mkdtempSync(tmpdir() + '/files-');
 // The quickest of some runs, in milliseconds.
-const ours = (prepare, expression) => Math.min(...execFileSync(root + 'build/release/vorlen', ['-q', '-s', String(threads)],
-    { cwd: folder, input: `${prepare}\n` + `\\t r:${expression}\n`.repeat(runs) }).toString().trim().split('\n').map(Number));
+const quickest = (prepare, expression) => Math.min(...ours(threads, [prepare, ...Array(runs).fill(`\\t r:${expression}`)], folder));
 try {
     const made = `n:${million}000000;t:([]s:n?\`3;j:n?1000000;f:n?100f;d:2020.01.01+n?1000;c:n?12:00:00)`;
-    ours(`${made};\`:t.csv 0:csv 0:t;`, '1');
+    quickest(`${made};\`:t.csv 0:csv 0:t;`, '1');
     const database = await (await DuckDBInstance.create(':memory:')).connect();
     await database.run(`set threads=${threads}`);
     const columns = "{s:'varchar',j:'bigint',f:'double',d:'date',c:'time'}";
-    report('read 5 columns, types given', ours('', '("SJFDV";enlist",")0:`:t.csv'),
+    report('read 5 columns, types given', quickest('', '("SJFDV";enlist",")0:`:t.csv'),
         await best(database, `from read_csv('${folder}/t.csv',header=true,columns=${columns})`, runs));
-    report('read 2 of 5 columns', ours('', '(" JF  ";enlist",")0:`:t.csv'),
+    report('read 2 of 5 columns', quickest('', '(" JF  ";enlist",")0:`:t.csv'),
         await best(database, `select j,f from read_csv('${folder}/t.csv',header=true,columns=${columns})`, runs));
     await database.run(`create table t as from read_csv('${folder}/t.csv',header=true,columns=${columns})`);
     const start = process.hrtime.bigint();
     await database.run(`copy t to '${folder}/theirs.csv'`);
-    report('write', ours(made, '`:u.csv 0:csv 0:t'), Number(process.hrtime.bigint() - start) / 1e6);
+    report('write', quickest(made, '`:u.csv 0:csv 0:t'), Number(process.hrtime.bigint() - start) / 1e6);
 } finally {
     rmSync(folder, { recursive: true });
 }

@@ -1,14 +1,11 @@
 // CSV and JSON Lines as tables against DuckDB, with the same number of threads:
 //   tools/build && node bench/formats.mjs [MILLION ROWS]
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { DuckDBInstance, best, report, root } from './duckdb.mjs';
+import { DuckDBInstance, best, ours, report } from './duckdb.mjs';
 
 const million = Number(process.argv[2] ?? 10), runs = 3;
 const folder = mkdtempSync(tmpdir() + '/formats-');
-const ours = (threads, lines) => execFileSync(root + 'build/release/vorlen', ['-q', '-s', String(threads)],
-    { cwd: folder, input: lines.join('\n') + '\n' }).toString().trim().split('\n').map(Number);
 try {
     const database = await (await DuckDBInstance.create(':memory:')).connect();
     await database.run(`create table t as select (random()*1e6)::bigint j, round(random()*100,5) f,
@@ -24,7 +21,7 @@ try {
         await database.run(`set threads=${threads}`);
         for (const [name, theirs, read] of [['csv', `read_csv('${folder}/t.csv')`, '.csv.read[`:t.csv;::;(enlist`s)!enlist"s";::]'],
             ['json', `read_json('${folder}/t.jsonl',columns=${columns})`, '.j.read[`:t.jsonl;::;(enlist`s)!enlist"s";::]']]) {
-            const times = ours(threads, Array(runs).fill(`\\t r:${read}`));
+            const times = ours(threads, Array(runs).fill(`\\t r:${read}`), folder);
             report(`${name}, ${threads} threads`, Math.min(...times), await best(database, `from ${theirs}`, runs));
         }
     }

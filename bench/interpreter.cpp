@@ -1,11 +1,11 @@
 // Loops, calls, appends and stores in q beside the same programs in CPython 3, whose own process
 // measures them in the same run.
-#include <map>
 #include <string>
 
 #include "measure.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
+#include "scripts.h"
 
 namespace {
 
@@ -26,12 +26,7 @@ const struct {
     {"a fold of a million items", "{x+y}/[m]", "functools.reduce(lambda x,y:x+y,m)"},
 };
 
-void keep_best(std::map<std::string, double>& times, const char* what, double seconds) {
-    double& best = times.emplace(what, seconds).first->second;
-    best = std::min(best, seconds);
-}
-
-void measure_python(std::map<std::string, double>& times) {
+std::string python_script() {
     std::string script = R"(
 import time,functools
 def f(x): return x+1
@@ -42,17 +37,7 @@ def run(what,g):
  t=time.perf_counter();g();print(what+'\t'+str(time.perf_counter()-t))
 )";
     for (const auto& p : programs) script += std::string("def g():\n ") + p.python + "\nrun('" + p.what + "',g)\n";
-    const std::string path = "/tmp/interpreter_peer.py";
-    FILE* file = fopen(path.c_str(), "w");
-    if (!file) return;
-    fputs(script.c_str(), file);
-    fclose(file);
-    FILE* python = popen(("python3 " + path).c_str(), "r");
-    char what[128];
-    double seconds;
-    while (python && fscanf(python, "%127[^\t]\t%lf\n", what, &seconds) == 2) keep_best(times, what, seconds);
-    if (python) pclose(python);
-    remove(path.c_str());
+    return script;
 }
 
 } // namespace
@@ -63,10 +48,11 @@ int main(int argc, char** argv) {
         if (q_eval_text(text).failed()) return 1;
     }
     // In turns, so that both meet the same disturbances.
-    std::map<std::string, double> python, ours;
+    quickest python, ours;
+    const std::string script = python_script();
     for (int i = 0; i < runs; ++i) {
-        measure_python(python);
-        for (const auto& p : programs) keep_best(ours, p.what, best_of(1, [&] { keep(q_eval_text(p.q)); }));
+        python.add_from("python3", script);
+        for (const auto& p : programs) ours.add(p.what, best_of(1, [&] { keep(q_eval_text(p.q)); }));
     }
     for (const auto& p : programs) compare(p.what, ours[p.what], "CPython", python[p.what]);
     q_runtime_destroy();

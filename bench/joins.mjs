@@ -1,7 +1,6 @@
 // Joins against DuckDB on the same rows, with the same number of threads, in one run:
-//   cmake --build --preset release && node bench/joins.mjs [NAME]
-import { spawnSync } from 'node:child_process';
-import { best, DuckDBInstance, report, root } from './duckdb.mjs';
+//   tools/build && node bench/joins.mjs [NAME]
+import { DuckDBInstance, best, ours, report } from './duckdb.mjs';
 
 const million = 1_000_000, runs = 5;
 
@@ -54,14 +53,6 @@ const cases = [
     },
 ];
 
-function ours(test, threads) {
-    const timed = `\\t ${test.join}\n`.repeat(runs);
-    const { stdout, stderr } = spawnSync(root + 'build/release/vorlen', ['-q', '-s', String(threads - 1)],
-        { input: `${test.q.replaceAll('\n', ' ')}\n${timed}` });
-    if (stderr.length) throw new Error(String(stderr));
-    return Math.min(...stdout.toString().trim().split('\n').map(Number));
-}
-
 for (const test of cases.filter(test => test.name.includes(process.argv[2] ?? ''))) {
     const database = await (await DuckDBInstance.create(':memory:')).connect();
     if (test.tables.includes('::syms')) await database.run(`create type syms as enum (select 's' || i from range(1200000) r(i))`);
@@ -69,7 +60,8 @@ for (const test of cases.filter(test => test.name.includes(process.argv[2] ?? ''
     for (const threads of [1, 8]) {
         await database.run(`set threads=${threads}`);
         const theirs = await best(database, test.sql, test.runs ?? runs);
-        report(`${test.name}, ${threads}`, ours(test, threads), theirs);
+        const times = ours(threads, [test.q.replaceAll('\n', ' '), ...Array(runs).fill(`\\t ${test.join}`)]);
+        report(`${test.name}, ${threads}`, Math.min(...times), theirs);
     }
     database.closeSync?.();
 }

@@ -1,15 +1,13 @@
 // Calls and the entries of dictionaries beside the same programs in Lua 5.4 (Debian package lua5.4), whose own
 // process measures them in the same run; and verbs whose time has to grow with the number of columns or levels.
-#include <unistd.h>
-
 #include <algorithm>
 #include <ctime>
-#include <map>
 #include <string>
 
 #include "measure.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
+#include "scripts.h"
 
 namespace {
 
@@ -44,12 +42,7 @@ double seconds_of(const char* text) {
     return double(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
-void keep_best(std::map<std::string, double>& times, const char* what, double seconds) {
-    double& best = times.emplace(what, seconds).first->second;
-    best = std::min(best, seconds);
-}
-
-void measure_lua(std::map<std::string, double>& times) {
+std::string lua_script() {
     std::string script = R"(
 local function fib(x) if x<2 then return x end return fib(x-1)+fib(x-2) end
 s,many,d={},{},{a=1,b=2,c=3}
@@ -58,17 +51,7 @@ for i=1,100000 do many[i]='k'..i end
 local function run(what,f) local t=os.clock() f() print(what..'\t'..os.clock()-t) end
 )";
     for (const auto& p : programs) script += std::string("run('") + p.what + "',function() " + p.lua + " end)\n";
-    const std::string path = "/tmp/lua_peer." + std::to_string(getpid());
-    FILE* file = fopen(path.c_str(), "w");
-    if (!file) return;
-    fputs(script.c_str(), file);
-    fclose(file);
-    FILE* lua = popen(("lua5.4 " + path).c_str(), "r");
-    char what[128];
-    double seconds;
-    while (lua && fscanf(lua, "%127[^\t]\t%lf\n", what, &seconds) == 2) keep_best(times, what, seconds);
-    if (lua) pclose(lua);
-    remove(path.c_str());
+    return script;
 }
 
 // Ten times as many columns or levels take about ten times as long.
@@ -91,10 +74,11 @@ int main(int argc, char** argv) {
         if (q_eval_text(text).failed()) return 1;
     }
     // In turns, so that both meet the same disturbances.
-    std::map<std::string, double> lua, ours;
+    quickest lua, ours;
+    const std::string script = lua_script();
     for (int i = 0; i < runs; ++i) {
-        measure_lua(lua);
-        for (const auto& p : programs) keep_best(ours, p.what, seconds_of(p.q));
+        lua.add_from("lua5.4", script);
+        for (const auto& p : programs) ours.add(p.what, seconds_of(p.q));
     }
     for (const auto& p : programs) compare(p.what, ours[p.what], "Lua", lua[p.what]);
 

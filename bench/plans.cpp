@@ -4,23 +4,13 @@
 
 #include <functional>
 
-#include "duckdb.h"
+#include "columns.h"
 #include "measure.h"
 #include "ops/index/filter.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
-#include "runtime/pool.h"
 
 namespace {
-
-constexpr int64_t scatter(int64_t i) { return i * 2654435761 % 4294967291; }
-
-template <class Item, class F>
-void add_column(ref& table, const char* name, int8_t type, int64_t rows, F&& f) {
-    const ref column = tal_vec_of_len(type, rows);
-    for (int64_t i = 0; i < rows; ++i) tal_data<Item>(column)[i] = Item(f(i));
-    table = tal_table_add_col(std::move(table), tal_sym_intern(name), column);
-}
 
 ref run(plan& p, int step) {
     ref answer = p.run(p.improve(step));
@@ -34,24 +24,14 @@ int main(int argc, char** argv) {
     const int64_t rows = argc > 1 ? atoll(argv[1]) : 10'000'000;
     q_runtime_create(0, nullptr);
     tal_pool_init(7);
-    std::vector<int64_t> names;
-    for (int i = 0; i < 1000; ++i) names.push_back(tal_sym_intern("s" + std::to_string(i)));
-    ref t = tal_table_new(4), u = tal_table_new(2);
-    add_column<int64_t>(t, "sym", TAL_SYM, rows, [&](int64_t i) { return names[size_t(scatter(i) % 1000)]; });
-    add_column<int64_t>(t, "id", TAL_I64, rows, [](int64_t i) { return scatter(i + 3) % 1'000'000; });
-    add_column<double>(t, "price", TAL_F64, rows, [](int64_t i) { return double(scatter(i + 13) % 100'000) / 1000; });
-    add_column<int64_t>(t, "size", TAL_I64, rows, [](int64_t i) { return scatter(i + 7) % 1000; });
-    add_column<int64_t>(u, "id", TAL_I64, 500'000, [](int64_t i) { return 2 * i; });
-    add_column<int64_t>(u, "rank", TAL_I64, 500'000, [](int64_t i) { return scatter(i) % 1000; });
+    duckdb peer;
+    const ref t = make_trades(peer, rows);
+    ref u = tal_table_new(2);
+    add_column(u, "id", column<int64_t>(TAL_I64, 500'000, [](uint64_t i) { return 2 * i; }));
+    add_column(u, "rank", column<int64_t>(TAL_I64, 500'000, [](uint64_t i) { return scatter(i) % 1000; }));
+    peer.run("create table u as select 2*i id,(scatter(i)%1000)::bigint as rank from range(500000) r(i)");
     q_env_set(tal_sym_intern("t"), t);
     q_env_set(tal_sym_intern("u"), u);
-    duckdb peer;
-    peer.run("create type syms as enum (select 's'||i from range(1000) r(i))");
-    peer.run("create macro scatter(i) as (i*2654435761)%4294967291");
-    peer.run("create table t as select ('s'||(scatter(i)%1000))::syms sym,(scatter(i+3)%1000000)::bigint id,"
-             "((scatter(i+13)%100000)/1000.0)::double price,(scatter(i+7)%1000)::bigint size from range(" +
-             std::to_string(rows) + ") r(i)");
-    peer.run("create table u as select 2*i id,(scatter(i)%1000)::bigint as rank from range(500000) r(i)");
 
     const ref fifty = tal_f64(50);
     const auto sums = [&](plan& p, int x, const char* by) {
@@ -104,7 +84,7 @@ int main(int argc, char** argv) {
         });
     };
     ref few = tal_table_new(1);
-    add_column<double>(few, "price", TAL_F64, 10, [](int64_t i) { return double(i * 10); });
+    add_column(few, "price", column<double>(TAL_F64, 10, [](uint64_t i) { return double(i * 10); }));
     plan one;
     const int filtered = one.filter(one.table(few), {one.apply(plan_op::gt, one.column("price"), one.constant(fifty))});
     const double kernel = thousand([&] {

@@ -5,29 +5,12 @@
 #include <iostream>
 #include <string>
 
+#include "columns.h"
 #include "measure.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
-#include "runtime/pool.h"
-#include "vec/sym.h"
 
-namespace {
-
-constexpr uint64_t scatter(uint64_t i) { return i * 2654435761 % 4294967291; }
-
-template <class Item, class F>
-ref column(int8_t type, int64_t rows, F&& f) {
-    ref out = tal_column_new(type, rows);
-    if (out.failed()) return out;
-    parallel_range(rows, [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) tal_data<Item>(out)[i] = Item(f(uint64_t(i)));
-    });
-    return out;
-}
-
-void define(const char* name, ref value) { q_env_set(tal_sym_intern(name), value); }
-
-} // namespace
+static void define(const char* name, ref value) { q_env_set(tal_sym_intern(name), value); }
 
 int main(int argc, char** argv) {
     if (argc < 2) return fprintf(stderr, "queries ROWS\n"), 2;

@@ -2,15 +2,13 @@
 // it is told; and an index of vectors beside the exact scan.
 #include <random>
 
-#include "duckdb.h"
+#include "columns.h"
 #include "lang/engine.h"
 #include "lang/environment.h"
 #include "lang/evaluate.h"
 #include "measure.h"
 #include "ops/index/vector_index.h"
 #include "ops/rows/texts.h"
-#include "runtime/pool.h"
-#include "vec/dict.h"
 
 namespace {
 
@@ -40,30 +38,18 @@ ref eval(const char* text) {
     return answer;
 }
 
-constexpr uint64_t scatter(uint64_t i) { return i * 2654435761 % 4294967291; }
-
-template <class Item, class F>
-void add_column(ref& table, const char* name, int8_t type, F&& f) {
-    const ref column = tal_column_new(type, rows);
-    for (int64_t i = 0; i < rows; ++i) tal_data<Item>(column)[i] = Item(f(uint64_t(i)));
-    table = tal_table_add_col(std::move(table), tal_sym_intern(name), column);
-}
-
 void make_tables(duckdb& peer) {
-    std::vector<int64_t> symbols;
-    for (int i = 0; i < 100; ++i) symbols.push_back(tal_sym_intern("s" + std::to_string(i)));
+    const std::vector<int64_t> symbols = make_symbols(peer, 100);
     ref table = tal_table_new(5);
-    add_column<uint32_t>(table, "sym", TAL_SYM, [&](uint64_t i) { return symbols[scatter(i) % 100]; });
-    add_column<int64_t>(table, "ts", TAL_I64, [](uint64_t i) { return i; });
-    add_column<int64_t>(table, "size", TAL_I64, [](uint64_t i) { return scatter(i + 7) % 100'000; });
+    add_column(table, "sym", column<uint32_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 100]; }));
+    add_column(table, "ts", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return i; }));
+    add_column(table, "size", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i + 7) % 100'000; }));
     if (failure problem = tal_env_set(tal_sym_intern("w"), table)) exit(1);
-    add_column<int64_t>(table, "day", TAL_I64, [](uint64_t i) { return i / 10'000; });
+    add_column(table, "day", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return i / 10'000; }));
     const ref names = build_texts(
         rows, [](text_builder& to, int64_t i) { to.add("name" + std::to_string(scatter(uint64_t(i)))); }, 0);
-    table = tal_table_add_col(std::move(table), tal_sym_intern("name"), names);
+    add_column(table, "name", names);
     if (failure problem = tal_env_set(tal_sym_intern("t"), table)) exit(1);
-    peer.run("create type syms as enum (select 's'||i from range(100) r(i))");
-    peer.run("create macro scatter(i) as (i*2654435761)%4294967291");
     peer.run("create table t as select ('s'||(scatter(i)%100))::syms sym,i ts,(scatter(i+7)%100000)::bigint size,"
              "i//10000 \"day\",'name'||scatter(i) \"name\" from range(" +
              std::to_string(rows) + ") r(i)");

@@ -1,17 +1,12 @@
 // talric beside CPython 3, whose own process measures the same programs in the same run, and its queries beside DuckDB
 // (see duckdb.h) on ten million rows.
-#include <cstring>
-
-#include "duckdb.h"
+#include "columns.h"
 #include "lang/engine.h"
 #include "lang/environment.h"
 #include "lang/evaluate.h"
 #include "measure.h"
-#include "ops/rows/fill.h"
 #include "runtime/os.h"
-#include "runtime/pool.h"
-#include "vec/dict.h"
-#include "vec/sym.h"
+#include "scripts.h"
 
 namespace {
 
@@ -53,52 +48,18 @@ ref eval(const char* text) {
     return answer;
 }
 
-double measure_python(const char* program) {
-    const std::string path = "/tmp/talric_peer.py";
-    FILE* file = fopen(path.c_str(), "w");
-    fprintf(file,
-            "import time,functools\n"
-            "def fib(n): return n if n<2 else fib(n-1)+fib(n-2)\n"
-            "double=lambda x:x*2\nadd=lambda a,x:a+x\nm=list(range(1000000))\nbest=9e9\n"
-            "for i in range(%d):\n t=time.perf_counter();%s;best=min(best,time.perf_counter()-t)\nprint(best)\n",
-            runs, program);
-    fclose(file);
-    double seconds = 0;
-    FILE* python = popen(("python3 " + path).c_str(), "r");
-    if (!python || fscanf(python, "%lf", &seconds) != 1) seconds = 0;
-    if (python) pclose(python);
-    remove(path.c_str());
-    return seconds;
-}
-
-constexpr uint64_t scatter(uint64_t i) { return i * 2654435761 % 4294967291; }
-template <class Item, class F>
-ref column(int8_t type, F&& f) {
-    ref out = tal_column_new(type, rows);
-    parallel_range(rows, [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) tal_data<Item>(out)[i] = Item(f(uint64_t(i)));
-    });
-    return out;
-}
-
-void make_table(duckdb& peer) {
-    int64_t symbols[1000];
-    for (int i = 0; i < 1000; ++i) symbols[i] = tal_sym_intern("s" + std::to_string(i));
-    ref table = tal_table_new(4);
-    auto add = [&](const char* name, const ref& c) {
-        table = tal_table_add_col(std::move(table), tal_sym_intern(name), c);
-    };
-    add("sym", column<uint32_t>(TAL_SYM, [&](uint64_t i) { return symbols[scatter(i) % 1000]; }));
-    add("id", column<int64_t>(TAL_I64, [](uint64_t i) { return scatter(i + 3) % 1'000'000; }));
-    add("price", column<double>(TAL_F64, [](uint64_t i) { return double(scatter(i + 13) % 100'000) / 1000; }));
-    add("size", column<int64_t>(TAL_I64, [](uint64_t i) { return scatter(i + 7) % 1000; }));
-    (void)tal_env_set(tal_sym_intern("t"), table);
-    peer.run("create type syms as enum (select 's'||i from range(1000) r(i))");
-    peer.run("create macro scatter(i) as (i*2654435761)%4294967291");
-    peer.run("create table t as select ('s'||(scatter(i)%1000))::syms sym,(scatter(i+3)%1000000)::bigint id,"
-             "((scatter(i+13)%100000)/1000.0)::double price,(scatter(i+7)%1000)::bigint size "
-             "from range(" +
-             std::to_string(rows) + ") r(i)");
+std::string python_script() {
+    std::string script = R"(
+import time,functools
+def fib(n): return n if n<2 else fib(n-1)+fib(n-2)
+double=lambda x:x*2
+add=lambda a,x:a+x
+m=list(range(1000000))
+def run(what,g):
+ t=time.perf_counter();g();print(what+'\t'+str(time.perf_counter()-t))
+)";
+    for (const auto& p : programs) script += std::string("run('") + p.what + "',lambda:" + p.python + ")\n";
+    return script;
 }
 
 } // namespace
@@ -110,13 +71,16 @@ int main() {
     keep(
         eval("(set fib (fn [n] (if (< n 2) n (+ (fib (- n 1)) (fib (- n 2))))))"
              "(set double (fn [x] (* x 2))) (set add (fn [a x] (+ a x))) (set m (til 1000000)) (set w (take 22 256))"));
+    quickest python;
+    for (int i = 0; i < runs; ++i) python.add_from("python3", python_script());
     for (const auto& p : programs)
-        compare(p.what, best_of(runs, [&] { keep(eval(p.talric)); }), "CPython", measure_python(p.python));
+        compare(p.what, best_of(runs, [&] { keep(eval(p.talric)); }), "CPython", python[p.what]);
     const double alone = best_of(3, [] { keep(eval("(map fib w)")); });
     compare("pmap on all threads", best_of(3, [] { keep(eval("(pmap fib w)")); }), "one thread", alone);
 
     duckdb peer;
-    make_table(peer);
+    const ref t = make_trades(peer, rows);
+    (void)tal_env_set(tal_sym_intern("t"), t);
     for (const uint32_t with : {1u, threads}) {
         std::printf("%u threads\n", with);
         tal_pool_use(with - 1);

@@ -1,10 +1,9 @@
 // Columns of text against DuckDB, with the same number of threads, in turn:
 //   tools/build && node bench/texts.mjs [MILLION ROWS] [WORD]
 // A table of web hits: long addresses, a million different ones, and search phrases that are mostly empty.
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { DuckDBInstance, best, report, root } from './duckdb.mjs';
+import { DuckDBInstance, best, ours, report } from './duckdb.mjs';
 
 const million = Number(process.argv[2] ?? 10), word = process.argv[3] ?? '', runs = 3;
 const queries = {
@@ -36,13 +35,12 @@ try {
         const load = '("J**";enlist",")0:`:t.csv', chosen = Object.entries(queries).filter(([name]) => name.includes(word));
         const lines = ['\\l vl', ...Array(runs).fill(`\\t r:0;r:${load}`), `t:r;u:t\`u;r:0;`,
             ...chosen.flatMap(([, [query]]) => Array(runs).fill(`\\t r:0;r:${query}`)), '-1 string .Q.w[]`peak;'];
-        const answers = execFileSync(root + 'build/release/vorlen', ['-q', '-s', String(threads - 1)],
-            { cwd: folder, input: lines.join('\n') + '\n', maxBuffer: 1 << 26 }).toString().trim().split('\n').map(Number);
-        const ours = () => Math.min(...answers.splice(0, runs));
+        const answers = ours(threads, lines, folder);
+        const quickest = () => Math.min(...answers.splice(0, runs));
         const columns = "{k:'bigint',u:'varchar',s:'varchar'}";
-        report('load', ours(), await best(database, `from read_csv('${folder}/t.csv',header=true,columns=${columns})`, runs));
+        report('load', quickest(), await best(database, `from read_csv('${folder}/t.csv',header=true,columns=${columns})`, runs));
         await database.run(`create or replace table t as from read_csv('${folder}/t.csv',header=true,columns=${columns})`);
-        for (const [name, [, sql]] of chosen) report(name, ours(), await best(database, sql, runs));
+        for (const [name, [, sql]] of chosen) report(name, quickest(), await best(database, sql, runs));
         const [[theirs]] = (await (await database.run("select sum(memory_usage_bytes)::double from duckdb_memory()")).getRows());
         console.log(`peak ${(answers[0] / 2 ** 30).toFixed(1)} GB, DuckDB holds ${(theirs / 2 ** 30).toFixed(1)} GB`);
     }

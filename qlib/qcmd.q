@@ -1,7 +1,6 @@
 / .qcmd: replays console transcripts, each in a worker process of its own, and compares what the prompts answer.
 
 .qcmd.i.prompt:{$[x rlike"^q(\\.[A-Za-z][A-Za-z0-9]*)*\\)";(1+x?")")#x;""]}
-.qcmd.i.strip:{x where(maxs n)&reverse maxs reverse n:not x in" \t\n"}
 
 / The prompts of a text: line, prompt, and what stands between it and the next one. Comments do not count.
 .qcmd.i.blocks:{[text;comments]
@@ -9,7 +8,7 @@
   at:where 0<count each p:.qcmd.i.prompt each lines;
   bodies:{[comments;x]
     if[comments;x:x where not any x like/:("/ *";"/\t*")];
-    .qcmd.i.strip"\n"sv x}[comments]each 1_/:at cut lines;
+    .str.strip"\n"sv x}[comments]each 1_/:at cut lines;
   ([]line:1+at;prompt:p at;text:bodies)}
 
 .qcmd.i.first_error:{$[count e:l where"'"=first each l:"\n"vs x;first e;""]}

@@ -124,12 +124,6 @@
   ns:string .qunit.currentNamespaceBeingTested;
   ` sv folder,(`$(("."~first ns)_ns),$[count ns;"";"root"]),`$.qunit.i.text$[-11h=type name;string name;name]}
 
-.qunit.i.wide:{[f;x]
-  size:system"c";
-  system"c 2000 2000";
-  r:@[{(1b;x y)}f;x;{(0b;x)}];
-  system"c "," "sv string size;
-  $[r 0;r 1;'r 1]}
 .qunit.i.lines:{"\n"vs ssr[;"\r";""]$[10h=type x;x;.Q.s x]}
 .qunit.i.clip:{
   whole:(2000>=count x)&all 2000>=count each x;
@@ -143,7 +137,7 @@
 .qunit.i.save:{[actual;name;msg]
   file:.qunit.i.file[.qunit.actualPath;name];
   file set actual;
-  (`$string[file],".txt")0:.qunit.i.clip[.qunit.i.lines .qunit.i.text msg],.qunit.i.wide[.qunit.i.render;actual];}
+  (`$string[file],".txt")0:.qunit.i.clip[.qunit.i.lines .qunit.i.text msg],.vl.i.wide[.qunit.i.render;actual];}
 
 / What is expected under that name, or a symbol that says where it was looked for
 .qunit.getKnown:{[name]
@@ -338,7 +332,7 @@
 
 / Writes what .qunit.runTests answered, and the log, as a page
 / @eg .qunit.generateReport[.qunit.runTests[];`:report.html]
-.qunit.generateReport:{[results;path].qunit.i.wide[.qunit.i.report path;results]}
+.qunit.generateReport:{[results;path].vl.i.wide[.qunit.i.report path;results]}
 .qunit.i.area:{"<textarea rows=8 cols=100 readonly>",.h.xs[$[10h=type x;x;.Q.s x]],"</textarea>"}
 .qunit.i.report:{[path;results]
   style:"body{font:10pt sans-serif}td,th{text-align:left;padding:2px 8px}.pass{background:#dfd}.fail,.error{background:#fdd}",

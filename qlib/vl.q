@@ -75,12 +75,14 @@
   v:.vl.i.unwrap r;
   (r 0;$[r 0;v;r 2];file)}
 
-.vl.i.clipped:{
+/ f x with a console so large that nothing is cut
+.vl.i.wide:{[f;x]
   size:system"c";
   system"c 2000 2000";
-  whole:@[{(1b;.vl.i.render_modern x)};x;{(0b;x)}];
+  r:@[{(1b;x y)}f;x;{(0b;x)}];
   system"c "," "sv string size;
-  $[whole 0;not whole[1]~.vl.i.render_modern x;'whole 1]}
+  $[r 0;r 1;'r 1]}
+.vl.i.clipped:{not .vl.i.wide[.vl.i.render_modern;x]~.vl.i.render_modern x}
 
 / The same, shown. Answers the file when not all of a table could be seen
 .vl.i.remote_run:{[h;text]

@@ -1,5 +1,4 @@
-// The engine's builtins: one row each. A row whose function nobody has written yet answers "nyi";
-// it needs no change here when the function comes.
+// The engine's builtins: one row each.
 #include <string>
 
 #include "lang/evaluate.h"
@@ -214,40 +213,28 @@ enum : uint8_t {
 // clang-format on
 
 #define TAL_DECLARE(arguments, name, flags, opcode, fn) TAL_DECLARE_##arguments(fn)
-#define TAL_DECLARE_unary(fn)                           __attribute__((weak)) ref fn(tal_t* x);
-#define TAL_DECLARE_binary(fn)                          __attribute__((weak)) ref fn(tal_t* x, tal_t* y);
+#define TAL_DECLARE_unary(fn)                           ref fn(tal_t* x);
+#define TAL_DECLARE_binary(fn)                          ref fn(tal_t* x, tal_t* y);
 #define TAL_DECLARE_form(fn)
 #define TAL_DECLARE_form2(fn)
-#define TAL_DECLARE_query(fn) __attribute__((weak)) ref fn(tal_t** args, int64_t n, const talric_place& place);
-#define TAL_DECLARE_vary(fn)  __attribute__((weak)) ref fn(tal_t** args, int64_t n);
+#define TAL_DECLARE_query(fn) ref fn(tal_t** args, int64_t n, const talric_place& place);
+#define TAL_DECLARE_vary(fn)  ref fn(tal_t** args, int64_t n);
 TAL_BUILTINS(TAL_DECLARE)
 
 namespace {
 
-ref later() { return tal_error("nyi", "this builtin does not exist yet"); }
-
-ref make(const char* name, uint8_t flags, tal_unary_fn fn) {
-    return tal_fn_unary(
-        name, flags, fn ? fn : [](tal_t*) { return later(); });
-}
-ref make(const char* name, uint8_t flags, tal_binary_fn fn) {
-    return tal_fn_binary(
-        name, flags, fn ? fn : [](tal_t*, tal_t*) { return later(); });
-}
+ref make(const char* name, uint8_t flags, tal_unary_fn fn) { return tal_fn_unary(name, flags, fn); }
+ref make(const char* name, uint8_t flags, tal_binary_fn fn) { return tal_fn_binary(name, flags, fn); }
+ref make(const char* name, uint8_t flags, tal_vary_fn fn) { return tal_fn_vary(name, flags, fn); }
 ref make(const char* name, uint8_t flags, talric_form_fn fn) {
-    if (!fn) fn = [](tal_t**, int64_t, const talric_place&) { return later(); };
     return tal_fn_vary(name, flags, reinterpret_cast<tal_vary_fn>(reinterpret_cast<void*>(fn)));
-}
-ref make(const char* name, uint8_t flags, tal_vary_fn fn) {
-    return tal_fn_vary(
-        name, flags, fn ? fn : [](tal_t**, int64_t) { return later(); });
 }
 
 // Forms are no functions: the code that is made of a text knows them (lower.cpp).
 using tal_query_fn = talric_form_fn;
 using tal_form_fn = tal_vary_fn;
 using tal_form2_fn = tal_binary_fn;
-constexpr std::nullptr_t lowered = nullptr;
+constexpr auto lowered = [](auto...) { return tal_error("type", "a form is no function"); };
 
 ref builtins; // a dictionary from name to function object
 

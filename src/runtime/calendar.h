@@ -41,6 +41,8 @@ constexpr civil_date civil_from_days(int64_t days) {
     return {year_of_era + era * 400 + (month <= 2), month, int(day_of_year - (153 * shifted + 2) / 5 + 1)};
 }
 
+inline constexpr int days_1970_to_2000 = 10957; // for what counts from the other epoch
+
 // Months are counted from 2000.01 as well.
 constexpr int64_t days_from_month(int64_t months) {
     return days_from_civil(2000 + floor_div(months, 12), int(floor_mod(months, 12)) + 1, 1);

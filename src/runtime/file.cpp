@@ -77,12 +77,17 @@ tal_file tal_file_open(const char* path, int flags) {
     return tal_file();
 }
 
+bool tal_file_stands_at(const tal_file& file, const char* path) {
+    struct stat mine, now;
+    return fstat(file.get(), &mine) == 0 && stat(path, &now) == 0 && now.st_ino == mine.st_ino &&
+           now.st_dev == mine.st_dev;
+}
+
 tal_file tal_file_open_locked(const char* path, int flags) {
     for (;;) {
         tal_file file = tal_file_open(path, flags);
-        struct stat mine, now;
-        if (tal_file_lock_ex(file) || fstat(file.get(), &mine) != 0) return tal_file();
-        if (stat(path, &now) == 0 && now.st_ino == mine.st_ino && now.st_dev == mine.st_dev) return file;
+        if (tal_file_lock_ex(file)) return tal_file();
+        if (tal_file_stands_at(file, path)) return file;
     }
 }
 
@@ -142,9 +147,8 @@ tal_err_t tal_file_rename(const char* from, const char* to) {
 static tal_file create_locked(const std::string& path) {
     for (;;) {
         tal_file file(patiently([&] { return open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666); }));
-        struct stat mine, now;
-        if (file && !tal_file_lock_ex(file) && fstat(file.get(), &mine) == 0) {
-            if (stat(path.c_str(), &now) == 0 && now.st_ino == mine.st_ino && now.st_dev == mine.st_dev) return file;
+        if (file && !tal_file_lock_ex(file)) {
+            if (tal_file_stands_at(file, path.c_str())) return file;
             continue; // somebody was faster with the lock
         }
         if (file || errno != EEXIST) return tal_file();

@@ -40,6 +40,7 @@ tal_file tal_file_open(const char* path, int flags); // never cuts an existing f
 // Locked, and still what stands there: who held the lock before may have put another file in its place. Waits for
 // that, unless Ctrl-C ends it.
 tal_file tal_file_open_locked(const char* path, int flags);
+bool tal_file_stands_at(const tal_file& file, const char* path); // no other file has taken its place
 
 // The locks hold for the whole file, and wait. These and all below answer TAL_OK or TAL_ERR_IO.
 tal_err_t tal_file_lock_ex(const tal_file& file);

@@ -1,6 +1,8 @@
 #include "runtime/library.h"
 
+#include <cstdlib>
 #include <dlfcn.h>
+#include <filesystem>
 
 namespace {
 
@@ -20,11 +22,21 @@ void* tal_library_open(const char* path, std::string* reason) {
 
 void* tal_library_find(void* library, const char* name) { return dlsym(library, name); }
 
-void* tal_library_load(std::initializer_list<const char*> candidates, std::span<const tal_import> imports,
+std::vector<std::string> tal_library_places(const char* variable, const std::string& file) {
+    if (const char* named = getenv(variable); named && *named) return {named};
+    std::vector<std::string> places;
+    if (const char* home = getenv("QHOME"); home && *home) places.push_back(std::string(home) + "/" + file);
+    std::error_code problem;
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", problem);
+    if (!problem) places.push_back((program.parent_path() / file).string());
+    places.push_back(file);
+    return places;
+}
+
+void* tal_library_load(const std::vector<std::string>& candidates, std::span<const tal_import> imports,
                        std::string* reason) {
-    for (const char* candidate : candidates) {
-        if (!candidate) continue;
-        void* library = tal_library_open(candidate, reason);
+    for (const std::string& candidate : candidates) {
+        void* library = tal_library_open(candidate.c_str(), reason);
         if (!library) continue;
         const tal_import* missing = nullptr;
         for (const tal_import& import : imports) {
@@ -32,7 +44,7 @@ void* tal_library_load(std::initializer_list<const char*> candidates, std::span<
             if (!*import.address && !missing) missing = &import;
         }
         if (!missing) return library;
-        add_line(reason, std::string(candidate) + ": has no " + missing->name);
+        add_line(reason, candidate + ": has no " + missing->name);
         for (const tal_import& import : imports) *import.address = nullptr;
         dlclose(library);
     }

@@ -1,9 +1,9 @@
 // Shared libraries that are opened while the program runs: those that only some users have, and users' own.
 #pragma once
 
-#include <initializer_list>
 #include <span>
 #include <string>
+#include <vector>
 
 // One function that is wanted of a library, and where its address goes.
 struct tal_import {
@@ -16,7 +16,11 @@ struct tal_import {
 void* tal_library_open(const char* path, std::string* reason);
 void* tal_library_find(void* library, const char* name); // the address of an exported name; null for none
 
+// Where a library that the program can do without may be: a path that this variable of the environment names stands
+// for all others, which are QHOME, the program's folder and the system's.
+std::vector<std::string> tal_library_places(const char* variable, const std::string& file);
+
 // The first of these libraries that has every import; all addresses are set, or none. The reason names what each
-// candidate lacked. Null stands for no candidate.
-void* tal_library_load(std::initializer_list<const char*> candidates, std::span<const tal_import> imports,
+// candidate lacked.
+void* tal_library_load(const std::vector<std::string>& candidates, std::span<const tal_import> imports,
                        std::string* reason);

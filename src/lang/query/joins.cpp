@@ -7,9 +7,8 @@
 #include <algorithm>
 
 #include "lang/query/groups.h"
-#include "ops/joins/join.h"
 #include "ops/joins/window.h"
-#include "ops/rows/collect.h"
+#include "ops/plan/plan.h"
 #include "ops/rows/gather.h"
 #include "vec/sym.h"
 
@@ -43,20 +42,15 @@ struct joined_columns {
     }
 };
 
-// Every left row, with the right columns of the row that was in force at its time. The last name is the time's.
-ref join_as_of(const tal_t* x, const tal_t* y, const std::vector<int64_t>& names) {
-    joined_columns columns;
-    if (!columns.open(x, y, names)) return tal_error("schema", nullptr);
-    const ref rows = join_asof(columns.keys, columns.left.back(), columns.right.back());
-    if (rows.failed()) return rows.share();
-    ref out = share(const_cast<tal_t*>(x));
-    for (int64_t c = 0; c < tal_table_ncols(y) && !out.failed(); ++c) {
-        const int64_t name = tal_table_col_name(y, c);
-        if (std::find(names.begin(), names.end(), name) != names.end()) continue;
-        const ref column = gather(tal_table_get_col_idx(y, c), tal_data<int64_t>(rows), rows->len);
-        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), name, column);
-    }
-    return out;
+// Rows that agree in the columns of these names, of which an as-of join's last one is the time; without a kind the left
+// rows that agree with none.
+ref join_tables(std::optional<plan_join> kind, tal_t* x, tal_t* y, const std::vector<int64_t>& names) {
+    plan steps;
+    plan_uses keys;
+    for (const int64_t name : names) keys.push_back({steps.column(name)});
+    const int left = steps.table(x), right = steps.table(y);
+    return steps.run(kind ? steps.join(*kind, left, right, std::move(keys))
+                          : steps.antijoin(left, right, std::move(keys)));
 }
 
 bool both_tables(const tal_t* x, const tal_t* y) { return x->type == TAL_TABLE && y->type == TAL_TABLE; }
@@ -74,7 +68,7 @@ ref window_as_of(tal_t* const* args) {
     if ((args[2]->type == TAL_LIST || args[2]->type == TAL_SYM) && !names_in(args[2], &names))
         return tal_error("type", "window-join: equality key must be a symbol, got %s", tal_type_name(args[2]->type));
     names.push_back(args[3]->i64);
-    return join_as_of(args[0], args[1], names);
+    return join_tables(plan_join::as_of, args[0], args[1], names);
 }
 
 // An output: a word and a column of the right table.
@@ -166,30 +160,12 @@ ref window_join(tal_t** args, int64_t n, const talric_place& place, bool prevail
 
 namespace {
 
-enum class join_kind : uint8_t { inner, left, anti };
-
-// Left and right rows side by side; -1 for none.
-ref joined_rows(const tal_t* x, const tal_t* y, const std::vector<int64_t>& names, const int64_t* left,
-                const int64_t* right, int64_t n) {
-    ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
-    auto add = [&](const tal_t* table, int64_t c, const int64_t* rows) {
-        const ref column = gather(tal_table_get_col_idx(table, c), rows, n);
-        out =
-            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
-    };
-    for (int64_t c = 0; c < tal_table_ncols(x) && !out.failed(); ++c) add(x, c, left);
-    for (int64_t c = 0; right && c < tal_table_ncols(y) && !out.failed(); ++c) {
-        if (std::find(names.begin(), names.end(), tal_table_col_name(y, c)) == names.end()) add(y, c, right);
-    }
-    return out;
-}
-
-ref join_rows(tal_t** args, int64_t n, join_kind kind) {
-    const char* word = kind == join_kind::anti ? "antijoin" : "join";
+ref join_rows(tal_t** args, int64_t n, std::optional<plan_join> kind) {
+    const char* word = kind ? "join" : "antijoin";
     if (n < 3)
         return tal_error("arity", "%s: expects left table, right table and keys, got %lld args", word, (long long)n);
     const bool keys_last = args[0]->type == TAL_TABLE;
-    const tal_t *x = args[keys_last ? 0 : 1], *y = args[keys_last ? 1 : 2], *keys = args[keys_last ? 2 : 0];
+    tal_t *x = args[keys_last ? 0 : 1], *y = args[keys_last ? 1 : 2], *keys = args[keys_last ? 2 : 0];
     if (!both_tables(x, y)) return no_tables(word, args[0], args[1]);
     if (keys->type != TAL_LIST && !tal_is_vector(keys))
         return tal_error("type", "%s: keys must be a symbol list, got %s", word, tal_type_name(keys->type));
@@ -200,30 +176,18 @@ ref join_rows(tal_t** args, int64_t n, join_kind kind) {
         const ref wrong = collection_elem(keys, int64_t(names.size()));
         return tal_error("type", "%s: key must be a symbol name, got %s", word, tal_type_name(wrong->type));
     }
-    joined_columns columns;
-    if (!columns.open(x, y, names)) return tal_error("domain", "%s: key column not found", word);
-    ++columns.keys.count; // no time among them
-    std::vector<int64_t> left, right;
-    if (kind == join_kind::anti) {
-        const ref first = join_first(columns.keys);
-        if (first.failed()) return first.share();
-        for (int64_t r = 0; r < first->len; ++r) {
-            if (tal_data<int64_t>(first)[r] < 0) left.push_back(r);
-        }
-        return joined_rows(x, y, names, left.data(), nullptr, int64_t(left.size()));
+    for (const int64_t name : names) {
+        if (!tal_table_get_col(x, name) || !tal_table_get_col(y, name))
+            return tal_error("domain", "%s: key column not found", word);
     }
-    row_pairs pairs;
-    if (failure problem =
-            kind == join_kind::inner ? join_pairs(columns.keys, &pairs) : join_outer(columns.keys, false, &pairs))
-        return problem;
-    return joined_rows(x, y, names, tal_data<int64_t>(pairs.left), tal_data<int64_t>(pairs.right), pairs.left->len);
+    return join_tables(kind, x, y, names);
 }
 
 } // namespace
 
-ref tal_left_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, join_kind::left); }
-ref tal_inner_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, join_kind::inner); }
-ref tal_anti_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, join_kind::anti); }
+ref tal_left_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, plan_join::left); }
+ref tal_inner_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, plan_join::inner); }
+ref tal_anti_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, std::nullopt); }
 
 ref tal_window_join_fn(tal_t** args, int64_t n, const talric_place& place) { return window_join(args, n, place, true); }
 ref tal_window_join1_fn(tal_t** args, int64_t n, const talric_place& place) {
@@ -259,5 +223,5 @@ ref tal_asof_join_fn(tal_t** args, int64_t n) {
         return tal_error("domain", name == names.back() ? "asof-join: time key column not found"
                                                         : "asof-join: equality key column not found");
     }
-    return join_as_of(args[1], args[2], names);
+    return join_tables(plan_join::as_of, args[1], args[2], names);
 }

@@ -28,14 +28,7 @@ ref sort_table(tal_t* table, tal_t* names, bool descends) {
     if (n == 0 || rows < 2) return share(table);
     const std::vector<uint8_t> flags(size_t(n), descends);
     const ref order = tal_sort_indices(keys.data(), flags.data(), nullptr, int(n), rows);
-    if (order.failed()) return order.share();
-    ref out = tal_table_new(tal_table_ncols(table));
-    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
-        const ref column = gather(tal_table_get_col_idx(table, c), tal_data<int64_t>(order), rows);
-        out =
-            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
-    }
-    return out;
+    return order.failed() ? order.share() : gather(table, tal_data<int64_t>(order), rows);
 }
 
 ref outermost(const char* word, tal_t* x, tal_t* count, bool largest) {

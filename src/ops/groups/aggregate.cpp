@@ -271,10 +271,6 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     }
 }
 
-} // namespace
-
-namespace {
-
 // Keys for codes of 64 bits. Where all columns together are wider, the widest ones are grouped by themselves first, and
 // their groups' numbers, which have the same order, take their place.
 class narrowed_keys {
@@ -327,6 +323,7 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     if (a.op == agg::first || a.op == agg::last) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
     if (a.op == agg::distinct) return true;
+    if ((a.op == agg::top || a.op == agg::bot) && a.k < 0) return false;
     // The word for the median counts nulls; a char vector may hold nulls that no mark tells of.
     if (a.op == agg::med && ((nulls == null_rule::word && tal_may_have_nulls(a.column)) || a.column->type == TAL_CHARV))
         return false;

@@ -1,7 +1,5 @@
 #include "ops/groups/group.h"
 
-#include <cstring>
-
 #include "ops/groups/by_values.h"
 #include "ops/index/index.h"
 #include "ops/rows/gather.h"
@@ -39,19 +37,6 @@ ref tal_group_fn(tal_t* x) {
     return group_values(x, &x, 1);
 }
 
-ref exec_count_distinct(tal_t* column) {
-    if (!column || tal_is_error(column)) return share(column);
-    if (column->type != TAL_LIST && !tal_is_vector(column)) {
-        return tal_error("type", "count distinct: unsupported column type, got %s", tal_type_name(column->type));
-    }
-    key_rows keys;
-    row_groups groups;
-    tal_err_t status = keys.open(&column, 1);
-    if (!status) status = find_first_rows(keys, &groups);
-    if (status) return failure(status);
-    return tal_i64(groups.count);
-}
-
 std::optional<ref> tal_count_distinct_per_group(tal_t* column, tal_t* groups, int64_t count) {
     if (tal_is_error(column)) return share(column);
     if (count < 0) {
@@ -64,47 +49,4 @@ std::optional<ref> tal_count_distinct_per_group(tal_t* column, tal_t* groups, in
                          (long long)column->len, (long long)groups->len);
     }
     return distinct_in_groups(column, groups, count, false);
-}
-
-std::optional<ref> tal_median_per_group_buf(tal_t* column, const row_groups& groups) {
-    if (!column || groups.count < 0 || !aggregate_admits({agg::med, column}, null_rule::report)) return std::nullopt;
-    ref items = gather(column, groups.rows.get(), groups.start[groups.count]);
-    return items.failed() ? std::move(items) : median_by_group(items, groups);
-}
-
-std::optional<ref> tal_topk_per_group_buf(tal_t* column, int64_t k, bool largest, const row_groups& groups) {
-    if (!column || groups.count < 0 || k < 1 || k > 1024 || !aggregate_admits({agg::top, column}, null_rule::report))
-        return std::nullopt;
-    ref items = gather(column, groups.rows.get(), groups.start[groups.count]);
-    return items.failed() ? std::move(items) : extremes_by_group(items, groups, k, largest);
-}
-
-ref agg_select_distinct(tal_t* table, tal_t* const* keys, tal_t* names, tal_t* kept) {
-    key_rows rows;
-    row_groups groups;
-    tal_err_t status = rows.open(keys, int(names->len));
-    if (!status) status = find_first_rows(rows, &groups);
-    if (status) return failure(status);
-    if (names->len == 0 && tal_table_nrows(table) > 0) { // all rows agree
-        groups.first = buffer<int64_t>::zeroed(groups.count = 1);
-        if (!groups.first) return tal_oom();
-    }
-    auto has = [](const tal_t* symbols, int64_t name) {
-        for (int64_t i = 0; i < symbols->len; ++i) {
-            if (tal_sym_at(symbols, i) == name) return true;
-        }
-        return false;
-    };
-    ref out = tal_table_new(tal_table_ncols(table));
-    auto add = [&](int64_t name, tal_t* column) {
-        if (out.failed()) return;
-        ref first = gather(column, groups.first.get(), groups.count);
-        out = first.failed() ? std::move(first) : tal_table_add_col(std::move(out), name, first);
-    };
-    for (int64_t k = 0; k < names->len; ++k) add(tal_sym_at(names, k), keys[k]);
-    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
-        int64_t name = tal_table_col_name(table, k);
-        if (!has(names, name) && (!kept || has(kept, name))) add(name, tal_table_get_col_idx(table, k));
-    }
-    return out;
 }

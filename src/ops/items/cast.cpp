@@ -16,46 +16,25 @@ constexpr int64_t block_items = 1024;
 
 using longs = type_row<TAL_I64>;
 
-// f maps the longs that are no null.
-template <class In, class F>
-void map_longs(void* out, const void* in, int64_t n, F&& f) {
-    auto* r = static_cast<int64_t*>(out);
-    auto* x = static_cast<const In*>(in);
-    for (int64_t i = 0; i < n; ++i)
-        r[i] = x[i] != x[i] || (x[i] == std::numeric_limits<In>::min() && std::is_integral_v<In>) ? longs::null()
-                                                                                                  : f(x[i]);
-}
-void days_to_months(void* out, const void* in, int64_t n) { map_longs<int64_t>(out, in, n, month_from_days); }
-void datetimes_to_timestamps(void* out, const void* in, int64_t n) {
-    map_longs<double>(out, in, n, datetime_to_timestamp);
+int64_t month_of_day(int64_t day) { return longs::is_null(day) ? day : month_from_days(day); }
+int64_t timestamp_of(double datetime) { return datetime != datetime ? longs::null() : datetime_to_timestamp(datetime); }
+double datetime_of(int64_t timestamp) {
+    return longs::is_null(timestamp) ? type_row<TAL_F64>::null() : double(timestamp) / double(ns_per_day);
 }
 
 // A day is 2^16 times an odd number of nanoseconds. Without those 16 bits the rest fits a float exactly,
 // and floats are divided many at a time.
-FOR_EACH_PROCESSOR void timestamps_to_dates(void* out, const void* in, int64_t n) {
+int32_t date_of(int64_t timestamp) {
     constexpr double odd_part = double(ns_per_day >> 16);
-    auto* r = static_cast<int32_t*>(out);
-    auto* x = static_cast<const int64_t*>(in);
-    for (int64_t i = 0; i < n; ++i) {
-        int32_t day = int32_t(std::floor(double(x[i] >> 16) / odd_part));
-        r[i] = longs::is_null(x[i]) ? type_row<TAL_DATE>::null() : day;
-    }
-}
-void timestamps_to_datetimes(void* out, const void* in, int64_t n) {
-    auto* r = static_cast<double*>(out);
-    auto* x = static_cast<const int64_t*>(in);
-    for (int64_t i = 0; i < n; ++i)
-        r[i] = longs::is_null(x[i]) ? type_row<TAL_F64>::null() : double(x[i]) / double(ns_per_day);
+    const int32_t day = int32_t(std::floor(double(timestamp >> 16) / odd_part));
+    return longs::is_null(timestamp) ? type_row<TAL_DATE>::null() : day;
 }
 
 // Times with 32 bits: what lies beyond is an infinity.
-void narrow_times(void* out, const void* in, int64_t n) {
+int32_t narrow_time(int64_t x) {
     using T = type_row<TAL_TIME>;
-    auto* r = static_cast<int32_t*>(out);
-    auto* x = static_cast<const int64_t*>(in);
     constexpr int64_t most = T::infinity();
-    for (int64_t i = 0; i < n; ++i)
-        r[i] = longs::is_null(x[i]) ? T::null() : int32_t(x[i] > most ? most : x[i] < -most ? -most : x[i]);
+    return longs::is_null(x) ? T::null() : int32_t(x > most ? most : x < -most ? -most : x);
 }
 
 // What happens to a block on its way: changes of type, and products, quotients and remainders of longs.
@@ -100,7 +79,9 @@ public:
 void route_times(route& r, kind from, kind to, cast_rule rule) {
     int8_t in = lane_of(from.code), out = lane_of(to.code);
     const bool saturates = rule == cast_rule::nearest;
-    auto narrow = [&] { r.convert(saturates && out == TAL_I32 ? narrow_times : lane_cast(out, TAL_I64, false)); };
+    auto narrow = [&] {
+        r.convert(saturates && out == TAL_I32 ? loop_of<narrow_time> : lane_cast(out, TAL_I64, false));
+    };
     if (saturates) r.correct = keep_infinities(out, in);
     bool clock = from.is(TAL_TIMESTAMP) || from.is(TAL_DATETIME);
     bool count_passes = (from.is(TAL_TIME) && (to.is(TAL_DATE) || (to.is(TAL_TIMESTAMP) && rule == cast_rule::cut))) ||
@@ -115,15 +96,15 @@ void route_times(route& r, kind from, kind to, cast_rule rule) {
         narrow();
     } else if (from.instant() && to.is(TAL_DATETIME)) {
         if (from.is(TAL_MONTH)) r.convert(months_to_days(TAL_F64));
-        else if (from.is(TAL_TIMESTAMP)) r.convert(timestamps_to_datetimes);
+        else if (from.is(TAL_TIMESTAMP)) r.convert(loop_of<datetime_of>);
         else r.convert(lane_cast(TAL_F64, in, false));
     } else if (from.instant() && to.instant()) {
-        if (from.is(TAL_TIMESTAMP) && to.is(TAL_DATE)) return r.convert(timestamps_to_dates);
+        if (from.is(TAL_TIMESTAMP) && to.is(TAL_DATE)) return r.convert(loop_of<date_of>);
         if (from.is(TAL_MONTH)) r.convert(months_to_days(TAL_I64));
-        else if (from.is(TAL_DATETIME)) r.convert(datetimes_to_timestamps);
+        else if (from.is(TAL_DATETIME)) r.convert(loop_of<timestamp_of>);
         else r.convert(lane_cast(TAL_I64, in, false));
         r.change_unit(clock ? 1 : ns_per_day, to.is(TAL_TIMESTAMP) ? 1 : ns_per_day);
-        if (to.is(TAL_MONTH)) r.convert(days_to_months);
+        if (to.is(TAL_MONTH)) r.convert(loop_of<month_of_day>);
         narrow();
     } else {
         r.refused = true;

@@ -37,17 +37,9 @@ typename T::item cast_one(typename A::item x) {
     }
 }
 
-template <class T, class A, bool Nearest>
-FOR_EACH_PROCESSOR void cast_loop(void* out, const void* in, int64_t n) {
-    auto* r = static_cast<typename T::item*>(out);
-    auto* x = static_cast<const typename A::item*>(in);
-    INDEPENDENT_ITEMS
-    for (int64_t i = 0; i < n; ++i) r[i] = cast_one<T, A, Nearest>(x[i]);
-}
-
 template <class T, class A>
 convert_fn choose(bool nearest) {
-    return nearest ? cast_loop<T, A, true> : cast_loop<T, A, false>;
+    return nearest ? loop_of<cast_one<T, A, true>> : loop_of<cast_one<T, A, false>>;
 }
 
 } // namespace

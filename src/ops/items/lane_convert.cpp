@@ -4,41 +4,26 @@
 
 namespace {
 
-template <class T, class A>
-FOR_EACH_PROCESSOR void convert(void* out, const void* in, int64_t n) {
-    auto* r = static_cast<typename T::item*>(out);
-    auto* x = static_cast<const typename A::item*>(in);
-    INDEPENDENT_ITEMS
-    for (int64_t i = 0; i < n; ++i) r[i] = lane_item<T, A>(x[i]);
-}
-
 template <class T>
-void first_days(void* out, const void* in, int64_t n) {
-    using month = type_row<TAL_MONTH>;
-    auto* r = static_cast<typename T::item*>(out);
-    auto* m = static_cast<const int32_t*>(in);
-    for (int64_t i = 0; i < n; ++i) r[i] = month::is_null(m[i]) ? T::null() : typename T::item(days_from_month(m[i]));
+typename T::item first_day(int32_t month) {
+    return type_row<TAL_MONTH>::is_null(month) ? T::null() : typename T::item(days_from_month(month));
 }
 
 template <class A, int64_t Unit>
-void time_of_day(void* out, const void* in, int64_t n) {
+auto time_of_day(typename A::item x) {
     using T = type_row<Unit == 1 ? TAL_I64 : TAL_I32>;
-    auto* r = static_cast<typename T::item*>(out);
-    auto* x = static_cast<const typename A::item*>(in);
-    for (int64_t i = 0; i < n; ++i) {
-        if (A::is_null(x[i])) r[i] = T::null();
-        else if constexpr (A::is_float) r[i] = typename T::item(datetime_split(x[i]).ns / Unit);
-        else r[i] = typename T::item(timestamp_split(x[i]).ns / Unit);
-    }
+    if (A::is_null(x)) return T::null();
+    if constexpr (A::is_float) return typename T::item(datetime_split(x).ns / Unit);
+    else return typename T::item(timestamp_split(x).ns / Unit);
 }
 
 template <class A>
 convert_fn time_in(int64_t unit) {
     switch (unit) {
-    case 1: return time_of_day<A, 1>;
-    case ns_per_minute: return time_of_day<A, ns_per_minute>;
-    case ns_per_second: return time_of_day<A, ns_per_second>;
-    default: return time_of_day<A, 1'000'000>;
+    case 1: return loop_of<time_of_day<A, 1>>;
+    case ns_per_minute: return loop_of<time_of_day<A, ns_per_minute>>;
+    case ns_per_second: return loop_of<time_of_day<A, ns_per_second>>;
+    default: return loop_of<time_of_day<A, 1'000'000>>;
     }
 }
 
@@ -78,13 +63,13 @@ FOR_EACH_PROCESSOR bool multiply_times(void* out, const void* in, const void* fa
 convert_fn lane_convert(int8_t to, int8_t from) {
     if (to == from) return nullptr;
     return with_lane(to, [&]<class T>(type_tag<T>) {
-        return with_lane(from, [&]<class A>(type_tag<A>) -> convert_fn { return convert<T, A>; });
+        return with_lane(from, [&]<class A>(type_tag<A>) -> convert_fn { return loop_of<lane_item<T, A>>; });
     });
 }
 
 convert_fn months_to_days(int8_t to) {
-    if (to == TAL_I32) return first_days<type_row<TAL_I32>>;
-    return to == TAL_F64 ? first_days<type_row<TAL_F64>> : first_days<type_row<TAL_I64>>;
+    if (to == TAL_I32) return loop_of<first_day<type_row<TAL_I32>>>;
+    return to == TAL_F64 ? loop_of<first_day<type_row<TAL_F64>>> : loop_of<first_day<type_row<TAL_I64>>>;
 }
 
 convert_fn clock_time(int8_t from, int64_t unit) {

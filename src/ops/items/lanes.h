@@ -96,6 +96,18 @@ typename T::item lane_item(typename A::item x) {
 }
 
 using convert_fn = void (*)(void* out, const void* in, int64_t n);
+
+// The one loop over one operand: F makes an item of an item. `out` may be `in` where both are as wide.
+template <class R, class X, R (*F)(X)>
+FOR_EACH_PROCESSOR void item_loop(void* out, const void* in, int64_t n) {
+    auto* r = static_cast<R*>(out);
+    auto* x = static_cast<const X*>(in);
+    INDEPENDENT_ITEMS
+    for (int64_t i = 0; i < n; ++i) r[i] = F(x[i]);
+}
+template <auto F>
+inline constexpr convert_fn loop_of = []<class R, class X>(R (*)(X)) -> convert_fn { return item_loop<R, X, F>; }(F);
+
 convert_fn lane_convert(int8_t to, int8_t from); // null where nothing has to change
 convert_fn months_to_days(int8_t to);            // months to the first day of each
 // Timestamps (I64) or datetimes (F64) to the time of day in a unit: longs for nanoseconds, else ints.
@@ -103,6 +115,13 @@ convert_fn clock_time(int8_t from, int64_t unit);
 // Dates and times that were infinite before a conversion are so behind it: `in` is what it read.
 convert_fn keep_infinities(int8_t to, int8_t from);
 bool lane_has_null(int8_t lane, const void* items, int64_t n);
+
+// Exactly, with the null below everything else.
+template <class T>
+bool is_below(typename T::item x, typename T::item y) {
+    if constexpr (T::cls == type_class::character) return (y != ' ') & ((x == ' ') | (x < y));
+    else return x < y; // the null is the smallest integer; a NaN is left to the caller
+}
 
 // Which sides are one item that stands at every position.
 enum sides : uint8_t { two_vectors, atom_right, atom_left };

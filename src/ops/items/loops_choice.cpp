@@ -4,27 +4,14 @@
 
 namespace {
 
-template <class T>
-bool below(typename T::item x, typename T::item y) {
-    if constexpr (T::cls == type_class::character) return (y != ' ') & ((x == ' ') | (x < y));
-    else return x < y; // the null is the smallest integer
-}
-
-struct lesser {
+template <bool Least>
+struct extreme {
     static constexpr bool compares = false;
     template <class T, bool>
     static typename T::item apply(typename T::item x, typename T::item y) {
-        typename T::item v = below<T>(x, y) ? x : y;
-        if constexpr (T::is_float) v = x != x ? x : v;
-        return v;
-    }
-};
-struct greater {
-    static constexpr bool compares = false;
-    template <class T, bool>
-    static typename T::item apply(typename T::item x, typename T::item y) {
-        typename T::item v = below<T>(y, x) ? x : y;
-        if constexpr (T::is_float) v = y != y ? x : v;
+        const typename T::item low = Least ? x : y, high = Least ? y : x; // where x is the answer
+        typename T::item v = is_below<T>(low, high) ? x : y;
+        if constexpr (T::is_float) v = low != low ? x : v;
         return v;
     }
 };
@@ -45,7 +32,7 @@ span_fn choose(int8_t lane, sides s) {
 } // namespace
 
 span_fn choice_loop(tal_op op, int8_t lane, sides s) {
-    return op == tal_op::min2   ? choose<lesser>(lane, s)
-           : op == tal_op::max2 ? choose<greater>(lane, s)
+    return op == tal_op::min2   ? choose<extreme<true>>(lane, s)
+           : op == tal_op::max2 ? choose<extreme<false>>(lane, s)
                                 : choose<filled>(lane, s);
 }

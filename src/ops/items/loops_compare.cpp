@@ -29,10 +29,8 @@ struct less {
             return bool(tolerant_less(x, y) | (Nulls && (x != x) & (y == y)));
         } else if constexpr (T::is_float) {
             return bool((x < y) | (Nulls && (x != x) & (y == y)));
-        } else if constexpr (T::cls == type_class::character) {
-            return bool((y != ' ') & ((x == ' ') | (x < y)));
         } else {
-            return x < y; // the null is the smallest integer
+            return is_below<T>(x, y);
         }
     }
 };

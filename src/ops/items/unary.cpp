@@ -52,14 +52,6 @@ ref map_real(const tal_t* x, const char* word, map_fn map) {
 
 namespace {
 
-template <class F, class T>
-FOR_EACH_PROCESSOR void same_loop(void* out, const void* in, int64_t n) {
-    auto* r = static_cast<typename T::item*>(out);
-    auto* x = static_cast<const typename T::item*>(in);
-    INDEPENDENT_ITEMS
-    for (int64_t i = 0; i < n; ++i) r[i] = T::is_null(x[i]) ? x[i] : F::template of<T>(x[i]);
-}
-
 struct negated {
     template <class T>
     static typename T::item of(typename T::item x) {
@@ -75,6 +67,11 @@ struct magnitude {
     }
 };
 
+template <class F, class T>
+typename T::item unless_null(typename T::item x) {
+    return T::is_null(x) ? x : F::template of<T>(x);
+}
+
 // Keeps the type of signed numbers.
 template <class F>
 ref map_signed(tal_t* x, const char* word) {
@@ -86,7 +83,7 @@ ref map_signed(tal_t* x, const char* word) {
     }
     return with_lane(lane_of(type), [&]<class T>(type_tag<T>) -> ref {
         if constexpr (sizeof(typename T::item) == 1) return tal_null();
-        else return map_items(x, T::code, same_loop<F, T>, type);
+        else return map_items(x, T::code, loop_of<unless_null<F, T>>, type);
     });
 }
 
@@ -112,12 +109,14 @@ double logarithm(double x) { return std::log(x); }
 
 ref negate_items(const tal_t* x) {
     int8_t type = int8_t(std::abs(x->type));
-    return with_lane(lane_of(type),
-                     [&]<class T>(type_tag<T>) { return map_items(x, T::code, same_loop<negated, T>, type); });
+    return with_lane(lane_of(type), [&]<class T>(type_tag<T>) {
+        return map_items(x, T::code, loop_of<unless_null<negated, T>>, type);
+    });
 }
 ref tal_neg_fn(tal_t* x) { return map_signed<negated>(x, "negate"); }
 ref tal_abs_fn(tal_t* x) {
-    if (std::abs(x->type) == TAL_CHARV) return map_items(x, TAL_I32, same_loop<magnitude, type_row<TAL_I32>>, TAL_I32);
+    if (std::abs(x->type) == TAL_CHARV)
+        return map_items(x, TAL_I32, loop_of<unless_null<magnitude, type_row<TAL_I32>>>, TAL_I32);
     return map_signed<magnitude>(x, "abs");
 }
 ref tal_floor_fn(tal_t* x) { return map_whole(x, "floor", real_loop<rounded_down>); }

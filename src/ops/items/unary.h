@@ -13,15 +13,12 @@ ref map_items(const tal_t* x, int8_t lane, map_fn map, int8_t type);
 ref map_real(const tal_t* x, const char* word, map_fn map);
 
 template <double (*F)(double)>
-FOR_EACH_PROCESSOR void real_loop(void* out, const void* in, int64_t n) {
-    auto* r = static_cast<double*>(out);
-    auto* x = static_cast<const double*>(in);
-    INDEPENDENT_ITEMS
-    for (int64_t i = 0; i < n; ++i) {
-        double v = F(x[i]);
-        r[i] = v == v ? v : type_row<TAL_F64>::null();
-    }
+double real_or_null(double x) {
+    double v = F(x);
+    return v == v ? v : type_row<TAL_F64>::null();
 }
+template <double (*F)(double)>
+inline constexpr map_fn real_loop = loop_of<real_or_null<F>>;
 
 ref negate_items(const tal_t* x); // of any type with a sign, times too
 

@@ -26,9 +26,10 @@ failure join_pairs(const join_keys& keys, row_pairs* out) {
     if (failure problem = check_count(keys)) return problem;
     const bool from_left = keys.left_rows < keys.right_rows / 4;
     if (tal_err_t status = number_keys(keys, from_left, &left_keys, &right_keys)) return status;
-    // The right rows of each key together, in ascending order.
+    // The right rows of each key together, in ascending order. Where no two agree, a key's number is its row.
+    const bool single = !from_left && right_keys.count == keys.right_rows;
     key_runs right;
-    if (tal_err_t status = right.open(right_keys, keys.right_rows)) return status;
+    if (tal_err_t status = single ? TAL_OK : right.open(right_keys, keys.right_rows)) return status;
 
     const int64_t tasks = (keys.left_rows + tal_task_items - 1) / tal_task_items;
     buffer<int64_t> before(tasks + 1);
@@ -36,7 +37,10 @@ failure join_pairs(const join_keys& keys, row_pairs* out) {
     const uint32_t* left_key = left_keys.numbers();
     auto each_group = [&](int64_t task, auto&& f) {
         for (int64_t i = task * tal_task_items; i < std::min(keys.left_rows, (task + 1) * tal_task_items); ++i) {
-            if (uint32_t g = left_key[i]; g != no_key) f(i, right.start[g], right.start[g + 1]);
+            const int64_t g = left_key[i];
+            if (g == no_key) continue;
+            if (single) f(i, g, g + 1);
+            else f(i, right.start[g], right.start[g + 1]);
         }
     };
     bool ran = parallel_each(tasks, [&](uint32_t, int64_t task) {

@@ -3,6 +3,7 @@
 #include "ops/keys/row_groups.h"
 
 #include <bit>
+#include <numeric>
 
 #include "runtime/pool.h"
 
@@ -82,6 +83,7 @@ tal_err_t group_rows(const row_table& table, const key_rows& keys, row_groups* o
     bool done = parallel_range(keys.len(), [&](uint32_t, int64_t start, int64_t end) {
         constexpr int64_t block = 512;
         int64_t slot[block];
+        if (first.count == keys.len()) return std::iota(number + start, number + end, uint32_t(start));
         for (int64_t at = start; at < end; at += block) {
             int64_t m = std::min(block, end - at);
             table.slots_of(at, m, slot);

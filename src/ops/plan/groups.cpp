@@ -100,15 +100,6 @@ failure find_numbered(group_inputs& in, int64_t rows, totals_by_key* out) {
 
 // What totals of no rows are, and of which type, is seen from those of one row of nulls.
 constexpr int64_t no_row = -1;
-ref row_of_nulls(const tal_t* table) {
-    ref out = tal_table_new(tal_table_ncols(table));
-    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
-        const ref column = gather(tal_table_get_col_idx(table, c), &no_row, 1);
-        out =
-            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
-    }
-    return out;
-}
 ref total_of_none(agg op, const ref& of_nulls) {
     if (of_nulls.failed() || op == agg::sum) return of_nulls.share();
     if (op != agg::count && op != agg::distinct) return gather(of_nulls, &no_row, 1);
@@ -123,7 +114,7 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t) {
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
     const bool none = x.rows.count() == 0;
-    if (none) x = row_of_nulls(x.table);
+    if (none) x = gather(x.table, &no_row, 1);
     if (x.failed()) return x;
     group_inputs in;
     const bool in_place = in.open_in_place(run, step, x);

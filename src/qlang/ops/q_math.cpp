@@ -33,10 +33,8 @@ ref q_neg_wrap(tal_t* x) {
 namespace {
 
 template <class T>
-void sign_loop(void* out, const void* in, int64_t n) {
-    auto* r = static_cast<typename T::item*>(out);
-    auto* x = static_cast<const typename T::item*>(in);
-    for (int64_t i = 0; i < n; ++i) r[i] = typename T::item((x[i] > 0) - !(x[i] >= 0)); // a null is below 0
+typename T::item sign(typename T::item x) {
+    return typename T::item((x > 0) - !(x >= 0)); // a null is below 0
 }
 
 template <double (*F)(double)>
@@ -59,10 +57,10 @@ ref q_signum_wrap(tal_t* x) {
     int8_t type = int8_t(std::abs(x->type));
     if (type == 0 || type == TAL_SYM || type == TAL_GUID || type > TAL_TIME) return q_err(Q_ERR_TYPE);
     switch (lane_of(type)) {
-    case TAL_I64: return map_items(x, TAL_I64, sign_loop<type_row<TAL_I64>>, TAL_I32);
+    case TAL_I64: return map_items(x, TAL_I64, loop_of<sign<type_row<TAL_I64>>>, TAL_I32);
     case TAL_F32:
-    case TAL_F64: return map_items(x, TAL_F64, sign_loop<type_row<TAL_F64>>, TAL_I32);
-    default: return map_items(x, TAL_I32, sign_loop<type_row<TAL_I32>>, TAL_I32);
+    case TAL_F64: return map_items(x, TAL_F64, loop_of<sign<type_row<TAL_F64>>>, TAL_I32);
+    default: return map_items(x, TAL_I32, loop_of<sign<type_row<TAL_I32>>>, TAL_I32);
     }
 }
 

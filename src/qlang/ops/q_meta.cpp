@@ -112,7 +112,7 @@ ref key_of_path(int64_t name) {
     case TAL_PATH_DIR: break;
     }
     std::vector<std::string> names;
-    if (tal_dir_list(path.c_str(), names)) return q_err(Q_ERR_IO);
+    if (q_list_stored(path, names)) return q_err(Q_ERR_IO);
     std::vector<int64_t> ids;
     for (const std::string& entry : names) ids.push_back(tal_sym_intern(entry));
     return symbols(ids);

@@ -47,8 +47,8 @@ ref text_of_atom(tal_t* x) {
     case -TAL_STR: return tal_charv({tal_str_ptr(x), tal_str_len(x)});
     case -TAL_B8: return tal_charv(x->u8 ? "1" : "0");
     case -TAL_U8: {
-        constexpr const char* digits = "0123456789abcdef";
-        char text[] = {digits[x->u8 >> 4], digits[x->u8 & 15]};
+        char text[2];
+        write_hex(text, &x->u8, 1);
         return tal_charv(text, 2);
     }
     }

@@ -252,11 +252,9 @@ ref drop_count(int64_t n, tal_t* x) {
 ref drop_item(tal_t* x, int64_t at) {
     int64_t count = q_count(x);
     if (at < 0 || at >= count) return share(x);
-    std::vector<int64_t> rows;
-    for (int64_t i = 0; i < count; ++i) {
-        if (i != at) rows.push_back(i);
-    }
-    return gather(x, rows.data(), count - 1);
+    const ref before = tal_vec_slice(x, 0, at), behind = tal_vec_slice(x, at + 1, count - at - 1);
+    if (before.failed()) return before.share();
+    return behind.failed() ? behind.share() : tal_vec_concat(before, behind);
 }
 
 // A key alone, which can be a list itself, as the list of keys that it stands for.

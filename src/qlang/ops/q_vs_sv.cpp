@@ -4,11 +4,13 @@
 #include <algorithm>
 #include <string>
 
+#include "ops/rows/buffer.h"
 #include "ops/rows/texts.h"
 #include "qlang/ops/q_vs_sv.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
 #include "qlang/values/q_text.h"
+#include "runtime/interrupt.h"
 #include "vec/sym.h"
 
 namespace {
@@ -154,65 +156,92 @@ struct radix {
     bool each;
 };
 
-// Integers, bytes, chars and booleans; an int counts with its 32 bits.
-bool whole_number(const tal_t* x, uint64_t* out) {
-    switch (x->type) {
-    case -TAL_B8: *out = x->u8 != 0; return true;
-    case -TAL_U8:
-    case -TAL_CHARV: *out = x->u8; return true;
-    case -TAL_I16: *out = uint64_t(int64_t{x->i16}); return true;
-    case -TAL_I32: *out = uint32_t(x->i32); return true;
-    case -TAL_I64: *out = uint64_t(x->i64); return true;
-    default: return false;
-    }
-}
-
 bool holds_digits(int8_t type) {
     return type == TAL_LIST || type == TAL_B8 || type == TAL_U8 || type == TAL_CHARV ||
            (type >= TAL_I16 && type <= TAL_I64);
 }
 
+// What counts of an item in digits: an int has 32 bits.
+template <class T>
+uint64_t whole(typename T::item x) {
+    if constexpr (T::code == TAL_B8) return x != 0;
+    else if constexpr (T::code == TAL_I16 || T::code == TAL_I64) return uint64_t(int64_t{x});
+    else return std::make_unsigned_t<typename T::item>(x);
+}
+
+// The numbers of an atom or vector.
+template <class F>
+void each_whole(tal_t* x, F&& f) {
+    with_type(x->type, [&]<class T>(type_tag<T>) {
+        if constexpr (std::is_integral_v<typename T::item>) {
+            if (tal_is_atom(x)) return f(whole<T>(atom_item<T>(x)));
+            for (auto item : items<typename T::item>(x)) f(whole<T>(item));
+        }
+    });
+}
+
 // Digits that the widest number in y takes; -1 when y cannot be written in digits.
 int64_t digits_needed(const radix& base, tal_t* y) {
-    uint64_t n;
-    if (whole_number(y, &n)) {
-        if (base.each) return base.of->len;
-        const uint64_t b = uint64_t(base.at(0));
-        int64_t digits = 1;
-        for (; n >= b; n /= b) ++digits;
-        return digits;
-    }
     nesting level;
-    if (!holds_digits(y->type) || level.too_deep()) return -1;
+    if (!y || !holds_digits(int8_t(std::abs(y->type))) || level.too_deep()) return -1;
     int64_t most = 0;
-    for (int64_t i = 0; i < y->len; ++i) {
-        ref item = collection_elem(y, i);
-        const int64_t digits = item.failed() ? -1 : digits_needed(base, item);
-        if (digits < 0) return -1;
-        most = std::max(most, digits);
+    if (y->type == TAL_LIST) {
+        for (tal_t* item : std::span(tal_items(y), size_t(y->len))) {
+            const int64_t digits = digits_needed(base, item);
+            if (digits < 0) return -1;
+            most = std::max(most, digits);
+        }
+        return most;
     }
+    if (y->type > 0 && y->len == 0) return 0;
+    if (base.each) return base.of->len;
+    uint64_t widest = 0;
+    each_whole(y, [&](uint64_t n) { widest = std::max(widest, n); });
+    do ++most;
+    while (widest /= uint64_t(base.at(0)));
     return most;
+}
+
+// The last digit, which n loses.
+int64_t take_digit(uint64_t& n, int64_t base) {
+    const uint64_t all = std::exchange(n, base > 0 ? n / uint64_t(base) : 0);
+    return int64_t(base > 0 ? all - n * uint64_t(base) : all);
 }
 
 ref digits_of(const radix& base, uint64_t n, int64_t width) {
     ref out = tal_vec_of_len(TAL_I64, width);
-    if (out.failed()) return out;
-    for (int64_t i = width; i-- > 0;) {
-        const int64_t b = base.at(i);
-        tal_data<int64_t>(out)[i] = int64_t(b > 0 ? n % uint64_t(b) : n);
-        n = b > 0 ? n / uint64_t(b) : 0;
-    }
+    for (int64_t i = width; !out.failed() && i-- > 0;) tal_data<int64_t>(out)[i] = take_digit(n, base.at(i));
     return out;
 }
 
-// A list gives one row for each digit, with an item for each number.
+// A vector with items: the same digit of all its numbers is a row.
+ref digits_of_each(const radix& base, tal_t* y, int64_t width) {
+    buffer<uint64_t> numbers(y->len);
+    if (!numbers) return q_err(Q_ERR_WSFULL);
+    each_whole(y, [to = numbers.get()](uint64_t n) mutable { *to++ = n; });
+    ref rows = tal_vec_of_len(TAL_LIST, width);
+    for (int64_t digit = width; !rows.failed() && digit-- > 0;) {
+        if (tal_interrupted()) return q_err(Q_ERR_STOP);
+        ref row = tal_vec_of_len(TAL_I64, y->len);
+        if (row.failed()) return row;
+        const int64_t b = base.at(digit);
+        for (int64_t i = 0; i < y->len; ++i) tal_data<int64_t>(row)[i] = take_digit(numbers[i], b);
+        if (b <= 0) tal_vec_mark_nulls(row); // what was left of the number stands there
+        tal_items(rows)[digit] = row.detach();
+    }
+    return rows;
+}
+
+// A list gives one row for each digit, with an item for each of its own.
 ref encode(const radix& base, tal_t* y, int64_t width) {
-    uint64_t n;
-    if (whole_number(y, &n)) return digits_of(base, n, width);
+    if (y->type < 0) {
+        uint64_t number = 0;
+        each_whole(y, [&](uint64_t n) { number = n; });
+        return digits_of(base, number, width);
+    }
+    if (y->len && y->type != TAL_LIST) return digits_of_each(base, y, width);
     q_results encoded(y->len);
-    for (int64_t i = 0; i < y->len; ++i) {
-        ref item = collection_elem(y, i);
-        if (!encoded.add(item.failed() ? std::move(item) : encode(base, item, width))) break;
+    for (int64_t i = 0; i < y->len && encoded.add(encode(base, tal_items(y)[i], width)); ++i) {
     }
     ref numbers = encoded.done_as_list();
     if (numbers.failed()) return numbers;
@@ -221,7 +250,7 @@ ref encode(const radix& base, tal_t* y, int64_t width) {
         q_results row(y->len);
         for (int64_t i = 0; i < y->len && row.add(q_item(tal_items(numbers)[i], digit)); ++i) {
         }
-        if (!rows.add(y->type == TAL_LIST ? row.done_as_list() : row.done())) break;
+        if (!rows.add(row.done_as_list())) break;
     }
     return rows.done_as_list();
 }

@@ -2,7 +2,6 @@
 
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
-#include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_symbol_file.h"
 #include "qlang/io/formats/q_formats.h"
@@ -10,19 +9,11 @@
 #include "qlang/io/web/q_http_client.h"
 #include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/wire/q_codec.h"
-#include "qlang/ops/q_fill.h"
-#include "qlang/ops/q_like.h"
 #include "qlang/ops/q_meta.h"
-#include "qlang/ops/q_string.h"
-#include "qlang/ops/q_tjoin.h"
-#include "qlang/ops/q_value.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/session/q_dotq.h"
-#include "qlang/session/q_sys.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_attr.h"
-#include "qlang/values/q_list.h"
-#include "qlang/values/q_table.h"
 #include "vec/sym.h"
 
 namespace {
@@ -30,40 +21,8 @@ namespace {
 void bind(const char* name, tal_unary_fn fn, int rank = 1, uint8_t flags = 0) {
     q_env_bind_native(name, tal_fn_unary(name, flags, fn), rank);
 }
-void bind(const char* name, tal_binary_fn fn, int rank = 2) {
-    q_env_bind_native(name, tal_fn_binary(name, 0, fn), rank);
-}
+void bind(const char* name, tal_binary_fn fn) { q_env_bind_native(name, tal_fn_binary(name, 0, fn), 2); }
 void bind(const char* name, tal_vary_fn fn, int rank) { q_env_bind_native(name, tal_fn_vary(name, 0, fn), rank); }
-
-void bind_natives() {
-    q_formats_start();
-    bind("parse", q_parse_builtin_fn);
-    bind("string", q_string_fn);
-    bind("upper", q_upper_fn, 1, TAL_FN_TEXTS);
-    bind("lower", q_lower_fn, 1, TAL_FN_TEXTS);
-    bind("trim", q_trim_fn, 1, TAL_FN_TEXTS);
-    bind("ltrim", q_ltrim_fn, 1, TAL_FN_TEXTS);
-    bind("rtrim", q_rtrim_fn, 1, TAL_FN_TEXTS);
-    bind("ssr", q_ssr_wrap, 3);
-    bind("ej", q_ej_wrap, 3);
-    bind("aj", q_aj_wrap, 3);
-    bind("aj0", q_aj0_wrap, 3);
-    bind("ajf", q_ajf_wrap, 3);
-    bind("ajf0", q_ajf0_wrap, 3);
-    bind("wj", q_wj_wrap, 4);
-    bind("wj1", q_wj1_wrap, 4);
-    bind("show", show_fn, 1, TAL_FN_TEXTS);
-    bind("system", q_system_fn);
-    bind("read0", q_read0_wrap);
-    bind("read1", q_read1_wrap);
-    bind("hdel", q_hdel_wrap);
-    bind("meta", q_meta_fn, 1, TAL_FN_TEXTS);
-    bind("cols", q_cols_fn, 1, TAL_FN_TEXTS);
-    bind("type", type_fn, 1, TAL_FN_TEXTS);
-    bind("count", q_count_fn, 1, TAL_FN_TEXTS);
-    bind("value", q_eval_value_wrap, 1, TAL_FN_TEXTS);
-    bind("enlist", q_enlist_wrap, 0);
-}
 
 // What the `.Q` script wraps.
 void bind_dotq() {
@@ -111,7 +70,8 @@ void bind_keywords() {
 } // namespace
 
 void q_builtins_register() {
-    bind_natives();
+    q_formats_start();
+    bind("parse", q_parse_builtin_fn);
     ref comma = tal_char(',');
     q_env_bind(tal_sym_intern("csv"), comma);
     if (q_registry_init() != TAL_OK) {

@@ -2,10 +2,10 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <unistd.h>
 
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_mount.h"
+#include "qlang/io/files/q_table_folder.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_vl.h"
@@ -17,11 +17,6 @@ bool is_data(const std::string& path) {
     return !first.failed() && first->len == 1 && *tal_data<uint8_t>(first) >= 0xfd;
 }
 
-bool is_readable_file(const std::string& path) {
-    std::error_code ignored;
-    return std::filesystem::is_regular_file(path, ignored) && access(path.c_str(), R_OK) == 0;
-}
-
 } // namespace
 
 bool q_sys_load_find(const std::string& path, std::string* found) {
@@ -30,7 +25,7 @@ bool q_sys_load_find(const std::string& path, std::string* found) {
     for (const std::string& base : {path, search_home ? std::string(home) + "/" + path : ""}) {
         if (base.empty()) continue;
         for (const char* ending : {"", ".q"})
-            if (is_readable_file(*found = base + ending)) return true;
+            if (q_is_stored(*found = base + ending)) return true;
     }
     return false;
 }

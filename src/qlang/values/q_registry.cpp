@@ -66,16 +66,11 @@ struct registry {
 };
 registry* reg = nullptr;
 
-ref nyi1(tal_t*) { return q_err(Q_ERR_NYI); }
-ref nyi2(tal_t*, tal_t*) { return q_err(Q_ERR_NYI); }
-ref nyi_vary(tal_t**, int64_t) { return q_err(Q_ERR_NYI); }
-
-ref make_fn(const q_op_spec& s, int valence) {
+ref make_fn(const q_op_spec& s) {
     const uint8_t flags = (s.engine ? 0 : Q_FN_NATIVE) | (s.atomic ? TAL_FN_ATOMIC : 0) | (s.texts ? TAL_FN_TEXTS : 0);
     if (s.f1) return tal_fn_unary(s.name, flags, s.f1);
     if (s.f2) return tal_fn_binary(s.name, flags, s.f2);
-    if (s.fv) return tal_fn_vary(s.name, flags, s.fv);
-    return valence == 1 ? tal_fn_unary(s.name, flags, nyi1) : tal_fn_binary(s.name, flags, nyi2);
+    return tal_fn_vary(s.name, flags, s.fv);
 }
 
 // A function behind two words (`#` and `count`) belongs to the one that has no other form.
@@ -122,7 +117,7 @@ bool add_form(const q_op_row* row, int valence, const q_op_spec& spec) {
             }
         }
     }
-    return add_entry({row, valence, make_fn(spec, valence), spec.name, !spec.engine, nullptr});
+    return add_entry({row, valence, make_fn(spec), spec.name, !spec.engine, nullptr});
 }
 
 const entry* provenance_of(const tal_t* fn) {
@@ -171,7 +166,7 @@ bool build() {
     }
 
     reg->list_ctor = q_registry_lookup_name("enlist", 1);
-    reg->compose = tal_fn_vary("q.compose", Q_FN_NATIVE, nyi_vary);
+    reg->compose = tal_fn_vary("q.compose", Q_FN_NATIVE, [](tal_t**, int64_t) { return q_err(Q_ERR_NYI); });
     if (!reg->list_ctor || reg->compose.failed()) return false;
     for (int i = 0; i < 6; ++i) {
         reg->iterators[i] = q_iterator_new(q_iter_id(i));

@@ -1,8 +1,6 @@
 #include "qlang/io/duckdb/duckdb_api.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <filesystem>
 
 #include "qlang/values/q_err.h"
 #include "runtime/library.h"
@@ -15,8 +13,8 @@ namespace {
 bool loaded = false;
 
 // The version of a library that lacks what we need.
-std::string version_of(const char* path) {
-    void* library = path ? tal_library_open(path, nullptr) : nullptr;
+std::string version_of(const std::string& path) {
+    void* library = tal_library_open(path.c_str(), nullptr);
     void* version = library ? tal_library_find(library, "duckdb_library_version") : nullptr;
     return version ? reinterpret_cast<const char* (*)()>(version)() : library ? "no DuckDB version" : "";
 }
@@ -27,10 +25,9 @@ bool duckdb_is_loaded() { return loaded; }
 
 bool duckdb_load(std::string* reason) {
     if (loaded) return true;
-    const char* named = getenv("VORLEN_DUCKDB_LIB");
-    if (named && !*named) named = nullptr;
+    const std::vector<std::string> places = tal_library_places("VORLEN_DUCKDB_LIB", "libduckdb.so");
 #if defined(__x86_64__)
-    if (!named && !__builtin_cpu_supports("avx2")) {
+    if (places.size() > 1 && !__builtin_cpu_supports("avx2")) {
         *reason = "bridge: libduckdb needs AVX2 (x86-64-v3); this CPU lacks it";
         return false;
     }
@@ -44,20 +41,10 @@ bool duckdb_load(std::string* reason) {
 #undef DUCKDB_IMPORT
                 {"duckdb_v2_error_info_get_text", reinterpret_cast<void**>(&duckdb.error_info_get_text)},
     };
-    const char* home = getenv("QHOME");
-    const std::string at_home = home && *home ? std::string(home) + "/libduckdb.so" : "";
-    std::error_code ignored;
-    const std::string beside_us =
-        (std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path() / "libduckdb.so").string();
-    const char* places[] = {named             ? named
-                            : at_home.empty() ? nullptr
-                                              : at_home.c_str(),
-                            named ? nullptr : beside_us.c_str(), named ? nullptr : "libduckdb.so"};
-
     std::string problems;
-    loaded = tal_library_load({places[0], places[1], places[2]}, imports, &problems);
+    loaded = tal_library_load(places, imports, &problems);
     if (loaded) return true;
-    for (const char* place : places) {
+    for (const std::string& place : places) {
         const std::string found = version_of(place);
         if (found.empty()) continue;
         *reason = "bridge: libduckdb 2.0 or later required (found " + found + ")";
@@ -70,6 +57,10 @@ bool duckdb_load(std::string* reason) {
 ref duck_failure(duck error) {
     duck_text text{};
     if (error) duckdb.error_info_get_text(error, &text);
+    return q_duckdb_fail(text);
+}
+
+ref q_duckdb_fail(std::string_view text) {
     const ref payload = tal_charv(text);
     return q_err_signal(Q_ERR_DUCKDB, payload);
 }

@@ -31,6 +31,11 @@ struct duck_view {
 
     bool has(int64_t row) const { return !valid || valid[row / 64] >> (row % 64) & 1; }
 };
+// Clears a row's bit in a vector's validity.
+inline void duck_set_null(uint64_t* valid, int64_t row) { valid[row / 64] &= ~(uint64_t(1) << (row % 64)); }
+struct duck_entry { // a row of lists: where its items stand among those of all rows
+    uint64_t start, count;
+};
 struct duck_interval {
     int32_t months, days;
     int64_t micros;
@@ -61,10 +66,8 @@ struct duck_user_data {
     row(connection_interrupt, duck connection) \
     row(parse_sql, duck connection, const char* sql, duck* statements) \
     row(statement_iterator_next, duck statements, duck* statement) \
-    row(sql_statement_get_type, duck statement, int* type) \
     row(sql_statement_get_parameter_count, duck statement, uint64_t* count) \
     row(sql_statement_get_parameter_name, duck statement, uint64_t i, duck_text* name) \
-    row(statement_bind, duck connection, duck statement, duck* schema, duck* parameters) \
     row(statement_execute, duck connection, duck statement, const duck_text* names, const duck* values, uint64_t n, \
         duck* result) \
     row(result_get_result_type, duck result, int* type) \
@@ -83,16 +86,12 @@ struct duck_user_data {
     row(vector_set_size, duck vector, uint64_t size) \
     row(vector_get_child, duck vector, uint64_t i, duck* borrowed) \
     row(vector_get_value, duck vector, uint64_t row, duck* value) \
-    row(vector_get_logical_type, duck vector, duck* type) \
     row(vector_get_arena, duck vector, duck* borrowed) \
     row(arena_allocate, duck arena, uint64_t n, uint8_t** bytes) \
     row(logical_type_copy, duck type, duck* out) \
     row(logical_type_get_id, duck type, int* id) \
-    row(logical_type_get_name, duck type, duck_text* name) \
     row(logical_type_get_param_count, duck type, uint64_t* count) \
     row(logical_type_get_param, duck type, uint64_t i, duck_text* name, duck* value) \
-    row(factory_create_type_from_id, duck factory, int id, const duck_text* names, const duck* values, uint64_t n, \
-        duck* out) \
     row(factory_create_type_from_text, duck factory, const duck_text* text, duck* out) \
     row(value_is_null, duck value, bool* is) \
     row(value_to_string, duck value, char* buffer, uint64_t capacity, uint64_t* length) \
@@ -101,21 +100,6 @@ struct duck_user_data {
     row(value_get_utinyint, duck value, uint8_t* x) \
     row(value_get_bigint, duck value, int64_t* x) \
     row(value_create_type, duck factory, duck type, duck* out) \
-    row(value_create_null, duck factory, duck type, duck* out) \
-    row(value_create_bool, duck factory, bool x, duck* out) \
-    row(value_create_utinyint, duck factory, uint8_t x, duck* out) \
-    row(value_create_smallint, duck factory, int16_t x, duck* out) \
-    row(value_create_int, duck factory, int32_t x, duck* out) \
-    row(value_create_bigint, duck factory, int64_t x, duck* out) \
-    row(value_create_float, duck factory, float x, duck* out) \
-    row(value_create_double, duck factory, double x, duck* out) \
-    row(value_create_varchar, duck factory, const duck_text* x, duck* out) \
-    row(value_create_date, duck factory, int32_t days, duck* out) \
-    row(value_create_interval, duck factory, const duck_interval* x, duck* out) \
-    row(value_create_timestamp, duck factory, int64_t micros, duck* out) \
-    row(value_create_timestamp_ns, duck factory, int64_t ns, duck* out) \
-    row(value_create_uuid, duck factory, const duck_int128* x, duck* out) \
-    row(value_create_list, duck factory, duck child_type, const duck* values, uint64_t n, duck* out) \
     row(column_data_collection_create, duck factory, const duck* types, uint64_t n, duck* out) \
     row(column_data_collection_append_state_create, duck collection, duck* out) \
     row(column_data_collection_append, duck collection, duck state, duck chunk) \
@@ -186,7 +170,8 @@ using duck_append_state = duck_owner<&duckdb_functions::column_data_collection_a
 using duck_scan = duck_owner<&duckdb_functions::replacement_scan_destroy>;
 using duck_qname = duck_owner<&duckdb_functions::qname_destroy>;
 
-ref duck_failure(duck error); // 'duckdb with its text
+ref q_duckdb_fail(std::string_view text); // 'duckdb; natives leave the text to .duckdb.err
+ref duck_failure(duck error);             // with DuckDB's own text
 
 template <class... P, class... A>
 failure duck_call(int (*f)(P...), A&&... args) {

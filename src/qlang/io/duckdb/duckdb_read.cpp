@@ -13,8 +13,7 @@
 
 namespace {
 
-// From 1970, where DuckDB counts from, to 2000.
-constexpr int32_t epoch_days = 10957;
+constexpr int32_t epoch_days = days_1970_to_2000;
 constexpr int64_t epoch_ns = epoch_days * ns_per_day;
 
 struct duck_string { // a text of up to 12 bytes lies in it
@@ -28,20 +27,9 @@ struct duck_string { // a text of up to 12 bytes lies in it
 };
 static_assert(sizeof(duck_string) == 16);
 
-struct duck_entry {
-    uint64_t start, count;
-};
-
-ref problem_text(const char* type, const char* text) {
-    const ref payload = tal_charv(std::string(type) + ": " + text);
-    return q_err_signal(Q_ERR_DUCKDB, payload);
-}
-
-constexpr int8_t companion_types[qd_companions] = {TAL_B8, TAL_B8, TAL_I64, TAL_I64, TAL_I32};
-
 // Where a companion has nothing to say.
 ref absent_column(int kind, int64_t n) {
-    ref out = tal_vec_of_len(companion_types[kind], n);
+    ref out = tal_vec_of_len(QD_CO_TYPES[kind], n);
     if (out.failed()) return out;
     with_type(out->type, [&]<class T>(type_tag<T>) {
         std::fill_n(tal_data<typename T::item>(out), n, T::null());
@@ -199,7 +187,7 @@ void qd_reader::timestamps(const duck_view& view, int64_t n, int64_t scale) {
 template <class Item>
 void qd_reader::say(int kind, int64_t row, Item x) {
     ref& said = companions[kind];
-    if (!said) said = tal_vec_new(companion_types[kind], row + 1);
+    if (!said) said = tal_vec_new(QD_CO_TYPES[kind], row + 1);
     if (said.failed()) return void(problem = said.share());
     if (said->len < row) {
         const ref nothing = absent_column(kind, row - said->len);
@@ -251,7 +239,7 @@ failure qd_reader::read_chars(const duck_view& view, int64_t n) {
     for (int64_t i = 0; i < n && to; ++i) {
         to[i] = ' ';
         if (!view.has(i)) say_null(rows + i);
-        else if (from[i].size != 1) return problem_text("VARCHAR", "a text in a column of chars");
+        else if (from[i].size != 1) return q_duckdb_fail("VARCHAR: a text in a column of chars");
         else to[i] = from[i].inlined[0];
     }
     return std::move(problem);
@@ -273,7 +261,7 @@ failure qd_reader::read_blobs(const duck_view& view, int64_t n) {
             const int64_t unused = cell.empty() ? 0 : uint8_t(cell[0]),
                           all = cell.empty() ? 0 : int64_t(cell.size() - 1) * 8;
             if (unused > 7 || unused > all)
-                return problem_text("BIT", "a BIT cell whose leading byte is no padding count");
+                return q_duckdb_fail("BIT: a BIT cell whose leading byte is no padding count");
             item = tal_vec_of_len(TAL_B8, all - unused);
             for (int64_t b = unused; b < all && !item.failed(); ++b)
                 tal_data<uint8_t>(item)[b - unused] = uint8_t(cell[size_t(1 + b / 8)]) >> (7 - b % 8) & 1;
@@ -300,7 +288,7 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
             },
             [&](int64_t row, duck_int128 x) {
                 if (x.high == least && int64_t(x.low) == least)
-                    problem = problem_text(map.leaf->sql, "the one 128-bit pattern that spells NULL");
+                    problem = q_duckdb_fail(std::string(map.leaf->sql) + ": the one 128-bit pattern that spells NULL");
                 else say<int64_t>(QD_HI, row, x.high);
             });
     };
@@ -315,7 +303,7 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
                 to[i] = map.words[from[i]];
             } else {
                 to[i] = 0;
-                if (view.has(i)) problem = problem_text("ENUM", "index outside the enum dictionary");
+                if (view.has(i)) problem = q_duckdb_fail("ENUM: index outside the enum dictionary");
                 else say_null(rows + i);
             }
         }
@@ -506,7 +494,7 @@ failure qd_reader::read_record(duck vector, const duck_view& view, int64_t n) {
     }
     for (int64_t i = 0; i < n; ++i) {
         const int member = members ? members[i] : 0;
-        if (view.has(i) && member >= int(parts.size())) return problem_text("UNION", "tag outside the union's members");
+        if (view.has(i) && member >= int(parts.size())) return q_duckdb_fail("UNION: tag outside the union's members");
         tags.push_back(int16_t(view.has(i) ? member : -1));
     }
     for (size_t i = 0; i < parts.size(); ++i) {
@@ -586,10 +574,9 @@ failure qd_reader::finish_record(qd_column* out) {
         names.push_back(tal_sym_intern(map.fields[i].name));
     }
     if (id == DUCK_MAP) {
-        if (fields[0].companions[QD_NOTNULL])
-            return problem_text("MAP", "a key on the q null pattern has no companion");
+        if (fields[0].companions[QD_NOTNULL]) return q_duckdb_fail("MAP: a key on the q null pattern has no companion");
         for (const ref& key_companion : fields[0].companions)
-            if (key_companion) return problem_text("MAP", "a MAP's keys grow a companion its mirror cannot carry");
+            if (key_companion) return q_duckdb_fail("MAP: a MAP's keys grow a companion its mirror cannot carry");
     }
     if (id == DUCK_UNION) forget_absent_members(&fields);
     const bool with_null = std::find(tags.begin(), tags.end(), -1) != tags.end();

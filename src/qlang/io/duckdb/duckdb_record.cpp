@@ -309,14 +309,11 @@ failure qd_staged::write(duck vector, int64_t first, int64_t row, int64_t count,
         if (!is_null(i)) continue;
         if (!valid)
             if (failure why = duck_call(duckdb.vector_flat_get_validity_mutable, vector, &valid)) return why;
-        valid[(row + i - first) / 64] &= ~(uint64_t(1) << ((row + i - first) % 64));
+        duck_set_null(valid, row + i - first);
     }
     if (is_absent) return {};
 
     if (!starts.empty()) {
-        struct entry {
-            uint64_t start, count;
-        };
         void* data = nullptr;
         duck items = nullptr;
         uint64_t used = 0;
@@ -325,8 +322,8 @@ failure qd_staged::write(duck vector, int64_t first, int64_t row, int64_t count,
         if (failure why = duck_call(duckdb.vector_get_child, vector, uint64_t(0), &items)) return why;
         if (failure why = duck_call(duckdb.vector_get_size, items, &used)) return why;
         for (int64_t i = first; i < first + count; ++i)
-            static_cast<entry*>(data)[row + i - first] = {used + uint64_t(starts[size_t(i)] - from),
-                                                          uint64_t(starts[size_t(i) + 1] - starts[size_t(i)])};
+            static_cast<duck_entry*>(data)[row + i - first] = {used + uint64_t(starts[size_t(i)] - from),
+                                                               uint64_t(starts[size_t(i) + 1] - starts[size_t(i)])};
         if (failure why = duck_call(duckdb.vector_set_size, items, used + uint64_t(n))) return why;
         if (parts.size() == 1) return parts[0].write(items, from, int64_t(used), n);
         for (uint64_t side = 0; side < 2; ++side) { // a MAP is a list of pairs
@@ -349,7 +346,7 @@ failure qd_staged::write(duck vector, int64_t first, int64_t row, int64_t count,
             if (!is_null(i)) continue;
             if (!known)
                 if (failure why = duck_call(duckdb.vector_flat_get_validity_mutable, child, &known)) return why;
-            known[(row + i - first) / 64] &= ~(uint64_t(1) << ((row + i - first) % 64));
+            duck_set_null(known, row + i - first);
         }
     }
     for (size_t i = 0; i < parts.size(); ++i) {

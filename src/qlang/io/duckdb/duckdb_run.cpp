@@ -3,7 +3,6 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
-#include <strings.h>
 
 #include "lang/function.h"
 #include "qlang/io/duckdb/q_duckdb.h"
@@ -119,9 +118,8 @@ failure bind(qd_slot& slot, duck statement, tal_t* parameters, bool is_last, bou
     const tal_t* keys = tal_dict_keys(parameters);
     for (int64_t i = 0; i < keys->len; ++i) {
         const std::string_view key = tal_sym_text(tal_sym_at(keys, i));
-        const auto marker = std::find_if(markers.begin(), markers.end(), [&](std::string_view m) {
-            return m.size() == key.size() && !strncasecmp(m.data(), key.data(), m.size());
-        });
+        const auto marker = std::find_if(markers.begin(), markers.end(),
+                                         [&](std::string_view name) { return sql_same_name(name, key); });
         if (marker == markers.end()) continue; // another statement's
         int64_t& other = taken_by[size_t(marker - markers.begin())];
         if (other >= 0)

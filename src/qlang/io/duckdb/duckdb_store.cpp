@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <strings.h>
 
 #include "qlang/io/duckdb/duckdb_record.h"
 #include "qlang/io/duckdb/sql_cast.h"
@@ -23,18 +22,9 @@ namespace {
 
 constexpr std::string_view row_index = "i";
 const std::string catalogue = R"("main"."_q_schema")";
-
-std::string lower(std::string_view text) {
-    std::string out(text);
-    for (char& c : out)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return out;
-}
-bool same_name(std::string_view a, std::string_view b) { return lower(a) == lower(b); }
+constexpr const char* newest_catalogue_column = "enumdom";
 
 // ---- asking DuckDB -----------------------------------------------------------------------------
-
-failure run(qd_slot& slot, const std::string& sql) { return qd_run(slot, sql, nullptr, {}); }
 
 // An answer that is read cell by cell.
 class answer {
@@ -54,6 +44,8 @@ public:
         return x ? (x->type == -TAL_B8 ? x->u8 : x->i64) : 0;
     }
 
+    bool has(std::string_view column) const { return tal_table_get_col(table, tal_sym_intern(column)); }
+
 private:
     ref cell(const char* column, int64_t row) const {
         tal_t* found = tal_table_get_col(table, tal_sym_intern(column));
@@ -67,6 +59,7 @@ private:
 struct table_name {
     std::vector<std::string> parts; // database, schema, table: the last ones
     std::string sql, key;           // the key: its name in the catalogue
+    bool has_catalogue = false;     // with all columns that we write
 };
 
 // A text without quotes is one name, whatever is in it; else "s"."t", where simple parts need none.
@@ -110,7 +103,7 @@ using column_notes = std::vector<column_note>;
 
 const column_note* note_of(const column_notes& notes, std::string_view column) {
     const auto found =
-        std::find_if(notes.begin(), notes.end(), [&](const column_note& n) { return same_name(n.column, column); });
+        std::find_if(notes.begin(), notes.end(), [&](const column_note& n) { return sql_same_name(n.column, column); });
     return found == notes.end() ? nullptr : &*found;
 }
 std::string index_column(const column_notes& notes) { // empty when the rows have no numbers
@@ -122,26 +115,25 @@ std::string index_column(const column_notes& notes) { // empty when the rows hav
 template <class Columns>
 void forget_stale(column_notes* notes, const Columns& there) {
     const std::string index = index_column(*notes);
-    const auto is_index = [&](const auto& column) { return same_name(column.name, index); };
+    const auto is_index = [&](const auto& column) { return sql_same_name(column.name, index); };
     if (!index.empty() && std::none_of(there.begin(), there.end(), is_index)) notes->clear();
 }
 
 failure resolve(qd_slot& slot, tal_t* x, table_name* name, column_notes* notes) {
     if (failure why = parse_name(x, name)) return why;
     answer now;
-    if (failure why = now.ask(slot, "SELECT current_database() AS d, current_schema() AS s, EXISTS (SELECT 1 FROM "
-                                    "duckdb_tables() WHERE database_name = current_database() AND schema_name = "
-                                    "'main' AND table_name = '_q_schema') AS q"))
-        return why;
+    if (failure why = now.ask(slot, "SELECT current_database() AS d, current_schema() AS s")) return why;
     const size_t n = name->parts.size();
     const std::string schema = n > 1 ? name->parts[n - 2] : now.text("s", 0);
-    name->key = same_name(schema, "main") ? name->parts.back() : sql_name(schema) + "." + sql_name(name->parts.back());
-    if (n == 3 && !same_name(name->parts[0], now.text("d", 0))) name->key = sql_name(name->parts[0]) + "." + name->key;
-    name->key = lower(name->key);
-    if (!now.number("q")) return {};
+    name->key =
+        sql_same_name(schema, "main") ? name->parts.back() : sql_name(schema) + "." + sql_name(name->parts.back());
+    if (n == 3 && !sql_same_name(name->parts[0], now.text("d", 0)))
+        name->key = sql_name(name->parts[0]) + "." + name->key;
+    name->key = sql_lower(name->key);
     answer rows;
     if (failure why = rows.ask(slot, "SELECT * FROM " + catalogue + " WHERE tbl = " + sql_literal(name->key)))
         return why;
+    name->has_catalogue = rows.has(newest_catalogue_column);
     for (int64_t i = 0; i < rows.rows(); ++i) {
         column_note note = {rows.text("col", i), rows.text("logical", i), rows.text("attr", i), rows.text("enumdom", i),
                             rows.number("iskey", i) != 0};
@@ -200,7 +192,7 @@ ref restored_table(const ref& table, const column_notes& notes) {
     std::vector<int64_t> keys;
     for (int64_t i = 0; i < tal_table_ncols(table) && !rows.failed(); ++i) {
         const int64_t name = tal_table_col_name(table, i);
-        if (!index.empty() && same_name(index, tal_sym_text(name))) {
+        if (!index.empty() && sql_same_name(index, tal_sym_text(name))) {
             numbers = share(tal_table_get_col_idx(table, i));
             continue;
         }
@@ -412,10 +404,10 @@ public:
             x = tal_items(x)[0];
         }
         if (failure why = take_table(x, types != nullptr)) return why;
-        if (failure why = run(slot, "BEGIN TRANSACTION")) return why;
+        if (failure why = qd_run(slot, "BEGIN TRANSACTION")) return why;
         failure why = inside(types);
-        if (!why) why = run(slot, "COMMIT");
-        if (why) const failure ignored = run(slot, "ROLLBACK");
+        if (!why) why = qd_run(slot, "COMMIT");
+        if (why) const failure ignored = qd_run(slot, "ROLLBACK");
         return why;
     }
 
@@ -429,7 +421,7 @@ public:
         std::string sql(before);
         for (size_t i = 0; i < columns.size(); ++i)
             sql += (i ? ", " : "SELECT ") + stored_value(i) + " AS " + sql_name(columns[i].name);
-        return run(slot, sql + " FROM " + moving.source() + std::string(behind));
+        return qd_run(slot, sql + " FROM " + moving.source() + std::string(behind));
     }
 
     ref kinds(tal_t* x) {
@@ -450,7 +442,7 @@ private:
     }
     kept_column* find(std::string_view column, bool any_case = false) {
         for (kept_column& c : columns)
-            if (c.name == column || (any_case && same_name(c.name, column))) return &c;
+            if (c.name == column || (any_case && sql_same_name(c.name, column))) return &c;
         return nullptr;
     }
 
@@ -484,7 +476,7 @@ private:
             c.values = q_enum_plain(values);
             if (c.values.failed()) return refuse(c.name, "enum: the domain resolves to no symbol list");
             if (!c.domain.empty() && c.values->type != TAL_SYM) c.domain.clear(); // it refers to a table's rows
-            if (same_name(c.name, row_index)) return refuse(c.name, "reserved for the row index");
+            if (sql_same_name(c.name, row_index)) return refuse(c.name, "reserved for the row index");
             if (const kept_column* other = find(c.name, true))
                 return q_duckdb_fail("columns " + other->name + " and " + c.name + " are one column to DuckDB");
             columns.push_back(std::move(c));
@@ -517,14 +509,11 @@ private:
                 continue;
             }
             if (kind == QD_ISNULL || kind == QD_NOTNULL) {
-                if (!all_booleans(c.values)) return no("not a boolean column");
+                if (!all_booleans(c.values)) return no(qd_companion_refusal(TAL_B8));
             } else {
-                const bool is_text = kind == QD_RAW && q_duckdb_codec_raw_is_text(*map.leaf);
-                const int8_t wanted = kind == QD_TZOFF ? TAL_I32 : is_text ? TAL_STR : TAL_I64;
+                const int8_t wanted = qd_companion_type(*map.leaf, kind);
                 if (qd_map_write(c.values, 0, &c.from.map) || c.from.map.leaf->q_type != wanted)
-                    return no(kind == QD_TZOFF ? "is no int column mirroring its parent"
-                              : is_text        ? "not a text column"
-                                               : "not a long column");
+                    return no(qd_companion_refusal(wanted));
                 if (map.is_record()) return no("a record's fields rebuild through no cast leg yet");
                 if (!qd_mirrors(parent->values, c.values, map.depth))
                     return no("does not mirror the shape of its parent");
@@ -608,10 +597,8 @@ private:
 
     failure inside(tal_t* types) {
         answer taken;
-        if (failure why = taken.ask(slot, "SELECT 1 AS v FROM duckdb_tables() WHERE lower(table_name) = '_q_batch' "
-                                          "UNION ALL SELECT 1 FROM duckdb_views() WHERE lower(view_name) = '_q_batch'"))
-            return why;
-        if (taken.rows())
+        if (failure why = taken.ask(slot, "FROM _q_batch LIMIT 0")) return why;
+        if (!taken.has(qd_absent_column))
             return q_duckdb_fail("table _q_batch: reserved for the bridge's row moves, and a catalog object of that "
                                  "name stands");
         if (types)
@@ -635,7 +622,7 @@ private:
         constexpr const char* what[] = {"table_name", "schema_name", "database_name"};
         for (size_t i = 0; i < name.parts.size(); ++i)
             where += std::string(i ? " AND lower(" : "lower(") + what[i] +
-                     ") = " + sql_literal(lower(name.parts[name.parts.size() - 1 - i]));
+                     ") = " + sql_literal(sql_lower(name.parts[name.parts.size() - 1 - i]));
         if (name.parts.size() == 2) where += " AND database_name = current_database()";
         if (failure why = found.ask(slot, "SELECT column_name AS n, data_type AS t FROM duckdb_columns() WHERE " +
                                               where + " ORDER BY column_index"))
@@ -654,7 +641,7 @@ private:
         }
         std::vector<kept_column> ordered;
         for (const auto& [column, type] : stored) {
-            if (same_name(column, index)) continue;
+            if (sql_same_name(column, index)) continue;
             kept_column* c = find(column, true);
             if (!c) return refuse(column, "the appended table does not carry it");
             sql_type there;
@@ -699,48 +686,49 @@ private:
     // A table that SQL made gets the numbers of its rows when q first adds to it.
     failure number_rows() {
         for (const auto& [column, type] : stored) {
-            if (same_name(column, "rowid"))
+            if (sql_same_name(column, "rowid"))
                 return refuse(column, "hides the row identity the index is backfilled by; set the table again");
-            if (same_name(column, row_index)) return refuse(column, "reserved for the row index");
+            if (sql_same_name(column, row_index)) return refuse(column, "reserved for the row index");
         }
-        if (failure why = run(slot, "ALTER TABLE " + name.sql + " ADD COLUMN i BIGINT")) return why;
-        if (failure why = run(slot, "UPDATE " + name.sql +
-                                        " AS t SET i = r.rn FROM (SELECT rowid AS rid, row_number() "
-                                        "OVER (ORDER BY rowid) - 1 AS rn FROM " +
-                                        name.sql + ") r WHERE t.rowid = r.rid"))
+        if (failure why = qd_run(slot, "ALTER TABLE " + name.sql + " ADD COLUMN i BIGINT")) return why;
+        if (failure why = qd_run(slot, "UPDATE " + name.sql +
+                                           " AS t SET i = r.rn FROM (SELECT rowid AS rid, row_number() "
+                                           "OVER (ORDER BY rowid) - 1 AS rn FROM " +
+                                           name.sql + ") r WHERE t.rowid = r.rid"))
             return why;
         if (failure why = open_catalogue()) return why;
         if (notes.empty())
-            if (failure why = run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + sql_literal(name.key)))
+            if (failure why = qd_run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + sql_literal(name.key)))
                 return why;
-        return run(slot, "INSERT INTO " + catalogue +
-                             "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" +
-                             sql_literal(name.key) + ", 'i', 'index', FALSE, '', 1, '', '', '')");
+        return qd_run(slot, "INSERT INTO " + catalogue +
+                                "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" +
+                                sql_literal(name.key) + ", 'i', 'index', FALSE, '', 1, '', '', '')");
     }
 
     failure create() {
         std::string sql = "CREATE OR REPLACE TABLE " + name.sql + "(";
         for (const kept_column& c : columns) sql += sql_name(c.name) + " " + c.to.text + ", ";
-        if (failure why = run(slot, sql + "i BIGINT)")) return why;
+        if (failure why = qd_run(slot, sql + "i BIGINT)")) return why;
         if (failure why = open_catalogue()) return why;
         const std::string key = sql_literal(name.key);
-        if (failure why = run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + key)) return why;
+        if (failure why = qd_run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + key)) return why;
         sql = "INSERT INTO " + catalogue + "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" + key +
               ", '', 'table', FALSE, '', 1, '', '', ''), (" + key + ", 'i', 'index', FALSE, '', 1, 'BIGINT', '', '')";
         for (const kept_column& c : columns)
-            sql += ", (" + key + ", " + sql_literal(lower(c.name)) + ", " + sql_literal(c.logical()) +
+            sql += ", (" + key + ", " + sql_literal(sql_lower(c.name)) + ", " + sql_literal(c.logical()) +
                    (c.is_key ? ", TRUE" : ", FALSE") + ", '', 1, " + sql_literal(c.to.text) + ", " +
                    sql_literal(c.attribute ? std::string(1, c.attribute) : "") + ", " + sql_literal(c.domain) + ")";
-        return run(slot, sql);
+        return qd_run(slot, sql);
     }
 
     failure open_catalogue() {
+        if (name.has_catalogue) return {};
         std::string sql = "CREATE TABLE IF NOT EXISTS " + catalogue +
                           "(tbl VARCHAR, col VARCHAR, logical VARCHAR, iskey BOOLEAN, valid VARCHAR, v BIGINT, dtype "
                           "VARCHAR, attr VARCHAR, enumdom VARCHAR)";
-        for (const char* later : {"dtype", "attr", "enumdom"}) // one that is older lacks them
+        for (const char* later : {"dtype", "attr", newest_catalogue_column}) // one that is older lacks them
             sql += "; ALTER TABLE " + catalogue + " ADD COLUMN IF NOT EXISTS " + later + " VARCHAR";
-        return run(slot, sql);
+        return qd_run(slot, sql);
     }
 
     // ---- rows ----
@@ -759,8 +747,7 @@ private:
                            c.from.map.is_record() ? &c.record : nullptr});
             for (const int kind : {QD_RAW, QD_HI, QD_TZOFF}) {
                 if (!c.companions[kind]) continue;
-                const bool is_text = kind == QD_RAW && q_duckdb_codec_raw_is_text(*c.from.map.leaf);
-                const qd_type* leaf = qd_type_holding(kind == QD_TZOFF ? TAL_I32 : is_text ? TAL_STR : TAL_I64);
+                const qd_type* leaf = qd_type_holding(qd_companion_type(*c.from.map.leaf, kind));
                 out.push_back({own + std::string(QD_CO_NAMES[kind]),
                                c.companions[kind],
                                {.leaf = leaf, .depth = c.from.map.depth},
@@ -839,14 +826,14 @@ private:
         }
         const std::string batch_rows = "SELECT " + values + "i FROM " + source,
                           into = "INSERT INTO " + name.sql + "(" + names + "i) ";
-        if (!by_key) return run(slot, into + batch_rows);
+        if (!by_key) return qd_run(slot, into + batch_rows);
         if (!set.empty())
-            if (failure why =
-                    run(slot, "UPDATE " + name.sql + " AS t SET " + set + " FROM (" + batch_rows + ") b WHERE " + same))
+            if (failure why = qd_run(slot, "UPDATE " + name.sql + " AS t SET " + set + " FROM (" + batch_rows +
+                                               ") b WHERE " + same))
                 return why;
-        return run(slot, into + "SELECT " + names + std::to_string(first_number) +
-                             " + row_number() OVER (ORDER BY i) - 1 FROM (" + batch_rows +
-                             ") b WHERE NOT EXISTS (SELECT 1 FROM " + name.sql + " t WHERE " + same + ")");
+        return qd_run(slot, into + "SELECT " + names + std::to_string(first_number) +
+                                " + row_number() OVER (ORDER BY i) - 1 FROM (" + batch_rows +
+                                ") b WHERE NOT EXISTS (SELECT 1 FROM " + name.sql + " t WHERE " + same + ")");
     }
 
     qd_slot& slot;
@@ -869,7 +856,8 @@ ref q_duckdb_store(qd_slot& slot, tal_t* x, tal_t* table, qd_write how) {
     column_notes notes;
     if (failure why = resolve(slot, x, &name, &notes)) return why;
     for (const char* own : {"_q_schema", "_q_stage", "_q_batch"})
-        if (same_name(name.parts.back(), own)) return q_duckdb_fail("table name: reserved for the bridge's own tables");
+        if (sql_same_name(name.parts.back(), own))
+            return q_duckdb_fail("table name: reserved for the bridge's own tables");
     if (failure why = table_writer(slot, std::move(name), std::move(notes), how).write(table)) return why;
     return share(x);
 }
@@ -943,9 +931,10 @@ ref q_duckdb_remove(qd_slot& slot, tal_t* x) {
                                       "current_database() AND view_name = " +
                                           sql_literal(name.parts.back())))
         return why;
-    if (failure why = run(slot, (views.rows() ? "DROP VIEW " : "DROP TABLE ") + name.sql)) return why;
+    if (failure why = qd_run(slot, (views.rows() ? "DROP VIEW " : "DROP TABLE ") + name.sql)) return why;
     if (!notes.empty())
-        if (failure why = run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + sql_literal(name.key))) return why;
+        if (failure why = qd_run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + sql_literal(name.key)))
+            return why;
     return share(x);
 }
 

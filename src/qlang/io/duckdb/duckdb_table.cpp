@@ -36,13 +36,9 @@ failure fold(std::vector<shown_column>& columns, shown_column& companion) {
 
     const bool is_flag = kind == QD_ISNULL || kind == QD_NOTNULL;
     if (!qd_co_admissible(parent.map, kind)) return refuse("no column of the parent's type grows it");
-    const bool is_text = kind == QD_RAW && q_duckdb_codec_raw_is_text(*parent.map.leaf);
-    const int8_t wanted = is_flag ? TAL_B8 : kind == QD_TZOFF ? TAL_I32 : is_text ? TAL_STR : TAL_I64;
+    const int8_t wanted = qd_companion_type(*parent.map.leaf, kind);
     if (companion.map.leaf->q_type != wanted || (!is_flag && companion.map.depth != parent.map.depth))
-        return refuse(is_flag            ? "not a boolean column"
-                      : kind == QD_TZOFF ? "is no int column mirroring its parent"
-                      : is_text          ? "not a text column"
-                                         : "not a long column");
+        return refuse(qd_companion_refusal(wanted));
     if (companion.data.companions[QD_ISNULL]) return refuse("a store companion holds NULL");
     if (!qd_mirrors(parent.data.values, companion.data.values, companion.map.depth))
         return refuse(kind == QD_TZOFF ? "is no int column mirroring its parent"

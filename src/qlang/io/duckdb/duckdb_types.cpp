@@ -55,33 +55,14 @@ const qd_type QD_TYPES[qd_types] = {
     {TAL_TIMESPAN, DUCK_TIME_NS, "TIME_NS", "timens", 'n', true},
     {TAL_NULL, DUCK_NULL, "\"NULL\"", "null", ' ', true},
 };
+// clang-format on
 
 namespace {
-
-constexpr struct { int id; const char* name; } type_names[] = {
-    {DUCK_INVALID, "INVALID"}, {DUCK_NULL, "\"NULL\""}, {3, "ANY"}, {DUCK_BOOLEAN, "BOOLEAN"}, {DUCK_TINYINT, "TINYINT"},
-    {DUCK_SMALLINT, "SMALLINT"}, {DUCK_INTEGER, "INTEGER"}, {DUCK_BIGINT, "BIGINT"}, {DUCK_DATE, "DATE"},
-    {DUCK_TIME, "TIME"}, {DUCK_TIMESTAMP_S, "TIMESTAMP_S"}, {DUCK_TIMESTAMP_MS, "TIMESTAMP_MS"},
-    {DUCK_TIMESTAMP, "TIMESTAMP"}, {DUCK_TIMESTAMP_NS, "TIMESTAMP_NS"}, {DUCK_DECIMAL, "DECIMAL"}, {DUCK_FLOAT, "FLOAT"},
-    {DUCK_DOUBLE, "DOUBLE"}, {DUCK_VARCHAR, "VARCHAR"}, {DUCK_BLOB, "BLOB"}, {DUCK_INTERVAL, "INTERVAL"},
-    {DUCK_UTINYINT, "UTINYINT"}, {DUCK_USMALLINT, "USMALLINT"}, {DUCK_UINTEGER, "UINTEGER"}, {DUCK_UBIGINT, "UBIGINT"},
-    {DUCK_TIMESTAMP_TZ, "TIMESTAMP WITH TIME ZONE"}, {33, "TIMESTAMPTZ_NS"}, {DUCK_TIME_TZ, "TIME WITH TIME ZONE"},
-    {DUCK_TIME_NS, "TIME_NS"}, {DUCK_BIT, "BIT"}, {DUCK_BIGNUM, "BIGNUM"}, {DUCK_UHUGEINT, "UHUGEINT"},
-    {DUCK_HUGEINT, "HUGEINT"}, {DUCK_UUID, "UUID"}, {60, "GEOMETRY"}, {DUCK_STRUCT, "STRUCT"}, {DUCK_LIST, "LIST"},
-    {DUCK_MAP, "MAP"}, {DUCK_ENUM, "ENUM"}, {DUCK_UNION, "UNION"}, {DUCK_ARRAY, "ARRAY"}, {109, "VARIANT"},
-    {DUCK_TUPLE, "TUPLE"},
-};
-// clang-format on
 
 template <class F>
 const qd_type* first_type(F&& matches) {
     const qd_type* found = std::find_if(QD_TYPES, QD_TYPES + qd_types, matches);
     return found == QD_TYPES + qd_types ? nullptr : found;
-}
-
-ref no_meaning(const std::string& text) {
-    const ref payload = tal_charv(text);
-    return q_err_signal(Q_ERR_DUCKDB, payload);
 }
 
 // ---- parameters of a DuckDB type ----
@@ -126,7 +107,7 @@ int64_t word_parameter(duck type, int64_t i) {
 failure read_fields(duck type, qd_map* map) {
     const bool pairs = map->leaf->id == DUCK_MAP;
     const int64_t n = pairs ? 2 : parameters(type);
-    if (n < 1) return no_meaning(std::string(map->leaf->sql) + " has no mapping");
+    if (n < 1) return q_duckdb_fail(std::string(map->leaf->sql) + " has no mapping");
     for (int64_t i = 0; i < n; ++i) {
         qd_field field;
         const duck_type inner = type_parameter(type, i, &field.name);
@@ -150,9 +131,17 @@ const qd_type* qd_type_holding(int8_t q_type) {
 }
 
 const char* q_duckdb_type_name(int id) {
-    for (const auto& type : type_names)
-        if (type.id == id) return type.name;
-    return "?";
+    if (const qd_type* known = first_type([&](const qd_type& t) { return t.id == id; })) return known->sql;
+    switch (id) {
+    case DUCK_INVALID: return "INVALID";
+    case DUCK_LIST: return "LIST";
+    case DUCK_ARRAY: return "ARRAY";
+    case 3: return "ANY";
+    case 33: return "TIMESTAMPTZ_NS";
+    case 60: return "GEOMETRY";
+    case 109: return "VARIANT";
+    default: return "?";
+    }
 }
 
 failure qd_map_read_logical(duck type, qd_map* map) {
@@ -164,8 +153,8 @@ failure qd_map_read_logical(duck type, qd_map* map) {
         type = inner;
     }
     map->leaf = qd_type_reading(id);
-    if (!map->leaf) return no_meaning(std::string(q_duckdb_type_name(id)) + " has no mapping");
-    if (id == DUCK_UTINYINT && map->depth) return no_meaning("utinyint list: no q carrier distinct from BLOB");
+    if (!map->leaf) return q_duckdb_fail(std::string(q_duckdb_type_name(id)) + " has no mapping");
+    if (id == DUCK_UTINYINT && map->depth) return q_duckdb_fail("utinyint list: no q carrier distinct from BLOB");
     if (id == DUCK_DECIMAL) map->digits = number_parameter(type, 0);
     if (id == DUCK_ENUM)
         for (int64_t i = 0, n = parameters(type); i < n; ++i) map->words.push_back(uint32_t(word_parameter(type, i)));
@@ -256,6 +245,19 @@ bool qd_co_admissible(const qd_map& parent, int kind) {
     if (kind == QD_ISNULL) return qd_cm_nullless(parent);
     if (kind == QD_TZOFF) return id == DUCK_TIMESTAMP_TZ || id == DUCK_TIME_TZ;
     return qd_leaf_co_kind(*parent.leaf) == kind;
+}
+
+int8_t qd_companion_type(const qd_type& parent, int kind) {
+    return kind == QD_RAW && q_duckdb_codec_raw_is_text(parent) ? int8_t(TAL_STR) : QD_CO_TYPES[kind];
+}
+
+const char* qd_companion_refusal(int8_t type) {
+    switch (type) {
+    case TAL_B8: return "not a boolean column";
+    case TAL_I32: return "is no int column mirroring its parent";
+    case TAL_STR: return "not a text column";
+    default: return "not a long column";
+    }
 }
 
 bool qd_mirrors(const tal_t* column, const tal_t* companion, int depth) {

@@ -102,6 +102,7 @@ std::string q_duckdb_codec_logical_name(const qd_map& map);
 enum qd_companion : int { QD_ISNULL, QD_NOTNULL, QD_RAW, QD_HI, QD_TZOFF };
 inline constexpr int qd_companions = 5;
 inline constexpr std::string_view QD_CO_NAMES[qd_companions] = {"isnull", "notnull", "raw", "hi", "tzoff"};
+inline constexpr int8_t QD_CO_TYPES[qd_companions] = {TAL_B8, TAL_B8, TAL_I64, TAL_I64, TAL_I32}; // of most columns
 inline constexpr std::string_view qd_companion_infix = "_q_";
 
 bool q_duckdb_codec_raw_is_text(const qd_type& leaf);
@@ -110,4 +111,6 @@ bool qd_cm_nullless(const qd_map& map);   // its column has no null of its own
 std::vector<std::string_view> q_duckdb_codec_companions_of(const qd_map& map);
 int qd_companion_of(std::string_view name, std::string_view* parent); // `v_q_hi` is the hi of v; -1 for another name
 bool qd_co_admissible(const qd_map& parent, int kind);
+int8_t qd_companion_type(const qd_type& parent, int kind);
+const char* qd_companion_refusal(int8_t type);                           // of one whose items have another type
 bool qd_mirrors(const tal_t* column, const tal_t* companion, int depth); // an item for each, lists in lists included

@@ -15,10 +15,9 @@
 
 namespace {
 
-constexpr int64_t epoch_days = 10957, epoch_us = epoch_days * 86'400'000'000, epoch_ns = epoch_us * 1000;
+constexpr int64_t epoch_days = days_1970_to_2000, epoch_us = epoch_days * 86'400'000'000, epoch_ns = epoch_us * 1000;
 
-bool is_float_null(const tal_t* x) { return x->type == -TAL_F64 && x->f64 != x->f64; }
-bool stands_for_null(const tal_t* x) { return tal_is_null(x) || is_float_null(x); }
+bool stands_for_null(const tal_t* x) { return tal_is_null(x) || (x->type == -TAL_F64 && x->f64 != x->f64); }
 bool is_text(const tal_t* x) {
     std::string_view text;
     return q_text_of(x, &text, true);
@@ -78,7 +77,7 @@ private:
 
     void set_null(int64_t i) {
         if (!valid) problem = duck_call(duckdb.vector_flat_get_validity_mutable, vector, &valid);
-        if (valid) valid[(row + i) / 64] &= ~(uint64_t(1) << ((row + i) % 64));
+        if (valid) duck_set_null(valid, row + i);
     }
 
     // `put(x, out)` answers what is wrong with an item that is no null; `keeps` nulls that a mask calls values.
@@ -282,9 +281,6 @@ private:
 // The rows of a level of lists: where each one's items stand among those of the level below.
 failure write_lists(duck vector, tal_t* column, const qd_map& map, int64_t first, int64_t row, int64_t count,
                     qd_masks masks) {
-    struct entry {
-        uint64_t start, count;
-    };
     void* data = nullptr;
     uint64_t* valid = nullptr;
     duck items = nullptr;
@@ -307,10 +303,10 @@ failure write_lists(duck vector, tal_t* column, const qd_map& map, int64_t first
         return tal_list_get(mask, i);
     };
     for (int64_t i = 0; i < count; ++i) {
-        entry& e = static_cast<entry*>(data)[row + i];
+        duck_entry& e = static_cast<duck_entry*>(data)[row + i];
         e = {used, 0};
         if (is_null(i)) {
-            valid[(row + i) / 64] &= ~(uint64_t(1) << ((row + i) % 64));
+            duck_set_null(valid, row + i);
             continue;
         }
         tal_t* cell = tal_items(column)[first + i];

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <filesystem>
-#include <strings.h>
 
 #include "lang/function.h"
 #include "qlang/io/duckdb/duckdb_read.h"
@@ -58,38 +58,56 @@ failure create_instance() {
                      state.instance.out());
 }
 
-// DuckDB asks for tables that it does not know.
+// DuckDB asks for tables that it does not know. It gets the rows that are on their way into a table; and one without
+// rows in place of what q keeps there and may not be there yet, since looking through all tables for it takes long.
 void find_table(duck asked, duck, duck*) {
     void* data = nullptr;
     uint64_t parts = 0;
     duck_qname name;
     duck_text text{};
-    if (!duck_ask(duckdb.replacement_scan_get_user_data, asked, &data)) return;
-    const qd_slot& slot = *static_cast<const qd_slot*>(data);
-    if (slot.batch.empty() || !duck_ask(duckdb.replacement_scan_get_name, asked, name.out()) ||
-        !duck_ask(duckdb.qname_get_part_count, name, &parts) || parts != 1 ||
-        !duck_ask(duckdb.qname_get_part, name, uint64_t(0), &text))
+    if (!duck_ask(duckdb.replacement_scan_get_user_data, asked, &data) ||
+        !duck_ask(duckdb.replacement_scan_get_name, asked, name.out()) ||
+        !duck_ask(duckdb.qname_get_part_count, name, &parts) || !parts ||
+        !duck_ask(duckdb.qname_get_part, name, parts - 1, &text))
         return;
-    for (size_t i = 0; i < slot.batch.size(); ++i)
-        if (std::string_view(text) == "_q_batch" + (i ? std::to_string(i) : ""))
+    const qd_slot& slot = *static_cast<const qd_slot*>(data);
+    const std::string_view table = text;
+    const duck_text absent_column = qd_absent_column;
+    if (table == "_q_schema" || (table == "_q_batch" && slot.batch.empty()))
+        duck_ask(duckdb.replacement_scan_set_collection, asked, slot.absent, &absent_column, uint64_t(1));
+    for (size_t i = 0; i < slot.batch.size() && parts == 1; ++i)
+        if (table == "_q_batch" + (i ? std::to_string(i) : ""))
             duck_ask(duckdb.replacement_scan_set_collection, asked, slot.batch[i], slot.batch_columns.data(),
                      slot.batch_columns.size());
 }
 
-failure watch_for_batch(qd_slot& slot) {
+failure answer_for_tables(qd_slot& slot) {
     const duck_user_data data = {&slot, nullptr, nullptr};
+    const duck_text text = std::string_view("VARCHAR");
+    duck_type type;
     duck_scan scan;
+    if (failure why = duck_call(duckdb.factory_create_type_from_text, slot.factory, &text, type.out())) return why;
+    const duck types = type;
+    if (failure why =
+            duck_call(duckdb.column_data_collection_create, slot.factory, &types, uint64_t(1), slot.absent.out()))
+        return why;
     if (failure why = duck_call(duckdb.replacement_scan_create, slot.factory, scan.out())) return why;
     if (failure why = duck_call(duckdb.replacement_scan_set_callback, scan, find_table)) return why;
     if (failure why = duck_call(duckdb.replacement_scan_set_user_data, scan, &data)) return why;
     return duck_call(duckdb.connection_register_replacement_scan, slot.connection, scan);
 }
 
+void disconnect(qd_slot& slot) {
+    slot.absent.reset();
+    slot.connection.reset();
+    slot.factory = nullptr;
+}
+
 failure connect(qd_slot& slot) {
     if (failure why = duck_call(duckdb.connection_create, state.instance, slot.connection.out())) return why;
     failure why = duck_call(duckdb.connection_get_factory, slot.connection, &slot.factory);
-    if (!why) why = watch_for_batch(slot);
-    if (why) slot.connection.reset();
+    if (!why) why = answer_for_tables(slot);
+    if (why) disconnect(slot);
     return why;
 }
 
@@ -98,22 +116,19 @@ qd_slot* free_slot() {
     return slot == state.slots.end() ? nullptr : &*slot;
 }
 
-failure run(qd_slot& slot, const std::string& sql) { return qd_run(slot, sql, nullptr, {}); }
-
 void close(qd_slot& slot) {
     if (!slot.live()) return;
-    slot.connection.reset();
-    slot.factory = nullptr;
+    disconnect(slot);
     ++slot.generation;
     slot.error.clear();
     const int used = std::exchange(slot.catalog, -1);
     if (used < 0 || --state.catalogs[size_t(used)].users) return;
-    const failure ignored = run(*state.main, "DETACH " + sql_name(state.catalogs[size_t(used)].name));
+    const failure ignored = qd_run(*state.main, "DETACH " + sql_name(state.catalogs[size_t(used)].name));
     state.catalogs[size_t(used)] = {};
 }
 
 void drop_instance() {
-    for (qd_slot& slot : state.slots) slot.connection.reset();
+    for (qd_slot& slot : state.slots) disconnect(slot);
     state.main = nullptr;
     state.instance.reset();
     state.environment.reset();
@@ -147,7 +162,7 @@ constexpr const char* attach_options[] = {
     "ROW_GROUP_SIZE", "STORAGE_VERSION", "ENCRYPTION_KEY", "ENCRYPTION_CIPHER", "RECOVERY_MODE"};
 bool is_attach_option(const std::string& name) {
     return std::any_of(std::begin(attach_options), std::end(attach_options),
-                       [&](const char* option) { return !strcasecmp(option, name.c_str()); });
+                       [&](const char* option) { return sql_same_name(option, name); });
 }
 
 // A number or truth value as SQL has it, a text as a literal.
@@ -158,7 +173,7 @@ failure option_value(const tal_t* x, const std::string& key, std::string* out) {
     if (q_text_of(x, &text, true)) return *out = sql_literal(text), failure();
     if (x->type == -TAL_B8) return *out = x->u8 ? "true" : "false", failure();
     if (x->type == -TAL_F64 || x->type == -TAL_F32)
-        return snprintf(number, sizeof number, "%g", x->f64), *out = number, failure();
+        return out->assign(number, std::to_chars(number, std::end(number), x->f64).ptr), failure();
     if (q_type_is_int_atom(x) && q_type_strict_i64(x, &whole)) return *out = std::to_string(whole), failure();
     return q_duckdb_fail(key + ": a config value must be text, a symbol, a number or a boolean");
 }
@@ -240,7 +255,7 @@ failure use_catalog(qd_slot& slot, std::string_view alias, const open_spec& spec
     const std::string options = spec.attach.empty() ? "" : " (" + spec.attach + ")";
     std::string name(alias);
     const auto attach = [&] {
-        return run(*state.main, "ATTACH " + sql_literal(spec.path) + " AS " + sql_name(name) + options);
+        return qd_run(*state.main, "ATTACH " + sql_literal(spec.path) + " AS " + sql_name(name) + options);
     };
     failure why = attach();
     for (int i = 2; why && is_attached(name); ++i) {
@@ -266,9 +281,9 @@ ref open_alias(tal_t* name, tal_t* how) {
         if (failure why = connect(*slot)) return why;
         if (failure why = use_catalog(*slot, alias, spec)) return why;
         if (slot->catalog >= 0) // or it is the main database
-            if (failure why = run(*slot, "USE " + sql_name(state.catalogs[size_t(slot->catalog)].name))) return why;
+            if (failure why = qd_run(*slot, "USE " + sql_name(state.catalogs[size_t(slot->catalog)].name))) return why;
         for (const std::string& setting : spec.settings)
-            if (failure why = run(*slot, setting)) return why;
+            if (failure why = qd_run(*slot, setting)) return why;
         return {};
     };
     if (failure why = open()) {
@@ -482,11 +497,6 @@ qd_slot* qd_resolve(tal_t* handle) {
     if (token->type != -TAL_I32 && token->type != -TAL_I64) return nullptr;
     qd_slot& slot = state.slots[size_t(token->i64 & (qd_slots - 1))];
     return slot.live() && slot.token() == token->i64 ? &slot : nullptr;
-}
-
-ref q_duckdb_fail(std::string_view text) {
-    const ref payload = tal_charv(text);
-    return q_err_signal(Q_ERR_DUCKDB, payload);
 }
 
 void q_duckdb_register() {

@@ -10,6 +10,7 @@
 
 struct qd_map;
 inline constexpr int qd_slots = 64;
+inline constexpr std::string_view qd_absent_column = "tbl";
 
 struct qd_slot {
     duck_connection connection;
@@ -20,13 +21,12 @@ struct qd_slot {
     std::vector<duck>
         batch; // rows on their way into a table: SQL on this connection calls them _q_batch, _q_batch1 ...
     std::vector<duck_text> batch_columns;
+    duck_collection absent; // stands for _q_schema and _q_batch where there is none, with this column and no rows
 
     bool live() const { return connection.get() != nullptr; }
     int32_t token() const; // what q has of it; that of a closed connection is never taken for the next one's
 };
 qd_slot* qd_resolve(tal_t* handle); // null for what is no open connection
-
-ref q_duckdb_fail(std::string_view text); // an error that says this; natives leave the text to .duckdb.err
 
 // ---- running SQL -------------------------------------------------------------------------------
 
@@ -60,7 +60,7 @@ private:
 // Runs all statements of a text and gives the last one's result to `take`, whose value is the answer. Parameters are
 // a list, a dictionary by name, or null.
 using qd_take = std::function<ref(qd_result&)>;
-ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take);
+ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters = nullptr, const qd_take& take = {});
 ref q_duckdb_codec_result_to_table(qd_result& result);
 // The same where more is known of the columns than DuckDB's types say.
 using qd_refine = std::function<void(const std::string& name, qd_map* map)>;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cstring>
+#include <strings.h>
 
 namespace {
 
@@ -17,12 +17,6 @@ std::string quoted(std::string_view text, char quote) {
 
 bool is_letter(char c) { return std::isalpha(uint8_t(c)) || c == '_'; }
 bool is_word_char(char c) { return is_letter(c) || std::isdigit(uint8_t(c)); }
-
-std::string lower(std::string_view text) {
-    std::string out(text);
-    for (char& c : out) c = char(std::tolower(uint8_t(c)));
-    return out;
-}
 
 struct piece {
     enum kind_t { word, literal, name, comment, marker, numbered, next_marker, other } kind;
@@ -117,6 +111,15 @@ private:
 std::string sql_name(std::string_view name) { return quoted(name, '"'); }
 std::string sql_literal(std::string_view text) { return quoted(text, '\''); }
 
+std::string sql_lower(std::string_view text) {
+    std::string out(text);
+    for (char& c : out) c = char(std::tolower(uint8_t(c)));
+    return out;
+}
+bool sql_same_name(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && !strncasecmp(a.data(), b.data(), a.size());
+}
+
 std::vector<std::string> sql_parameters(std::string_view sql, bool lower_case) {
     std::vector<std::string> names;
     long last = 0;
@@ -126,7 +129,7 @@ std::vector<std::string> sql_parameters(std::string_view sql, bool lower_case) {
         if (p.kind == piece::next_marker) name = std::to_string(++last);
         else if (p.kind == piece::numbered) last = std::max(last, std::strtol(name.c_str(), nullptr, 10));
         else if (p.kind != piece::marker) continue;
-        if (lower_case) name = lower(name);
+        if (lower_case) name = sql_lower(name);
         if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(std::move(name));
     }
     return names;
@@ -141,7 +144,7 @@ std::vector<std::string> sql_secrets(std::string_view sql) {
         if (p.kind == piece::other && p.text == ";") {
             words.clear();
         } else if (p.kind == piece::word || p.kind == piece::name) {
-            last = lower(p.text);
+            last = sql_lower(p.text);
             if (last != "or" && last != "replace" && last != "temporary" && last != "persistent") words += last + " ";
         } else if (p.kind == piece::literal && !p.text.empty()) {
             const auto sounds = [&](const char* word) { return last.find(word) != last.npos; };

@@ -63,13 +63,6 @@ bool added_to_journal(const std::string& path, tal_t* message, failure* problem)
     return added;
 }
 
-// Whether a file that is open still stands at its path.
-bool is_there(const tal_file& file, const std::string& path) {
-    struct stat mine, now;
-    return fstat(file.get(), &mine) == 0 && stat(path.c_str(), &now) == 0 && mine.st_ino == now.st_ino &&
-           mine.st_dev == now.st_dev;
-}
-
 ref combined(const std::string& path, tal_t* value) {
     const ref old = q_wirefile_read_column(path);
     if (old.failed()) return old.share();
@@ -228,7 +221,7 @@ bool made(const std::string& path, const tal_file& empty, tal_t* value, failure*
     q_io_batch batch;
     *problem = batch.open(path);
     if (*problem) return true;
-    if (empty ? !is_there(empty, path) : tal_path_is(path.c_str()) != TAL_PATH_NONE) return false;
+    if (empty ? !tal_file_stands_at(empty, path.c_str()) : tal_path_is(path.c_str()) != TAL_PATH_NONE) return false;
     const ref items = value->type < 0 ? q_collect(&value, 1) : share(value);
     q_file_image image;
     *problem = items.failed() ? failure(items.share()) : q_wirefile_image(items, &image);
@@ -244,7 +237,7 @@ bool made_anew(const q_data_file& f, tal_t* value, failure* problem) {
     q_io_batch batch;
     if (!*problem) *problem = batch.open(f.path);
     if (*problem) return true;
-    if (!is_there(f.file, f.path)) return false;
+    if (!tal_file_stands_at(f.file, f.path.c_str())) return false;
     const ref both = combined(f.path, value);
     q_file_image image;
     *problem = both.failed() ? failure(both.share()) : q_wirefile_image(both, &image);

@@ -214,6 +214,8 @@ failure q_io_batch::commit() {
 }
 
 failure q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces) {
+    if (failure refused = q_io_write_refused(path)) return refused;
+    if (failure problem = q_table_settle(path)) return problem;
     q_io_batch one;
     if (failure problem = one.write(path, pieces)) return problem;
     return one.commit();
@@ -267,7 +269,8 @@ ref q_io_file_size(tal_t* x) {
     const std::string path = q_io_path_operand(x);
     if (path.empty()) return q_err(Q_ERR_TYPE);
     struct stat about;
-    if (stat(path.c_str(), &about) != 0) return io_error();
+    const tal_file file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_REGULAR);
+    if ((file ? fstat(file.get(), &about) : stat(path.c_str(), &about)) != 0) return io_error();
     const int64_t expanded = q_io_zip_length(path);
     return tal_i64(expanded >= 0 ? expanded : about.st_size);
 }

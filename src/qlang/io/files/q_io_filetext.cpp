@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include "lang/function.h"
+#include "ops/items/item_text.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_file_words.h"
@@ -73,13 +74,10 @@ void put_field(std::string& out, const tal_t* column, int64_t i, char delimiter)
     case TAL_STR: text = tal_str_view(column, i); break;
     case TAL_SYM: text = tal_sym_text(tal_sym_at(column, i)); break;
     case TAL_CHARV: text = {tal_data<char>(column) + i, 1}; break;
-    case TAL_U8: {
-        const uint8_t x = tal_data<uint8_t>(column)[i];
-        bytes[0] = "0123456789abcdef"[x >> 4];
-        bytes[1] = "0123456789abcdef"[x & 15];
+    case TAL_U8:
+        write_hex(bytes, tal_data<uint8_t>(column) + i, 1);
         text = {bytes, 2};
         break;
-    }
     default:
         if (tal_vec_is_null(column, i)) return;
         q_fmt_item(made, column, i);

@@ -11,6 +11,7 @@
 #include "qlang/io/files/q_file_words.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_journal.h"
+#include "qlang/io/files/q_table_folder.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_provided.h"
 #include "runtime/file.h"
@@ -94,6 +95,12 @@ ref q_hdel_wrap(tal_t* x) {
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_TYPE);
     if (q_is_vl(x)) return q_provided.remove(x->i64);
     const std::string path = q_io_file_path(x);
+    if (tal_path_is(path.c_str()) == TAL_PATH_DIR) { // without what a dead writer of a table has begun
+        q_table_writer writer;
+        if (failure problem = writer.open(path + "/")) return problem;
+    } else if (failure problem = q_table_settle(path)) {
+        return problem;
+    }
     q_journal::farewell old(path);
     if (remove(path.c_str()) != 0) return q_err(Q_ERR_IO);
     old.tell();

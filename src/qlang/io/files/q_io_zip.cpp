@@ -11,6 +11,7 @@
 #include "lang/function.h"
 #include "ops/rows/buffer.h"
 #include "qlang/io/files/q_io.h"
+#include "qlang/io/files/q_table_folder.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -53,7 +54,7 @@ failure trailer_problem(const trailer& t, int64_t file_size) {
 
 // The trailer of a file. False when the file is not compressed; `problem` says why it cannot be used.
 bool read_trailer(const std::string& path, trailer* t, int64_t* size, failure* problem) {
-    const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+    const tal_file file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_REGULAR);
     struct stat about;
     char magic[magic_bytes];
     if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode)) {

@@ -36,12 +36,6 @@ std::optional<q_journal> q_journal::of(tal_file file) {
     return out;
 }
 
-bool q_journal::stands_at(const std::string& path) const {
-    struct stat mine, now;
-    return fstat(file.get(), &mine) == 0 && stat(path.c_str(), &now) == 0 && mine.st_ino == now.st_ino &&
-           mine.st_dev == now.st_dev;
-}
-
 q_journal::farewell::farewell(const std::string& path) {
     uint8_t first[3];
     tal_file old = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);

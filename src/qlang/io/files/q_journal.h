@@ -15,7 +15,7 @@ public:
 
     // False when another file has taken its place. Else `problem` says whether the message is in it.
     bool add(tal_t* message, failure* problem);
-    bool stands_at(const std::string& path) const;
+    bool stands_at(const std::string& path) const { return tal_file_stands_at(file, path.c_str()); }
 
     // Before a file is replaced or deleted; `tell` tells those who add messages to it once that is done.
     class farewell {

@@ -85,6 +85,18 @@ tal_file q_open_stored(const std::string& path, int flags) {
     return tal_file_open(path.c_str(), flags);
 }
 
+tal_err_t q_list_stored(const std::string& directory, std::vector<std::string>& names) {
+    std::vector<std::string> newer; // first: meanwhile they may move to the others
+    tal_dir_list((directory + "/" + std::string(written_whole)).c_str(), newer);
+    if (const tal_err_t problem = tal_dir_list(directory.c_str(), names)) return problem;
+    std::erase_if(names, [](const std::string& name) { return name + "/" == writing || name + "/" == written_whole; });
+    if (newer.empty()) return TAL_OK;
+    names.insert(names.end(), newer.begin(), newer.end());
+    std::ranges::sort(names);
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return TAL_OK;
+}
+
 failure q_table_settle(const std::string& path) {
     const std::string directory = path.substr(0, path.rfind('/') + 1);
     if (!exists(directory + std::string(written_whole))) return {};

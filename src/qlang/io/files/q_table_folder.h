@@ -16,7 +16,9 @@
 // A file of the table as it is now, or any other file.
 tal_file q_open_stored(const std::string& path, int flags);
 inline bool q_is_stored(const std::string& path) { return bool(q_open_stored(path, TAL_FILE_READ | TAL_FILE_REGULAR)); }
-// Before a file is written by itself that may belong to a table.
+// The names in a directory, without those that only writers of tables know.
+tal_err_t q_list_stored(const std::string& directory, std::vector<std::string>& names);
+// Before a file is written or deleted by itself that may belong to a table.
 failure q_table_settle(const std::string& path);
 
 class q_table_writer {

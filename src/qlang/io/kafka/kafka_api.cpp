@@ -1,32 +1,10 @@
 #include "qlang/io/kafka/kafka_api.h"
 
-#include <cstdlib>
-#include <filesystem>
-#include <vector>
-
 #include "runtime/library.h"
 
 kafka_functions kafka;
 
-namespace {
-
-bool loaded = false;
-
-constexpr const char* file = "librdkafka.so.1";
-
-// Where the library may be. A path in the environment stands for all others.
-std::vector<std::string> places() {
-    if (const char* named = getenv("VORLEN_KAFKA_LIB"); named && *named) return {named};
-    std::vector<std::string> all;
-    if (const char* home = getenv("QHOME"); home && *home) all.push_back(std::string(home) + "/" + file);
-    std::error_code ignored;
-    const std::filesystem::path us = std::filesystem::read_symlink("/proc/self/exe", ignored);
-    if (!ignored) all.push_back((us.parent_path() / file).string());
-    all.push_back(file);
-    return all;
-}
-
-} // namespace
+static bool loaded = false;
 
 failure kafka_load() {
     if (loaded) return {};
@@ -36,7 +14,7 @@ failure kafka_load() {
 #undef KAFKA_IMPORT
     };
     void* library = nullptr;
-    for (const std::string& place : places())
+    for (const std::string& place : tal_library_places("VORLEN_KAFKA_LIB", "librdkafka.so.1"))
         if (library = tal_library_open(place.c_str(), nullptr); library) break;
     if (!library) return kafka_error("librdkafka not found - set VORLEN_KAFKA_LIB or install librdkafka 2.0 or later");
 

@@ -13,14 +13,14 @@
             row(destroy) row(poll) row(poll_set_consumer) row(queue_get_consumer) row(queue_get_main)                  \
                 row(queue_io_event_enable) row(queue_destroy) row(consumer_poll) row(consume_batch_queue)              \
                     row(consumer_close) row(message_destroy) row(message_errstr) row(message_timestamp)                \
-                        row(message_headers) row(header_cnt) row(header_get_all) row(topic_name) row(topic_new)        \
-                            row(topic_destroy) row(subscribe) row(unsubscribe) row(assign) row(assignment) row(commit) \
-                                row(commit_queue) row(committed) row(position) row(pause_partitions)                   \
-                                    row(resume_partitions) row(seek_partitions) row(offsets_for_times)                 \
-                                        row(topic_partition_list_new) row(topic_partition_list_destroy)                \
-                                            row(topic_partition_list_add) row(topic_partition_list_find) row(producev) \
-                                                row(flush) row(purge) row(conf) row(conf_get) row(metadata)            \
-                                                    row(metadata_destroy) row(error_string) row(error_destroy)
+                        row(message_headers) row(header_get_all) row(topic_name) row(topic_new) row(topic_destroy)     \
+                            row(subscribe) row(unsubscribe) row(assign) row(assignment) row(commit) row(commit_queue)  \
+                                row(committed) row(position) row(pause_partitions) row(resume_partitions)              \
+                                    row(seek_partitions) row(offsets_for_times) row(topic_partition_list_new)          \
+                                        row(topic_partition_list_destroy) row(topic_partition_list_add)                \
+                                            row(topic_partition_list_find) row(producev) row(flush) row(purge)         \
+                                                row(conf) row(conf_get) row(metadata) row(metadata_destroy)            \
+                                                    row(error_string) row(error_destroy)
 
 struct kafka_functions {
 #define KAFKA_MEMBER(name) decltype(&rd_kafka_##name) name##_;

@@ -12,8 +12,6 @@ bool kafka_process_ends();
 
 namespace {
 
-constexpr int64_t ns_1970_to_2000 = 946'684'800'000'000'000;
-
 ref bytes_of(const void* data, size_t n) { return tal_vec_from_raw(TAL_U8, data, int64_t(n)); }
 
 // Calls a q function by its name, where there is one. What goes wrong there is said, and ends nothing.
@@ -44,7 +42,7 @@ void kafka_batch::add(const rd_kafka_message_t* m) {
     rd_kafka_timestamp_type_t kind;
     const int64_t ms = kafka.message_timestamp_(m, &kind);
     const bool known = kind != RD_KAFKA_TIMESTAMP_NOT_AVAILABLE;
-    time = tal_vec_push<int64_t>(std::move(time), known ? ms * 1'000'000 - ns_1970_to_2000 : INT64_MIN);
+    time = tal_vec_push<int64_t>(std::move(time), known ? ms * 1'000'000 - kafka_epoch : INT64_MIN);
     key = tal_list_push(std::move(key), m->key_len ? bytes_of(m->key, m->key_len) : no_bytes.share());
     data = tal_list_push(std::move(data), m->payload ? bytes_of(m->payload, m->len) : tal_null());
 

@@ -12,7 +12,6 @@ namespace {
 
 constexpr int64_t beginning = RD_KAFKA_OFFSET_BEGINNING, end_of_log = RD_KAFKA_OFFSET_END,
                   unset = RD_KAFKA_OFFSET_INVALID;
-constexpr int64_t ns_1970_to_2000 = 946'684'800'000'000'000;
 
 using entry = rd_kafka_topic_partition_t;
 
@@ -94,9 +93,10 @@ failure marks_of(rd_kafka_t* handle, const kafka_list& partitions, int ms, marks
     return error_of(kafka.offsets_for_times_(handle, out->high.get(), ms));
 }
 
-failure first_error(const kafka_list& list) {
-    for (const entry& e : entries(list))
-        if (e.err) return kafka_error(e.err);
+failure first_error(std::initializer_list<const kafka_list*> lists) {
+    for (const kafka_list* list : lists)
+        for (const entry& e : entries(*list))
+            if (e.err) return kafka_error(e.err);
     return {};
 }
 
@@ -320,9 +320,7 @@ ref kafka_offsets(kafka_client* client) {
         if (const auto error = kafka.position_(side.handle, at.get())) return kafka_error(error);
     }
     if (failure problem = marks_of(side.handle, all, kafka_wait_ms, &m)) return problem;
-    for (const kafka_list* list :
-         {&there, &at, const_cast<const kafka_list*>(&m.low), const_cast<const kafka_list*>(&m.high)})
-        if (failure problem = first_error(*list)) return problem;
+    if (failure problem = first_error({&there, &at, &m.low, &m.high})) return problem;
     const auto position = [&](int i) {
         for (const int64_t offset : {at->elems[i].offset, there->elems[i].offset})
             if (offset >= 0) return offset;
@@ -353,8 +351,7 @@ ref kafka_watermarks(kafka_client* client, tal_t* topic) {
     if (failure problem = client->any_handle(&handle)) return problem;
     if (failure problem = partitions_of(handle, name, &list)) return problem;
     if (failure problem = marks_of(handle, list, kafka_wait_ms, &m)) return problem;
-    for (const kafka_list* side : {&m.low, &m.high})
-        if (failure problem = first_error(*side)) return problem;
+    if (failure problem = first_error({&m.low, &m.high})) return problem;
     ref columns[] = {
         partitions_column(list),
         offsets_column(list->cnt, [&](int i) { return m.low->elems[i].offset; }),
@@ -439,7 +436,7 @@ ref kafka_read(kafka_client* client, tal_t** args) {
     int64_t low, high = INT64_MAX, timeout;
     if (!kafka_short_name(args[0], &topic)) return q_err(Q_ERR_TYPE);
     const bool is_time = from->type == -TAL_TIMESTAMP;
-    if (is_time) low = std::max<int64_t>(from->i64 / 1'000'000 + ns_1970_to_2000 / 1'000'000, 0);
+    if (is_time) low = std::max<int64_t>(from->i64 / 1'000'000 + kafka_epoch / 1'000'000, 0);
     else if (!q_type_is_int_atom(from) || !q_type_strict_i64(from, &low)) return q_err(Q_ERR_TYPE);
     const bool by_time = is_time && low > 0; // before 1970 there is nothing, and such times mean something else there
     if (!tal_is_null(to) && (!q_type_is_int_atom(to) || !q_type_strict_i64(to, &high))) return q_err(Q_ERR_TYPE);
@@ -459,8 +456,7 @@ ref kafka_read(kafka_client* client, tal_t** args) {
     }
     marks m;
     if (failure problem = marks_of(r.handle, list, ms, &m)) return problem;
-    for (const kafka_list* side : {&m.low, &m.high})
-        if (failure problem = first_error(*side)) return problem;
+    if (failure problem = first_error({&m.low, &m.high})) return problem;
 
     std::vector<range> ranges;
     for (int i = 0; i < list->cnt; ++i) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "ops/items/item_text.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/wire/q_codec.h"
 #include "runtime/file.h"
@@ -33,11 +34,8 @@ bool matches(std::string secret, std::string_view password) {
     if (text.failed()) return false;
     const ref digest = md5 ? q_md5_fn(text) : q_dotq_sha1_fn(text);
     if (digest.failed()) return false;
-    std::string digits;
-    for (int64_t i = 0; i < digest->len; ++i) {
-        const uint8_t byte = tal_data<uint8_t>(digest)[i];
-        for (int half : {byte >> 4, byte & 15}) digits += "0123456789abcdef"[half];
-    }
+    std::string digits(secret.size(), '\0');
+    write_hex(digits.data(), tal_raw_data(digest), int(digest->len));
     for (char& c : secret) c = char(tolower(uint8_t(c)));
     return same(secret, digits);
 }

@@ -42,6 +42,19 @@ TEST_F(data_files, are_what_they_were_when_the_disk_is_full) {
               "1b\n1b\n1b\n1b\n`db`l`s`v\n`.d`a`n`n#`s\n");
 }
 
+// Its writer died when the table was whole, and before its files were in their places.
+TEST_F(data_files, are_found_on_their_way_there) {
+    run("`:t/ set([]a:til 5;b:`x`y`z`x`y);(`:t/c;17;2;6)set til 50000;\n");
+    const std::string looks = "key`:t\nkey`:t/a\nget`:t/\nhcount each`:t/a`:t/c\n-21!`:t/c\n\\l t/a\na\n",
+                      changes = "`:t/a 1:0x00;\nhdel each` sv/:`:t,/:key`:t;\nhdel`:t\nkey`:t\n";
+    const std::string expected = run(looks);
+    std::filesystem::rename(folder + "/t", folder + "/written");
+    std::filesystem::create_directories(folder + "/t/.writing/a");
+    std::filesystem::rename(folder + "/written", folder + "/t/.written");
+    EXPECT_EQ(run(looks), expected);
+    EXPECT_EQ(run(changes), "`:t\n");
+}
+
 TEST_F(data_files, share_one_list_of_symbols_between_programs) {
     const auto work = [&](const std::string& name) {
         run("f:{(`$\":db/" + name + "/\")upsert([]s:`$\"" + name + "\",/:string(10*x)+til 10)}\nf each til 40;\n");
