@@ -59,8 +59,8 @@ val_out choose_local(const talric_node& self, tal_t** locals) {
 }
 
 template <tal_op Op>
-constexpr talric_quick quick(tal_binary_fn word) {
-    talric_quick made{word, compute<Op>, {compute_local<Op, true>}, {compute_local<Op, false>}};
+constexpr talric_quick quick() {
+    talric_quick made{word_of(Op), compute<Op>, {compute_local<Op, true>}, {compute_local<Op, false>}};
     if constexpr (is_compare(Op)) {
         made.with_constant.choose = choose_local<Op, true>;
         made.with_local.choose = choose_local<Op, false>;
@@ -68,10 +68,9 @@ constexpr talric_quick quick(tal_binary_fn word) {
     return made;
 }
 const talric_quick words[] = {
-    quick<tal_op::add>(tal_add_fn), quick<tal_op::sub>(tal_sub_fn), quick<tal_op::mul>(tal_mul_fn),
-    quick<tal_op::div>(tal_div_fn), quick<tal_op::mod>(tal_mod_fn), quick<tal_op::idiv>(tal_idiv_fn),
-    quick<tal_op::lt>(tal_lt_fn),   quick<tal_op::gt>(tal_gt_fn),   quick<tal_op::le>(tal_lte_fn),
-    quick<tal_op::ge>(tal_gte_fn),  quick<tal_op::eq>(tal_eq_fn),   quick<tal_op::ne>(tal_neq_fn),
+    quick<tal_op::add>(), quick<tal_op::sub>(),  quick<tal_op::mul>(), quick<tal_op::div>(),
+    quick<tal_op::mod>(), quick<tal_op::idiv>(), quick<tal_op::lt>(),  quick<tal_op::gt>(),
+    quick<tal_op::le>(),  quick<tal_op::ge>(),   quick<tal_op::eq>(),  quick<tal_op::ne>(),
 };
 
 } // namespace

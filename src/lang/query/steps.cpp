@@ -14,12 +14,6 @@
 
 namespace {
 
-constexpr std::pair<tal_binary_fn, tal_op> operations[] = {
-    {tal_add_fn, tal_op::add},   {tal_sub_fn, tal_op::sub},   {tal_mul_fn, tal_op::mul}, {tal_div_fn, tal_op::div},
-    {tal_mod_fn, tal_op::mod},   {tal_idiv_fn, tal_op::idiv}, {tal_eq_fn, tal_op::eq},   {tal_neq_fn, tal_op::ne},
-    {tal_lt_fn, tal_op::lt},     {tal_gt_fn, tal_op::gt},     {tal_lte_fn, tal_op::le},  {tal_gte_fn, tal_op::ge},
-    {tal_xbar_fn, tal_op::xbar},
-};
 constexpr tal_unary_fn parts_of_times[] = {tal_extract_yyyy_fn, tal_extract_mm_fn,     tal_extract_dd_fn,
                                            tal_extract_hh_fn,   tal_extract_minute_fn, tal_extract_ss_fn,
                                            tal_extract_dow_fn,  tal_extract_doy_fn};
@@ -32,9 +26,8 @@ row_word kind_of(const tal_t* word, tal_op* op = nullptr) {
     const std::string_view name = tal_fn_name(word);
     if (word->type == TAL_BINARY) {
         const tal_binary_fn body = tal_fn_body2(word);
-        for (auto [known, operation] : operations) {
-            if (known != body) continue;
-            if (op) *op = operation;
+        if (const std::optional<tal_op> known = operation_of(body)) {
+            if (op) *op = *known;
             return row_word::operation;
         }
         if (body == tal_like_fn || body == tal_ilike_fn) return row_word::like;

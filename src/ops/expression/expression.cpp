@@ -14,17 +14,6 @@ bool same_value(const tal_t* a, const tal_t* b) {
     return a && b && tal_is_atom(a) && a->type == b->type && a->type != -TAL_GUID && a->i64 == b->i64;
 }
 
-ref (*compare_word(tal_op op))(tal_t*, tal_t*) {
-    switch (op) {
-    case tal_op::eq: return tal_eq_fn;
-    case tal_op::ne: return tal_neq_fn;
-    case tal_op::lt: return tal_lt_fn;
-    case tal_op::le: return tal_lte_fn;
-    case tal_op::gt: return tal_gt_fn;
-    default: return tal_gte_fn;
-    }
-}
-
 // The same comparison with its operands exchanged.
 tal_op turned(tal_op op) {
     switch (op) {
@@ -92,7 +81,7 @@ int expression::same_symbol(tal_op op, int x, int y) {
     const uint32_t width = steps[size_t(x)].width;
     step s{.how = kind::same_symbol, .op = op, .from = {x, y}};
     if (!is_constant(y)) {
-        if (width != steps[size_t(y)].width) return call(compare_word(op), x, y);
+        if (width != steps[size_t(y)].width) return call(word_of(op), x, y);
         s.same = symbol_loop(op, width, two_vectors);
     } else if (is_id_of_width(constant_of(y)->i64, width)) {
         s.same = symbol_loop(op, width, atom_right);
@@ -106,7 +95,7 @@ int expression::apply(tal_op op, int x, int y) {
     const int8_t a = type(x), b = type(y), result = result_type(op, a, b);
     if (result <= 0) return refused;
     if (a == TAL_SYM && (op == tal_op::eq || op == tal_op::ne)) return same_symbol(op, x, y);
-    if (a == TAL_SYM || a == TAL_GUID) return is_compare(op) ? call(compare_word(op), x, y) : refused;
+    if (a == TAL_SYM || a == TAL_GUID) return is_compare(op) ? call(word_of(op), x, y) : refused;
     step s{.how = kind::compute, .type = result, .width = tal_type_sizes[result], .op = op, .from = {x, y}};
     auto side = [&](int k, bool nulls) {
         return is_constant(k) ? operand::of(constant_of(k))

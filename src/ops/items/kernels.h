@@ -72,3 +72,18 @@ ref tal_gte_fn(tal_t* x, tal_t* y);
 ref tal_min2_fn(tal_t* x, tal_t* y);
 ref tal_max2_fn(tal_t* x, tal_t* y);
 ref tal_fill_fn(tal_t* x, tal_t* y);
+
+// The word that does an operation.
+constexpr auto word_of(tal_op op) {
+    constexpr ref (*words[])(tal_t * x, tal_t * y) = {
+        tal_add_fn, tal_sub_fn, tal_mul_fn, tal_div_fn, tal_idiv_fn, tal_mod_fn, tal_xbar_fn, tal_pow_fn,  tal_xlog_fn,
+        tal_eq_fn,  tal_neq_fn, tal_lt_fn,  tal_lte_fn, tal_gt_fn,   tal_gte_fn, tal_min2_fn, tal_max2_fn, tal_fill_fn};
+    static_assert(std::size(words) == size_t(tal_op::fill) + 1);
+    return words[size_t(op)];
+}
+constexpr std::optional<tal_op> operation_of(ref (*word)(tal_t* x, tal_t* y)) {
+    for (int op = 0; op <= int(tal_op::fill); ++op) {
+        if (word_of(tal_op(op)) == word) return tal_op(op);
+    }
+    return std::nullopt;
+}

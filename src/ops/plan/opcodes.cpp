@@ -12,7 +12,13 @@ ref negation(tal_t* x) {
     return tal_eq_fn(x, no);
 }
 
-constexpr int8_t loop(tal_op op) { return int8_t(op); }
+constexpr plan_opcode operation(plan_op op, const char* name, tal_op loop) {
+    return {.op = op, .name = name, .inputs = 2, .binary = word_of(loop), .loop = int8_t(loop)};
+}
+constexpr plan_opcode of_tables(plan_op op, const char* name, int8_t inputs,
+                                plan_rows (*rows)(plan_run&, const plan_step&, int64_t)) {
+    return {.op = op, .name = name, .inputs = inputs, .rows = rows};
+}
 
 // clang-format off
 constexpr plan_opcode opcodes[] = {
@@ -29,34 +35,34 @@ constexpr plan_opcode opcodes[] = {
     {plan_op::floor, "FLOOR", 1, tal_floor_fn},
     {plan_op::round, "ROUND", 1, tal_round_fn},
     {plan_op::is_null, "ISNULL", 1, tal_nil_fn, nullptr, -1, TAL_B8},
-    {plan_op::add, "ADD", 2, nullptr, tal_add_fn, loop(tal_op::add)},
-    {plan_op::sub, "SUB", 2, nullptr, tal_sub_fn, loop(tal_op::sub)},
-    {plan_op::mul, "MUL", 2, nullptr, tal_mul_fn, loop(tal_op::mul)},
-    {plan_op::div, "DIV", 2, nullptr, tal_div_fn, loop(tal_op::div)},
-    {plan_op::mod, "MOD", 2, nullptr, tal_mod_fn, loop(tal_op::mod)},
-    {plan_op::idiv, "IDIV", 2, nullptr, tal_idiv_fn, loop(tal_op::idiv)},
-    {plan_op::eq, "EQ", 2, nullptr, tal_eq_fn, loop(tal_op::eq)},
-    {plan_op::ne, "NE", 2, nullptr, tal_neq_fn, loop(tal_op::ne)},
-    {plan_op::lt, "LT", 2, nullptr, tal_lt_fn, loop(tal_op::lt)},
-    {plan_op::le, "LE", 2, nullptr, tal_lte_fn, loop(tal_op::le)},
-    {plan_op::gt, "GT", 2, nullptr, tal_gt_fn, loop(tal_op::gt)},
-    {plan_op::ge, "GE", 2, nullptr, tal_gte_fn, loop(tal_op::ge)},
-    {plan_op::both, "AND", 2, nullptr, tal_min2_fn, loop(tal_op::min2)},
-    {plan_op::either, "OR", 2, nullptr, tal_max2_fn, loop(tal_op::max2)},
-    {plan_op::least, "MIN2", 2, nullptr, tal_min2_fn, loop(tal_op::min2)},
-    {plan_op::greatest, "MAX2", 2, nullptr, tal_max2_fn, loop(tal_op::max2)},
+    operation(plan_op::add, "ADD", tal_op::add),
+    operation(plan_op::sub, "SUB", tal_op::sub),
+    operation(plan_op::mul, "MUL", tal_op::mul),
+    operation(plan_op::div, "DIV", tal_op::div),
+    operation(plan_op::mod, "MOD", tal_op::mod),
+    operation(plan_op::idiv, "IDIV", tal_op::idiv),
+    operation(plan_op::eq, "EQ", tal_op::eq),
+    operation(plan_op::ne, "NE", tal_op::ne),
+    operation(plan_op::lt, "LT", tal_op::lt),
+    operation(plan_op::le, "LE", tal_op::le),
+    operation(plan_op::gt, "GT", tal_op::gt),
+    operation(plan_op::ge, "GE", tal_op::ge),
+    operation(plan_op::both, "AND", tal_op::min2),
+    operation(plan_op::either, "OR", tal_op::max2),
+    operation(plan_op::least, "MIN2", tal_op::min2),
+    operation(plan_op::greatest, "MAX2", tal_op::max2),
     {plan_op::in, "IN", 2, nullptr, tal_in_fn, -1, TAL_B8, true},
     {plan_op::trunc, "DATE_TRUNC", 2, nullptr, tal_truncate_fn, -1, TAL_TIMESTAMP, true},
     {plan_op::choose, "IF", 3},
-    {plan_op::table, "CONST", 0, nullptr, nullptr, -1, TAL_TABLE, false, run_table},
-    {plan_op::filter, "FILTER", 1, nullptr, nullptr, -1, TAL_TABLE, false, run_filter},
-    {plan_op::sort, "SORT", 1, nullptr, nullptr, -1, TAL_TABLE, false, run_sort},
-    {plan_op::group, "GROUP", 1, nullptr, nullptr, -1, TAL_TABLE, false, run_group},
-    {plan_op::join, "JOIN", 2, nullptr, nullptr, -1, TAL_TABLE, false, run_join},
-    {plan_op::antijoin, "ANTIJOIN", 2, nullptr, nullptr, -1, TAL_TABLE, false, run_antijoin},
-    {plan_op::project, "SELECT", 1, nullptr, nullptr, -1, TAL_TABLE, false, run_project},
-    {plan_op::head, "HEAD", 1, nullptr, nullptr, -1, TAL_TABLE, false, run_head},
-    {plan_op::tail, "TAIL", 1, nullptr, nullptr, -1, TAL_TABLE, false, run_tail},
+    of_tables(plan_op::table, "CONST", 0, run_table),
+    of_tables(plan_op::filter, "FILTER", 1, run_filter),
+    of_tables(plan_op::sort, "SORT", 1, run_sort),
+    of_tables(plan_op::group, "GROUP", 1, run_group),
+    of_tables(plan_op::join, "JOIN", 2, run_join),
+    of_tables(plan_op::antijoin, "ANTIJOIN", 2, run_antijoin),
+    of_tables(plan_op::project, "SELECT", 1, run_project),
+    of_tables(plan_op::head, "HEAD", 1, run_head),
+    of_tables(plan_op::tail, "TAIL", 1, run_tail),
 };
 // clang-format on
 static_assert([] {

@@ -35,10 +35,7 @@ ref q_fby_wrap(tal_t* x, tal_t* keys) {
         ref column = rule.columns ? ref() : share(values);
         if (rule.columns) rule.columns(&values, &column);
         if (column.failed()) return column;
-        std::vector<tal_t*> columns;
-        if (!q_type_is_table(keys)) columns.push_back(keys);
-        else
-            for (int64_t i = 0; i < tal_table_ncols(keys); ++i) columns.push_back(tal_table_get_col_idx(keys, i));
+        const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
         aggregate wanted{rule.ops[0], column};
         std::vector<ref> distinct;
         row_groups numbers;

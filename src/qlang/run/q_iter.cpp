@@ -187,6 +187,14 @@ ref over_or_scan(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, bool sc
 
 // ---- each ----
 
+// Rows joined one by one: the tables' columns side by side, where both have one the second's.
+ref joined_rows(tal_t* join, tal_t* x, tal_t* y) {
+    const ref left = tal_table_to_dict(x), right = tal_table_to_dict(y);
+    if (left.failed() || right.failed()) return left.failed() ? left.share() : right.share();
+    const ref columns = q_apply2(join, left, right);
+    return columns.failed() ? columns.share() : q_flip_wrap(columns);
+}
+
 // Bit i of `mask` says that argument i is taken item by item.
 ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     tal_t* from[max_args];
@@ -215,6 +223,9 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     // A verb that works item by item takes vectors whole.
     bool whole = row && n == 1 && row->monadic.atomic && from[0]->type > 0;
     if (whole) return with_keys(dict, q_apply_row(f, row, from, n));
+    if (n == 2 && (mask & 3) == 3 && q_type_is_table(from[0]) && q_type_is_table(from[1]) &&
+        f == q_registry_lookup_name(",", 2))
+        return with_keys(dict, joined_rows(f, from[0], from[1]));
     int64_t text_at = -1, taken_apart = 0;
     for (int64_t i = 0; i < n; ++i) {
         if (!(mask >> i & 1) || !q_iterates(from[i])) continue;

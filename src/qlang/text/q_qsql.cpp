@@ -1,9 +1,9 @@
 // Queries: `select ... by ... from ... where ...` becomes one application of `?` or `!`, whose
 // arguments say which columns, groups and rows are meant. Inside its phrases names are columns.
-#include <algorithm>
 #include <string>
 
 #include "qlang/text/q_parser.h"
+#include "qlang/text/sql_text.h"
 
 namespace {
 
@@ -316,57 +316,14 @@ q_expr q_parser::query() {
 
 // ---- text blocks in SQL --------------------------------------------------------------------------
 
-namespace {
-
-bool is_word(char c) { return ((c | 32) >= 'a' && (c | 32) <= 'z') || (c >= '0' && c <= '9') || c == '_'; }
-
-// Names behind a `$`, as written, each once; not those in strings, quoted names and comments.
-std::vector<std::string_view> sql_parameters(std::string_view sql) {
-    std::vector<std::string_view> found;
-    for (size_t i = 0; i < sql.size();) {
-        const auto skip_to = [&](std::string_view end, size_t from) {
-            const size_t at = sql.find(end, from);
-            i = at == sql.npos ? sql.size() : at + end.size();
-        };
-        const std::string_view rest = sql.substr(i);
-        if (rest[0] == '\'' || rest[0] == '"') {
-            skip_to(rest.substr(0, 1), i + 1);
-        } else if (rest.starts_with("--")) {
-            skip_to("\n", i);
-        } else if (rest.starts_with("/*")) {
-            skip_to("*/", i + 2);
-        } else if (rest[0] == '$') {
-            size_t end = 1;
-            while (end < rest.size() && is_word(rest[end])) ++end;
-            if (end < rest.size() && rest[end] == '$') {
-                skip_to(rest.substr(0, end + 1), i + end + 1); // $tag$ a string $tag$
-                continue;
-            }
-            const std::string_view name = rest.substr(1, end - 1);
-            if (!name.empty() && std::find(found.begin(), found.end(), name) == found.end()) found.push_back(name);
-            i += end;
-        } else {
-            while (i < sql.size() && is_word(sql[i])) ++i; // a `$` inside a word is part of it
-            if (i < sql.size() && i == size_t(rest.data() - sql.data())) ++i;
-        }
-    }
-    return found;
-}
-
-bool same_but_for_case(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return (x | 32) == (y | 32); });
-}
-
-} // namespace
-
 ref text_capture(ref sql, uint8_t* implicit) {
     if (sql.failed()) return sql;
     std::vector<int64_t> names;
-    std::vector<std::string_view> spelled = sql_parameters({tal_data<char>(sql), size_t(sql->len)});
+    const std::vector<std::string> spelled = sql_parameters({tal_data<char>(sql), size_t(sql->len)}, false);
     for (size_t i = 0; i < spelled.size(); ++i) {
         const std::string_view name = spelled[i];
         for (size_t j = 0; j < i; ++j) {
-            if (same_but_for_case(spelled[j], name)) return q_err(Q_ERR_PARSE); // one for SQL, two for q
+            if (sql_same_name(spelled[j], name)) return q_err(Q_ERR_PARSE); // one for SQL, two for q
         }
         if (name[0] >= '0' && name[0] <= '9') continue; // by position
         if (!q_env_ident_ok(name)) return q_err(Q_ERR_PARSE);

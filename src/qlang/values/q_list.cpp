@@ -81,13 +81,7 @@ ref q_collect_item(tal_t* x, int64_t i) {
     }
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
-    ref out = tal_table_new(tal_table_ncols(x));
-    for (int64_t k = 0; k < tal_table_ncols(x) && !out.failed(); ++k) {
-        const ref column = q_collect_item(tal_table_get_col_idx(x, k), i);
-        if (column.failed()) return column.share();
-        out = tal_table_add_col(std::move(out), tal_table_col_name(x, k), column);
-    }
-    return out;
+    return q_table_map_cols(x, [i](tal_t* column) { return q_collect_item(column, i); });
 }
 
 bool q_results::start(int8_t type) {

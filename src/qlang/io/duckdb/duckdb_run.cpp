@@ -6,9 +6,9 @@
 
 #include "lang/function.h"
 #include "qlang/io/duckdb/q_duckdb.h"
-#include "qlang/io/duckdb/sql_text.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/run/q_debug.h"
+#include "qlang/text/sql_text.h"
 #include "qlang/values/q_list.h"
 #include "runtime/os.h"
 

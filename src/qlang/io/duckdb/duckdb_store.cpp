@@ -5,9 +5,9 @@
 
 #include "qlang/io/duckdb/duckdb_record.h"
 #include "qlang/io/duckdb/sql_cast.h"
-#include "qlang/io/duckdb/sql_text.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
+#include "qlang/text/sql_text.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

@@ -6,7 +6,7 @@
 
 #include "qlang/io/duckdb/duckdb_record.h"
 #include "qlang/io/duckdb/q_duckdb.h"
-#include "qlang/io/duckdb/sql_text.h"
+#include "qlang/text/sql_text.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_text.h"

@@ -9,9 +9,9 @@
 #include "lang/function.h"
 #include "qlang/io/duckdb/duckdb_read.h"
 #include "qlang/io/duckdb/duckdb_store.h"
-#include "qlang/io/duckdb/sql_text.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_env.h"
+#include "qlang/text/sql_text.h"
 #include "qlang/values/q_list.h"
 
 namespace {

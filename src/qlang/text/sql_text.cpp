@@ -1,4 +1,4 @@
-#include "qlang/io/duckdb/sql_text.h"
+#include "qlang/text/sql_text.h"
 
 #include <algorithm>
 #include <cctype>
