@@ -146,6 +146,7 @@ TEST(ipc, runs_texts_as_a_client) {
     EXPECT_EQ(client({"-conn", ":localhost:" + s.port, "-eval", "w", "-eval", "\"a\\\\b\\n\""}),
               "0 42\n\"a\\\\b\\n\"\n");
     EXPECT_EQ(client({"-conn", s.port}, "w\n \n1+`a\n2\n"), "1 42\n'type\n");
+    EXPECT_EQ(client({"-conn", s.port, "-eval", "'\"a\\033[2Jb\\nc\""}), "1 'a\\033[2Jb\nc\n");
     EXPECT_EQ(client({"-conn", s.port, "-eval", "2#t", "-save", "saved"}), "0 ");
     EXPECT_EQ(run_code("count get`:saved", {.directory = folder}), "2\n");
     EXPECT_NE(client({"-conn", s.port, "-eval", "t"}).find("Full result saved locally to q binary: hist/127.0.0.1_"),
