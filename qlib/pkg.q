@@ -1,8 +1,7 @@
 / .pkg: loads every script below some folders, then runs what each namespace has to begin with.
 
-.pkg.i.log:{1 string[.z.t],$[.Q.qt x;"\r\n";"  "],$[10h=type x;x;.Q.s x],"\n";x}
 / Writes a line of the log with the time
-.pkg.lg:.pkg.i.log
+.pkg.lg:{1 string[.z.t],$[.Q.qt x;"\r\n";"  "],$[10h=type x;x;.Q.s x],"\n";x}
 
 / The functions of a namespace whose names match
 / @eg .pkg.findFuncs[`.pkg;"f*";0b]
