@@ -77,7 +77,7 @@ ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
 
 ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
     if (column->type != TAL_LIST && tal_takes_items(column, values)) {
-        ref out = tal_make_room(share(column), 0);
+        ref out = tal_make_room_for(share(column), 0, values);
         if (!out.failed()) tal_store_items(out, rows, n, values);
         return out;
     }
@@ -110,7 +110,7 @@ ref append_items(tal_t* column, tal_t* values) {
         const ref more = tal_is_atom(values) ? tal_enlist_fn(&values, 1) : share(values);
         return more.failed() ? more.share() : tal_vec_concat(column, more);
     }
-    ref out = tal_make_room(share(column), tal_is_atom(values) ? 1 : values->len);
+    ref out = tal_make_room_for(share(column), tal_is_atom(values) ? 1 : values->len, values);
     if (!out.failed()) tal_append_items(out, values);
     return out;
 }

@@ -75,12 +75,16 @@ void query_target::take() {
     if (taken) place->value = ref();
 }
 
+query_target::~query_target() {
+    if (taken) tal_env_global(name)->value = std::move(value);
+}
+
 ref query_target::finish(ref changed) {
-    if (taken) tal_env_global(name)->value = changed.failed() ? std::move(value) : changed.share();
     if (changed.failed() || name < 0) return changed;
     if (tal_is_side_by_side()) return tal_error("access", "no changes of globals side by side");
+    value = std::move(changed);
     if (!taken) {
-        if (failure problem = tal_env_set(name, changed)) return problem;
+        if (failure problem = tal_env_set(name, value)) return problem;
     }
     return tal_sym(name);
 }
