@@ -49,7 +49,8 @@ struct duck_user_data {
     void (*destroy)(void*);
     bool (*equals)(void*, void*);
 };
-using duck_callback = void (*)(duck, duck, duck* error); // what it is asked, and the query; the other way round to bind
+using duck_callback = void (*)(duck info, duck context, duck* error);
+using duck_bind_callback = void (*)(duck arguments, duck info, duck context, duck* error);
 
 // clang-format off
 #define DUCKDB_DESTROYERS(row) \
@@ -113,7 +114,7 @@ using duck_callback = void (*)(duck, duck, duck* error); // what it is asked, an
     row(qname_get_part, duck qname, uint64_t i, duck_text* part) \
     row(table_function_create, duck factory, duck* out) \
     row(table_function_set_name, duck function, const duck_text* name) \
-    row(table_function_set_bind_callback, duck function, duck_callback f) \
+    row(table_function_set_bind_callback, duck function, duck_bind_callback f) \
     row(table_function_set_init_global_callback, duck function, duck_callback f) \
     row(table_function_set_init_local_callback, duck function, duck_callback f) \
     row(table_function_set_exec_callback, duck function, duck_callback f) \

@@ -45,7 +45,7 @@ struct qd_source_scan {
         return {new State, [](void* state) { delete static_cast<State*>(state); }, nullptr};
     }
 
-    static void bind(duck, duck info, duck* error) {
+    static void bind(duck, duck info, duck, duck* error) {
         if (!current) return refuse(*error, "no rows are on their way");
         for (size_t i = 0; i < current->columns.size(); ++i) {
             const duck_text name = std::string_view(current->columns[i].name);
