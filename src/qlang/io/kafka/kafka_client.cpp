@@ -67,8 +67,8 @@ failure kafka_conf_of(rd_kafka_type_t kind, const kafka_settings& settings, kafk
     };
     // A full queue keeps the library from fetching for up to a second, so it has to last that long.
     if (kind == RD_KAFKA_CONSUMER)
-        for (const auto& [name, value] : {std::pair("queued.min.messages", "1000000"),
-                                          std::pair("queued.max.messages.kbytes", "262144")})
+        for (const auto& [name, value] :
+             {std::pair("queued.min.messages", "1000000"), std::pair("queued.max.messages.kbytes", "262144")})
             if (failure problem = set(name, value)) return problem;
     for (const auto& [name, value] : settings)
         if (failure problem = set(name, value)) return problem;
