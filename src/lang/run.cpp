@@ -136,11 +136,6 @@ ref call_fn(tal_t* f, tal_t* const* args, int64_t n) {
     return apply_value(f, given, n).box();
 }
 
-ref call_fn2(tal_t* f, tal_t* x, tal_t* y) {
-    tal_t* args[] = {x, y};
-    return call_fn(f, args, f->type == TAL_UNARY ? 1 : 2);
-}
-
 namespace talric_run {
 
 // ---- names -------------------------------------------------------------------------------------------------

@@ -38,7 +38,7 @@ ref to_boxed_list(tal_t* x) {
 ref tal_dict_fn(tal_t* keys, tal_t* values) {
     if (!tal_is_vector(keys))
         return tal_error("type", "dict: keys must be a vector, got %s", tal_type_name(keys->type));
-    bool many = values->type == TAL_LIST || tal_is_vector(values);
+    bool many = is_collection(values);
     ref list = tal_list_new(keys->len);
     for (int64_t i = 0; i < keys->len && !list.failed(); ++i) {
         ref value = !many ? share(values) : i < values->len ? collection_elem(values, i) : tal_typed_null(-TAL_I64);
@@ -86,7 +86,7 @@ ref column_of(tal_t* x) {
 ref tal_table_fn(tal_t* names, tal_t* columns) {
     for (tal_t* x : {names, columns}) {
         if (tal_is_error(x)) return share(x);
-        if (x->type != TAL_LIST && !tal_is_vector(x)) {
+        if (!is_collection(x)) {
             return tal_error("type", "table: names and columns must be lists, got %s and %s",
                              tal_type_name(names->type), tal_type_name(columns->type));
         }

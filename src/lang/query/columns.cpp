@@ -11,7 +11,6 @@
 
 namespace {
 
-bool is_items(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
 bool is_whole(int8_t type) { return type == TAL_U8 || type == TAL_I16 || type == TAL_I32 || type == TAL_I64; }
 bool is_number(int8_t type) { return type == TAL_I32 || type == TAL_I64 || type == TAL_F64; }
 
@@ -45,17 +44,6 @@ bool all_null(const tal_t* vector) {
 
 ref null_of(int8_t type) { return type == TAL_STR ? tal_str("", 0) : tal_typed_null(int8_t(-type)); }
 
-// n times the same atom.
-ref repeated(tal_t* atom, int64_t n) {
-    const ref one = tal_enlist_fn(&atom, 1);
-    if (one.failed()) return one.share();
-    const ref rows = make_items(TAL_I64, n, [](char* out, int64_t start, int64_t end) {
-        std::fill(reinterpret_cast<int64_t*>(out) + start, reinterpret_cast<int64_t*>(out) + end, 0);
-        return false;
-    });
-    return rows.failed() ? rows.share() : gather(one, tal_data<int64_t>(rows), n);
-}
-
 ref fit_list(fit_rule rule, int8_t type, const tal_t* list) {
     ref atoms = tal_list_new(list->len);
     for (int64_t i = 0; i < list->len && !atoms.failed(); ++i) {
@@ -81,10 +69,7 @@ ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
     const int8_t from = value->type < 0 ? int8_t(-value->type) : value->type;
     if (from > TAL_STR || value->type == TAL_ENUM) return refusal(rule, type, value);
     if (converts(rule, type, from)) return cast_items(type, value, cast_rule::cut);
-    if (rule == fit_rule::insert && tal_is_vector(value) && all_null(value)) {
-        const ref one = null_of(type);
-        return repeated(one, value->len);
-    }
+    if (rule == fit_rule::insert && tal_is_vector(value) && all_null(value)) return null_of(type);
     if (!tal_is_vector(value) || rule == fit_rule::update) return refusal(rule, type, value);
     const ref first = collection_elem(value, 0); // messages name what one item is
     return refusal(rule, type, first);
@@ -92,12 +77,12 @@ ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
 
 ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
     if (column->type != TAL_LIST && tal_takes_items(column, values)) {
-        ref out = tal_make_room(share(column), 0);
+        ref out = tal_make_room_for(share(column), 0, values);
         if (!out.failed()) tal_store_items(out, rows, n, values);
         return out;
     }
     // Texts and lists: new items behind the old ones, and each row from where its item is.
-    const bool each = is_items(values) && values->len == n;
+    const bool each = is_collection(values) && values->len == n;
     ref more = each                       ? share(values)
                : column->type == TAL_LIST ? tal_list_append(tal_list_new(1), values)
                                           : tal_enlist_fn(&values, 1);
@@ -125,7 +110,7 @@ ref append_items(tal_t* column, tal_t* values) {
         const ref more = tal_is_atom(values) ? tal_enlist_fn(&values, 1) : share(values);
         return more.failed() ? more.share() : tal_vec_concat(column, more);
     }
-    ref out = tal_make_room(share(column), tal_is_atom(values) ? 1 : values->len);
+    ref out = tal_make_room_for(share(column), tal_is_atom(values) ? 1 : values->len, values);
     if (!out.failed()) tal_append_items(out, values);
     return out;
 }

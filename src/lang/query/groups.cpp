@@ -93,7 +93,7 @@ failure total_arguments::read(query_rows& rows, bool from_table) {
         }
         if (column.failed()) return std::move(column);
         if (from_table) continue;
-        are_columns = are_columns && (column->type == TAL_LIST || tal_is_vector(column)) && column->len == rows.count();
+        are_columns = are_columns && is_collection(column) && column->len == rows.count();
     }
     return {};
 }
@@ -138,8 +138,7 @@ failure add_expression(const talric_query& query, query_rows& rows, int64_t name
                        std::vector<group_key>* keys) {
     ref value = rows.value(query, form);
     if (value.failed()) return value;
-    if ((value->type != TAL_LIST && !tal_is_vector(value)) || value->len != rows.count())
-        return tal_error("length", "%s", refusal);
+    if (!is_collection(value) || value->len != rows.count()) return tal_error("length", "%s", refusal);
     keys->push_back({name, std::move(value)});
     return {};
 }

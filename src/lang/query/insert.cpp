@@ -18,8 +18,6 @@
 
 namespace {
 
-bool is_items(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
-
 // The values of one row or more, by column of the table. What a row lacks is absent.
 struct given_rows {
     std::vector<ref> values;
@@ -30,7 +28,7 @@ struct given_rows {
 failure measure(const char* word, given_rows* rows) {
     bool many = false;
     for (const ref& value : rows->values) {
-        if (!value || !is_items(value)) continue;
+        if (!value || !is_collection(value)) continue;
         if (many && value->len != rows->count)
             return tal_error("length", "%s: columns of a row have %lld and %lld values", word, (long long)rows->count,
                              (long long)value->len);
@@ -42,7 +40,7 @@ failure measure(const char* word, given_rows* rows) {
 
 failure read_dict(const char* word, const tal_t* table, const tal_t* row, given_rows* out) {
     const tal_t *keys = tal_dict_keys(row), *values = tal_dict_vals(row);
-    if (!keys || keys->type != TAL_SYM || !values || !is_items(values))
+    if (!keys || keys->type != TAL_SYM || !values || !is_collection(values))
         return tal_error("type", "%s: dict row keys must be symbols", word);
     out->values.resize(size_t(tal_table_ncols(table)));
     for (int64_t i = keys->len; i-- > 0;) { // of equal keys the first counts
@@ -102,42 +100,36 @@ failure fit_rows(const tal_t* table, given_rows* rows, bool keep_absent) {
         ref fitting = fit_values(fit_rule::insert, type, value);
         if (fitting.failed()) return fitting;
         value = column_of(std::move(fitting), rows->count);
+        if (column->type == TAL_LIST && column->len && !value.failed()) value = to_boxed_list(value);
         if (value.failed()) return std::move(value);
     }
     return {};
 }
 
-tal_t*& column_slot(const tal_t* table, int64_t c) { return tal_items(tal_items(table)[1])[c]; }
-
-// Room for n more rows in columns that nobody else holds.
-failure open_table(ref* table, int64_t n) {
-    if (failure problem = replace(*table, tal_cow(std::move(*table)))) return problem;
-    ref& columns = owner(tal_items(*table)[1]);
-    if (failure problem = replace(columns, tal_cow(std::move(columns)))) return problem;
-    for (int64_t c = 0; c < columns->len; ++c) {
-        ref& column = owner(column_slot(*table, c));
-        if (!tal_is_vector(column) || column->type == TAL_STR) continue;
-        if (failure problem = replace(column, tal_make_room(std::move(column), n))) return problem;
-    }
-    return {};
-}
-
-// Each of these rows behind the table.
+// Each of these rows behind the table, whose columns change where they lie when nobody else holds them.
 ref append_rows(ref&& table, const given_rows& rows) {
     if (rows.count == 0) return std::move(table);
-    if (failure problem = open_table(&table, rows.count)) return problem;
-    // Columns that have to be made anew come first: the others cannot fail.
+    if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
+    ref& columns = owner(tal_items(table)[1]);
+    if (failure problem = replace(columns, tal_cow(std::move(columns)))) return problem;
+    // Room, and columns that have to be made anew, come first: the rest cannot fail.
     std::vector<ref> made(rows.values.size());
     for (size_t c = 0; c < made.size(); ++c) {
-        tal_t* column = column_slot(table, int64_t(c));
+        ref& column = owner(tal_items(columns)[c]);
         tal_t* value = rows.values[c];
-        if (column->type != TAL_LIST && tal_takes_items(column, value)) continue;
-        made[c] = column->type == TAL_LIST && column->len == 0 ? share(value) : append_items(column, value);
+        const bool untyped = column->type == TAL_LIST && column->len == 0;
+        if (!untyped && tal_takes_items(column, value)) {
+            if (failure problem = replace(column, tal_make_room_for(std::move(column), rows.count, value)))
+                return problem;
+            continue;
+        }
+        made[c] = untyped ? share(value) : append_items(column, value);
         if (made[c].failed()) return std::move(made[c]);
     }
     for (size_t c = 0; c < made.size(); ++c) {
-        if (made[c]) owner(column_slot(table, int64_t(c))) = std::move(made[c]);
-        else tal_append_items(column_slot(table, int64_t(c)), rows.values[c]);
+        ref& column = owner(tal_items(columns)[c]);
+        if (made[c]) column = std::move(made[c]);
+        else tal_append_items(column, rows.values[c]);
     }
     return std::move(table);
 }

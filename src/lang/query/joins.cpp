@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "lang/query/groups.h"
+#include "lang/values.h"
 #include "ops/joins/window.h"
 #include "ops/plan/plan.h"
 #include "ops/rows/gather.h"
@@ -116,7 +117,7 @@ ref join_in_windows(tal_t* const* args, tal_t* totals, bool prevailing) {
     std::vector<window_total> wanted;
     if (failure problem = read_totals(totals, y, &wanted)) return problem;
 
-    const bool pair = (args[1]->type == TAL_LIST || tal_is_vector(args[1])) && args[1]->len > 1;
+    const bool pair = is_collection(args[1]) && args[1]->len > 1;
     const ref low = pair ? collection_elem(args[1], 0) : tal_null(),
               high = pair ? collection_elem(args[1], 1) : tal_null();
     for (const tal_t* bound : {low.get(), high.get()}) {
@@ -167,7 +168,7 @@ ref join_rows(tal_t** args, int64_t n, std::optional<plan_join> kind) {
     const bool keys_last = args[0]->type == TAL_TABLE;
     tal_t *x = args[keys_last ? 0 : 1], *y = args[keys_last ? 1 : 2], *keys = args[keys_last ? 2 : 0];
     if (!both_tables(x, y)) return no_tables(word, args[0], args[1]);
-    if (keys->type != TAL_LIST && !tal_is_vector(keys))
+    if (!is_collection(keys))
         return tal_error("type", "%s: keys must be a symbol list, got %s", word, tal_type_name(keys->type));
     if (keys->len < 1 || keys->len > query_columns_max)
         return tal_error("domain", "%s: requires 1..16 keys, got %lld", word, (long long)keys->len);
@@ -199,7 +200,7 @@ ref tal_asof_join_fn(tal_t** args, int64_t n) {
         return tal_error("arity", "asof-join: expects keys, left table and right table, got %lld args", (long long)n);
     if (!both_tables(args[1], args[2])) return no_tables("asof-join", args[1], args[2]);
     const tal_t* keys = args[0];
-    if ((keys->type != TAL_LIST && !tal_is_vector(keys)) || keys->len == 0)
+    if (!is_collection(keys) || keys->len == 0)
         return tal_error("domain", "asof-join: keys must be a non-empty symbol list");
     std::vector<int64_t> names;
     if (!names_in(keys, &names)) {

@@ -103,11 +103,6 @@ ref select_nearest(const talric_query& query, const query_rows& rows) {
         tal_data<double>(distances)[places.size()] = x.distance;
         places.push_back(x.row);
     }
-    ref out = tal_table_new(columns + 1);
-    for (int64_t c = 0; c < columns && !out.failed(); ++c) {
-        const ref column = gather(tal_table_get_col_idx(rows.table, c), places.data(), n);
-        out = column.failed() ? column.share()
-                              : tal_table_add_col(std::move(out), tal_table_col_name(rows.table, c), column);
-    }
+    ref out = gather(rows.table, places.data(), n);
     return out.failed() ? std::move(out) : tal_table_add_col(std::move(out), tal_sym_intern("_dist"), distances);
 }

@@ -2,6 +2,7 @@
 #include "ops/groups/pivot.h"
 #include "lang/evaluate.h"
 #include "lang/query/query.h"
+#include "lang/values.h"
 #include "vec/sym.h"
 
 ref tal_pivot_fn(tal_t** args, int64_t n) {
@@ -13,8 +14,7 @@ ref tal_pivot_fn(tal_t** args, int64_t n) {
     tal_t *table = args[0], *index = args[1], *across = args[2], *value = args[3];
     if (table->type != TAL_TABLE)
         return tal_error("type", "pivot: expected a table, got %s", tal_type_name(table->type));
-    if (index->type != TAL_SYM && index->type != -TAL_SYM &&
-        !((index->type == TAL_LIST || tal_is_vector(index)) && index->len == 0))
+    if (index->type != TAL_SYM && index->type != -TAL_SYM && !(is_collection(index) && index->len == 0))
         return tal_error("type", "pivot: index columns must be symbols, got %s", tal_type_name(index->type));
     for (const tal_t* name : {across, value}) {
         if (name->type != -TAL_SYM)

@@ -75,12 +75,16 @@ void query_target::take() {
     if (taken) place->value = ref();
 }
 
+query_target::~query_target() {
+    if (taken) tal_env_global(name)->value = std::move(value);
+}
+
 ref query_target::finish(ref changed) {
-    if (taken) tal_env_global(name)->value = changed.failed() ? std::move(value) : changed.share();
     if (changed.failed() || name < 0) return changed;
     if (tal_is_side_by_side()) return tal_error("access", "no changes of globals side by side");
+    value = std::move(changed);
     if (!taken) {
-        if (failure problem = tal_env_set(name, changed)) return problem;
+        if (failure problem = tal_env_set(name, value)) return problem;
     }
     return tal_sym(name);
 }
@@ -279,7 +283,7 @@ ref query_rows::mask(const talric_query& query) { return flags_of(query, value(q
 
 ref column_of(ref value, int64_t n) {
     if (value.failed()) return value;
-    const bool items = value->type == TAL_LIST || tal_is_vector(value);
+    const bool items = is_collection(value);
     if (items && value->len == n) return value;
     if (!tal_is_atom(value) || value->type == -TAL_ENUM) { // one cell, the same in each row
         ref list = tal_list_new(n);

@@ -58,8 +58,10 @@ struct query_target {
     ref value;
     int64_t name = -1;
 
+    query_target() = default;
+    ~query_target();
     failure open(const char* word, ref given);
-    void take();             // from its global, so that it can change where it lies; `finish` is to follow
+    void take();             // from its global, which has `value` again at the end: it can change where it lies
     ref finish(ref changed); // the name when it was given, else the value
 
 private:

@@ -73,7 +73,7 @@ ref settled_form::settle(tal_t* form) {
         ref made = evaluated(form);
         if (made.failed()) return made;
         const tal_t* value = tal_items(made)[1];
-        bound |= (value->type == TAL_LIST || tal_is_vector(value)) && value->len == rows.count();
+        bound |= is_collection(value) && value->len == rows.count();
         return made;
     }
     ref made = tal_list_append(tal_list_new(form->len), const_cast<tal_t*>(word));

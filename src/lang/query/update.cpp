@@ -4,6 +4,7 @@
 #include "lang/evaluate.h"
 #include "lang/query/columns.h"
 #include "lang/query/groups.h"
+#include "lang/values.h"
 #include "ops/rows/gather.h"
 #include "vec/sym.h"
 
@@ -14,7 +15,7 @@ const char* word_of_value(const tal_t* value) { return tal_type_name(value->type
 // A value for all rows of a column. Numbers may change the column's type, but an atom does so only for floats.
 ref whole_column(const tal_t* column, ref value, int64_t n) {
     const int8_t type = column->type;
-    const bool items = value->type == TAL_LIST || tal_is_vector(value);
+    const bool items = is_collection(value);
     if (items && value->len != n)
         return tal_error("length", "update: %lld values for %lld rows", (long long)value->len, (long long)n);
     if (tal_is_atom(value)) {
@@ -42,7 +43,7 @@ ref whole_column(const tal_t* column, ref value, int64_t n) {
 ref merged_column(const tal_t* column, tal_t* value, query_rows& rows) {
     const int64_t n = rows.count();
     const int8_t type = column->type;
-    const bool items = value->type == TAL_LIST || tal_is_vector(value);
+    const bool items = is_collection(value);
     if (value->type == TAL_LIST && type != TAL_LIST)
         return tal_error("type", "update: expression type %s does not match %s column", word_of_value(value),
                          tal_type_name(type));
@@ -68,7 +69,7 @@ ref merged_column(const tal_t* column, tal_t* value, query_rows& rows) {
 ref value_at(const talric_query& query, query_rows& all, query_rows& chosen, tal_t* form) {
     if (chosen.rows().is_all()) return all.value(query, form);
     ref value = all.value(query, form);
-    const bool rows = !value.failed() && (value->type == TAL_LIST || tal_is_vector(value)) && value->len == all.count();
+    const bool rows = !value.failed() && is_collection(value) && value->len == all.count();
     return rows ? chosen.rows().column(value) : std::move(value);
 }
 
@@ -125,7 +126,7 @@ ref update_rows(const talric_query& query, tal_t* table) {
         if (query.where || tal_table_find_col(table, output.name) >= 0) continue;
         ref value = all.value(query, output.form);
         if (value.failed()) return value;
-        if ((value->type == TAL_LIST || tal_is_vector(value)) && value->len != n)
+        if (is_collection(value) && value->len != n)
             return tal_error("length", "update: %lld values for %lld rows", (long long)value->len, (long long)n);
         const ref column = column_of(std::move(value), n);
         if (column.failed()) return column.share();

@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "lang/values.h"
 #include "ops/index/index.h"
 #include "ops/joins/link.h"
 #include "ops/rows/write.h"
@@ -110,19 +111,13 @@ ref tal_idx_has_fn(tal_t* x) { return tal_bool(!is_absent(x) && tal_vec_index(x)
 ref tal_idx_info_fn(tal_t* x) {
     const tal_t* index = is_absent(x) ? nullptr : tal_vec_index(x);
     if (!index) return tal_null();
-    index_facts facts;
-    facts.emplace_back("kind", tal_sym(tal_sym_intern(tal_index_name(tal_index_kind(index)))));
-    facts.emplace_back("length", tal_i64(x->len));
-    facts.emplace_back("parent_type", tal_i64(x->type));
-    facts.emplace_back("saved_attrs", tal_i64(x->attrs & TAL_ATTR_HAS_NULLS));
-    for (auto& own : tal_index_describe(x)) facts.push_back(std::move(own));
-    ref names = tal_vec_new(TAL_SYM, int64_t(facts.size())), values = tal_list_new(int64_t(facts.size()));
-    for (auto& [name, value] : facts) {
-        int64_t id = tal_sym_intern(name);
-        names = tal_vec_append(std::move(names), &id);
-        values = tal_list_push(std::move(values), std::move(value));
-    }
-    return tal_dict_new(std::move(names), std::move(values));
+    std::vector<named_value> facts;
+    facts.push_back({"kind", tal_sym(tal_sym_intern(tal_index_name(tal_index_kind(index))))});
+    facts.push_back({"length", tal_i64(x->len)});
+    facts.push_back({"parent_type", tal_i64(x->type)});
+    facts.push_back({"saved_attrs", tal_i64(x->attrs & TAL_ATTR_HAS_NULLS)});
+    for (auto& [name, value] : tal_index_describe(x)) facts.push_back({name, std::move(value)});
+    return named_values(facts);
 }
 
 // ---- links -------------------------------------------------------------------------------------

@@ -241,7 +241,10 @@ ref to_table(tal_t* dict) {
 ref tal_cast_fn(tal_t* target, tal_t* x) {
     if (target->type != -TAL_SYM)
         return tal_error("type", "as: target type must be sym, got %s", tal_type_name(target->type));
-    int8_t type = target_of(tal_sym_text(target->i64));
+    return cast_to(target_of(tal_sym_text(target->i64)), x);
+}
+
+ref cast_to(int8_t type, tal_t* x) {
     bool shape = type == TAL_DICT || type == TAL_TABLE;
     if (!type || (shape && (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)))))
         return tal_error("domain", "as: unknown target type name");

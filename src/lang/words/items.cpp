@@ -19,8 +19,6 @@ namespace {
 
 constexpr int64_t longest_pick = 8192; // characters of a text
 
-std::string_view text_of(const tal_t* str) { return {tal_str_ptr(str), tal_str_len(str)}; }
-
 // Only these are positions.
 bool position_of(const tal_t* i, int64_t* out) {
     if (i->type > -TAL_U8 || i->type < -TAL_I64) return false;
@@ -62,13 +60,7 @@ ref table_at(tal_t* table, tal_t* i) {
         for (const int64_t wanted : items<int64_t>(i)) {
             if (wanted < 0 || wanted >= rows) return no_row(wanted, rows);
         }
-        ref out = tal_table_new(columns);
-        for (int64_t c = 0; c < columns && !out.failed(); ++c) {
-            const ref column = gather(tal_table_get_col_idx(table, c), tal_data<int64_t>(i), i->len);
-            if (column.failed()) return column.share();
-            out = tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
-        }
-        return out;
+        return gather(table, tal_data<int64_t>(i), i->len);
     }
     if (position_of(i, &row)) {
         if (row < 0 || row >= rows) return no_row(row, rows);
@@ -81,7 +73,7 @@ ref table_at(tal_t* table, tal_t* i) {
 }
 
 ref text_at(tal_t* str, tal_t* index) {
-    const std::string_view text = text_of(str);
+    const std::string_view text = string_of(str);
     const bool many = is_index_vector(index);
     if (many && index->len > longest_pick) return tal_error("limit", nullptr);
     std::string picked;
@@ -160,7 +152,7 @@ ref take_items(tal_t* x, int64_t n) {
 }
 
 ref take_text(tal_t* x, int64_t n) {
-    const std::string_view text = text_of(x);
+    const std::string_view text = string_of(x);
     const int64_t len = int64_t(text.size()), size = n < 0 ? int64_t(-uint64_t(n)) : n;
     if (size < 0 || size > longest_pick) return tal_error("limit", nullptr);
     std::string out;
@@ -178,13 +170,7 @@ ref take_parts(tal_t* x, tal_t* n) {
         if (keys.failed()) return keys;
         return values.failed() ? std::move(values) : tal_dict_new(std::move(keys), std::move(values));
     }
-    ref out = tal_table_new(tal_table_ncols(x));
-    for (int64_t c = 0; c < tal_table_ncols(x) && !out.failed(); ++c) {
-        const ref column = tal_take_fn(tal_table_get_col_idx(x, c), n);
-        if (column.failed()) return column.share();
-        out = tal_table_add_col(std::move(out), tal_table_col_name(x, c), column);
-    }
-    return out;
+    return map_columns(x, [n](tal_t* column) { return tal_take_fn(column, n); });
 }
 
 ref take_range(tal_t* x, tal_t* range) {
@@ -193,7 +179,7 @@ ref take_range(tal_t* x, tal_t* range) {
     if (amount < 0) return tal_error("length", "take: range amount must be non-negative, got %lld", (long long)amount);
     if (x->type == TAL_TABLE || x->type == TAL_DICT) return take_parts(x, range);
     const bool text = x->type == -TAL_STR;
-    if (!text && x->type != TAL_LIST && !tal_is_vector(x))
+    if (!text && !is_collection(x))
         return tal_error("type", "take: range take unsupported for %s", tal_type_name(x->type));
     const int64_t len = text ? int64_t(tal_str_len(x)) : x->len;
     if (start < 0) start = std::max<int64_t>(start + len, 0);
@@ -209,8 +195,7 @@ ref tal_take_fn(tal_t* x, tal_t* n) {
     if (n->type == TAL_I64 && n->len == 2) return take_range(x, n);
     int64_t count = 0;
     const bool counts = n->type == -TAL_B8 || n->type == -TAL_CHARV || n->type == -TAL_F32 || position_of(n, &count);
-    const bool source =
-        tal_is_atom(x) || x->type == TAL_LIST || tal_is_vector(x) || x->type == TAL_TABLE || x->type == TAL_DICT;
+    const bool source = tal_is_atom(x) || is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT;
     if (!counts || !source) {
         return tal_error("type", "take: requires a list and a numeric count, got %s and %s",
                          tal_type_name(tal_is_vector(x) ? int8_t(TAL_LIST) : x->type), tal_type_name(n->type));
@@ -331,7 +316,7 @@ ref tal_sym_name_fn(tal_t* x) {
 // (split x positions): a collection cut before each of these positions.
 ref tal_split_fn(tal_t* x, tal_t* by) {
     if (x->type == -TAL_STR && by->type == -TAL_STR) {
-        const std::string_view text = text_of(x), separator = text_of(by);
+        const std::string_view text = string_of(x), separator = string_of(by);
         std::vector<std::string_view> parts;
         size_t start = 0;
         for (size_t end; (end = separator.empty() ? start + 1 : text.find(separator, start)) < text.size();
@@ -340,7 +325,7 @@ ref tal_split_fn(tal_t* x, tal_t* by) {
         if (!separator.empty() || start < text.size()) parts.push_back(text.substr(start));
         return texts(parts);
     }
-    if ((x->type != TAL_LIST && !tal_is_vector(x)) || by->type != TAL_I64)
+    if (!is_collection(x) || by->type != TAL_I64)
         return tal_error("type", "split: expected a text and a separator, or a collection and positions, got %s and %s",
                          tal_type_name(x->type), tal_type_name(by->type));
     ref out = tal_list_new(by->len);

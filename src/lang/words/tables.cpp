@@ -60,7 +60,7 @@ ref tal_modify_fn(tal_t** args, int64_t n) {
     if (at < 0) return tal_error("domain", "modify: column not found");
     const ref column = call_fn1(args[2], tal_table_get_col_idx(table, at));
     if (column.failed()) return column.share();
-    if ((column->type != TAL_LIST && !tal_is_vector(column)) || column->len != tal_table_nrows(table))
+    if (!is_collection(column) || column->len != tal_table_nrows(table))
         return tal_error("length", "modify: the function must answer %lld items", (long long)tal_table_nrows(table));
     ref out = tal_cow(share(table));
     if (!out.failed()) tal_table_set_col_idx(out, at, column);
@@ -140,8 +140,7 @@ ref put_items(ref target, tal_t* index, tal_t* value) {
             // A number of another type is converted first.
             ref fitting = item.share();
             if (item->type != -target->type) {
-                const ref type = tal_sym(tal_sym_intern(tal_type_name(int8_t(-target->type))));
-                fitting = tal_atom_is_null(item) ? tal_typed_null(int8_t(-target->type)) : tal_cast_fn(type, item);
+                fitting = tal_atom_is_null(item) ? tal_typed_null(int8_t(-target->type)) : cast_to(target->type, item);
                 if (fitting.failed()) return fitting;
             }
             target = tal_cow(std::move(target));

@@ -36,13 +36,7 @@ failure plan_rows::arrange(int64_t most) {
 
 ref plan_rows::settled() const {
     if (failed() || rows.is_all()) return table.share();
-    ref out = tal_table_new(tal_table_ncols(table));
-    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
-        const ref column = rows.column(tal_table_get_col_idx(table, c));
-        out =
-            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
-    }
-    return out;
+    return map_columns(table, [this](tal_t* column) { return rows.column(column); });
 }
 
 // ---- steps -------------------------------------------------------------------------------------------------

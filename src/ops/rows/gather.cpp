@@ -84,16 +84,7 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     switch (column->type) {
     case TAL_LIST: return gather_list(column, rows, n, missing);
     case TAL_STR: return gather_strings(column, rows, n);
-    case TAL_TABLE: {
-        int64_t columns = tal_table_ncols(column);
-        ref out = tal_table_new(columns);
-        for (int64_t k = 0; k < columns && !out.failed(); ++k) {
-            ref part = gather_rows(tal_table_get_col_idx(column, k), rows, n, nullptr);
-            if (part.failed()) return part;
-            out = tal_table_add_col(std::move(out), tal_table_col_name(column, k), part);
-        }
-        return out;
-    }
+    case TAL_TABLE: return map_columns(column, [=](tal_t* part) { return gather_rows(part, rows, n, nullptr); });
     case TAL_DICT: { // a keyed table
         ref keys = gather_rows(tal_dict_keys(column), rows, n, nullptr);
         if (keys.failed()) return keys;

@@ -8,19 +8,21 @@
 
 namespace {
 
-// Takes the names that begin with the word. There may be very many others, at every key.
+bool is_name(char c) { return std::isalnum(uint8_t(c)) || c == '_' || c == '.'; }
+
+// Takes the names that begin with the word. There may be very many others, at every key. Keys and columns that are no
+// names cannot be typed, and data may have put anything into them.
 struct name_list {
     std::string_view word;
     std::vector<std::string>* names;
 
     void add(std::string_view before, std::string_view name) {
         const size_t common = std::min(before.size(), word.size());
-        if (!name.empty() && before.starts_with(word.substr(0, common)) && name.starts_with(word.substr(common)))
+        if (!name.empty() && before.starts_with(word.substr(0, common)) && name.starts_with(word.substr(common)) &&
+            std::all_of(name.begin(), name.end(), is_name))
             names->push_back(std::string(before) + std::string(name));
     }
 };
-
-bool is_name(char c) { return std::isalnum(uint8_t(c)) || c == '_' || c == '.'; }
 
 void add_all(const tal_t* symbols, std::string_view before, name_list& names) {
     for (int64_t i = 0; symbols && symbols->type == TAL_SYM && i < symbols->len; ++i)
@@ -74,7 +76,7 @@ void q_complete(std::string_view line, std::string_view word, std::vector<std::s
         add_members(value_of(".q"), "", names);
         const ref syntax = q_registry_name_reserved_words();
         add_all(syntax, "", names);
-        for (const char* more : {"from", "where"}) names.add("", more);
+        names.add("", "from");
         const int64_t space = q_env_ctx();
         add_members(space ? q_env_peek(space) : value_of("."), "", names);
         add_columns(line, names);

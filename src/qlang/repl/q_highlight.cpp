@@ -52,7 +52,7 @@ bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n'; }
 role role_of_name(std::string_view name) {
     const auto is_word = [](std::string_view word) {
         const int64_t id = tal_sym_find(word);
-        return id >= 0 && (q_registry_is_reserved(id) || word == "from" || word == "by" || word == "where");
+        return id >= 0 && (q_registry_is_reserved(id) || word == "from" || word == "by");
     };
     if (name.starts_with(".q.")) return is_word(name.substr(3)) ? KEYWORD : PLAIN;
     if (name[0] != '.') return is_word(name) ? KEYWORD : PLAIN;

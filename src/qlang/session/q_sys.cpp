@@ -351,7 +351,6 @@ void q_sys_cfg_init() {
 
 int q_sys_gc_mode() { return int(settings.collect); }
 int q_sys_err_trap_mode() { return int(settings.error_trap); }
-void q_sys_err_trap_set(int mode) { settings.error_trap = mode; }
 int q_sys_week_offset() { return int(settings.week_offset); }
 void q_sys_launching(bool now) { launching = now; }
 

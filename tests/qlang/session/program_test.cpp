@@ -1,18 +1,16 @@
 // The program as a user starts it: options, scripts, piped input, exit statuses.
-#include <filesystem>
 #include <fstream>
 
 #include <gtest/gtest.h>
 
 #include "process.h"
+#include "temporary_folder.h"
 #include "terminal.h"
 
 namespace {
 
 struct program : testing::Test {
-    std::string folder = testing::TempDir() + "programXXXXXX";
-    void SetUp() override { ASSERT_TRUE(mkdtemp(folder.data())); }
-    void TearDown() override { std::filesystem::remove_all(folder); }
+    const temporary_folder folder;
 
     void file(const std::string& name, const std::string& text) { std::ofstream(folder + "/" + name) << text; }
 

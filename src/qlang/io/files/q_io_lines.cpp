@@ -1,9 +1,7 @@
 #include "qlang/io/files/q_io_lines.h"
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
-#include <cstring>
 
 #include "ops/rows/texts.h"
 #include "qlang/io/files/column_builder.h"
@@ -31,12 +29,6 @@ const char* find_byte(const char* at, const char* end, char c) {
     }
     while (at < end && *at != c) ++at;
     return at;
-}
-
-std::string_view trimmed(std::string_view s) {
-    while (s.starts_with(' ')) s.remove_prefix(1);
-    while (s.ends_with(' ')) s.remove_suffix(1);
-    return s;
 }
 
 // Lines as rows: their fields are cut some hundred lines at a time, and then read column by column.
@@ -70,7 +62,7 @@ public:
     table_builder table;
 
 private:
-    static constexpr size_t block = 256; // lines whose fields lie in the cache at once
+    static constexpr size_t block = column_piece::most_symbols; // lines whose fields lie in the cache at once
 
     void read(std::span<const std::string_view> lines, table_piece& out) const {
         std::vector<std::string_view> cells(fields.size() * block);
@@ -100,11 +92,8 @@ private:
         if (type == TAL_LIST) {
             for (std::string_view text : texts) to.add_text(text);
         } else if (type == TAL_SYM) {
-            int64_t ids[block];
-            for (std::string_view& text : texts) text = trimmed(text);
-            if (!tal_sym_intern_many(texts.data(), n, ids)) throw std::bad_alloc();
-            std::copy_n(ids, n, to.room<uint32_t>(n));
-            to.grew(n, 4);
+            for (std::string_view& text : texts) text = q_tok_trimmed(text);
+            to.add_symbols(texts.data(), texts.size());
         } else {
             const uint32_t width = tal_type_sizes[type];
             uint8_t* items = to.room<uint8_t>(n * width);

@@ -1,7 +1,6 @@
 #include "qlang/io/files/q_journal.h"
 
 #include <cstring>
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 

@@ -21,12 +21,6 @@ bool is_word(std::string_view s, std::string_view lower_word) {
                       [](char a, char b) { return (a | (a >= 'A' && a <= 'Z' ? 0x20 : 0)) == b; });
 }
 
-std::string_view stripped(std::string_view s) {
-    while (s.starts_with(' ')) s.remove_prefix(1);
-    while (s.ends_with(' ')) s.remove_suffix(1);
-    return s;
-}
-
 // ---- formats ----
 
 struct moment {
@@ -177,7 +171,7 @@ bool read_cell(const q_csv_formats& formats, std::string_view s, typename T::ite
         *out = item(s[0]);
         return s.size() == 1;
     }
-    s = stripped(s);
+    s = q_tok_trimmed(s);
     if (s.empty()) return false;
     int64_t x;
     if constexpr (T::cls == type_class::boolean) {
@@ -286,7 +280,7 @@ bool q_csv_fmt_valid(std::string_view format, bool is_timestamp) {
 
 q_csv_class q_csv_detect(const q_csv_formats& formats, std::string_view cell) {
     if (cell.empty()) return Q_CSV_EMPTY;
-    const std::string_view s = stripped(cell);
+    const std::string_view s = q_tok_trimmed(cell);
     if (s.empty()) return Q_CSV_TEXT;
     if (!formats.date.empty() && by_format(formats.date, s)) return Q_CSV_DATE;
     if (!formats.timestamp.empty() && by_format(formats.timestamp, s)) return Q_CSV_TIMESTAMP;

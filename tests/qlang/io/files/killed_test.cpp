@@ -2,13 +2,13 @@
 // Real processes write, read and are killed at random moments. The disabled test does the same for minutes:
 //   build/release/vorlen_tests --gtest_also_run_disabled_tests --gtest_filter='killed.*'
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 #include <random>
 
 #include <gtest/gtest.h>
 
-#include "../../../process.h"
+#include "process.h"
+#include "temporary_folder.h"
 
 namespace {
 
@@ -99,13 +99,9 @@ struct victim {
 };
 
 struct killed : testing::Test {
-    std::string directory = testing::TempDir() + "killedXXXXXX";
+    const temporary_folder directory;
     std::mt19937 random{std::random_device()()};
-    void SetUp() override {
-        ASSERT_TRUE(mkdtemp(directory.data()));
-        std::ofstream(directory + "/program.q") << program;
-    }
-    void TearDown() override { std::filesystem::remove_all(directory); }
+    void SetUp() override { std::ofstream(directory + "/program.q") << program; }
     // In the middle of the first step, or of one that follows.
     void let_work(victim& one) {
         const auto steps = long(random() % 3);
