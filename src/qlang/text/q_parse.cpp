@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "qlang/text/q_parser.h"
+#include "runtime/ascii.h"
 
 q_parse_place q_parse_origin;
 
@@ -485,8 +486,6 @@ ref intake_tree(std::string_view name, ref payload) {
     ref head = q_name_tree(tal_sym_intern(name));
     return tal_list_of(head, payload);
 }
-
-bool is_letter(char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; }
 
 } // namespace
 
