@@ -2,7 +2,6 @@
 // texts that they answer become a string vector again.
 #include "ops/groups/aggregate.h"
 #include "ops/rows/texts.h"
-#include "qlang/ops/q_take.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_iter.h"
 #include "qlang/values/q_list.h"
@@ -78,7 +77,8 @@ ref lengths(tal_t* strings) {
 
 // `2#'texts` and `-1_'texts` as parts of the texts. Nothing for a text that is too short: what is taken begins again then.
 std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* strings) {
-    const bool take = word && word->calls(q_take_wrap), drop = word && word->calls(q_drop_wrap);
+    const std::string_view name = word ? word->name : "";
+    const bool take = name == "#", drop = name == "_";
     if ((!take && !drop) || count->type != -TAL_I64 || count->i64 == type_row<TAL_I64>::null()) return std::nullopt;
     const int64_t n = count->i64;
     const auto size = uint64_t(n < 0 ? -n : n);
