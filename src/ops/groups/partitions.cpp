@@ -201,9 +201,16 @@ ref item_along(const row_groups& groups, tal_t* column, F&& place) {
     return source.failed() ? source.share() : widened(gather(source, tal_data<int64_t>(from), from->len));
 }
 
+bool counts_rows(window_word word) { return word <= window_word::ntile || word == window_word::count; }
+
 ref values_of(const window_frame& frame, const row_groups& groups, const window_call& call, int64_t n) {
     const int64_t p = std::max<int64_t>(1, call.number);
     const bool running = frame.running;
+    if (!call.column && !counts_rows(call.word)) {
+        ref none = number_along(groups, n, [](const int64_t*, int64_t, int64_t) { return type_row<TAL_I64>::null(); });
+        if (!none.failed()) tal_vec_mark_nulls(none);
+        return none;
+    }
     switch (call.word) {
     case window_word::row_number:
         return number_along(groups, n, [](const int64_t*, int64_t k, int64_t) { return k + 1; });
