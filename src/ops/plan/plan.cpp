@@ -4,6 +4,7 @@
 
 #include "ops/items/cast.h"
 #include "ops/plan/run.h"
+#include "ops/rows/parts.h"
 
 plan_step plan_step::copy() const {
     return {op,      {tables[0], tables[1]},
@@ -165,7 +166,7 @@ static int8_t column_type(const plan& p, int table, int64_t name) {
     switch (s.op) {
     case plan_op::table: {
         const tal_t* column = s.value->type == TAL_TABLE ? tal_table_get_col(s.value, name) : nullptr;
-        return column ? column->type : 0;
+        return column ? type_of_items(column) : int8_t(0);
     }
     case plan_op::group:
     case plan_op::project:

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "qlang/io/duckdb/duckdb_record.h"
+#include "qlang/io/duckdb/duckdb_source.h"
 #include "qlang/io/duckdb/sql_cast.h"
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
@@ -14,7 +14,6 @@
 #include "qlang/values/q_match.h"
 #include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
-#include "runtime/pool.h"
 #include "vec/dict.h"
 #include "vec/str.h"
 
@@ -30,7 +29,10 @@ constexpr const char* newest_catalogue_column = "enumdom";
 class answer {
 public:
     failure ask(qd_slot& slot, const std::string& sql) {
-        table = qd_run(slot, sql, nullptr, q_duckdb_codec_result_to_table);
+        return take(qd_run(slot, sql, nullptr, q_duckdb_codec_result_to_table));
+    }
+    failure take(ref result) {
+        table = std::move(result);
         return table.failed() ? failure(table.share()) : failure();
     }
     int64_t rows() const { return table->type == TAL_TABLE ? tal_table_nrows(table) : 0; }
@@ -289,102 +291,6 @@ struct kept_column {
     bool is_rebuilt() const { return companions[QD_RAW] || companions[QD_HI] || companions[QD_TZOFF]; }
 };
 
-// A column of the batch. Without values it numbers the rows.
-struct batch_column {
-    std::string name;
-    tal_t* values = nullptr;
-    qd_map map;
-    qd_masks masks;
-    const qd_staged* record = nullptr;
-};
-
-constexpr int64_t chunk_rows = 2048;
-
-failure fill(duck vector, const batch_column& column, int64_t start, int64_t n, int64_t first_number) {
-    if (column.record) return column.record->write(vector, start, 0, n, column.masks);
-    if (column.values) return qd_write_data(vector, column.values, column.map, start, 0, n, column.masks);
-    void* numbers = nullptr;
-    if (failure why = duck_call(duckdb.vector_get_data_mutable, vector, &numbers)) return why;
-    for (int64_t i = 0; i < n; ++i) static_cast<int64_t*>(numbers)[i] = first_number + start + i;
-    return {};
-}
-
-struct row_range {
-    int64_t start, end;
-};
-
-// Rows on their way into DuckDB, gathered by several threads. While it lives, SQL on this connection reads them from
-// `source`.
-class row_batch {
-public:
-    explicit row_batch(qd_slot& slot) : slot(slot) {}
-    ~row_batch() {
-        slot.batch.clear();
-        slot.batch_columns.clear();
-    }
-    row_batch(const row_batch&) = delete;
-
-    failure gather(const std::vector<batch_column>& columns, row_range rows, int64_t first_number) {
-        constexpr int64_t worth_a_thread = 50 * chunk_rows;
-        std::vector<duck_type> owned(columns.size());
-        std::vector<duck> types(columns.size());
-        for (size_t i = 0; i < columns.size(); ++i) {
-            if (failure why = qd_make_logical(slot.factory, columns[i].map, &owned[i])) return why;
-            types[i] = owned[i];
-            slot.batch_columns.emplace_back(std::string_view(columns[i].name));
-        }
-        const int64_t count = rows.end - rows.start, chunks = (count + chunk_rows - 1) / chunk_rows;
-        const int64_t n = std::clamp<int64_t>(count / worth_a_thread, 1, tal_pool_threads());
-        std::vector<failure> problems(static_cast<size_t>(n));
-        parts.resize(size_t(n));
-        const auto gather_part = [&](uint32_t, int64_t i) {
-            const row_range part = {rows.start + chunks * i / n * chunk_rows,
-                                    std::min(rows.end, rows.start + chunks * (i + 1) / n * chunk_rows)};
-            problems[size_t(i)] = fill_part(columns, types, part, first_number, &parts[size_t(i)]);
-        };
-        if (n == 1) gather_part(0, 0);
-        else if (!parallel_each(n, gather_part)) return q_err(Q_ERR_STOP);
-        for (failure& why : problems)
-            if (why) return std::move(why);
-        for (const duck_collection& part : parts) slot.batch.push_back(part);
-        return {};
-    }
-
-    std::string source() const {
-        std::string all = "\"_q_batch\"";
-        for (size_t i = 1; i < parts.size(); ++i) all += " UNION ALL FROM \"_q_batch" + std::to_string(i) + "\"";
-        return parts.size() == 1 ? all : "(FROM " + all + ")";
-    }
-
-private:
-    failure fill_part(const std::vector<batch_column>& columns, const std::vector<duck>& types, row_range rows,
-                      int64_t first_number, duck_collection* out) const {
-        const uint64_t n = columns.size();
-        duck_append_state state;
-        if (failure why = duck_call(duckdb.column_data_collection_create, slot.factory, types.data(), n, out->out()))
-            return why;
-        if (failure why = duck_call(duckdb.column_data_collection_append_state_create, out->get(), state.out()))
-            return why;
-        for (int64_t at = rows.start; at < rows.end; at += chunk_rows) {
-            const int64_t count = std::min(chunk_rows, rows.end - at);
-            duck_chunk chunk;
-            if (failure why = duck_call(duckdb.data_chunk_create, slot.factory, types.data(), n, chunk.out()))
-                return why;
-            for (uint64_t i = 0; i < n; ++i) {
-                duck vector = nullptr;
-                if (failure why = duck_call(duckdb.data_chunk_get_vector, chunk, i, &vector)) return why;
-                if (failure why = fill(vector, columns[i], at, count, first_number)) return why;
-                if (failure why = duck_call(duckdb.vector_set_size, vector, uint64_t(count))) return why;
-            }
-            if (failure why = duck_call(duckdb.column_data_collection_append, out->get(), state, chunk)) return why;
-        }
-        return {};
-    }
-
-    qd_slot& slot;
-    std::vector<duck_collection> parts;
-};
-
 bool all_booleans(const tal_t* x) {
     if (x->type != TAL_LIST) return x->type == TAL_B8 || x->type == -TAL_B8;
     return std::all_of(tal_items(x), tal_items(x) + x->len, all_booleans);
@@ -415,13 +321,10 @@ public:
     failure pass(tal_t* x, std::string_view before, std::string_view behind) {
         if (failure why = take_table(x, false)) return why;
         if (failure why = settle_types()) return why;
-        const std::vector<batch_column> moved = batch();
-        row_batch moving(slot);
-        if (failure why = moving.gather(moved, {0, rows}, 0)) return why;
         std::string sql(before);
         for (size_t i = 0; i < columns.size(); ++i)
             sql += (i ? ", " : "SELECT ") + stored_value(i) + " AS " + sql_name(columns[i].name);
-        return qd_run(slot, sql + " FROM " + moving.source() + std::string(behind));
+        return qd_source(slot, batch(), rows).run(sql + " FROM _q_batch()" + std::string(behind));
     }
 
     ref kinds(tal_t* x) {
@@ -734,8 +637,8 @@ private:
     // ---- rows ----
 
     // The columns and those beside them that a value is rebuilt from.
-    std::vector<batch_column> batch() const {
-        std::vector<batch_column> out;
+    std::vector<qd_source_column> batch() const {
+        std::vector<qd_source_column> out;
         for (size_t i = 0; i < columns.size(); ++i) {
             const kept_column& c = columns[i];
             const std::string own = "c" + std::to_string(i);
@@ -766,7 +669,7 @@ private:
     }
 
     // Rows whose value another type does not hold, told by the way there and back.
-    failure check_exact(const std::string& source) {
+    failure check_exact(qd_source& source) {
         std::string sql;
         for (size_t i = 0; i < columns.size(); ++i) {
             const kept_column& c = columns[i];
@@ -784,7 +687,7 @@ private:
         }
         if (sql.empty()) return {};
         answer counts;
-        if (failure why = counts.ask(slot, sql + " FROM " + source)) return why;
+        if (failure why = counts.take(source.run(sql + " FROM _q_batch()", q_duckdb_codec_result_to_table))) return why;
         for (size_t i = 0; i < columns.size(); ++i) {
             const int64_t n = counts.number(("c" + std::to_string(i)).c_str());
             if (!n) continue;
@@ -796,25 +699,15 @@ private:
         return {};
     }
 
-    // Rows that need no look at all of them go in parts, which take turns in the same memory.
     failure move_rows() {
-        constexpr int64_t at_once = 1000 * chunk_rows;
         const bool by_key = how == qd_write::upsert &&
                             std::any_of(columns.begin(), columns.end(), [](const kept_column& c) { return c.is_key; });
-        const bool in_parts =
-            !by_key && std::none_of(columns.begin(), columns.end(), [](const kept_column& c) { return c.is_cast(); });
-        const int64_t step = in_parts ? at_once : rows;
-        const std::vector<batch_column> moved = batch();
-        for (int64_t start = 0; start < rows; start += step) {
-            row_batch moving(slot);
-            if (failure why = moving.gather(moved, {start, std::min(rows, start + step)}, first_number)) return why;
-            if (failure why = check_exact(moving.source())) return why;
-            if (failure why = insert(moving.source(), by_key)) return why;
-        }
-        return {};
+        qd_source source(slot, batch(), rows, first_number);
+        if (failure why = check_exact(source)) return why;
+        return insert(source, by_key);
     }
 
-    failure insert(const std::string& source, bool by_key) {
+    failure insert(qd_source& source, bool by_key) {
         std::string names, values, set, same;
         for (size_t i = 0; i < columns.size(); ++i) {
             const std::string column = sql_name(columns[i].name);
@@ -824,16 +717,16 @@ private:
             if (columns[i].is_key) to += (to.empty() ? "t." : " AND t.") + column + " IS NOT DISTINCT FROM b." + column;
             else to += (to.empty() ? "" : ", ") + column + " = b." + column;
         }
-        const std::string batch_rows = "SELECT " + values + "i FROM " + source,
+        const std::string batch_rows = "SELECT " + values + "i FROM _q_batch()",
                           into = "INSERT INTO " + name.sql + "(" + names + "i) ";
-        if (!by_key) return qd_run(slot, into + batch_rows);
+        if (!by_key) return source.run(into + batch_rows);
         if (!set.empty())
-            if (failure why = qd_run(slot, "UPDATE " + name.sql + " AS t SET " + set + " FROM (" + batch_rows +
-                                               ") b WHERE " + same))
+            if (failure why = source.run("UPDATE " + name.sql + " AS t SET " + set + " FROM (" + batch_rows +
+                                         ") b WHERE " + same))
                 return why;
-        return qd_run(slot, into + "SELECT " + names + std::to_string(first_number) +
-                                " + row_number() OVER (ORDER BY i) - 1 FROM (" + batch_rows +
-                                ") b WHERE NOT EXISTS (SELECT 1 FROM " + name.sql + " t WHERE " + same + ")");
+        return source.run(into + "SELECT " + names + std::to_string(first_number) +
+                          " + row_number() OVER (ORDER BY i) - 1 FROM (" + batch_rows +
+                          ") b WHERE NOT EXISTS (SELECT 1 FROM " + name.sql + " t WHERE " + same + ")");
     }
 
     qd_slot& slot;

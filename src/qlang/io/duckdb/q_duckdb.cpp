@@ -8,6 +8,7 @@
 
 #include "lang/function.h"
 #include "qlang/io/duckdb/duckdb_read.h"
+#include "qlang/io/duckdb/duckdb_source.h"
 #include "qlang/io/duckdb/duckdb_store.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_env.h"
@@ -58,8 +59,8 @@ failure create_instance() {
                      state.instance.out());
 }
 
-// DuckDB asks for tables that it does not know. It gets the rows that are on their way into a table; and one without
-// rows in place of what q keeps there and may not be there yet, since looking through all tables for it takes long.
+// DuckDB asks for tables that it does not know. It gets one without rows in place of what q keeps there and may not be
+// there yet, since looking through all tables for it takes long.
 void find_table(duck asked, duck, duck*) {
     void* data = nullptr;
     uint64_t parts = 0;
@@ -70,15 +71,11 @@ void find_table(duck asked, duck, duck*) {
         !duck_ask(duckdb.qname_get_part_count, name, &parts) || !parts ||
         !duck_ask(duckdb.qname_get_part, name, parts - 1, &text))
         return;
-    const qd_slot& slot = *static_cast<const qd_slot*>(data);
     const std::string_view table = text;
     const duck_text absent_column = qd_absent_column;
-    if (table == "_q_schema" || (table == "_q_batch" && slot.batch.empty()))
-        duck_ask(duckdb.replacement_scan_set_collection, asked, slot.absent, &absent_column, uint64_t(1));
-    for (size_t i = 0; i < slot.batch.size() && parts == 1; ++i)
-        if (table == "_q_batch" + (i ? std::to_string(i) : ""))
-            duck_ask(duckdb.replacement_scan_set_collection, asked, slot.batch[i], slot.batch_columns.data(),
-                     slot.batch_columns.size());
+    if (table == "_q_schema" || table == "_q_batch")
+        duck_ask(duckdb.replacement_scan_set_collection, asked, static_cast<const qd_slot*>(data)->absent,
+                 &absent_column, uint64_t(1));
 }
 
 failure answer_for_tables(qd_slot& slot) {
@@ -143,6 +140,7 @@ failure open_main() {
         if (failure why = duck_call(duckdb.instance_attach, state.instance, nullptr, &at, nullptr, true)) return why;
         qd_slot& slot = state.slots[0];
         if (failure why = connect(slot)) return why;
+        if (failure why = qd_source_register(slot)) return why;
         state.main = &slot;
         const ref token = tal_i32(slot.token());
         const ref name = q_provider_register_internal(Q_VL_DUCKDB, "main", token);

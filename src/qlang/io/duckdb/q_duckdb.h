@@ -17,10 +17,7 @@ struct qd_slot {
     duck factory = nullptr; // the connection's own, which makes types and values
     int catalog = -1;       // -1: the main database
     uint32_t generation = 0;
-    std::string error; // why its last request failed
-    std::vector<duck>
-        batch; // rows on their way into a table: SQL on this connection calls them _q_batch, _q_batch1 ...
-    std::vector<duck_text> batch_columns;
+    std::string error;      // why its last request failed
     duck_collection absent; // stands for _q_schema and _q_batch where there is none, with this column and no rows
 
     bool live() const { return connection.get() != nullptr; }
