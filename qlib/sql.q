@@ -230,9 +230,10 @@
 .sql.i.HEADS:.sql.i.words"=|<>|<|>|<=|>="
 .sql.i.LOGIC:.sql.i.fns"x&y;x|y"
 .sql.i.WORDS:`not`null`in`within`count`xbar!.sql.i.fns"not x;null x;x in y;x within y;count x;x xbar y"
-.sql.i.PURE:.sql.i.COMPARE,.sql.i.LOGIC,value[4#.sql.i.WORDS],.sql.i.fns"x+y;x-y;x*y;neg x;x like y"
-.sql.i.SUMS:.sql.i.fns"x+y;x-y;x*y;neg x"
-.sql.i.SIGNS_OF:.sql.i.words"+|-|*|-"
+.sql.i.SUMS:.sql.i.fns"x+y;x-y;x*y;x%y;neg x"
+.sql.i.SIGNS_OF:.sql.i.words"+|-|*|/|-"
+.sql.i.LIKE:first .sql.i.fns"x like y"
+.sql.i.PURE:.sql.i.COMPARE,.sql.i.LOGIC,value[4#.sql.i.WORDS],.sql.i.SUMS,enlist .sql.i.LIKE
 .sql.i.has:{any x~/:y}
 
 / Values become parameters $vl1, $vl2 ..., so that no text of theirs is ever SQL
@@ -247,21 +248,44 @@
   $[k=`int;t in -5 -6 -7h;k=`float;t in -5 -6 -7 -8 -9h;k=`symbol;t=-11h;t=neg .Q.t?c`letter]}
 .sql.i.fit_all:{[c;x]$[0h<type x;.sql.i.fits[c;first 0#x];0b]}
 .sql.i.null_of:{[c]first 0#$[`bool=c`class;0b;(c`letter)$()]}
-.sql.i.is_null:{[c;x]$[`symbol=c`class;(`or;(`$"=";x;enlist`);(`$"is null";x));(`$"is null";x)]}
+.sql.i.NAN:(`cast;`DOUBLE;enlist`NaN)
+.sql.i.is_null:{[c;x]
+  also:`symbol`float!(enlist`;.sql.i.NAN);
+  $[c[`class]in key also;(`or;(`$"=";x;also c`class);(`$"is null";x));(`$"is null";x)]}
 
 / A term keeps rows where the column is null when q's verb says so of that null: SQL itself never does
-.sql.i.with_nulls:{[c;x;keeps;term]$[keeps;(`or;term;(`$"is null";x));term]}
+.sql.i.with_nulls:{[c;x;keeps;term]$[keeps;(`or;term;.sql.i.is_null[c;x]);term]}
 
-/ A column, or whole numbers that are calculated from columns: (SQL;its class), or ()
+/ A column, or numbers that are calculated from columns: (SQL;its class), or ()
 .sql.i.side:{[classes;x]
   if[-11h=type x;:$[null(c:classes x)`class;();(x;c)]];
-  if[not .sql.i.is_apply x;:$[(type x)in -5 -6 -7h;$[null x;();(.sql.i.param x;`class`letter!(`int;.Q.t neg type x))];()]];
+  if[not .sql.i.is_apply x;
+    if[not(type x)in -5 -6 -7 -9h;:()];
+    :$[null x;();(.sql.i.param x;`class`letter!($[-9h=type x;`float;`int];.Q.t neg type x))]];
   verb:.sql.i.SUMS?x 0;
-  if[(verb=4)|not count[x]=3 3 3 2 0 verb;:()];
+  if[(verb=5)|not count[x]=3 3 3 3 2 0 verb;:()];
   a:.sql.i.side[classes]each 1_x;
   if[any()~/:a;:()];
-  if[not all`int=a[;1]@\:`class;:()];
-  (enlist[.sql.i.SIGNS_OF verb],a[;0];`class`letter!(`int;max a[;1]@\:`letter))}
+  k:a[;1]@\:`class;l:a[;1]@\:`letter;
+  if[("e"in l)|not all k in`int`float;:()];
+  if[(verb<>3)&all k=`int;:(enlist[.sql.i.SIGNS_OF verb],a[;0];`class`letter`logical!(`int;max l;("hij"!`int16`int32`int64)max l))];
+  (enlist[.sql.i.SIGNS_OF verb],.sql.i.double'[a[;0];l];`class`letter`logical!(`float;"f";`float64))}
+.sql.i.double:{[x;letter]$[letter="f";x;(`cast;`DOUBLE;x)]}
+
+/ q compares floats with a tolerance, SQL does not. Two numbers between which the verb changes its mind come closer
+/ until nothing is between them
+.sql.i.edge:{[f;v;near]60{[f;v;at]m:.5*sum at;$[f[m;v]~f[at 0;v];(m;at 1);(at 0;m)]}[f;v]/near}
+.sql.i.float_term:{[x;verb;v]
+  null_x:.sql.i.is_null[(enlist`class)!enlist`float;x];
+  if[null v;:$[verb=0;null_x;verb=1;(`not;null_x);()]];
+  if[0w=abs v;:()];
+  near:v+(-1 0 1f)*$[v=0;5e-324;1e-9*abs v];
+  if[verb<2;
+    equal:.sql.i.COMPARE 0;
+    e:.sql.i.param each(last .sql.i.edge[equal;v;near 0 1];first .sql.i.edge[equal;v;near 1 2]);
+    :$[verb;(`or;(`$"<";x;e 0);(`$">";x;e 1);null_x);(`between;x;e 0;e 1)]];
+  e:.sql.i.edge[.sql.i.COMPARE verb;v;near 0 2];
+  $[verb in 3 5;(`between;x;.sql.i.param e 1;.sql.i.param 0w);(`or;(`$"<=";x;.sql.i.param e 0);null_x)]}
 
 / In place of a sum that is null. DuckDB solves x+1>2 to x>1, which is another answer where x+1 overflows, but not that
 .sql.i.LEAST:(`cast;`BIGINT;enlist`$"-9223372036854775808")
@@ -278,15 +302,23 @@
     if[not -11h=type a 0;:()];
     :$[(c:classes a 0)[`class]in`int`float`symbol`temporal;.sql.i.is_null[c;a 0];()]];
   if[2<>count a;:()];
+  if[f~.sql.i.LIKE;:.sql.i.like[classes;a 0;a 1]];
   verb:.sql.i.COMPARE?f;
   if[(verb<6)&(0=count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
   if[(0<count .sql.i.reads a 1)|0=count .sql.i.reads a 0;:()];
   if[()~s:.sql.i.side[classes;a 0];:()];
-  raw:s 0;c:s 1;v:.sql.i.literal a 1;
-  col:$[.sql.i.is_apply a 0;(`coalesce;raw;.sql.i.LEAST);raw];
+  raw:s 0;c:s 1;v:.sql.i.literal a 1;calculated:.sql.i.is_apply a 0;
+  if[(c[`class]=`float)|(c[`class]=`int)&(not calculated)&(type v)in -8 -9 9h;
+    if[(type v)in -5 -6 -7 -8 -9h;
+      :$[(verb=6)|("e"=c`letter)&-8h=type v;();.sql.i.float_term[.sql.i.double[raw;c`letter];verb;v]]];
+    if[(f~.sql.i.WORDS`within)&(2=count v)&(type v)in 6 7 9h;
+      t:.sql.i.float_term[.sql.i.double[raw;c`letter]]'[5 4;v];
+      :$[any[null v]|any()~/:t;();`and,t]];
+    if[calculated|not c[`class]=`float;:()]];
+  col:$[calculated;(`coalesce;raw;.sql.i.LEAST);raw];
   none:.sql.i.null_of c;
   if[verb<6;
-    if[(c[`class]=`float)|not .sql.i.fits[c;v];:()];
+    if[not .sql.i.fits[c;v];:()];
     if[(c[`class]in`int`temporal)&null v;
       :$[verb=0;(`$"is null";raw);verb=1;(`$"is not null";raw);()]];
     if[(c[`class]=`char)&verb>1;:()];
@@ -297,6 +329,12 @@
     low:.sql.i.param v 0;
     :(`between;col;low;.sql.i.param v 1)];
   ()}
+/ ? is a byte to q and a character to SQL, and sets of characters are written in other ways
+.sql.i.like:{[classes;x;pattern]
+  if[not(-11h=type x)&10h=abs type pattern;:()];
+  if[any[pattern in"?[]\\"]|not classes[x][`logical]in`symbol`utf8;:()];
+  t:(`glob;x;.sql.i.param(),pattern);
+  $[""like pattern;(`or;t;(`$"is null";x));t]}
 
 / Whether a condition looks at nothing but its own row
 .sql.i.is_pure:{
@@ -313,43 +351,50 @@
 
 / ---- totals ----
 
-.sql.i.TOTALS:`sum`avg`dev`var`sdev`svar`max`min`first`last`prd`wavg`wsum!
-  .sql.i.fns"sum x;avg x;dev x;var x;sdev x;svar x;max x;min x;first x;last x;prd x;x wavg y;x wsum y"
+.sql.i.TOTALS:`sum`avg`dev`var`sdev`svar`max`min`first`last`prd`wavg`wsum`cor`cov`scov!.sql.i.fns["sum x;avg x;dev x;",
+  "var x;sdev x;svar x;max x;min x;first x;last x;prd x;x wavg y;x wsum y;x cor y;x cov y;x scov y"]
 .sql.i.MOMENTS:`avg`dev`var`sdev`svar!`avg`stddev_pop`var_pop`stddev_samp`var_samp
 .sql.i.ENDS:"hijefdmpn"!(0Wh;0Wi;0W;0We;0w;0Wd;0Wm;0Wp;0Wn)
-.sql.i.number:{(`nullif;x;(`cast;`DOUBLE;enlist`NaN))}
+.sql.i.number:{(`nullif;x;.sql.i.NAN)}
+/ What q takes for null is NULL before it is summed up
+.sql.i.cell:{[s;calculated]
+  $[`float=s[1]`class;@[s;0;.sql.i.number];calculated;@[s;0;{(`nullif;x;y)};.sql.i.LEASTS s[1]`letter];s]}
+.sql.i.LEASTS:"hij"!(`cast;;)'[`SMALLINT`INTEGER`BIGINT;enlist each`$("-32768";"-2147483648";"-9223372036854775808")]
 
 / (SQL;the logical type of what comes), or ()
 .sql.i.total:{[classes;rows;x]
   if[not .sql.i.is_apply x;:()];
   if[x[0]~.sql.i.WORDS`count;:$[-11h=type x 1;(`count,`$"*";`int64);()]];
   if[null name:.sql.i.TOTALS?x 0;:()];
-  a:1_x;
-  if[not all -11h=type each a;:()];
-  c:classes a 0;k:c`class;col:a 0;
-  if[null k;:()];
+  if[not all 0<count each .sql.i.reads each a:1_x;:()];
+  if[any()~/:s:.sql.i.side[classes]each a;:()];
+  s:.sql.i.cell'[s;.sql.i.is_apply each a];
+  c:s[0;1];k:c`class;col:s[0;0];
   if[name in key .sql.i.MOMENTS;:$[k in`int`float;(.sql.i.number(.sql.i.MOMENTS name;col);`float64);()]];
   if[name=`sum;
     if[not k in`int`float`bool;:()];
     to:$[c[`letter]in"bhi";`INTEGER`int32;c[`letter]="j";`BIGINT`int64;c[`letter]="e";`FLOAT`float32;`DOUBLE`float64];
-    s:(`cast;to 0;(`coalesce;(`sum;$[k=`bool;(`cast;`INTEGER;col);col]);0));
-    :($[k=`float;.sql.i.number s;s];to 1)];
+    t:(`cast;to 0;(`coalesce;(`sum;$[k=`bool;(`cast;`INTEGER;col);col]);0));
+    :($[k=`float;.sql.i.number t;t];to 1)];
   if[name in`max`min;
+    if[k=`symbol;:((`coalesce;(name;(`coalesce;col;enlist`));enlist`);`symbol)];
     if[not k in`int`float`temporal;:()];
     end:.sql.i.ENDS c`letter;
     :((`coalesce;(name;col);.sql.i.param$[name=`max;neg end;end]);c`logical)];
   if[name in`first`last;
     if[(null rows)|not k in`int`float`symbol`temporal;:()];
-    s:(name;col;(`$"order by";rows));
-    :($[k=`symbol;(`coalesce;s;enlist`);s];c`logical)];
-  if[(name=`prd)&c[`letter]="f";:(.sql.i.number(`coalesce;(`product;col);1f);`float64)];
-  if[name in`wavg`wsum;
-    d:classes a 1;
-    if[not all(k;d`class)in`int`float;:()];
-    w:{(`cast;`DOUBLE;x)}each a;
-    if[name=`wsum;:$["e"in c[`letter],d`letter;();(.sql.i.number(`coalesce;(`sum;(`$"*";w 0;w 1));0f);`float64)]];
-    :(.sql.i.number(`$"/";(`sum;(`$"*";w 0;w 1));(`sum;(`$"*";w 0;(`cast;`INTEGER;(`$"is not null";a 1)))));`float64)];
-  ()}
+    t:(name;col;(`$"order by";rows));
+    :($[k=`symbol;(`coalesce;t;enlist`);t];c`logical)];
+  if[name=`prd;:$["f"=c`letter;(.sql.i.number(`coalesce;(`product;col);1f);`float64);()]];
+  if[not all(s[;1]@\:`class)in`int`float;:()];
+  w:{(`cast;`DOUBLE;x)}each s[;0];
+  op:{[h;x;y](`$h;x;y)};
+  if[name=`wsum;:$["e"in s[;1]@\:`letter;();(.sql.i.number(`coalesce;(`sum;op["*";w 0;w 1]);0f);`float64)]];
+  if[name=`wavg;:(.sql.i.number op["/";(`sum;op["*";w 0;w 1]);(`sum;op["*";w 0;(`cast;`INTEGER;(`$"is not null";s[1;0]))])];`float64)];
+  if[name=`cor;:(.sql.i.number(`corr;w 0;w 1);`float64)];
+  t:op["-";(`avg;op["*";w 0;w 1]);op["*";(`avg;w 0);(`avg;op["+";w 1;op["*";0f;w 0]])]];
+  n:(`cast;`DOUBLE;`count,`$"*");
+  (.sql.i.number$[name=`scov;op["*";t;op["/";n;op["-";n;1]]];t];`float64)}
 / A column that rows are grouped by; a symbol that is NULL is the same as an empty one
 .sql.i.group:{[classes;x]
   if[.sql.i.is_apply x;if[(x[0]~.sql.i.WORDS`xbar)&(-7h=type x 1)&-11h=type x 2;
