@@ -15,7 +15,7 @@ ref named_values(std::span<named_value> all) {
     return tal_dict_new(std::move(names), std::move(values));
 }
 
-ref tal_type_fn(tal_t* x) { return tal_sym(tal_sym_intern(tal_is_null(x) ? "null" : tal_type_name(x->type))); }
+ref tal_type_fn(tal_t* x) { return tal_sym(tal_sym_intern(type_name(x))); }
 
 ref tal_enlist_fn(tal_t** args, int64_t n) {
     if (n == 0) return tal_vec_new(TAL_I64, 0);

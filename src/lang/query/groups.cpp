@@ -31,11 +31,13 @@ bool takes_k(agg op) { return op == agg::top || op == agg::bot; }
 // The word before "by", as messages have it.
 std::string place_of(const talric_query& query) { return std::string(query.word) + (query.by ? " by" : ""); }
 
+} // namespace
+
 failure check_total(const talric_query& query, const tal_t* form) {
     const std::string word(called(form)), place = place_of(query);
     if (word == "pearson_corr" && form->len < 3)
         return tal_error("arity", "%s: cor aggregation requires two column arguments", place.c_str());
-    if (word != "top" && word != "bot") return {};
+    if (!query.by || (word != "top" && word != "bot")) return {};
     if (form->len < 3) return tal_error("arity", "%s: top/bot aggregation requires a K argument", place.c_str());
     const tal_t* k = tal_items(form)[2];
     if (k->type != -TAL_I64 && k->type != -TAL_I32) return tal_error("type", "top/bot K must be integer literal");
@@ -43,8 +45,6 @@ failure check_total(const talric_query& query, const tal_t* form) {
     if (n < 1) return tal_error("range", "top/bot K must be >= 1");
     return n > 1024 ? failure(tal_error("range", "top/bot K capped at 1024")) : failure();
 }
-
-} // namespace
 
 bool as_total(tal_t* form, engine_total* out) {
     if (talric_query_plain) return false;
@@ -104,8 +104,8 @@ failure find_totals(const talric_query& query, const std::vector<engine_total>& 
     for (size_t i = 0; i < totals.size(); ++i) {
         tal_t *x = arguments.columns[2 * i], *y = arguments.columns[2 * i + 1];
         if (x && is_refused(totals[i].op, x->type))
-            return tal_error("type", "%s: aggregation does not admit input type %s", place_of(query).c_str(),
-                             tal_type_name(x->type));
+            return query.at(totals[i].arguments[0], tal_error("type", "%s: aggregation does not admit input type %s",
+                                                              place_of(query).c_str(), tal_type_name(x->type)));
         wanted.push_back({totals[i].op, x, totals[i].k, y, arguments.steps[2 * i]});
     }
     return find_totals(keys, wanted, rows, &arguments.computed, done, out);
@@ -206,7 +206,7 @@ public:
             if ((g & 1023) == 1023 && tal_interrupted()) return tal_error("cancel", "interrupted");
             if (!values.add(val(called.value([&](int64_t name) { return column(name, g); })))) break;
         }
-        return values.done();
+        return query.at(form, values.done());
     }
 
 private:
@@ -239,9 +239,10 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
     std::vector<engine_total> totals;
     std::vector<size_t> place;
     for (size_t i = 0; i < query.outputs.size(); ++i) {
-        if (failure problem = check_total(query, query.outputs[i].form)) return problem;
+        tal_t* form = query.outputs[i].form;
+        if (failure problem = query.at(form, check_total(query, form))) return problem;
         engine_total total;
-        if (!as_total(query.outputs[i].form, &total)) continue;
+        if (!as_total(form, &total)) continue;
         totals.push_back(total);
         place.push_back(i);
     }

@@ -14,6 +14,7 @@ struct engine_total {
     int64_t k = 1;
 };
 bool as_total(tal_t* form, engine_total* out);
+failure check_total(const talric_query& query, const tal_t* form); // its arguments as they stand there
 
 // The columns that totals look at. Each form is evaluated once, whoever reads it then.
 class total_arguments {

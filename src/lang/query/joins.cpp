@@ -83,7 +83,7 @@ failure read_totals(const tal_t* dict, const tal_t* table, std::vector<window_to
     for (int64_t i = 0; i < tal_dict_len(dict); ++i) {
         tal_t* form = tal_items(tal_dict_vals(dict))[i];
         engine_total total;
-        if (form->type != TAL_LIST) continue;
+        if (form->type != TAL_LIST && form->type != -TAL_SYM) continue;
         if (!as_total(form, &total) || !has_windows(total.op))
             return tal_error("domain", "window-join: unsupported aggregation op");
         tal_t* column =

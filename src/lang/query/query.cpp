@@ -225,10 +225,10 @@ static ref flags_of(const talric_query& query, ref value, int64_t n) {
         return flags;
     }
     if (value->type == TAL_B8 && value->len == n) return value;
-    return tal_error("type",
-                     selects ? "%s: `where:` must produce a boolean mask, got %s"
-                             : "%s: `where:` must produce a bool mask matching row count, got %s",
-                     query.word, tal_type_name(value->type));
+    return query.at(query.where, tal_error("type",
+                                           selects ? "%s: `where:` must produce a boolean mask, got %s"
+                                                   : "%s: `where:` must produce a bool mask matching row count, got %s",
+                                           query.word, type_name(value)));
 }
 
 failure query_rows::keep(const ref& flags) {

@@ -28,6 +28,12 @@ struct talric_query {
 
     failure read(tal_t** args, int64_t n);
     ref eval(tal_t* form) const { return tal_eval_at(place, form); } // outside of the table
+
+    // What a form of the query gave. When that is an error, the trace says where the form stands.
+    ref at(const tal_t* form, ref value) const {
+        if (value.failed()) note_failure(place, form);
+        return value;
+    }
 };
 
 // The rows of a table that a query still looks at. A column is gathered when a phrase names it, and once only.

@@ -108,6 +108,7 @@ ref select_columns(const query_order& order, const query_rows& rows, const std::
 failure select_totals(const talric_query& query, query_rows& rows, std::vector<ref>* values) {
     std::vector<engine_total> totals;
     for (const named_form& output : query.outputs) {
+        if (failure problem = query.at(output.form, check_total(query, output.form))) return problem;
         if (!as_total(output.form, &totals.emplace_back())) return {};
     }
     if (rows.count() == 0) return {};
@@ -189,8 +190,7 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     ref table = query.eval(query.from);
     if (table.failed()) return table;
     if (table->type != TAL_TABLE)
-        return tal_error("type", "select: `from:` must evaluate to a table, got %s",
-                         tal_is_null(table) ? "null" : tal_type_name(table->type));
+        return tal_error("type", "select: `from:` must evaluate to a table, got %s", type_name(table));
     if (query.nearest && !query.sorts.empty())
         return tal_error("domain", "select: `nearest` cannot be combined with asc/desc");
     if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");

@@ -15,15 +15,17 @@ public:
     int add_to(expression& e) const { return add(e, settled); }
     // Whether it holds a vector with an item for each row that was in force: then it is of no use for fewer.
     bool is_bound_to_rows() const { return bound; }
-    ref value() const; // word by word, at the rows in force now
+    ref value() const { return query.at(form, settled_value()); } // word by word, at the rows in force now
 
 private:
     ref settle(tal_t* form);
     ref evaluated(tal_t* form);
     int add(expression& e, tal_t* form) const;
+    ref settled_value() const;
 
     const talric_query& query;
     query_rows& rows;
+    tal_t* form = nullptr; // borrowed
     ref settled;
     bool bound = false;
 };

@@ -116,7 +116,8 @@ ref update_rows(const talric_query& query, tal_t* table) {
         const tal_t* column = tal_table_get_col_idx(table, c);
         ref value = value_at(query, all, chosen, assigned->form);
         if (value.failed()) return value;
-        const ref made = query.where ? merged_column(column, value, chosen) : whole_column(column, std::move(value), n);
+        const ref made = query.at(assigned->form, query.where ? merged_column(column, value, chosen)
+                                                              : whole_column(column, std::move(value), n));
         if (made.failed()) return made.share();
         out = tal_cow(std::move(out));
         if (out.failed()) return out;

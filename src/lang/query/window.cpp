@@ -2,6 +2,7 @@
 // function, which looks at the rows of its row's partition.
 #include "lang/query/query.h"
 #include "lang/reader.h"
+#include "lang/values.h"
 #include "ops/groups/partitions.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
@@ -65,17 +66,14 @@ failure read_call(const tal_t* table, const tal_t* form, int64_t entry, bool ord
 ref tal_window_fn(tal_t** args, int64_t n, const talric_place& place) {
     if (n < 1) return tal_error("arity", "window: expects a query dict, got %lld args", (long long)n);
     const tal_t* dict = args[0];
-    if (dict->type != TAL_DICT)
-        return tal_error("type", "window: argument must be a dict, got %s",
-                         tal_is_null(dict) ? "null" : tal_type_name(dict->type));
+    if (dict->type != TAL_DICT) return tal_error("type", "window: argument must be a dict, got %s", type_name(dict));
     const auto clause = [&](const char* name) { return tal_dict_probe_sym_borrowed(dict, tal_sym_intern(name)); };
     tal_t* from = clause("from");
     if (!from) return wrong("missing `from:` clause");
     ref table = tal_eval_at(place, from);
     if (table.failed()) return table;
     if (table->type != TAL_TABLE)
-        return tal_error("type", "window: `from:` must evaluate to a table, got %s",
-                         tal_is_null(table) ? "null" : tal_type_name(table->type));
+        return tal_error("type", "window: `from:` must evaluate to a table, got %s", type_name(table));
     if (failure problem = replace(table, without_parts(table))) return problem;
     const tal_t* funcs = clause("funcs");
     if (!funcs || funcs->type != TAL_DICT) return wrong("missing or invalid `funcs:` clause (must be a dict)");

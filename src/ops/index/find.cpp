@@ -14,6 +14,7 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "runtime/pool.h"
+#include "vec/dict.h"
 
 namespace {
 
@@ -341,12 +342,13 @@ ref distinct_rows(tal_t* x) {
         const ref& first = *known;
         return first.failed() ? std::move(*known) : gather(x, tal_data<int64_t>(first), first->len);
     }
+    const bool table = x->type == TAL_TABLE;
     key_rows keys;
     row_groups groups;
-    tal_err_t status = keys.open(&x, 1);
+    tal_err_t status = keys.open(table ? tal_items(tal_items(x)[1]) : &x, table ? int(tal_table_ncols(x)) : 1);
     if (!status) status = find_first_rows(keys, &groups);
     if (status) return failure(status);
-    return groups.count == x->len ? share(x) : gather(x, groups.first.get(), groups.count);
+    return groups.count == x->len && !table ? share(x) : gather(x, groups.first.get(), groups.count);
 }
 
 ref distinct_vec_eager(tal_t* x) {
@@ -366,6 +368,7 @@ ref tal_distinct_fn(tal_t* x) {
         return tal_str(bytes.data(), bytes.size());
     }
     if (tal_is_vector(x)) return distinct_vec_eager(x);
+    if (x->type == TAL_TABLE) return tal_table_ncols(x) ? distinct_rows(x) : share(x);
     if (x->type != TAL_LIST)
         return tal_error("type", "distinct: argument must be a list, got %s", tal_type_name(x->type));
     ref kept = distinct_rows(x);

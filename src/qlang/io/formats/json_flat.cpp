@@ -5,10 +5,9 @@
 
 #include "qlang/io/formats/json_plain.h"
 #include "qlang/values/q_tok.h"
+#include "runtime/ascii.h"
 
 namespace {
-
-bool is_digit(char c) { return uint8_t(c - '0') < 10; }
 
 // Digits, of which 0 is not the first of several, and for a float a point between them. Exponents are left to others.
 bool is_plain_number(std::string_view s) {
