@@ -76,6 +76,7 @@
   if[h~`in;takes n>1;:.sql.i.arg[6;a 0]," IN ",$[.sql.i.is_tree a 1;.sql.i.expr a 1;"(",.sql.i.list[1_a],")"]];
   if[h~`cast;takes n=2;:"CAST(",.sql.i.expr[a 1]," AS ",string[a 0],")"];
   if[(h~`count)&a~enlist`$"*";:"count(*)"];
+  if[h~`$"count distinct";takes n=1;:"count(DISTINCT ",.sql.i.expr[a 0],")"];
   end:"";
   if[n;if[.sql.i.is_call last a;if[(`$"order by")~first last a;end:" ORDER BY ",.sql.i.list 1_last a;a:-1_a]]];
   .sql.i.quote[string h],"(",.sql.i.list[a],end,")"}
@@ -223,8 +224,8 @@
 .sql.i.classes:{[schema]
   (schema`col)!{[l;d]((1#`logical)!1#l),.sql.i.CLASS(l;`$d)}'[schema`logical;schema`dtype]}
 
-/ The verbs as a select has them
-.sql.i.fns:{{first first value last 5#parse"select a:(",x,")from t"}each";"vs x}
+/ The verbs as a select has them, once its names are resolved
+.sql.i.fns:{{$[-11h=type f:first first value last 5#parse"select a:(",x,")from t";get f;f]}each";"vs x}
 .sql.i.COMPARE:.sql.i.fns"x=y;x<>y;x<y;x>y;x<=y;x>=y"
 .sql.i.MIRRORED:0 1 3 2 5 4
 .sql.i.HEADS:.sql.i.words"=|<>|<|>|<=|>="
@@ -233,7 +234,8 @@
 .sql.i.SUMS:.sql.i.fns"x+y;x-y;x*y;x%y;neg x"
 .sql.i.SIGNS_OF:.sql.i.words"+|-|*|/|-"
 .sql.i.LIKE:first .sql.i.fns"x like y"
-.sql.i.PURE:.sql.i.COMPARE,.sql.i.LOGIC,value[4#.sql.i.WORDS],.sql.i.SUMS,enlist .sql.i.LIKE
+.sql.i.CAST:first .sql.i.fns"x$y"
+.sql.i.PURE:.sql.i.COMPARE,.sql.i.LOGIC,value[4#.sql.i.WORDS],.sql.i.SUMS,(.sql.i.LIKE;.sql.i.CAST)
 .sql.i.has:{any x~/:y}
 
 / Values become parameters $vl1, $vl2 ..., so that no text of theirs is ever SQL
@@ -256,9 +258,22 @@
 / A term keeps rows where the column is null when q's verb says so of that null: SQL itself never does
 .sql.i.with_nulls:{[c;x;keeps;term]$[keeps;(`or;term;.sql.i.is_null[c;x]);term]}
 
+/ m xbar x: SQL's remainder has the sign of x
+.sql.i.xbar:{[m;x]
+  op:{[h;x;y](`$h;x;y)};
+  op["-";x;op["%";op["+";op["%";x;m];m];m]]}
+/ What a date or timestamp tells: x.month and `month$x. DuckDB would round nanoseconds on the way to a date
+.sql.i.part:{[classes;x;part]
+  if[not(c:classes x)[`letter]in"dp";:()];
+  day:$[c[`letter]="d";x;(`cast;`DATE;(`make_timestamp_ns;.sql.i.xbar["j"$1D](`epoch_ns;x)))];
+  temporal:{[x;name;letter](x;`logical`class`letter!(name;`temporal;letter))};
+  if[part=`date;:temporal[day;`date;"d"]];
+  if[part=`month;:temporal[(`cast;`DATE;(`date_trunc;enlist`month;day));`month;"m"]];
+  $[3=i:`year`mm`dd?part;();((`cast;`INTEGER;(`year`month`day i;day));`logical`class`letter!(`int32;`int;"i"))]}
 / A column, or numbers that are calculated from columns: (SQL;its class), or ()
 .sql.i.side:{[classes;x]
-  if[-11h=type x;:$[null(c:classes x)`class;();(x;c)]];
+  if[-11h=type x;:$[not null(c:classes x)`class;(x;c);2=count at:` vs x;.sql.i.part[classes;at 0;at 1];()]];
+  if[.sql.i.is_cast x;:.sql.i.part[classes;x 2;$[-10h=type x 1;`date`month"dm"?x 1;first x 1]]];
   if[not .sql.i.is_apply x;
     if[not(type x)in -5 -6 -7 -9h;:()];
     :$[null x;();(.sql.i.param x;`class`letter!($[-9h=type x;`float;`int];.Q.t neg type x))]];
@@ -270,6 +285,8 @@
   if[("e"in l)|not all k in`int`float;:()];
   if[(verb<>3)&all k=`int;:(enlist[.sql.i.SIGNS_OF verb],a[;0];`class`letter`logical!(`int;max l;("hij"!`int16`int32`int64)max l))];
   (enlist[.sql.i.SIGNS_OF verb],.sql.i.double'[a[;0];l];`class`letter`logical!(`float;"f";`float64))}
+.sql.i.is_cast:{
+  $[.sql.i.is_apply x;$[(x[0]~.sql.i.CAST)&3=count x;(-11h=type x 2)&any x[1]~/:("d";"m";enlist`date;enlist`month);0b];0b]}
 .sql.i.double:{[x;letter]$[letter="f";x;(`cast;`DOUBLE;x)]}
 
 / q compares floats with a tolerance, SQL does not. Two numbers between which the verb changes its mind come closer
@@ -305,16 +322,19 @@
   if[f~.sql.i.LIKE;:.sql.i.like[classes;a 0;a 1]];
   verb:.sql.i.COMPARE?f;
   if[(verb<6)&(0=count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
+  if[(verb<6)&(0<count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.both_sides[classes;verb;a]];
   if[(0<count .sql.i.reads a 1)|0=count .sql.i.reads a 0;:()];
   if[()~s:.sql.i.side[classes;a 0];:()];
-  raw:s 0;c:s 1;v:.sql.i.literal a 1;calculated:.sql.i.is_apply a 0;
+  raw:s 0;c:s 1;calculated:.sql.i.is_apply[a 0]&`int=c`class;
+  v:$[(verb<6)|f~.sql.i.WORDS`within;.sql.i.as_finer[c];::].sql.i.literal a 1;
   if[(c[`class]=`float)|(c[`class]=`int)&(not calculated)&(type v)in -8 -9 9h;
+    if[.sql.i.is_apply a 0;raw:.sql.i.number raw];
     if[(type v)in -5 -6 -7 -8 -9h;
       :$[(verb=6)|("e"=c`letter)&-8h=type v;();.sql.i.float_term[.sql.i.double[raw;c`letter];verb;v]]];
     if[(f~.sql.i.WORDS`within)&(2=count v)&(type v)in 6 7 9h;
       t:.sql.i.float_term[.sql.i.double[raw;c`letter]]'[5 4;v];
       :$[any[null v]|any()~/:t;();`and,t]];
-    if[calculated|not c[`class]=`float;:()]];
+    if[.sql.i.is_apply[a 0]|not c[`class]=`float;:()]];
   col:$[calculated;(`coalesce;raw;.sql.i.LEAST);raw];
   none:.sql.i.null_of c;
   if[verb<6;
@@ -329,6 +349,14 @@
     low:.sql.i.param v 0;
     :(`between;col;low;.sql.i.param v 1)];
   ()}
+/ Dates beside timestamps and months beside dates: q compares the finer of the two
+.sql.i.as_finer:{[c;v]
+  t:abs type v;
+  $[(c[`letter]="p")&t in 13 14h;"p"$v;(c[`letter]="d")&t=13h;"d"$v;v]}
+/ Whole numbers of two columns
+.sql.i.both_sides:{[classes;verb;a]
+  if[any()~/:s:.sql.i.side[classes]each a;:()];
+  $[all`int=s[;1]@\:`class;enlist[.sql.i.HEADS verb],{(`coalesce;x;.sql.i.LEAST)}each s[;0];()]}
 / ? is a byte to q and a character to SQL, and sets of characters are written in other ways
 .sql.i.like:{[classes;x;pattern]
   if[not(-11h=type x)&10h=abs type pattern;:()];
@@ -347,12 +375,12 @@
 / The names that a phrase reads
 .sql.i.reads:{
   t:type x;
-  distinct(0#`),$[t=-11h;enlist x;t=99h;raze .z.s each value x;t=0h;$[1<count x;raze .z.s each x;()];()]}
+  distinct(0#`),$[t=-11h;distinct x,first` vs x;t=99h;raze .z.s each value x;t=0h;$[1<count x;raze .z.s each x;()];()]}
 
 / ---- totals ----
 
-.sql.i.TOTALS:`sum`avg`dev`var`sdev`svar`max`min`first`last`prd`wavg`wsum`cor`cov`scov!.sql.i.fns["sum x;avg x;dev x;",
-  "var x;sdev x;svar x;max x;min x;first x;last x;prd x;x wavg y;x wsum y;x cor y;x cov y;x scov y"]
+.sql.i.TOTALS:`sum`avg`dev`var`sdev`svar`max`min`first`last`prd`wavg`wsum`cor`cov`scov`any`all!.sql.i.fns["sum x;avg x;dev x;",
+  "var x;sdev x;svar x;max x;min x;first x;last x;prd x;x wavg y;x wsum y;x cor y;x cov y;x scov y;any x;all x"]
 .sql.i.MOMENTS:`avg`dev`var`sdev`svar!`avg`stddev_pop`var_pop`stddev_samp`var_samp
 .sql.i.ENDS:"hijefdmpn"!(0Wh;0Wi;0W;0We;0w;0Wd;0Wm;0Wp;0Wn)
 .sql.i.number:{(`nullif;x;.sql.i.NAN)}
@@ -361,10 +389,19 @@
   $[`float=s[1]`class;@[s;0;.sql.i.number];calculated;@[s;0;{(`nullif;x;y)};.sql.i.LEASTS s[1]`letter];s]}
 .sql.i.LEASTS:"hij"!(`cast;;)'[`SMALLINT`INTEGER`BIGINT;enlist each`$("-32768";"-2147483648";"-9223372036854775808")]
 
+/ NULL counts as a value
+.sql.i.distinct:{[classes;x]
+  if[not(x[0]~.sql.i.DISTINCT)&(2=count x)&-11h=type x 1;:()];
+  if[not(k:(classes c:x 1)`class)in`int`symbol`temporal`bool;:()];
+  n:{(`$"count distinct";x)};
+  if[k in`symbol`bool;:(n(`coalesce;c;$[k=`bool;0b;enlist`]);`int64)];
+  ((`$"+";n c;(`cast;`BIGINT;(`$">";`count,`$"*";(`count;c))));`int64)}
+.sql.i.DISTINCT:first .sql.i.fns"distinct x"
+
 / (SQL;the logical type of what comes), or ()
 .sql.i.total:{[classes;rows;x]
   if[not .sql.i.is_apply x;:()];
-  if[x[0]~.sql.i.WORDS`count;:$[-11h=type x 1;(`count,`$"*";`int64);()]];
+  if[x[0]~.sql.i.WORDS`count;:$[-11h=type x 1;(`count,`$"*";`int64);.sql.i.is_apply x 1;.sql.i.distinct[classes;x 1];()]];
   if[null name:.sql.i.TOTALS?x 0;:()];
   if[not all 0<count each .sql.i.reads each a:1_x;:()];
   if[any()~/:s:.sql.i.side[classes]each a;:()];
@@ -376,6 +413,7 @@
     to:$[c[`letter]in"bhi";`INTEGER`int32;c[`letter]="j";`BIGINT`int64;c[`letter]="e";`FLOAT`float32;`DOUBLE`float64];
     t:(`cast;to 0;(`coalesce;(`sum;$[k=`bool;(`cast;`INTEGER;col);col]);0));
     :($[k=`float;.sql.i.number t;t];to 1)];
+  if[name in`any`all;:$[k=`bool;((`coalesce;(`bool_or`bool_and name=`all;col);name=`all);`bool);()]];
   if[name in`max`min;
     if[k=`symbol;:((`coalesce;(name;(`coalesce;col;enlist`));enlist`);`symbol)];
     if[not k in`int`float`temporal;:()];
@@ -399,17 +437,18 @@
 .sql.i.group:{[classes;x]
   if[.sql.i.is_apply x;if[(x[0]~.sql.i.WORDS`xbar)&(-7h=type x 1)&-11h=type x 2;
     if[(x[1]>0)&"j"=classes[x 2]`letter;if[`int=classes[x 2]`class;
-      m:.sql.i.param x 1;rest:.sql.i.words"%|+|-";
-      :((`cast;`BIGINT;(rest 2;x 2;(rest 0;(rest 1;(rest 0;x 2;m);m);m)));`int64)]]]];
-  if[not -11h=type x;:()];
-  c:classes x;
-  $[c[`class]in`int`bool`temporal;(x;c`logical);c[`class]=`symbol;((`coalesce;x;enlist`);`symbol);()]}
+      :((`cast;`BIGINT;.sql.i.xbar[.sql.i.param x 1;x 2]);`int64)]]]];
+  if[not .sql.i.is_cast[x]|-11h=type x;:()];
+  if[()~s:.sql.i.side[classes;x];:()];
+  k:s[1]`class;
+  $[k in`int`temporal;(s 0;s[1]`logical);k in`bool`symbol;((`coalesce;s 0;$[k=`bool;0b;enlist`]);k);()]}
 
 .sql.i.rows:{[names;logicals;keys1]([]col:names;dtype:count[names]#enlist"";logical:logicals;iskey:names in keys1)}
 
 / All of it in SQL: totals, by columns or of everything
 .sql.i.whole_push:{[tree;terms;classes;index]
   by1:tree 2;phrase:tree 3;
+  if[(()~phrase)&99h=type by1;:.sql.i.last_rows[tree;terms;classes;index]];
   if[not(99h=type phrase)&$[99h=type by1;1b;0b~by1];:()];
   if[not count phrase;:()];
   g:$[99h=type by1;.sql.i.group[classes]each value by1;()];
@@ -420,6 +459,17 @@
   ((`sql;tree 0;terms;$[count k;k!g[;0];0b];names!(g,t)[;0];::;{(`;x;`$"nulls first")}each k);
     .sql.i.rows[names;(g,t)[;1];k];::)}
 
+/ select by: the last row of each group
+.sql.i.last_rows:{[tree;terms;classes;index]
+  if[null index;:()];
+  g:.sql.i.group[classes]each value tree 2;
+  if[any()~/:g;:()];
+  k:key tree 2;rest:key[classes]except k;
+  if[(count k,rest)<>count distinct lower k,rest;:()];
+  last1:(`sql;tree 0;terms;k!g[;0];(enlist`n)!enlist(`max;index);::;());
+  ((`sql;tree 0;enlist(`in;index;last1);0b;(k,rest)!g[;0],rest;::;{(`;x;`$"nulls first")}each g[;0]);
+    .sql.i.rows[k,rest;g[;1],(classes rest)@\:`logical;k];::)}
+
 / ---- the first rows ----
 
 .sql.i.WAYS:{first first last parse"select[",x,"a]from t"}each"<>"
@@ -428,6 +478,7 @@
   phrase:tree 3;
   if[not $[99h=type phrase;all -11h=type each value phrase;()~phrase];:()];
   n:tree 4;
+  if[(5=count tree)&-7h=type n;if[(n<0)&n>-0W;:(neg n;enlist(`$">:";index))]]; / the last ones, put in order when they are here
   if[not $[-7h=type n;(n>0)&n<0W;7h=type n;$[2=count n;(n[0]>=0)&(n[1]>0)&n[1]<0W;0b];0b];:()];
   order:();
   if[6=count tree;
@@ -472,7 +523,7 @@
   kept:select from schema where col in read;
   if[not()~tree 3;kept:update iskey:0b from kept]; / a phrase makes a plain table, perhaps of nothing but keys
   / The rows' numbers come along, and put them in order if DuckDB did not; after an order of its own they may not
-  if[not count top;kept,:numbers];
+  if[$[count top;5=count tree;1b];kept,:numbers];
   ((`sql;tree 0;moved;0b;(kept`col)!kept`col;$[count top;top 0;::];$[count top;top 1;()]);.sql.i.bound[];kept;left)}
 .sql.i.bound:{(`$"vl",/:string 1+til count v)!v:1_.sql.i.values}
 .sql.i.without_counts:{
