@@ -122,7 +122,8 @@ private:
         static const int64_t row_number = tal_sym_intern("i");
         if (name == row_number || is_column(name)) return tal_sym(name);
         std::optional<ref> value = every_name_known ? q_env_handle_resolve(name) : q_env_resolve(name);
-        if (!value) value = q_env_resolve(tal_sym_intern(".q." + std::string(tal_sym_text(name)))); // a word written in q
+        if (!value)
+            value = q_env_resolve(tal_sym_intern(".q." + std::string(tal_sym_text(name)))); // a word written in q
         if (!value || value->failed()) return every_name_known ? std::nullopt : std::optional(tal_sym(name));
         if (q_provider_carrier_is(*value) || !means_the_same(*value)) return std::nullopt;
         const int8_t type = (*value)->type;
