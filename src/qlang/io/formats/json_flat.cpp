@@ -5,10 +5,9 @@
 
 #include "qlang/io/formats/json_plain.h"
 #include "qlang/values/q_tok.h"
+#include "runtime/ascii.h"
 
 namespace {
-
-bool is_digit(char c) { return uint8_t(c - '0') < 10; }
 
 const char* string_end(const char* at, const char* end) {
     while (end - at >= 16) {

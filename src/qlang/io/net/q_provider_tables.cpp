@@ -245,6 +245,7 @@ static ref ask(tal_t* carrier, const char* word) {
 }
 ref q_provider_carrier_count(tal_t* carrier) { return ask(carrier, "count"); }
 ref q_provider_carrier_meta(tal_t* carrier) { return ask(carrier, "meta"); }
+ref q_provider_carrier_keys(tal_t* carrier) { return ask(carrier, "keys"); }
 
 std::optional<ref> q_provider_from_table(tal_t* x) {
     const int64_t name = table_named_by(x);
