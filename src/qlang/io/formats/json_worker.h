@@ -21,6 +21,7 @@ struct json_options {
     int64_t sample_size = 20'480, rejects_table = -1;
     std::vector<json_step> path;
     bool ignore_errors = false, null_padding = false, store_rejects = false;
+    bool may_be_empty = false; // as a table without rows is stored
     ref xcol;
 
     bool drops_bad_records() const { return ignore_errors || store_rejects; }

@@ -280,7 +280,7 @@ private:
             if (problem) return problem;
             if (broken) return q_err(Q_ERR_PARSE);
         }
-        if (where == LINES && !sample.records) return q_err(Q_ERR_PARSE);
+        if (where == LINES && !sample.records && !o.may_be_empty) return q_err(Q_ERR_PARSE);
 
         schema.expand = o.expand.value_or(sample.only_objects);
         if (schema.expand && !sample.only_objects && !o.drops_bad_records()) return q_err(Q_ERR_TYPE);
@@ -447,5 +447,6 @@ void q_json_register() {
 ref q_json_read_table(tal_t* source, q_json_framing framing) {
     json_options options;
     options.framing = framing;
+    options.may_be_empty = true;
     return json_reader(std::move(options), {}, nullptr).read(source, false);
 }
