@@ -15,6 +15,7 @@
 #include "ops/items/kernels.h"
 #include "runtime/file.h"
 #include "runtime/loop.h"
+#include "runtime/shell.h"
 #include "vec/sym.h"
 
 namespace {
@@ -125,7 +126,7 @@ ref tal_system_fn(tal_t* command) {
     const std::string text(string_of(command));
     if (text.empty()) return tal_error("domain", ".sys.exec: empty or invalid command string");
     if (has_zero(text)) return zero_inside(".sys.exec");
-    const int status = std::system(text.c_str());
+    const int status = tal_shell(text);
     if (status == -1) return tal_error("io", "%s", strerror(errno));
     return tal_i64(WIFSIGNALED(status) ? -WTERMSIG(status) : WEXITSTATUS(status));
 }
