@@ -82,9 +82,8 @@ outcome grouping::by_runs(found_groups* out) {
                 out->code[run] = last = code[i];
                 group[i] = uint32_t(run);
             }
-            if (fold_states::in_long_runs(group, b.rows.n))
-                out->states.update_runs(group, b.items, b.row_numbers, b.rows.n);
-            else out->states.update(group, b.items, b.row_numbers, b.rows.n);
+            if (fold_states::in_long_runs(group, b.rows.n)) out->states.update_runs(group, b.items, b.places, b.rows.n);
+            else out->states.update(group, b.items, b.places, b.rows.n);
         }
         return outcome::ok;
     });
