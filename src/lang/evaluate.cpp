@@ -34,6 +34,10 @@ void note(tal_t* nfo, uint64_t span) {
 } // namespace
 
 void note_failure(const talric_node& at, tal_t** locals) { note(lambda_of(locals[0]).nfo, at.span); }
+void note_failure(const talric_place& at, const tal_t* form) {
+    tal_t* nfo = lambda_of(at.locals[0]).nfo;
+    note(nfo, tal_nfo_get(nfo, form));
+}
 size_t talric_trace_length() { return trace.size(); }
 void talric_trace_cut(size_t length) {
     if (length < trace.size()) trace.erase(trace.begin() + int64_t(length), trace.end());

@@ -7,6 +7,7 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "qlang/text/q_lit.h"
+#include "runtime/ascii.h"
 #include "vec/vec.h"
 
 namespace {
@@ -44,8 +45,6 @@ std::array<std::string, std::size(roles)> colours() {
     return out;
 }
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; }
 bool is_name(char c) { return is_letter(c) || is_digit(c) || c == '_' || c == '.'; }
 bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n'; }
 

@@ -8,6 +8,7 @@
 
 #include "ops/rows/fill.h"
 #include "qlang/values/q_err.h"
+#include "runtime/ascii.h"
 #include "runtime/num.h"
 #include "vec/atom.h"
 #include "vec/sym.h"
@@ -16,7 +17,6 @@ namespace {
 
 int date_order = 0;
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool all_digits(std::string_view s) { return std::all_of(s.begin(), s.end(), is_digit); }
 
 // `n` digits from `at` on; -1 when one is missing.

@@ -5,13 +5,13 @@
 
 #include "qlang/values/q_tok.h"
 #include "qlang/values/q_type.h"
+#include "runtime/ascii.h"
 #include "runtime/num.h"
 
 namespace {
 
 constexpr int64_t seconds_per_day = 86'400;
 
-bool is_digit(char c) { return uint8_t(c - '0') < 10; }
 bool is_date_separator(char c) { return c == '-' || c == '.' || c == '/'; }
 bool is_between_date_and_clock(char c) { return c == ' ' || c == '-' || c == 'D' || c == 'T'; }
 int two_digits(const char* s) { return is_digit(s[0]) && is_digit(s[1]) ? (s[0] - '0') * 10 + s[1] - '0' : -1; }
