@@ -105,7 +105,7 @@ failure find_totals(const talric_query& query, const std::vector<engine_total>& 
         tal_t *x = arguments.columns[2 * i], *y = arguments.columns[2 * i + 1];
         if (x && is_refused(totals[i].op, x->type))
             return query.at(totals[i].arguments[0], tal_error("type", "%s: aggregation does not admit input type %s",
-                                                              place_of(query).c_str(), tal_type_name(x->type)));
+                                                              place_of(query).c_str(), type_name(x)));
         wanted.push_back({totals[i].op, x, totals[i].k, y, arguments.steps[2 * i]});
     }
     return find_totals(keys, wanted, rows, &arguments.computed, done, out);

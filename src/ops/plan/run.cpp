@@ -6,6 +6,7 @@
 #include "ops/index/filter.h"
 #include "ops/order/sort.h"
 #include "ops/rows/collect.h"
+#include "ops/rows/parts.h"
 #include "runtime/interrupt.h"
 #include "runtime/progress.h"
 
@@ -69,7 +70,7 @@ ref plan::run(int step) const {
 
 plan_rows run_table(plan_run&, const plan_step& step, int64_t) {
     if (step.rows) return {step.value.share(), step.rows->share()};
-    if (step.value->type == TAL_TABLE) return step.value.share();
+    if (step.value->type == TAL_TABLE) return without_parts(step.value);
     return tal_error("type", "a plan reads tables, got %s", tal_type_name(step.value->type));
 }
 
