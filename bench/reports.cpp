@@ -1,5 +1,5 @@
 // Window functions, pivots and texts in queries beside DuckDB (see duckdb.h), on one thread and on eight, or on as many as
-// it is told; and an index of vectors beside the exact scan.
+// it is told; and an index of vectors beside the exact scan. A word chooses some: `reports 8 sum`.
 #include <random>
 
 #include "columns.h"
@@ -23,6 +23,10 @@ const struct {
     {"a running sum, rows in no order",
      "(window {from: w part: sym order: size frame: 'running funcs: {total: (sum size)}})",
      "select sym,ts,size,sum(size) over (partition by sym order by size rows unbounded preceding) total from t"},
+    {"a running sum of all rows", "(window {from: w order: ts frame: 'running funcs: {total: (sum size)}})",
+     "select sym,ts,size,sum(size) over (order by ts rows unbounded preceding) total from t"},
+    {"ranks within all rows", "(window {from: w order: size funcs: {first: (first ts)}})",
+     "select sym,ts,size,first_value(ts) over (order by size) total from t"},
     {"a pivot of 100 columns", "(pivot t [day] 'sym 'size sum)", "pivot t on sym using sum(size) group by day"},
     {"upper of texts", "(select {from: t x: (upper name)})", "select upper(name) x from t"},
     {"replace in texts", "(select {from: t x: (replace name \"me1\" \"-\")})",
@@ -100,8 +104,9 @@ void search_vectors() {
 int main(int argc, char** argv) {
     if (tal_runtime_create() != TAL_OK) return 1;
     tal_pool_init(7);
-    search_vectors();
-    {
+    const std::string_view word = argc > 2 ? argv[2] : "";
+    if (word.empty() || word == "nearest") search_vectors();
+    if (word != "nearest") {
         duckdb peer;
         make_tables(peer);
         const std::vector<int> wanted = argc > 1 ? std::vector{atoi(argv[1])} : std::vector{1, 8};
@@ -110,6 +115,7 @@ int main(int argc, char** argv) {
             peer.run("set threads=" + std::to_string(threads));
             std::printf("%d thread%s\n", threads, threads > 1 ? "s" : "");
             for (const auto& query : queries) {
+                if (std::string_view(query.what).find(word) == std::string_view::npos) continue;
                 const double ours = best_of(runs, [&] { keep(eval(query.talric)); });
                 const double theirs =
                     best_of(runs, [&] { peer.run(std::string("create or replace table out as ") + query.sql); });

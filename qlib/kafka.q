@@ -318,8 +318,9 @@
 
 .kafka.i.json:{[rows;opts;target]
   if[not count rows;.kafka.i.oracle[target;opts];:($[.kafka.i.has_tmp[];.kafka.i.tmp;([])];.kafka.i.REJECTS)];
-  texts:{@[x;where x in"\r\n";:;" "]}each"c"$rows`data;
-  trimmed:trim each texts;
+  texts:"c"$rows`data;
+  if[any(raze texts)in"\r\n";texts:{@[x;where x in"\r\n";:;" "]}each texts];
+  trimmed:ltrim each texts;
   verdict:count[rows]#`;
   verdict:@[verdict;where 0=count each trimmed;:;`empty];
   if[(::)~opts`path;

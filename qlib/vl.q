@@ -126,7 +126,7 @@
 .vl.i.conn_call:{[h;text;file;final;quiet]
   run:$[(0<count file)&final;{.vl.i.remote_save[x;y;z];""};quiet|0<count file;{.vl.i.remote_query[x;y];z;""};
     {z;.vl.i.remote_run[x;y]}];
-  .[run;(h;text;file);{-2"'",x;exit 1}]}
+  .[run;(h;text;file);{-2"'","\n"sv{1_-3!`$x}each"\n"vs x;exit 1}]} / its control characters are escaped
 .vl.i.conn_notice:{if[count x; -2"Full result saved locally to q binary: ",x];}
 
 / Every variable of a server by namespace: type, count, whether it is a table, partitioned, its columns or
@@ -165,6 +165,7 @@
 .vl.i.q.get:{[h;t]h("get";t)}
 .vl.i.q.count:{[h;t]h("{count get x}";t)}
 .vl.i.q.meta:{[h;t]h("{meta get x}";t)}
+.vl.i.q.keys:{[h;t]h("{keys get x}";t)}
 .vl.i.q.set:{[h;t;rows]h("set";t;rows);t}
 .vl.i.q.upsert:{[h;t;rows]h("upsert";t;rows);t}
 .vl.i.q.hdel:{[h;t]h("{![`.;();0b;enlist x]}";t);t}

@@ -18,7 +18,7 @@
 struct process_options {
     std::string directory;                // where it starts; empty: here
     std::vector<std::string> environment; // "NAME=value", added to ours; "NAME" alone removes
-    int seconds = 60;                     // then it and all that it started are killed
+    int seconds = 50;                     // then it and all that it started are killed
 };
 
 struct process_outcome {
@@ -106,4 +106,9 @@ inline process_outcome run_process(const std::vector<std::string>& command, cons
     }
     outcome.status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     return outcome;
+}
+
+// What the program prints that runs this code.
+inline std::string run_code(const std::string& code, const process_options& options = {}) {
+    return run_process({VORLEN_PROGRAM, "-q"}, code + "\n", options).output;
 }

@@ -7,6 +7,14 @@
 
 #include "process.h"
 
+inline sockaddr_in loopback(int port = 0) {
+    sockaddr_in where{};
+    where.sin_family = AF_INET;
+    where.sin_port = htons(uint16_t(port));
+    where.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return where;
+}
+
 // A program that listens on a port of the system's choice, until it is asked to exit.
 struct server {
     FILE* output;
@@ -36,9 +44,7 @@ struct server {
     }
     // What a second program prints that runs this with `h` connected to us.
     std::string ask(const std::string& code, const std::string& login = "") const {
-        return run_process({VORLEN_PROGRAM, "-q"}, "h:hopen(`:127.0.0.1:" + port + login + ";40000)\n" + code + "\n",
-                           {.seconds = 50})
-            .output;
+        return run_code("h:hopen(`:127.0.0.1:" + port + login + ";40000)\n" + code);
     }
 };
 
@@ -46,11 +52,8 @@ struct stranger {
     int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
 
     explicit stranger(const server& to) {
-        sockaddr_in where{};
-        where.sin_family = AF_INET;
-        where.sin_port = htons(uint16_t(std::stoi(to.port)));
-        where.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        EXPECT_EQ(connect(socket, reinterpret_cast<sockaddr*>(&where), sizeof where), 0);
+        const sockaddr_in where = loopback(std::stoi(to.port));
+        EXPECT_EQ(connect(socket, reinterpret_cast<const sockaddr*>(&where), sizeof where), 0);
         const timeval limit{20, 0};
         setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     }
@@ -69,4 +72,21 @@ struct stranger {
         const ssize_t n = recv(socket, &byte, 1, 0);
         return n == 0 || (n < 0 && errno == ECONNRESET);
     }
+};
+
+// A port of the system's choice for a test that plays the server itself.
+struct listener {
+    int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    std::string port;
+
+    listener() {
+        sockaddr_in where = loopback();
+        socklen_t size = sizeof where;
+        EXPECT_EQ(bind(socket, reinterpret_cast<sockaddr*>(&where), size) | listen(socket, 10), 0);
+        getsockname(socket, reinterpret_cast<sockaddr*>(&where), &size);
+        port = std::to_string(ntohs(where.sin_port));
+    }
+    ~listener() { close(socket); }
+    listener(const listener&) = delete;
+    int accept() const { return ::accept(socket, nullptr, nullptr); }
 };

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "process.h"
+#include "temporary_folder.h"
 
 namespace {
 
@@ -25,13 +26,11 @@ done
 )";
 
 struct transcript_runner : testing::Test {
-    std::string folder = testing::TempDir() + "/runnerXXXXXX";
+    const temporary_folder folder;
     void SetUp() override {
-        ASSERT_TRUE(mkdtemp(folder.data()));
         std::ofstream(folder + "/fake") << fake_program;
         std::filesystem::permissions(folder + "/fake", std::filesystem::perms::owner_all);
     }
-    void TearDown() override { std::filesystem::remove_all(folder); }
 
     process_outcome check(const std::string& transcript, std::vector<std::string> more = {}) {
         std::ofstream(folder + "/t.txt") << transcript;

@@ -112,6 +112,7 @@ val apply_value(tal_t* f, val_out* given, int64_t n);
 val apply_unary(tal_t* word, val x);
 val apply_binary(tal_t* word, val x, val y);
 void note_failure(const talric_node& at, tal_t** locals);
+void note_failure(const talric_place& at, const tal_t* form); // in a form that was evaluated there
 
 // One function called again and again with plain values.
 class repeated_call {

@@ -24,11 +24,7 @@ thread_local bool beside = false;
 
 // ---- where an error came from ------------------------------------------------------------------------------
 
-struct frame {
-    ref nfo;
-    uint64_t span;
-};
-thread_local std::vector<frame> trace;
+thread_local std::vector<talric_frame> trace;
 constexpr size_t longest_trace = 1024;
 
 void note(tal_t* nfo, uint64_t span) {
@@ -38,15 +34,22 @@ void note(tal_t* nfo, uint64_t span) {
 } // namespace
 
 void note_failure(const talric_node& at, tal_t** locals) { note(lambda_of(locals[0]).nfo, at.span); }
+void note_failure(const talric_place& at, const tal_t* form) {
+    tal_t* nfo = lambda_of(at.locals[0]).nfo;
+    note(nfo, tal_nfo_get(nfo, form));
+}
 size_t talric_trace_length() { return trace.size(); }
 void talric_trace_cut(size_t length) {
     if (length < trace.size()) trace.erase(trace.begin() + int64_t(length), trace.end());
+}
+void talric_trace_add(std::vector<talric_frame> more) {
+    std::move(more.begin(), more.end(), std::back_inserter(trace));
 }
 void tal_clear_error_trace() { trace.clear(); }
 
 ref tal_get_error_trace() {
     ref all = tal_list_new(int64_t(trace.size()));
-    for (const frame& f : trace) {
+    for (const talric_frame& f : trace) {
         ref name = f.nfo ? share(tal_items(f.nfo)[0]) : tal_str("<unknown>", 9);
         ref text = f.nfo ? share(tal_items(f.nfo)[1]) : tal_str("", 0);
         all = tal_list_push(std::move(all),
@@ -88,6 +91,12 @@ side_by_side::~side_by_side() {
     tal_eval_set_restricted(was_restricted);
     if (was) return;
     spares.free();
+}
+std::vector<talric_frame> side_by_side::take_trace() {
+    const auto start = trace.begin() + int64_t(trace_before);
+    std::vector<talric_frame> taken(std::make_move_iterator(start), std::make_move_iterator(trace.end()));
+    trace.erase(start, trace.end());
+    return taken;
 }
 
 // ---- captured variables ------------------------------------------------------------------------------------

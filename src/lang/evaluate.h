@@ -17,7 +17,6 @@ ref tal_make_lambda(tal_t* parameters, tal_t* body); // what `(fn parameters bod
 // Any function: a lambda, a word of the engine, a symbol that names one.
 ref call_fn(tal_t* f, tal_t* const* args, int64_t n);
 inline ref call_fn1(tal_t* f, tal_t* x) { return call_fn(f, &x, 1); }
-ref call_fn2(tal_t* f, tal_t* x, tal_t* y); // a word of one argument gets x alone
 inline bool is_function(const tal_t* x) { return x->type >= TAL_LAMBDA && x->type <= TAL_VARY; }
 
 // A value thrown by `raise` lies in its error, so that none can be caught twice.

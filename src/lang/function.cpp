@@ -1,7 +1,7 @@
 // Function objects. The whole object is a header:
 //
-//  0        2                   16
-//  | opcode | name, zero behind | order, flags, type, count | address of the native function |
+//  0                   16                          24
+//  | name, zero behind | order, flags, type, count | address of the native function |
 #include "lang/function.h"
 
 #include <cstring>
@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr size_t name_at = 2, name_max = 13;
+constexpr size_t name_max = 15;
 thread_local bool restricted;
 
 template <class Fn>
@@ -19,7 +19,7 @@ ref make(int8_t type, const char* name, uint8_t flags, Fn fn) {
     v->type = type;
     v->attrs = flags;
     v->i64 = reinterpret_cast<int64_t>(fn);
-    std::memcpy(v->bytes + name_at, name, strnlen(name, name_max));
+    std::memcpy(v->bytes, name, strnlen(name, name_max));
     return ref(v);
 }
 
@@ -29,14 +29,7 @@ ref tal_fn_unary(const char* name, uint8_t flags, tal_unary_fn fn) { return make
 ref tal_fn_binary(const char* name, uint8_t flags, tal_binary_fn fn) { return make(TAL_BINARY, name, flags, fn); }
 ref tal_fn_vary(const char* name, uint8_t flags, tal_vary_fn fn) { return make(TAL_VARY, name, flags, fn); }
 
-const char* tal_fn_name(const tal_t* fn) { return reinterpret_cast<const char*>(fn->bytes + name_at); }
-
-uint16_t tal_fn_opcode(const tal_t* fn) {
-    uint16_t opcode;
-    std::memcpy(&opcode, fn->bytes, sizeof opcode);
-    return opcode;
-}
-void tal_fn_set_opcode(tal_t* fn, uint16_t opcode) { std::memcpy(fn->bytes, &opcode, sizeof opcode); }
+const char* tal_fn_name(const tal_t* fn) { return reinterpret_cast<const char*>(fn->bytes); }
 
 bool tal_eval_get_restricted() { return restricted; }
 bool tal_eval_set_restricted(bool on) { return std::exchange(restricted, on); }

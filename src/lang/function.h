@@ -13,24 +13,19 @@ using tal_vary_fn = ref (*)(tal_t** args, int64_t n);
 enum : uint8_t {
     TAL_FN_TEXTS = 0x02,      // takes lists of strings that are kept as string vectors
     TAL_FN_ATOMIC = 0x04,     // applied item by item
-    TAL_FN_AGGREGATE = 0x08,  // reduces a column to one value
     TAL_FN_SPECIAL = 0x10,    // receives its arguments unevaluated
     TAL_FN_RESTRICTED = 0x20, // refused in restricted mode
-    TAL_FN_LAZY_ARGS = 0x40,  // takes lazy values as they are
 };
 
 ref tal_fn_unary(const char* name, uint8_t flags, tal_unary_fn fn);
 ref tal_fn_binary(const char* name, uint8_t flags, tal_binary_fn fn);
 ref tal_fn_vary(const char* name, uint8_t flags, tal_vary_fn fn);
-const char* tal_fn_name(const tal_t* fn); // at most 13 characters are kept
+const char* tal_fn_name(const tal_t* fn); // at most 15 characters are kept
 inline tal_unary_fn tal_fn_body1(const tal_t* fn) { return reinterpret_cast<tal_unary_fn>(fn->i64); }
 inline tal_binary_fn tal_fn_body2(const tal_t* fn) { return reinterpret_cast<tal_binary_fn>(fn->i64); }
 inline tal_vary_fn tal_fn_body_n(const tal_t* fn) { return reinterpret_cast<tal_vary_fn>(fn->i64); }
-// Which operation of the engine's plans an atomic builtin is; 0 for none.
-uint16_t tal_fn_opcode(const tal_t* fn);
-void tal_fn_set_opcode(tal_t* fn, uint16_t opcode);
 
-// The engine's builtins by name: "nyi" from one whose body does not exist yet.
+// The engine's builtins by name.
 tal_err_t tal_lang_init();
 void tal_lang_destroy();
 tal_t* tal_lang_builtin(const char* name); // borrowed; null when there is none

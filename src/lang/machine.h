@@ -179,6 +179,8 @@ private:
 // Answers false when the operation has to be called properly: for divisions that are none, floats without a value,
 // and floats that are nearly equal.
 
+inline bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
+
 // The floats are further apart than any tolerance, so that comparing them needs none.
 inline bool far_apart(double a, double b) { return std::fabs(a - b) > 1e-6 * std::max(std::fabs(a), std::fabs(b)); }
 
@@ -206,6 +208,16 @@ bool on_longs(int64_t a, int64_t b, val& out) {
     if constexpr (Op == tal_op::idiv) return out = val::of(quotient - down), true;
     if constexpr (Op == tal_op::mod) return out = val::of(down ? rest + b : rest), true;
     return false;
+}
+
+// The same for a local beside a constant long, or beside another local: `right` is the number, or its slot.
+template <tal_op Op, bool Constant>
+[[gnu::always_inline]] inline bool on_local(tal_t** locals, int32_t slot, int64_t right, val& out) {
+    const tal_t* x = locals[slot];
+    if (!is_plain_long(x)) return false;
+    if constexpr (Constant) return on_longs<Op>(x->i64, right, out);
+    const tal_t* y = locals[right];
+    return is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out);
 }
 
 template <tal_op Op>

@@ -29,21 +29,10 @@ val_out compute(const talric_node& self, tal_t** locals) {
     return properly(self, locals, Op, std::move(x), std::move(y));
 }
 
-bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
-
-// A local beside a constant long, or beside another local: `self` knows where they are.
-template <tal_op Op, bool Constant>
-[[gnu::always_inline]] inline bool on_local(const talric_node& self, tal_t** locals, val& out) {
-    const tal_t* x = locals[self.slot];
-    if (!is_plain_long(x)) return false;
-    if constexpr (Constant) return on_longs<Op>(x->i64, self.number, out);
-    const tal_t* y = locals[self.number];
-    return is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out);
-}
 template <tal_op Op, bool Constant>
 val_out compute_local(const talric_node& self, tal_t** locals) {
     val out;
-    if (on_local<Op, Constant>(self, locals, out)) return out;
+    if (on_local<Op, Constant>(locals, self.slot, self.number, out)) return out;
     return compute<Op>(self, locals);
 }
 
@@ -51,7 +40,7 @@ val_out compute_local(const talric_node& self, tal_t** locals) {
 template <tal_op Op, bool Constant>
 val_out choose_local(const talric_node& self, tal_t** locals) {
     int yes = -1;
-    if (val out; on_local<Op, Constant>(self, locals, out)) yes = int(out.as_i64());
+    if (val out; on_local<Op, Constant>(locals, self.slot, self.number, out)) yes = int(out.as_i64());
     if (__builtin_expect(yes < 0, 0)) return talric_run::choose(self, locals);
     const talric_node& branch = *self.kids[yes ? 1 : 2];
     if (branch.kind == talric_node::other) return branch.run(branch, locals);

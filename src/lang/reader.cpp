@@ -6,6 +6,7 @@
 
 #include "ops/rows/collect.h"
 #include "ops/rows/depth.h"
+#include "runtime/ascii.h"
 #include "runtime/calendar.h"
 #include "runtime/num.h"
 #include "vec/dict.h"
@@ -17,7 +18,6 @@ constexpr int64_t longest_vector = 4096, longest_escaped = 4094, most_forms = 25
 
 ref malformed() { return tal_error("parse", nullptr); }
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_name_char(char c) { return c && (std::isalnum(uint8_t(c)) || std::strchr("!#$%&*+,./<=>?@^_|~-", c)); }
 bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 

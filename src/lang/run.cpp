@@ -71,8 +71,8 @@ val apply_binary(tal_t* word, val left, val right) {
     const ref x = std::move(left).box(), y = std::move(right).box();
     const tal_binary_fn body = tal_fn_body2(word);
     if ((tal_is_null(x) || tal_is_null(y)) && body != tal_eq_fn && body != tal_neq_fn) {
-        return val(tal_error("type", "binary op: null operand not supported, got %s and %s", tal_type_name(x->type),
-                             tal_type_name(y->type)));
+        return val(
+            tal_error("type", "binary op: null operand not supported, got %s and %s", type_name(x), type_name(y)));
     }
     return checked(word->attrs & TAL_FN_ATOMIC ? atomic_map_binary_op(body, x, y) : body(x, y));
 }
@@ -114,8 +114,7 @@ val apply_value(tal_t* f, val_out* given, int64_t n) {
         const ref running = share(f);
         return run_lambda(f, code, slots);
     }
-    if (!is_function(f))
-        return refuse(tal_error("type", "eval: head of list is not callable, got %s", tal_type_name(f->type)));
+    if (!is_function(f)) return refuse(tal_error("type", "eval: head of list is not callable, got %s", type_name(f)));
     if ((f->attrs & TAL_FN_RESTRICTED) && tal_eval_get_restricted()) return refuse(restricted());
     if (f->attrs & TAL_FN_SPECIAL) return apply_form(f, given, n);
     const int takes = f->type == TAL_UNARY ? 1 : f->type == TAL_BINARY ? 2 : int(n);
@@ -134,11 +133,6 @@ ref call_fn(tal_t* f, tal_t* const* args, int64_t n) {
     val_out given[most_arguments];
     for (int64_t i = 0; i < n; ++i) given[i] = val::from(args[i]);
     return apply_value(f, given, n).box();
-}
-
-ref call_fn2(tal_t* f, tal_t* x, tal_t* y) {
-    tal_t* args[] = {x, y};
-    return call_fn(f, args, f->type == TAL_UNARY ? 1 : 2);
 }
 
 namespace talric_run {

@@ -1,6 +1,8 @@
 // What the nodes share with each other while they run.
 #pragma once
 
+#include <vector>
+
 #include "lang/code.h"
 
 void talric_learn_words(); // once the symbols are there
@@ -25,15 +27,22 @@ void talric_forget_variables(); // all that still hold themselves, at the end
 void talric_let_go(ref value);
 
 // The trace of errors, cut back when one is caught.
+struct talric_frame {
+    ref nfo;
+    uint64_t span;
+};
 size_t talric_trace_length();
 void talric_trace_cut(size_t length);
+void talric_trace_add(std::vector<talric_frame> more); // of what failed on another thread
 
 // Functions that run on this thread side by side with others.
 class side_by_side {
 public:
     explicit side_by_side(bool restricted);
     ~side_by_side();
+    std::vector<talric_frame> take_trace(); // what has been added since
 
 private:
+    const size_t trace_before = talric_trace_length();
     bool was, was_restricted;
 };

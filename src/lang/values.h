@@ -1,7 +1,13 @@
 // The engine language's words that build and join values.
 #pragma once
 
+#include <string_view>
+
 #include "vec/dict.h"
+
+inline bool is_collection(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
+inline const char* type_name(const tal_t* x) { return tal_is_null(x) ? "null" : tal_type_name(x->type); }
+inline std::string_view string_of(const tal_t* str) { return {tal_str_ptr(str), tal_str_len(str)}; }
 
 // A dictionary from names to values.
 struct named_value {
@@ -22,7 +28,8 @@ ref tal_where_fn(tal_t* flags);
 ref tal_within_fn(tal_t* x, tal_t* range);
 ref tal_ungroup_fn(tal_t* table); // a row for each item of the nested columns
 
-ref tal_cast_fn(tal_t* type_name, tal_t* x); // also from and to text
+ref tal_cast_fn(tal_t* type, tal_t* x); // also from and to text
+ref cast_to(int8_t type, tal_t* x);
 
 ref tal_concat_fn(tal_t* x, tal_t* y);
 ref tal_raze_fn(tal_t* list);

@@ -33,12 +33,14 @@ constexpr int64_t days_from_civil(int64_t year, int month, int day) {
 }
 constexpr civil_date civil_from_days(int64_t days) {
     days += 730425;
-    int64_t era = floor_div(days, 146097), day_of_era = days - era * 146097;
-    int64_t year_of_era = (day_of_era - day_of_era / 1460 + day_of_era / 36524 - day_of_era / 146096) / 365;
-    int64_t day_of_year = day_of_era - (365 * year_of_era + year_of_era / 4 - year_of_era / 100);
-    int64_t shifted = (5 * day_of_year + 2) / 153;
-    int month = int(shifted < 10 ? shifted + 3 : shifted - 9);
-    return {year_of_era + era * 400 + (month <= 2), month, int(day_of_year - (153 * shifted + 2) / 5 + 1)};
+    // Within 400 years 32 bits do, and one multiplication gives both the year and its share that has passed.
+    const int64_t era = floor_div(days, 146097);
+    const uint32_t quarters = 4 * uint32_t(days - era * 146097) + 3, century = quarters / 146097;
+    const uint64_t scaled = uint64_t(2939745) * (quarters % 146097 | 3);
+    const uint32_t day_of_year = uint32_t(scaled) / 2939745 / 4, month_day = 2141 * day_of_year + 197913;
+    const bool next_year = day_of_year >= 306;
+    return {era * 400 + 100 * century + int64_t(scaled >> 32) + next_year, int(month_day >> 16) - 12 * next_year,
+            int((month_day & 0xffff) / 2141) + 1};
 }
 
 inline constexpr int days_1970_to_2000 = 10957; // for what counts from the other epoch

@@ -1,5 +1,6 @@
 // Integers and floats out of text.
 #include "runtime/num.h"
+#include "runtime/ascii.h"
 
 #include <algorithm>
 #include <bit>
@@ -13,7 +14,6 @@ constexpr double powers_of_ten[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e
                                     1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
 constexpr int exact_power = 22, exact_digits = 15;
 
-bool is_digit(char c) { return uint8_t(c - '0') < 10; }
 char lower(char c) { return c | 0x20; }
 
 bool is_word(const char* p, const char* end, const char* word) {

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 #include <unistd.h>
 #include <utility>
 
+#include "runtime/ascii.h"
 #include "runtime/term_mode.h"
 #include "runtime/term_width.h"
 
@@ -52,9 +54,7 @@ constexpr struct {
     {"[201~", PASTE_END},
 };
 
-bool is_word(char c) {
-    return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || c == '_' || (c & 0x80);
-}
+bool is_word(char c) { return is_digit(c) || is_letter(c) || c == '_' || (c & 0x80); }
 bool is_name(char c) { return is_word(c) || c == '.'; }
 
 // A tab is as wide as any other character here. When writing fails there is nobody to tell.
@@ -307,12 +307,11 @@ void tal_term_t::set_hint(std::string_view text, size_t accepted) {
     stale = true;
 }
 
-// Names that the word at the line's end could become, and the rest of the first one behind the cursor.
+// Shows behind the cursor the rest of the first name that the word at the line's end could become.
 void tal_term_t::suggest() {
     if (suggested || cycling >= 0) return;
     suggested = true;
     ghost.clear();
-    names.clear();
     if (cursor < line.size()) return;
     if (line.empty()) {
         const size_t room = size_t(std::max<int64_t>(0, columns - tal_term_visual_width(prompt) - 1));
@@ -325,22 +324,30 @@ void tal_term_t::suggest() {
     while (word_start > 0 && is_name(line[word_start - 1])) --word_start;
     const std::string word = line.substr(word_start);
     if (word.empty() || (word[0] >= '0' && word[0] <= '9')) return;
-    collect(word);
-    if (!names.empty()) ghost = std::ranges::min_element(names)->substr(word.size());
+    std::string first;
+    each_name(word, [&](std::string_view name) {
+        if (first.empty() || name < first) first = name;
+    });
+    if (!first.empty()) ghost = first.substr(word.size());
 }
 
-void tal_term_t::collect(std::string_view word) {
+// Names that the program knows, and while these are few, those typed before.
+void tal_term_t::each_name(std::string_view word, const tal_take_name& take) const {
     constexpr size_t limit = 256;
-    if (language.complete) language.complete(line, word, &names);
-    std::erase_if(names,
-                  [&](const std::string& name) { return name.size() <= word.size() || !name.starts_with(word); });
-    for (size_t i = history.entries.size(); i-- > 0 && names.size() < limit;) {
+    size_t count = 0;
+    const auto longer = [&](std::string_view name) {
+        if (name.size() <= word.size() || !name.starts_with(word)) return;
+        ++count;
+        take(name);
+    };
+    if (language.complete) language.complete(line, word, longer);
+    for (size_t i = history.entries.size(); i-- > 0 && count < limit;) {
         const std::string_view entry = history.entries[i];
         for (size_t at = 0, end; (at = entry.find(word, at)) != entry.npos; at = end) {
             end = at + word.size();
             if (at > 0 && is_name(entry[at - 1])) continue;
             while (end < entry.size() && is_name(entry[end])) ++end;
-            if (end - at > word.size()) names.emplace_back(entry.substr(at, end - at));
+            longer(entry.substr(at, end - at));
         }
     }
 }
@@ -361,10 +368,15 @@ bool tal_term_t::accept_ghost() {
 void tal_term_t::tab() {
     if (cycling >= 0) return cycle(size_t(cycling + 1) % names.size());
     suggest();
-    std::ranges::sort(names); // only now: there may be very many at every key
-    names.erase(std::unique(names.begin(), names.end()), names.end());
-    if (names.size() > 1) return cycle(0);
-    accept_ghost();
+    if (line.empty() || ghost.empty()) {
+        accept_ghost();
+        return;
+    }
+    std::set<std::string> sorted;
+    each_name(std::string_view(line).substr(word_start), [&](std::string_view name) { sorted.emplace(name); });
+    names.assign(sorted.begin(), sorted.end());
+    if (names.size() > 1) cycle(0);
+    else accept_ghost();
 }
 
 // The names are kept while Tab goes through them.

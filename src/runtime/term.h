@@ -2,16 +2,19 @@
 // could become, and the bracket that belongs to the one at the cursor; what it is typed in, its owner knows.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "runtime/term_hist.h"
 #include "runtime/term_pair.h"
 
+using tal_take_name = std::function<void(std::string_view name)>;
+
 struct tal_term_language {
     // The line with colour sequences; brackets at these positions stand out, -1 for none.
     std::string (*highlight)(std::string_view line, int64_t mark, int64_t other_mark) = nullptr;
-    // Adds names that begin with the word at the end of the line.
-    void (*complete)(std::string_view line, std::string_view word, std::vector<std::string>* names) = nullptr;
+    // Gives each name that begins with the word at the end of the line. There may be very many, at every key.
+    void (*complete)(std::string_view line, std::string_view word, const tal_take_name& take) = nullptr;
     // Whether Enter begins another row, since the entry is not whole yet. Without it every Enter ends the entry.
     bool (*unfinished)(std::string_view entry) = nullptr;
 };
@@ -56,7 +59,7 @@ private:
     size_t word_before(size_t at) const, word_after(size_t at) const;
 
     void suggest();
-    void collect(std::string_view word);
+    void each_name(std::string_view word, const tal_take_name& take) const;
     bool accept_ghost();
     void tab();
     void cycle(size_t to);
@@ -85,8 +88,8 @@ private:
 
     std::string hint, ghost;
     size_t hint_accepted = 0;
-    bool suggested = false; // ghost and names are those of the line
-    std::vector<std::string> names;
+    bool suggested = false;         // the ghost is that of the line
+    std::vector<std::string> names; // that Tab goes through
     size_t word_start = 0;
     int64_t cycling = -1; // the name that Tab put in last
 

@@ -57,3 +57,16 @@ tal_t* tal_table_schema(const tal_t* table); // the names' symbol ids, a long ve
 ref tal_table_names(const tal_t* table);     // the same as symbols
 ref tal_table_to_dict(const tal_t* table);   // names to columns
 int64_t tal_parted_nrows(const tal_t* column);
+
+// A table of f(column) for each column.
+template <class F>
+ref map_columns(const tal_t* table, F&& f) {
+    const int64_t n = tal_table_ncols(table);
+    ref out = tal_table_new(n);
+    for (int64_t i = 0; i < n && !out.failed(); ++i) {
+        const ref column = f(tal_table_get_col_idx(table, i));
+        if (column.failed()) return column.share();
+        out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
+    }
+    return out;
+}

@@ -7,6 +7,7 @@
 #include "lang/evaluate.h"
 #include "lang/format.h"
 #include "lang/query/query.h"
+#include "vec/sym.h"
 
 namespace {
 
@@ -35,7 +36,8 @@ struct query_maker {
     }
     std::string total() {
         return one_of({"(sum a)", "(count b)", "(max f)", "(min a)", "(first s)", "(last f)", "(avg b)", "(med b)",
-                       "(count (distinct s))", "(- (max a) (min a))", "(twice (sum a) 1)", "(sum (* a b))", "(dev b)"});
+                       "(count (distinct s))", "(- (max a) (min a))", "(twice (sum a) 1)", "(sum (* a b))", "(dev b)",
+                       "(/ (sum (* a b)) (sum b))", "(neg (+ 1 (max f)))"});
     }
     std::string query() {
         std::string text = "(select {from: t";
@@ -74,6 +76,36 @@ TEST(talric_query, short_ways_answer_as_the_long_one) {
         answered += !quick.starts_with("error");
     }
     EXPECT_GT(answered, 1000);
+    tal_runtime_destroy();
+}
+
+TEST(talric_query, a_form_that_ends_early_leaves_its_table) {
+    ASSERT_EQ(tal_runtime_create(), TAL_OK);
+    answer_to("(set t (table [a s] (list [1 2] [\"one\" \"two\"])))");
+    {
+        query_target target;
+        ASSERT_FALSE(target.open("insert", tal_sym(tal_sym_intern("t"))));
+        target.take();
+    }
+    EXPECT_EQ(answer_to("(at t 's)"), "[\"one\" \"two\"]");
+
+    // So many longs fill a block of 8 MiB: one more, and each column needs another.
+    for (const std::string change : {"(insert 't (list [1 2 3] [4 5 6]))", "(upsert 't 'a (list [1 -2 -3] [4 5 6]))"}) {
+        int refused = 0;
+        for (uint64_t mib = 0;; mib += 8) {
+            answer_to("(set t (table [a b] (list (til 1048572) (til 1048572))))");
+            tal_heap_gc();
+            tal_heap_set_limit(tal_heap_pool_bytes() + (mib << 20));
+            const std::string answer = answer_to(change);
+            tal_heap_set_limit(0);
+            if (answer == "t") break;
+            ASSERT_EQ(answer, "error oom");
+            ASSERT_EQ(answer_to("(list (count t) (sum (at t 'a)) (sum (at t 'b)))"),
+                      "[1048572 549751095306 549751095306]");
+            ++refused;
+        }
+        EXPECT_GT(refused, 0);
+    }
     tal_runtime_destroy();
 }
 

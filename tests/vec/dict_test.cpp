@@ -129,10 +129,9 @@ TEST(builtin, every_name_answers) {
     for (const char* name : {"+", "sum", "window-join", ".idx.zone", "strlen", ".time.timer.set"}) {
         tal_t* fn = tal_lang_builtin(name);
         ASSERT_TRUE(fn) << name;
-        EXPECT_EQ(std::string_view(tal_fn_name(fn)), std::string_view(name).substr(0, 13));
+        EXPECT_STREQ(tal_fn_name(fn), name);
     }
     EXPECT_EQ(tal_lang_builtin("no such builtin"), nullptr);
-    EXPECT_EQ(tal_fn_opcode(tal_lang_builtin("+")), 20);
     tal_lang_destroy();
 }
 

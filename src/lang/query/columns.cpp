@@ -11,7 +11,6 @@
 
 namespace {
 
-bool is_items(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
 bool is_whole(int8_t type) { return type == TAL_U8 || type == TAL_I16 || type == TAL_I32 || type == TAL_I64; }
 bool is_number(int8_t type) { return type == TAL_I32 || type == TAL_I64 || type == TAL_F64; }
 
@@ -22,7 +21,7 @@ bool converts(fit_rule rule, int8_t to, int8_t from) {
 
 // What a column says when it is offered something else.
 ref refusal(fit_rule rule, int8_t type, const tal_t* value) {
-    const char* got = tal_type_name(value->type);
+    const char* got = type_name(value);
     if (rule == fit_rule::update)
         return tal_error("type", "update: cannot assign %s %s to %s column", got,
                          tal_is_atom(value) ? "value" : "expression", tal_type_name(type));
@@ -44,17 +43,6 @@ bool all_null(const tal_t* vector) {
 }
 
 ref null_of(int8_t type) { return type == TAL_STR ? tal_str("", 0) : tal_typed_null(int8_t(-type)); }
-
-// n times the same atom.
-ref repeated(tal_t* atom, int64_t n) {
-    const ref one = tal_enlist_fn(&atom, 1);
-    if (one.failed()) return one.share();
-    const ref rows = make_items(TAL_I64, n, [](char* out, int64_t start, int64_t end) {
-        std::fill(reinterpret_cast<int64_t*>(out) + start, reinterpret_cast<int64_t*>(out) + end, 0);
-        return false;
-    });
-    return rows.failed() ? rows.share() : gather(one, tal_data<int64_t>(rows), n);
-}
 
 ref fit_list(fit_rule rule, int8_t type, const tal_t* list) {
     ref atoms = tal_list_new(list->len);
@@ -81,23 +69,21 @@ ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
     const int8_t from = value->type < 0 ? int8_t(-value->type) : value->type;
     if (from > TAL_STR || value->type == TAL_ENUM) return refusal(rule, type, value);
     if (converts(rule, type, from)) return cast_items(type, value, cast_rule::cut);
-    if (rule == fit_rule::insert && tal_is_vector(value) && all_null(value)) {
-        const ref one = null_of(type);
-        return repeated(one, value->len);
-    }
+    if (rule == fit_rule::insert && tal_is_vector(value) && all_null(value)) return null_of(type);
     if (!tal_is_vector(value) || rule == fit_rule::update) return refusal(rule, type, value);
     const ref first = collection_elem(value, 0); // messages name what one item is
     return refusal(rule, type, first);
 }
 
-ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
+// The column with items k of `values`, or an atom for all, in rows[k]; other holders keep the old one.
+static ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
     if (column->type != TAL_LIST && tal_takes_items(column, values)) {
-        ref out = tal_make_room(share(column), 0);
+        ref out = tal_make_room_for(share(column), 0, values);
         if (!out.failed()) tal_store_items(out, rows, n, values);
         return out;
     }
     // Texts and lists: new items behind the old ones, and each row from where its item is.
-    const bool each = is_items(values) && values->len == n;
+    const bool each = is_collection(values) && values->len == n;
     ref more = each                       ? share(values)
                : column->type == TAL_LIST ? tal_list_append(tal_list_new(1), values)
                                           : tal_enlist_fn(&values, 1);
@@ -114,7 +100,7 @@ ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
     return gather(both, tal_data<int64_t>(from), from->len);
 }
 
-ref append_items(tal_t* column, tal_t* values) {
+static ref append_items(tal_t* column, tal_t* values) {
     if (column->type == TAL_LIST) {
         const ref more = values->type == TAL_LIST ? share(values)
                          : tal_is_vector(values)  ? boxed_items(values)
@@ -125,7 +111,60 @@ ref append_items(tal_t* column, tal_t* values) {
         const ref more = tal_is_atom(values) ? tal_enlist_fn(&values, 1) : share(values);
         return more.failed() ? more.share() : tal_vec_concat(column, more);
     }
-    ref out = tal_make_room(share(column), tal_is_atom(values) ? 1 : values->len);
+    ref out = tal_make_room_for(share(column), tal_is_atom(values) ? 1 : values->len, values);
     if (!out.failed()) tal_append_items(out, values);
     return out;
+}
+
+// ---- rows --------------------------------------------------------------------------------------------------
+
+namespace {
+
+// What becomes of one column.
+struct column_change {
+    const tal_t* places;
+    tal_t *over, *behind; // null for nothing
+    ref made;             // where it cannot change as it lies: narrow symbols, columns without a type
+
+    // All that can fail.
+    failure prepare(ref& column) {
+        if (!over && !behind) return {};
+        const auto takes = [&](const tal_t* items) { return !items || tal_takes_items(column, items); };
+        const bool typed = column->type != TAL_LIST || column->len;
+        if (typed && takes(over) && takes(behind))
+            return replace(column, tal_make_room_for(std::move(column), behind ? behind->len : 0, behind, over));
+        made = over ? put_items(column, over, tal_data<int64_t>(places), places->len) : column.share();
+        if (behind && !made.failed()) made = typed ? append_items(made, behind) : share(behind);
+        return made.failed() ? failure(made.share()) : failure();
+    }
+    void finish(ref& column) {
+        if (made) return void(column = std::move(made));
+        if (over) tal_store_items(column, tal_data<int64_t>(places), places->len, over);
+        if (behind) tal_append_items(column, behind);
+    }
+};
+
+} // namespace
+
+ref write_items(ref&& column, const tal_t* places, tal_t* over, tal_t* behind) {
+    column_change change{places, over, behind};
+    if (failure problem = change.prepare(column)) return problem;
+    change.finish(column);
+    return std::move(column);
+}
+
+ref write_rows(ref&& table, const written_rows& rows) {
+    const bool over = rows.places && rows.places->len, behind = rows.more > 0;
+    if (!over && !behind) return std::move(table);
+    if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
+    ref& columns = owner(tal_items(table)[1]);
+    if (failure problem = replace(columns, tal_cow(std::move(columns)))) return problem;
+    std::vector<column_change> changes;
+    for (int64_t c = 0; c < columns->len; ++c) {
+        changes.push_back({rows.places, over ? rows.changed[size_t(c)].get() : nullptr,
+                           behind ? rows.added[size_t(c)].get() : nullptr});
+        if (failure problem = changes.back().prepare(owner(tal_items(columns)[c]))) return problem;
+    }
+    for (int64_t c = 0; c < columns->len; ++c) changes[size_t(c)].finish(owner(tal_items(columns)[c]));
+    return std::move(table);
 }

@@ -18,8 +18,6 @@
 
 namespace {
 
-bool is_items(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
-
 // The values of one row or more, by column of the table. What a row lacks is absent.
 struct given_rows {
     std::vector<ref> values;
@@ -30,7 +28,7 @@ struct given_rows {
 failure measure(const char* word, given_rows* rows) {
     bool many = false;
     for (const ref& value : rows->values) {
-        if (!value || !is_items(value)) continue;
+        if (!value || !is_collection(value)) continue;
         if (many && value->len != rows->count)
             return tal_error("length", "%s: columns of a row have %lld and %lld values", word, (long long)rows->count,
                              (long long)value->len);
@@ -42,7 +40,7 @@ failure measure(const char* word, given_rows* rows) {
 
 failure read_dict(const char* word, const tal_t* table, const tal_t* row, given_rows* out) {
     const tal_t *keys = tal_dict_keys(row), *values = tal_dict_vals(row);
-    if (!keys || keys->type != TAL_SYM || !values || !is_items(values))
+    if (!keys || keys->type != TAL_SYM || !values || !is_collection(values))
         return tal_error("type", "%s: dict row keys must be symbols", word);
     out->values.resize(size_t(tal_table_ncols(table)));
     for (int64_t i = keys->len; i-- > 0;) { // of equal keys the first counts
@@ -55,7 +53,7 @@ failure read_dict(const char* word, const tal_t* table, const tal_t* row, given_
 
 failure read_list(const char* word, const tal_t* table, tal_t* row, given_rows* out) {
     if (row->type != TAL_LIST)
-        return tal_error("type", "%s: row must be a list, table or dict, got %s", word, tal_type_name(row->type));
+        return tal_error("type", "%s: row must be a list, table or dict, got %s", word, type_name(row));
     if (row->len != tal_table_ncols(table))
         return tal_error("domain", "%s: row has %lld values, target has %lld columns", word, (long long)row->len,
                          (long long)tal_table_ncols(table));
@@ -102,52 +100,20 @@ failure fit_rows(const tal_t* table, given_rows* rows, bool keep_absent) {
         ref fitting = fit_values(fit_rule::insert, type, value);
         if (fitting.failed()) return fitting;
         value = column_of(std::move(fitting), rows->count);
+        if (column->type == TAL_LIST && column->len && !value.failed()) value = to_boxed_list(value);
         if (value.failed()) return std::move(value);
     }
     return {};
 }
 
-tal_t*& column_slot(const tal_t* table, int64_t c) { return tal_items(tal_items(table)[1])[c]; }
-
-// Room for n more rows in columns that nobody else holds.
-failure open_table(ref* table, int64_t n) {
-    if (failure problem = replace(*table, tal_cow(std::move(*table)))) return problem;
-    ref& columns = owner(tal_items(*table)[1]);
-    if (failure problem = replace(columns, tal_cow(std::move(columns)))) return problem;
-    for (int64_t c = 0; c < columns->len; ++c) {
-        ref& column = owner(column_slot(*table, c));
-        if (!tal_is_vector(column) || column->type == TAL_STR) continue;
-        if (failure problem = replace(column, tal_make_room(std::move(column), n))) return problem;
-    }
-    return {};
-}
-
-// Each of these rows behind the table.
-ref append_rows(ref&& table, const given_rows& rows) {
-    if (rows.count == 0) return std::move(table);
-    if (failure problem = open_table(&table, rows.count)) return problem;
-    // Columns that have to be made anew come first: the others cannot fail.
-    std::vector<ref> made(rows.values.size());
-    for (size_t c = 0; c < made.size(); ++c) {
-        tal_t* column = column_slot(table, int64_t(c));
-        tal_t* value = rows.values[c];
-        if (column->type != TAL_LIST && tal_takes_items(column, value)) continue;
-        made[c] = column->type == TAL_LIST && column->len == 0 ? share(value) : append_items(column, value);
-        if (made[c].failed()) return std::move(made[c]);
-    }
-    for (size_t c = 0; c < made.size(); ++c) {
-        if (made[c]) owner(column_slot(table, int64_t(c))) = std::move(made[c]);
-        else tal_append_items(column_slot(table, int64_t(c)), rows.values[c]);
-    }
-    return std::move(table);
-}
+written_rows behind_table(given_rows&& rows) { return {ref(), {}, std::move(rows.values), rows.count}; }
 
 // ---- vectors and lists -------------------------------------------------------------------------------------
 
 ref atom_or_items(const tal_t* target, tal_t* value, const char* refusal) {
     if (value->type == target->type) return share(value);
     if (value->type == -target->type) return tal_enlist_fn(&value, 1);
-    return tal_error("type", refusal, tal_type_name(target->type), tal_type_name(value->type));
+    return tal_error("type", refusal, type_name(target), type_name(value));
 }
 
 ref insert_within(tal_t* target, tal_t* at, tal_t* value) {
@@ -156,12 +122,12 @@ ref insert_within(tal_t* target, tal_t* at, tal_t* value) {
         return tal_error("type",
                          list ? "insert: list index must be an i64 atom or vector, got %s"
                               : "insert: index must be an i64 atom or vector, got %s",
-                         tal_type_name(at->type));
+                         type_name(at));
     if (list && at->type == -TAL_I64) return tal_list_insert_at(share(target), at->i64, value);
     if (list) {
         if (value->type != TAL_LIST)
             return tal_error("type", "insert: multi-index list insert requires a list of values, got %s",
-                             tal_type_name(value->type));
+                             type_name(value));
         return tal_list_insert_many(target, at, value);
     }
     if (target->type == TAL_STR && at->type == TAL_I64)
@@ -172,14 +138,14 @@ ref insert_within(tal_t* target, tal_t* at, tal_t* value) {
     return tal_vec_insert_many(target, at, value->type == target->type ? items.get() : value);
 }
 
-ref insert_items(tal_t* target, tal_t* const* values, int64_t n) {
+ref insert_items(ref&& target, tal_t* const* values, int64_t n) {
     if (target->type != TAL_LIST && (!tal_is_vector(target) || target->type == TAL_ENUM))
-        return tal_error("type", "insert: target must be a table, list or vector, got %s", tal_type_name(target->type));
+        return tal_error("type", "insert: target must be a table, list or vector, got %s", type_name(target));
     if (n > 2) return tal_error("domain", "insert: list/vector insert takes 2 or 3 args, got %lld", (long long)n + 1);
     if (n == 2) return insert_within(target, values[0], values[1]);
-    if (target->type == TAL_LIST) return tal_list_append(share(target), values[0]);
+    if (target->type == TAL_LIST) return tal_list_append(std::move(target), values[0]);
     const ref items = atom_or_items(target, values[0], "insert: appended value type does not match %s vector, got %s");
-    return items.failed() ? items.share() : append_items(target, items);
+    return items.failed() ? items.share() : write_items(std::move(target), nullptr, nullptr, items);
 }
 
 // ---- rows by their keys ------------------------------------------------------------------------------------
@@ -193,7 +159,7 @@ failure keys_of(const tal_t* table, const tal_t* key, std::vector<int64_t>* out)
                                : failure();
     }
     if (key->type != -TAL_I64)
-        return tal_error("type", "upsert: key must be a symbol or integer, got %s", tal_type_name(key->type));
+        return tal_error("type", "upsert: key must be a symbol or integer, got %s", type_name(key));
     if (key->i64 < 1 || key->i64 > std::min(columns, query_columns_max))
         return tal_error("domain", "upsert: key count must be 1..min(ncols,16), got %lld", (long long)key->i64);
     for (int64_t c = 0; c < key->i64; ++c) out->push_back(c);
@@ -227,7 +193,7 @@ failure check_keys(const tal_t* table, const given_rows& rows, const std::vector
         const tal_t* value = rows.values[size_t(k)];
         if ((type == TAL_STR || type == TAL_SYM) && tal_is_atom(value) && value->type != -type)
             return tal_error("type", "upsert: key column is %s but key value is %s", tal_type_name(int8_t(-type)),
-                             tal_type_name(value->type));
+                             type_name(value));
     }
     return {};
 }
@@ -242,7 +208,8 @@ failure choose(const given_rows& rows, const std::vector<int64_t>& numbers, give
     return {};
 }
 
-ref upsert_rows(ref table, const given_rows& rows, const std::vector<int64_t>& keys) {
+// Finds out which rows take the place of others.
+failure find_places(const tal_t* table, const given_rows& rows, const std::vector<int64_t>& keys, written_rows* out) {
     std::vector<tal_t*> given, held;
     for (const int64_t k : keys) {
         given.push_back(rows.values[size_t(k)]);
@@ -272,19 +239,16 @@ ref upsert_rows(ref table, const given_rows& rows, const std::vector<int64_t>& k
         if (at >= 0) places.push_back(at);
         (at >= 0 ? replacing : adding).push_back(last[size_t(g)]);
     }
-    given_rows changed, added;
-    if (failure problem = choose(rows, replacing, &changed)) return problem;
+    given_rows added;
     if (failure problem = choose(rows, adding, &added)) return problem;
     if (failure problem = fit_rows(table, &added, false)) return problem;
-    for (size_t c = 0; c < changed.values.size() && !places.empty(); ++c) {
-        if (!changed.values[c]) continue; // the old item stays
-        const ref column = put_items(tal_table_get_col_idx(table, int64_t(c)), changed.values[c], places.data(),
-                                     int64_t(places.size()));
-        if (column.failed()) return column.share();
-        if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
-        tal_table_set_col_idx(table, int64_t(c), column);
-    }
-    return append_rows(std::move(table), added);
+    *out = behind_table(std::move(added));
+    if (places.empty()) return {};
+    given_rows changed;
+    if (failure problem = choose(rows, replacing, &changed)) return problem;
+    for (const int64_t k : keys) changed.values[size_t(k)] = ref(); // is there already, and its index stays
+    out->changed = std::move(changed.values);
+    return replace(out->places, tal_vec_from_raw(TAL_I64, places.data(), int64_t(places.size())));
 }
 
 } // namespace
@@ -301,13 +265,15 @@ ref tal_insert(tal_t** args, int64_t n, const talric_place& place) {
         if (values.back().failed()) return std::move(values.back());
         borrowed.push_back(values.back());
     }
-    if (target.value->type != TAL_TABLE)
-        return target.finish(insert_items(target.value, borrowed.data(), int64_t(borrowed.size())));
+    if (target.value->type != TAL_TABLE) {
+        target.take();
+        return target.finish(insert_items(std::move(target.value), borrowed.data(), int64_t(borrowed.size())));
+    }
     given_rows rows;
     if (failure problem = read_rows_to_insert(target.value, borrowed[0], &rows)) return problem;
     if (failure problem = fit_rows(target.value, &rows, false)) return problem;
     target.take();
-    return target.finish(append_rows(std::move(target.value), rows));
+    return target.finish(write_rows(std::move(target.value), behind_table(std::move(rows))));
 }
 
 ref tal_upsert(tal_t** args, int64_t n, const talric_place& place) {
@@ -318,10 +284,9 @@ ref tal_upsert(tal_t** args, int64_t n, const talric_place& place) {
     if (key.failed()) return key.share();
     if (row.failed()) return row.share();
     const tal_t* table = target.value;
-    if (table->type != TAL_TABLE)
-        return tal_error("type", "upsert: target must be a table, got %s", tal_type_name(table->type));
+    if (table->type != TAL_TABLE) return tal_error("type", "upsert: target must be a table, got %s", type_name(table));
     if (row->type != TAL_LIST && row->type != TAL_TABLE && row->type != TAL_DICT)
-        return tal_error("type", "upsert: row must be a list, table or dict, got %s", tal_type_name(row->type));
+        return tal_error("type", "upsert: row must be a list, table or dict, got %s", type_name(row));
     std::vector<int64_t> keys;
     given_rows rows;
     if (failure problem = keys_of(table, key, &keys)) return problem;
@@ -329,5 +294,8 @@ ref tal_upsert(tal_t** args, int64_t n, const talric_place& place) {
     if (rows.count == 0) return row->type == TAL_TABLE ? target.value.share() : target.finish(target.value.share());
     if (failure problem = check_keys(table, rows, keys)) return problem;
     if (failure problem = fit_rows(table, &rows, true)) return problem;
-    return target.finish(upsert_rows(target.value.share(), rows, keys));
+    written_rows written;
+    if (failure problem = find_places(table, rows, keys, &written)) return problem;
+    target.take();
+    return target.finish(write_rows(std::move(target.value), written));
 }

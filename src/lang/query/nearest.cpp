@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "ops/index/nearest.h"
+#include "ops/plan/plan.h"
 #include "ops/rows/column.h"
 #include "vec/sym.h"
 
@@ -30,41 +30,35 @@ failure read_vector(const talric_query& query, tal_t* form, std::vector<float>* 
     return {};
 }
 
-failure search_index(const talric_query& query, const query_rows& rows, const std::vector<float>& vector, int64_t k,
-                     std::vector<neighbour>* out) {
+failure read_index(const talric_query& query, nearest_query* out) {
     tal_t** parts = tal_items(query.nearest);
     const ref handle = value_of(query, parts[1], "nearest (ann): failed to evaluate HNSW handle");
     if (handle.failed()) return handle.share();
-    const auto index = vector_index_of(handle);
-    if (!index) return tal_error("type", "nearest (ann): first arg must be an HNSW handle (from hnsw-build)");
-    if (index->dimension() != int64_t(vector.size()))
+    out->index = vector_index_of(handle);
+    if (!out->index) return tal_error("type", "nearest (ann): first arg must be an HNSW handle (from hnsw-build)");
+    if (out->index->dimension() != int64_t(out->vector.size()))
         return tal_error("length", "nearest (ann): query dim does not match index dim");
-    int64_t breadth = usual_breadth;
+    out->breadth = usual_breadth;
     if (query.nearest->len > 3) {
         const ref given = value_of(query, parts[3], "nearest (ann): ef expression failed to evaluate");
         if (given.failed()) return given.share();
         if (!is_count(given)) return tal_error("type", "nearest (ann): ef must be an integer atom");
-        breadth = count_of(given);
+        out->breadth = count_of(given);
     }
-    *out = index->search(vector.data(), k, std::max(breadth, k), rows.rows());
     return {};
 }
 
-failure search_column(const talric_query& query, const query_rows& rows, const std::vector<float>& vector, int64_t k,
-                      std::vector<neighbour>* out) {
+failure read_column(const talric_query& query, nearest_query* out) {
     tal_t** parts = tal_items(query.nearest);
     if (parts[1]->type != -TAL_SYM)
         return tal_error("type", "nearest (knn): first arg must be an unquoted column name");
-    vector_metric metric = vector_metric::cosine;
-    if (query.nearest->len > 3 && parts[3]->type == -TAL_SYM) {
-        const std::string_view name = tal_sym_text(parts[3]->i64);
-        if (name == "l2") metric = vector_metric::l2;
-        else if (name == "ip") metric = vector_metric::ip;
-        else if (name != "cosine") return tal_error("domain", "nearest (knn): metric must be 'cosine, 'l2, or 'ip");
-    }
-    const tal_t* column = tal_table_get_col(rows.table, parts[1]->i64);
-    if (rows.count() == 0) return {};
-    return column ? find_nearest(column, vector, metric, k, rows.rows(), out) : failure(tal_error("name", nullptr));
+    out->column = parts[1]->i64;
+    if (query.nearest->len == 3 || parts[3]->type != -TAL_SYM) return {};
+    const std::string_view name = tal_sym_text(parts[3]->i64);
+    if (name == "l2") out->metric = vector_metric::l2;
+    else if (name == "ip") out->metric = vector_metric::ip;
+    else if (name != "cosine") return tal_error("domain", "nearest (knn): metric must be 'cosine, 'l2, or 'ip");
+    return {};
 }
 
 } // namespace
@@ -75,39 +69,22 @@ ref select_nearest(const talric_query& query, const query_rows& rows) {
         return tal_error("domain", "nearest: expected (ann <handle> <query> [ef]) or (knn <col> <query> [metric])");
     const tal_t* way = tal_items(form)[0];
     if (way->type != -TAL_SYM) return tal_error("domain", "nearest: first element must be the symbol `ann` or `knn`");
-    int64_t k = usual_count;
+    nearest_query wanted{.k = usual_count};
     if (query.take) {
         const ref given = value_of(query, query.take, "nearest: failed to evaluate `take:`");
         if (given.failed()) return given.share();
         if (!is_count(given)) return tal_error("type", "nearest: take must be an integer atom");
-        k = count_of(given);
-        if (k < 1) return tal_error("domain", "nearest: take must be positive");
+        wanted.k = count_of(given);
+        if (wanted.k < 1) return tal_error("domain", "nearest: take must be positive");
     }
-    std::vector<float> vector;
-    if (failure problem = read_vector(query, tal_items(form)[2], &vector)) return problem;
-    std::vector<neighbour> found;
+    if (failure problem = read_vector(query, tal_items(form)[2], &wanted.vector)) return problem;
     const std::string_view name = tal_sym_text(way->i64);
     if (name != "ann" && name != "knn")
         return tal_error("domain", "nearest: expected `ann` or `knn` as the first element");
-    if (failure problem = (name == "ann" ? search_index : search_column)(query, rows, vector, k, &found))
-        return problem;
-
-    const int64_t columns = tal_table_ncols(rows.table), n = int64_t(found.size());
-    if (query.outputs.empty() && columns > columns_max)
+    if (failure problem = (name == "ann" ? read_index : read_column)(query, &wanted)) return problem;
+    if (query.outputs.empty() && tal_table_ncols(rows.table) > columns_max)
         return tal_error("limit", "nearest: implicit projection exceeds 255 source columns - specify output columns "
                                   "explicitly");
-    std::vector<int64_t> places;
-    const ref distances = tal_vec_of_len(TAL_F64, n);
-    if (distances.failed()) return distances.share();
-    for (const neighbour& x : found) {
-        tal_data<double>(distances)[places.size()] = x.distance;
-        places.push_back(x.row);
-    }
-    ref out = tal_table_new(columns + 1);
-    for (int64_t c = 0; c < columns && !out.failed(); ++c) {
-        const ref column = gather(tal_table_get_col_idx(rows.table, c), places.data(), n);
-        out = column.failed() ? column.share()
-                              : tal_table_add_col(std::move(out), tal_table_col_name(rows.table, c), column);
-    }
-    return out.failed() ? std::move(out) : tal_table_add_col(std::move(out), tal_sym_intern("_dist"), distances);
+    plan steps;
+    return steps.run(steps.nearest(steps.table(rows.table, rows.rows()), std::move(wanted)));
 }

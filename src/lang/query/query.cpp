@@ -33,8 +33,7 @@ int64_t row_number() { return tal_sym_intern("i"); }
 failure talric_query::read(tal_t** args, int64_t n) {
     if (n < 1) return tal_error("arity", "%s: expects a query dict, got %lld args", word, (long long)n);
     const tal_t* dict = args[0];
-    if (dict->type != TAL_DICT)
-        return tal_error("type", "%s: query must be a dict, got %s", word, tal_type_name(dict->type));
+    if (dict->type != TAL_DICT) return tal_error("type", "%s: query must be a dict, got %s", word, type_name(dict));
     const tal_t *keys = tal_dict_keys(dict), *values = tal_dict_vals(dict);
     const int64_t entries = keys->type == TAL_SYM && values->type == TAL_LIST ? keys->len : 0;
     const bool selects = std::string_view(word) == "select";
@@ -70,17 +69,21 @@ failure query_target::open(const char* word, ref given) {
 }
 
 void query_target::take() {
-    talric_global* place = name < 0 ? nullptr : tal_env_global(name);
+    talric_global* place = name < 0 || tal_sym_is_reserved(name) ? nullptr : tal_env_global(name);
     taken = place && place->value.get() == value.get() && !tal_is_side_by_side();
     if (taken) place->value = ref();
 }
 
+query_target::~query_target() {
+    if (taken) tal_env_global(name)->value = std::move(value);
+}
+
 ref query_target::finish(ref changed) {
-    if (taken) tal_env_global(name)->value = changed.failed() ? std::move(value) : changed.share();
     if (changed.failed() || name < 0) return changed;
     if (tal_is_side_by_side()) return tal_error("access", "no changes of globals side by side");
+    value = std::move(changed);
     if (!taken) {
-        if (failure problem = tal_env_set(name, changed)) return problem;
+        if (failure problem = tal_env_set(name, value)) return problem;
     }
     return tal_sym(name);
 }
@@ -198,17 +201,21 @@ const tal_t* word_of_call(const tal_t* form) {
 
 // ---- rows --------------------------------------------------------------------------------------------------
 
-ref query_rows::value(const talric_query& query, tal_t* form) {
-    if (names_column(table, form)) return column(form->i64);
-    if (talric_query_plain) return phrase(query, table, form).value(*this);
+ref query_rows::value(const talric_query& query, tal_t* form, const row_set* some) {
+    const auto at_those = [&](ref value) {
+        const bool by_row = some && !value.failed() && is_collection(value) && value->len == count();
+        return by_row ? some->column(value) : std::move(value);
+    };
+    if (names_column(table, form)) return at_those(column(form->i64));
+    if (talric_query_plain) return at_those(phrase(query, table, form).value(*this));
     settled_form settled(query, *this);
     if (failure problem = settled.open(form)) return problem;
     if (!settled.is_bound_to_rows() || in_force.is_all()) {
         expression e;
         const int step = settled.add_to(e);
-        if (step >= 0 && !e.is_constant(step) && !e.column_of(step)) return evaluate(e, step, in_force);
+        if (step >= 0 && !e.is_constant(step) && !e.column_of(step)) return evaluate(e, step, some ? *some : in_force);
     }
-    return settled.value();
+    return at_those(settled.value());
 }
 
 // The flags of a phrase for n rows; an atom counts for all of them.
@@ -221,10 +228,10 @@ static ref flags_of(const talric_query& query, ref value, int64_t n) {
         return flags;
     }
     if (value->type == TAL_B8 && value->len == n) return value;
-    return tal_error("type",
-                     selects ? "%s: `where:` must produce a boolean mask, got %s"
-                             : "%s: `where:` must produce a bool mask matching row count, got %s",
-                     query.word, tal_type_name(value->type));
+    return query.at(query.where, tal_error("type",
+                                           selects ? "%s: `where:` must produce a boolean mask, got %s"
+                                                   : "%s: `where:` must produce a bool mask matching row count, got %s",
+                                           query.word, type_name(value)));
 }
 
 failure query_rows::keep(const ref& flags) {
@@ -233,7 +240,7 @@ failure query_rows::keep(const ref& flags) {
 
 failure query_rows::where(const talric_query& query) {
     if (!query.where) return {};
-    if (talric_query_plain) return keep(mask(query));
+    if (talric_query_plain) return keep(flags_of(query, value(query, query.where), count()));
     std::vector<tal_t*> forms = {query.where};
     const tal_t* word = word_of_call(query.where);
     if (word && std::string_view(tal_fn_name(word)) == "and")
@@ -273,13 +280,11 @@ failure query_rows::where(const talric_query& query) {
     return {};
 }
 
-ref query_rows::mask(const talric_query& query) { return flags_of(query, value(query, query.where), count()); }
-
 // ---- results -----------------------------------------------------------------------------------------------
 
 ref column_of(ref value, int64_t n) {
     if (value.failed()) return value;
-    const bool items = value->type == TAL_LIST || tal_is_vector(value);
+    const bool items = is_collection(value);
     if (items && value->len == n) return value;
     if (!tal_is_atom(value) || value->type == -TAL_ENUM) { // one cell, the same in each row
         ref list = tal_list_new(n);
@@ -330,7 +335,7 @@ failure query_order::open(const talric_query& query) {
         count = given->type == -TAL_I64 ? given->i64 : given->i32;
     } else {
         return tal_error("domain", "select: `take:` must be an integer atom or a 2-element integer range, got %s",
-                         tal_type_name(given->type));
+                         type_name(given));
     }
     return {};
 }

@@ -28,6 +28,12 @@ struct talric_query {
 
     failure read(tal_t** args, int64_t n);
     ref eval(tal_t* form) const { return tal_eval_at(place, form); } // outside of the table
+
+    // What a form of the query gave. When that is an error, the trace says where the form stands.
+    ref at(const tal_t* form, ref value) const {
+        if (value.failed()) note_failure(place, form);
+        return value;
+    }
 };
 
 // The rows of a table that a query still looks at. A column is gathered when a phrase names it, and once only.
@@ -39,13 +45,12 @@ public:
     const row_set& rows() const { return in_force; }
     int64_t count() const { return in_force.count(); }
     failure set(row_set rows);
-    ref column(int64_t name);                          // `i`, where no column has that name, numbers the rows
-    ref value(const talric_query& query, tal_t* form); // of an expression over the columns
+    ref column(int64_t name); // `i`, where no column has that name, numbers the rows
+    // Of an expression over the columns. At `some` of the rows it sees the others too: (- price (avg price)).
+    ref value(const talric_query& query, tal_t* form, const row_set* some = nullptr);
 
     // Keeps the rows that meet a query's `where`.
     failure where(const talric_query& query);
-    // The same as flags for all rows.
-    ref mask(const talric_query& query);
 
 private:
     failure keep(const ref& flags);
@@ -58,8 +63,10 @@ struct query_target {
     ref value;
     int64_t name = -1;
 
+    query_target() = default;
+    ~query_target();
     failure open(const char* word, ref given);
-    void take();             // from its global, so that it can change where it lies; `finish` is to follow
+    void take();             // from its global, which has `value` again at the end: it can change where it lies
     ref finish(ref changed); // the name when it was given, else the value
 
 private:

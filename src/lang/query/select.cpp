@@ -106,13 +106,11 @@ ref select_columns(const query_order& order, const query_rows& rows, const std::
 
 // One row: totals of all rows in force.
 failure select_totals(const talric_query& query, query_rows& rows, std::vector<ref>* values) {
-    std::vector<engine_total> totals;
-    for (const named_form& output : query.outputs) {
-        if (!as_total(output.form, &totals.emplace_back())) return {};
-    }
-    if (rows.count() == 0) return {};
+    outputs_of_totals outputs;
+    if (failure problem = outputs.open(query)) return problem;
+    if (!outputs.are_all() || rows.count() == 0) return {};
     total_arguments arguments;
-    if (failure problem = arguments.open(query, rows, totals)) return problem;
+    if (failure problem = arguments.open(query, rows, outputs.totals)) return problem;
     const bool whole = arguments.lie_in_table();
     if (failure problem = arguments.read(rows, whole)) return problem;
     if (!arguments.are_columns) return {};
@@ -120,9 +118,10 @@ failure select_totals(const talric_query& query, query_rows& rows, std::vector<r
     const row_set& read = whole ? rows.rows() : everything;
     bool done;
     totals_by_key found;
-    if (failure problem = find_totals(query, totals, {}, arguments, read, &done, &found)) return problem;
-    if (done) *values = std::move(found.values);
-    return {};
+    if (failure problem = find_totals(query, outputs.totals, {}, arguments, read, &done, &found)) return problem;
+    if (!done) return {};
+    values->resize(query.outputs.size());
+    return outputs.read(query, std::move(found.values), values);
 }
 
 ref select_values(const talric_query& query, query_rows& rows, const query_order& order) {
@@ -189,8 +188,7 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     ref table = query.eval(query.from);
     if (table.failed()) return table;
     if (table->type != TAL_TABLE)
-        return tal_error("type", "select: `from:` must evaluate to a table, got %s",
-                         tal_is_null(table) ? "null" : tal_type_name(table->type));
+        return tal_error("type", "select: `from:` must evaluate to a table, got %s", type_name(table));
     if (query.nearest && !query.sorts.empty())
         return tal_error("domain", "select: `nearest` cannot be combined with asc/desc");
     if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");

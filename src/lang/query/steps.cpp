@@ -51,7 +51,10 @@ bool is_quote(const tal_t* x) {
 
 } // namespace
 
-failure settled_form::open(tal_t* form) { return replace(settled, settle(form)); }
+failure settled_form::open(tal_t* given) {
+    form = given;
+    return replace(settled, query.at(form, settle(form)));
+}
 
 // A form's value in the place of the form.
 ref settled_form::evaluated(tal_t* form) {
@@ -73,7 +76,7 @@ ref settled_form::settle(tal_t* form) {
         ref made = evaluated(form);
         if (made.failed()) return made;
         const tal_t* value = tal_items(made)[1];
-        bound |= (value->type == TAL_LIST || tal_is_vector(value)) && value->len == rows.count();
+        bound |= is_collection(value) && value->len == rows.count();
         return made;
     }
     ref made = tal_list_append(tal_list_new(form->len), const_cast<tal_t*>(word));
@@ -87,7 +90,7 @@ ref settled_form::settle(tal_t* form) {
     return made;
 }
 
-ref settled_form::value() const {
+ref settled_form::settled_value() const {
     return is_quote(settled) ? share(tal_items(settled)[1]) : phrase(query, rows.table, settled).value(rows);
 }
 
@@ -138,6 +141,11 @@ int settled_form::add(expression& e, tal_t* x) const {
         all = e.apply(kind == row_word::both ? tal_op::min2 : tal_op::max2, all, next);
     }
     return all;
+}
+
+bool works_by_row(const tal_t* word) {
+    const row_word kind = kind_of(word);
+    return kind == row_word::operation || (kind == row_word::unary && tal_fn_body1(word) != tal_nil_fn);
 }
 
 bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form) {

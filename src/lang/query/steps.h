@@ -15,18 +15,23 @@ public:
     int add_to(expression& e) const { return add(e, settled); }
     // Whether it holds a vector with an item for each row that was in force: then it is of no use for fewer.
     bool is_bound_to_rows() const { return bound; }
-    ref value() const; // word by word, at the rows in force now
+    ref value() const { return query.at(form, settled_value()); } // word by word, at the rows in force now
 
 private:
     ref settle(tal_t* form);
     ref evaluated(tal_t* form);
     int add(expression& e, tal_t* form) const;
+    ref settled_value() const;
 
     const talric_query& query;
     query_rows& rows;
+    tal_t* form = nullptr; // borrowed
     ref settled;
     bool bound = false;
 };
+
+// Whether a word answers vectors of any type item by item.
+bool works_by_row(const tal_t* word);
 
 // Whether a form compares columns of `keys` with constants, row by row, and looks at nothing else of the table.
 bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form);

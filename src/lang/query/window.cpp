@@ -2,8 +2,8 @@
 // function, which looks at the rows of its row's partition.
 #include "lang/query/query.h"
 #include "lang/reader.h"
-#include "ops/groups/partitions.h"
-#include "ops/rows/parts.h"
+#include "lang/values.h"
+#include "ops/plan/plan.h"
 #include "vec/sym.h"
 
 namespace {
@@ -16,27 +16,25 @@ constexpr std::pair<std::string_view, window_word> words[] = {
 
 ref wrong(const char* text) { return tal_error("domain", "window: %s", text); }
 
-ref column_of_table(const tal_t* table, int64_t name) {
-    tal_t* column = tal_table_get_col(table, name);
-    if (!column) return tal_error("domain", "window: no column '%s'", std::string(tal_sym_text(name)).c_str());
-    return share(column);
+failure find_column(const tal_t* table, int64_t name) {
+    if (tal_table_find_col(table, name) >= 0) return {};
+    return tal_error("domain", "window: no column '%s'", std::string(tal_sym_text(name)).c_str());
 }
 
 // A name, or a vector of them; anything else names no column.
-failure read_keys(const tal_t* table, const tal_t* given, std::vector<tal_t*>* out) {
+failure read_keys(const tal_t* table, const tal_t* given, plan& steps, plan_uses* out) {
     std::vector<int64_t> names;
     if (given && is_name(given)) names.push_back(given->i64);
     for (int64_t i = 0; given && given->type == TAL_SYM && i < given->len; ++i) names.push_back(tal_sym_at(given, i));
     for (const int64_t name : names) {
         if (tal_sym_text(name).empty() || int64_t(out->size()) == query_columns_max) continue;
-        const ref column = column_of_table(table, name);
-        if (column.failed()) return column.share();
-        out->push_back(column);
+        if (failure problem = find_column(table, name)) return problem;
+        out->push_back({.step = steps.column(name)});
     }
     return {};
 }
 
-failure read_call(const tal_t* table, const tal_t* form, int64_t entry, bool ordered, window_call* out) {
+failure read_call(const tal_t* table, const tal_t* form, int64_t entry, bool ordered, plan& steps, plan_use* out) {
     if (form->type != TAL_LIST || form->len < 2)
         return tal_error("domain",
                          "window: `funcs:` value must be a function call like (min v), got wrong shape at entry %lld",
@@ -54,10 +52,8 @@ failure read_call(const tal_t* table, const tal_t* form, int64_t entry, bool ord
         return wrong("first/last require order:");
     if (input->type != -TAL_SYM) return wrong("function input must be a column name symbol");
     if (tal_sym_text(input->i64).empty()) return wrong("unknown input column");
-    const ref column = column_of_table(table, input->i64);
-    if (column.failed()) return column.share();
-    out->column = column;
-    return {};
+    out->step = steps.column(input->i64);
+    return find_column(table, input->i64);
 }
 
 } // namespace
@@ -65,45 +61,34 @@ failure read_call(const tal_t* table, const tal_t* form, int64_t entry, bool ord
 ref tal_window_fn(tal_t** args, int64_t n, const talric_place& place) {
     if (n < 1) return tal_error("arity", "window: expects a query dict, got %lld args", (long long)n);
     const tal_t* dict = args[0];
-    if (dict->type != TAL_DICT)
-        return tal_error("type", "window: argument must be a dict, got %s",
-                         tal_is_null(dict) ? "null" : tal_type_name(dict->type));
+    if (dict->type != TAL_DICT) return tal_error("type", "window: argument must be a dict, got %s", type_name(dict));
     const auto clause = [&](const char* name) { return tal_dict_probe_sym_borrowed(dict, tal_sym_intern(name)); };
     tal_t* from = clause("from");
     if (!from) return wrong("missing `from:` clause");
     ref table = tal_eval_at(place, from);
     if (table.failed()) return table;
     if (table->type != TAL_TABLE)
-        return tal_error("type", "window: `from:` must evaluate to a table, got %s",
-                         tal_is_null(table) ? "null" : tal_type_name(table->type));
-    if (failure problem = replace(table, without_parts(table))) return problem;
+        return tal_error("type", "window: `from:` must evaluate to a table, got %s", type_name(table));
     const tal_t* funcs = clause("funcs");
     if (!funcs || funcs->type != TAL_DICT) return wrong("missing or invalid `funcs:` clause (must be a dict)");
     const int64_t count = tal_dict_len(funcs);
     if (count < 1 || count > calls_max)
         return tal_error("domain", "window: `funcs:` must have 1-32 entries, got %lld", (long long)count);
-    window_frame frame;
+    bool running = false;
     if (const tal_t* given = clause("frame")) {
         const std::string_view text = given->type == -TAL_SYM ? tal_sym_text(given->i64) : "?";
-        frame.running = text == "running";
-        if (!frame.running && text != "whole" && !text.empty()) return wrong("frame must be 'whole or 'running");
+        running = text == "running";
+        if (!running && text != "whole" && !text.empty()) return wrong("frame must be 'whole or 'running");
     }
-    if (failure problem = read_keys(table, clause("part"), &frame.by)) return problem;
-    if (failure problem = read_keys(table, clause("order"), &frame.order)) return problem;
-
-    std::vector<window_call> calls(size_t(count), window_call{window_word::count});
+    plan steps;
+    plan_uses keys, order, calls{size_t(count)};
+    if (failure problem = read_keys(table, clause("part"), steps, &keys)) return problem;
+    if (failure problem = read_keys(table, clause("order"), steps, &order)) return problem;
     for (int64_t i = 0; i < count; ++i) {
-        const ref form = collection_elem(tal_dict_vals(funcs), i);
-        if (failure problem = read_call(table, form, i, !frame.order.empty(), &calls[size_t(i)])) return problem;
+        plan_use& call = calls[size_t(i)];
+        const ref form = collection_elem(tal_dict_vals(funcs), i), name = collection_elem(tal_dict_keys(funcs), i);
+        if (failure problem = read_call(table, form, i, !order.empty(), steps, &call)) return problem;
+        if (name->type == -TAL_SYM) call.name = name->i64;
     }
-    if (tal_table_nrows(table) == 0) return table.share();
-    std::vector<ref> columns;
-    if (failure problem = window_values(frame, calls, tal_table_nrows(table), &columns)) return problem;
-    ref out = table.share();
-    for (int64_t i = 0; i < count && !out.failed(); ++i) {
-        const ref name = collection_elem(tal_dict_keys(funcs), i);
-        const int64_t id = name->type == -TAL_SYM ? name->i64 : tal_sym_intern("_w" + std::to_string(i));
-        out = tal_table_add_col(std::move(out), id, columns[size_t(i)]);
-    }
-    return out;
+    return steps.run(steps.window(steps.table(table), std::move(keys), std::move(order), std::move(calls), running));
 }

@@ -16,8 +16,6 @@
 
 namespace {
 
-bool is_items(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
-
 // ---- a value for each row ----------------------------------------------------------------------------------
 
 // The type that holds the items of both; a list where they have nothing in common.
@@ -34,12 +32,10 @@ int8_t shared_type(const tal_t* x, const tal_t* y) {
 }
 
 ref as_items(int8_t type, tal_t* x) {
-    if (type == TAL_LIST) return is_items(x) ? to_boxed_list(x) : tal_list_append(tal_list_new(1), x);
-    ref items = is_items(x) ? share(x) : tal_enlist_fn(&x, 1);
+    if (type == TAL_LIST) return is_collection(x) ? to_boxed_list(x) : tal_list_append(tal_list_new(1), x);
+    ref items = is_collection(x) ? share(x) : tal_enlist_fn(&x, 1);
     if (items.failed() || items->type == type) return items;
-    if (type != TAL_STR) return cast_items(type, items, cast_rule::cut);
-    const ref name = tal_sym(tal_sym_intern("STR"));
-    return tal_cast_fn(name, items);
+    return type == TAL_STR ? cast_to(type, items) : cast_items(type, items, cast_rule::cut);
 }
 
 // (choose condition then else): both are functions without arguments. Flags choose for each row, anything else once.

@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "lang/values.h"
 #include "ops/index/index.h"
 #include "ops/joins/link.h"
 #include "ops/rows/write.h"
@@ -12,7 +13,7 @@ namespace {
 
 bool is_absent(const tal_t* x) { return !x || tal_is_error(x); }
 
-ref named(std::initializer_list<const char*> names) {
+ref named(const std::vector<const char*>& names) {
     ref out = tal_vec_new(TAL_SYM, int64_t(names.size()));
     for (const char* name : names) {
         int64_t id = tal_sym_intern(name);
@@ -34,9 +35,18 @@ ref with_index(const char* attribute, tal_t* x, index_mark mark, const char* ref
     if (tal_is_vector(x) && tal_is_slice(x))
         return tal_error("type", "%s: cannot attribute a slice; materialize first", attribute);
     if (!is_numeric(x) && x->type != TAL_SYM) return not_for(attribute, x);
+    const auto is_wrong = [](const ref& made) {
+        return made.failed() && std::string_view(tal_err_code(made)) == "domain";
+    };
+    const tal_t* before = tal_row_index(x);
+    bool distinct = before && tal_index_is_distinct(before);
     ref out = tal_index_attach(share(x), mark);
-    return out.failed() && std::string_view(tal_err_code(out)) == "domain" ? tal_error("domain", "%s", refusal)
-                                                                           : std::move(out);
+    if (mark == index_mark::unique && is_wrong(out) && tal_may_have_nulls(x)) { // they may repeat
+        out = tal_index_attach(share(x), index_mark::grouped);
+        distinct = true;
+    }
+    const bool holds = !is_wrong(out) && (!distinct || out.failed() || tal_index_keep_distinct(out));
+    return holds ? std::move(out) : tal_error("domain", "%s", refusal);
 }
 
 } // namespace
@@ -66,14 +76,14 @@ ref tal_attr_set_fn(tal_t* name, tal_t* x) {
 
 ref tal_attr_get_fn(tal_t* x) {
     if (is_absent(x)) return share(x);
-    const char* by_index = nullptr;
+    std::vector<const char*> names;
+    if (tal_is_vector(x) && (x->attrs & TAL_ATTR_SORTED)) names.push_back("sorted");
     if (const tal_t* index = tal_row_index(x)) {
-        index_mark mark = tal_index_mark(index);
-        by_index = mark == index_mark::unique ? "unique" : mark == index_mark::parted ? "parted" : "grouped";
+        if (tal_index_is_distinct(index)) names.push_back("unique");
+        const index_mark mark = tal_index_mark(index);
+        if (mark != index_mark::unique) names.push_back(mark == index_mark::parted ? "parted" : "grouped");
     }
-    bool sorted = tal_is_vector(x) && (x->attrs & TAL_ATTR_SORTED);
-    if (sorted && by_index) return named({"sorted", by_index});
-    return sorted ? named({"sorted"}) : by_index ? named({by_index}) : named({});
+    return named(names);
 }
 
 ref tal_attr_drop_fn(tal_t* x) {
@@ -110,19 +120,13 @@ ref tal_idx_has_fn(tal_t* x) { return tal_bool(!is_absent(x) && tal_vec_index(x)
 ref tal_idx_info_fn(tal_t* x) {
     const tal_t* index = is_absent(x) ? nullptr : tal_vec_index(x);
     if (!index) return tal_null();
-    index_facts facts;
-    facts.emplace_back("kind", tal_sym(tal_sym_intern(tal_index_name(tal_index_kind(index)))));
-    facts.emplace_back("length", tal_i64(x->len));
-    facts.emplace_back("parent_type", tal_i64(x->type));
-    facts.emplace_back("saved_attrs", tal_i64(x->attrs & TAL_ATTR_HAS_NULLS));
-    for (auto& own : tal_index_describe(x)) facts.push_back(std::move(own));
-    ref names = tal_vec_new(TAL_SYM, int64_t(facts.size())), values = tal_list_new(int64_t(facts.size()));
-    for (auto& [name, value] : facts) {
-        int64_t id = tal_sym_intern(name);
-        names = tal_vec_append(std::move(names), &id);
-        values = tal_list_push(std::move(values), std::move(value));
-    }
-    return tal_dict_new(std::move(names), std::move(values));
+    std::vector<named_value> facts;
+    facts.push_back({"kind", tal_sym(tal_sym_intern(tal_index_name(tal_index_kind(index))))});
+    facts.push_back({"length", tal_i64(x->len)});
+    facts.push_back({"parent_type", tal_i64(x->type)});
+    facts.push_back({"saved_attrs", tal_i64(x->attrs & TAL_ATTR_HAS_NULLS)});
+    for (auto& [name, value] : tal_index_describe(x)) facts.push_back({name, std::move(value)});
+    return named_values(facts);
 }
 
 // ---- links -------------------------------------------------------------------------------------

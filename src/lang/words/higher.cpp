@@ -20,14 +20,13 @@
 #include "lang/atomic.h"
 #include "lang/evaluate.h"
 #include "lang/run_state.h"
+#include "lang/values.h"
 #include "lang/words/results.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/gather.h"
 #include "runtime/pool.h"
 
 namespace {
-
-bool is_collection(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
 
 // Item i without an atom for a plain number.
 val item_of(tal_t* x, int64_t i) {
@@ -44,10 +43,10 @@ ref arity(const char* word, int64_t n) {
     return tal_error("arity", "%s: expected a function and a collection, got %lld args", word, (long long)n);
 }
 ref not_callable(const tal_t* f) {
-    return tal_error("type", "call: expected a callable function, got %s", tal_type_name(f->type));
+    return tal_error("type", "call: expected a callable function, got %s", type_name(f));
 }
 ref no_collection(const char* word, const tal_t* x) {
-    return tal_error("type", "%s: expected a collection, got %s", word, tal_type_name(x->type));
+    return tal_error("type", "%s: expected a collection, got %s", word, type_name(x));
 }
 
 // The collections that a function is mapped over.
@@ -120,21 +119,27 @@ ref tal_pmap_fn(tal_t** args, int64_t n) {
     // Parts small enough that an expensive one holds nobody up, large enough that handing them out costs nothing.
     const int64_t parts = std::min<int64_t>(all.length, 16 * int64_t(tal_pool_threads()));
     std::vector<ref> made(static_cast<size_t>(parts));
+    std::vector<std::vector<talric_frame>> traces(made.size());
     const bool restricted = tal_eval_get_restricted();
     std::atomic<bool> failed = false;
     const bool ran = parallel_each(parts, [&](uint32_t, int64_t part) {
         if (failed.load(std::memory_order_relaxed)) return;
-        const side_by_side here(restricted);
+        side_by_side here(restricted);
         const int64_t from = all.length * part / parts, to = all.length * (part + 1) / parts;
         result_items out(to - from);
         all.run(out, from, to);
         made[size_t(part)] = out.done();
-        if (made[size_t(part)].failed()) failed = true;
+        if (!made[size_t(part)].failed()) return;
+        failed = true;
+        traces[size_t(part)] = here.take_trace();
     });
     ref lists = tal_list_new(parts);
-    for (ref& part : made) {
-        if (part.failed()) return std::move(part);
-        if (part) lists = tal_list_push(std::move(lists), std::move(part));
+    for (size_t i = 0; i < made.size(); ++i) {
+        if (made[i].failed()) {
+            talric_trace_add(std::move(traces[i]));
+            return std::move(made[i]);
+        }
+        if (made[i]) lists = tal_list_push(std::move(lists), std::move(made[i]));
     }
     if (!ran || lists->len < parts) return tal_error("cancel", nullptr);
     if (parts == 0) return lists;
@@ -209,7 +214,7 @@ ref tal_filter_fn(tal_t* x, tal_t* y) {
         }
     }
     if (flags->type != TAL_B8)
-        return tal_error("type", "filter: expected a function or a b8 vector, got %s", tal_type_name(flags->type));
+        return tal_error("type", "filter: expected a function or a b8 vector, got %s", type_name(flags));
     if (flags->len != from->len)
         return tal_error("length", "filter: operand lengths must match, got %lld and %lld", (long long)from->len,
                          (long long)flags->len);

@@ -19,8 +19,6 @@ namespace {
 
 constexpr int64_t longest_pick = 8192; // characters of a text
 
-std::string_view text_of(const tal_t* str) { return {tal_str_ptr(str), tal_str_len(str)}; }
-
 // Only these are positions.
 bool position_of(const tal_t* i, int64_t* out) {
     if (i->type > -TAL_U8 || i->type < -TAL_I64) return false;
@@ -30,9 +28,7 @@ bool position_of(const tal_t* i, int64_t* out) {
     return true;
 }
 
-ref no_position(const tal_t* i) {
-    return tal_error("type", "at: index must be an integer, got %s", tal_type_name(i->type));
-}
+ref no_position(const tal_t* i) { return tal_error("type", "at: index must be an integer, got %s", type_name(i)); }
 ref no_row(int64_t row, int64_t rows) {
     return tal_error("domain", "at: row index %lld out of range for table of %lld rows", (long long)row,
                      (long long)rows);
@@ -62,13 +58,7 @@ ref table_at(tal_t* table, tal_t* i) {
         for (const int64_t wanted : items<int64_t>(i)) {
             if (wanted < 0 || wanted >= rows) return no_row(wanted, rows);
         }
-        ref out = tal_table_new(columns);
-        for (int64_t c = 0; c < columns && !out.failed(); ++c) {
-            const ref column = gather(tal_table_get_col_idx(table, c), tal_data<int64_t>(i), i->len);
-            if (column.failed()) return column.share();
-            out = tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
-        }
-        return out;
+        return gather(table, tal_data<int64_t>(i), i->len);
     }
     if (position_of(i, &row)) {
         if (row < 0 || row >= rows) return no_row(row, rows);
@@ -81,7 +71,7 @@ ref table_at(tal_t* table, tal_t* i) {
 }
 
 ref text_at(tal_t* str, tal_t* index) {
-    const std::string_view text = text_of(str);
+    const std::string_view text = string_of(str);
     const bool many = is_index_vector(index);
     if (many && index->len > longest_pick) return tal_error("limit", nullptr);
     std::string picked;
@@ -122,7 +112,7 @@ ref tal_at_fn(tal_t* x, tal_t* i) {
         if (at >= 0 && at < x->len) return collection_elem(x, at);
         return tal_typed_null(x->type == TAL_LIST ? int8_t(-TAL_I64) : int8_t(-x->type));
     }
-    return tal_error("type", "at: cannot index %s", tal_type_name(x->type));
+    return tal_error("type", "at: cannot index %s", type_name(x));
 }
 ref tal_get_fn(tal_t* x, tal_t* i) { return tal_at_fn(x, i); }
 
@@ -160,7 +150,7 @@ ref take_items(tal_t* x, int64_t n) {
 }
 
 ref take_text(tal_t* x, int64_t n) {
-    const std::string_view text = text_of(x);
+    const std::string_view text = string_of(x);
     const int64_t len = int64_t(text.size()), size = n < 0 ? int64_t(-uint64_t(n)) : n;
     if (size < 0 || size > longest_pick) return tal_error("limit", nullptr);
     std::string out;
@@ -178,13 +168,7 @@ ref take_parts(tal_t* x, tal_t* n) {
         if (keys.failed()) return keys;
         return values.failed() ? std::move(values) : tal_dict_new(std::move(keys), std::move(values));
     }
-    ref out = tal_table_new(tal_table_ncols(x));
-    for (int64_t c = 0; c < tal_table_ncols(x) && !out.failed(); ++c) {
-        const ref column = tal_take_fn(tal_table_get_col_idx(x, c), n);
-        if (column.failed()) return column.share();
-        out = tal_table_add_col(std::move(out), tal_table_col_name(x, c), column);
-    }
-    return out;
+    return map_columns(x, [n](tal_t* column) { return tal_take_fn(column, n); });
 }
 
 ref take_range(tal_t* x, tal_t* range) {
@@ -193,8 +177,7 @@ ref take_range(tal_t* x, tal_t* range) {
     if (amount < 0) return tal_error("length", "take: range amount must be non-negative, got %lld", (long long)amount);
     if (x->type == TAL_TABLE || x->type == TAL_DICT) return take_parts(x, range);
     const bool text = x->type == -TAL_STR;
-    if (!text && x->type != TAL_LIST && !tal_is_vector(x))
-        return tal_error("type", "take: range take unsupported for %s", tal_type_name(x->type));
+    if (!text && !is_collection(x)) return tal_error("type", "take: range take unsupported for %s", type_name(x));
     const int64_t len = text ? int64_t(tal_str_len(x)) : x->len;
     if (start < 0) start = std::max<int64_t>(start + len, 0);
     start = std::min(start, len);
@@ -205,15 +188,14 @@ ref take_range(tal_t* x, tal_t* range) {
 } // namespace
 
 ref tal_take_fn(tal_t* x, tal_t* n) {
-    if (n->type == -TAL_F64) return tal_error("type", "take: count must be an integer, got %s", tal_type_name(n->type));
+    if (n->type == -TAL_F64) return tal_error("type", "take: count must be an integer, got %s", type_name(n));
     if (n->type == TAL_I64 && n->len == 2) return take_range(x, n);
     int64_t count = 0;
     const bool counts = n->type == -TAL_B8 || n->type == -TAL_CHARV || n->type == -TAL_F32 || position_of(n, &count);
-    const bool source =
-        tal_is_atom(x) || x->type == TAL_LIST || tal_is_vector(x) || x->type == TAL_TABLE || x->type == TAL_DICT;
+    const bool source = tal_is_atom(x) || is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT;
     if (!counts || !source) {
         return tal_error("type", "take: requires a list and a numeric count, got %s and %s",
-                         tal_type_name(tal_is_vector(x) ? int8_t(TAL_LIST) : x->type), tal_type_name(n->type));
+                         tal_type_name(tal_is_vector(x) ? int8_t(TAL_LIST) : x->type), type_name(n));
     }
     if (n->type == -TAL_B8 || n->type == -TAL_CHARV) count = n->u8;
     if (n->type == -TAL_F32) {
@@ -230,8 +212,7 @@ ref tal_take_fn(tal_t* x, tal_t* n) {
 // ---- numbers -----------------------------------------------------------------------------------------------
 
 ref tal_til_fn(tal_t* n) {
-    if (n->type != -TAL_I64)
-        return tal_error("type", "til: argument must be an i64 atom, got %s", tal_type_name(n->type));
+    if (n->type != -TAL_I64) return tal_error("type", "til: argument must be an i64 atom, got %s", type_name(n));
     if (n->i64 < 0) return tal_error("domain", "til: count must be non-negative, got %lld", (long long)n->i64);
     return make_items(TAL_I64, n->i64, [](char* out, int64_t start, int64_t end) {
         for (int64_t i = start; i < end; ++i) reinterpret_cast<int64_t*>(out)[i] = i;
@@ -241,12 +222,10 @@ ref tal_til_fn(tal_t* n) {
 
 ref tal_rand_fn(tal_t* count, tal_t* max) {
     if (!tal_is_atom(count) || !tal_is_atom(max))
-        return tal_error("type", "rand: count and max must be atoms, got %s and %s", tal_type_name(count->type),
-                         tal_type_name(max->type));
+        return tal_error("type", "rand: count and max must be atoms, got %s and %s", type_name(count), type_name(max));
     for (const tal_t* x : {count, max}) {
         if (x->type != -TAL_I64 && x->type != -TAL_I32)
-            return tal_error("type", "rand: %s must be an integer, got %s", x == count ? "count" : "max",
-                             tal_type_name(x->type));
+            return tal_error("type", "rand: %s must be an integer, got %s", x == count ? "count" : "max", type_name(x));
     }
     int64_t n, most;
     position_of(count, &n), position_of(max, &most);
@@ -264,8 +243,7 @@ ref tal_guid_fn(tal_t* x) {
     const bool real = x->type == -TAL_F64 || x->type == -TAL_F32;
     if (real) n = std::fabs(x->f64) < 0x1p63 ? int64_t(x->f64) : INT64_MIN;
     else if (x->type == -TAL_B8 || x->type == -TAL_CHARV) n = x->u8;
-    else if (!position_of(x, &n))
-        return tal_error("type", "guid expects a numeric count, got %s", tal_type_name(x->type));
+    else if (!position_of(x, &n)) return tal_error("type", "guid expects a numeric count, got %s", type_name(x));
     if (n < 0) return tal_error("domain", "guid count must be non-negative, got %lld", (long long)n);
     ref out = tal_vec_of_len(TAL_GUID, n);
     if (out.failed()) return out;
@@ -284,8 +262,7 @@ namespace {
 
 // How many items of an ascending x stand before y: those below it, or with `equal` also those that are equal.
 ref count_before(const char* word, tal_t* x, tal_t* y, bool equal, int64_t less) {
-    if (!is_index_vector(x))
-        return tal_error("type", "%s: expected a sorted vector, got %s", word, tal_type_name(x->type));
+    if (!is_index_vector(x)) return tal_error("type", "%s: expected a sorted vector, got %s", word, type_name(x));
     if (is_index_vector(y)) {
         ref out = tal_vec_new(TAL_I64, y->len);
         for (int64_t i = 0; i < y->len && !out.failed(); ++i) {
@@ -321,7 +298,7 @@ static ref texts(const std::vector<std::string_view>& all) {
 // A symbol's text; of a vector, all of them.
 ref tal_sym_name_fn(tal_t* x) {
     if (x->type == -TAL_SYM) return tal_str(tal_sym_text(x->i64).data(), tal_sym_text(x->i64).size());
-    if (x->type != TAL_SYM) return tal_error("type", "sym-name: expected a symbol, got %s", tal_type_name(x->type));
+    if (x->type != TAL_SYM) return tal_error("type", "sym-name: expected a symbol, got %s", type_name(x));
     std::vector<std::string_view> all;
     for (int64_t i = 0; i < x->len; ++i) all.push_back(tal_sym_text(tal_sym_at(x, i)));
     return texts(all);
@@ -331,7 +308,7 @@ ref tal_sym_name_fn(tal_t* x) {
 // (split x positions): a collection cut before each of these positions.
 ref tal_split_fn(tal_t* x, tal_t* by) {
     if (x->type == -TAL_STR && by->type == -TAL_STR) {
-        const std::string_view text = text_of(x), separator = text_of(by);
+        const std::string_view text = string_of(x), separator = string_of(by);
         std::vector<std::string_view> parts;
         size_t start = 0;
         for (size_t end; (end = separator.empty() ? start + 1 : text.find(separator, start)) < text.size();
@@ -340,9 +317,9 @@ ref tal_split_fn(tal_t* x, tal_t* by) {
         if (!separator.empty() || start < text.size()) parts.push_back(text.substr(start));
         return texts(parts);
     }
-    if ((x->type != TAL_LIST && !tal_is_vector(x)) || by->type != TAL_I64)
+    if (!is_collection(x) || by->type != TAL_I64)
         return tal_error("type", "split: expected a text and a separator, or a collection and positions, got %s and %s",
-                         tal_type_name(x->type), tal_type_name(by->type));
+                         type_name(x), type_name(by));
     ref out = tal_list_new(by->len);
     for (int64_t i = 0; i < by->len && !out.failed(); ++i) {
         const int64_t from = tal_data<int64_t>(by)[i], to = i + 1 < by->len ? tal_data<int64_t>(by)[i + 1] : x->len;

@@ -6,6 +6,7 @@
 #include "lang/evaluate.h"
 #include "lang/format.h"
 #include "lang/run_state.h"
+#include "lang/values.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -57,14 +58,12 @@ void put_plain(std::string& out, const tal_t* x, bool in_format) {
     } else out += format_value(x, fmt_mode::source);
 }
 
-bool is_format(const tal_t* x) {
-    return x->type == -TAL_STR && std::string_view(tal_str_ptr(x), tal_str_len(x)).find('%') != std::string_view::npos;
-}
+bool is_format(const tal_t* x) { return x->type == -TAL_STR && string_of(x).find('%') != std::string_view::npos; }
 // Each `%` gives way to the next argument, as long as there are any.
 std::string filled_in(tal_t** args, int64_t n) {
     std::string out;
     int64_t next = 1;
-    for (const char c : std::string_view(tal_str_ptr(args[0]), tal_str_len(args[0]))) {
+    for (const char c : string_of(args[0])) {
         if (c == '%' && next < n) put_plain(out, args[next++], true);
         else out += c;
     }
@@ -101,7 +100,7 @@ ref tal_show_fn(tal_t** args, int64_t n) {
 ref tal_format_fn(tal_t** args, int64_t n) {
     if (n < 1) return tal_error("domain", "format: expects at least 1 argument, got %lld", (long long)n);
     if (args[0]->type != -TAL_STR)
-        return tal_error("type", "format: format string must be str, got %s", tal_type_name(args[0]->type));
+        return tal_error("type", "format: format string must be str, got %s", type_name(args[0]));
     if (!is_format(args[0])) return share(args[0]);
     const std::string text = filled_in(args, n);
     return tal_str(text.data(), text.size());

@@ -15,13 +15,12 @@
 #include "ops/items/kernels.h"
 #include "runtime/file.h"
 #include "runtime/loop.h"
+#include "runtime/shell.h"
 #include "vec/sym.h"
 
 namespace {
 
 constexpr size_t longest_path = 1024, longest_name = 256, longest_value = 4096;
-
-std::string_view text_of(const tal_t* str) { return {tal_str_ptr(str), tal_str_len(str)}; }
 
 // The system would read up to a zero byte and open something else.
 bool has_zero(std::string_view text) { return text.find('\0') != std::string_view::npos; }
@@ -31,9 +30,8 @@ ref system_error(const std::string& path) { return tal_error("io", "%s: %s", pat
 
 // The one argument of read, write and load.
 ref check_path(const char* word, const tal_t* path) {
-    if (path->type != -TAL_STR)
-        return tal_error("type", "%s: path must be str, got %s", word, tal_type_name(path->type));
-    return has_zero(text_of(path)) ? zero_inside(word) : ref();
+    if (path->type != -TAL_STR) return tal_error("type", "%s: path must be str, got %s", word, type_name(path));
+    return has_zero(string_of(path)) ? zero_inside(word) : ref();
 }
 
 } // namespace
@@ -43,21 +41,20 @@ ref check_path(const char* word, const tal_t* path) {
 ref tal_read_file_fn(tal_t* path) {
     if (ref refused = check_path("read", path)) return refused;
     std::string content;
-    if (tal_file_read(std::string(text_of(path)).c_str(), content)) return tal_error("io", nullptr);
+    if (tal_file_read(std::string(string_of(path)).c_str(), content)) return tal_error("io", nullptr);
     return tal_str(content.data(), content.size());
 }
 
 ref tal_write_file_fn(tal_t* path, tal_t* content) {
     if (ref refused = check_path("write", path)) return refused;
-    if (content->type != -TAL_STR)
-        return tal_error("type", "write: content must be str, got %s", tal_type_name(content->type));
-    if (tal_file_replace(std::string(text_of(path)).c_str(), text_of(content))) return tal_error("io", nullptr);
+    if (content->type != -TAL_STR) return tal_error("type", "write: content must be str, got %s", type_name(content));
+    if (tal_file_replace(std::string(string_of(path)).c_str(), string_of(content))) return tal_error("io", nullptr);
     return tal_i64(0);
 }
 
 ref tal_load_file_fn(tal_t* path) {
     if (ref refused = check_path("load", path)) return refused;
-    const std::string name(text_of(path));
+    const std::string name(string_of(path));
     std::string text;
     if (tal_file_read(name.c_str(), text)) return tal_error("io", nullptr);
     size_t kept = 0; // lines may end with a carriage return too
@@ -70,7 +67,7 @@ ref tal_load_file_fn(tal_t* path) {
 
 static ref check_fs_path(const char* word, const tal_t* path) {
     if (path->type != -TAL_STR) return tal_error("type", "%s expects a string path", word);
-    const std::string_view text = text_of(path);
+    const std::string_view text = string_of(path);
     if (text.empty() || text.size() >= longest_path)
         return tal_error("domain", "%s path is empty or too long, got %lld bytes", word, (long long)text.size());
     return has_zero(text) ? zero_inside(word) : ref();
@@ -78,7 +75,7 @@ static ref check_fs_path(const char* word, const tal_t* path) {
 
 ref tal_fs_size_fn(tal_t* path) {
     if (ref refused = check_fs_path(".fs.size", path)) return refused;
-    const std::string name(text_of(path));
+    const std::string name(string_of(path));
     struct stat found;
     if (stat(name.c_str(), &found)) return system_error(name);
     if (S_ISDIR(found.st_mode)) return tal_error("io", "%s: is a directory", name.c_str());
@@ -87,7 +84,7 @@ ref tal_fs_size_fn(tal_t* path) {
 
 ref tal_fs_list_fn(tal_t* path) {
     if (ref refused = check_fs_path(".fs.list", path)) return refused;
-    const std::string name(text_of(path));
+    const std::string name(string_of(path));
     std::vector<std::string> names;
     if (tal_dir_list(name.c_str(), names)) return system_error(name);
     ref out = tal_vec_new(TAL_SYM, int64_t(names.size()));
@@ -98,7 +95,7 @@ ref tal_fs_list_fn(tal_t* path) {
 // ---- the process -------------------------------------------------------------------------------------------
 
 static ref check_variable(const char* word, const tal_t* name) {
-    const std::string_view text = text_of(name);
+    const std::string_view text = string_of(name);
     if (text.empty() || text.size() >= longest_name)
         return tal_error("domain", "%s name is empty or too long, got %lld bytes", word, (long long)text.size());
     return has_zero(text) ? zero_inside(word) : ref();
@@ -107,28 +104,29 @@ static ref check_variable(const char* word, const tal_t* name) {
 ref tal_getenv_fn(tal_t* name) {
     if (name->type != -TAL_STR) return tal_error("type", "getenv expects a string");
     if (ref refused = check_variable(".os.getenv", name)) return refused;
-    const char* value = getenv(std::string(text_of(name)).c_str());
+    const char* value = getenv(std::string(string_of(name)).c_str());
     return tal_str(value ? value : "", value ? strlen(value) : 0);
 }
 
 ref tal_setenv_fn(tal_t* name, tal_t* value) {
     if (name->type != -TAL_STR || value->type != -TAL_STR) return tal_error("type", "setenv expects two strings");
     if (ref refused = check_variable(".os.setenv", name)) return refused;
-    const std::string text(text_of(value));
+    const std::string text(string_of(value));
     if (text.size() >= longest_value)
         return tal_error("range", ".os.setenv value too long, got %lld bytes", (long long)text.size());
     if (has_zero(text)) return zero_inside(".os.setenv");
-    if (setenv(std::string(text_of(name)).c_str(), text.c_str(), 1)) return tal_error("domain", "%s", strerror(errno));
+    if (setenv(std::string(string_of(name)).c_str(), text.c_str(), 1))
+        return tal_error("domain", "%s", strerror(errno));
     return share(value);
 }
 
 // The exit status; of a command that a signal ended, that signal below zero.
 ref tal_system_fn(tal_t* command) {
     if (command->type != -TAL_STR) return tal_error("type", "system expects a string");
-    const std::string text(text_of(command));
+    const std::string text(string_of(command));
     if (text.empty()) return tal_error("domain", ".sys.exec: empty or invalid command string");
     if (has_zero(text)) return zero_inside(".sys.exec");
-    const int status = std::system(text.c_str());
+    const int status = tal_shell(text);
     if (status == -1) return tal_error("io", "%s", strerror(errno));
     return tal_i64(WIFSIGNALED(status) ? -WTERMSIG(status) : WEXITSTATUS(status));
 }
@@ -191,7 +189,7 @@ ref tal_time_timer_del_fn(tal_t* id) {
 
 ref tal_eval_builtin_fn(tal_t* form) { return tal_eval(form); }
 ref tal_parse_builtin_fn(tal_t* text) {
-    return text->type == -TAL_STR ? tal_parse(text_of(text)) : tal_error("type", "parse expects a string");
+    return text->type == -TAL_STR ? tal_parse(string_of(text)) : tal_error("type", "parse expects a string");
 }
 ref tal_return_fn(tal_t** args, int64_t n) { // outside of a function; within one it leaves it
     if (n > 1) return tal_error("domain", "return expects 0 or 1 argument");
@@ -201,7 +199,7 @@ ref tal_env_fn(tal_t*) { return tal_env_list(1024); }
 ref tal_rc_fn(tal_t* x) { return tal_i64(tal_is_error(x) ? 0 : x->rc); }
 
 ref tal_meta_fn(tal_t* x) {
-    ref type = tal_sym(tal_sym_intern(tal_type_name(x->type)));
+    ref type = tal_sym(tal_sym_intern(type_name(x)));
     if (uint8_t(x->type) >= TAL_LAMBDA) return named_values({{"type", std::move(type)}});
     const int64_t len = x->type == TAL_DICT ? tal_dict_len(x) : x->type == TAL_TABLE ? tal_table_ncols(x) : x->len;
     return named_values({{"type", std::move(type)}, {"len", tal_i64(len)}});

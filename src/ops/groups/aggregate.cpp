@@ -243,8 +243,7 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
                                const row_groups& numbers, null_rule nulls, laid_out& last) {
     if (a.op == agg::distinct) {
         ref column = source.at(a, rows);
-        return column.failed() ? std::move(column)
-                               : distinct_in_groups(column, numbers.group, numbers.count, nulls == null_rule::word);
+        return column.failed() ? std::move(column) : distinct_in_groups(column, numbers.group, numbers.count);
     }
     auto in_groups = [&](const ref& column) { return column.failed() ? column.share() : arrange(column, numbers); };
     if (last.column != a.column) last = {a.column, in_groups(source.at(a, rows))};
@@ -320,9 +319,8 @@ private:
 bool aggregate_admits(const aggregate& a, null_rule nulls) {
     if (a.op == agg::count || a.op == agg::last_row || a.op == agg::first_row) return true;
     if (!a.column || !(a.column->type == TAL_LIST || tal_is_vector(a.column))) return false;
-    if (a.op == agg::first || a.op == agg::last) return true;
+    if (a.op == agg::first || a.op == agg::last || a.op == agg::distinct) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
-    if (a.op == agg::distinct) return true;
     if ((a.op == agg::top || a.op == agg::bot) && a.k < 0) return false;
     // The word for the median counts nulls; a char vector may hold nulls that no mark tells of.
     if (a.op == agg::med && ((nulls == null_rule::word && tal_may_have_nulls(a.column)) || a.column->type == TAL_CHARV))
@@ -376,9 +374,7 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     for (int k = 0; k < count && !out.failed(); ++k) {
         const aggregate& a = wanted[k];
         std::optional<ref> column;
-        if (a.op == agg::distinct && a.step < 0 && (nulls == null_rule::word || !tal_may_have_nulls(a.column))) {
-            column = distinct_by_group(keys, groups, a.column, rows);
-        }
+        if (a.op == agg::distinct && a.step < 0) column = distinct_by_group(keys, groups, a.column, rows);
         if (!column && needs_values(a)) {
             if (!numbers.group) {
                 if (failure problem = number_rows(keys, groups, rows, &numbers)) return problem;

@@ -39,8 +39,8 @@ struct aggregate {
     int step = expression::refused;
 };
 
-// What becomes of nulls. The words count them among the distinct values, and answer an infinity or 1 where
-// there is no other value; a report leaves them out, and a group without values has a null there.
+// What becomes of a group that has nothing but nulls. The words answer an infinity or 1, a report has a null there. Among
+// the distinct values a null is one, for both.
 enum class null_rule : uint8_t { word, report };
 
 // Whether `aggregate_by` computes it: with the same bits as the word of that name over each group's rows.

@@ -296,6 +296,13 @@ ref distinct_in_runs(const found_groups& groups, tal_t* source, const row_set& r
 std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column,
                                      const row_set& rows) {
     if (groups.in_runs && member_set::admits(column->type)) return distinct_in_runs(groups, column, rows);
+    row_groups texts; // and lists are numbered first
+    if (rows.is_all() && (column->type == TAL_STR || column->type == TAL_LIST)) {
+        key_rows values;
+        if (failure problem = values.open(&column, 1)) return problem;
+        if (failure problem = group_rows(values, &texts)) return problem;
+        column = texts.group;
+    }
     key_codes pair_keys;
     fold_plan plan;
     found_groups pairs;
@@ -335,22 +342,17 @@ std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& 
     return ran ? std::move(out) : tal_error("cancel", nullptr);
 }
 
-ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count, bool with_nulls) {
-    ref out = tal_vec_of_len(TAL_I64, count), values = tal_vec_slice(column, 0, groups->len);
+ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count) {
+    ref out = tal_vec_of_len(TAL_I64, count);
     if (out.failed()) return out;
-    if (values.failed()) return values;
     std::span<int64_t> counts = items<int64_t>(out);
     std::ranges::fill(counts, 0);
-    tal_t* pair[] = {groups, values};
+    tal_t* pair[] = {groups, column};
     key_rows pairs;
     row_groups found;
     tal_err_t status = pairs.open(pair, 2);
     if (!status) status = find_first_rows(pairs, &found);
     if (status) return failure(status);
-    for (int64_t i = 0; i < found.count; ++i) {
-        int64_t row = found.first[i],
-                g = groups->type == TAL_I64 ? tal_data<int64_t>(groups)[row] : tal_data<int32_t>(groups)[row];
-        if (g >= 0 && g < count && (with_nulls || !tal_vec_is_null(values, row))) ++counts[g];
-    }
+    for (int64_t i = 0; i < found.count; ++i) ++counts[tal_data<uint32_t>(groups)[found.first[i]]];
     return out;
 }

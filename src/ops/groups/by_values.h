@@ -51,5 +51,5 @@ double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t star
 // many to be told apart by one number.
 std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column,
                                      const row_set& rows);
-// The same for any column, with the number of each row's group; rows with other numbers belong to none.
-ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count, bool with_nulls);
+// The same for any column, with the number of each row's group.
+ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count);

@@ -1,6 +1,5 @@
 #include "ops/groups/group.h"
 
-#include "ops/groups/by_values.h"
 #include "ops/index/index.h"
 #include "ops/rows/gather.h"
 #include "vec/dict.h"
@@ -35,18 +34,4 @@ ref tal_group_fn(tal_t* x) {
         return tal_error("type", "group: argument must be a vector or list, got %s", tal_type_name(x->type));
     }
     return group_values(x, &x, 1);
-}
-
-std::optional<ref> tal_count_distinct_per_group(tal_t* column, tal_t* groups, int64_t count) {
-    if (tal_is_error(column)) return share(column);
-    if (count < 0) {
-        return tal_error("domain", "count distinct per group: group count must be non-negative, got %lld",
-                         (long long)count);
-    }
-    if (!aggregate_admits({agg::distinct, column})) return std::nullopt;
-    if (column->len < groups->len) {
-        return tal_error("domain", "count distinct per group: source has fewer rows than required, got %lld need %lld",
-                         (long long)column->len, (long long)groups->len);
-    }
-    return distinct_in_groups(column, groups, count, false);
 }

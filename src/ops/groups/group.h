@@ -1,7 +1,5 @@
-// Where each distinct value occurs, and how many there are.
+// Where each distinct value occurs.
 #pragma once
-
-#include <optional>
 
 #include "ops/keys/row_groups.h"
 
@@ -12,7 +10,3 @@ ref tal_group_fn(tal_t* x);
 ref group_columns(tal_t* const* columns, int count);
 // From the distinct items of x, a table or vector with these columns, to the rows that hold them.
 ref group_values(tal_t* x, tal_t* const* columns, int count);
-
-// How many different values a column has in each of the groups 0 ... count - 1, nulls left out. `groups` holds the number
-// of each row's group; rows with other numbers belong to none. Nothing for a column whose values cannot be counted so.
-std::optional<ref> tal_count_distinct_per_group(tal_t* column, tal_t* groups, int64_t count);

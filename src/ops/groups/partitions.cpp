@@ -3,16 +3,20 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
+#include <mutex>
 #include <numeric>
-#include <optional>
 
 #include "ops/items/cast.h"
 #include "ops/keys/row_groups.h"
 #include "ops/order/sort.h"
 #include "ops/rows/gather.h"
+#include "ops/totals/real_total.h"
 #include "runtime/pool.h"
 
 namespace {
+
+constexpr int64_t rows_of_stretch = 1 << 16;
 
 // ---- partitions --------------------------------------------------------------------------------------------
 
@@ -61,16 +65,72 @@ failure lay_out(const window_frame& frame, int64_t n, row_groups* out) {
     return {};
 }
 
-// f(rows, n) for each partition, on all threads.
-template <class F>
-failure each_partition(const row_groups& groups, F&& f) {
+// f(rows, n) for each partition, many of them at once. A partition with the better part of all rows is left to all threads
+// together, which `shared` asks.
+template <class F, class Shared>
+failure each_partition(const row_groups& groups, F&& f, Shared&& shared) {
     constexpr int64_t rows_of_task = 1 << 14;
     const int64_t *start = groups.start.get(), *end = start + groups.count;
-    const bool done = parallel_each(*end / rows_of_task + 1, [&](uint32_t, int64_t task) {
+    const int64_t most = std::max(*end / tal_pool_threads(), 4 * rows_of_stretch);
+    std::mutex guard;
+    std::vector<const int64_t*> longer;
+    bool done = parallel_each(*end / rows_of_task + 1, [&](uint32_t, int64_t task) {
         const int64_t* g = std::lower_bound(start, end, task * rows_of_task);
-        for (; g < end && *g < (task + 1) * rows_of_task; ++g) f(groups.rows.get() + g[0], g[1] - g[0]);
+        for (; g < end && *g < (task + 1) * rows_of_task; ++g) {
+            if (g[1] - g[0] <= most) {
+                f(groups.rows.get() + g[0], g[1] - g[0]);
+            } else {
+                const std::lock_guard lock(guard);
+                longer.push_back(g);
+            }
+        }
     });
+    for (const int64_t* g : longer) done = done && shared(groups.rows.get() + g[0], g[1] - g[0]);
     return done ? failure() : failure(tal_error("cancel", "interrupted"));
+}
+
+// f(stretch, from, to) for stretches of n rows, on all threads.
+template <class F>
+bool each_stretch(int64_t n, F&& f) {
+    return parallel_each((n + rows_of_stretch - 1) / rows_of_stretch, [&](uint32_t, int64_t stretch) {
+        f(size_t(stretch), stretch * rows_of_stretch, std::min(n, (stretch + 1) * rows_of_stretch));
+    });
+}
+
+// What was seen runs along each partition: add(seen, rows, k) takes row k in, and tell(seen, row) says what it is for a
+// row: after each of them, or after all.
+template <class Seen, class Add, class Tell>
+failure run_along(const row_groups& groups, bool running, Add&& add, Tell&& tell) {
+    const auto walk = [&](Seen seen, const int64_t* rows, int64_t from, int64_t to) {
+        for (int64_t k = from; k < to; ++k) {
+            add(seen, rows, k);
+            if (running) tell(seen, rows[k]);
+        }
+        return seen;
+    };
+    const auto whole = [&](const int64_t* rows, int64_t n) {
+        const Seen seen = walk({}, rows, 0, n);
+        for (int64_t k = 0; !running && k < n; ++k) tell(seen, rows[k]);
+    };
+    return each_partition(groups, whole, [&](const int64_t* rows, int64_t n) {
+        std::vector<Seen> before(size_t(n / rows_of_stretch + 2)); // each stretch, and in the end all of them
+        const auto look = [&](size_t stretch, int64_t from, int64_t to) {
+            Seen seen;
+            for (int64_t k = from; k < to; ++k) add(seen, rows, k);
+            before[stretch + 1] = seen;
+        };
+        if (!each_stretch(n, look)) return false;
+        for (size_t i = 1; i < before.size(); ++i) {
+            Seen all = before[i - 1];
+            all.merge(before[i]);
+            before[i] = all;
+        }
+        return each_stretch(n, [&](size_t stretch, int64_t from, int64_t to) {
+            if (running) (void)walk(before[stretch], rows, from, to);
+            else
+                for (int64_t k = from; k < to; ++k) tell(before.back(), rows[k]);
+        });
+    });
 }
 
 // ---- totals ------------------------------------------------------------------------------------------------
@@ -78,21 +138,28 @@ failure each_partition(const row_groups& groups, F&& f) {
 // What has been seen of a partition; Number is the type of the answer's items.
 template <class Number>
 struct sum_so_far {
-    Number total = 0;
+    std::conditional_t<std::is_floating_point_v<Number>, real_total, int64_t> total = {};
     void add(Number x) {
-        if constexpr (std::is_floating_point_v<Number>) total += x;
+        if constexpr (std::is_floating_point_v<Number>) total.add(x);
         else total = Number(uint64_t(total) + uint64_t(x));
     }
+    void merge(const sum_so_far& other) {
+        if constexpr (std::is_floating_point_v<Number>) total.merge(other.total);
+        else add(other.total);
+    }
     Number value(Number null) const {
-        if constexpr (std::is_floating_point_v<Number>) return std::isfinite(total) ? total : null;
+        if constexpr (std::is_floating_point_v<Number>) return std::isfinite(total.value()) ? total.value() : null;
         else return total;
     }
 };
 struct average_so_far {
-    double total = 0;
+    real_total total;
     int64_t count = 0;
-    void add(double x) { total += x, ++count; }
-    double value(double null) const { return count && std::isfinite(total) ? total / double(count) : null; }
+    void add(double x) { total.add(x), ++count; }
+    void merge(const average_so_far& other) { total.merge(other.total), count += other.count; }
+    double value(double null) const {
+        return count && std::isfinite(total.value()) ? total.value() / double(count) : null;
+    }
 };
 template <class Number, bool Greatest>
 struct extreme_so_far {
@@ -101,6 +168,9 @@ struct extreme_so_far {
     void add(Number x) {
         if (!any || (Greatest ? x > best : x < best)) best = x;
         any = true;
+    }
+    void merge(const extreme_so_far& other) {
+        if (other.any) add(other.best);
     }
     Number value(Number null) const { return any ? best : null; }
 };
@@ -111,17 +181,12 @@ ref total_along(const row_groups& groups, const tal_t* column, bool running) {
     if (out.failed()) return out;
     const auto* from = tal_data<typename From::item>(column);
     auto* to = tal_data<typename To::item>(out);
-    failure problem = each_partition(groups, [&](const int64_t* rows, int64_t n) {
-        Seen seen;
-        for (int64_t k = 0; k < n; ++k) {
-            const auto x = from[rows[k]];
-            if (!From::is_null(x)) seen.add(x);
-            if (running) to[rows[k]] = seen.value(To::null());
-        }
-        const auto total = seen.value(To::null());
-        for (int64_t k = 0; !running && k < n; ++k) to[rows[k]] = total;
-    });
-    if (problem) return problem;
+    const auto add = [from](Seen& seen, const int64_t* rows, int64_t k) {
+        const auto x = from[rows[k]];
+        if (!From::is_null(x)) seen.add(x);
+    };
+    const auto tell = [to](const Seen& seen, int64_t row) { to[row] = seen.value(To::null()); };
+    if (failure problem = run_along<Seen>(groups, running, add, tell)) return problem;
     tal_vec_mark_nulls(out);
     return out;
 }
@@ -155,11 +220,22 @@ ref number_along(const row_groups& groups, int64_t n, F&& number) {
     ref out = tal_vec_of_len(TAL_I64, n);
     if (out.failed()) return out;
     int64_t* to = tal_data<int64_t>(out);
-    failure problem = each_partition(groups, [&](const int64_t* rows, int64_t count) {
-        for (int64_t k = 0; k < count; ++k) to[rows[k]] = number(rows, k, count);
-    });
+    const auto write = [&](const int64_t* rows, int64_t from, int64_t end, int64_t count) {
+        for (int64_t k = from; k < end; ++k) to[rows[k]] = number(rows, k, count);
+    };
+    failure problem = each_partition(
+        groups, [&](const int64_t* rows, int64_t count) { write(rows, 0, count, count); },
+        [&](const int64_t* rows, int64_t count) {
+            return each_stretch(count, [&](size_t, int64_t from, int64_t end) { write(rows, from, end, count); });
+        });
     return problem ? ref(std::move(problem)) : std::move(out);
 }
+
+// Where the order's columns changed.
+struct changes_so_far {
+    int64_t count = 0, last = 0;
+    void merge(const changes_so_far& later) { count += later.count, last = std::max(last, later.last); }
+};
 
 // Rows of a partition that agree in the order's columns have one rank.
 ref rank(const row_groups& groups, const window_frame& frame, int64_t n, bool dense) {
@@ -172,13 +248,12 @@ ref rank(const row_groups& groups, const window_frame& frame, int64_t n, bool de
     ref out = tal_vec_of_len(TAL_I64, n);
     if (out.failed()) return out;
     int64_t* to = tal_data<int64_t>(out);
-    failure problem = each_partition(groups, [&](const int64_t* rows, int64_t count) {
-        int64_t now = 1;
-        for (int64_t k = 0; k < count; ++k) {
-            if (k && number[rows[k]] != number[rows[k - 1]]) now = dense ? now + 1 : k + 1;
-            to[rows[k]] = now;
-        }
-    });
+    failure problem = run_along<changes_so_far>(
+        groups, true,
+        [number](changes_so_far& seen, const int64_t* rows, int64_t k) {
+            if (k && number[rows[k]] != number[rows[k - 1]]) ++seen.count, seen.last = k;
+        },
+        [to, dense](const changes_so_far& seen, int64_t row) { to[row] = 1 + (dense ? seen.count : seen.last); });
     return problem ? ref(std::move(problem)) : std::move(out);
 }
 
@@ -201,9 +276,16 @@ ref item_along(const row_groups& groups, tal_t* column, F&& place) {
     return source.failed() ? source.share() : widened(gather(source, tal_data<int64_t>(from), from->len));
 }
 
+bool counts_rows(window_word word) { return word <= window_word::ntile || word == window_word::count; }
+
 ref values_of(const window_frame& frame, const row_groups& groups, const window_call& call, int64_t n) {
     const int64_t p = std::max<int64_t>(1, call.number);
     const bool running = frame.running;
+    if (!call.column && !counts_rows(call.word)) {
+        ref none = number_along(groups, n, [](const int64_t*, int64_t, int64_t) { return type_row<TAL_I64>::null(); });
+        if (!none.failed()) tal_vec_mark_nulls(none);
+        return none;
+    }
     switch (call.word) {
     case window_word::row_number:
         return number_along(groups, n, [](const int64_t*, int64_t k, int64_t) { return k + 1; });

@@ -40,7 +40,12 @@ failure number_rows(std::vector<tal_t*> columns, row_groups* out) {
 
 } // namespace
 
-ref pivot_cells(const std::vector<int64_t>& names, std::vector<ref> index, ref across, ref cells) {
+ref pivot_cells(const tal_t* table) {
+    const int64_t index_count = tal_table_ncols(table) - 2;
+    std::vector<ref> index;
+    for (int64_t c = 0; c < index_count; ++c) index.push_back(share(tal_table_get_col_idx(table, c)));
+    ref across = share(tal_table_get_col_idx(table, index_count)),
+        cells = share(tal_table_get_col_idx(table, index_count + 1));
     std::vector<int64_t> named;
     for (int64_t i = 0; i < across->len; ++i) {
         if (!tal_vec_is_null(across, i)) named.push_back(i);
@@ -66,7 +71,8 @@ ref pivot_cells(const std::vector<int64_t>& names, std::vector<ref> index, ref a
     ref out = tal_table_new(int64_t(index.size()) + columns.count);
     for (size_t i = 0; i < index.size() && !out.failed(); ++i) {
         const ref column = gather(index[i], rows.first.get(), rows.count);
-        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), names[i], column);
+        out = column.failed() ? column.share()
+                              : tal_table_add_col(std::move(out), tal_table_col_name(table, int64_t(i)), column);
     }
     const buffer<int64_t> from(rows.count); // the cell of each row
     if (!from) return tal_oom();

@@ -16,34 +16,20 @@ failure find_totals(std::span<tal_t* const> keys, std::span<const aggregate> tot
     *done = false;
     out->keys.clear();
     out->values.clear();
-    out->values.resize(totals.size());
-    for (const null_rule nulls : {null_rule::report, null_rule::word}) {
-        std::vector<aggregate> wanted;
-        std::vector<size_t> place;
-        if (nulls == null_rule::report) wanted.push_back({agg::first_row, nullptr});
-        for (size_t i = 0; i < totals.size(); ++i) {
-            if ((totals[i].op == agg::distinct) != (nulls == null_rule::word)) continue;
-            wanted.push_back(totals[i]);
-            place.push_back(i);
-        }
-        const size_t others = nulls == null_rule::report; // the first rows
-        for (size_t from = 0; from < wanted.size(); from += aggregate_limit) {
-            const int n = int(std::min<size_t>(aggregate_limit, wanted.size() - from));
-            std::optional<ref> got =
-                aggregate_by(keys.data(), int(keys.size()), wanted.data() + from, n, rows, nulls, computed);
-            if (!got) return {};
-            if (got->failed()) return std::move(*got);
-            tal_t** column = tal_items(*got);
-            if (out->keys.empty())
-                for (size_t k = 0; k < keys.size(); ++k) out->keys.push_back(share(column[k]));
-            for (int i = 0; i < n; ++i) {
-                const size_t at = from + size_t(i);
-                ref value = share(column[keys.size() + size_t(i)]);
-                if (at < others) out->first = std::move(value);
-                else out->values[place[at - others]] = std::move(value);
-            }
-        }
+    std::vector<aggregate> wanted{{agg::first_row, nullptr}};
+    wanted.insert(wanted.end(), totals.begin(), totals.end());
+    for (size_t from = 0; from < wanted.size(); from += aggregate_limit) {
+        const int n = int(std::min<size_t>(aggregate_limit, wanted.size() - from));
+        std::optional<ref> got =
+            aggregate_by(keys.data(), int(keys.size()), wanted.data() + from, n, rows, null_rule::report, computed);
+        if (!got) return {};
+        if (got->failed()) return std::move(*got);
+        const std::span columns(tal_items(*got), size_t((*got)->len));
+        for (tal_t* key : columns.first(from ? 0 : keys.size())) out->keys.push_back(share(key));
+        for (tal_t* value : columns.subspan(keys.size())) out->values.push_back(share(value));
     }
+    out->first = std::move(out->values.front());
+    out->values.erase(out->values.begin());
     *done = true;
     return {};
 }

@@ -1,5 +1,4 @@
-// Aggregates as a report wants them, any number of them in as few passes over the rows as there can be: nulls are left
-// out, except that distinct values count a null as one.
+// Aggregates as a report wants them, any number of them in as few passes over the rows as there can be.
 #pragma once
 
 #include <span>

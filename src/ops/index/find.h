@@ -21,7 +21,7 @@ ref tal_union_fn(tal_t* x, tal_t* y);
 ref tal_sect_fn(tal_t* x, tal_t* y);
 // Numbers and times ascend; of a list, atoms come before what contains others.
 ref tal_distinct_fn(tal_t* x);
-// Each value once, in the order of first appearance.
+// Each value once, or each row of a table, in the order of first appearance.
 ref distinct_rows(tal_t* x);
 // Each value once: numbers and times ascend, everything else in the order of first appearance.
 ref distinct_vec_eager(tal_t* x);

@@ -21,6 +21,7 @@ struct hash_data {
     tal_t* pool;   // grouped only: the rows of values that occur more than once, as ints
     int64_t values;
     index_mark mark;
+    bool distinct = false; // and stays so
 };
 
 // The rows of a value fill one chunk of the pool after another, each with room for as many as came before:
@@ -229,6 +230,7 @@ bool enter_new(hash_data& d, const tal_t* v, int64_t known) {
             hash, [&](uint32_t place) { return word_of<T>(x[groups ? groups[place].first : place]) == word; });
         if (slot) {
             if (d.mark == index_mark::search) continue;
+            if (d.distinct && !T::is_null(x[row])) return false;
             if (!grouped || !add_to_group(d, groups[uint32_t(slot) - 1], uint32_t(row))) return false;
             continue;
         }
@@ -326,6 +328,15 @@ void tal_index_on_search(tal_t* v, int64_t values) {
 
 index_mark tal_index_mark(const tal_t* index) { return data_of(index).mark; }
 int64_t tal_index_values(const tal_t* index) { return data_of(index).values; }
+bool tal_index_is_distinct(const tal_t* index) {
+    return data_of(index).distinct || data_of(index).mark == index_mark::unique;
+}
+bool tal_index_keep_distinct(tal_t* v) {
+    int64_t nulls = 0;
+    for (int64_t i = 0; tal_may_have_nulls(v) && i < v->len; ++i) nulls += tal_vec_is_null(v, i);
+    hash_data& d = data_of(v->index);
+    return d.distinct = d.values - (nulls > 0) == v->len - nulls;
+}
 int64_t tal_index_slots(const tal_t* index) { return data_of(index).slots->len / 8; }
 
 bool tal_index_admits(const tal_t* v, const tal_t* values) {

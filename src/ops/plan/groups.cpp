@@ -1,8 +1,8 @@
 // Groups by their first row, and totals of them.
 #include <algorithm>
 
-#include "ops/groups/group.h"
 #include "ops/groups/totals_by_key.h"
+#include "ops/keys/row_groups.h"
 #include "ops/plan/run.h"
 
 namespace {
@@ -74,28 +74,13 @@ failure find_numbered(group_inputs& in, int64_t rows, totals_by_key* out) {
     if (failure problem = words.open(in.keys.data(), int(in.keys.size()))) return problem;
     if (failure problem = group_rows(words, &groups)) return problem;
     tal_t* number = groups.group;
-    // Distinct texts and lists are counted by themselves.
-    std::vector<aggregate> others;
-    for (const aggregate& a : in.totals) {
-        if (a.op != agg::distinct || aggregate_admits(a)) others.push_back(a);
-    }
     bool done;
-    totals_by_key found;
-    if (failure problem = find_totals({&number, 1}, others, row_set::all(rows), nullptr, &done, &found)) return problem;
+    if (failure problem = find_totals({&number, 1}, in.totals, row_set::all(rows), nullptr, &done, out)) return problem;
     if (!done) return tal_error("nyi", "group: no way to find these aggregates");
-    size_t next = 0;
-    for (const aggregate& a : in.totals) {
-        if (a.op != agg::distinct || aggregate_admits(a)) {
-            out->values.push_back(std::move(found.values[next++]));
-            continue;
-        }
-        std::optional<ref> counts = tal_count_distinct_per_group(a.column, number, groups.count);
-        if (!counts) return not_admitted(a);
-        if (counts->failed()) return std::move(*counts);
-        out->values.push_back(std::move(*counts));
-    }
+    out->keys.clear();
     for (tal_t* key : in.keys) out->keys.push_back(gather(key, groups.first.get(), groups.count));
-    return {}; // they come by their first rows
+    out->first = {}; // they come in that order
+    return {};
 }
 
 // What totals of no rows are, and of which type, is seen from those of one row of nulls.

@@ -61,6 +61,9 @@ constexpr plan_opcode opcodes[] = {
     of_tables(plan_op::join, "JOIN", 2, run_join),
     of_tables(plan_op::antijoin, "ANTIJOIN", 2, run_antijoin),
     of_tables(plan_op::project, "SELECT", 1, run_project),
+    of_tables(plan_op::window, "WINDOW", 1, run_window),
+    of_tables(plan_op::pivot, "PIVOT", 1, run_pivot),
+    of_tables(plan_op::nearest, "NEAREST", 1, run_nearest),
     of_tables(plan_op::head, "HEAD", 1, run_head),
     of_tables(plan_op::tail, "TAIL", 1, run_tail),
 };

@@ -2,10 +2,18 @@
 
 #include <algorithm>
 
+#include "ops/items/cast.h"
 #include "ops/plan/run.h"
+#include "ops/rows/parts.h"
 
 plan_step plan_step::copy() const {
-    return {op,   {tables[0], tables[1]}, uses, value.share(), name, count, kind, called, unary, binary, type, rows,
+    return {op,      {tables[0], tables[1]},
+            uses,    value.share(),
+            name,    count,
+            kind,    called,
+            unary,   binary,
+            type,    rows,
+            running, near,
             depth};
 }
 
@@ -92,6 +100,38 @@ int plan::tail(int table, int64_t rows) {
     return add({.op = plan_op::tail, .tables = {table, -1}, .count = std::max<int64_t>(rows, 0)});
 }
 
+int plan::window(int table, plan_uses keys, plan_uses order, plan_uses calls, bool running) {
+    const size_t count = keys.size();
+    if (count > size_t(key_limit) || order.size() > size_t(key_limit)) return refused;
+    keys.insert(keys.end(), order.begin(), order.end());
+    if (is_unfit(keys)) return refused;
+    for (size_t i = 0; i < calls.size(); ++i) {
+        if (calls[i].name < 0) calls[i].name = tal_sym_intern("_w" + std::to_string(i));
+    }
+    keys.insert(keys.end(), calls.begin(), calls.end());
+    return add({.op = plan_op::window,
+                .tables = {table, -1},
+                .uses = std::move(keys),
+                .count = int64_t(count),
+                .running = running});
+}
+int plan::pivot(int table, plan_uses index, int across, plan_use total) {
+    const int8_t cells = table >= 0 && total.step >= 0 ? type(table, total.step) : int8_t(0);
+    const bool narrow = cells == TAL_B8 || cells == TAL_I16 || cells == TAL_I32;
+    if (total.total == agg::sum && narrow) { // such sums are longs here
+        const auto long_items = [](tal_t* x) { return cast_items(TAL_I64, x); };
+        total.step = call("LONG", long_items, total.step, TAL_I64);
+    }
+    index.push_back({.step = across});
+    return add({.op = plan_op::pivot, .tables = {group(table, std::move(index), {total}), -1}});
+}
+int plan::nearest(int table, nearest_query wanted) {
+    return add({.op = plan_op::nearest,
+                .tables = {table, -1},
+                .count = wanted.k,
+                .near = std::make_shared<const nearest_query>(std::move(wanted))});
+}
+
 std::vector<int> plan::readers(int root) const {
     std::vector<int> count(steps.size());
     auto walk = [&](auto&& self, int step) -> void {
@@ -126,7 +166,7 @@ static int8_t column_type(const plan& p, int table, int64_t name) {
     switch (s.op) {
     case plan_op::table: {
         const tal_t* column = s.value->type == TAL_TABLE ? tal_table_get_col(s.value, name) : nullptr;
-        return column ? column->type : 0;
+        return column ? type_of_items(column) : int8_t(0);
     }
     case plan_op::group:
     case plan_op::project:
@@ -134,6 +174,13 @@ static int8_t column_type(const plan& p, int table, int64_t name) {
             if (use.name == name) return use.type;
         }
         return 0;
+    case plan_op::window:
+        for (const plan_use& use : s.uses) {
+            if (use.word && use.name == name) return 0;
+        }
+        return column_type(p, s.tables[0], name);
+    case plan_op::pivot: return 0;
+    case plan_op::nearest: return name == tal_sym_intern("_dist") ? int8_t(TAL_F64) : column_type(p, s.tables[0], name);
     default: return column_type(p, s.tables[0], name); // of a join those of the left table, which come first
     }
 }
@@ -164,6 +211,8 @@ int64_t plan::rows_of(int step) const {
     case plan_op::table: return s.rows ? s.rows->count() : s.value->type == TAL_TABLE ? tal_table_nrows(s.value) : 0;
     case plan_op::filter: return rows_of(s.tables[0]) / 2;
     case plan_op::group: return s.count ? rows_of(s.tables[0]) / 10 : 1;
+    case plan_op::pivot: return rows_of(s.tables[0]) / 10;
+    case plan_op::nearest:
     case plan_op::head:
     case plan_op::tail: return std::min(s.count, rows_of(s.tables[0]));
     default: return rows_of(s.tables[0]);
@@ -173,6 +222,11 @@ int64_t plan::rows_of(int step) const {
 // ---- as text -----------------------------------------------------------------------------------------------
 
 namespace {
+
+// By window_word.
+constexpr const char* window_words[] = {"ROW_NUMBER", "RANK",  "DENSE_RANK", "NTILE", "SUM",   "AVG",  "MIN",
+                                        "MAX",        "COUNT", "LAG",        "LEAD",  "FIRST", "LAST", "NTH"};
+static_assert(std::size(window_words) == size_t(window_word::nth) + 1);
 
 std::string text_of_constant(const tal_t* x) {
     if (x->type == -TAL_SYM) return "`" + std::string(tal_sym_text(x->i64));
@@ -209,7 +263,12 @@ std::string plan::text(int root) const {
         std::string details;
         const auto add = [&](const std::string& more) { details += (details.empty() ? "" : ", ") + more; };
         if (s.op == plan_op::table) add("table");
-        if (s.op == plan_op::head || s.op == plan_op::tail) add("N=" + std::to_string(s.count));
+        if (s.op == plan_op::nearest)
+            add(s.near->index ? "index of " + std::to_string(s.near->index->size()) + " vectors"
+                              : std::string(tal_sym_text(s.near->column)));
+        if (s.op == plan_op::window && s.running) add("running");
+        if (s.op == plan_op::head || s.op == plan_op::tail || s.op == plan_op::nearest)
+            add("N=" + std::to_string(s.count));
         if (s.op == plan_op::join) {
             static constexpr const char* kinds[] = {"inner", "left", "full", "as-of", "inner as-of"};
             add(kinds[size_t(s.kind)]);
@@ -217,7 +276,9 @@ std::string plan::text(int root) const {
         for (const plan_use& use : s.uses) {
             std::string text = use.step >= 0 ? value(value, use.step) : "";
             if (use.other >= 0) text += "=" + value(value, use.other);
-            if (use.total || s.op == plan_op::project) text = std::string(tal_sym_text(use.name)) + ":" + text;
+            if (use.word) text = std::string(window_words[size_t(*use.word)]) + "(" + text + ")";
+            if (use.total || use.word || s.op == plan_op::project)
+                text = std::string(tal_sym_text(use.name)) + ":" + text;
             add(text + (use.descends ? " desc" : ""));
         }
         if (!details.empty()) out += "(" + details + ")";

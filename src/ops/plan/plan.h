@@ -19,6 +19,8 @@
 #include <vector>
 
 #include "ops/groups/aggregate.h"
+#include "ops/groups/partitions.h"
+#include "ops/index/nearest.h"
 #include "ops/keys/key_column.h"
 #include "ops/plan/opcodes.h"
 #include "vec/dict.h"
@@ -28,13 +30,14 @@ enum class plan_join : uint8_t { inner, left, full, as_of, inner_as_of };
 
 // What a step does with something that it computes of each row.
 struct plan_use {
-    int step = -1;                 // none where rows are counted
-    int64_t name = -1;             // of the column it becomes; without one it is called after what it is
-    int8_t type = 0;               // and its type, where that can be told
-    bool descends = false;         // a key of `sort`; nulls come last then
-    std::optional<agg> total = {}; // of `group`; none for its keys
-    int64_t k = 1;                 // of `top` and `bot`
-    int other = -1;                // the other side of `cor`; a join's key in the right table
+    int step = -1;                        // none where rows are counted
+    int64_t name = -1;                    // of the column it becomes; without one it is called after what it is
+    int8_t type = 0;                      // and its type, where that can be told
+    bool descends = false;                // a key of `sort`; nulls come last then
+    std::optional<agg> total = {};        // of `group`; none for its keys
+    std::optional<window_word> word = {}; // of `window`; none for its keys and its order
+    int64_t k = 1;                        // of `top`, `bot` and a word of `window`
+    int other = -1;                       // the other side of `cor`; a join's key in the right table
 };
 using plan_uses = std::vector<plan_use>;
 
@@ -44,13 +47,15 @@ struct plan_step {
     plan_uses uses = {}; // arguments, tests, outputs, or keys and then totals
     ref value = {};      // a constant or a table
     int64_t name = -1;   // of a column
-    int64_t count = 0;   // rows of `head` and `tail`, keys of `group`
+    int64_t count = 0;   // rows of `head` and `tail`, keys of `group` and `window`
     plan_join kind = plan_join::inner;
     const char* called = nullptr; // a word that is none of the table's
     ref (*unary)(tal_t*) = nullptr;
     ref (*binary)(tal_t*, tal_t*) = nullptr;
     int8_t type = 0;                          // that such a word answers
     std::shared_ptr<const row_set> rows = {}; // of a table, when not all of them count
+    bool running = false;                     // of `window`: totals up to each row
+    std::shared_ptr<const nearest_query> near = {};
     int depth = 1;
 
     plan_step copy() const;
@@ -79,6 +84,11 @@ public:
     // The keys agree; of an as-of join the last one is the time. The right keys do not come again.
     int join(plan_join kind, int left, int right, plan_uses keys);
     int antijoin(int left, int right, plan_uses keys); // left rows without a right one
+    // A column more for each call: a value for each row, from the rows of its partition.
+    int window(int table, plan_uses keys, plan_uses order, plan_uses calls, bool running);
+    // A row for each group of the index, and in it the group's total for each value of `across`, in a column of its own.
+    int pivot(int table, plan_uses index, int across, plan_use total);
+    int nearest(int table, nearest_query wanted); // with their distances as `_dist`
     int head(int table, int64_t rows);
     int tail(int table, int64_t rows);
 

@@ -6,6 +6,7 @@
 #include "ops/index/filter.h"
 #include "ops/order/sort.h"
 #include "ops/rows/collect.h"
+#include "ops/rows/parts.h"
 #include "runtime/interrupt.h"
 #include "runtime/progress.h"
 
@@ -36,13 +37,7 @@ failure plan_rows::arrange(int64_t most) {
 
 ref plan_rows::settled() const {
     if (failed() || rows.is_all()) return table.share();
-    ref out = tal_table_new(tal_table_ncols(table));
-    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
-        const ref column = rows.column(tal_table_get_col_idx(table, c));
-        out =
-            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
-    }
-    return out;
+    return map_columns(table, [this](tal_t* column) { return rows.column(column); });
 }
 
 // ---- steps -------------------------------------------------------------------------------------------------
@@ -75,7 +70,7 @@ ref plan::run(int step) const {
 
 plan_rows run_table(plan_run&, const plan_step& step, int64_t) {
     if (step.rows) return {step.value.share(), step.rows->share()};
-    if (step.value->type == TAL_TABLE) return step.value.share();
+    if (step.value->type == TAL_TABLE) return without_parts(step.value);
     return tal_error("type", "a plan reads tables, got %s", tal_type_name(step.value->type));
 }
 

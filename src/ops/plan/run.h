@@ -66,5 +66,8 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t most);
 plan_rows run_join(plan_run& run, const plan_step& step, int64_t most);
 plan_rows run_antijoin(plan_run& run, const plan_step& step, int64_t most);
 plan_rows run_project(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_window(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_pivot(plan_run& run, const plan_step& step, int64_t most);
+plan_rows run_nearest(plan_run& run, const plan_step& step, int64_t most);
 plan_rows run_head(plan_run& run, const plan_step& step, int64_t most);
 plan_rows run_tail(plan_run& run, const plan_step& step, int64_t most);

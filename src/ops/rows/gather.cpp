@@ -12,25 +12,30 @@
 
 namespace {
 
-// Moves the items; answers whether a row was missing, and nothing when it was interrupted.
+// Moves some of the items; answers whether a row was missing.
+template <class Item, class Row>
+bool pick_some(const Item* from, int64_t len, const Row* rows, int64_t start, int64_t end, Item null, Item* to) {
+    uint64_t beyond = 0;
+    constexpr int64_t ahead = 32; // rows lie all over a long column
+    const bool far = len * int64_t(sizeof(Item)) > (4 << 20);
+    for (int64_t i = start; i < end; ++i) {
+        if (far && i + ahead < end) __builtin_prefetch(from + std::min(uint64_t(rows[i + ahead]), uint64_t(len)));
+        bool there = uint64_t(rows[i]) < uint64_t(len);
+        beyond |= !there;
+        to[i] = there ? from[rows[i]] : null;
+    }
+    return beyond;
+}
+
+// All of them; nothing when it was interrupted.
 template <class Item, class Row>
 std::optional<bool> pick(const Item* from, int64_t len, const Row* rows, int64_t n, Item null, Item* to) {
+    if (n <= tal_task_items) return pick_some(from, len, rows, 0, n, null, to);
     std::atomic<bool> missing = false;
-    auto part = [&](uint32_t, int64_t start, int64_t end) {
-        uint64_t beyond = 0;
-        constexpr int64_t ahead = 32; // rows lie all over a long column
-        const bool far = len * int64_t(sizeof(Item)) > (4 << 20);
-        for (int64_t i = start; i < end; ++i) {
-            if (far && i + ahead < end) __builtin_prefetch(from + std::min(uint64_t(rows[i + ahead]), uint64_t(len)));
-            bool there = uint64_t(rows[i]) < uint64_t(len);
-            beyond |= !there;
-            to[i] = there ? from[rows[i]] : null;
-        }
-        if (beyond) missing.store(true, std::memory_order_relaxed);
-    };
-    if (n <= tal_task_items) part(0, 0, n);
-    else if (!parallel_range(n, part)) return std::nullopt;
-    return missing;
+    const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        if (pick_some(from, len, rows, start, end, null, to)) missing.store(true, std::memory_order_relaxed);
+    });
+    return done ? std::optional(missing.load()) : std::nullopt;
 }
 
 const tal_t long_column = {.type = TAL_I64}; // positions have the nulls of longs
@@ -84,16 +89,7 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     switch (column->type) {
     case TAL_LIST: return gather_list(column, rows, n, missing);
     case TAL_STR: return gather_strings(column, rows, n);
-    case TAL_TABLE: {
-        int64_t columns = tal_table_ncols(column);
-        ref out = tal_table_new(columns);
-        for (int64_t k = 0; k < columns && !out.failed(); ++k) {
-            ref part = gather_rows(tal_table_get_col_idx(column, k), rows, n, nullptr);
-            if (part.failed()) return part;
-            out = tal_table_add_col(std::move(out), tal_table_col_name(column, k), part);
-        }
-        return out;
-    }
+    case TAL_TABLE: return map_columns(column, [=](tal_t* part) { return gather_rows(part, rows, n, nullptr); });
     case TAL_DICT: { // a keyed table
         ref keys = gather_rows(tal_dict_keys(column), rows, n, nullptr);
         if (keys.failed()) return keys;

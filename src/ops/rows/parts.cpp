@@ -70,11 +70,5 @@ ref without_parts(tal_t* table) {
     if (failure problem = rows_of_parts(table, &rows)) return problem;
     std::vector<int64_t> all(rows.size());
     std::iota(all.begin(), all.end(), 0);
-    ref out = tal_table_new(tal_table_ncols(table));
-    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
-        const ref column = join_parts(tal_table_get_col_idx(table, c), rows, all);
-        out =
-            column.failed() ? column.share() : tal_table_add_col(std::move(out), tal_table_col_name(table, c), column);
-    }
-    return out;
+    return map_columns(table, [&](tal_t* column) { return join_parts(column, rows, all); });
 }

@@ -19,6 +19,12 @@ failure rows_of_parts(const tal_t* table, std::vector<int64_t>* rows);
 // The keys themselves, one for each part.
 inline tal_t* part_keys(const tal_t* key_column) { return tal_items(key_column)[0]; }
 
+inline int8_t type_of_items(const tal_t* column) {
+    return is_part_key(column)   ? part_keys(column)->type
+           : is_in_parts(column) ? int8_t(column->type - TAL_PARTED)
+                                 : column->type;
+}
+
 // A column's rows in these parts, which ascend, as one vector.
 ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts);
 

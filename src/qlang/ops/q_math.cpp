@@ -8,11 +8,6 @@
 #include "qlang/values/q_provided.h"
 #include "runtime/calendar.h"
 
-ref q_eq_wrap(tal_t* x, tal_t* y) { return tal_eq_fn(x, y); }
-ref q_ne_wrap(tal_t* x, tal_t* y) { return tal_neq_fn(x, y); }
-ref q_min2_wrap(tal_t* x, tal_t* y) { return tal_min2_fn(x, y); }
-ref q_max2_wrap(tal_t* x, tal_t* y) { return tal_max2_fn(x, y); }
-
 ref q_not_wrap(tal_t* x) {
     ref zero = tal_i64(0);
     return zero.failed() ? std::move(zero) : tal_eq_fn(x, zero);
@@ -84,8 +79,6 @@ ref q_tan_wrap(tal_t* x) { return real_word<std::tan>(x); }
 ref q_asin_wrap(tal_t* x) { return real_word<std::asin>(x); }
 ref q_acos_wrap(tal_t* x) { return real_word<std::acos>(x); }
 ref q_atan_wrap(tal_t* x) { return real_word<std::atan>(x); }
-ref q_xexp_wrap(tal_t* x, tal_t* y) { return tal_pow_fn(x, y); }
-ref q_xlog_wrap(tal_t* x, tal_t* y) { return tal_xlog_fn(x, y); }
 
 // The bucket comes first. Between atoms a null on either side gives the null of what comes out.
 ref q_xbar_wrap(tal_t* x, tal_t* y) {

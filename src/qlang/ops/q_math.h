@@ -3,14 +3,8 @@
 
 #include "mem/ref.h"
 
-ref q_eq_wrap(tal_t* x, tal_t* y);
-ref q_ne_wrap(tal_t* x, tal_t* y);
 ref q_not_wrap(tal_t* x);
 ref q_neg_wrap(tal_t* x);
-ref q_max2_wrap(tal_t* x, tal_t* y);
-ref q_min2_wrap(tal_t* x, tal_t* y);
-ref q_xexp_wrap(tal_t* x, tal_t* y);
-ref q_xlog_wrap(tal_t* x, tal_t* y);
 ref q_xbar_wrap(tal_t* x, tal_t* y);
 ref q_floor_wrap(tal_t* x);
 ref q_ceiling_wrap(tal_t* x);

@@ -2,7 +2,6 @@
 // column by column whatever their names.
 #include "qlang/ops/q_set.h"
 #include "ops/index/find.h"
-#include "ops/keys/row_groups.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_fill.h"
@@ -64,15 +63,7 @@ ref q_union_wrap(tal_t* x, tal_t* y) {
 }
 
 ref q_distinct_wrap(tal_t* x) {
-    if (q_type_is_table(x)) {
-        key_rows keys;
-        row_groups groups;
-        std::vector<tal_t*> columns = q_table_columns(x);
-        tal_err_t status = keys.open(columns.data(), int(columns.size()));
-        if (!status) status = find_first_rows(keys, &groups);
-        if (status) return failure(status);
-        return gather(x, groups.first.get(), groups.count);
-    }
+    if (q_type_is_table(x)) return distinct_rows(x);
     if (!q_is_list(x)) return q_err(Q_ERR_TYPE);
     return q_unless_too_deep([&] {
         ref once = distinct_rows(x);

@@ -46,7 +46,6 @@ ref q_avg_wrap(tal_t* x) {
     return tal_f64(sum / double(x->len));
 }
 
-ref q_wavg_wrap(tal_t* x, tal_t* y) { return tal_wavg_fn(x, y); }
 // What an empty list lacks is shown by an empty list, as when it is indexed.
 static bool lacks_items(const tal_t* x) { return q_type_is_empty_list(x); }
 ref q_first_wrap(tal_t* x) { return lacks_items(x) ? share(x) : x->type == TAL_STR ? q_item(x, 0) : tal_first_fn(x); }

@@ -4,23 +4,28 @@
 
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_env.h"
+#include "runtime/ascii.h"
 #include "vec/vec.h"
 
 namespace {
 
-// Takes the names that begin with the word. There may be very many others, at every key.
+bool is_name(char c) { return is_digit(c) || is_letter(c) || c == '_' || c == '.'; }
+
+// Passes on the names that begin with the word. There may be very many others, at every key. Keys and columns that are no
+// names cannot be typed, and data may have put anything into them.
 struct name_list {
     std::string_view word;
-    std::vector<std::string>* names;
+    const tal_take_name& take;
 
     void add(std::string_view before, std::string_view name) {
         const size_t common = std::min(before.size(), word.size());
-        if (!name.empty() && before.starts_with(word.substr(0, common)) && name.starts_with(word.substr(common)))
-            names->push_back(std::string(before) + std::string(name));
+        if (name.empty() || !before.starts_with(word.substr(0, common)) || !name.starts_with(word.substr(common)) ||
+            !std::all_of(name.begin(), name.end(), is_name))
+            return;
+        if (before.empty()) take(name);
+        else take(std::string(before).append(name));
     }
 };
-
-bool is_name(char c) { return std::isalnum(uint8_t(c)) || c == '_' || c == '.'; }
 
 void add_all(const tal_t* symbols, std::string_view before, name_list& names) {
     for (int64_t i = 0; symbols && symbols->type == TAL_SYM && i < symbols->len; ++i)
@@ -61,8 +66,8 @@ void add_columns(std::string_view line, name_list& names) {
 
 } // namespace
 
-void q_complete(std::string_view line, std::string_view word, std::vector<std::string>* found) {
-    name_list names{word, found};
+void q_complete(std::string_view line, std::string_view word, const tal_take_name& take) {
+    name_list names{word, take};
     const size_t dot = word.rfind('.');
     if (dot == 0) {
         const ref spaces = q_env_ns_roster();
@@ -74,7 +79,7 @@ void q_complete(std::string_view line, std::string_view word, std::vector<std::s
         add_members(value_of(".q"), "", names);
         const ref syntax = q_registry_name_reserved_words();
         add_all(syntax, "", names);
-        for (const char* more : {"from", "where"}) names.add("", more);
+        names.add("", "from");
         const int64_t space = q_env_ctx();
         add_members(space ? q_env_peek(space) : value_of("."), "", names);
         add_columns(line, names);
@@ -85,8 +90,7 @@ std::string q_complete_hint(std::string_view line) {
     const size_t begin = line.find_first_not_of(" \t");
     if (begin == line.npos) return {};
     const std::string_view name = line.substr(begin, line.find_last_not_of(" \t\n") + 1 - begin);
-    if (name.size() > 64 || std::isdigit(uint8_t(name[0])) || name[0] == '_' ||
-        !std::all_of(name.begin(), name.end(), is_name))
+    if (name.size() > 64 || is_digit(name[0]) || name[0] == '_' || !std::all_of(name.begin(), name.end(), is_name))
         return {};
     tal_t* function = q_env_peek(tal_sym_intern(".help.oneline"));
     if (!function) return {};

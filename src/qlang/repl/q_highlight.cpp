@@ -7,6 +7,7 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "qlang/text/q_lit.h"
+#include "runtime/ascii.h"
 #include "vec/vec.h"
 
 namespace {
@@ -44,15 +45,13 @@ std::array<std::string, std::size(roles)> colours() {
     return out;
 }
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; }
 bool is_name(char c) { return is_letter(c) || is_digit(c) || c == '_' || c == '.'; }
 bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n'; }
 
 role role_of_name(std::string_view name) {
     const auto is_word = [](std::string_view word) {
         const int64_t id = tal_sym_find(word);
-        return id >= 0 && (q_registry_is_reserved(id) || word == "from" || word == "by" || word == "where");
+        return id >= 0 && (q_registry_is_reserved(id) || word == "from" || word == "by");
     };
     if (name.starts_with(".q.")) return is_word(name.substr(3)) ? KEYWORD : PLAIN;
     if (name[0] != '.') return is_word(name) ? KEYWORD : PLAIN;

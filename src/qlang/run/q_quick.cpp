@@ -29,46 +29,34 @@ q_out arithmetic(const q_node& self, tal_t** locals) {
     return properly(self, Op, std::move(x), std::move(y));
 }
 
-bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
-
-// A local beside a constant long, or beside another local: `self` knows where they are.
-template <tal_op Op, q_node_kind Right>
-[[gnu::always_inline]] inline bool on_local(const q_node& self, tal_t** locals, val& out) {
-    const tal_t* x = locals[self.slot];
-    if (!is_plain_long(x)) return false;
-    if constexpr (Right == Q_RUN_CONST) return on_longs<Op>(x->i64, self.number, out);
-    const tal_t* y = locals[self.number];
-    return is_plain_long(y) && on_longs<Op>(x->i64, y->i64, out);
-}
-
-template <tal_op Op, q_node_kind Right>
+template <tal_op Op, bool Constant>
 q_out compute(const q_node& self, tal_t** locals) {
     val out;
-    if (on_local<Op, Right>(self, locals, out)) return out;
+    if (on_local<Op, Constant>(locals, self.slot, self.number, out)) return out;
     return arithmetic<Op>(self, locals);
 }
 
-template <tal_op Op, q_node_kind Right>
+template <tal_op Op, bool Constant>
 int test(const q_node& self, tal_t** locals) {
     val out;
-    return on_local<Op, Right>(self, locals, out) ? int(out.as_i64()) : -1;
+    return on_local<Op, Constant>(locals, self.slot, self.number, out) ? int(out.as_i64()) : -1;
 }
 
 // `$[x<2;a;b]`. The usual case leaves nothing to clean up, so that the branch takes over the frame. Each
 // branch has a jump of its own, which the processor foresees better than one that goes to both.
-template <tal_op Op, q_node_kind Right>
+template <tal_op Op, bool Constant>
 q_out choose(const q_node& self, tal_t** locals) {
-    int yes = test<Op, Right>(self, locals);
+    int yes = test<Op, Constant>(self, locals);
     if (__builtin_expect(yes < 0, 0)) return run::cond(self, locals);
     const q_node *first = self.kids[1], *second = self.kids[2];
     if (yes) return first->run(*first, locals);
     return second->run(*second, locals);
 }
 
-template <tal_op Op, q_node_kind Right>
+template <tal_op Op, bool Constant>
 constexpr q_local_runners on_locals() {
-    if constexpr (is_compare(Op)) return {compute<Op, Right>, test<Op, Right>, choose<Op, Right>};
-    return {compute<Op, Right>, nullptr, nullptr};
+    if constexpr (is_compare(Op)) return {compute<Op, Constant>, test<Op, Constant>, choose<Op, Constant>};
+    return {compute<Op, Constant>, nullptr, nullptr};
 }
 
 // `x+:y` on a local: a counter that nobody else holds keeps its atom.
@@ -102,8 +90,8 @@ q_out change_local(const q_node& self, tal_t** locals) {
 template <tal_op... Op>
 constexpr auto verbs_for() {
     std::array<q_quick_verb, size_t(tal_op::fill) + 1> all{};
-    ((all[size_t(Op)] = {on_numbers<Op>, arithmetic<Op>, change_local<Op>, on_locals<Op, Q_RUN_CONST>(),
-                         on_locals<Op, Q_RUN_LOCAL>()}),
+    ((all[size_t(Op)] = {on_numbers<Op>, arithmetic<Op>, change_local<Op>, on_locals<Op, true>(),
+                         on_locals<Op, false>()}),
      ...);
     return all;
 }

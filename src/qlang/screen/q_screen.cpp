@@ -52,7 +52,11 @@ std::string utf8(uint32_t code) {
     return {text, size_t(q_utf8_enc(code, text))};
 }
 
-int columns_of(uint32_t code) { return code < 0x300 ? 1 : tal_term_first(utf8(code)).columns; }
+// 0 for what has no cell of its own: what commands the terminal, and what goes on top of the character before it.
+int columns_of(uint32_t code) {
+    if (code < 0x300) return code >= ' ' && (code < 0x7f || code >= 0xa0);
+    return tal_term_first(utf8(code)).columns;
+}
 
 bool has(const char* name, std::string_view part) {
     const char* value = getenv(name);
@@ -202,8 +206,7 @@ void q_screen::present() {
         int at = -1; // the cursor's column, where it is known
         for (int x = 0; x < width; ++x) {
             screen_cell *from = &back[size_t(y) * width + x], *to = &shown[size_t(y) * width + x];
-            const bool is_wide = columns_of(from->code) == 2, covers = is_wide && x + 1 < width;
-            const int cells = covers ? 2 : 1;
+            const int columns = columns_of(from->code), cells = columns == 2 && x + 1 < width ? 2 : 1;
             if (!repaint && std::equal(from, from + cells, to)) {
                 x += cells - 1;
                 continue;
@@ -213,7 +216,7 @@ void q_screen::present() {
                 front = from->front, background = from->back;
                 send_styles(front, background);
             }
-            unsent += is_wide && !covers ? " " : utf8(from->code);
+            unsent += columns == cells ? utf8(from->code) : " ";
             // The right half of a wide character goes with it.
             const int last = x + cells;
             if (last < width && columns_of(to[cells - 1].code) == 2) to[cells].code = 0;

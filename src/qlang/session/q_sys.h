@@ -14,7 +14,6 @@ std::string q_sys_prompt(); // "q)", with the namespace of \d; empty in quiet mo
 
 int q_sys_gc_mode();
 int q_sys_err_trap_mode();
-void q_sys_err_trap_set(int mode);
 int q_sys_week_offset();
 bool q_sys_utc_offset_secs(int64_t* seconds); // false when the system's time zone holds
 void q_sys_launching(bool launching);         // the command line is being replayed: \s may make threads

@@ -103,12 +103,10 @@ void q_console_clip_setting(int64_t* lines, int64_t* columns) {
     *columns = set_columns;
 }
 
-bool q_console_clip(int* lines, int* columns) {
-    *lines = 25, *columns = 80;
+void q_console_clip(int* lines, int* columns) {
     if (set_lines == follow || set_columns == follow) clip_term_size(lines, columns);
     if (set_lines != follow) *lines = int(set_lines);
     if (set_columns != follow) *columns = int(set_columns);
-    return true;
 }
 
 void clip_term_size(int* lines, int* columns) {

@@ -27,7 +27,7 @@ bool q_console_pipe_on();
 // The console's size; the long null for a dimension that follows the window.
 void q_console_clip_set(int64_t lines, int64_t columns);
 void q_console_clip_setting(int64_t* lines, int64_t* columns);
-bool q_console_clip(int* lines, int* columns); // the size in force; false when displays are not clipped
+void q_console_clip(int* lines, int* columns); // the size in force
 void clip_term_size(int* lines, int* columns); // of the window
 
 bool q_console_color(bool terminal);

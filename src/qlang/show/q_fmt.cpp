@@ -246,8 +246,8 @@ bool is_parse_tree(const tal_t* x) {
 
 std::string classic(tal_t* value) {
     int lines, columns;
-    const bool clip = q_console_clip(&lines, &columns) && lines > 9 && columns >= 10 && !is_parse_tree(value);
-    text_out out = clip ? text_out(lines, columns) : text_out();
+    q_console_clip(&lines, &columns);
+    text_out out = is_parse_tree(value) ? text_out() : text_out(lines, columns);
     q_fmt(out, value);
     return out.finish();
 }
@@ -260,7 +260,7 @@ std::string display(tal_t* value, bool modern) {
     }
     if (!modern || !q_fmt_is_tabular(value)) return classic(value);
     int lines, columns;
-    if (!q_console_clip(&lines, &columns)) lines = columns = 0;
+    q_console_clip(&lines, &columns);
     return q_fmt_pipe(value, lines, columns);
 }
 

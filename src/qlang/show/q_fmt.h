@@ -36,5 +36,5 @@ void q_fmt_dict(text_out& out, tal_t* dict);
 bool q_fmt_is_matrix(const tal_t* list, int64_t rows);
 void q_fmt_matrix(text_out& out, const tal_t* list);
 bool q_fmt_is_tabular(const tal_t* value);
-std::string q_fmt_pipe(tal_t* value, int lines, int columns); // the grid with bars; 0 lines: not clipped
+std::string q_fmt_pipe(tal_t* value, int lines, int columns); // the grid with bars
 ref q_fmt_facts(tal_t* table);                                // a line of text about each column

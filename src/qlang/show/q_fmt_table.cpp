@@ -410,10 +410,9 @@ bool q_fmt_is_tabular(const tal_t* x) {
 std::string q_fmt_pipe(tal_t* value, int lines, int width) {
     table_view view = view_of(value, most_columns, most_columns);
     if (view.columns.empty()) return "+`!()";
-    const bool clip = lines > 9 && width >= 10;
     int64_t shown = view.rows;
     std::vector<std::string> facts;
-    const bool cut = clip && view.rows >= std::max(lines - 2, 4) - 2;
+    const bool cut = view.rows >= std::max(lines - 2, 4) - 2;
     if (cut) {
         if (view.rows > 10) facts = fact_lines(view, width);
         shown = std::max<int64_t>(1, lines - 2 - int64_t(facts.size()) - 4);
@@ -428,14 +427,14 @@ std::string q_fmt_pipe(tal_t* value, int lines, int width) {
     bool names_cut = false;
     auto put_line = [&](std::string line) {
         if (!text.empty()) text += '\n';
-        const bool over = clip && text_width(line) > width - 1;
+        const bool over = text_width(line) > width - 1;
         if (text.empty()) names_cut = over;
         text += over ? first_characters(std::move(line), width - 3) + ".." : line;
     };
     auto put_cells = [&](auto&& cell_of) {
         text_out line;
         for (const column& c : view.columns) {
-            if (clip && text_width(line.view()) > width) break;
+            if (text_width(line.view()) > width) break;
             line.put("| ");
             line.put_padded(cell_of(c), c.width + 1);
         }

@@ -6,14 +6,13 @@
 
 #include "qlang/values/q_tok.h"
 #include "qlang/values/q_type.h"
+#include "runtime/ascii.h"
 #include "runtime/num.h"
 
 namespace {
 
 constexpr size_t max_elements = 4096, max_hex_digits = 8192;
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; }
 bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 char at(std::string_view s, size_t i) { return i < s.size() ? s[i] : '\0'; }
 

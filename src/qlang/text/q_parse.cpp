@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "qlang/text/q_parser.h"
+#include "runtime/ascii.h"
 
 q_parse_place q_parse_origin;
 
@@ -132,7 +133,7 @@ failure q_parser::statements(collector& out) {
     }
 }
 
-q_expr q_parser::expression(q_phrase phrase) {
+q_expr q_parser::expression(q_place phrase) {
     // `:x` returns from a lambda, `'x` signals.
     const bool returns = lambda_depth && is_verb(':') && !ends_expression(at[1]);
     const bool signals =
@@ -166,7 +167,7 @@ q_expr q_parser::expression(q_phrase phrase) {
     return continued(std::move(left), phrase);
 }
 
-q_expr q_parser::continued(q_expr left, q_phrase phrase) {
+q_expr q_parser::continued(q_expr left, q_place phrase) {
     q_expr next = term(phrase);
     if (next.failed()) return next;
     if (next.kind == q_expr::NONE) {
@@ -195,7 +196,7 @@ q_expr q_parser::continued(q_expr left, q_phrase phrase) {
                                      : juxtaposition(std::move(left), std::move(argument));
 }
 
-q_expr q_parser::dyadic(q_expr left, q_expr verb, q_phrase phrase) {
+q_expr q_parser::dyadic(q_expr left, q_expr verb, q_place phrase) {
     const bool assigns = verb.sym == q_sym_colon;
     if (assigns && !q_is_name(left.tree) && left.tree->type != TAL_LIST && left.tree->type != TAL_SYM) {
         return q_expr::error(Q_ERR_PARSE);
@@ -251,7 +252,7 @@ q_expr q_parser::juxtaposition(q_expr left, q_expr argument) {
 
 // ---- terms ---------------------------------------------------------------------------------------
 
-q_expr q_parser::term(q_phrase phrase) {
+q_expr q_parser::term(q_place phrase) {
     q_expr e = plain_term(phrase);
     while (e.kind == q_expr::NOUN || e.kind == q_expr::VERB) {
         if (at->kind == Q_TOK_LBRACKET) {
@@ -273,7 +274,7 @@ q_expr q_parser::term(q_phrase phrase) {
     return e;
 }
 
-q_expr q_parser::plain_term(q_phrase phrase) {
+q_expr q_parser::plain_term(q_place phrase) {
     q_token& t = *at;
     switch (t.kind) {
     case Q_TOK_NAME: {
@@ -485,8 +486,6 @@ ref intake_tree(std::string_view name, ref payload) {
     ref head = q_name_tree(tal_sym_intern(name));
     return tal_list_of(head, payload);
 }
-
-bool is_letter(char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; }
 
 } // namespace
 

@@ -23,7 +23,7 @@ struct q_expr {
 };
 
 // Where an expression stands inside a query; outside of one it is PLAIN.
-enum q_phrase : uint8_t { Q_PLAIN, Q_COLUMNS, Q_BY, Q_FROM, Q_WHERE };
+enum q_place : uint8_t { Q_PLAIN, Q_COLUMNS, Q_BY, Q_FROM, Q_WHERE };
 
 // Head and items as one node; absent items become the filler.
 ref q_node_of(ref head, ref items, tal_t* filler);
@@ -66,13 +66,13 @@ struct q_parser {
     bool take(q_token_kind kind) { return at->kind == kind && ++at; }
 
     failure statements(collector& out); // expressions between semicolons
-    q_expr expression(q_phrase phrase = Q_PLAIN);
-    q_expr continued(q_expr left, q_phrase phrase);
-    q_expr term(q_phrase phrase);
-    q_expr plain_term(q_phrase phrase);
+    q_expr expression(q_place phrase = Q_PLAIN);
+    q_expr continued(q_expr left, q_place phrase);
+    q_expr term(q_place phrase);
+    q_expr plain_term(q_place phrase);
     q_expr prefix(q_expr verb, q_expr argument);
     q_expr juxtaposition(q_expr left, q_expr argument);
-    q_expr dyadic(q_expr left, q_expr verb, q_phrase phrase);
+    q_expr dyadic(q_expr left, q_expr verb, q_place phrase);
     q_expr parenthesised();
     q_expr table_literal();
     q_expr lambda();
@@ -80,7 +80,7 @@ struct q_parser {
     q_expr query();
     failure limit_and_sort(ref* limit, ref* sort);
     failure sort_column(ref* sort);
-    failure phrases(q_phrase phrase, ref* out);
+    failure phrases(q_place phrase, ref* out);
 };
 
 // A verb as a noun: its function value where it has one for the valence, else its name.

@@ -211,7 +211,7 @@ int64_t qsql_derive_alias(const tal_t* x) {
     return point == name.npos || point + 1 == name.size() ? x->i64 : tal_sym_intern(name.substr(point + 1));
 }
 
-failure q_parser::phrases(q_phrase phrase, ref* out) {
+failure q_parser::phrases(q_place phrase, ref* out) {
     collector list(*this);
     do {
         // An iterator has nothing to work on at the start of a phrase.

@@ -26,18 +26,13 @@ ref q_table_bcast_col(tal_t* x, int64_t n);                // a column of one va
 ref rows_col(ref cells);                                   // a list of cells as a column; dictionaries stay a list
 ref null_cell_like(tal_t* column);
 
-// A table of f(column) for each column.
+// A table of f(column) for each column; 'type where f has no answer.
 template <class F>
 ref q_table_map_cols(tal_t* table, F&& f) {
-    int64_t n = tal_table_ncols(table);
-    ref out = tal_table_new(n);
-    for (int64_t i = 0; i < n && !out.failed(); ++i) {
-        ref column = f(tal_table_get_col_idx(table, i));
-        if (!column) return q_err(Q_ERR_TYPE);
-        if (column.failed()) return column;
-        out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
-    }
-    return out;
+    return map_columns(table, [&](tal_t* column) {
+        ref made = f(column);
+        return made ? std::move(made) : q_err(Q_ERR_TYPE);
+    });
 }
 
 // One item of anything, the null of its type for a place that it does not have.

@@ -8,6 +8,7 @@
 
 #include "ops/rows/fill.h"
 #include "qlang/values/q_err.h"
+#include "runtime/ascii.h"
 #include "runtime/num.h"
 #include "vec/atom.h"
 #include "vec/sym.h"
@@ -16,7 +17,6 @@ namespace {
 
 int date_order = 0;
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool all_digits(std::string_view s) { return std::all_of(s.begin(), s.end(), is_digit); }
 
 // `n` digits from `at` on; -1 when one is missing.
@@ -348,8 +348,7 @@ int q_tok_date_order_set(int order) { return date_order = order != 0; }
 int q_tok_date_order() { return date_order; }
 
 tal_err_t q_tok_item(int8_t type, std::string_view s, void* out) {
-    while (s.starts_with(' ')) s.remove_prefix(1);
-    while (s.ends_with(' ')) s.remove_suffix(1);
+    s = q_tok_trimmed(s);
     int64_t x = 0, ns = 0;
     double f = 0;
     bool there;

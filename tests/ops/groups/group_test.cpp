@@ -1,12 +1,10 @@
-// Distinct values, and what is computed of all values of a group.
-#include "ops/groups/group.h"
+// What is computed of all values of a group, and of groups without any.
+#include "ops/groups/aggregate.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <vector>
-
-#include "ops/groups/aggregate.h"
 
 namespace {
 
@@ -15,19 +13,8 @@ ref column(int8_t type, std::vector<Item> x) {
     return tal_vec_from_raw(type, x.data(), int64_t(x.size()));
 }
 ref longs(std::vector<int64_t> x) { return column(TAL_I64, std::move(x)); }
-std::vector<int64_t> read(const ref& x) { return {tal_data<int64_t>(x), tal_data<int64_t>(x) + x->len}; }
 
 const double nan_ = std::nan("");
-
-TEST(distinct, counts_values_of_groups) {
-    ref group = longs({1, -1, 1, 3, 0, 1, 1}), value = longs({5, 5, 6, 7, INT64_MIN, 5, INT64_MIN});
-    EXPECT_EQ(read(tal_count_distinct_per_group(value, group, 3).value()), (std::vector<int64_t>{0, 2, 0}));
-    ref floats = column<double>(TAL_F64, {0.0, 1, -0.0, 1, nan_, nan_, 2});
-    EXPECT_EQ(read(tal_count_distinct_per_group(floats, group, 4).value()), (std::vector<int64_t>{0, 2, 0, 1}));
-    EXPECT_TRUE(tal_count_distinct_per_group(value, group, -1).value().failed());
-    ref few = longs({1});
-    EXPECT_TRUE(tal_count_distinct_per_group(few, group, 3).value().failed());
-}
 
 TEST(groups, have_medians_and_outermost_values) {
     ref key = longs({0, 0, 0, 0, 1, 0}), value = column<int32_t>(TAL_I32, {4, 9, INT32_MIN, 9, INT32_MIN, 1}),
@@ -71,7 +58,7 @@ TEST(groups, without_values_follow_the_rule_for_nulls) {
               (std::vector<int64_t>{INT64_MAX, -INT64_MAX, 1, 0, 1}));
     const int64_t null = INT64_MIN;
     EXPECT_EQ(first(aggregate_by(keys, 1, wanted, 5, rows, null_rule::report).value()),
-              (std::vector<int64_t>{null, null, null, 0, 0}));
+              (std::vector<int64_t>{null, null, null, 0, 1}));
 
     const aggregate floats[] = {{agg::min, real}, {agg::prd, real}, {agg::med, real}};
     ref got = aggregate_by(keys, 1, floats, 3, rows, null_rule::report).value();

@@ -4,10 +4,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 #include <numeric>
 #include <random>
 
+#include "runtime/pool.h"
 #include "vec/sym.h"
 
 namespace {
@@ -99,6 +101,32 @@ TEST(partitions, agree_with_a_plain_loop) {
                 EXPECT_EQ(read(one(frame, {window_word::sum, v}, n)), sum) << n << ' ' << parts << ' ' << sorted;
                 EXPECT_EQ(read(one(frame, {window_word::max, v}, n)), most) << n << ' ' << parts << ' ' << sorted;
             }
+        }
+    }
+}
+
+// All threads share a partition that has most of the rows, and answer what one does.
+TEST(partitions, one_is_very_long) {
+    constexpr int64_t n = 700'000;
+    std::mt19937_64 random(7);
+    std::vector<double> real;
+    longs part, order;
+    for (int64_t i = 0; i < n; ++i) {
+        part.push_back(random() % 50 == 0);
+        order.push_back(int64_t(random() % 1000));
+        real.push_back(double(random() % 1000) / 7 - 60);
+    }
+    const ref p = column(TAL_I64, part), o = column(TAL_I64, order), x = column(TAL_F64, real);
+    for (const bool running : {true, false}) {
+        const window_frame frame{{p}, {o}, {}, running};
+        for (const window_word word : {window_word::row_number, window_word::rank, window_word::dense_rank,
+                                       window_word::sum, window_word::avg, window_word::min, window_word::lag}) {
+            ASSERT_EQ(tal_pool_init(3), TAL_OK);
+            const ref many = one(frame, {word, x}, n);
+            tal_pool_use(0);
+            const ref alone = one(frame, {word, x}, n);
+            tal_pool_destroy();
+            EXPECT_EQ(memcmp(tal_raw_data(many), tal_raw_data(alone), n * 8), 0) << int(word) << ' ' << running;
         }
     }
 }

@@ -110,6 +110,54 @@ TEST(plan, answers_its_steps) {
     EXPECT_EQ(p.answer(deep), "'limit");
 }
 
+TEST(plan, looks_at_neighbours) {
+    ref t = trades();
+    const ref at = tal_list_of(value("f: 0 0"), value("j: 0 3"), value("f: 4 3"), value("e: 0 1"), value("f: 9 9"),
+                               value("i: 1 0"));
+    t = tal_table_add_col(std::move(t), tal_sym_intern("at"), at);
+    notes p;
+    const int x = p.table(t), sym = p.column("sym"), size = p.column("size"), price = p.column("price");
+    const int all = p.project(x, {{sym}, {size}}), none = p.head(all, 0);
+    const int sums = p.window(p.sort(all, {{size}}), {{sym}}, {{size}},
+                              {{.step = size, .name = tal_sym_intern("so_far"), .word = window_word::sum},
+                               {.step = size, .word = window_word::lag},
+                               {.word = window_word::row_number}},
+                              true);
+    const int twice = p.apply(plan_op::mul, size, p.number(2));
+    const int ranks = p.window(all, {}, {{.step = twice, .descends = true}}, {{.word = window_word::rank}}, false);
+    const int wide =
+        p.pivot(p.filter(x, {p.compare("size", plan_op::gt, 1)}), {}, sym, {.step = size, .total = agg::sum});
+    const int first =
+        p.project(p.nearest(p.filter(x, {p.compare("size", plan_op::gt, 1)}),
+                            {.vector = {0, 0}, .k = 3, .column = tal_sym_intern("at"), .metric = vector_metric::l2}),
+                  {{size}, {p.column("_dist")}});
+    const std::pair<int, const char*> cases[] = {
+        {sums, "sym s: a c b b a b; size j: 0N 1 2 3 4 5; so_far j: 4 1 2 5 4 10; _w1 j: 4 0N 0N 2 0N 3; "
+               "_w2 j: 2 1 1 2 1 3"},
+        {p.head(p.filter(sums, {p.compare("so_far", plan_op::gt, 4)}), 1),
+         "sym s: b; size j: 3; so_far j: 5; _w1 j: 2; _w2 j: 2"},
+        {ranks, "sym s: b a b c a b; size j: 3 0N 5 1 4 2; _w0 j: 4 1 2 6 3 5"},
+        {p.window(none, {{sym}}, {}, {{.word = window_word::count}}, false), "sym s:; size j:"},
+        {p.window(all, {}, {}, {{.word = window_word::sum}}, false),
+         "sym s: b a b c a b; size j: 3 0N 5 1 4 2; _w0 j: 0N 0N 0N 0N 0N 0N"},
+        {p.window(all, plan_uses(17, {sym}), {}, {}, false), "'limit"},
+        {wide, "b j: 10; a j: 4"},
+        {p.pivot(p.head(x, 3), {{size}}, p.apply(plan_op::gt, price, p.number(1)), {.step = sym, .total = agg::last}),
+         "size j: 3 0N 5; true s: b a b"},
+        {p.pivot(x, {{sym}}, p.column("none"), {.total = agg::count}), "'schema"},
+        {first, "size j: 3 2 5; _dist f: 0 1 5"},
+        {p.nearest(x, {.vector = {0, 0, 0}, .k = 1, .column = tal_sym_intern("at")}), "'type"},
+        {p.nearest(x, {.vector = {0}, .k = 0, .column = tal_sym_intern("at")}), "'schema"},
+    };
+    for (const auto& [step, right] : cases) {
+        EXPECT_EQ(p.answer(step), right) << p.text(step);
+        EXPECT_EQ(p.answer(p.improve(step)), right) << p.text(p.improve(step));
+    }
+    EXPECT_EQ(p.shape(p.window(first, {{size}}, {}, {{.step = size, .word = window_word::sum}}, true)),
+              "WINDOW(running, size, _w0:SUM(size)) ~3 rows\n  SELECT(size:size, _dist:_dist) ~3 rows\n"
+              "    NEAREST(at, N=3) ~3 rows\n      FILTER(GT(size, 1)) ~3 rows\n        CONST(table) ~6 rows\n");
+}
+
 TEST(plan, joins) {
     const ref t = trades(), u = table_of({{"sym", "s: b d a b"}, {"size", "j: 3 1 9 4"}, {"rank", "i: 1 2 3 4"}});
     notes p;

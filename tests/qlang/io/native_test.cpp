@@ -1,14 +1,12 @@
 // C functions that wait for a socket together with everything else that the process waits for.
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "process.h"
+#include "temporary_folder.h"
 
 TEST(native, serves_sockets_of_c_functions_in_the_event_loop) {
-    char folder[] = "/tmp/vorlen-native-XXXXXX";
-    ASSERT_TRUE(mkdtemp(folder));
-    const std::string library = std::string(folder) + "/sample.so", root = REPOSITORY;
+    const temporary_folder folder;
+    const std::string library = folder + "/sample.so", root = REPOSITORY;
     ASSERT_EQ(run_process({"cc", "-shared", "-fPIC", "-I", root + "/include", "-o", library,
                            root + "/tests/data/native/sample.c"})
                   .status,
@@ -22,5 +20,4 @@ TEST(native, serves_sockets_of_c_functions_in_the_event_loop) {
     const process_outcome outcome = run_process({VORLEN_PROGRAM, "-q", "-p", "0W", "-eval", code});
     EXPECT_NE(outcome.output.find("heard\ngone\n"), std::string::npos) << outcome.output;
     EXPECT_EQ(outcome.status, 0);
-    std::filesystem::remove_all(folder);
 }

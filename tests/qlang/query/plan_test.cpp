@@ -115,6 +115,16 @@ TEST(plan, answers_what_q_answers) {
         for (const char* names : {"t", "dom:``c`b`a;t:update s:`dom$s from t", "t:update s:string s from t"}) {
             ASSERT_FALSE(q_eval_text(names).failed());
             const ref table = q_eval_text("t");
+            plan p;
+            const int j = p.column("j"), x = p.table(table);
+            const plan_use count{.step = p.column("s"), .name = tal_sym_intern("n"), .total = agg::distinct};
+            const ref by_j = p.run(p.sort(p.group(x, {{j}}, {count}), {{j}})), total = p.run(p.group(x, {}, {count}));
+            ASSERT_FALSE(by_j.failed() || total.failed()) << names;
+            q_env_set(tal_sym_intern("by_j"), by_j);
+            q_env_set(tal_sym_intern("total"), total);
+            const ref right =
+                q_eval_text("(by_j~0!select n:count distinct s by j from t)&total~select n:count distinct s from t");
+            ASSERT_TRUE(right->type == -TAL_B8 && right->u8) << names;
             for (unsigned seed = 1; seed <= 200 && !HasFatalFailure(); ++seed) {
                 SCOPED_TRACE(names);
                 plan_and_query made(seed, table);

@@ -6,6 +6,7 @@
 
 #include "process.h"
 #include "screen.h"
+#include "temporary_folder.h"
 #include "terminal.h"
 
 namespace {
@@ -16,9 +17,7 @@ std::string content(const std::string& path) {
 }
 
 struct prompt : testing::Test {
-    std::string home = testing::TempDir() + "promptXXXXXX";
-    void SetUp() override { ASSERT_TRUE(mkdtemp(home.data())); }
-    void TearDown() override { std::filesystem::remove_all(home); }
+    const temporary_folder home;
     std::string log() const { return home + "/.qhist"; }
 };
 
@@ -118,7 +117,7 @@ TEST_F(prompt, keeps_its_place_in_long_lines) {
 
 TEST_F(prompt, completes_names) {
     typist user(home);
-    user.after("trades:([]zprice:1 2;zsize:3 4);zeta1:zeta2:0;{zlocal:x}1;\r", "|");
+    user.after("trades:([]zprice:1 2;zsize:3 4);zeta1:zeta2:0;{zlocal:x}1;d:(`$\"k\\033c\";`kd)!1 2;\r", "|");
     const struct {
         std::string keys, shown;
     } cases[] = {
@@ -128,6 +127,7 @@ TEST_F(prompt, completes_names) {
         {"x+.Q.addm", "x+.Q.addm|onths"},
         {"sum exec zpr", "sum exec zpr|ice"},
         {"exec 1 from trades where zs", "exec 1 from trades where zs|ize"},
+        {"d.k", "d.k|d"}, // the other key is no name, and would command the terminal
         {"zet\t", "zeta1|"},
         {"zet\t\t", "zeta2|"},
         {"zet\t\t\t\033[D", "zeta|1"},

@@ -14,7 +14,7 @@ TEST(massive, asks_the_service_page_by_page) {
         enlist[`market]!enlist "open"]})");
     const auto ask = [&](const std::string& code) {
         const std::string set = ".massive.url:\"http://127.0.0.1:" + service.port + "\"\n.massive.setKey\"se cret\"\n";
-        return run_process({VORLEN_PROGRAM, "-q"}, set + code + "\n", {.seconds = 50}).output;
+        return run_code(set + code);
     };
     constexpr struct {
         const char *code, *answer;

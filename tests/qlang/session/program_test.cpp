@@ -1,18 +1,16 @@
 // The program as a user starts it: options, scripts, piped input, exit statuses.
-#include <filesystem>
 #include <fstream>
 
 #include <gtest/gtest.h>
 
 #include "process.h"
+#include "temporary_folder.h"
 #include "terminal.h"
 
 namespace {
 
 struct program : testing::Test {
-    std::string folder = testing::TempDir() + "programXXXXXX";
-    void SetUp() override { ASSERT_TRUE(mkdtemp(folder.data())); }
-    void TearDown() override { std::filesystem::remove_all(folder); }
+    const temporary_folder folder;
 
     void file(const std::string& name, const std::string& text) { std::ofstream(folder + "/" + name) << text; }
 
@@ -165,6 +163,14 @@ TEST_F(program, says_when_it_cannot_write) {
     EXPECT_EQ(shell("ulimit -f 8; echo '@[set[`:f];til 100000;{-1 x;}]' | $V -q").output, "io\n");
     for (const char* line : {"1+1", "-1\"a\";", "@[-1;\"a\";0];exit 0"})
         EXPECT_EQ(shell("echo '" + std::string(line) + "' | $V -q >/dev/full").status, 1) << line;
+}
+
+// A command that it waits for ends with it, and `.z.exit` may still run others.
+TEST_F(program, ends_when_it_is_told_to) {
+    const process_outcome session =
+        run_process({VORLEN_PROGRAM, "-q"}, ".z.exit:{-1 system\"echo bye\";}\nsystem\"kill $PPID;exec sleep 1000\"\n");
+    EXPECT_EQ(session.status, 128 + SIGTERM);
+    EXPECT_TRUE(session.output.ends_with("bye\n")) << session.output;
 }
 
 TEST_F(program, starts_whole_or_not_at_all) {

@@ -40,6 +40,8 @@ bool duckdb_load(std::string* reason) {
             DUCKDB_DESTROYERS(DUCKDB_IMPORT)
 #undef DUCKDB_IMPORT
                 {"duckdb_v2_error_info_get_text", reinterpret_cast<void**>(&duckdb.error_info_get_text)},
+        {"duckdb_v2_error_info_set_text", reinterpret_cast<void**>(&duckdb.error_info_set_text)},
+        {"duckdb_v2_error_info_set_code", reinterpret_cast<void**>(&duckdb.error_info_set_code)},
     };
     std::string problems;
     loaded = tal_library_load(places, imports, &problems);

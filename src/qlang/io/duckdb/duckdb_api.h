@@ -49,12 +49,14 @@ struct duck_user_data {
     void (*destroy)(void*);
     bool (*equals)(void*, void*);
 };
+using duck_callback = void (*)(duck info, duck context, duck* error);
+using duck_bind_callback = void (*)(duck arguments, duck info, duck context, duck* error);
 
 // clang-format off
 #define DUCKDB_DESTROYERS(row) \
     row(environment) row(instance) row(connection) row(error_info) row(statement_iterator) row(sql_statement) \
     row(result) row(schema) row(data_chunk) row(logical_type) row(value) row(column_data_collection) \
-    row(column_data_collection_append_state) row(replacement_scan) row(qname)
+    row(replacement_scan) row(qname) row(table_function)
 
 #define DUCKDB_FUNCTIONS(row) \
     row(environment_create, duck* out) \
@@ -66,6 +68,7 @@ struct duck_user_data {
     row(connection_interrupt, duck connection) \
     row(parse_sql, duck connection, const char* sql, duck* statements) \
     row(statement_iterator_next, duck statements, duck* statement) \
+    row(sql_statement_get_type, duck statement, int* type) \
     row(sql_statement_get_parameter_count, duck statement, uint64_t* count) \
     row(sql_statement_get_parameter_name, duck statement, uint64_t i, duck_text* name) \
     row(statement_execute, duck connection, duck statement, const duck_text* names, const duck* values, uint64_t n, \
@@ -101,17 +104,33 @@ struct duck_user_data {
     row(value_get_bigint, duck value, int64_t* x) \
     row(value_create_type, duck factory, duck type, duck* out) \
     row(column_data_collection_create, duck factory, const duck* types, uint64_t n, duck* out) \
-    row(column_data_collection_append_state_create, duck collection, duck* out) \
-    row(column_data_collection_append, duck collection, duck state, duck chunk) \
     row(replacement_scan_create, duck factory, duck* out) \
-    row(replacement_scan_set_callback, duck scan, void (*f)(duck info, duck context, duck* error)) \
+    row(replacement_scan_set_callback, duck scan, duck_callback f) \
     row(replacement_scan_set_user_data, duck scan, const duck_user_data* data) \
     row(replacement_scan_get_user_data, duck info, void** data) \
     row(replacement_scan_get_name, duck info, duck* qname) \
     row(replacement_scan_set_collection, duck info, duck collection, const duck_text* columns, uint64_t n) \
     row(connection_register_replacement_scan, duck connection, duck scan) \
     row(qname_get_part_count, duck qname, uint64_t* count) \
-    row(qname_get_part, duck qname, uint64_t i, duck_text* part)
+    row(qname_get_part, duck qname, uint64_t i, duck_text* part) \
+    row(table_function_create, duck factory, duck* out) \
+    row(table_function_set_name, duck function, const duck_text* name) \
+    row(table_function_set_bind_callback, duck function, duck_bind_callback f) \
+    row(table_function_set_init_global_callback, duck function, duck_callback f) \
+    row(table_function_set_init_local_callback, duck function, duck_callback f) \
+    row(table_function_set_exec_callback, duck function, duck_callback f) \
+    row(table_function_set_partition_data_callback, duck function, duck_callback f) \
+    row(table_function_bind_add_result_column, duck info, const duck_text* name, duck type) \
+    row(table_function_bind_set_cardinality, duck info, uint64_t rows, bool is_exact) \
+    row(table_function_init_global_set_global_state, duck info, const duck_user_data* state) \
+    row(table_function_init_global_set_max_threads, duck info, uint64_t n) \
+    row(table_function_init_local_set_local_state, duck info, const duck_user_data* state) \
+    row(table_function_exec_get_global_state, duck info, void** state) \
+    row(table_function_exec_get_local_state, duck info, void** state) \
+    row(table_function_exec_get_output_chunk, duck info, duck* borrowed) \
+    row(table_function_partition_data_get_local_state, duck info, void** state) \
+    row(table_function_partition_data_set_batch_index, duck info, uint64_t i) \
+    row(connection_register_table_function, duck connection, duck function)
 // clang-format on
 
 struct duckdb_functions {
@@ -122,6 +141,8 @@ struct duckdb_functions {
     DUCKDB_DESTROYERS(DUCKDB_SLOT)
 #undef DUCKDB_SLOT
     void (*error_info_get_text)(duck error, duck_text* text);
+    int (*error_info_set_text)(duck error, const duck_text* text); // of one that a callback is given
+    int (*error_info_set_code)(duck error, int code);              // which makes it a failure
 };
 extern duckdb_functions duckdb; // all there once duckdb_load was true
 
@@ -166,9 +187,9 @@ using duck_chunk = duck_owner<&duckdb_functions::data_chunk_destroy>;
 using duck_type = duck_owner<&duckdb_functions::logical_type_destroy>;
 using duck_value = duck_owner<&duckdb_functions::value_destroy>;
 using duck_collection = duck_owner<&duckdb_functions::column_data_collection_destroy>;
-using duck_append_state = duck_owner<&duckdb_functions::column_data_collection_append_state_destroy>;
 using duck_scan = duck_owner<&duckdb_functions::replacement_scan_destroy>;
 using duck_qname = duck_owner<&duckdb_functions::qname_destroy>;
+using duck_table_function = duck_owner<&duckdb_functions::table_function_destroy>;
 
 ref q_duckdb_fail(std::string_view text); // 'duckdb; natives leave the text to .duckdb.err
 ref duck_failure(duck error);             // with DuckDB's own text

@@ -8,6 +8,7 @@
 
 #include "lang/function.h"
 #include "qlang/io/duckdb/duckdb_read.h"
+#include "qlang/io/duckdb/duckdb_source.h"
 #include "qlang/io/duckdb/duckdb_store.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_env.h"
@@ -58,8 +59,8 @@ failure create_instance() {
                      state.instance.out());
 }
 
-// DuckDB asks for tables that it does not know. It gets the rows that are on their way into a table; and one without
-// rows in place of what q keeps there and may not be there yet, since looking through all tables for it takes long.
+// DuckDB asks for tables that it does not know. It gets one without rows in place of what q keeps there and may not be
+// there yet, since looking through all tables for it takes long.
 void find_table(duck asked, duck, duck*) {
     void* data = nullptr;
     uint64_t parts = 0;
@@ -70,15 +71,11 @@ void find_table(duck asked, duck, duck*) {
         !duck_ask(duckdb.qname_get_part_count, name, &parts) || !parts ||
         !duck_ask(duckdb.qname_get_part, name, parts - 1, &text))
         return;
-    const qd_slot& slot = *static_cast<const qd_slot*>(data);
     const std::string_view table = text;
     const duck_text absent_column = qd_absent_column;
-    if (table == "_q_schema" || (table == "_q_batch" && slot.batch.empty()))
-        duck_ask(duckdb.replacement_scan_set_collection, asked, slot.absent, &absent_column, uint64_t(1));
-    for (size_t i = 0; i < slot.batch.size() && parts == 1; ++i)
-        if (table == "_q_batch" + (i ? std::to_string(i) : ""))
-            duck_ask(duckdb.replacement_scan_set_collection, asked, slot.batch[i], slot.batch_columns.data(),
-                     slot.batch_columns.size());
+    if (table == "_q_schema" || table == "_q_batch")
+        duck_ask(duckdb.replacement_scan_set_collection, asked, static_cast<const qd_slot*>(data)->absent,
+                 &absent_column, uint64_t(1));
 }
 
 failure answer_for_tables(qd_slot& slot) {
@@ -98,6 +95,8 @@ failure answer_for_tables(qd_slot& slot) {
 }
 
 void disconnect(qd_slot& slot) {
+    slot.bound.clear();
+    slot.binds = slot.hits = slot.rebinds = slot.dropped = 0;
     slot.absent.reset();
     slot.connection.reset();
     slot.factory = nullptr;
@@ -143,6 +142,7 @@ failure open_main() {
         if (failure why = duck_call(duckdb.instance_attach, state.instance, nullptr, &at, nullptr, true)) return why;
         qd_slot& slot = state.slots[0];
         if (failure why = connect(slot)) return why;
+        if (failure why = qd_source_register(slot)) return why;
         state.main = &slot;
         const ref token = tal_i32(slot.token());
         const ref name = q_provider_register_internal(Q_VL_DUCKDB, "main", token);
@@ -466,6 +466,18 @@ ref answer(qd_slot* slot, ref value) {
     return q_err(Q_ERR_DUCKDB);
 }
 
+// What a select that would bring too many rows answers.
+ref too_many_rows(qd_slot* slot, tal_t** args) {
+    if (args[1]->type != -TAL_SYM || args[2]->type != -TAL_I64) return q_err(Q_ERR_TYPE);
+    const ref rows = q_duckdb_rows(*slot, args[1]);
+    if (rows.failed()) return rows.share();
+    const std::string name(tal_sym_text(args[1]->i64));
+    const ref why = answer(slot, q_duckdb_fail(name + ": " + std::to_string(rows->i64) +
+                                               " rows exceed .duckdb.maxrows " + std::to_string(args[2]->i64) +
+                                               "; a where term the translator can push is required"));
+    return q_err(Q_ERR_LIMIT);
+}
+
 template <native_fn Run, int Arity, bool TakesHandle>
 ref enter(tal_t** args, int64_t n) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
@@ -499,6 +511,13 @@ qd_slot* qd_resolve(tal_t* handle) {
     return slot.live() && slot.token() == token->i64 ? &slot : nullptr;
 }
 
+void qd_forget_tables() {
+    for (qd_slot& slot : state.slots) {
+        slot.dropped += int64_t(slot.bound.size());
+        slot.bound.clear();
+    }
+}
+
 void q_duckdb_register() {
     bind<main_handle, 0, false>("main");
     bind<open_handle, 2, false>("open");
@@ -510,6 +529,11 @@ void q_duckdb_register() {
     bind<store<qd_write::upsert>, 3>("upsert");
     bind<with_table<q_duckdb_fetch>, 2>("get");
     bind<with_table<q_duckdb_describe>, 2>("schema");
+    bind<with_table<q_duckdb_meta>, 2>("meta");
+    bind<with_table<q_duckdb_rows>, 2>("rows");
+    bind<with_table<q_duckdb_unbind>, 2>("unbind");
+    bind<with_table<q_duckdb_info>, 2>("info");
+    bind<too_many_rows, 3>("maxrows");
     bind<with_table<q_duckdb_remove>, 2>("hdel");
     bind<with_table<q_duckdb_kinds>, 2>("kinds");
     bind<pass, 3>("pass");

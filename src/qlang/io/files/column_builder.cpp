@@ -14,14 +14,18 @@ bool is_typed(char letter) { return letter != '*' && letter != '?'; }
 
 void column_piece::intern_waiting() {
     std::string_view texts[together];
-    int64_t ids[together];
     for (size_t i = 0, start = 0; i < waiting; start = ends[i++])
         texts[i] = texts_waiting.view().substr(start, ends[i] - start);
-    if (!tal_sym_intern_many(texts, int64_t(waiting), ids)) throw std::bad_alloc();
-    std::copy_n(ids, waiting, room<uint32_t>(int64_t(waiting)));
-    grew(int64_t(waiting), 4);
+    add_symbols(texts, waiting);
     waiting = 0;
     texts_waiting.clear();
+}
+
+void column_piece::add_symbols(const std::string_view* texts, size_t n) {
+    int64_t ids[most_symbols];
+    if (!tal_sym_intern_many(texts, int64_t(n), ids)) throw std::bad_alloc();
+    std::copy_n(ids, n, room<uint32_t>(int64_t(n)));
+    grew(int64_t(n), 4);
 }
 
 void column_piece::drop_last_symbol() {

@@ -39,6 +39,8 @@ public:
         ends[waiting++] = uint32_t(texts_waiting.size());
     }
     void drop_last_symbol();
+    static constexpr size_t most_symbols = 256;
+    void add_symbols(const std::string_view* texts, size_t n); // so many at most; none may be waiting
     void add_text(std::string_view text) {
         if (values.empty()) texts.add(text);
         else values.push_back(tal_charv(text));

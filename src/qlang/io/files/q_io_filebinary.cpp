@@ -1,5 +1,4 @@
 // Dyadic `1:`: writes bytes and the raw items of vectors, and reads records of fixed width into columns.
-#include <algorithm>
 #include <string>
 #include <vector>
 

@@ -1,7 +1,6 @@
 // Dyadic `0:`: writes lines, makes them from tables, and reads delimited, fixed-width and key-value text. What reads
 // columns first cuts the text into fields, and then parses each column's fields as its type (q_io_lines.h).
 #include <algorithm>
-#include <cstring>
 #include <sys/stat.h>
 
 #include "lang/function.h"

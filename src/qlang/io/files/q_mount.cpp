@@ -1,7 +1,5 @@
 // What \l does with data: a data file becomes the variable of its name, a directory with a `.d` one table, and any
 // other directory a database whose scripts, data files and tables are loaded in the order of their names.
-#include <algorithm>
-#include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 

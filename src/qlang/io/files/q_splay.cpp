@@ -3,7 +3,6 @@
 // is still at work, or to one that died.
 #include "qlang/io/files/q_splay.h"
 
-#include <algorithm>
 #include <set>
 #include <unistd.h>
 #include <vector>

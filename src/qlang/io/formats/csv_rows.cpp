@@ -145,10 +145,7 @@ public:
             if (c.letter == '*') {
                 for (size_t i = 0; i < kept; ++i) to.add_text(cell[i]);
             } else if (c.letter == 's') {
-                int64_t ids[block];
-                if (!tal_sym_intern_many(cell, int64_t(kept), ids)) throw std::bad_alloc();
-                std::copy_n(ids, kept, to.room<uint32_t>(int64_t(kept)));
-                to.grew(int64_t(kept), 4);
+                to.add_symbols(cell, kept);
             } else {
                 to.grew(int64_t(kept), c.width);
             }
@@ -166,7 +163,7 @@ public:
     std::vector<q_loader_reject> rejects;
 
 private:
-    static constexpr size_t block = 256;
+    static constexpr size_t block = column_piece::most_symbols;
     struct row_record {
         std::string_view text;
         int64_t line;
@@ -346,6 +343,6 @@ void csv_reader::take_rejects(std::vector<q_loader_reject>& more, int64_t lines_
                      [](const q_loader_reject& a, const q_loader_reject& b) { return a.line < b.line; });
     for (q_loader_reject& reject : more) {
         reject.line += lines_before;
-        rejects.push_back(std::move(reject));
+        delivery.rejects.push_back(std::move(reject));
     }
 }

@@ -5,13 +5,13 @@
 
 #include "qlang/values/q_tok.h"
 #include "qlang/values/q_type.h"
+#include "runtime/ascii.h"
 #include "runtime/num.h"
 
 namespace {
 
 constexpr int64_t seconds_per_day = 86'400;
 
-bool is_digit(char c) { return uint8_t(c - '0') < 10; }
 bool is_date_separator(char c) { return c == '-' || c == '.' || c == '/'; }
 bool is_between_date_and_clock(char c) { return c == ' ' || c == '-' || c == 'D' || c == 'T'; }
 int two_digits(const char* s) { return is_digit(s[0]) && is_digit(s[1]) ? (s[0] - '0') * 10 + s[1] - '0' : -1; }
@@ -19,12 +19,6 @@ int two_digits(const char* s) { return is_digit(s[0]) && is_digit(s[1]) ? (s[0] 
 bool is_word(std::string_view s, std::string_view lower_word) {
     return std::equal(s.begin(), s.end(), lower_word.begin(), lower_word.end(),
                       [](char a, char b) { return (a | (a >= 'A' && a <= 'Z' ? 0x20 : 0)) == b; });
-}
-
-std::string_view stripped(std::string_view s) {
-    while (s.starts_with(' ')) s.remove_prefix(1);
-    while (s.ends_with(' ')) s.remove_suffix(1);
-    return s;
 }
 
 // ---- formats ----
@@ -177,7 +171,7 @@ bool read_cell(const q_csv_formats& formats, std::string_view s, typename T::ite
         *out = item(s[0]);
         return s.size() == 1;
     }
-    s = stripped(s);
+    s = q_tok_trimmed(s);
     if (s.empty()) return false;
     int64_t x;
     if constexpr (T::cls == type_class::boolean) {
@@ -286,7 +280,7 @@ bool q_csv_fmt_valid(std::string_view format, bool is_timestamp) {
 
 q_csv_class q_csv_detect(const q_csv_formats& formats, std::string_view cell) {
     if (cell.empty()) return Q_CSV_EMPTY;
-    const std::string_view s = stripped(cell);
+    const std::string_view s = q_tok_trimmed(cell);
     if (s.empty()) return Q_CSV_TEXT;
     if (!formats.date.empty() && by_format(formats.date, s)) return Q_CSV_DATE;
     if (!formats.timestamp.empty() && by_format(formats.timestamp, s)) return Q_CSV_TIMESTAMP;

@@ -7,6 +7,7 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_table.h"
+#include "runtime/os.h"
 
 bool kafka_process_ends();
 
@@ -141,6 +142,7 @@ int64_t kafka_serve(kafka_side& side, int ms) {
     };
     // Only the first may be waited for. A call for many waits until it has them all, so it gets no time.
     if (rd_kafka_message_t* first = kafka.consumer_poll_(side.handle, ms)) take(first);
+    const int64_t began = tal_monotonic_ns();
     std::array<rd_kafka_message_t*, 1000> waiting;
     while (taken && delivered < most && taken / 2 < most && !client->ends) {
         const size_t room = std::min(waiting.size(), size_t(most - delivered));
@@ -155,5 +157,10 @@ int64_t kafka_serve(kafka_side& side, int ms) {
     }
     // The others have their turn first.
     if (delivered >= most) side.set_bell();
+    if (delivered && !client->chosen) {
+        constexpr int64_t turn_ns = 10'000'000;
+        const int64_t took = std::max<int64_t>(tal_monotonic_ns() - began, 1);
+        client->most_per_wake = std::clamp<int64_t>(delivered * turn_ns / took, 100, 10'000);
+    }
     return delivered;
 }

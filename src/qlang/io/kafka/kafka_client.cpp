@@ -65,6 +65,11 @@ failure kafka_conf_of(rd_kafka_type_t kind, const kafka_settings& settings, kafk
         if (kafka.conf_set_(conf.get(), name.c_str(), value.c_str(), why, sizeof why) == RD_KAFKA_CONF_OK) return {};
         return kafka_error(is_secret(name) ? "the value of " + name + " is refused" : std::string(why));
     };
+    // A full queue keeps the library from fetching for up to a second, so it has to last that long.
+    if (kind == RD_KAFKA_CONSUMER)
+        for (const auto& [name, value] :
+             {std::pair("queued.min.messages", "1000000"), std::pair("queued.max.messages.kbytes", "262144")})
+            if (failure problem = set(name, value)) return problem;
     for (const auto& [name, value] : settings)
         if (failure problem = set(name, value)) return problem;
     if (failure problem = set("log.queue", "true")) return problem;

@@ -46,7 +46,8 @@ struct kafka_client {
     bool busy = false, ends = false;
     uint64_t undelivered = 0;
     rd_kafka_resp_err_t last_delivery_error = RD_KAFKA_RESP_ERR_NO_ERROR;
-    int64_t most_per_wake = 10'000;
+    int64_t most_per_wake = 10'000; // fewer where these take long, unless the user chose
+    bool chosen = false;
 
     ~kafka_client();
     kafka_side& producer() { return sides[RD_KAFKA_PRODUCER]; }

@@ -40,6 +40,7 @@ ref max_wake(kafka_client* client, tal_t** args) {
     if (!read_int(args[0], &n)) return q_err(Q_ERR_TYPE);
     if (n <= 0) return q_err(Q_ERR_DOMAIN);
     client->most_per_wake = n;
+    client->chosen = true;
     return tal_null();
 }
 

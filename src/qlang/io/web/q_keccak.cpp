@@ -1,7 +1,6 @@
 // The sponge: a state of 25 words takes in the message block by block, and is stirred after each one.
 #include "qlang/io/web/q_keccak.h"
 
-#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstdint>

@@ -7,7 +7,6 @@
 #include <cerrno>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <vector>
 
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/web/q_openssl.h"

@@ -23,7 +23,6 @@ std::span<uint8_t> q_web_room(q_connection& c); // where to read to, if not into
 bool q_web_cut_short(q_connection& c);
 
 // An upgraded connection is a handle like others.
-inline bool q_web_is_socket(const q_connection& c) { return c.web && c.ready; }
 ref q_web_post(q_connection& c, tal_t* x); // a text or bytes, as one message
 void q_web_hang_up(q_connection& c);       // says goodbye
 void q_web_farewell(q_connection& c);      // the same at the end of the process, to whoever has a WebSocket

@@ -7,18 +7,17 @@
 #include <gtest/gtest.h>
 
 #include "process.h"
+#include "temporary_folder.h"
 
 namespace {
 
 struct data_files : testing::Test {
-    std::string folder = testing::TempDir() + "datafilesXXXXXX";
-    void SetUp() override { ASSERT_TRUE(mkdtemp(folder.data())); }
-    void TearDown() override { std::filesystem::remove_all(folder); }
+    const temporary_folder folder;
 
     std::string run(const std::string& input, const std::string& before = "") {
         const process_outcome outcome =
             run_process({"/bin/sh", "-c", before + "exec " VORLEN_PROGRAM " -q"}, input,
-                        {.directory = folder, .environment = {"QINIT", "QHOME", "TAL_HEAP_CHECK=1"}, .seconds = 60});
+                        {.directory = folder, .environment = {"QINIT", "QHOME", "TAL_HEAP_CHECK=1"}});
         EXPECT_EQ(outcome.status, 0) << outcome.output;
         return outcome.output;
     }

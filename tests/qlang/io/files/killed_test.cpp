@@ -2,13 +2,13 @@
 // Real processes write, read and are killed at random moments. The disabled test does the same for minutes:
 //   build/release/vorlen_tests --gtest_also_run_disabled_tests --gtest_filter='killed.*'
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 #include <random>
 
 #include <gtest/gtest.h>
 
-#include "../../../process.h"
+#include "process.h"
+#include "temporary_folder.h"
 
 namespace {
 
@@ -41,6 +41,10 @@ symbols:`look`go!({if[not there`:own;:0];s:get`:own;sure[s~name each til count s
 
 / Two at once: each has its own steps among those of the other.
 me:0
+entry:{(me;x;(100*x mod 90)#x)}
+shared:`look`go!({if[not there`:k;:0];if[not hcount`:k;:0];m:get`:k;m@:where me=m[;0];
+  sure[m~entry each til count m;"entries"];count m};
+  {if[not`h in key`.;h::hopen`:k];t:.z.p+0D00:00:00.001;h enlist entry x;while[.z.p<t;0]})
 pair:`look`go!({if[not there`:p/.d;:0];t:get`:p/;
   ({whole delete w from select from x where w=y}[t]each 0 1)me};{`:p/ upsert update w:me from step x})
 
@@ -99,13 +103,9 @@ struct victim {
 };
 
 struct killed : testing::Test {
-    std::string directory = testing::TempDir() + "killedXXXXXX";
+    const temporary_folder directory;
     std::mt19937 random{std::random_device()()};
-    void SetUp() override {
-        ASSERT_TRUE(mkdtemp(directory.data()));
-        std::ofstream(directory + "/program.q") << program;
-    }
-    void TearDown() override { std::filesystem::remove_all(directory); }
+    void SetUp() override { std::ofstream(directory + "/program.q") << program; }
     // In the middle of the first step, or of one that follows.
     void let_work(victim& one) {
         const auto steps = long(random() % 3);
@@ -144,6 +144,7 @@ struct killed : testing::Test {
         run("journal", kills);
         run("symbols", kills);
         run("pair", kills, 2);
+        run("shared", kills, 2);
     }
 };
 

@@ -6,12 +6,12 @@
 #include "lang/function.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
+#include "temporary_folder.h"
 
 namespace {
 
 TEST(restricted_files, refuse_everything) {
-    std::string folder = testing::TempDir() + "restrictedXXXXXX";
-    ASSERT_TRUE(mkdtemp(folder.data()));
+    const temporary_folder folder;
     ASSERT_TRUE(q_runtime_create(0, nullptr));
     ASSERT_FALSE(q_eval_text("f:`$\":" + folder + "/f\";d:`$string[f],\"/\";t:([]a:1 2;s:`a`b)").failed());
     tal_eval_set_restricted(true);
@@ -46,9 +46,8 @@ TEST(restricted_files, refuse_everything) {
             << text << ": " << (answer.failed() ? q_err_text(answer) : "no error");
     }
     tal_eval_set_restricted(false);
-    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    EXPECT_TRUE(std::filesystem::is_empty(folder.c_str()));
     q_runtime_destroy();
-    std::filesystem::remove_all(folder);
 }
 
 } // namespace

@@ -35,7 +35,7 @@ public:
         const std::string open = "open:{hopen(`$\":vl:kafka:\",string "
                                  "x;(`$(\"metadata.broker.list\";\"group.id\";\"auto.offset.reset\"))!(\"" +
                                  brokers + "\";x;`earliest))}\nh:open`bob\n";
-        return run_process({VORLEN_PROGRAM, "-q"}, open + code, {.seconds = 50}).output;
+        return run_code(open + code);
     }
 
 private:

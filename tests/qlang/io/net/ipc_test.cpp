@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "server.h"
+#include "temporary_folder.h"
 #include "terminal.h"
 
 namespace {
@@ -117,37 +118,37 @@ TEST(ipc, restricts_clients) {
             "\"access\"\n")
             << code;
     // A message that names a table on the disk must not bring its rows back.
-    const std::string folder = testing::TempDir() + "table" + std::to_string(getpid()) + "/";
-    run_process({VORLEN_PROGRAM, "-q"}, "`:" + folder + " set([]a:4 5 6)\n", {.seconds = 50});
-    ASSERT_TRUE(std::filesystem::exists(folder + ".d"));
+    const temporary_folder folder;
+    const std::string table = folder + "/t/";
+    run_code("`:" + table + " set([]a:4 5 6)");
+    ASSERT_TRUE(std::filesystem::exists(table + ".d"));
     const stranger client(s);
-    client.say(login + frame(1, std::string("\x62\0\x63\x0b\0\1\0\0\0a\0\xf5:", 13) + folder + '\0'));
+    client.say(login + frame(1, std::string("\x62\0\x63\x0b\0\1\0\0\0a\0\xf5:", 13) + table + '\0'));
     EXPECT_EQ(client.hear(1 << 12).substr(9), std::string("\x80"
                                                           "badmsg\0",
                                                           8));
-    std::filesystem::remove_all(folder);
     kill(std::stoi(s.ask("h\".z.i\"")), SIGTERM);
     pclose(std::exchange(s.output, nullptr));
 }
 
 // `-conn`: texts from a script, from options or from standard input, run there and shown here.
 TEST(ipc, runs_texts_as_a_client) {
-    const std::string folder = testing::TempDir() + "client" + std::to_string(getpid());
-    std::filesystem::create_directory(folder);
+    const temporary_folder folder;
     std::ofstream(folder + "/s.q") << "f:{[a]\n  a+1}\nw:f 41\n";
     server s("t:([]c:til 100;d:`x)");
     const auto client = [&](std::vector<std::string> options, const std::string& input = {}) {
         options.insert(options.begin(), VORLEN_PROGRAM);
         const process_outcome out =
-            run_process(options, input, {.directory = folder, .environment = {"VORLEN_QHIST=hist"}, .seconds = 50});
+            run_process(options, input, {.directory = folder, .environment = {"VORLEN_QHIST=hist"}});
         return std::to_string(out.status) + " " + out.output;
     };
     EXPECT_EQ(client({"s.q", "-conn", s.port}), "0 ");
     EXPECT_EQ(client({"-conn", ":localhost:" + s.port, "-eval", "w", "-eval", "\"a\\\\b\\n\""}),
               "0 42\n\"a\\\\b\\n\"\n");
     EXPECT_EQ(client({"-conn", s.port}, "w\n \n1+`a\n2\n"), "1 42\n'type\n");
+    EXPECT_EQ(client({"-conn", s.port, "-eval", "'\"a\\033[2Jb\\nc\""}), "1 'a\\033[2Jb\nc\n");
     EXPECT_EQ(client({"-conn", s.port, "-eval", "2#t", "-save", "saved"}), "0 ");
-    EXPECT_EQ(run_process({VORLEN_PROGRAM, "-q"}, "count get`:saved\n", {.directory = folder}).output, "2\n");
+    EXPECT_EQ(run_code("count get`:saved", {.directory = folder}), "2\n");
     EXPECT_NE(client({"-conn", s.port, "-eval", "t"}).find("Full result saved locally to q binary: hist/127.0.0.1_"),
               std::string::npos);
     EXPECT_EQ(std::filesystem::status(folder + "/hist").permissions(), std::filesystem::perms::owner_all);
@@ -159,7 +160,6 @@ TEST(ipc, runs_texts_as_a_client) {
               "2 q: cannot connect to :localhost:1: connection refused\n");
     EXPECT_EQ(client({"-conn", s.port, "-p", "1"}), "2 q: -p is not valid with -conn\n");
     EXPECT_EQ(client({"-conn", s.port, "-save", "x"}), "2 q: -save needs a query to save\n");
-    std::filesystem::remove_all(folder);
 }
 
 TEST(ipc, survives_strangers) {
@@ -229,11 +229,10 @@ TEST(ipc, notices_who_vanishes) {
     snprintf(port, sizeof port, ":%04X", std::stoi(s.port));
     // The system's table has the timer of each connection: the server's is to look after the other side.
     std::ifstream table("/proc/net/tcp");
+    const std::regex ours("^ *\\d+: \\w+" + std::string(port) + " \\w+:\\w+ 01 \\S+ (\\d\\d):");
     std::string line, timer;
     for (std::smatch found; std::getline(table, line);)
-        if (std::regex_search(line, found,
-                              std::regex("^ *\\d+: \\w+" + std::string(port) + " \\w+:\\w+ 01 \\S+ (\\d\\d):")))
-            timer = found[1];
+        if (std::regex_search(line, found, ours)) timer = found[1];
     EXPECT_EQ(timer, "02");
 }
 
@@ -254,28 +253,19 @@ TEST(ipc, is_told_to_end) {
 }
 
 TEST(ipc, says_why_it_cannot_connect) {
-    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in where{};
-    where.sin_family = AF_INET;
-    where.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof where;
-    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&where), size) | listen(listener, 8), 0);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&where), &size);
-    const std::string port = std::to_string(ntohs(where.sin_port));
+    const listener server;
     std::thread other([&] { // another kind of server, which says who it is, and then one that says nothing
-        const int first = accept(listener, nullptr, nullptr);
+        const int first = server.accept();
         (void)!send(first, "SSH-2.0\r\n", 9, MSG_NOSIGNAL);
-        const int second = accept(listener, nullptr, nullptr);
+        const int second = server.accept();
         char rest[64];
         while (recv(first, rest, sizeof rest, 0) > 0 || recv(second, rest, sizeof rest, 0) > 0) {
         }
         close(first);
         close(second);
     });
-    const std::string shown =
-        run_process({VORLEN_PROGRAM, "-q"}, "hopen " + port + "\nhopen(" + port + ";50)\nhopen 1\n").output;
+    const std::string shown = run_code("hopen " + server.port + "\nhopen(" + server.port + ";50)\nhopen 1");
     other.join();
-    close(listener);
     for (const char* why : {"'io: no q server: 127.0.0.1:", "'io: connection timed out: ", "'io: connection refused: "})
         EXPECT_NE(shown.find(why), shown.npos) << shown;
 }

@@ -7,8 +7,7 @@ namespace {
 
 // What a program prints that knows the server as `:vl:q:s`.
 std::string ask(const server& s, const std::string& code) {
-    const std::string opening = "hopen(`:vl:q:s;" + s.port + ");\n";
-    return run_process({VORLEN_PROGRAM, "-q"}, opening + code + "\n", {.seconds = 50}).output;
+    return run_code("hopen(`:vl:q:s;" + s.port + ");\n" + code);
 }
 
 } // namespace

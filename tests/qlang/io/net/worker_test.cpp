@@ -5,12 +5,9 @@
 #include <thread>
 
 #include "process.h"
+#include "temporary_folder.h"
 
 namespace {
-
-std::string run(const std::string& code, const std::string& directory = "") {
-    return run_process({VORLEN_PROGRAM, "-q"}, code, {.directory = directory, .seconds = 50}).output;
-}
 
 bool is_running(const std::string& id) { // what is dead may wait for its parent
     std::ifstream file("/proc/" + id + "/stat");
@@ -27,31 +24,30 @@ bool ends(const std::string& id) {
 } // namespace
 
 TEST(worker, is_given_its_command_line) {
-    const std::string folder = std::filesystem::temp_directory_path() / ("vorlen_worker_" + std::to_string(getpid()));
+    const temporary_folder folder;
     std::filesystem::create_directories(folder + "/logs");
     std::ofstream(folder + "/job.q") << "job:42\n-1\"out\";-2\"err\";\n";
-    EXPECT_EQ(run("w:`:vl:qspawn:w\n"
-                  "argv:(\"job.q\";\"-p\";\"0W\";\"a b\";\"c\\\"d\\\\\";\"\";\"x\")\n"
-                  "hopen(w;`argv`stdout`stderr!(argv;`:logs/out;`:logs/err));\n"
-                  "w\"job\"\n"
-                  "w\".z.x\"\n"
-                  "((hopen w\"system\\\"p\\\"\")\".z.i\")in exec pid from .vl.conns[]where owned\n"
-                  "raze(getenv`VORLEN_WORKER_FD;w\"getenv`VORLEN_WORKER_FD\")\n"
-                  "\\cd logs\n"
-                  "old:w\".z.i\"\n"
-                  "system\"kill -9 \",string old\n"
-                  "while[10h=type new:@[{`:vl:qspawn:w x};\".z.i\";{x}];0];\n"
-                  "old=new\n"
-                  "read0`:out\n"
-                  "read0`:err\n"
-                  "@[hopen;(`:vl:qspawn:v;(\"-p\";0x00));{x}]\n"
-                  "@[hopen;(`:vl:qspawn:v;enlist\"a\\000b\");{x}]\n"
-                  "@[hopen;(`:vl:qspawn:v;\"text\");{x}]\n"
-                  "@[hopen;(`:vl:qspawn:v;`timeout`stdout!(5;`out));{x}]\n",
-                  folder),
+    EXPECT_EQ(run_code("w:`:vl:qspawn:w\n"
+                       "argv:(\"job.q\";\"-p\";\"0W\";\"a b\";\"c\\\"d\\\\\";\"\";\"x\")\n"
+                       "hopen(w;`argv`stdout`stderr!(argv;`:logs/out;`:logs/err));\n"
+                       "w\"job\"\n"
+                       "w\".z.x\"\n"
+                       "((hopen w\"system\\\"p\\\"\")\".z.i\")in exec pid from .vl.conns[]where owned\n"
+                       "raze(getenv`VORLEN_WORKER_FD;w\"getenv`VORLEN_WORKER_FD\")\n"
+                       "\\cd logs\n"
+                       "old:w\".z.i\"\n"
+                       "system\"kill -9 \",string old\n"
+                       "while[10h=type new:@[{`:vl:qspawn:w x};\".z.i\";{x}];0];\n"
+                       "old=new\n"
+                       "read0`:out\n"
+                       "read0`:err\n"
+                       "@[hopen;(`:vl:qspawn:v;(\"-p\";0x00));{x}]\n"
+                       "@[hopen;(`:vl:qspawn:v;enlist\"a\\000b\");{x}]\n"
+                       "@[hopen;(`:vl:qspawn:v;\"text\");{x}]\n"
+                       "@[hopen;(`:vl:qspawn:v;`timeout`stdout!(5;`out));{x}]\n",
+                       {.directory = folder}),
               "42\n\"a b\"\n\"c\\\"d\\\\\"\n\"\"\n,\"x\"\n1b\n\"\"\n0b\n\"out\"\n\"out\"\n\"err\"\n\"err\"\n"
               "\"type\"\n\"domain\"\n\"type\"\n\"type\"\n");
-    std::filesystem::remove_all(folder);
 }
 
 // Whichever way a worker ends, or its parent, nothing of it stays.
@@ -69,7 +65,7 @@ TEST(worker, ends_with_its_connection) {
     };
     for (const char* code : cases) {
         const std::string shown =
-            run("hopen(`:vl:qspawn:w;());-1 string`:vl:qspawn:w\".z.i\";\n" + std::string(code) + "\n");
+            run_code("hopen(`:vl:qspawn:w;());-1 string`:vl:qspawn:w\".z.i\";\n" + std::string(code));
         const std::string id = shown.substr(0, shown.find('\n'));
         EXPECT_GT(atoi(id.c_str()), 0) << shown;
         EXPECT_TRUE(ends(id)) << code;
@@ -82,23 +78,20 @@ TEST(worker, is_refused_when_it_does_not_answer) {
         "(\"-p\";\"no port\")",
         "`argv`timeout!((\"-eval\";\"`:id 0:enlist string .z.i;system\\\"sleep 1000\\\"\");400)",
     };
-    const std::string folder = std::filesystem::temp_directory_path() / ("vorlen_hanging_" + std::to_string(getpid()));
-    std::filesystem::create_directories(folder);
+    const temporary_folder folder;
     for (const char* argument : cases) {
-        const std::string shown = run("-1@[hopen;(`:vl:qspawn:w;" + std::string(argument) + ");{x}];\n.z.H\n", folder);
+        const std::string shown =
+            run_code("-1@[hopen;(`:vl:qspawn:w;" + std::string(argument) + ");{x}];\n.z.H", {.directory = folder});
         EXPECT_TRUE(shown.ends_with("proc\n`int$()\n")) << shown;
     }
     std::string id;
     std::getline(std::ifstream(folder + "/id"), id);
     EXPECT_TRUE(ends(id));
-    std::filesystem::remove_all(folder);
 }
 
 // A number that is no socket of ours was not meant for us.
 TEST(worker, is_none_without_a_link) {
     for (const char* value : {"7x", "0", "", "99"})
-        EXPECT_EQ(run_process({VORLEN_PROGRAM, "-q"}, "getenv`VORLEN_WORKER_FD\n1+1\n",
-                              {.environment = {std::string("VORLEN_WORKER_FD=") + value}})
-                      .output,
+        EXPECT_EQ(run_code("getenv`VORLEN_WORKER_FD\n1+1", {.environment = {std::string("VORLEN_WORKER_FD=") + value}}),
                   "\"\"\n2\n");
 }

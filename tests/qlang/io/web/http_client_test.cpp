@@ -13,29 +13,22 @@ std::string sized(const std::string& first, const std::string& body) {
 }
 
 class scripted_server {
+    listener clients;
+
 public:
     explicit scripted_server(std::map<std::string, std::string> answers) : answers(std::move(answers)) {
-        sockaddr_in where{};
-        where.sin_family = AF_INET;
-        where.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof where;
-        EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&where), size), 0);
-        EXPECT_EQ(listen(listener, 10), 0);
-        getsockname(listener, reinterpret_cast<sockaddr*>(&where), &size);
-        port = std::to_string(ntohs(where.sin_port));
         thread = std::thread([this] { run(); });
     }
     ~scripted_server() {
-        shutdown(listener, SHUT_RDWR); // ends accept
+        shutdown(clients.socket, SHUT_RDWR); // ends accept
         thread.join();
-        close(listener);
     }
 
-    std::string port;
+    const std::string& port = clients.port;
 
 private:
     void run() {
-        for (int socket; (socket = accept(listener, nullptr, nullptr)) >= 0; close(socket)) {
+        for (int socket; (socket = clients.accept()) >= 0; close(socket)) {
             std::string request(65'536, 0);
             const ssize_t n = recv(socket, request.data(), request.size(), 0); // ours come in one piece
             request.resize(n > 0 ? size_t(n) : 0);
@@ -46,16 +39,11 @@ private:
         }
     }
     std::map<std::string, std::string> answers;
-    int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     std::thread thread;
 };
 
 std::string moved(const std::string& status, const std::string& to) {
     return "HTTP/1.1 " + status + " Moved\r\nLocation: " + to + "\r\nContent-Length: 3\r\n\r\nold";
-}
-
-std::string q(const std::string& code) {
-    return run_process({VORLEN_PROGRAM, "-q"}, code + "\n", {.seconds = 50}).output;
 }
 
 } // namespace
@@ -94,7 +82,7 @@ TEST(http_client, reads_answers) {
     const scripted_server s(answers);
     for (size_t i = 0; i < answers.size(); ++i)
         code += "@[.Q.hg;\"http://localhost:" + s.port + "/" + std::to_string(i) + "\";{x}]\n";
-    EXPECT_EQ(q(code), expected);
+    EXPECT_EQ(run_code(code), expected);
 }
 
 TEST(http_client, follows_redirects) {
@@ -125,32 +113,27 @@ TEST(http_client, follows_redirects) {
         {".Q.hg" + here + "/loop\"", "old"},
         {"(`$\":http://localhost:" + s.port + "\")\"OWN /words\\r\\n\\r\\n\"", sized("200 OK", "OWN /words\r\n\r\n")},
     };
-    for (const auto& [code, heard] : cases) EXPECT_EQ(q("-1 " + code + ";"), heard + "\n") << code;
+    for (const auto& [code, heard] : cases) EXPECT_EQ(run_code("-1 " + code + ";"), heard + "\n") << code;
 }
 
 TEST(http_client, reads_files_and_parts_of_them) {
     const scripted_server other(
         {{"/t.csv?v=1", sized("200 OK", "a,b\n1,x\n2,y\n")}, {"/no", sized("404 Not Found", "")}});
     const std::string file = "`$\":http://localhost:" + other.port + "/t.csv?v=1\"";
-    EXPECT_EQ(q("read0 " + file + "\n\"c\"$read1(" + file + ";4;3)\nread1(" + file +
-                ";40;3)\nexec a from(\"JS\";enlist\",\")0:" + file + "\nexec a from get " + file +
-                "\n@[read1;`$\":http://localhost:" + other.port + "/no\";{x}]"),
+    EXPECT_EQ(run_code("read0 " + file + "\n\"c\"$read1(" + file + ";4;3)\nread1(" + file +
+                       ";40;3)\nexec a from(\"JS\";enlist\",\")0:" + file + "\nexec a from get " + file +
+                       "\n@[read1;`$\":http://localhost:" + other.port + "/no\";{x}]"),
               "\"a,b\"\n\"1,x\"\n\"2,y\"\n\"1,x\"\n`byte$()\n1 2\n1 2\n\"io\"\n");
 }
 
 // A server that says nothing holds nobody who presses Ctrl-C.
 TEST(http_client, stops_at_ctrl_c) {
-    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in where{};
-    socklen_t size = sizeof where;
-    ASSERT_EQ(listen(listener, 1), 0); // on any port
-    getsockname(listener, reinterpret_cast<sockaddr*>(&where), &size);
+    const listener server;
     terminal_session user({VORLEN_PROGRAM});
     user.until("q)");
-    user.type(".Q.hg\"http://localhost:" + std::to_string(ntohs(where.sin_port)) + "\"\r");
-    const int silent = accept(listener, nullptr, nullptr);
+    user.type(".Q.hg\"http://localhost:" + server.port + "\"\r");
+    const int silent = server.accept();
     user.send(SIGINT);
     EXPECT_NE(user.until("'stop").find("'stop"), std::string::npos);
     close(silent);
-    close(listener);
 }

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "server.h"
+#include "temporary_folder.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ std::string status(const std::string& response) { return response.size() < 12 ? 
 } // namespace
 
 TEST(http, serves_documents) {
-    const std::string folder = testing::TempDir() + "html" + std::to_string(getpid());
+    const temporary_folder folder;
     std::filesystem::create_directories(folder + "/sub/d");
     std::ofstream(folder + "/sub/index.html") << "sub";
     std::ofstream(folder + "/a b.CSV") << "x,y\n";
@@ -51,7 +52,6 @@ TEST(http, serves_documents) {
     EXPECT_NE(get(s, "/").find("<title>vorlen</title>"), std::string::npos);
     EXPECT_EQ(body(get(s, "/favicon.ico")).size(), 1150u);
     s.stop();
-    std::filesystem::remove_all(folder);
 }
 
 TEST(http, hands_requests_to_callbacks) {

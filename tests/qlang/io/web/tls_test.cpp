@@ -46,7 +46,7 @@ signed stranger foreign DNS:localhost 2
     // What a program without these settings, but with others, answers.
     static std::string q(const std::string& code, std::vector<std::string> environment = {}) {
         environment.push_back("VORLEN_SSL_CA_CERT_FILE=" + folder + "ours.pem"); // the first one of a name holds
-        return run_process({VORLEN_PROGRAM, "-q"}, code + "\n", {.environment = environment, .seconds = 50}).output;
+        return run_code(code, {.environment = environment});
     }
     static std::string fetch(const server& from, const std::string& host) {
         return "@[.Q.hg;\"https://" + host + ":" + from.port + "/\";{x}]";
