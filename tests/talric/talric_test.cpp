@@ -1,4 +1,5 @@
 // What of talric no transcript can show: restricted clients, interrupts, one program fed by another.
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -155,17 +156,35 @@ TEST_F(talric, tables_in_parts_answer_like_one) {
     ASSERT_FALSE(tal_env_set(tal_sym_intern("p"), parted));
     ASSERT_EQ(eval("(do (set t (table [day sym size] (list [1 1 3 3 3] ['a 'b 'b 'a 'b] [10 20 30 0Nl 50]))) 0)"), "0");
     for (const std::string query :
-         {"(select {from: X})", "(select {from: X s: (sum size) a: (avg size) d: (dev size) n: (count size)})",
+         {"(select {from: X})",
+          "(select {from: X s: (sum size) a: (avg size) d: (dev size) n: (count size)})",
           "(select {from: X by: sym s: (sum size) f: (first size) l: (last size)})",
-          "(select {from: X by: day s: (max size)})", "(select {from: X where: (== day 3) size: size})",
-          "(select {from: X where: (and (in day [2 3]) (> size 40))})", "(select {from: X where: (== day 2)})",
-          "(select {from: X where: (== day (max day)) s: sym})", "(select {from: X where: (> i 3) s: sym n: i})",
-          "(select {from: X where: (== day 1) n: 7})", "(count (select {from: X where: (> day 1)}))",
-          "(select {from: X desc: size take: 2})", "(pivot X [day] 'sym 'size sum)",
-          "(window {from: X part: sym order: day frame: 'running funcs: {s: (sum size)}})"}) {
+          "(select {from: X by: day s: (max size)})",
+          "(select {from: X where: (== day 3) size: size})",
+          "(select {from: X where: (and (in day [2 3]) (> size 40))})",
+          "(select {from: X where: (== day 2)})",
+          "(select {from: X where: (== day (max day)) s: sym})",
+          "(select {from: X where: (> i 3) s: sym n: i})",
+          "(select {from: X where: (== day 1) n: 7})",
+          "(count (select {from: X where: (> day 1)}))",
+          "(select {from: X desc: size take: 2})",
+          "(pivot X [day] 'sym 'size sum)",
+          "(window {from: X part: sym order: day frame: 'running funcs: {s: (sum size)}})",
+          "X",
+          "(at X 'day)",
+          "(at X 1)",
+          "(xdesc X ['sym 'size])",
+          "(concat X X)",
+          "(value X)",
+          "(de (ser X))",
+          "(update {from: X size: (* 2 size) where: (== day 3)})",
+          "(insert X (list 4 'c 7))",
+          "(left-join X (table [sym w] (list ['a] [7])) ['sym])",
+          "(anti-join (table [sym] (list ['a 'c])) X ['sym])",
+          "(window-join [sym day] (list [0] [2]) (table [sym day] (list ['b] [1])) X {n: (sum size)})"}) {
         std::string parts = query, plain = query;
-        parts.replace(parts.find('X'), 1, "p");
-        plain.replace(plain.find('X'), 1, "t");
+        std::ranges::replace(parts, 'X', 'p');
+        std::ranges::replace(plain, 'X', 't');
         EXPECT_EQ(eval(parts.c_str()), eval(plain.c_str())) << query;
     }
     ref other = tal_list_of(tal_vec_new(TAL_I64, 0));

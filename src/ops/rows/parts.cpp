@@ -64,11 +64,24 @@ ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vecto
     return gather(is_part_key(column) ? part_keys(column) : column, from.data(), int64_t(from.size()));
 }
 
+// The columns' rows in all parts.
+static failure every_part(const tal_t* table, std::vector<int64_t>* rows, std::vector<int64_t>* parts) {
+    if (failure problem = rows_of_parts(table, rows)) return problem;
+    parts->resize(rows->size());
+    std::iota(parts->begin(), parts->end(), 0);
+    return {};
+}
+
 ref without_parts(tal_t* table) {
     if (!has_parts(table)) return share(table);
-    std::vector<int64_t> rows;
-    if (failure problem = rows_of_parts(table, &rows)) return problem;
-    std::vector<int64_t> all(rows.size());
-    std::iota(all.begin(), all.end(), 0);
+    std::vector<int64_t> rows, all;
+    if (failure problem = every_part(table, &rows, &all)) return problem;
     return map_columns(table, [&](tal_t* column) { return join_parts(column, rows, all); });
+}
+
+ref without_parts(const tal_t* table, tal_t* column) {
+    if (!is_in_parts(column)) return share(column);
+    std::vector<int64_t> rows, all;
+    if (failure problem = every_part(table, &rows, &all)) return problem;
+    return join_parts(column, rows, all);
 }

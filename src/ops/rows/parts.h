@@ -30,3 +30,4 @@ ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vecto
 
 // The whole table without parts; tables that have none as they are.
 ref without_parts(tal_t* table);
+ref without_parts(const tal_t* table, tal_t* column); // one of its columns
