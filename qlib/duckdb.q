@@ -52,13 +52,11 @@
 .duckdb.i.ident:{"\"",ssr[string x;"\"";"\"\""],"\""}
 .duckdb.i.from:{" FROM ",.duckdb.i.qname x}
 .duckdb.i.columns:{[h;name]select from .duckdb.i.schema[h;name]where not logical=`index}
-.duckdb.i.select:{[h;name;end]
-  t:.duckdb.i.columns[h;name];
-  .duckdb.exec[h;("SELECT ",(", "sv .duckdb.i.qname each t`col),.duckdb.i.from[name],end;();t)]}
 
 / The names of the tables and views
 / @eg .duckdb.tables .duckdb.main[]
-.duckdb.tables:{[h]
+.duckdb.tables:{[h].duckdb.i.tables h}
+.duckdb.i.tables:{[h]
   (`$.duckdb.exec[h;"SELECT table_name AS n FROM duckdb_tables() WHERE NOT internal AND database_name = current_database() ",
     "AND schema_name = current_schema() UNION ALL SELECT view_name FROM duckdb_views() WHERE NOT internal AND ",
     "database_name = current_database() AND schema_name = current_schema() AND coalesce(comment, '') <> 'vorlen link' ",
@@ -68,7 +66,8 @@
 / @eg .duckdb.get[.duckdb.main[];`t]
 .duckdb.get:{[h;name].duckdb.i.get[h;name]}
 / The same, and what its columns are
-.duckdb.getx:{[h;name](.duckdb.i.get[h;name];delete enumdom from .duckdb.i.columns[h;name])}
+.duckdb.getx:{[h;name].duckdb.i.getx[h;name]}
+.duckdb.i.getx:{[h;name](.duckdb.i.get[h;name];delete enumdom from .duckdb.i.columns[h;name])}
 
 / Stores a table in place of what has that name. With (table;types) DuckDB's types are yours: a table with col, dtype, and
 / if you like logical and iskey. A value that such a type cannot hold exactly is refused, and nothing has changed then
@@ -81,21 +80,22 @@
 .duckdb.upsert:{[h;name;x]
   if[$[99h=type x;not 98h=type key x;0b];x:enlist x];
   if[(type[x]within 0 19h)&not .Q.qt last x;x:$[any 0h>type each x;enlist;flip].duckdb.bind[h;name]!x]; / a row, or columns
-  k:exec col from .duckdb.i.keys[h;name];
+  k:@[.duckdb.keys h;name;0#`];
   if[(0<count k)&.Q.qt x;if[all k in cols x;x:(k xkey 0#0!x)upsert 0!x]]; / of rows with one key the last one counts
   .duckdb.i.upsert[h;name;x]}
-.duckdb.i.keys:{[h;name]$[name in .duckdb.tables h;select from .duckdb.i.schema[h;name]where iskey;([]col:0#`)]}
 / Removes a table or view
 .duckdb.hdel:{[h;name].duckdb.i.hdel[h;name]}
 
 / The rows of a table there
-.duckdb.count:{[h;name]first .duckdb.exec[h;"SELECT count(*) AS n",.duckdb.i.from name]`n}
+.duckdb.count:{[h;name].duckdb.i.rows[h;name]}
 / The columns of a table there and their types
-.duckdb.meta:{[h;name]meta .duckdb.i.select[h;name;" LIMIT 0"]}
+.duckdb.meta:{[h;name].duckdb.i.meta[h;name]}
+/ The names of its key columns
+.duckdb.keys:{[h;name]exec col from .duckdb.i.schema[h;name]where iskey}
 / The names of a table's columns
 .duckdb.bind:{[h;name]exec col from .duckdb.i.columns[h;name]}
-/ The same afresh: nothing is kept of them here
-.duckdb.rebind:{[h;name].duckdb.bind[h;name]}
+/ The same afresh, whatever was known of them
+.duckdb.rebind:{[h;name].duckdb.i.unbind[h;name];.duckdb.bind[h;name]}
 / The tables of a connection, or what the columns of one are
 .duckdb.info:{[h;name]
   $[name~(::);(enlist`tables)!enlist([]table:t;rows:.duckdb.count[h]each t:.duckdb.tables h);
@@ -121,10 +121,13 @@
   $[(::)~p 3;r;(?). enlist[r],1_p 3]}
 .duckdb.i.qsql:{[h;from;schema;names;tree]
   tree:@[.vl.i.resolveTree names;tree;{`unpush}];
-  if[(`unpush~tree)|not .duckdb.pushdown;.duckdb.i.few[h;"SELECT count(*) AS n FROM ",from];:(::)];
+  if[(`unpush~tree)|not .duckdb.pushdown;:(::)];
   @[.duckdb.i.push[h;from;schema];tree;{$[x~"duckdb";(::);'x]}]}
 / Runs a select on a table there; answers :: when q has to do it
-.duckdb.qsql:{[h;names;tree].duckdb.i.qsql[h;.duckdb.i.qname tree 0;.duckdb.i.schema[h;tree 0];names;tree]}
+.duckdb.qsql:{[h;names;tree]
+  r:.duckdb.i.qsql[h;.duckdb.i.qname tree 0;.duckdb.i.schema[h;tree 0];names;tree];
+  if[(::)~r;if[.duckdb.maxrows<0W;if[.duckdb.maxrows<.duckdb.i.rows[h;tree 0];.duckdb.i.maxrows[h;tree 0;.duckdb.maxrows]]]];
+  r}
 
 / ---- links: a variable that holds a table of another database names a view of it in the main one ----
 

@@ -61,7 +61,9 @@
 .parquet.i.cols:{[file]exec col from .parquet.i.schema[file;.parquet.i.relation[file;()]]}
 .parquet.i.qsql:{[names;tree]
   relation:.parquet.i.relation[tree 0;()];
-  .duckdb.i.qsql[.duckdb.main[];relation;.parquet.i.schema[tree 0;relation];names;tree]}
+  r:.duckdb.i.qsql[.duckdb.main[];relation;.parquet.i.schema[tree 0;relation];names;tree];
+  if[(::)~r;.duckdb.i.few[.duckdb.main[];"SELECT count(*) AS n FROM ",relation]];
+  r}
 
 / What DuckDB tells of a file
 .parquet.i.about:{[function;file].parquet.i.exec"SELECT * FROM ",function,"(",.parquet.i.file[file],")"}

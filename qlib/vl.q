@@ -165,6 +165,7 @@
 .vl.i.q.get:{[h;t]h("get";t)}
 .vl.i.q.count:{[h;t]h("{count get x}";t)}
 .vl.i.q.meta:{[h;t]h("{meta get x}";t)}
+.vl.i.q.keys:{[h;t]h("{keys get x}";t)}
 .vl.i.q.set:{[h;t;rows]h("set";t;rows);t}
 .vl.i.q.upsert:{[h;t;rows]h("upsert";t;rows);t}
 .vl.i.q.hdel:{[h;t]h("{![`.;();0b;enlist x]}";t);t}

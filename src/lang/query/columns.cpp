@@ -75,7 +75,8 @@ ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
     return refusal(rule, type, first);
 }
 
-ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
+// The column with items k of `values`, or an atom for all, in rows[k]; other holders keep the old one.
+static ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
     if (column->type != TAL_LIST && tal_takes_items(column, values)) {
         ref out = tal_make_room_for(share(column), 0, values);
         if (!out.failed()) tal_store_items(out, rows, n, values);
@@ -113,4 +114,50 @@ ref append_items(tal_t* column, tal_t* values) {
     ref out = tal_make_room_for(share(column), tal_is_atom(values) ? 1 : values->len, values);
     if (!out.failed()) tal_append_items(out, values);
     return out;
+}
+
+// ---- rows --------------------------------------------------------------------------------------------------
+
+namespace {
+
+// What becomes of one column.
+struct column_change {
+    const tal_t* places;
+    tal_t *over, *behind; // null for nothing
+    ref made;             // where it cannot change as it lies: narrow symbols, columns without a type
+
+    // All that can fail.
+    failure prepare(ref& column) {
+        if (!over && !behind) return {};
+        const auto takes = [&](const tal_t* items) { return !items || tal_takes_items(column, items); };
+        const bool typed = column->type != TAL_LIST || column->len;
+        if (typed && takes(over) && takes(behind))
+            return replace(column, tal_make_room_for(std::move(column), behind ? behind->len : 0, behind, over));
+        made = over ? put_items(column, over, tal_data<int64_t>(places), places->len) : column.share();
+        if (behind && !made.failed()) made = typed ? append_items(made, behind) : share(behind);
+        return made.failed() ? failure(made.share()) : failure();
+    }
+    void finish(ref& column) {
+        if (made) return void(column = std::move(made));
+        if (over) tal_store_items(column, tal_data<int64_t>(places), places->len, over);
+        if (behind) tal_append_items(column, behind);
+    }
+};
+
+} // namespace
+
+ref write_rows(ref&& table, const written_rows& rows) {
+    const bool over = rows.places && rows.places->len, behind = rows.more > 0;
+    if (!over && !behind) return std::move(table);
+    if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
+    ref& columns = owner(tal_items(table)[1]);
+    if (failure problem = replace(columns, tal_cow(std::move(columns)))) return problem;
+    std::vector<column_change> changes;
+    for (int64_t c = 0; c < columns->len; ++c) {
+        changes.push_back({rows.places, over ? rows.changed[size_t(c)].get() : nullptr,
+                           behind ? rows.added[size_t(c)].get() : nullptr});
+        if (failure problem = changes.back().prepare(owner(tal_items(columns)[c]))) return problem;
+    }
+    for (int64_t c = 0; c < columns->len; ++c) changes[size_t(c)].finish(owner(tal_items(columns)[c]));
+    return std::move(table);
 }

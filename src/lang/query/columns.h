@@ -1,6 +1,8 @@
 // Columns that take new values: the one builder for rows that are inserted, replaced or updated.
 #pragma once
 
+#include <vector>
+
 #include "vec/vec.h"
 
 // What may become an item of a column.
@@ -12,7 +14,15 @@ enum class fit_rule : uint8_t {
 // The value as items for a column of this type: a vector or list, or an atom. "type" says what does not fit.
 ref fit_values(fit_rule rule, int8_t type, tal_t* value);
 
-// The column with items k of `values` (or an atom for all) in rows[k]; other holders keep the old one.
-ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n);
 // The column with more items behind it.
 ref append_items(tal_t* column, tal_t* values);
+
+// Rows that take the place of others, and rows behind the table: fitting values by column.
+struct written_rows {
+    ref places;               // a long vector; absent for none
+    std::vector<ref> changed; // an item for each place, or an atom for all; where it is absent the old ones stay
+    std::vector<ref> added;   // vectors or lists
+    int64_t more = 0;         // of those
+};
+// The table with these rows. Columns that nobody else holds change where they lie, all of them or none.
+ref write_rows(ref&& table, const written_rows& rows);

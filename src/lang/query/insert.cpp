@@ -106,33 +106,7 @@ failure fit_rows(const tal_t* table, given_rows* rows, bool keep_absent) {
     return {};
 }
 
-// Each of these rows behind the table, whose columns change where they lie when nobody else holds them.
-ref append_rows(ref&& table, const given_rows& rows) {
-    if (rows.count == 0) return std::move(table);
-    if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
-    ref& columns = owner(tal_items(table)[1]);
-    if (failure problem = replace(columns, tal_cow(std::move(columns)))) return problem;
-    // Room, and columns that have to be made anew, come first: the rest cannot fail.
-    std::vector<ref> made(rows.values.size());
-    for (size_t c = 0; c < made.size(); ++c) {
-        ref& column = owner(tal_items(columns)[c]);
-        tal_t* value = rows.values[c];
-        const bool untyped = column->type == TAL_LIST && column->len == 0;
-        if (!untyped && tal_takes_items(column, value)) {
-            if (failure problem = replace(column, tal_make_room_for(std::move(column), rows.count, value)))
-                return problem;
-            continue;
-        }
-        made[c] = untyped ? share(value) : append_items(column, value);
-        if (made[c].failed()) return std::move(made[c]);
-    }
-    for (size_t c = 0; c < made.size(); ++c) {
-        ref& column = owner(tal_items(columns)[c]);
-        if (made[c]) column = std::move(made[c]);
-        else tal_append_items(column, rows.values[c]);
-    }
-    return std::move(table);
-}
+written_rows behind_table(given_rows&& rows) { return {ref(), {}, std::move(rows.values), rows.count}; }
 
 // ---- vectors and lists -------------------------------------------------------------------------------------
 
@@ -234,7 +208,8 @@ failure choose(const given_rows& rows, const std::vector<int64_t>& numbers, give
     return {};
 }
 
-ref upsert_rows(ref table, const given_rows& rows, const std::vector<int64_t>& keys) {
+// Finds out which rows take the place of others.
+failure find_places(const tal_t* table, const given_rows& rows, const std::vector<int64_t>& keys, written_rows* out) {
     std::vector<tal_t*> given, held;
     for (const int64_t k : keys) {
         given.push_back(rows.values[size_t(k)]);
@@ -264,19 +239,16 @@ ref upsert_rows(ref table, const given_rows& rows, const std::vector<int64_t>& k
         if (at >= 0) places.push_back(at);
         (at >= 0 ? replacing : adding).push_back(last[size_t(g)]);
     }
-    given_rows changed, added;
-    if (failure problem = choose(rows, replacing, &changed)) return problem;
+    given_rows added;
     if (failure problem = choose(rows, adding, &added)) return problem;
     if (failure problem = fit_rows(table, &added, false)) return problem;
-    for (size_t c = 0; c < changed.values.size() && !places.empty(); ++c) {
-        if (!changed.values[c]) continue; // the old item stays
-        const ref column = put_items(tal_table_get_col_idx(table, int64_t(c)), changed.values[c], places.data(),
-                                     int64_t(places.size()));
-        if (column.failed()) return column.share();
-        if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
-        tal_table_set_col_idx(table, int64_t(c), column);
-    }
-    return append_rows(std::move(table), added);
+    *out = behind_table(std::move(added));
+    if (places.empty()) return {};
+    given_rows changed;
+    if (failure problem = choose(rows, replacing, &changed)) return problem;
+    for (const int64_t k : keys) changed.values[size_t(k)] = ref(); // is there already, and its index stays
+    out->changed = std::move(changed.values);
+    return replace(out->places, tal_vec_from_raw(TAL_I64, places.data(), int64_t(places.size())));
 }
 
 } // namespace
@@ -299,7 +271,7 @@ ref tal_insert(tal_t** args, int64_t n, const talric_place& place) {
     if (failure problem = read_rows_to_insert(target.value, borrowed[0], &rows)) return problem;
     if (failure problem = fit_rows(target.value, &rows, false)) return problem;
     target.take();
-    return target.finish(append_rows(std::move(target.value), rows));
+    return target.finish(write_rows(std::move(target.value), behind_table(std::move(rows))));
 }
 
 ref tal_upsert(tal_t** args, int64_t n, const talric_place& place) {
@@ -321,5 +293,8 @@ ref tal_upsert(tal_t** args, int64_t n, const talric_place& place) {
     if (rows.count == 0) return row->type == TAL_TABLE ? target.value.share() : target.finish(target.value.share());
     if (failure problem = check_keys(table, rows, keys)) return problem;
     if (failure problem = fit_rows(table, &rows, true)) return problem;
-    return target.finish(upsert_rows(target.value.share(), rows, keys));
+    written_rows written;
+    if (failure problem = find_places(table, rows, keys, &written)) return problem;
+    target.take();
+    return target.finish(write_rows(std::move(target.value), written));
 }

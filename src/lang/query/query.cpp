@@ -203,17 +203,21 @@ const tal_t* word_of_call(const tal_t* form) {
 
 // ---- rows --------------------------------------------------------------------------------------------------
 
-ref query_rows::value(const talric_query& query, tal_t* form) {
-    if (names_column(table, form)) return column(form->i64);
-    if (talric_query_plain) return phrase(query, table, form).value(*this);
+ref query_rows::value(const talric_query& query, tal_t* form, const row_set* some) {
+    const auto at_those = [&](ref value) {
+        const bool by_row = some && !value.failed() && is_collection(value) && value->len == count();
+        return by_row ? some->column(value) : std::move(value);
+    };
+    if (names_column(table, form)) return at_those(column(form->i64));
+    if (talric_query_plain) return at_those(phrase(query, table, form).value(*this));
     settled_form settled(query, *this);
     if (failure problem = settled.open(form)) return problem;
     if (!settled.is_bound_to_rows() || in_force.is_all()) {
         expression e;
         const int step = settled.add_to(e);
-        if (step >= 0 && !e.is_constant(step) && !e.column_of(step)) return evaluate(e, step, in_force);
+        if (step >= 0 && !e.is_constant(step) && !e.column_of(step)) return evaluate(e, step, some ? *some : in_force);
     }
-    return settled.value();
+    return at_those(settled.value());
 }
 
 // The flags of a phrase for n rows; an atom counts for all of them.
@@ -238,7 +242,7 @@ failure query_rows::keep(const ref& flags) {
 
 failure query_rows::where(const talric_query& query) {
     if (!query.where) return {};
-    if (talric_query_plain) return keep(mask(query));
+    if (talric_query_plain) return keep(flags_of(query, value(query, query.where), count()));
     std::vector<tal_t*> forms = {query.where};
     const tal_t* word = word_of_call(query.where);
     if (word && std::string_view(tal_fn_name(word)) == "and")
@@ -277,8 +281,6 @@ failure query_rows::where(const talric_query& query) {
     }
     return {};
 }
-
-ref query_rows::mask(const talric_query& query) { return flags_of(query, value(query, query.where), count()); }
 
 // ---- results -----------------------------------------------------------------------------------------------
 

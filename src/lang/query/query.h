@@ -45,13 +45,12 @@ public:
     const row_set& rows() const { return in_force; }
     int64_t count() const { return in_force.count(); }
     failure set(row_set rows);
-    ref column(int64_t name);                          // `i`, where no column has that name, numbers the rows
-    ref value(const talric_query& query, tal_t* form); // of an expression over the columns
+    ref column(int64_t name); // `i`, where no column has that name, numbers the rows
+    // Of an expression over the columns. At `some` of the rows it sees the others too: (- price (avg price)).
+    ref value(const talric_query& query, tal_t* form, const row_set* some = nullptr);
 
     // Keeps the rows that meet a query's `where`.
     failure where(const talric_query& query);
-    // The same as flags for all rows.
-    ref mask(const talric_query& query);
 
 private:
     failure keep(const ref& flags);

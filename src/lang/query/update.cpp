@@ -39,15 +39,11 @@ ref whole_column(const tal_t* column, ref value, int64_t n) {
                             tal_type_name(type));
 }
 
-// The column with a value in the rows in force.
-ref merged_column(const tal_t* column, tal_t* value, query_rows& rows) {
-    const int64_t n = rows.count();
+// A value for n rows of a column, which keeps its type.
+ref some_of_column(const tal_t* column, ref value, int64_t n) {
     const int8_t type = column->type;
     const bool items = is_collection(value);
-    if (value->type == TAL_LIST && type != TAL_LIST)
-        return tal_error("type", "update: expression type %s does not match %s column", word_of_value(value),
-                         tal_type_name(type));
-    if (!items && !tal_is_atom(value))
+    if ((value->type == TAL_LIST && type != TAL_LIST) || (!items && !tal_is_atom(value)))
         return tal_error("type", "update: expression type %s does not match %s column", word_of_value(value),
                          tal_type_name(type));
     if (items && value->len != n)
@@ -58,19 +54,7 @@ ref merged_column(const tal_t* column, tal_t* value, query_rows& rows) {
     if (!list_takes || !atom_fits)
         return tal_error("type", "update: cannot assign %s %s to %s column", word_of_value(value),
                          items ? "expression" : "value", tal_type_name(type));
-    const ref fitting = fit_values(fit_rule::update, type, value);
-    if (fitting.failed()) return fitting.share();
-    const ref places = rows.rows().numbers();
-    if (places.failed()) return places.share();
-    return put_items(const_cast<tal_t*>(column), fitting, tal_data<int64_t>(places), n);
-}
-
-// What a form gives at the rows in force. What looks at other rows than its own sees the whole table.
-ref value_at(const talric_query& query, query_rows& all, query_rows& chosen, tal_t* form) {
-    if (chosen.rows().is_all()) return all.value(query, form);
-    ref value = all.value(query, form);
-    const bool rows = !value.failed() && is_collection(value) && value->len == all.count();
-    return rows ? chosen.rows().column(value) : std::move(value);
+    return fit_values(fit_rule::update, type, value);
 }
 
 ref update_groups(const talric_query& query, query_rows& rows) {
@@ -99,37 +83,52 @@ ref update_groups(const talric_query& query, query_rows& rows) {
     return out;
 }
 
-ref update_rows(const talric_query& query, tal_t* table) {
+const named_form* assignment(const talric_query& query, int64_t column) {
+    const auto found = std::find_if(query.outputs.begin(), query.outputs.end(),
+                                    [column](const named_form& output) { return output.name == column; });
+    return found == query.outputs.end() ? nullptr : &*found;
+}
+
+// Some rows alone make no new column.
+failure find_changes(const talric_query& query, tal_t* table, written_rows* out) {
     query_rows all(table), chosen(table);
-    if (query.where) {
-        const ref mask = all.mask(query);
-        if (mask.failed()) return mask.share();
-        if (failure problem = chosen.set(chosen.rows().keep(tal_data<uint8_t>(mask)))) return problem;
+    if (failure problem = chosen.where(query)) return problem;
+    for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
+        ref& value = out->changed.emplace_back();
+        const named_form* assigned = assignment(query, tal_table_col_name(table, c));
+        if (!assigned) continue;
+        value = all.value(query, assigned->form, &chosen.rows());
+        if (value.failed()) return std::move(value);
+        value =
+            query.at(assigned->form, some_of_column(tal_table_get_col_idx(table, c), std::move(value), chosen.count()));
+        if (value.failed()) return std::move(value);
     }
-    const int64_t n = all.count();
+    return replace(out->places, chosen.rows().numbers());
+}
+
+ref update_all(const talric_query& query, tal_t* table) {
+    query_rows all(table);
     ref out = share(table);
     for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
-        const auto assigned = std::find_if(query.outputs.begin(), query.outputs.end(), [&](const named_form& output) {
-            return output.name == tal_table_col_name(table, c);
-        });
-        if (assigned == query.outputs.end()) continue;
-        const tal_t* column = tal_table_get_col_idx(table, c);
-        ref value = value_at(query, all, chosen, assigned->form);
+        const named_form* assigned = assignment(query, tal_table_col_name(table, c));
+        if (!assigned) continue;
+        ref value = all.value(query, assigned->form);
         if (value.failed()) return value;
-        const ref made = query.at(assigned->form, query.where ? merged_column(column, value, chosen)
-                                                              : whole_column(column, std::move(value), n));
+        const ref made =
+            query.at(assigned->form, whole_column(tal_table_get_col_idx(table, c), std::move(value), all.count()));
         if (made.failed()) return made.share();
         out = tal_cow(std::move(out));
         if (out.failed()) return out;
         tal_table_set_col_idx(out, c, made);
     }
-    for (const named_form& output : query.outputs) { // columns that are new; some rows alone make none
-        if (query.where || tal_table_find_col(table, output.name) >= 0) continue;
+    for (const named_form& output : query.outputs) {
+        if (tal_table_find_col(table, output.name) >= 0) continue;
         ref value = all.value(query, output.form);
         if (value.failed()) return value;
-        if (is_collection(value) && value->len != n)
-            return tal_error("length", "update: %lld values for %lld rows", (long long)value->len, (long long)n);
-        const ref column = column_of(std::move(value), n);
+        if (is_collection(value) && value->len != all.count())
+            return tal_error("length", "update: %lld values for %lld rows", (long long)value->len,
+                             (long long)all.count());
+        const ref column = column_of(std::move(value), all.count());
         if (column.failed()) return column.share();
         out = tal_table_add_col(std::move(out), output.name, column);
     }
@@ -146,7 +145,13 @@ ref tal_update(tal_t** args, int64_t n, const talric_place& place) {
     if (target.value->type != TAL_TABLE)
         return tal_error("type", "update: `from:` must be a table, got %s", tal_type_name(target.value->type));
     if (query.where && query.by) return tal_error("nyi", "update does not support `by:` together with `where:`");
-    if (!query.by) return target.finish(update_rows(query, target.value));
-    query_rows rows(target.value);
-    return target.finish(update_groups(query, rows));
+    if (query.by) {
+        query_rows rows(target.value);
+        return target.finish(update_groups(query, rows));
+    }
+    if (!query.where) return target.finish(update_all(query, target.value));
+    written_rows rows;
+    if (failure problem = find_changes(query, target.value, &rows)) return problem;
+    target.take();
+    return target.finish(write_rows(std::move(target.value), rows));
 }

@@ -32,6 +32,13 @@ FOR_EACH_PROCESSOR void compare_each(const Item* x, int64_t n, const int64_t* va
     }
 }
 
+template <class Item>
+FOR_EACH_PROCESSOR std::pair<int64_t, int64_t> ends(const Item* x, int64_t n) {
+    Item low = x[0], high = x[0];
+    for (int64_t i = 0; i < n; ++i) low = std::min(low, x[i]), high = std::max(high, x[i]);
+    return {int64_t(low), int64_t(high)};
+}
+
 } // namespace
 
 bool member_set::admits(int8_t type) {
@@ -40,45 +47,43 @@ bool member_set::admits(int8_t type) {
     return cls != type_class::guid && cls != type_class::real && type != TAL_DATETIME;
 }
 
-bool member_set::open(const tal_t* values) {
+tal_err_t member_set::open(const tal_t* values) {
     count = values->len;
-    if (count <= few) {
-        with_whole_items(values->type, tal_width(values), [&]<class Item>(type_tag<Item>) {
-            for (int64_t i = 0; i < count; ++i) value[i] = int64_t(tal_data<Item>(values)[i]);
-        });
-        return true;
-    }
-    buffer<uint64_t> word(count);
-    if (!word) return false;
+    tal_err_t status = TAL_OK;
     with_whole_items(values->type, tal_width(values), [&]<class Item>(type_tag<Item>) {
-        for (int64_t i = 0; i < count; ++i) word[i] = uint64_t(int64_t(tal_data<Item>(values)[i]));
+        const auto* x = tal_data<Item>(values);
+        if (count <= few) {
+            std::copy(x, x + count, value);
+            return;
+        }
+        const auto [low, high] = ends(x, count);
+        // Twice as many places as values, or more; an empty place holds a value that belongs elsewhere.
+        places = std::bit_ceil(uint64_t(2 * count));
+        if ((uint64_t(high) - uint64_t(low)) / 64 > std::max<uint64_t>(places, 1 << 14)) {
+            status = fill_table(x) ? TAL_OK : TAL_ERR_OOM;
+        } else {
+            status = bits.mark(low, high, count, [x](int64_t i) { return int64_t(x[i]); });
+        }
     });
-    auto [low, high] = std::minmax_element(word.get(), word.get() + count);
-    if (*high - *low < uint64_t(std::max<int64_t>(1 << 20, 64 * count))) {
-        lowest = *low;
-        range = *high - *low + 1;
-        bits = buffer<uint64_t>::zeroed(int64_t(range / 64 + 1));
-        if (!bits) return false;
-        for (int64_t i = 0; i < count; ++i)
-            bits[int64_t((word[i] - lowest) / 64)] |= uint64_t{1} << ((word[i] - lowest) % 64);
-        return true;
-    }
-    // Twice as many places as values, or more; an empty place holds a value that belongs elsewhere.
-    places = std::bit_ceil(uint64_t(2 * count));
+    return status;
+}
+
+template <class Item>
+bool member_set::fill_table(const Item* x) {
     table = buffer<uint64_t>(int64_t(places));
     used = buffer<uint8_t>::zeroed(int64_t(places));
     if (!table || !used) return false;
     for (int64_t i = 0; i < count; ++i) {
-        uint64_t at = code_hash(word[i]) & (places - 1);
-        while (used[int64_t(at)] && table[int64_t(at)] != word[i]) at = (at + 1) & (places - 1);
+        const auto word = uint64_t(int64_t(x[i]));
+        uint64_t at = code_hash(word) & (places - 1);
+        while (used[int64_t(at)] && table[int64_t(at)] != word) at = (at + 1) & (places - 1);
         used[int64_t(at)] = 1;
-        table[int64_t(at)] = word[i];
+        table[int64_t(at)] = word;
     }
     return true;
 }
 
-bool member_set::has(uint64_t word) const {
-    if (!places) return word - lowest < range && (bits[int64_t((word - lowest) / 64)] >> ((word - lowest) % 64) & 1);
+bool member_set::in_table(uint64_t word) const {
     uint64_t at = code_hash(word) & (places - 1);
     for (; used[int64_t(at)]; at = (at + 1) & (places - 1)) {
         if (table[int64_t(at)] == word) return true;
@@ -90,6 +95,7 @@ void member_set::test(int8_t type, uint32_t width, const void* items, int64_t n,
     with_whole_items(type, width, [&]<class Item>(type_tag<Item>) {
         auto* x = static_cast<const Item*>(items);
         if (count <= few) return compare_each(x, n, value, count, out);
-        for (int64_t i = 0; i < n; ++i) out[i] = has(uint64_t(int64_t(x[i])));
+        if (bits) return bits.test(x, n, out);
+        for (int64_t i = 0; i < n; ++i) out[i] = in_table(uint64_t(int64_t(x[i])));
     });
 }

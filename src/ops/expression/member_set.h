@@ -2,23 +2,26 @@
 // few, a bit for each number of their range, or a hash table.
 #pragma once
 
-#include "ops/rows/buffer.h"
+#include "ops/keys/word_bits.h"
 #include "vec/vec.h"
 
 class member_set {
 public:
     static bool admits(int8_t type); // of the values and of the column
-    bool open(const tal_t* values);  // false without memory
+    tal_err_t open(const tal_t* values);
     // Whether each of n items, `width` bytes wide, is in the set.
     void test(int8_t type, uint32_t width, const void* items, int64_t n, uint8_t* out) const;
 
 private:
-    bool has(uint64_t word) const;
+    template <class Item>
+    bool fill_table(const Item* x);
+    bool in_table(uint64_t word) const;
 
     static constexpr int64_t few = 8;
     int64_t count = 0;
     int64_t value[few] = {}; // all of them, when there are a few
-    uint64_t lowest = 0, range = 0, places = 0;
-    buffer<uint64_t> bits, table;
+    word_bits bits;
+    uint64_t places = 0;
+    buffer<uint64_t> table;
     buffer<uint8_t> used;
 };

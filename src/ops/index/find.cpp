@@ -1,5 +1,5 @@
-// The shortest way that answers: an attribute or index of the column, a plain scan for one value, else a hash table
-// of the rows. With fewer probes than rows the table holds the probes, and the rows run past it.
+// The shortest way that answers: an attribute or index of the column, a plain scan for one value, the order of keys that
+// ascend, else a hash table of the rows. With fewer probes than rows the table holds the probes, and the rows run past it.
 #include "ops/index/find.h"
 
 #include <algorithm>
@@ -9,6 +9,7 @@
 #include "ops/expression/member_set.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
+#include "ops/keys/find_ordered.h"
 #include "ops/keys/row_groups.h"
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
@@ -92,6 +93,7 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
         for (int64_t i = 0; i < m; ++i) out[i] = scan(keys, probes, i);
         return TAL_OK;
     }
+    if (const std::optional<tal_err_t> found = find_ordered(keys, probes, out)) return *found;
     row_table table;
     if (m >= n) {
         if (tal_err_t status = table.build(keys, m)) return status;
@@ -241,7 +243,7 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
     if (set.failed()) return set;
     if (x->type == set->type && member_set::admits(x->type) && !tal_has_index(set)) {
         member_set members;
-        if (!members.open(set)) return tal_oom();
+        if (failure problem = members.open(set)) return problem;
         return make_items(TAL_B8, x->len, [&](char* out, int64_t start, int64_t end) {
             const uint32_t width = tal_width(x);
             members.test(x->type, width, tal_data<char>(x) + start * width, end - start,

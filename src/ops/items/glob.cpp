@@ -75,9 +75,11 @@ size_t find_in_short(std::string_view text, size_t from, std::string_view piece)
         }
         return std::string_view::npos;
     };
+    const size_t begin = from;
     for (; from + 16 <= places; from += 16) {
         if (const size_t found = look(from); found != std::string_view::npos) return found;
     }
+    if (from < places && from > begin) return look(places - 16); // some of them once more
     for (; from < places; ++from) {
         if (t[from] == piece.front() && t[from + behind] == piece.back() && is_here(from)) return from;
     }

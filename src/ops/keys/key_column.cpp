@@ -86,6 +86,9 @@ bool key_column::same(int64_t i, const key_column& other, int64_t j) const {
         case TAL_GUID: return tal_data<guid_t>(a)[i] == tal_data<guid_t>(b)[j];
         case TAL_STR: return tal_str_view(a, i) == tal_str_view(b, j);
         case TAL_SYM: return tal_sym_at(a, i) == tal_sym_at(b, j);
+        case TAL_ENUM: break;
+        default:
+            if (how == key_kind::whole && tal_width(a) == 8) return tal_data<int64_t>(a)[i] == tal_data<int64_t>(b)[j];
         }
     }
     if (how != key_kind::hashed) {

@@ -7,6 +7,7 @@
 #include <bit>
 #include <vector>
 
+#include "ops/rows/row_set.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -44,34 +45,19 @@ bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
 
 } // namespace
 
-tal_err_t row_table::mark_present(uint64_t range) {
-    present = buffer<uint64_t>::zeroed(int64_t(range / 64 + 2)); // the last bit stays clear
-    if (!present) return TAL_ERR_OOM;
-    present_range = range;
-    const bool done = parallel_range(keys->len(), [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) {
-            const uint64_t place = words[i] - lowest;
-            __atomic_fetch_or(&present[int64_t(place / 64)], uint64_t{1} << place % 64, __ATOMIC_RELAXED);
-        }
-    });
-    return done ? TAL_OK : TAL_ERR_CANCEL;
-}
-
 tal_err_t row_table::build(const key_rows& rows, int64_t searches) {
     keys = &rows;
     int64_t n = rows.len();
     words = rows.in_place();
     uint64_t capacity = std::bit_ceil(uint64_t(std::max<int64_t>(n + n / 2, 16)));
     bool marks = false;
-    uint64_t span = 0;
+    int64_t low = 0, high = 0;
     if (rows.exact()) {
-        int64_t low, high;
         if (!word_range(rows, &low, &high)) return TAL_ERR_CANCEL;
         uint64_t range = uint64_t(high) - uint64_t(low);
         direct = n > 0 && range < capacity * 2;
-        marks = n > 0 && !direct && searches > 2 * n && range / 64 < capacity;
+        marks = n > 0 && !direct && searches > 2 * n && range / 64 < std::max<uint64_t>(4 * capacity, 1 << 17);
         lowest = uint64_t(low);
-        span = range;
         if (direct) capacity = range + 1;
     }
     if (!words && !direct) {
@@ -84,7 +70,7 @@ tal_err_t row_table::build(const key_rows& rows, int64_t searches) {
         }
     }
     if (marks) {
-        if (tal_err_t status = mark_present(span)) return status;
+        if (tal_err_t status = present.mark(low, high, n, [this](int64_t i) { return words[i]; })) return status;
     }
     // Few different rows among many are kept together, in a table that stays in the cache.
     constexpr uint64_t small = 1 << 16;
@@ -237,16 +223,19 @@ void row_table::probe(const uint64_t* probes, int64_t start, int64_t n, Same&& s
 
 // Only what is there is looked up. Words say everything here.
 void row_table::find_present(const uint64_t* probes, int64_t n, int64_t* out) const {
+    uint8_t is_present[block];
     uint64_t word[block];
     int64_t slot[block];
     int32_t at[block];
     int64_t hits = 0;
-    for (int64_t i = 0; i < n; ++i) {
-        const uint64_t place = std::min(probes[i] - lowest, present_range + 1);
-        out[i] = -1;
-        word[hits] = probes[i];
-        at[hits] = int32_t(i);
-        hits += int64_t(present[int64_t(place / 64)] >> place % 64 & 1);
+    present.test(reinterpret_cast<const int64_t*>(probes), n, is_present);
+    std::fill_n(out, n, -1);
+    for (int64_t start = 0; start < n; start += 64) {
+        for (uint64_t b = pack_flags(is_present + start, std::min<int64_t>(64, n - start)); b; b &= b - 1) {
+            at[hits] = int32_t(start + std::countr_zero(b));
+            word[hits] = probes[at[hits]];
+            ++hits;
+        }
     }
     probe(
         word, 0, hits, [](int64_t, int64_t) { return true; }, slot);

@@ -12,6 +12,7 @@
 #include <atomic>
 
 #include "ops/keys/key_column.h"
+#include "ops/keys/word_bits.h"
 #include "ops/rows/buffer.h"
 
 class row_table {
@@ -40,7 +41,6 @@ private:
     template <class Same>
     void probe(const uint64_t* words, int64_t start, int64_t n, Same&& same, int64_t* out) const;
 
-    tal_err_t mark_present(uint64_t range);
     void find_present(const uint64_t* words, int64_t n, int64_t* out) const;
 
     const key_rows* keys = nullptr;
@@ -61,6 +61,5 @@ private:
     // Set when two rows that differ had the same word. All that do meet in one slot while the table is built, so without
     // it a word tells its row.
     std::atomic<bool> ambiguous = false;
-    buffer<uint64_t> present; // a bit for each value from the lowest on, so that most misses need no look at a slot
-    uint64_t present_range = 0;
+    word_bits present; // so that most misses need no look at a slot
 };

@@ -118,7 +118,8 @@ bool tal_takes_texts(const tal_t* more) {
                                      std::all_of(tal_items(more), tal_items(more) + more->len, may_be_packed));
 }
 
-int64_t tal_long_text_bytes(const tal_t* items) {
+static int64_t long_text_bytes(const tal_t* items) {
+    if (!items) return 0;
     const texts from(items);
     int64_t bytes = 0;
     if (from.size() >= many_texts) {
@@ -130,9 +131,9 @@ int64_t tal_long_text_bytes(const tal_t* items) {
     return bytes;
 }
 
-ref tal_make_room_for(ref&& v, int64_t n, const tal_t* items) {
+ref tal_make_room_for(ref&& v, int64_t n, const tal_t* items, const tal_t* stored) {
     if (v->type != TAL_STR) return tal_make_room(std::move(v), n);
-    return tal_str_vec_reserve(std::move(v), n, tal_long_text_bytes(items));
+    return tal_str_vec_reserve(std::move(v), n, long_text_bytes(items) + long_text_bytes(stored));
 }
 
 void tal_append_items(tal_t* v, tal_t* more) {

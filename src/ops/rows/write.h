@@ -6,9 +6,9 @@
 
 // The vector or list, to be written by the caller alone, with room for n more items.
 ref tal_make_room(ref&& v, int64_t n);
-// The same for these items, an atom or a vector: the texts of string vectors need room of their own.
-ref tal_make_room_for(ref&& v, int64_t n, const tal_t* items);
-int64_t tal_long_text_bytes(const tal_t* texts);
+// The same for these items, an atom or a vector, and for those that will be stored over others: the texts of string
+// vectors need room of their own. Either may be null.
+ref tal_make_room_for(ref&& v, int64_t n, const tal_t* items, const tal_t* stored = nullptr);
 
 // Whether items of `more`, an atom or a vector, can be stored in v as they are. A list takes the items of lists.
 // String vectors take string vectors and lists of strings.

@@ -367,10 +367,8 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
         if (old->type == TAL_LIST && old->len) column = q_list_uncollapse(column);
         if (column.failed()) return column;
         if (old->type == TAL_STR) { // room for the texts that come behind and for those that are written over
-            const int64_t bytes =
-                tal_long_text_bytes(column) + tal_long_text_bytes(tal_table_get_col_idx(more_values, k));
             ref& slot = owner(wider.columns[k]);
-            ref roomy = tal_str_vec_reserve(std::move(slot), added, bytes);
+            ref roomy = tal_make_room_for(std::move(slot), added, tal_table_get_col_idx(more_values, k), column);
             if (roomy.failed()) return roomy;
             slot = std::move(roomy);
         }

@@ -19,6 +19,13 @@ namespace {
 // A value, or what the variable of that name holds.
 tal_t* named(tal_t* x) { return x->type == -TAL_SYM ? q_env_handle_get(x->i64) : x; }
 
+// The carrier of a provider's table that x is, or names; absent for anything else.
+ref far_table(tal_t* x) {
+    if (q_is_vl(x)) return q_provider_carrier(x->i64, false);
+    ref value = share(named(x));
+    return q_provider_carrier_is(value) ? std::move(value) : ref();
+}
+
 ref of_file(tal_t* x, tal_unary_fn f) {
     const ref table = q_eval_value_wrap(x);
     return table.failed() ? table.share() : f(table);
@@ -38,11 +45,7 @@ ref one_table(std::initializer_list<std::pair<const char*, const ref*>> columns)
 } // namespace
 
 ref q_meta_fn(tal_t* x) {
-    if (q_is_vl(x)) {
-        const ref carrier = q_provider_carrier(x->i64, false);
-        return carrier.failed() ? carrier.share() : q_provider_carrier_meta(carrier);
-    }
-    if (const ref value = share(named(x)); q_provider_carrier_is(value)) return q_provider_carrier_meta(value);
+    if (const ref far = far_table(x)) return far.failed() ? far.share() : q_provider_carrier_meta(far);
     if (q_io_is_fsym(x)) return of_file(x, q_meta_fn);
     ref flat = q_table_open(x);
     if (flat.failed()) return flat;
@@ -144,6 +147,7 @@ ref q_key_wrap(tal_t* x) {
 }
 
 ref q_keys_wrap(tal_t* x) {
+    if (const ref far = far_table(x)) return far.failed() ? far.share() : q_provider_carrier_keys(far);
     int64_t name = -1;
     tal_t* table = q_table_operand(x, &name);
     if (!table) return q_err(Q_ERR_TYPE);

@@ -1,9 +1,11 @@
 // Regular expressions: `rlike` and the natives behind .regexp. Patterns that were used lately stay compiled.
 #include <memory>
+#include <optional>
 #include <re2/re2.h>
 #include <string>
 #include <vector>
 
+#include "ops/items/glob.h"
 #include "ops/rows/texts.h"
 #include "qlang/ops/q_regex.h"
 #include "qlang/ops/q_text_test.h"
@@ -15,9 +17,23 @@
 
 namespace {
 
+// Texts that stand in every match one after the other, for a pattern of nothing but plain characters and `.*`: most
+// texts lack them, and a search for them takes a tenth of the time.
+std::optional<glob> texts_of(std::string_view pattern) {
+    std::string wanted = "*";
+    for (size_t i = 0; i < pattern.size(); ++i) {
+        const char c = pattern[i];
+        if (pattern.substr(i, 2) == ".*") wanted += '*', ++i;
+        else if (std::isalnum(uint8_t(c)) || c == ' ' || c == '_') wanted += c;
+        else return std::nullopt;
+    }
+    return glob(wanted + '*');
+}
+
 struct compiled {
     std::string pattern;
     std::unique_ptr<re2::RE2> program;
+    std::optional<glob> texts;
     uint64_t used = 0; // by the clock below
 };
 
@@ -25,12 +41,12 @@ constexpr size_t cached_patterns = 64;
 std::vector<compiled> cache;
 uint64_t uses = 0;
 
-// Null when the pattern is damaged or too large. Stays valid until 64 others were asked for.
-const re2::RE2* compile(std::string_view pattern) {
+// Null when the pattern is damaged or too large. Stays valid until another is asked for.
+const compiled* find_compiled(std::string_view pattern) {
     for (compiled& entry : cache) {
         if (entry.pattern != pattern) continue;
         entry.used = ++uses;
-        return entry.program.get();
+        return &entry;
     }
     re2::RE2::Options options;
     options.set_log_errors(false);
@@ -39,8 +55,12 @@ const re2::RE2* compile(std::string_view pattern) {
     if (!program->ok()) return nullptr;
     if (cache.size() < cached_patterns) cache.emplace_back();
     compiled& oldest = *std::min_element(cache.begin(), cache.end(), [](auto& a, auto& b) { return a.used < b.used; });
-    oldest = {std::string(pattern), std::move(program), ++uses};
-    return oldest.program.get();
+    oldest = {std::string(pattern), std::move(program), texts_of(pattern), ++uses};
+    return &oldest;
+}
+const re2::RE2* compile(std::string_view pattern) {
+    const compiled* found = find_compiled(pattern);
+    return found ? found->program.get() : nullptr;
 }
 
 // The same program for the calling thread alone: threads that share one wait for each other at every search.
@@ -141,12 +161,13 @@ ref over_texts(tal_t** args, int64_t n) {
 ref test(tal_t* subject, tal_t* pattern_text, bool whole) {
     std::string_view pattern;
     if (!q_text_of(pattern_text, &pattern, true)) return q_err(Q_ERR_TYPE);
-    const re2::RE2* program = compile(pattern);
-    if (!program) return q_err(Q_ERR_REGEX);
+    const compiled* known = find_compiled(pattern);
+    if (!known) return q_err(Q_ERR_REGEX);
     const auto anchor = whole ? re2::RE2::ANCHOR_BOTH : re2::RE2::UNANCHORED;
     const bool many = subject && subject->type == TAL_STR;
     return q_str_test(subject, false, [=](std::string_view text) {
-        const re2::RE2& mine = many ? of_this_thread(*program) : *program;
+        if (known->texts && !known->texts->matches(text)) return false;
+        const re2::RE2& mine = many ? of_this_thread(*known->program) : *known->program;
         return mine.Match(piece_of(text), 0, text.size(), anchor, nullptr, 0);
     });
 }

@@ -75,12 +75,33 @@ ref lengths(tal_t* strings) {
     return done ? std::move(out) : q_err(Q_ERR_STOP);
 }
 
+// `2#'texts` and `-1_'texts` as parts of the texts. Nothing for a text that is too short: what is taken begins again then.
+std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* strings) {
+    const std::string_view name = word ? word->name : "";
+    const bool take = name == "#", drop = name == "_";
+    if ((!take && !drop) || count->type != -TAL_I64 || count->i64 == type_row<TAL_I64>::null()) return std::nullopt;
+    const int64_t n = count->i64;
+    const auto size = uint64_t(n < 0 ? -n : n);
+    const std::span all = items<tal_str_t>(strings);
+    if (take && std::ranges::any_of(all, [size](const tal_str_t& text) { return text.len < size; }))
+        return std::nullopt;
+    return make_texts(strings->len, [=, from = texts(strings)](int64_t i) {
+        const std::string_view text = from[i];
+        const size_t cut = std::min<size_t>(size, text.size());
+        if (take) return n < 0 ? text.substr(text.size() - cut) : text.substr(0, cut);
+        return n < 0 ? text.substr(0, text.size() - cut) : text.substr(cut);
+    });
+}
+
 } // namespace
 
 std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at) {
     tal_t* strings = args[text_at];
     const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
     if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
+    if (n == 2 && text_at == 1 && strings->len >= long_texts) {
+        if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
+    }
     text_call call;
     if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;
     ref out = call.at_once ? call.of_all(strings) : q_str_map(strings, call);

@@ -133,7 +133,16 @@ ref step_fill(tal_t* dict_keys, ref positions, tal_t* keys) {
     return positions;
 }
 
-ref dict_read(tal_t* dict, tal_t* keys) {
+// The values that an index behind the keys leaves: of a table the column that it names.
+ref values_to_read(tal_t* dict, tal_t* const* rest, int64_t m) {
+    tal_t* values = tal_dict_vals(dict);
+    if (m == 0 || values->type != TAL_TABLE || q_index_elided(rest[0]) || rest[0]->type != -TAL_SYM)
+        return share(values);
+    tal_t* column = tal_table_get_col(values, rest[0]->i64);
+    return column ? tal_table_add_col(tal_table_new(1), rest[0]->i64, column) : share(values);
+}
+
+ref dict_read(tal_t* dict, tal_t* keys, tal_t* const* rest, int64_t m) {
     ref positions = q_dict_positions(dict, keys);
     if (positions.failed()) return positions;
     if (is_step(dict)) {
@@ -141,7 +150,8 @@ ref dict_read(tal_t* dict, tal_t* keys) {
         if (positions.failed()) return positions;
     }
     tal_t* path = positions;
-    return q_index_at(tal_dict_vals(dict), &path, 1);
+    const ref values = values_to_read(dict, rest, m);
+    return values.failed() ? values.share() : q_index_at(values, &path, 1);
 }
 
 ref one(tal_t* x, tal_t* i) {
@@ -209,7 +219,7 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
         if (many && m > 0 && i->type == TAL_LIST) return map(x, i, rest, m);
         ref found = x->type == TAL_TABLE ? table_read(x, i)
                     : columns            ? table_read(tal_dict_vals(x), i)
-                                         : dict_read(x, i);
+                                         : dict_read(x, i, rest, many ? m : 0);
         return many ? each_further(std::move(found), rest, m) : further(std::move(found), rest, m);
     }
     if (q_is_list(i)) return map(x, i, rest, m);

@@ -233,6 +233,16 @@ failure qd_reader::read_texts(const duck_view& view, int64_t n) {
     return std::move(problem);
 }
 
+failure qd_reader::read_shown(duck vector, const duck_view& view, int64_t n) {
+    for (int64_t i = 0; i < n; ++i) {
+        std::string text;
+        if (!view.has(i)) say_null(rows + i);
+        else if (failure why = duck_cell_text(vector, i, &text)) return why;
+        strings.add(text);
+    }
+    return std::move(problem);
+}
+
 failure qd_reader::read_chars(const duck_view& view, int64_t n) {
     const duck_string* from = static_cast<const duck_string*>(view.data);
     char* to = more<char>(n);
@@ -422,7 +432,7 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
             [](duck_int128, guid_t y) { return y == guid_t{}; },
             [&](int64_t row, duck_int128) { say<uint8_t>(QD_NOTNULL, row, 1); });
         break;
-    case DUCK_VARCHAR: return read_texts(view, n);
+    case DUCK_VARCHAR: return map.is_shown ? read_shown(vector, view, n) : read_texts(view, n);
     case DUCK_BLOB:
     case DUCK_BIT: return read_blobs(view, n);
     case DUCK_ENUM: // as narrow as its words allow

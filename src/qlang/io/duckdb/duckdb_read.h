@@ -43,6 +43,7 @@ private:
     failure read_list(duck vector, const duck_view& view, int64_t n);
     failure read_record(duck vector, const duck_view& view, int64_t n);
     failure read_texts(const duck_view& view, int64_t n);
+    failure read_shown(duck vector, const duck_view& view, int64_t n);
     failure read_chars(const duck_view& view, int64_t n);
     failure read_blobs(const duck_view& view, int64_t n);
     failure finish_list(qd_column* out);

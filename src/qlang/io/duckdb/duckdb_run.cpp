@@ -216,8 +216,9 @@ int64_t qd_result::column_count() const {
 namespace {
 
 // What DuckDB or a parameter refused; what `take` refused is its answer.
-failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const qd_take& take, qd_result* result,
-                ref* answer) {
+failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const qd_take& take, bool tables_stay,
+                qd_result* result, ref* answer) {
+    constexpr int select = 1;
     if (sql.find('\0') != sql.npos) return q_duckdb_fail("sql: a text cannot hold a zero byte");
     const at_work now(slot.connection);
     duck_statements statements;
@@ -227,6 +228,9 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
     while (next) {
         statement = std::move(next);
         if (failure why = duck_call(duckdb.statement_iterator_next, statements, next.out())) return why;
+        int type = 0;
+        if (!tables_stay && !(duck_ask(duckdb.sql_statement_get_type, statement, &type) && type == select))
+            qd_forget_tables();
         bound_values given;
         if (failure why = bind(slot, statement, parameters, !next, &given)) return why;
         duck_result made;
@@ -241,19 +245,26 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
     return {};
 }
 
-} // namespace
-
-ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take) {
+ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take, bool tables_stay) {
     const int64_t started = q_ipc_now();
     qd_result result;
     ref answer;
-    failure why = run_all(slot, std::string(sql), parameters, take, &result, &answer);
+    failure why = run_all(slot, std::string(sql), parameters, take, tables_stay, &result, &answer);
     if (why && q_err_is(why.get(), Q_ERR_DUCKDB)) // DuckDB repeats the statement in its errors
         why = q_duckdb_fail(sql_without(std::string(q_err_text(why.get())), sql_secrets(sql)));
     log_statement(slot, sql, started, result, why);
     if (why && tal_interrupted()) return q_err(Q_ERR_STOP);
     if (why) return why;
     return answer ? std::move(answer) : tal_null();
+}
+
+} // namespace
+
+ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take) {
+    return run(slot, sql, parameters, take, false);
+}
+ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take) {
+    return run(slot, sql, nullptr, take, true);
 }
 
 void q_duckdb_watch_end() {

@@ -121,7 +121,7 @@ ref qd_source::run(const std::string& sql, const qd_take& take) {
     ref answer;
     {
         const shared_with_others now;
-        answer = qd_run(slot, sql, nullptr, take);
+        answer = qd_run_on_rows(slot, sql, take);
     }
     if (!refused) return answer;
     failure why = first_refusal();

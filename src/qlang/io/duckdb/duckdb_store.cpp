@@ -1,279 +1,22 @@
 #include "qlang/io/duckdb/duckdb_store.h"
 
 #include <algorithm>
-#include <cstring>
 
+#include "qlang/io/duckdb/duckdb_bound.h"
 #include "qlang/io/duckdb/duckdb_source.h"
 #include "qlang/io/duckdb/sql_cast.h"
-#include "qlang/run/q_env.h"
-#include "qlang/run/q_eval.h"
 #include "qlang/text/sql_text.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
-#include "qlang/values/q_match.h"
 #include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 #include "vec/dict.h"
-#include "vec/str.h"
 
 namespace {
 
 constexpr std::string_view row_index = "i";
-const std::string catalogue = R"("main"."_q_schema")";
-constexpr const char* newest_catalogue_column = "enumdom";
-
-// ---- asking DuckDB -----------------------------------------------------------------------------
-
-// An answer that is read cell by cell.
-class answer {
-public:
-    failure ask(qd_slot& slot, const std::string& sql) {
-        return take(qd_run(slot, sql, nullptr, q_duckdb_codec_result_to_table));
-    }
-    failure take(ref result) {
-        table = std::move(result);
-        return table.failed() ? failure(table.share()) : failure();
-    }
-    int64_t rows() const { return table->type == TAL_TABLE ? tal_table_nrows(table) : 0; }
-    std::string text(const char* column, int64_t row) const { // empty where there is none
-        const ref x = cell(column, row);
-        std::string_view found;
-        return x && q_text_of(x, &found, true) ? std::string(found) : "";
-    }
-    int64_t number(const char* column, int64_t row = 0) const {
-        const ref x = cell(column, row);
-        return x ? (x->type == -TAL_B8 ? x->u8 : x->i64) : 0;
-    }
-
-    bool has(std::string_view column) const { return tal_table_get_col(table, tal_sym_intern(column)); }
-
-private:
-    ref cell(const char* column, int64_t row) const {
-        tal_t* found = tal_table_get_col(table, tal_sym_intern(column));
-        return found ? q_item(found, row) : ref();
-    }
-    ref table;
-};
-
-// ---- names of tables ---------------------------------------------------------------------------
-
-struct table_name {
-    std::vector<std::string> parts; // database, schema, table: the last ones
-    std::string sql, key;           // the key: its name in the catalogue
-    bool has_catalogue = false;     // with all columns that we write
-};
-
-// A text without quotes is one name, whatever is in it; else "s"."t", where simple parts need none.
-bool split_name(std::string_view text, std::vector<std::string>* parts) {
-    const auto fits = [](const std::string& part) { return !part.empty() && part.size() <= 255; };
-    if (text.find('"') == text.npos) return parts->emplace_back(text), fits(parts->back());
-    for (size_t at = 0;; ++at) {
-        std::string part;
-        if (at < text.size() && text[at] == '"') {
-            for (++at;; ++at) {
-                if (at >= text.size()) return false;
-                if (text[at] == '"' && (++at >= text.size() || text[at] != '"')) break;
-                part += text[at];
-            }
-        } else {
-            for (; at < text.size() && (isalnum(uint8_t(text[at])) || strchr("_$", text[at]) || text[at] < 0); ++at)
-                part += text[at];
-        }
-        if (!fits(part) || parts->size() == 3) return false;
-        parts->push_back(std::move(part));
-        if (at == text.size()) return true;
-        if (text[at] != '.') return false;
-    }
-}
-
-failure parse_name(tal_t* x, table_name* out) {
-    if (x->type != -TAL_SYM || tal_sym_text(x->i64).size() > 255)
-        return q_duckdb_fail("table name: a symbol of at most 255 bytes");
-    if (!split_name(tal_sym_text(x->i64), &out->parts))
-        return q_duckdb_fail("table name: quoted or bare identifier parts joined by dots, and nothing else");
-    for (const std::string& part : out->parts) out->sql += (out->sql.empty() ? "" : ".") + sql_name(part);
-    return {};
-}
-
-// What the catalogue says of one column.
-struct column_note {
-    std::string column, logical, attribute, domain;
-    bool is_key = false;
-};
-using column_notes = std::vector<column_note>;
-
-const column_note* note_of(const column_notes& notes, std::string_view column) {
-    const auto found =
-        std::find_if(notes.begin(), notes.end(), [&](const column_note& n) { return sql_same_name(n.column, column); });
-    return found == notes.end() ? nullptr : &*found;
-}
-std::string index_column(const column_notes& notes) { // empty when the rows have no numbers
-    for (const column_note& n : notes)
-        if (n.logical == "index") return n.column;
-    return "";
-}
-// SQL may have put another table in the place of the one that was described: it lacks the numbers of the rows.
-template <class Columns>
-void forget_stale(column_notes* notes, const Columns& there) {
-    const std::string index = index_column(*notes);
-    const auto is_index = [&](const auto& column) { return sql_same_name(column.name, index); };
-    if (!index.empty() && std::none_of(there.begin(), there.end(), is_index)) notes->clear();
-}
-
-failure resolve(qd_slot& slot, tal_t* x, table_name* name, column_notes* notes) {
-    if (failure why = parse_name(x, name)) return why;
-    answer now;
-    if (failure why = now.ask(slot, "SELECT current_database() AS d, current_schema() AS s")) return why;
-    const size_t n = name->parts.size();
-    const std::string schema = n > 1 ? name->parts[n - 2] : now.text("s", 0);
-    name->key =
-        sql_same_name(schema, "main") ? name->parts.back() : sql_name(schema) + "." + sql_name(name->parts.back());
-    if (n == 3 && !sql_same_name(name->parts[0], now.text("d", 0)))
-        name->key = sql_name(name->parts[0]) + "." + name->key;
-    name->key = sql_lower(name->key);
-    answer rows;
-    if (failure why = rows.ask(slot, "SELECT * FROM " + catalogue + " WHERE tbl = " + sql_literal(name->key)))
-        return why;
-    name->has_catalogue = rows.has(newest_catalogue_column);
-    for (int64_t i = 0; i < rows.rows(); ++i) {
-        column_note note = {rows.text("col", i), rows.text("logical", i), rows.text("attr", i), rows.text("enumdom", i),
-                            rows.number("iskey", i) != 0};
-        if (!note.column.empty()) notes->push_back(std::move(note));
-    }
-    return {};
-}
-
-// ---- reading -----------------------------------------------------------------------------------
-
-ref apply(std::string_view word, tal_t* x, tal_t* y) {
-    tal_t* args[] = {x, y};
-    return q_apply_word(word, args, 2);
-}
-ref cast_to(int8_t type, tal_t* column) {
-    const ref number = tal_i16(type);
-    return apply("$", number, column);
-}
-
-// A column as it was: another q type may have been kept as this one, and back is only taken what is the same.
-ref restored(ref column, const column_note& note) {
-    qd_map was;
-    if (!note.domain.empty()) {
-        const ref domain = tal_sym(tal_sym_intern(note.domain));
-        ref positions = column->type == TAL_SYM ? q_enum_dollar(domain, column) : ref();
-        if (positions && !positions.failed()) column = std::move(positions);
-    } else if (q_duckdb_codec_parse_logical(note.logical, &was) && !was.depth && was.leaf->q_type != column->type &&
-               was.leaf->q_type > 0 && was.leaf->q_type != TAL_STR && column->type > 0 && column->type != TAL_STR) {
-        const ref cast = cast_to(was.leaf->q_type, column);
-        const ref back = cast.failed() ? cast.share() : cast_to(column->type, cast);
-        if (!back.failed() && q_match_rec(back, column)) column = cast.share();
-    }
-    if (!note.attribute.empty()) {
-        ref marked = q_attr_set_letter(note.attribute[0], column);
-        if (!marked.failed()) return marked;
-    }
-    return column;
-}
-
-// DuckDB keeps rows in their order unless they were changed, so they are seldom sorted here.
-ref in_order(ref table, tal_t* numbers) {
-    if (numbers->type != TAL_I64) return table;
-    const int64_t* n = tal_data<int64_t>(numbers);
-    if (std::is_sorted(n, n + numbers->len)) return table;
-    tal_t* args[] = {numbers};
-    const ref order = q_apply_word("iasc", args, 1);
-    if (order.failed()) return order.share();
-    std::optional<ref> sorted = q_table_at(table, order);
-    return sorted ? std::move(*sorted) : q_err(Q_ERR_TYPE);
-}
-
-ref restored_table(const ref& table, const column_notes& notes) {
-    if (table.failed() || table->type != TAL_TABLE || notes.empty()) return table.share();
-    const std::string index = index_column(notes);
-    ref rows = tal_table_new(tal_table_ncols(table)), numbers;
-    std::vector<int64_t> keys;
-    for (int64_t i = 0; i < tal_table_ncols(table) && !rows.failed(); ++i) {
-        const int64_t name = tal_table_col_name(table, i);
-        if (!index.empty() && sql_same_name(index, tal_sym_text(name))) {
-            numbers = share(tal_table_get_col_idx(table, i));
-            continue;
-        }
-        rows = tal_table_add_col(std::move(rows), name, tal_table_get_col_idx(table, i));
-        const column_note* note = note_of(notes, tal_sym_text(name));
-        if (note && note->is_key) keys.push_back(name);
-    }
-    if (numbers && !rows.failed()) rows = in_order(std::move(rows), numbers);
-    if (rows.failed()) return rows;
-    rows = q_table_map_cols(rows, [&, i = int64_t(0)](tal_t* column) mutable {
-        const column_note* note = note_of(notes, tal_sym_text(tal_table_col_name(rows, i++)));
-        return note ? restored(share(column), *note) : share(column);
-    });
-    if (rows.failed() || keys.empty()) return rows;
-    const ref names = tal_vec_from_raw(TAL_SYM, keys.data(), int64_t(keys.size()));
-    return apply("xkey", names, rows);
-}
-
-qd_refine refine_by(const column_notes& notes) {
-    return [&notes](const std::string& name, qd_map* map) {
-        const column_note* note = note_of(notes, name);
-        qd_map kept;
-        if (note && q_duckdb_codec_parse_logical(note->logical, &kept) && kept.depth == map->depth &&
-            kept.leaf->id == map->leaf->id && !map->is_record())
-            map->leaf = kept.leaf;
-    };
-}
-
-// ---- descriptions ------------------------------------------------------------------------------
-
-struct described_column {
-    std::string name, type, own; // own: what DuckDB's type means without a note
-};
-
-ref description(const std::vector<described_column>& columns, const column_notes& notes) {
-    const int64_t n = int64_t(columns.size());
-    ref out[] = {tal_vec_new(TAL_SYM, n), tal_list_new(n), tal_vec_new(TAL_SYM, n), tal_vec_new(TAL_B8, n),
-                 tal_vec_new(TAL_SYM, n)};
-    for (const ref& column : out)
-        if (column.failed()) return column.share();
-    for (const described_column& c : columns) {
-        const column_note* note = note_of(notes, c.name);
-        const std::string& logical = note && !note->logical.empty() ? note->logical : c.own;
-        out[0] = tal_vec_push<int64_t>(std::move(out[0]), tal_sym_intern(c.name));
-        out[1] = tal_list_push(std::move(out[1]), tal_charv(c.type));
-        out[2] = tal_vec_push<int64_t>(std::move(out[2]), tal_sym_intern(logical));
-        out[3] = tal_vec_push<uint8_t>(std::move(out[3]), note && note->is_key);
-        out[4] = tal_vec_push<int64_t>(std::move(out[4]), tal_sym_intern(note ? note->domain : ""));
-    }
-    return q_table_of({"col", "dtype", "logical", "iskey", "enumdom"}, out);
-}
-
-// The same table as q has it; only `col` must be there.
-failure read_notes(tal_t* types, column_notes* notes) {
-    const auto no = [](const char* why) { return q_duckdb_fail(std::string("envelope: ") + why); };
-    if (types->type != TAL_TABLE) return no("schema is not a table");
-    const auto column = [&](const char* name) { return tal_table_get_col(types, tal_sym_intern(name)); };
-    tal_t *names = column("col"), *logicals = column("logical"), *keys = column("iskey"), *domains = column("enumdom");
-    if (!names) return no("schema needs col and dtype columns");
-    if (keys && keys->type != TAL_B8) return no("schema iskey is not boolean");
-    for (int64_t i = 0; i < tal_table_nrows(types); ++i) {
-        column_note note;
-        const auto text = [&](tal_t* from, std::string* to) {
-            const ref cell = from ? q_item(from, i) : ref();
-            std::string_view found;
-            if (cell && !q_text_of(cell, &found, true)) return false;
-            *to = found;
-            return true;
-        };
-        if (!text(names, &note.column)) return no("schema col is not a column name");
-        if (!text(logicals, &note.logical)) return no("schema logical is not text");
-        if (!text(domains, &note.domain)) return no("schema enumdom is not text");
-        note.is_key = keys && tal_data<uint8_t>(keys)[i];
-        notes->push_back(std::move(note));
-    }
-    return {};
-}
-
-// ---- writing -----------------------------------------------------------------------------------
+const std::string catalogue(qd_catalogue);
 
 struct kept_column {
     std::string name;
@@ -298,8 +41,8 @@ bool all_booleans(const tal_t* x) {
 
 class table_writer {
 public:
-    table_writer(qd_slot& slot, table_name name, column_notes notes, qd_write how)
-        : slot(slot), name(std::move(name)), notes(std::move(notes)), how(how) {}
+    table_writer(qd_slot& slot, qd_table there = std::make_shared<qd_bound>(), qd_write how = qd_write::replace)
+        : slot(slot), there(std::move(there)), how(how) {}
 
     failure write(tal_t* x) {
         tal_t* types = nullptr;
@@ -310,9 +53,9 @@ public:
             x = tal_items(x)[0];
         }
         if (failure why = take_table(x, types != nullptr)) return why;
-        if (failure why = qd_run(slot, "BEGIN TRANSACTION")) return why;
+        if (failure why = qd_run_on_rows(slot, "BEGIN TRANSACTION")) return why;
         failure why = inside(types);
-        if (!why) why = qd_run(slot, "COMMIT");
+        if (!why) why = qd_run_on_rows(slot, "COMMIT");
         if (why) const failure ignored = qd_run(slot, "ROLLBACK");
         return why;
     }
@@ -330,13 +73,13 @@ public:
     ref kinds(tal_t* x) {
         if (failure why = take_table(x, false)) return why;
         if (failure why = settle_types()) return why;
-        std::vector<described_column> all;
-        column_notes own;
+        std::vector<qd_bound_column> all;
+        qd_notes own;
         for (const kept_column& c : columns) {
             all.push_back({c.name, c.to.text, {}});
             own.push_back({c.name, c.logical(), {}, c.domain, c.is_key});
         }
-        return description(all, own);
+        return qd_description(all, own);
     }
 
 private:
@@ -499,7 +242,7 @@ private:
     // ---- the stored table ----
 
     failure inside(tal_t* types) {
-        answer taken;
+        qd_answer taken;
         if (failure why = taken.ask(slot, "FROM _q_batch LIMIT 0")) return why;
         if (!taken.has(qd_absent_column))
             return q_duckdb_fail("table _q_batch: reserved for the bridge's row moves, and a catalog object of that "
@@ -507,8 +250,7 @@ private:
         if (types)
             if (failure why = declare(types)) return why;
         if (how != qd_write::replace) {
-            if (failure why = read_stored()) return why;
-            if (stored.empty()) how = qd_write::replace;
+            if (there->columns.empty()) how = qd_write::replace;
             else if (failure why = agree()) return why;
         }
         if (failure why = settle_types()) return why;
@@ -517,59 +259,40 @@ private:
         return rows ? move_rows() : failure();
     }
 
-    failure read_stored() {
-        answer found;
-        std::string where = name.parts.size() == 1 ? "database_name = current_database() AND schema_name = "
-                                                     "current_schema() AND "
-                                                   : "";
-        constexpr const char* what[] = {"table_name", "schema_name", "database_name"};
-        for (size_t i = 0; i < name.parts.size(); ++i)
-            where += std::string(i ? " AND lower(" : "lower(") + what[i] +
-                     ") = " + sql_literal(sql_lower(name.parts[name.parts.size() - 1 - i]));
-        if (name.parts.size() == 2) where += " AND database_name = current_database()";
-        if (failure why = found.ask(slot, "SELECT column_name AS n, data_type AS t FROM duckdb_columns() WHERE " +
-                                              where + " ORDER BY column_index"))
-            return why;
-        for (int64_t i = 0; i < found.rows(); ++i) stored.push_back({found.text("n", i), found.text("t", i)});
-        forget_stale(&notes, stored);
-        return {};
-    }
-
     // Rows go into columns of their own name, whatever their order, when they hold the same.
     failure agree() {
-        std::string index = index_column(notes);
+        std::string index = qd_index_column(there->notes);
         if (index.empty()) {
             if (failure why = number_rows()) return why;
             index = row_index;
         }
         std::vector<kept_column> ordered;
-        for (const auto& [column, type] : stored) {
+        for (const auto& [column, type, own] : there->columns) {
             if (sql_same_name(column, index)) continue;
             kept_column* c = find(column, true);
             if (!c) return refuse(column, "the appended table does not carry it");
-            sql_type there;
-            if (failure why = sql_type_named(slot.factory, type, &there)) return why;
-            if (!c->to.text.empty() && c->to.text != there.text)
-                return refuse(column, "declared " + c->to.text + ", the table holds " + there.text);
-            const column_note* note = note_of(notes, column);
-            if (there.map.is_record()) {
-                if (failure why = take_values(*c, &there.map))
-                    return refuse(column, std::string(q_err_text(why.get())));
+            sql_type kind;
+            if (failure why = sql_type_named(slot.factory, type, &kind)) return why;
+            if (!c->to.text.empty() && c->to.text != kind.text)
+                return refuse(column, "declared " + c->to.text + ", the table holds " + kind.text);
+            const qd_note* note = qd_note_of(there->notes, column);
+            if (kind.map.is_record()) {
+                if (failure why = take_values(*c, &kind.map)) return refuse(column, std::string(q_err_text(why.get())));
             } else if (!c->from.map.leaf) {
                 qd_map kept;
                 const bool known = note && q_duckdb_codec_parse_logical(note->logical, &kept);
-                c->from.map = known ? kept : there.map;
+                c->from.map = known ? kept : kind.map;
                 if (!c->from.map.is_record()) c->from.map.leaf = qd_type_holding(c->from.map.leaf->q_type);
             }
-            if (there.map.leaf->id == DUCK_BIT && c->from.map.leaf->q_type == TAL_B8) c->from.map = there.map;
+            if (kind.map.leaf->id == DUCK_BIT && c->from.map.leaf->q_type == TAL_B8) c->from.map = kind.map;
             if (note && !note->logical.empty() && note->logical != c->logical())
                 return refuse(column, "the q column is " + c->logical() + ", the table's row says " + note->logical);
-            const qd_map& own = c->from.map;
-            const bool text = own.leaf->id == DUCK_VARCHAR && there.map.leaf->id == DUCK_VARCHAR;
-            if (!note && !text && (own.depth != there.map.depth || own.leaf->q_type != there.map.leaf->q_type))
+            const qd_map& given = c->from.map;
+            const bool text = given.leaf->id == DUCK_VARCHAR && kind.map.leaf->id == DUCK_VARCHAR;
+            if (!note && !text && (given.depth != kind.map.depth || given.leaf->q_type != kind.map.leaf->q_type))
                 return refuse(column,
-                              "the q type derives " + std::string(own.leaf->sql) + ", the table holds " + there.text);
-            c->to = std::move(there);
+                              "the q type derives " + std::string(given.leaf->sql) + ", the table holds " + kind.text);
+            c->to = std::move(kind);
             c->is_key = note && note->is_key;
             c->name = column;
             ordered.push_back(std::move(*c));
@@ -578,9 +301,9 @@ private:
         for (const kept_column& c : columns)
             if (!c.name.empty()) return refuse(c.name, "the table has no such column");
         columns = std::move(ordered);
-        answer next;
-        if (failure why =
-                next.ask(slot, "SELECT coalesce(max(" + sql_name(index) + ") + 1, 0)::BIGINT AS n FROM " + name.sql))
+        qd_answer next;
+        if (failure why = next.ask(slot, "SELECT coalesce(max(" + sql_name(index) + ") + 1, 0)::BIGINT AS n FROM " +
+                                             there->name.sql))
             return why;
         first_number = next.number("n");
         return {};
@@ -588,32 +311,32 @@ private:
 
     // A table that SQL made gets the numbers of its rows when q first adds to it.
     failure number_rows() {
-        for (const auto& [column, type] : stored) {
-            if (sql_same_name(column, "rowid"))
-                return refuse(column, "hides the row identity the index is backfilled by; set the table again");
-            if (sql_same_name(column, row_index)) return refuse(column, "reserved for the row index");
+        for (const qd_bound_column& c : there->columns) {
+            if (sql_same_name(c.name, "rowid"))
+                return refuse(c.name, "hides the row identity the index is backfilled by; set the table again");
+            if (sql_same_name(c.name, row_index)) return refuse(c.name, "reserved for the row index");
         }
-        if (failure why = qd_run(slot, "ALTER TABLE " + name.sql + " ADD COLUMN i BIGINT")) return why;
-        if (failure why = qd_run(slot, "UPDATE " + name.sql +
+        if (failure why = qd_run(slot, "ALTER TABLE " + there->name.sql + " ADD COLUMN i BIGINT")) return why;
+        if (failure why = qd_run(slot, "UPDATE " + there->name.sql +
                                            " AS t SET i = r.rn FROM (SELECT rowid AS rid, row_number() "
                                            "OVER (ORDER BY rowid) - 1 AS rn FROM " +
-                                           name.sql + ") r WHERE t.rowid = r.rid"))
+                                           there->name.sql + ") r WHERE t.rowid = r.rid"))
             return why;
         if (failure why = open_catalogue()) return why;
-        if (notes.empty())
-            if (failure why = qd_run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + sql_literal(name.key)))
+        if (there->notes.empty())
+            if (failure why = qd_run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + sql_literal(there->key)))
                 return why;
         return qd_run(slot, "INSERT INTO " + catalogue +
                                 "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" +
-                                sql_literal(name.key) + ", 'i', 'index', FALSE, '', 1, '', '', '')");
+                                sql_literal(there->key) + ", 'i', 'index', FALSE, '', 1, '', '', '')");
     }
 
     failure create() {
-        std::string sql = "CREATE OR REPLACE TABLE " + name.sql + "(";
+        std::string sql = "CREATE OR REPLACE TABLE " + there->name.sql + "(";
         for (const kept_column& c : columns) sql += sql_name(c.name) + " " + c.to.text + ", ";
         if (failure why = qd_run(slot, sql + "i BIGINT)")) return why;
         if (failure why = open_catalogue()) return why;
-        const std::string key = sql_literal(name.key);
+        const std::string key = sql_literal(there->key);
         if (failure why = qd_run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + key)) return why;
         sql = "INSERT INTO " + catalogue + "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" + key +
               ", '', 'table', FALSE, '', 1, '', '', ''), (" + key + ", 'i', 'index', FALSE, '', 1, 'BIGINT', '', '')";
@@ -625,11 +348,11 @@ private:
     }
 
     failure open_catalogue() {
-        if (name.has_catalogue) return {};
+        if (there->has_catalogue) return {};
         std::string sql = "CREATE TABLE IF NOT EXISTS " + catalogue +
                           "(tbl VARCHAR, col VARCHAR, logical VARCHAR, iskey BOOLEAN, valid VARCHAR, v BIGINT, dtype "
                           "VARCHAR, attr VARCHAR, enumdom VARCHAR)";
-        for (const char* later : {"dtype", "attr", newest_catalogue_column}) // one that is older lacks them
+        for (const char* later : {"dtype", "attr", qd_newest_catalogue_column}) // one that is older lacks them
             sql += "; ALTER TABLE " + catalogue + " ADD COLUMN IF NOT EXISTS " + later + " VARCHAR";
         return qd_run(slot, sql);
     }
@@ -686,7 +409,7 @@ private:
                 sql += (sql.empty() ? "SELECT " : ", ") + ("count(*) FILTER (WHERE " + wrong + ") AS " + own);
         }
         if (sql.empty()) return {};
-        answer counts;
+        qd_answer counts;
         if (failure why = counts.take(source.run(sql + " FROM _q_batch()", q_duckdb_codec_result_to_table))) return why;
         for (size_t i = 0; i < columns.size(); ++i) {
             const int64_t n = counts.number(("c" + std::to_string(i)).c_str());
@@ -718,121 +441,39 @@ private:
             else to += (to.empty() ? "" : ", ") + column + " = b." + column;
         }
         const std::string batch_rows = "SELECT " + values + "i FROM _q_batch()",
-                          into = "INSERT INTO " + name.sql + "(" + names + "i) ";
+                          into = "INSERT INTO " + there->name.sql + "(" + names + "i) ";
         if (!by_key) return source.run(into + batch_rows);
         if (!set.empty())
-            if (failure why = source.run("UPDATE " + name.sql + " AS t SET " + set + " FROM (" + batch_rows +
+            if (failure why = source.run("UPDATE " + there->name.sql + " AS t SET " + set + " FROM (" + batch_rows +
                                          ") b WHERE " + same))
                 return why;
         return source.run(into + "SELECT " + names + std::to_string(first_number) +
                           " + row_number() OVER (ORDER BY i) - 1 FROM (" + batch_rows +
-                          ") b WHERE NOT EXISTS (SELECT 1 FROM " + name.sql + " t WHERE " + same + ")");
+                          ") b WHERE NOT EXISTS (SELECT 1 FROM " + there->name.sql + " t WHERE " + same + ")");
     }
 
     qd_slot& slot;
-    table_name name;
-    column_notes notes;
+    const qd_table there; // as the table is now
     qd_write how;
     std::vector<kept_column> columns;
-    struct stored_column {
-        std::string name, type;
-    };
-    std::vector<stored_column> stored; // what the table has
     int64_t rows = 0, first_number = 0;
     const ref yes = tal_bool(true);
 };
 
 } // namespace
 
-ref q_duckdb_store(qd_slot& slot, tal_t* x, tal_t* table, qd_write how) {
-    table_name name;
-    column_notes notes;
-    if (failure why = resolve(slot, x, &name, &notes)) return why;
+ref q_duckdb_store(qd_slot& slot, tal_t* name, tal_t* table, qd_write how) {
+    qd_table there;
+    if (failure why = qd_bind_or_absent(slot, name, &there)) return why;
     for (const char* own : {"_q_schema", "_q_stage", "_q_batch"})
-        if (sql_same_name(name.parts.back(), own))
+        if (sql_same_name(there->name.parts.back(), own))
             return q_duckdb_fail("table name: reserved for the bridge's own tables");
-    if (failure why = table_writer(slot, std::move(name), std::move(notes), how).write(table)) return why;
-    return share(x);
+    if (failure why = table_writer(slot, std::move(there), how).write(table)) return why;
+    return share(name);
 }
 
 ref q_duckdb_pass(qd_slot& slot, tal_t* x, std::string_view before, std::string_view behind) {
-    if (failure why = table_writer(slot, {}, {}, qd_write::replace).pass(x, before, behind)) return why;
+    if (failure why = table_writer(slot).pass(x, before, behind)) return why;
     return tal_null();
 }
-ref q_duckdb_kinds(qd_slot& slot, tal_t* x) { return table_writer(slot, {}, {}, qd_write::replace).kinds(x); }
-
-ref q_duckdb_fetch(qd_slot& slot, tal_t* x) {
-    table_name name;
-    column_notes notes;
-    if (failure why = resolve(slot, x, &name, &notes)) return why;
-    ref table = qd_run(slot, "SELECT * FROM " + name.sql, nullptr, [&](qd_result& result) {
-        forget_stale(&notes, result.columns);
-        return qd_read_table(result, refine_by(notes));
-    });
-    return restored_table(std::move(table), notes);
-}
-
-ref q_duckdb_describe(qd_slot& slot, tal_t* x) {
-    table_name name;
-    column_notes notes;
-    answer found;
-    if (failure why = resolve(slot, x, &name, &notes)) return why;
-    if (failure why = found.ask(slot, "SELECT name AS n, type AS t FROM pragma_table_info(" + sql_literal(name.sql) +
-                                          ") ORDER BY cid"))
-        return why;
-    std::vector<described_column> columns;
-    for (int64_t i = 0; i < found.rows(); ++i) {
-        described_column c = {found.text("n", i), found.text("t", i), {}};
-        sql_type there;
-        if (!sql_type_named(slot.factory, c.type, &there)) c.own = q_duckdb_codec_logical_name(there.map);
-        columns.push_back(std::move(c));
-    }
-    forget_stale(&notes, columns);
-    return description(columns, notes);
-}
-
-ref q_duckdb_query(qd_slot& slot, std::string_view sql, tal_t* parameters, tal_t* types, bool with_types) {
-    column_notes notes;
-    if (types)
-        if (failure why = read_notes(types, &notes)) return why;
-    std::vector<described_column> columns;
-    const qd_refine refine = refine_by(notes);
-    ref table = restored_table(qd_run(slot, sql, parameters,
-                                      [&](qd_result& result) -> ref {
-                                          for (const qd_result::column& c : result.columns) {
-                                              described_column about = {c.name, {}, {}};
-                                              qd_map map;
-                                              if (failure why = qd_type_text(slot.factory, c.type, &about.type))
-                                                  return why;
-                                              if (!qd_map_read_logical(c.type, &map))
-                                                  about.own = q_duckdb_codec_logical_name(map);
-                                              columns.push_back(std::move(about));
-                                          }
-                                          return qd_read_table(result, refine);
-                                      }),
-                               notes);
-    if (table.failed() || !with_types) return table;
-    return tal_list_of(std::move(table), description(columns, notes));
-}
-
-ref q_duckdb_remove(qd_slot& slot, tal_t* x) {
-    table_name name;
-    column_notes notes;
-    answer views;
-    if (failure why = resolve(slot, x, &name, &notes)) return why;
-    if (failure why = views.ask(slot, "SELECT 1 AS v FROM duckdb_views() WHERE NOT internal AND database_name = "
-                                      "current_database() AND view_name = " +
-                                          sql_literal(name.parts.back())))
-        return why;
-    if (failure why = qd_run(slot, (views.rows() ? "DROP VIEW " : "DROP TABLE ") + name.sql)) return why;
-    if (!notes.empty())
-        if (failure why = qd_run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + sql_literal(name.key)))
-            return why;
-    return share(x);
-}
-
-ref q_duckdb_quoted_name(tal_t* x) {
-    table_name name;
-    if (failure why = parse_name(x, &name)) return why;
-    return tal_charv(name.sql);
-}
+ref q_duckdb_kinds(qd_slot& slot, tal_t* x) { return table_writer(slot).kinds(x); }

@@ -137,9 +137,9 @@ const char* q_duckdb_type_name(int id) {
     case DUCK_LIST: return "LIST";
     case DUCK_ARRAY: return "ARRAY";
     case 3: return "ANY";
-    case 33: return "TIMESTAMPTZ_NS";
-    case 60: return "GEOMETRY";
-    case 109: return "VARIANT";
+    case DUCK_TIMESTAMP_TZ_NS: return "TIMESTAMPTZ_NS";
+    case DUCK_GEOMETRY: return "GEOMETRY";
+    case DUCK_VARIANT: return "VARIANT";
     default: return "?";
     }
 }
@@ -152,7 +152,10 @@ failure qd_map_read_logical(duck type, qd_map* map) {
         inner = type_parameter(type, 0);
         type = inner;
     }
-    map->leaf = qd_type_reading(id);
+    map->is_shown = id == DUCK_VARIANT || id == DUCK_GEOMETRY;
+    map->leaf = qd_type_reading(map->is_shown                ? int(DUCK_VARCHAR)
+                                : id == DUCK_TIMESTAMP_TZ_NS ? int(DUCK_TIMESTAMP_NS)
+                                                             : id);
     if (!map->leaf) return q_duckdb_fail(std::string(q_duckdb_type_name(id)) + " has no mapping");
     if (id == DUCK_UTINYINT && map->depth) return q_duckdb_fail("utinyint list: no q carrier distinct from BLOB");
     if (id == DUCK_DECIMAL) map->digits = number_parameter(type, 0);

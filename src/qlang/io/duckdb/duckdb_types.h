@@ -33,6 +33,7 @@ enum duck_id : int {
     DUCK_UINTEGER = 30,
     DUCK_UBIGINT = 31,
     DUCK_TIMESTAMP_TZ = 32,
+    DUCK_TIMESTAMP_TZ_NS = 33,
     DUCK_TIME_TZ = 34,
     DUCK_TIME_NS = 35,
     DUCK_BIT = 36,
@@ -40,12 +41,14 @@ enum duck_id : int {
     DUCK_UHUGEINT = 49,
     DUCK_HUGEINT = 50,
     DUCK_UUID = 54,
+    DUCK_GEOMETRY = 60,
     DUCK_STRUCT = 100,
     DUCK_LIST = 101,
     DUCK_MAP = 102,
     DUCK_ENUM = 104,
     DUCK_UNION = 107,
     DUCK_ARRAY = 108,
+    DUCK_VARIANT = 109,
     DUCK_TUPLE = 110,
 };
 
@@ -77,6 +80,7 @@ struct qd_map {
     // Of a column that is read:
     int64_t sizes[qd_deepest] = {}; // of an ARRAY, from the outermost level; 0 for a LIST
     int64_t digits = 0;             // of a DECIMAL
+    bool is_shown = false;          // its values have no form in q but the text that DuckDB shows
     std::vector<uint32_t> words;    // symbols, of an ENUM
 
     bool is_record() const {

@@ -95,6 +95,8 @@ failure answer_for_tables(qd_slot& slot) {
 }
 
 void disconnect(qd_slot& slot) {
+    slot.bound.clear();
+    slot.binds = slot.hits = slot.rebinds = slot.dropped = 0;
     slot.absent.reset();
     slot.connection.reset();
     slot.factory = nullptr;
@@ -464,6 +466,18 @@ ref answer(qd_slot* slot, ref value) {
     return q_err(Q_ERR_DUCKDB);
 }
 
+// What a select that would bring too many rows answers.
+ref too_many_rows(qd_slot* slot, tal_t** args) {
+    if (args[1]->type != -TAL_SYM || args[2]->type != -TAL_I64) return q_err(Q_ERR_TYPE);
+    const ref rows = q_duckdb_rows(*slot, args[1]);
+    if (rows.failed()) return rows.share();
+    const std::string name(tal_sym_text(args[1]->i64));
+    const ref why = answer(slot, q_duckdb_fail(name + ": " + std::to_string(rows->i64) +
+                                               " rows exceed .duckdb.maxrows " + std::to_string(args[2]->i64) +
+                                               "; a where term the translator can push is required"));
+    return q_err(Q_ERR_LIMIT);
+}
+
 template <native_fn Run, int Arity, bool TakesHandle>
 ref enter(tal_t** args, int64_t n) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
@@ -497,6 +511,13 @@ qd_slot* qd_resolve(tal_t* handle) {
     return slot.live() && slot.token() == token->i64 ? &slot : nullptr;
 }
 
+void qd_forget_tables() {
+    for (qd_slot& slot : state.slots) {
+        slot.dropped += int64_t(slot.bound.size());
+        slot.bound.clear();
+    }
+}
+
 void q_duckdb_register() {
     bind<main_handle, 0, false>("main");
     bind<open_handle, 2, false>("open");
@@ -508,6 +529,11 @@ void q_duckdb_register() {
     bind<store<qd_write::upsert>, 3>("upsert");
     bind<with_table<q_duckdb_fetch>, 2>("get");
     bind<with_table<q_duckdb_describe>, 2>("schema");
+    bind<with_table<q_duckdb_meta>, 2>("meta");
+    bind<with_table<q_duckdb_rows>, 2>("rows");
+    bind<with_table<q_duckdb_unbind>, 2>("unbind");
+    bind<with_table<q_duckdb_info>, 2>("info");
+    bind<too_many_rows, 3>("maxrows");
     bind<with_table<q_duckdb_remove>, 2>("hdel");
     bind<with_table<q_duckdb_kinds>, 2>("kinds");
     bind<pass, 3>("pass");

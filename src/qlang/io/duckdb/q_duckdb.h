@@ -3,12 +3,15 @@
 #pragma once
 
 #include <functional>
+#include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "qlang/io/duckdb/duckdb_api.h"
 
 struct qd_map;
+struct qd_bound;
 inline constexpr int qd_slots = 64;
 inline constexpr std::string_view qd_absent_column = "tbl";
 
@@ -17,13 +20,16 @@ struct qd_slot {
     duck factory = nullptr; // the connection's own, which makes types and values
     int catalog = -1;       // -1: the main database
     uint32_t generation = 0;
-    std::string error;      // why its last request failed
+    std::string error;                                            // why its last request failed
+    std::map<std::string, std::shared_ptr<const qd_bound>> bound; // what is known of its tables
+    int64_t binds = 0, hits = 0, rebinds = 0, dropped = 0;
     duck_collection absent; // stands for _q_schema and _q_batch where there is none, with this column and no rows
 
     bool live() const { return connection.get() != nullptr; }
     int32_t token() const; // what q has of it; that of a closed connection is never taken for the next one's
 };
 qd_slot* qd_resolve(tal_t* handle); // null for what is no open connection
+void qd_forget_tables();            // of all connections: one may have changed what another one knows
 
 // ---- running SQL -------------------------------------------------------------------------------
 
@@ -58,6 +64,8 @@ private:
 // a list, a dictionary by name, or null.
 using qd_take = std::function<ref(qd_result&)>;
 ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters = nullptr, const qd_take& take = {});
+// The same for SQL of ours that changes rows at most, so that what is known of tables stays true.
+ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take = {});
 ref q_duckdb_codec_result_to_table(qd_result& result);
 // The same where more is known of the columns than DuckDB's types say.
 using qd_refine = std::function<void(const std::string& name, qd_map* map)>;

@@ -1,6 +1,7 @@
 #include "qlang/io/files/q_journal.h"
 
-#include <cstring>
+#include <algorithm>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,19 +10,9 @@
 
 namespace {
 
+constexpr int messages_at = 8;
 constexpr int farewell_at = 3, count_at = 4; // the attribute, which a file without a name does not need
 constexpr uint8_t farewell_byte = 0xff;
-
-failure bodies_of(tal_t* value, std::string* out, int64_t* added) {
-    *added = q_is_list(value) ? value->len : 1;
-    for (int64_t i = 0; i < *added; ++i) {
-        const ref item = q_is_list(value) ? q_item(value, i) : share(value);
-        const ref body = item.failed() ? item.share() : q_wire_write_obj(item);
-        if (body.failed()) return body.share();
-        out->append(tal_data<char>(body), size_t(body->len));
-    }
-    return {};
-}
 
 } // namespace
 
@@ -31,7 +22,10 @@ std::optional<q_journal> q_journal::of(tal_file file) {
     if (f.open("") || f.kind != q_data_file::object || f.type != TAL_LIST || f.attribute || f.zipped)
         return std::nullopt;
     q_journal out(std::move(f.file));
-    if (!out.head.open(out.file, true)) return std::nullopt;
+    const int opened = out.file.get();
+    if (!out.head.open(out.file, true) || fcntl(opened, F_SETFL, O_APPEND) != 0 ||
+        lseek(opened, messages_at, SEEK_SET) != messages_at)
+        return std::nullopt;
     return out;
 }
 
@@ -56,32 +50,40 @@ bool q_journal::add(tal_t* message, failure* problem) {
         return true;
     }
     const bool there = head.bytes[farewell_at] != farewell_byte;
-    if (there) *problem = write(lseek(file.get(), 0, SEEK_END), message);
+    if (there) *problem = write(message);
     tal_file_unlock(file);
     return there;
 }
 
-failure q_journal::write(int64_t size, tal_t* message) {
-    if (size != end) {
-        q_data_file f;
-        f.file = std::move(file);
-        int64_t more = 0;
-        const int64_t whole = size < end ? -1 : f.whole_end(end, &more);
-        file = std::move(f.file);
-        if (whole < 0) return q_err(Q_ERR_CORRUPT);
-        if (whole < size && ftruncate(file.get(), whole) != 0) return q_err(Q_ERR_IO);
-        end = whole;
-        count += more;
+failure q_journal::write(tal_t* message) {
+    const int64_t more = q_is_list(message) ? message->len : 1;
+    if (more == 0) return {};
+    auto* const promised = reinterpret_cast<uint32_t*>(const_cast<uint8_t*>(head.bytes.data()) + count_at);
+    if (*promised != count) {
+        if (failure problem = catch_up()) return problem;
     }
-    std::string bytes;
-    int64_t more;
-    if (failure problem = bodies_of(message, &bytes, &more)) return problem;
     if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
-    if (tal_file_write_at(file, bytes.data(), bytes.size(), end))
-        return ftruncate(file.get(), end) == 0 ? q_err(Q_ERR_IO) : q_err(Q_ERR_CORRUPT);
-    end += int64_t(bytes.size());
-    count += more;
-    const int32_t now = int32_t(count);
-    std::memcpy(const_cast<uint8_t*>(head.bytes.data()) + count_at, &now, sizeof now);
+    const ref bytes = q_wire_write_items(message);
+    if (bytes.failed()) return bytes.share();
+    *promised = uint32_t(count + more);
+    const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
+    if (written == bytes->len) {
+        count += more;
+        return {};
+    }
+    if (written > 0 && ftruncate(file.get(), lseek(file.get(), -written, SEEK_CUR)) != 0) return q_err(Q_ERR_CORRUPT);
+    return q_err(Q_ERR_IO);
+}
+
+// Finds what others have added, and cuts off what a dead one has not finished.
+failure q_journal::catch_up() {
+    q_data_file f;
+    f.file = std::move(file);
+    int64_t more = 0;
+    const int64_t whole = f.whole_end(lseek(f.file.get(), 0, SEEK_CUR), &more);
+    file = std::move(f.file);
+    if (whole < 0) return q_err(Q_ERR_CORRUPT);
+    if (ftruncate(file.get(), whole) != 0 || lseek(file.get(), whole, SEEK_SET) != whole) return q_err(Q_ERR_IO);
+    count = std::max<int64_t>(count, 0) + more;
     return {};
 }

@@ -29,10 +29,13 @@ public:
 
 private:
     explicit q_journal(tal_file file) : file(std::move(file)) {}
-    failure write(int64_t size, tal_t* message);
+    failure write(tal_t* message);
+    failure catch_up();
+    // Its position is the end of the last message that is known to be whole.
     tal_file file;
-    // Its first page. Here the count is written and a farewell is heard, without calls to the system, of which a message
-    // must not take many: it is to cost little more than a line of text.
+    // Its first page. A message must not take many calls to the system: it is to cost little more than a line of text.
+    // So here a farewell is heard, and here each writer raises the count before it writes: while that is still ours,
+    // nobody has begun a message behind our last one.
     q_mapped_file head;
-    int64_t end = 8, count = 0; // of what is known to be whole
+    int64_t count = -1; // of the messages up to there; nobody has looked yet
 };

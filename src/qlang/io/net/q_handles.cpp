@@ -47,9 +47,10 @@ ref run_here(tal_t* x) {
 
 // Behind what the file holds, which may need a new file in its place: the handle goes with it.
 failure add_value(q_open_file& to, tal_t* x) {
-    const std::string own = "/proc/self/fd/" + std::to_string(to.file.get());
-    const int readable = TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR;
-    if (!to.journal) to.journal = q_journal::of(tal_file_open(own.c_str(), readable));
+    if (!to.journal) {
+        const std::string own = "/proc/self/fd/" + std::to_string(to.file.get());
+        to.journal = q_journal::of(tal_file_open(own.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR));
+    }
     failure problem;
     if (to.journal && to.journal->add(x, &problem)) return problem;
     to.journal.reset();
@@ -85,6 +86,7 @@ ref write_file(q_open_file& to, tal_t* x, bool newline) {
         return share(x);
     }
     if (failure damage = q_damage()) return damage;
+    to.journal.reset(); // it has to look what stands there now
     return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_err(Q_ERR_IO);
 }
 

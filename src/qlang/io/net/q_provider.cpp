@@ -204,10 +204,24 @@ ref q_provider_call(const q_provider& p, std::string_view hook, std::initializer
     return q_apply_name(name_of(p, hook), args.data(), int64_t(args.size()));
 }
 
+// A database called main opens when it is first needed.
+static failure find_or_open(const q_vl_spec& spec, q_provider_ref* out) {
+    *out = q_provider_find(spec.kind, spec.alias);
+    if (*out || spec.alias != "main") return {};
+    q_provider nobody;
+    nobody.kind = spec.kind;
+    const std::optional<ref> open = q_provider_hook(nobody, "main");
+    const ref nothing = tal_null();
+    if (!open) return {};
+    if (failure why = q_apply1(*open, nothing)) return why;
+    *out = q_provider_find(spec.kind, spec.alias);
+    return {};
+}
+
 failure q_provider_live(const q_vl_spec& spec, q_provider_ref* out) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!spec.valid) return q_err(Q_ERR_DOMAIN);
-    *out = q_provider_find(spec.kind, spec.alias);
+    if (failure why = find_or_open(spec, out)) return why;
     if (!*out) return q_err(Q_ERR_CONN);
     return open_again(*out);
 }
@@ -252,7 +266,8 @@ ref q_provider_sym_apply(int64_t name, tal_t** args, int64_t n) {
     if (n != 1 || !args[0]) return q_err(Q_ERR_RANK);
     const q_vl_spec spec = q_handles_vl(tal_sym_text(name));
     if (!spec.names_provider()) return q_err(Q_ERR_DOMAIN);
-    const q_provider_ref p = q_provider_find(spec.kind, spec.alias);
+    q_provider_ref p;
+    if (failure why = find_or_open(spec, &p)) return why;
     return p ? dispatch(p, args[0], !spec.async) : q_err(Q_ERR_CONN);
 }
 
@@ -270,7 +285,8 @@ ref q_provider_token(const tal_t* x, q_vl_kind kind) {
     q_provider_ref p;
     if (q_is_vl(x)) {
         const q_vl_spec spec = q_handles_vl(tal_sym_text(x->i64));
-        if (spec.names_provider()) p = q_provider_find(spec.kind, spec.alias);
+        if (!spec.names_provider()) return ref();
+        if (const failure why = find_or_open(spec, &p)) return ref();
     } else if (q_type_is_int_atom(x)) {
         p = q_provider_find(q_type_as_i64(x));
     }

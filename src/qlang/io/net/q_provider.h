@@ -62,6 +62,7 @@ ref q_provider_carrier(int64_t name, bool afresh); // of `:vl:kind:alias:table/`
 ref q_provider_carrier_table(tal_t* carrier);
 ref q_provider_carrier_count(tal_t* carrier);
 ref q_provider_carrier_meta(tal_t* carrier);
+ref q_provider_carrier_keys(tal_t* carrier); // the names of its key columns
 // The whole table, when x is a carrier, the name of one, or the name of a table over there.
 std::optional<ref> q_provider_from_table(tal_t* x);
 // The same for the arguments of `?`: the query runs over there. Nothing when it has to run here.

@@ -110,6 +110,7 @@ private:
             if (!values || values->failed()) return values;
             return tal_dict_new(share(tal_dict_keys(x)), std::move(*values));
         }
+        if (x->type == TAL_SYM && x->len > 1) return phrases(x); // a function and the names it is given
         if (!means_the_same(x)) return std::nullopt;
         const bool is_constant = x->type != TAL_LIST || x->len < 2;
         if (!is_constant && x->len > 3 && tal_items(x)[0] == q_registry_lookup_name("?", 2))
@@ -119,14 +120,23 @@ private:
 
     std::optional<ref> named(int64_t name) const {
         static const int64_t row_number = tal_sym_intern("i");
-        if (name == row_number || tal_keys_find(const_cast<tal_t*>(columns), name) >= 0) return tal_sym(name);
+        if (name == row_number || is_column(name)) return tal_sym(name);
         std::optional<ref> value = every_name_known ? q_env_handle_resolve(name) : q_env_resolve(name);
+        if (!value)
+            value = q_env_resolve(tal_sym_intern(".q." + std::string(tal_sym_text(name)))); // a word written in q
         if (!value || value->failed()) return every_name_known ? std::nullopt : std::optional(tal_sym(name));
-        if (q_is_fn(*value) || q_provider_carrier_is(*value)) return std::nullopt;
+        if (q_provider_carrier_is(*value) || !means_the_same(*value)) return std::nullopt;
         const int8_t type = (*value)->type;
         if (type == -TAL_SYM) return tal_vec_from_raw(TAL_SYM, &(*value)->i64, 1);
         if (type != TAL_SYM && type != TAL_LIST && type != TAL_TABLE && type != TAL_DICT) return value;
         return tal_list_of(std::move(*value));
+    }
+
+    bool is_column(int64_t name) const { // or a part of one: date.month
+        const std::string_view text = tal_sym_text(name);
+        const size_t dot = text.find('.', 1);
+        return tal_keys_find(const_cast<tal_t*>(columns), name) >= 0 ||
+               (dot != text.npos && is_column(tal_sym_intern(text.substr(0, dot))));
     }
 
     // A function that reads variables would read others over there.
@@ -145,7 +155,7 @@ private:
         const tal_t* locals = q_slot(f, Q_LAM_LOCALS);
         const auto is_ours = [&](int64_t name) {
             const std::string_view text = tal_sym_text(name);
-            return !text.starts_with(".q.") && !text.starts_with(".Q.") &&
+            return !text.starts_with(".q.") && !text.starts_with(".Q.") && text != ".z.s" &&
                    !(locals && tal_keys_find(const_cast<tal_t*>(locals), name) >= 0);
         };
         return std::none_of(names.begin(), names.end(), is_ours) &&
@@ -245,6 +255,7 @@ static ref ask(tal_t* carrier, const char* word) {
 }
 ref q_provider_carrier_count(tal_t* carrier) { return ask(carrier, "count"); }
 ref q_provider_carrier_meta(tal_t* carrier) { return ask(carrier, "meta"); }
+ref q_provider_carrier_keys(tal_t* carrier) { return ask(carrier, "keys"); }
 
 std::optional<ref> q_provider_from_table(tal_t* x) {
     const int64_t name = table_named_by(x);

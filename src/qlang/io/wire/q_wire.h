@@ -30,6 +30,8 @@ struct q_wire_lent {
 ref q_wire_serialize(tal_t* value, q_wire_type type, std::vector<q_wire_lent>* lent = nullptr);
 // The body alone; `engine`: with values that only the engine's own language has, and lists as they are.
 ref q_wire_write_obj(tal_t* value, bool engine = false);
+// Those of a list's items, which are not none, one behind the other; of what is no list its own.
+ref q_wire_write_items(tal_t* list);
 
 struct q_wire_decoded {
     ref value;                 // or why the bytes are no value

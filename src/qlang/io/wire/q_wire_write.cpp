@@ -38,9 +38,6 @@ public:
         return good;
     }
 
-    void reserve(int64_t n) {
-        if (!counting) room(n);
-    }
     void skip(int64_t n) {
         if (uint8_t* at = room(n)) std::memset(at, 0, size_t(n));
     }
@@ -334,6 +331,19 @@ ref q_wire_write_obj(tal_t* value, bool engine) {
     return q_catch_full([&] {
         wire_writer writer(false, engine);
         writer.value(value);
+        return writer.done();
+    });
+}
+
+ref q_wire_write_items(tal_t* list) {
+    return q_catch_full([&]() -> ref {
+        wire_writer writer;
+        const int64_t n = q_is_list(list) ? list->len : 1;
+        for (int64_t i = 0; i < n; ++i) {
+            const ref item = q_is_list(list) ? q_item(list, i) : share(list);
+            if (item.failed()) return item.share();
+            if (!writer.value(item)) break;
+        }
         return writer.done();
     });
 }

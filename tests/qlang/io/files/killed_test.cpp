@@ -41,6 +41,10 @@ symbols:`look`go!({if[not there`:own;:0];s:get`:own;sure[s~name each til count s
 
 / Two at once: each has its own steps among those of the other.
 me:0
+entry:{(me;x;(100*x mod 90)#x)}
+shared:`look`go!({if[not there`:k;:0];if[not hcount`:k;:0];m:get`:k;m@:where me=m[;0];
+  sure[m~entry each til count m;"entries"];count m};
+  {if[not`h in key`.;h::hopen`:k];t:.z.p+0D00:00:00.001;h enlist entry x;while[.z.p<t;0]})
 pair:`look`go!({if[not there`:p/.d;:0];t:get`:p/;
   ({whole delete w from select from x where w=y}[t]each 0 1)me};{`:p/ upsert update w:me from step x})
 
@@ -140,6 +144,7 @@ struct killed : testing::Test {
         run("journal", kills);
         run("symbols", kills);
         run("pair", kills, 2);
+        run("shared", kills, 2);
     }
 };
 
