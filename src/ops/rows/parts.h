@@ -28,6 +28,9 @@ inline int8_t type_of_items(const tal_t* column) {
 // A column's rows in these parts, which ascend, as one vector.
 ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts);
 
+// These parts in runs that are worth a pass of their own: a long one, or many short ones.
+std::vector<std::vector<int64_t>> runs_of_parts(const std::vector<int64_t>& rows, const std::vector<int64_t>& parts);
+
 // The whole table without parts; tables that have none as they are.
 ref without_parts(tal_t* table);
 ref without_parts(const tal_t* table, tal_t* column); // one of its columns
