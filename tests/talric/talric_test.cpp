@@ -13,6 +13,7 @@
 #include "lang/function.h"
 #include "lang/reader.h"
 #include "ops/index/vector_index.h"
+#include "ops/rows/parts.h"
 #include "process.h"
 #include "runtime/interrupt.h"
 #include "server.h"
@@ -192,6 +193,43 @@ TEST_F(talric, tables_in_parts_answer_like_one) {
     parted = tal_table_add_col(std::move(parted), tal_sym_intern("x"), other);
     ASSERT_FALSE(tal_env_set(tal_sym_intern("p"), parted));
     EXPECT_EQ(eval("(select {from: p})"), "schema: columns have different parts");
+}
+
+// Parts as long as these are grouped by themselves.
+TEST_F(talric, long_parts_are_merged) {
+    const int64_t rows[] = {200'000, 0, 100'000, 300'000};
+    ref size = tal_list_new(4), key = tal_list_new(4);
+    int64_t next = 0;
+    for (const int64_t n : rows) {
+        ref x = tal_vec_of_len(TAL_I64, n), k = tal_vec_of_len(TAL_I32, n);
+        for (int64_t i = 0; i < n; ++i, ++next)
+            tal_data<int64_t>(x)[i] = next % 11 ? next % 1009 : INT64_MIN,
+            tal_data<int32_t>(k)[i] = int32_t(next / 1000 % 7);
+        tal_vec_mark_nulls(x);
+        size = tal_list_push(std::move(size), std::move(x));
+        key = tal_list_push(std::move(key), std::move(k));
+    }
+    size->type = TAL_PARTED + TAL_I64;
+    key->type = TAL_PARTED + TAL_I32;
+    ref day = tal_list_of(tal_vec_from_raw(TAL_I64, rows, 4), tal_vec_from_raw(TAL_I64, rows, 4));
+    day->type = TAL_MAPCOMMON;
+    ref parted = tal_table_add_col(tal_table_new(3), tal_sym_intern("size"), size);
+    parted = tal_table_add_col(std::move(parted), tal_sym_intern("k"), key);
+    parted = tal_table_add_col(std::move(parted), tal_sym_intern("day"), day);
+    ASSERT_FALSE(tal_env_set(tal_sym_intern("p"), parted));
+    const ref plain = without_parts(parted);
+    ASSERT_FALSE(tal_env_set(tal_sym_intern("t"), plain));
+    for (const std::string query :
+         {"(select {from: X by: k s: (sum size) a: (avg size) d: (dev size) n: (count size) f: (first size)})",
+          "(select {from: X by: [day k] s: (max (* size 2)) where: (and (> size 500) (> day 100000)) desc: s take: 5})",
+          "(select {from: X a: (avg size) l: (last size)})", "(select {from: X where: (< size -9) a: (avg size)})",
+          "(select {from: X by: k s: (sum (- size (avg size)))})", "(pivot X [k] 'day 'size avg)",
+          "(pivot X [] 'k 'k sum)"}) {
+        std::string parts = query, whole = query;
+        std::ranges::replace(parts, 'X', 'p');
+        std::ranges::replace(whole, 'X', 't');
+        EXPECT_EQ(eval(parts.c_str()), eval(whole.c_str())) << query;
+    }
 }
 
 } // namespace

@@ -80,18 +80,10 @@ failure open_parts(const talric_query& query, const tal_t* table, std::vector<in
     return numbered ? failure() : choose_parts(query, table, parts);
 }
 
-// These parts as a plain table, with the columns that the query looks at.
+// These parts with the columns that the query looks at.
 ref read_table(const talric_query& query, const tal_t* table, const std::vector<int64_t>& rows,
                const std::vector<int64_t>& parts) {
-    ref out = tal_table_new(tal_table_ncols(table));
-    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
-        const int64_t name = tal_table_col_name(table, c);
-        const bool last_chance = c + 1 == tal_table_ncols(table) && tal_table_ncols(out) == 0; // it tells how many rows
-        if (!query.nearest && !is_read(query, name) && !last_chance) continue;
-        const ref column = join_parts(tal_table_get_col_idx(table, c), rows, parts);
-        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), name, column);
-    }
-    return out;
+    return join_parts(table, rows, parts, [&](int64_t name) { return query.nearest || is_read(query, name); });
 }
 
 // Totals that each part can tell, of groups that columns name. What is asked of a row looks at no others.
@@ -123,10 +115,13 @@ failure group_parts(const talric_query& query, const tal_t* table, bool* done, g
         out->names.push_back(tal_sym_at(query.by, i));
     std::vector<int64_t> rows, parts;
     if (failure problem = open_parts(query, table, &rows, &parts)) return problem;
-    part_totals merged;
+    std::vector<agg> ops;
+    for (const engine_total& total : totals) ops.push_back(total.op);
+    part_totals merged(ops);
     for (const std::vector<int64_t>& run : runs_of_parts(rows, parts)) {
         const ref part = read_table(query, table, rows, run);
         if (part.failed()) return part.share();
+        const int64_t part_rows = tal_table_nrows(part);
         query_rows in_force(part);
         if (failure problem = in_force.where(query)) return problem;
         if (in_force.count() == 0) continue;
@@ -136,10 +131,16 @@ failure group_parts(const talric_query& query, const tal_t* table, bool* done, g
         for (const int64_t name : out->names) keys.push_back(tal_table_get_col(part, name));
         if (!arguments.lie_in_table() || std::ranges::count(keys, nullptr)) return {};
         if (failure problem = arguments.read(in_force, true)) return problem;
-        std::vector<aggregate> wanted;
+        std::vector<aggregate> wanted, asked;
         if (failure problem = as_aggregates(query, totals, arguments, &wanted)) return problem;
-        if (failure problem = merged.add(keys, wanted, in_force.rows(), &arguments.computed, done)) return problem;
-        if (!*done) return {};
+        for (auto [total, op] : merged.asks) {
+            asked.push_back(wanted[total]);
+            asked.back().op = op;
+        }
+        totals_by_key found;
+        if (failure problem = find_totals(keys, asked, in_force.rows(), &arguments.computed, done, &found))
+            return problem;
+        if (!*done || !merged.add(std::move(found), part_rows)) return *done = false, failure();
     }
     *done = false;
     if (merged.empty()) return {};

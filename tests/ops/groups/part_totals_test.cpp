@@ -49,16 +49,19 @@ TEST(part_totals, are_those_of_all_rows) {
                 totals_by_key whole, merged;
                 ASSERT_FALSE(
                     find_totals({keys, size_t(key_count)}, {&total, 1}, row_set::all(n), nullptr, &done, &whole));
-                part_totals parts;
+                part_totals parts({op});
                 for (size_t i = 1; done && i < std::size(cuts); ++i) {
                     const int64_t from = cuts[i - 1], rows = cuts[i] - from;
                     if (rows == 0) continue;
                     const ref a = tal_vec_slice(codes, from, rows), b = tal_vec_slice(flags, from, rows),
                               items = tal_vec_slice(x, from, rows);
                     tal_t* part_keys[] = {a, b};
-                    const aggregate part{op, items};
+                    std::vector<aggregate> asked;
+                    for (auto [total, what] : parts.asks) asked.push_back({what, items});
+                    totals_by_key part;
                     ASSERT_FALSE(
-                        parts.add({part_keys, size_t(key_count)}, {&part, 1}, row_set::all(rows), nullptr, &done));
+                        find_totals({part_keys, size_t(key_count)}, asked, row_set::all(rows), nullptr, &done, &part));
+                    done = done && parts.add(std::move(part), rows);
                 }
                 if (!done) continue;
                 ASSERT_FALSE(parts.merge(&done, &merged));
