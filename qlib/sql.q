@@ -283,6 +283,7 @@
   if[any()~/:a;:()];
   k:a[;1]@\:`class;l:a[;1]@\:`letter;
   if[("e"in l)|not all k in`int`float;:()];
+  if[(verb<3)&all"h"=l;a[0;0]:(`cast;`INTEGER;a[0;0]);l:"i"]; / two shorts are an int together
   if[(verb<>3)&all k=`int;:(enlist[.sql.i.SIGNS_OF verb],a[;0];`class`letter`logical!(`int;max l;("hij"!`int16`int32`int64)max l))];
   (enlist[.sql.i.SIGNS_OF verb],.sql.i.double'[a[;0];l];`class`letter`logical!(`float;"f";`float64))}
 .sql.i.is_cast:{
