@@ -38,6 +38,8 @@ const struct {
      "select price*size x from t where price>50 and size<100"},
     {"a total of a product by group", "(select {from: t where: (> price 10) by: sym worth: (sum (* price size))})",
      "select sym,sum(price*size) worth from t where price>10 group by sym"},
+    {"the mean price by group, weighted", "(select {from: t by: sym mean: (/ (sum (* price size)) (sum size))})",
+     "select sym,sum(price*size)/sum(size) mean from t group by sym"},
     {"an update of some rows", "(update {from: t where: (> price 90) size: (+ size 1)})",
      "select sym,id,price,case when price>90 then size+1 else size end size from t"},
 };

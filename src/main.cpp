@@ -50,23 +50,16 @@ void handle_ending() {
     action.sa_flags = SA_RESETHAND;
     action.sa_handler = [](int signal) {
         q_sys_end_by(signal);
-        tal_interrupt();
+        tal_interrupt_to_end();
         tal_cancel();
         if (tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
     };
     sigaction(SIGTERM, &action, nullptr);
 }
 
-// A row is added to all columns of a stored table at once, and each is a file.
+// A connection takes a descriptor, and a row that is added to a stored table one for each column; the usual limit is
+// meant for programs that have few.
 void allow_many_files() {
-    rlimit files;
-    if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
-    files.rlim_cur = files.rlim_max;
-    setrlimit(RLIMIT_NOFILE, &files);
-}
-
-// A connection takes a descriptor, and the usual limit is meant for programs that have few.
-void make_room_for_connections() {
     rlimit files;
     if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
     files.rlim_cur = files.rlim_max;
@@ -211,7 +204,6 @@ int run_scripts(const arguments& given, const char* init) {
 int main(int argc, char** argv) {
     const int link = q_worker_link();
     make_room_for_recursion();
-    make_room_for_connections();
     allow_many_files();
     const bool is_client = q_dotz_has_flag(argc, argv, "-conn");
     q_client_task task;

@@ -1,4 +1,5 @@
 #include "lang/atomic.h"
+#include "lang/values.h"
 
 #include <algorithm>
 
@@ -90,5 +91,5 @@ ref tal_count_fn(tal_t* x) {
     if (x->type == TAL_DICT) return tal_i64(tal_dict_len(x));
     if (x->type == -TAL_STR) return tal_i64(int64_t(tal_str_len(x)));
     if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return tal_i64(1);
-    return tal_error("type", "count: unsupported type %s", tal_type_name(x->type));
+    return tal_error("type", "count: unsupported type %s", type_name(x));
 }

@@ -9,6 +9,7 @@
 #include <fmt/format.h>
 
 #include "lang/function.h"
+#include "lang/values.h"
 #include "ops/items/item_text.h"
 #include "ops/rows/depth.h"
 #include "vec/dict.h"
@@ -189,7 +190,7 @@ void put_table(text& out, const tal_t* table) {
         shown_column& s = all[c];
         s.name = tal_sym_text(tal_table_col_name(table, c));
         if (s.name.empty()) s.name = "?";
-        s.type = tal_type_name(column->type);
+        s.type = type_name(column);
         s.width = std::max(characters(s.name), characters(s.type));
         for (int64_t r = 0; r < high; ++r) {
             int64_t row = more_rows && r >= high / 2 ? r + column->len - high : r;
@@ -262,7 +263,7 @@ void put_value(text& out, const tal_t* x, fmt_mode mode) {
         text name = tal_fn_name(x);
         if (name.empty()) name = x->type == TAL_UNARY ? "builtin/1" : x->type == TAL_BINARY ? "builtin/2" : "builtin/n";
         out += "<" + name + ">";
-    } else out += text("<") + tal_type_name(x->type) + ">";
+    } else out += text("<") + type_name(x) + ">";
 }
 
 void put_pretty(text& out, const tal_t* x, size_t indent) {

@@ -7,6 +7,7 @@
 #include "lang/evaluate.h"
 #include "lang/reader.h"
 #include "lang/run_state.h"
+#include "lang/values.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -412,8 +413,7 @@ private:
     talric_node* special(tal_t* tree, tal_t* f, std::string_view word, tal_t** args, int64_t n, bool leaves) {
         if (word == "set" || word == "let") {
             if (args[0]->type != -TAL_SYM)
-                return error(
-                    tal_error("type", "%s: name must be a symbol, got %s", word.data(), tal_type_name(args[0]->type)));
+                return error(tal_error("type", "%s: name must be a symbol, got %s", word.data(), type_name(args[0])));
             const talric_node* value = lower(args[1]);
             if (!value) return nullptr;
             return word == "set" ? set_global(args[0]->i64, value) : let(args[0]->i64, value);

@@ -114,8 +114,7 @@ val apply_value(tal_t* f, val_out* given, int64_t n) {
         const ref running = share(f);
         return run_lambda(f, code, slots);
     }
-    if (!is_function(f))
-        return refuse(tal_error("type", "eval: head of list is not callable, got %s", tal_type_name(f->type)));
+    if (!is_function(f)) return refuse(tal_error("type", "eval: head of list is not callable, got %s", type_name(f)));
     if ((f->attrs & TAL_FN_RESTRICTED) && tal_eval_get_restricted()) return refuse(restricted());
     if (f->attrs & TAL_FN_SPECIAL) return apply_form(f, given, n);
     const int takes = f->type == TAL_UNARY ? 1 : f->type == TAL_BINARY ? 2 : int(n);

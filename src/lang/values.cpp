@@ -31,13 +31,12 @@ ref tal_enlist_fn(tal_t** args, int64_t n) {
 ref to_boxed_list(tal_t* x) {
     if (!x || tal_is_error(x) || x->type == TAL_LIST) return share(x);
     if (tal_is_vector(x)) return boxed_items(x);
-    return tal_error("type", "to_boxed_list: expected a vector or list, got %s", tal_type_name(x->type));
+    return tal_error("type", "to_boxed_list: expected a vector or list, got %s", type_name(x));
 }
 
 // One value that is no vector stands for every key; a key without a value has the long null.
 ref tal_dict_fn(tal_t* keys, tal_t* values) {
-    if (!tal_is_vector(keys))
-        return tal_error("type", "dict: keys must be a vector, got %s", tal_type_name(keys->type));
+    if (!tal_is_vector(keys)) return tal_error("type", "dict: keys must be a vector, got %s", type_name(keys));
     bool many = is_collection(values);
     ref list = tal_list_new(keys->len);
     for (int64_t i = 0; i < keys->len && !list.failed(); ++i) {
@@ -63,7 +62,7 @@ ref column_of_list(tal_t* list) {
     for (int64_t i = 0; i < list->len; ++i) {
         const tal_t* x = tal_items(list)[i];
         if (tal_atom_is_null(x) || is(x, type) || (type == TAL_F64 && is(x, TAL_I64))) continue;
-        const char* got = tal_type_name(x->type);
+        const char* got = type_name(x);
         if (type == TAL_STR) return tal_error("type", "table: string column element must be a string, got %s", got);
         if (type == TAL_GUID) return tal_error("type", "table: guid column element must be a guid, got %s", got);
         return tal_error("type", "table: %s column element type mismatch, got %s", tal_type_name(type), got);
@@ -78,7 +77,7 @@ ref column_of(tal_t* x) {
     bool stands_alone =
         type == TAL_I64 || type == TAL_F64 || (type >= TAL_TIMESTAMP && type <= TAL_TIME && type != TAL_TIMESPAN);
     if (stands_alone) return vector_of_atoms(int8_t(type), &x, 1);
-    return tal_error("type", "table: column must be a vector or list, got %s", tal_type_name(x->type));
+    return tal_error("type", "table: column must be a vector or list, got %s", type_name(x));
 }
 
 } // namespace
@@ -87,8 +86,8 @@ ref tal_table_fn(tal_t* names, tal_t* columns) {
     for (tal_t* x : {names, columns}) {
         if (tal_is_error(x)) return share(x);
         if (!is_collection(x)) {
-            return tal_error("type", "table: names and columns must be lists, got %s and %s",
-                             tal_type_name(names->type), tal_type_name(columns->type));
+            return tal_error("type", "table: names and columns must be lists, got %s and %s", type_name(names),
+                             type_name(columns));
         }
     }
     ref name_list = to_boxed_list(names), column_list = to_boxed_list(columns);
@@ -103,7 +102,7 @@ ref tal_table_fn(tal_t* names, tal_t* columns) {
     for (int64_t i = 0; i < name_list->len && !table.failed(); ++i) {
         tal_t* name = tal_items(name_list)[i];
         if (name->type != -TAL_SYM)
-            return tal_error("type", "table: column name must be a symbol, got %s", tal_type_name(name->type));
+            return tal_error("type", "table: column name must be a symbol, got %s", type_name(name));
         ref column = column_of(tal_items(column_list)[i]);
         if (column.failed()) return column;
         if (rows < 0) rows = column->len;
@@ -117,8 +116,7 @@ ref tal_table_fn(tal_t* names, tal_t* columns) {
 
 ref tal_ungroup_fn(tal_t* table) {
     if (!table || table->type != TAL_TABLE) {
-        return tal_error("type", "ungroup: argument must be a table, got %s",
-                         table ? tal_type_name(table->type) : "null");
+        return tal_error("type", "ungroup: argument must be a table, got %s", table ? type_name(table) : "null");
     }
     bool nested = false;
     for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
@@ -137,14 +135,14 @@ ref tal_ungroup_fn(tal_t* table) {
 
 ref tal_where_fn(tal_t* flags) {
     if (flags->type != TAL_B8)
-        return tal_error("type", "where: argument must be a b8 vector, got %s", tal_type_name(flags->type));
+        return tal_error("type", "where: argument must be a b8 vector, got %s", type_name(flags));
     return true_positions(flags);
 }
 
 ref tal_within_fn(tal_t* x, tal_t* range) {
     if (!tal_is_vector(x) || !tal_is_vector(range)) {
-        return tal_error("type", "within: vals and range must be vectors, got %s and %s", tal_type_name(x->type),
-                         tal_type_name(range->type));
+        return tal_error("type", "within: vals and range must be vectors, got %s and %s", type_name(x),
+                         type_name(range));
     }
     if (range->len != 2)
         return tal_error("length", "within: range must have 2 elements, got %lld", (long long)range->len);

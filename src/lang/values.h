@@ -28,7 +28,7 @@ ref tal_where_fn(tal_t* flags);
 ref tal_within_fn(tal_t* x, tal_t* range);
 ref tal_ungroup_fn(tal_t* table); // a row for each item of the nested columns
 
-ref tal_cast_fn(tal_t* type_name, tal_t* x); // also from and to text
+ref tal_cast_fn(tal_t* type, tal_t* x); // also from and to text
 ref cast_to(int8_t type, tal_t* x);
 
 ref tal_concat_fn(tal_t* x, tal_t* y);

@@ -8,4 +8,7 @@ static_assert(std::atomic<int>::is_always_lock_free); // a signal handler writes
 
 inline bool tal_interrupted() { return tal_interrupt_flag.load(std::memory_order_relaxed); }
 inline void tal_interrupt() { tal_interrupt_flag.store(1, std::memory_order_relaxed); } // safe in a signal handler
+// The same because the process is to end: nobody waits for other programs any more.
+inline void tal_interrupt_to_end() { tal_interrupt_flag.store(2, std::memory_order_relaxed); }
+inline bool tal_interrupted_to_end() { return tal_interrupt_flag.load(std::memory_order_relaxed) == 2; }
 inline void tal_interrupt_clear() { tal_interrupt_flag.store(0, std::memory_order_relaxed); }

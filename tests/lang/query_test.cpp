@@ -36,7 +36,8 @@ struct query_maker {
     }
     std::string total() {
         return one_of({"(sum a)", "(count b)", "(max f)", "(min a)", "(first s)", "(last f)", "(avg b)", "(med b)",
-                       "(count (distinct s))", "(- (max a) (min a))", "(twice (sum a) 1)", "(sum (* a b))", "(dev b)"});
+                       "(count (distinct s))", "(- (max a) (min a))", "(twice (sum a) 1)", "(sum (* a b))", "(dev b)",
+                       "(/ (sum (* a b)) (sum b))", "(neg (+ 1 (max f)))"});
     }
     std::string query() {
         std::string text = "(select {from: t";

@@ -21,7 +21,7 @@ bool converts(fit_rule rule, int8_t to, int8_t from) {
 
 // What a column says when it is offered something else.
 ref refusal(fit_rule rule, int8_t type, const tal_t* value) {
-    const char* got = tal_type_name(value->type);
+    const char* got = type_name(value);
     if (rule == fit_rule::update)
         return tal_error("type", "update: cannot assign %s %s to %s column", got,
                          tal_is_atom(value) ? "value" : "expression", tal_type_name(type));
@@ -100,7 +100,7 @@ static ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t 
     return gather(both, tal_data<int64_t>(from), from->len);
 }
 
-ref append_items(tal_t* column, tal_t* values) {
+static ref append_items(tal_t* column, tal_t* values) {
     if (column->type == TAL_LIST) {
         const ref more = values->type == TAL_LIST ? share(values)
                          : tal_is_vector(values)  ? boxed_items(values)
@@ -145,6 +145,13 @@ struct column_change {
 };
 
 } // namespace
+
+ref write_items(ref&& column, const tal_t* places, tal_t* over, tal_t* behind) {
+    column_change change{places, over, behind};
+    if (failure problem = change.prepare(column)) return problem;
+    change.finish(column);
+    return std::move(column);
+}
 
 ref write_rows(ref&& table, const written_rows& rows) {
     const bool over = rows.places && rows.places->len, behind = rows.more > 0;

@@ -14,8 +14,9 @@ enum class fit_rule : uint8_t {
 // The value as items for a column of this type: a vector or list, or an atom. "type" says what does not fit.
 ref fit_values(fit_rule rule, int8_t type, tal_t* value);
 
-// The column with more items behind it.
-ref append_items(tal_t* column, tal_t* values);
+// The vector or list, which changes where it lies when nobody else holds it, with items `over` those at `places`, or one
+// atom for all, and more of them behind. Null for nothing.
+ref write_items(ref&& column, const tal_t* places, tal_t* over, tal_t* behind);
 
 // Rows that take the place of others, and rows behind the table: fitting values by column.
 struct written_rows {

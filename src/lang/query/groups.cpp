@@ -31,8 +31,6 @@ bool takes_k(agg op) { return op == agg::top || op == agg::bot; }
 // The word before "by", as messages have it.
 std::string place_of(const talric_query& query) { return std::string(query.word) + (query.by ? " by" : ""); }
 
-} // namespace
-
 failure check_total(const talric_query& query, const tal_t* form) {
     const std::string word(called(form)), place = place_of(query);
     if (word == "pearson_corr" && form->len < 3)
@@ -45,6 +43,8 @@ failure check_total(const talric_query& query, const tal_t* form) {
     if (n < 1) return tal_error("range", "top/bot K must be >= 1");
     return n > 1024 ? failure(tal_error("range", "top/bot K capped at 1024")) : failure();
 }
+
+} // namespace
 
 bool as_total(tal_t* form, engine_total* out) {
     if (talric_query_plain) return false;
@@ -61,6 +61,74 @@ bool as_total(tal_t* form, engine_total* out) {
     if (known->second == agg::count && called(args[0]) == "distinct" && args[0]->len == 2)
         *out = {agg::distinct, {tal_items(args[0])[1]}};
     return true;
+}
+
+static int64_t total_name(size_t i) { return tal_sym_intern("total " + std::to_string(i)); }
+
+// A part of an output as it is over the totals; absent when it needs more than them.
+ref outputs_of_totals::part(tal_t* form) {
+    engine_total total;
+    if (as_total(form, &total)) {
+        if (takes_k(total.op)) return ref();
+        totals.push_back(total);
+        return tal_sym(total_name(totals.size() - 1));
+    }
+    if (tal_is_atom(form)) return form->type != -TAL_SYM ? share(form) : ref();
+    const tal_t* word = word_of_call(form);
+    if (!works_by_row(word)) return ref();
+    if (tal_stack_is_short()) return tal_error("limit", "eval depth exceeded");
+    ref made = tal_list_append(tal_list_new(form->len), const_cast<tal_t*>(word));
+    for (int64_t i = 1; i < form->len && !made.failed(); ++i) {
+        ref one = part(tal_items(form)[i]);
+        if (!one || one.failed()) return one;
+        made = tal_list_push(std::move(made), std::move(one));
+    }
+    return made;
+}
+
+failure outputs_of_totals::open(const talric_query& query) {
+    for (const named_form& output : query.outputs) {
+        if (failure problem = query.at(output.form, check_total(query, output.form))) return problem;
+        ref& form = forms.emplace_back();
+        const size_t before = totals.size();
+        engine_total total;
+        if (as_total(output.form, &total)) {
+            totals.push_back(total);
+            form = tal_i64(int64_t(before));
+        } else if (!talric_query_plain && output.form->type == TAL_LIST) {
+            form = part(output.form);
+            if (form.failed()) return std::move(form);
+            if (totals.size() == before) form = ref();
+        }
+        if (!form) totals.resize(before);
+    }
+    return {};
+}
+
+bool outputs_of_totals::are_all() const {
+    return std::all_of(forms.begin(), forms.end(), [](const ref& form) { return bool(form); });
+}
+
+failure outputs_of_totals::read(const talric_query& query, std::vector<ref>&& found, std::vector<ref>* values) const {
+    ref table;
+    for (size_t i = 0; i < forms.size(); ++i) {
+        if (!forms[i]) continue;
+        ref& value = (*values)[i];
+        if (forms[i]->type == -TAL_I64) {
+            value = found[size_t(forms[i]->i64)].share();
+            continue;
+        }
+        if (!table) {
+            std::vector<int64_t> names;
+            for (size_t k = 0; k < found.size(); ++k) names.push_back(total_name(k));
+            table = table_of(names, found);
+            if (table.failed()) return table;
+        }
+        query_rows groups(table);
+        value = query.at(query.outputs[i].form, groups.value(query, forms[i]));
+        if (value.failed()) return std::move(value);
+    }
+    return {};
 }
 
 failure total_arguments::open(const talric_query& query, query_rows& rows, const std::vector<engine_total>& totals) {
@@ -105,7 +173,7 @@ failure find_totals(const talric_query& query, const std::vector<engine_total>& 
         tal_t *x = arguments.columns[2 * i], *y = arguments.columns[2 * i + 1];
         if (x && is_refused(totals[i].op, x->type))
             return query.at(totals[i].arguments[0], tal_error("type", "%s: aggregation does not admit input type %s",
-                                                              place_of(query).c_str(), tal_type_name(x->type)));
+                                                              place_of(query).c_str(), type_name(x)));
         wanted.push_back({totals[i].op, x, totals[i].k, y, arguments.steps[2 * i]});
     }
     return find_totals(keys, wanted, rows, &arguments.computed, done, out);
@@ -236,21 +304,14 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
     const int64_t n = rows.count();
 
     // What is asked for beside the keys themselves.
-    std::vector<engine_total> totals;
-    std::vector<size_t> place;
-    for (size_t i = 0; i < query.outputs.size(); ++i) {
-        tal_t* form = query.outputs[i].form;
-        if (failure problem = query.at(form, check_total(query, form))) return problem;
-        engine_total total;
-        if (!as_total(form, &total)) continue;
-        totals.push_back(total);
-        place.push_back(i);
-    }
+    outputs_of_totals outputs;
+    if (failure problem = outputs.open(query)) return problem;
+    const std::vector<engine_total>& totals = outputs.totals;
     out->values.resize(query.outputs.size());
     total_arguments arguments;
     if (failure problem = arguments.open(query, rows, totals)) return problem;
     // Where columns of the table are all that is needed, they are read where they lie.
-    const bool all_totals = totals.size() == query.outputs.size() && !with_numbers && n > 0;
+    const bool all_totals = outputs.are_all() && !with_numbers && n > 0;
     const bool whole = all_totals && arguments.lie_in_table() &&
                        std::all_of(keys.begin(), keys.end(), [](const group_key& key) { return !key.column; });
     std::vector<tal_t*> columns;
@@ -274,7 +335,7 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
         out->keys = std::move(found.keys);
         out->first = std::move(found.first);
         out->count = out->first->len;
-        for (size_t i = 0; i < place.size(); ++i) out->values[place[i]] = std::move(found.values[i]);
+        if (failure problem = outputs.read(query, std::move(found.values), &out->values)) return problem;
         if (whole) return {};
         const ref numbers = rows.rows().numbers(); // the first rows are places among those in force
         if (numbers.failed()) return numbers.share();
@@ -302,7 +363,9 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
         if (failure problem =
                 find_totals(query, totals, {groups.numbers.group.get()}, arguments, everything, &done, &found))
             return problem;
-        for (size_t i = 0; done && i < place.size(); ++i) out->values[place[i]] = std::move(found.values[i]);
+        if (done) {
+            if (failure problem = outputs.read(query, std::move(found.values), &out->values)) return problem;
+        }
     }
     for (size_t i = 0; i < query.outputs.size(); ++i) {
         if (!out->values[i]) out->values[i] = groups.by_group(query, query.outputs[i].form);

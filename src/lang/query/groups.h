@@ -14,7 +14,21 @@ struct engine_total {
     int64_t k = 1;
 };
 bool as_total(tal_t* form, engine_total* out);
-failure check_total(const talric_query& query, const tal_t* form); // its arguments as they stand there
+
+// Those of a query's outputs that the engine's totals answer, and what is worked out from totals alone, such as
+// (/ (sum (* price size)) (sum size)).
+class outputs_of_totals {
+public:
+    failure open(const talric_query& query);
+    std::vector<engine_total> totals;
+    bool are_all() const; // of the outputs
+    // The outputs from the totals' values, an item for each group. Other ones stay absent.
+    failure read(const talric_query& query, std::vector<ref>&& found, std::vector<ref>* values) const;
+
+private:
+    ref part(tal_t* form);
+    std::vector<ref> forms; // by output: the number of its total, or a form over columns that are totals
+};
 
 // The columns that totals look at. Each form is evaluated once, whoever reads it then.
 class total_arguments {

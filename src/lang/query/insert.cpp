@@ -53,7 +53,7 @@ failure read_dict(const char* word, const tal_t* table, const tal_t* row, given_
 
 failure read_list(const char* word, const tal_t* table, tal_t* row, given_rows* out) {
     if (row->type != TAL_LIST)
-        return tal_error("type", "%s: row must be a list, table or dict, got %s", word, tal_type_name(row->type));
+        return tal_error("type", "%s: row must be a list, table or dict, got %s", word, type_name(row));
     if (row->len != tal_table_ncols(table))
         return tal_error("domain", "%s: row has %lld values, target has %lld columns", word, (long long)row->len,
                          (long long)tal_table_ncols(table));
@@ -113,7 +113,7 @@ written_rows behind_table(given_rows&& rows) { return {ref(), {}, std::move(rows
 ref atom_or_items(const tal_t* target, tal_t* value, const char* refusal) {
     if (value->type == target->type) return share(value);
     if (value->type == -target->type) return tal_enlist_fn(&value, 1);
-    return tal_error("type", refusal, tal_type_name(target->type), tal_type_name(value->type));
+    return tal_error("type", refusal, type_name(target), type_name(value));
 }
 
 ref insert_within(tal_t* target, tal_t* at, tal_t* value) {
@@ -122,12 +122,12 @@ ref insert_within(tal_t* target, tal_t* at, tal_t* value) {
         return tal_error("type",
                          list ? "insert: list index must be an i64 atom or vector, got %s"
                               : "insert: index must be an i64 atom or vector, got %s",
-                         tal_type_name(at->type));
+                         type_name(at));
     if (list && at->type == -TAL_I64) return tal_list_insert_at(share(target), at->i64, value);
     if (list) {
         if (value->type != TAL_LIST)
             return tal_error("type", "insert: multi-index list insert requires a list of values, got %s",
-                             tal_type_name(value->type));
+                             type_name(value));
         return tal_list_insert_many(target, at, value);
     }
     if (target->type == TAL_STR && at->type == TAL_I64)
@@ -138,14 +138,14 @@ ref insert_within(tal_t* target, tal_t* at, tal_t* value) {
     return tal_vec_insert_many(target, at, value->type == target->type ? items.get() : value);
 }
 
-ref insert_items(tal_t* target, tal_t* const* values, int64_t n) {
+ref insert_items(ref&& target, tal_t* const* values, int64_t n) {
     if (target->type != TAL_LIST && (!tal_is_vector(target) || target->type == TAL_ENUM))
-        return tal_error("type", "insert: target must be a table, list or vector, got %s", tal_type_name(target->type));
+        return tal_error("type", "insert: target must be a table, list or vector, got %s", type_name(target));
     if (n > 2) return tal_error("domain", "insert: list/vector insert takes 2 or 3 args, got %lld", (long long)n + 1);
     if (n == 2) return insert_within(target, values[0], values[1]);
-    if (target->type == TAL_LIST) return tal_list_append(share(target), values[0]);
+    if (target->type == TAL_LIST) return tal_list_append(std::move(target), values[0]);
     const ref items = atom_or_items(target, values[0], "insert: appended value type does not match %s vector, got %s");
-    return items.failed() ? items.share() : append_items(target, items);
+    return items.failed() ? items.share() : write_items(std::move(target), nullptr, nullptr, items);
 }
 
 // ---- rows by their keys ------------------------------------------------------------------------------------
@@ -159,7 +159,7 @@ failure keys_of(const tal_t* table, const tal_t* key, std::vector<int64_t>* out)
                                : failure();
     }
     if (key->type != -TAL_I64)
-        return tal_error("type", "upsert: key must be a symbol or integer, got %s", tal_type_name(key->type));
+        return tal_error("type", "upsert: key must be a symbol or integer, got %s", type_name(key));
     if (key->i64 < 1 || key->i64 > std::min(columns, query_columns_max))
         return tal_error("domain", "upsert: key count must be 1..min(ncols,16), got %lld", (long long)key->i64);
     for (int64_t c = 0; c < key->i64; ++c) out->push_back(c);
@@ -193,7 +193,7 @@ failure check_keys(const tal_t* table, const given_rows& rows, const std::vector
         const tal_t* value = rows.values[size_t(k)];
         if ((type == TAL_STR || type == TAL_SYM) && tal_is_atom(value) && value->type != -type)
             return tal_error("type", "upsert: key column is %s but key value is %s", tal_type_name(int8_t(-type)),
-                             tal_type_name(value->type));
+                             type_name(value));
     }
     return {};
 }
@@ -265,8 +265,10 @@ ref tal_insert(tal_t** args, int64_t n, const talric_place& place) {
         if (values.back().failed()) return std::move(values.back());
         borrowed.push_back(values.back());
     }
-    if (target.value->type != TAL_TABLE)
-        return target.finish(insert_items(target.value, borrowed.data(), int64_t(borrowed.size())));
+    if (target.value->type != TAL_TABLE) {
+        target.take();
+        return target.finish(insert_items(std::move(target.value), borrowed.data(), int64_t(borrowed.size())));
+    }
     given_rows rows;
     if (failure problem = read_rows_to_insert(target.value, borrowed[0], &rows)) return problem;
     if (failure problem = fit_rows(target.value, &rows, false)) return problem;
@@ -282,10 +284,9 @@ ref tal_upsert(tal_t** args, int64_t n, const talric_place& place) {
     if (key.failed()) return key.share();
     if (row.failed()) return row.share();
     const tal_t* table = target.value;
-    if (table->type != TAL_TABLE)
-        return tal_error("type", "upsert: target must be a table, got %s", tal_type_name(table->type));
+    if (table->type != TAL_TABLE) return tal_error("type", "upsert: target must be a table, got %s", type_name(table));
     if (row->type != TAL_LIST && row->type != TAL_TABLE && row->type != TAL_DICT)
-        return tal_error("type", "upsert: row must be a list, table or dict, got %s", tal_type_name(row->type));
+        return tal_error("type", "upsert: row must be a list, table or dict, got %s", type_name(row));
     std::vector<int64_t> keys;
     given_rows rows;
     if (failure problem = keys_of(table, key, &keys)) return problem;

@@ -56,18 +56,17 @@ ref join_tables(std::optional<plan_join> kind, tal_t* x, tal_t* y, const std::ve
 
 bool both_tables(const tal_t* x, const tal_t* y) { return x->type == TAL_TABLE && y->type == TAL_TABLE; }
 ref no_tables(const char* word, const tal_t* x, const tal_t* y) {
-    return tal_error("type", "%s: both operands must be tables, got %s and %s", word, tal_type_name(x->type),
-                     tal_type_name(y->type));
+    return tal_error("type", "%s: both operands must be tables, got %s and %s", word, type_name(x), type_name(y));
 }
 
 // left, right, keys, time
 ref window_as_of(tal_t* const* args) {
     if (!both_tables(args[0], args[1])) return no_tables("window-join", args[0], args[1]);
     if (args[3]->type != -TAL_SYM)
-        return tal_error("type", "window-join: time key must be a symbol, got %s", tal_type_name(args[3]->type));
+        return tal_error("type", "window-join: time key must be a symbol, got %s", type_name(args[3]));
     std::vector<int64_t> names;
     if ((args[2]->type == TAL_LIST || args[2]->type == TAL_SYM) && !names_in(args[2], &names))
-        return tal_error("type", "window-join: equality key must be a symbol, got %s", tal_type_name(args[2]->type));
+        return tal_error("type", "window-join: equality key must be a symbol, got %s", type_name(args[2]));
     names.push_back(args[3]->i64);
     return join_tables(plan_join::as_of, args[0], args[1], names);
 }
@@ -92,8 +91,7 @@ failure read_totals(const tal_t* dict, const tal_t* table, std::vector<window_to
         const bool number = tal_is_vector(column) && column->type <= TAL_TIME && column->type != TAL_SYM &&
                             column->type != TAL_GUID && column->type != TAL_CHARV && column->type != TAL_DATETIME;
         if (total.op != agg::count && !number)
-            return tal_error("type", "window-join: aggregation source must be numeric, got %s",
-                             tal_type_name(column->type));
+            return tal_error("type", "window-join: aggregation source must be numeric, got %s", type_name(column));
         out->push_back({tal_sym_at(tal_dict_keys(dict), i), total.op, column});
     }
     if (int64_t(out->size()) > query_columns_max)
@@ -168,14 +166,13 @@ ref join_rows(tal_t** args, int64_t n, std::optional<plan_join> kind) {
     const bool keys_last = args[0]->type == TAL_TABLE;
     tal_t *x = args[keys_last ? 0 : 1], *y = args[keys_last ? 1 : 2], *keys = args[keys_last ? 2 : 0];
     if (!both_tables(x, y)) return no_tables(word, args[0], args[1]);
-    if (!is_collection(keys))
-        return tal_error("type", "%s: keys must be a symbol list, got %s", word, tal_type_name(keys->type));
+    if (!is_collection(keys)) return tal_error("type", "%s: keys must be a symbol list, got %s", word, type_name(keys));
     if (keys->len < 1 || keys->len > query_columns_max)
         return tal_error("domain", "%s: requires 1..16 keys, got %lld", word, (long long)keys->len);
     std::vector<int64_t> names;
     if (!names_in(keys, &names)) {
         const ref wrong = collection_elem(keys, int64_t(names.size()));
-        return tal_error("type", "%s: key must be a symbol name, got %s", word, tal_type_name(wrong->type));
+        return tal_error("type", "%s: key must be a symbol name, got %s", word, type_name(wrong));
     }
     for (const int64_t name : names) {
         if (!tal_table_get_col(x, name) || !tal_table_get_col(y, name))
@@ -215,7 +212,7 @@ ref tal_asof_join_fn(tal_t** args, int64_t n) {
         return tal_error("type",
                          time ? "asof-join: time key must be a symbol, got %s"
                               : "asof-join: equality key must be a symbol, got %s",
-                         tal_type_name(wrong->type));
+                         type_name(wrong));
     }
     if (int64_t(names.size()) > query_columns_max)
         return tal_error("limit", "asof-join: at most 16 keys, got %lld", (long long)names.size());

@@ -13,13 +13,12 @@ ref tal_pivot_fn(tal_t** args, int64_t n) {
                          "got %lld args",
                          (long long)n);
     tal_t *table = args[0], *index = args[1], *across = args[2], *value = args[3];
-    if (table->type != TAL_TABLE)
-        return tal_error("type", "pivot: expected a table, got %s", tal_type_name(table->type));
+    if (table->type != TAL_TABLE) return tal_error("type", "pivot: expected a table, got %s", type_name(table));
     if (index->type != TAL_SYM && index->type != -TAL_SYM && !(is_collection(index) && index->len == 0))
-        return tal_error("type", "pivot: index columns must be symbols, got %s", tal_type_name(index->type));
+        return tal_error("type", "pivot: index columns must be symbols, got %s", type_name(index));
     for (const tal_t* name : {across, value}) {
         if (name->type != -TAL_SYM)
-            return tal_error("type", "pivot: a column is named by a symbol, got %s", tal_type_name(name->type));
+            return tal_error("type", "pivot: a column is named by a symbol, got %s", type_name(name));
     }
     std::vector<int64_t> names;
     if (index->type == -TAL_SYM) names.push_back(index->i64);

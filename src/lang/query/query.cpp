@@ -33,8 +33,7 @@ int64_t row_number() { return tal_sym_intern("i"); }
 failure talric_query::read(tal_t** args, int64_t n) {
     if (n < 1) return tal_error("arity", "%s: expects a query dict, got %lld args", word, (long long)n);
     const tal_t* dict = args[0];
-    if (dict->type != TAL_DICT)
-        return tal_error("type", "%s: query must be a dict, got %s", word, tal_type_name(dict->type));
+    if (dict->type != TAL_DICT) return tal_error("type", "%s: query must be a dict, got %s", word, type_name(dict));
     const tal_t *keys = tal_dict_keys(dict), *values = tal_dict_vals(dict);
     const int64_t entries = keys->type == TAL_SYM && values->type == TAL_LIST ? keys->len : 0;
     const bool selects = std::string_view(word) == "select";
@@ -70,7 +69,7 @@ failure query_target::open(const char* word, ref given) {
 }
 
 void query_target::take() {
-    talric_global* place = name < 0 ? nullptr : tal_env_global(name);
+    talric_global* place = name < 0 || tal_sym_is_reserved(name) ? nullptr : tal_env_global(name);
     taken = place && place->value.get() == value.get() && !tal_is_side_by_side();
     if (taken) place->value = ref();
 }
@@ -336,7 +335,7 @@ failure query_order::open(const talric_query& query) {
         count = given->type == -TAL_I64 ? given->i64 : given->i32;
     } else {
         return tal_error("domain", "select: `take:` must be an integer atom or a 2-element integer range, got %s",
-                         tal_type_name(given->type));
+                         type_name(given));
     }
     return {};
 }

@@ -106,14 +106,11 @@ ref select_columns(const query_order& order, const query_rows& rows, const std::
 
 // One row: totals of all rows in force.
 failure select_totals(const talric_query& query, query_rows& rows, std::vector<ref>* values) {
-    std::vector<engine_total> totals;
-    for (const named_form& output : query.outputs) {
-        if (failure problem = query.at(output.form, check_total(query, output.form))) return problem;
-        if (!as_total(output.form, &totals.emplace_back())) return {};
-    }
-    if (rows.count() == 0) return {};
+    outputs_of_totals outputs;
+    if (failure problem = outputs.open(query)) return problem;
+    if (!outputs.are_all() || rows.count() == 0) return {};
     total_arguments arguments;
-    if (failure problem = arguments.open(query, rows, totals)) return problem;
+    if (failure problem = arguments.open(query, rows, outputs.totals)) return problem;
     const bool whole = arguments.lie_in_table();
     if (failure problem = arguments.read(rows, whole)) return problem;
     if (!arguments.are_columns) return {};
@@ -121,9 +118,10 @@ failure select_totals(const talric_query& query, query_rows& rows, std::vector<r
     const row_set& read = whole ? rows.rows() : everything;
     bool done;
     totals_by_key found;
-    if (failure problem = find_totals(query, totals, {}, arguments, read, &done, &found)) return problem;
-    if (done) *values = std::move(found.values);
-    return {};
+    if (failure problem = find_totals(query, outputs.totals, {}, arguments, read, &done, &found)) return problem;
+    if (!done) return {};
+    values->resize(query.outputs.size());
+    return outputs.read(query, std::move(found.values), values);
 }
 
 ref select_values(const talric_query& query, query_rows& rows, const query_order& order) {

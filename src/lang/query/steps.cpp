@@ -143,6 +143,11 @@ int settled_form::add(expression& e, tal_t* x) const {
     return all;
 }
 
+bool works_by_row(const tal_t* word) {
+    const row_word kind = kind_of(word);
+    return kind == row_word::operation || (kind == row_word::unary && tal_fn_body1(word) != tal_nil_fn);
+}
+
 bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form) {
     if (names_column(table, form)) return names_column(keys, form);
     if (tal_is_atom(form)) return form->type != -TAL_SYM || !is_name(form);

@@ -30,5 +30,8 @@ private:
     bool bound = false;
 };
 
+// Whether a word answers vectors of any type item by item.
+bool works_by_row(const tal_t* word);
+
 // Whether a form compares columns of `keys` with constants, row by row, and looks at nothing else of the table.
 bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form);

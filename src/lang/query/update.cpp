@@ -10,8 +10,6 @@
 
 namespace {
 
-const char* word_of_value(const tal_t* value) { return tal_type_name(value->type); }
-
 // A value for all rows of a column. Numbers may change the column's type, but an atom does so only for floats.
 ref whole_column(const tal_t* column, ref value, int64_t n) {
     const int8_t type = column->type;
@@ -21,7 +19,7 @@ ref whole_column(const tal_t* column, ref value, int64_t n) {
     if (tal_is_atom(value)) {
         const bool widens = value->type == -TAL_I64 && type == TAL_F64;
         if (value->type != -type && !widens && !(type == TAL_LIST && value->type == -TAL_SYM))
-            return tal_error("type", "update: cannot assign %s value to %s column", word_of_value(value),
+            return tal_error("type", "update: cannot assign %s value to %s column", type_name(value),
                              tal_type_name(type));
         if (widens) value = fit_values(fit_rule::update, type, value);
         if (type != TAL_LIST || value.failed()) return column_of(std::move(value), n);
@@ -35,7 +33,7 @@ ref whole_column(const tal_t* column, ref value, int64_t n) {
         items && (value->type == TAL_LIST || value->type == type || (is_number(value->type) && is_number(type)) ||
                   (value->type == TAL_SYM && type == TAL_LIST));
     return fits ? std::move(value)
-                : tal_error("type", "update: expression type %s does not match %s column", word_of_value(value),
+                : tal_error("type", "update: expression type %s does not match %s column", type_name(value),
                             tal_type_name(type));
 }
 
@@ -44,7 +42,7 @@ ref some_of_column(const tal_t* column, ref value, int64_t n) {
     const int8_t type = column->type;
     const bool items = is_collection(value);
     if ((value->type == TAL_LIST && type != TAL_LIST) || (!items && !tal_is_atom(value)))
-        return tal_error("type", "update: expression type %s does not match %s column", word_of_value(value),
+        return tal_error("type", "update: expression type %s does not match %s column", type_name(value),
                          tal_type_name(type));
     if (items && value->len != n)
         return tal_error("length", "update: %lld values for %lld rows", (long long)value->len, (long long)n);
@@ -52,7 +50,7 @@ ref some_of_column(const tal_t* column, ref value, int64_t n) {
     const bool atom_fits =
         !tal_is_atom(value) || value->type == -type || type == TAL_LIST || (value->type == -TAL_I64 && type == TAL_F64);
     if (!list_takes || !atom_fits)
-        return tal_error("type", "update: cannot assign %s %s to %s column", word_of_value(value),
+        return tal_error("type", "update: cannot assign %s %s to %s column", type_name(value),
                          items ? "expression" : "value", tal_type_name(type));
     return fit_values(fit_rule::update, type, value);
 }
@@ -143,7 +141,7 @@ ref tal_update(tal_t** args, int64_t n, const talric_place& place) {
     query_target target;
     if (failure problem = target.open(query.word, query.eval(query.from))) return problem;
     if (target.value->type != TAL_TABLE)
-        return tal_error("type", "update: `from:` must be a table, got %s", tal_type_name(target.value->type));
+        return tal_error("type", "update: `from:` must be a table, got %s", type_name(target.value));
     if (query.where && query.by) return tal_error("nyi", "update does not support `by:` together with `where:`");
     if (query.by) {
         query_rows rows(target.value);

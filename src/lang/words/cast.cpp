@@ -42,7 +42,7 @@ std::string lower(int8_t type) { return tal_type_name(type <= TAL_STR ? int8_t(-
 ref refuse(const tal_t* x, int8_t type) {
     std::string to = lower(type);
     for (char& c : to) c = char(tolower(c));
-    return tal_error("type", "as: cannot cast %s to %s", tal_type_name(x->type), to.c_str());
+    return tal_error("type", "as: cannot cast %s to %s", type_name(x), to.c_str());
 }
 
 // ---- from text --------------------------------------------------------------------------------------------
@@ -239,8 +239,7 @@ ref to_table(tal_t* dict) {
 } // namespace
 
 ref tal_cast_fn(tal_t* target, tal_t* x) {
-    if (target->type != -TAL_SYM)
-        return tal_error("type", "as: target type must be sym, got %s", tal_type_name(target->type));
+    if (target->type != -TAL_SYM) return tal_error("type", "as: target type must be sym, got %s", type_name(target));
     return cast_to(target_of(tal_sym_text(target->i64)), x);
 }
 

@@ -10,7 +10,7 @@ namespace {
 bool stands_alone(const tal_t* x) { return tal_is_atom(x) || x->type >= TAL_LAMBDA; }
 
 ref refuse(const tal_t* x, const tal_t* y) {
-    return tal_error("type", "concat: cannot concatenate %s and %s", tal_type_name(x->type), tal_type_name(y->type));
+    return tal_error("type", "concat: cannot concatenate %s and %s", type_name(x), type_name(y));
 }
 
 ref side(tal_t* x) { return stands_alone(x) ? tal_list_append(tal_list_new(1), x) : to_boxed_list(x); }
@@ -39,8 +39,7 @@ ref join_tables(tal_t* x, tal_t* y) {
         tal_t *a = tal_table_get_col_idx(x, i), *b = tal_table_get_col(y, name);
         if (!b) return tal_error("value", nullptr);
         if (a->type != b->type)
-            return tal_error("type", "concat: column type mismatch, got %s and %s", tal_type_name(a->type),
-                             tal_type_name(b->type));
+            return tal_error("type", "concat: column type mismatch, got %s and %s", type_name(a), type_name(b));
         ref column = tal_concat_fn(a, b);
         if (column.failed()) return column;
         out = tal_table_add_col(std::move(out), name, column);
@@ -89,7 +88,7 @@ ref tal_concat_fn(tal_t* x, tal_t* y) {
 ref tal_raze_fn(tal_t* x) {
     if (x->type != TAL_LIST) {
         bool flat = tal_is_atom(x) || (tal_is_vector(x) && x->type != TAL_ENUM) || x->type >= TAL_LAMBDA;
-        return flat ? share(x) : tal_error("type", "raze: argument must be a list, got %s", tal_type_name(x->type));
+        return flat ? share(x) : tal_error("type", "raze: argument must be a list, got %s", type_name(x));
     }
     if (x->len == 0) return tal_list_new(0);
     if (x->len > 1) {

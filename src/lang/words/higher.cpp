@@ -43,10 +43,10 @@ ref arity(const char* word, int64_t n) {
     return tal_error("arity", "%s: expected a function and a collection, got %lld args", word, (long long)n);
 }
 ref not_callable(const tal_t* f) {
-    return tal_error("type", "call: expected a callable function, got %s", tal_type_name(f->type));
+    return tal_error("type", "call: expected a callable function, got %s", type_name(f));
 }
 ref no_collection(const char* word, const tal_t* x) {
-    return tal_error("type", "%s: expected a collection, got %s", word, tal_type_name(x->type));
+    return tal_error("type", "%s: expected a collection, got %s", word, type_name(x));
 }
 
 // The collections that a function is mapped over.
@@ -214,7 +214,7 @@ ref tal_filter_fn(tal_t* x, tal_t* y) {
         }
     }
     if (flags->type != TAL_B8)
-        return tal_error("type", "filter: expected a function or a b8 vector, got %s", tal_type_name(flags->type));
+        return tal_error("type", "filter: expected a function or a b8 vector, got %s", type_name(flags));
     if (flags->len != from->len)
         return tal_error("length", "filter: operand lengths must match, got %lld and %lld", (long long)from->len,
                          (long long)flags->len);

@@ -28,9 +28,7 @@ bool position_of(const tal_t* i, int64_t* out) {
     return true;
 }
 
-ref no_position(const tal_t* i) {
-    return tal_error("type", "at: index must be an integer, got %s", tal_type_name(i->type));
-}
+ref no_position(const tal_t* i) { return tal_error("type", "at: index must be an integer, got %s", type_name(i)); }
 ref no_row(int64_t row, int64_t rows) {
     return tal_error("domain", "at: row index %lld out of range for table of %lld rows", (long long)row,
                      (long long)rows);
@@ -114,7 +112,7 @@ ref tal_at_fn(tal_t* x, tal_t* i) {
         if (at >= 0 && at < x->len) return collection_elem(x, at);
         return tal_typed_null(x->type == TAL_LIST ? int8_t(-TAL_I64) : int8_t(-x->type));
     }
-    return tal_error("type", "at: cannot index %s", tal_type_name(x->type));
+    return tal_error("type", "at: cannot index %s", type_name(x));
 }
 ref tal_get_fn(tal_t* x, tal_t* i) { return tal_at_fn(x, i); }
 
@@ -179,8 +177,7 @@ ref take_range(tal_t* x, tal_t* range) {
     if (amount < 0) return tal_error("length", "take: range amount must be non-negative, got %lld", (long long)amount);
     if (x->type == TAL_TABLE || x->type == TAL_DICT) return take_parts(x, range);
     const bool text = x->type == -TAL_STR;
-    if (!text && !is_collection(x))
-        return tal_error("type", "take: range take unsupported for %s", tal_type_name(x->type));
+    if (!text && !is_collection(x)) return tal_error("type", "take: range take unsupported for %s", type_name(x));
     const int64_t len = text ? int64_t(tal_str_len(x)) : x->len;
     if (start < 0) start = std::max<int64_t>(start + len, 0);
     start = std::min(start, len);
@@ -191,14 +188,14 @@ ref take_range(tal_t* x, tal_t* range) {
 } // namespace
 
 ref tal_take_fn(tal_t* x, tal_t* n) {
-    if (n->type == -TAL_F64) return tal_error("type", "take: count must be an integer, got %s", tal_type_name(n->type));
+    if (n->type == -TAL_F64) return tal_error("type", "take: count must be an integer, got %s", type_name(n));
     if (n->type == TAL_I64 && n->len == 2) return take_range(x, n);
     int64_t count = 0;
     const bool counts = n->type == -TAL_B8 || n->type == -TAL_CHARV || n->type == -TAL_F32 || position_of(n, &count);
     const bool source = tal_is_atom(x) || is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT;
     if (!counts || !source) {
         return tal_error("type", "take: requires a list and a numeric count, got %s and %s",
-                         tal_type_name(tal_is_vector(x) ? int8_t(TAL_LIST) : x->type), tal_type_name(n->type));
+                         tal_type_name(tal_is_vector(x) ? int8_t(TAL_LIST) : x->type), type_name(n));
     }
     if (n->type == -TAL_B8 || n->type == -TAL_CHARV) count = n->u8;
     if (n->type == -TAL_F32) {
@@ -215,8 +212,7 @@ ref tal_take_fn(tal_t* x, tal_t* n) {
 // ---- numbers -----------------------------------------------------------------------------------------------
 
 ref tal_til_fn(tal_t* n) {
-    if (n->type != -TAL_I64)
-        return tal_error("type", "til: argument must be an i64 atom, got %s", tal_type_name(n->type));
+    if (n->type != -TAL_I64) return tal_error("type", "til: argument must be an i64 atom, got %s", type_name(n));
     if (n->i64 < 0) return tal_error("domain", "til: count must be non-negative, got %lld", (long long)n->i64);
     return make_items(TAL_I64, n->i64, [](char* out, int64_t start, int64_t end) {
         for (int64_t i = start; i < end; ++i) reinterpret_cast<int64_t*>(out)[i] = i;
@@ -226,12 +222,10 @@ ref tal_til_fn(tal_t* n) {
 
 ref tal_rand_fn(tal_t* count, tal_t* max) {
     if (!tal_is_atom(count) || !tal_is_atom(max))
-        return tal_error("type", "rand: count and max must be atoms, got %s and %s", tal_type_name(count->type),
-                         tal_type_name(max->type));
+        return tal_error("type", "rand: count and max must be atoms, got %s and %s", type_name(count), type_name(max));
     for (const tal_t* x : {count, max}) {
         if (x->type != -TAL_I64 && x->type != -TAL_I32)
-            return tal_error("type", "rand: %s must be an integer, got %s", x == count ? "count" : "max",
-                             tal_type_name(x->type));
+            return tal_error("type", "rand: %s must be an integer, got %s", x == count ? "count" : "max", type_name(x));
     }
     int64_t n, most;
     position_of(count, &n), position_of(max, &most);
@@ -249,8 +243,7 @@ ref tal_guid_fn(tal_t* x) {
     const bool real = x->type == -TAL_F64 || x->type == -TAL_F32;
     if (real) n = std::fabs(x->f64) < 0x1p63 ? int64_t(x->f64) : INT64_MIN;
     else if (x->type == -TAL_B8 || x->type == -TAL_CHARV) n = x->u8;
-    else if (!position_of(x, &n))
-        return tal_error("type", "guid expects a numeric count, got %s", tal_type_name(x->type));
+    else if (!position_of(x, &n)) return tal_error("type", "guid expects a numeric count, got %s", type_name(x));
     if (n < 0) return tal_error("domain", "guid count must be non-negative, got %lld", (long long)n);
     ref out = tal_vec_of_len(TAL_GUID, n);
     if (out.failed()) return out;
@@ -269,8 +262,7 @@ namespace {
 
 // How many items of an ascending x stand before y: those below it, or with `equal` also those that are equal.
 ref count_before(const char* word, tal_t* x, tal_t* y, bool equal, int64_t less) {
-    if (!is_index_vector(x))
-        return tal_error("type", "%s: expected a sorted vector, got %s", word, tal_type_name(x->type));
+    if (!is_index_vector(x)) return tal_error("type", "%s: expected a sorted vector, got %s", word, type_name(x));
     if (is_index_vector(y)) {
         ref out = tal_vec_new(TAL_I64, y->len);
         for (int64_t i = 0; i < y->len && !out.failed(); ++i) {
@@ -306,7 +298,7 @@ static ref texts(const std::vector<std::string_view>& all) {
 // A symbol's text; of a vector, all of them.
 ref tal_sym_name_fn(tal_t* x) {
     if (x->type == -TAL_SYM) return tal_str(tal_sym_text(x->i64).data(), tal_sym_text(x->i64).size());
-    if (x->type != TAL_SYM) return tal_error("type", "sym-name: expected a symbol, got %s", tal_type_name(x->type));
+    if (x->type != TAL_SYM) return tal_error("type", "sym-name: expected a symbol, got %s", type_name(x));
     std::vector<std::string_view> all;
     for (int64_t i = 0; i < x->len; ++i) all.push_back(tal_sym_text(tal_sym_at(x, i)));
     return texts(all);
@@ -327,7 +319,7 @@ ref tal_split_fn(tal_t* x, tal_t* by) {
     }
     if (!is_collection(x) || by->type != TAL_I64)
         return tal_error("type", "split: expected a text and a separator, or a collection and positions, got %s and %s",
-                         tal_type_name(x->type), tal_type_name(by->type));
+                         type_name(x), type_name(by));
     ref out = tal_list_new(by->len);
     for (int64_t i = 0; i < by->len && !out.failed(); ++i) {
         const int64_t from = tal_data<int64_t>(by)[i], to = i + 1 < by->len ? tal_data<int64_t>(by)[i + 1] : x->len;

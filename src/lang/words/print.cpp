@@ -100,7 +100,7 @@ ref tal_show_fn(tal_t** args, int64_t n) {
 ref tal_format_fn(tal_t** args, int64_t n) {
     if (n < 1) return tal_error("domain", "format: expects at least 1 argument, got %lld", (long long)n);
     if (args[0]->type != -TAL_STR)
-        return tal_error("type", "format: format string must be str, got %s", tal_type_name(args[0]->type));
+        return tal_error("type", "format: format string must be str, got %s", type_name(args[0]));
     if (!is_format(args[0])) return share(args[0]);
     const std::string text = filled_in(args, n);
     return tal_str(text.data(), text.size());

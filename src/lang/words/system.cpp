@@ -15,6 +15,7 @@
 #include "ops/items/kernels.h"
 #include "runtime/file.h"
 #include "runtime/loop.h"
+#include "runtime/shell.h"
 #include "vec/sym.h"
 
 namespace {
@@ -29,8 +30,7 @@ ref system_error(const std::string& path) { return tal_error("io", "%s: %s", pat
 
 // The one argument of read, write and load.
 ref check_path(const char* word, const tal_t* path) {
-    if (path->type != -TAL_STR)
-        return tal_error("type", "%s: path must be str, got %s", word, tal_type_name(path->type));
+    if (path->type != -TAL_STR) return tal_error("type", "%s: path must be str, got %s", word, type_name(path));
     return has_zero(string_of(path)) ? zero_inside(word) : ref();
 }
 
@@ -47,8 +47,7 @@ ref tal_read_file_fn(tal_t* path) {
 
 ref tal_write_file_fn(tal_t* path, tal_t* content) {
     if (ref refused = check_path("write", path)) return refused;
-    if (content->type != -TAL_STR)
-        return tal_error("type", "write: content must be str, got %s", tal_type_name(content->type));
+    if (content->type != -TAL_STR) return tal_error("type", "write: content must be str, got %s", type_name(content));
     if (tal_file_replace(std::string(string_of(path)).c_str(), string_of(content))) return tal_error("io", nullptr);
     return tal_i64(0);
 }
@@ -127,7 +126,7 @@ ref tal_system_fn(tal_t* command) {
     const std::string text(string_of(command));
     if (text.empty()) return tal_error("domain", ".sys.exec: empty or invalid command string");
     if (has_zero(text)) return zero_inside(".sys.exec");
-    const int status = std::system(text.c_str());
+    const int status = tal_shell(text);
     if (status == -1) return tal_error("io", "%s", strerror(errno));
     return tal_i64(WIFSIGNALED(status) ? -WTERMSIG(status) : WEXITSTATUS(status));
 }
@@ -200,7 +199,7 @@ ref tal_env_fn(tal_t*) { return tal_env_list(1024); }
 ref tal_rc_fn(tal_t* x) { return tal_i64(tal_is_error(x) ? 0 : x->rc); }
 
 ref tal_meta_fn(tal_t* x) {
-    ref type = tal_sym(tal_sym_intern(tal_type_name(x->type)));
+    ref type = tal_sym(tal_sym_intern(type_name(x)));
     if (uint8_t(x->type) >= TAL_LAMBDA) return named_values({{"type", std::move(type)}});
     const int64_t len = x->type == TAL_DICT ? tal_dict_len(x) : x->type == TAL_TABLE ? tal_table_ncols(x) : x->len;
     return named_values({{"type", std::move(type)}, {"len", tal_i64(len)}});

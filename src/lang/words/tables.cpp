@@ -5,9 +5,12 @@
 #include "lang/environment.h"
 #include "lang/evaluate.h"
 #include "lang/function.h"
+#include "lang/query/columns.h"
+#include "lang/query/query.h"
 #include "lang/run_state.h"
 #include "lang/values.h"
 #include "ops/rows/column.h"
+#include "ops/rows/gather.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -24,12 +27,11 @@ ref tal_unify_fn(tal_t* x, tal_t* y) {
 ref tal_key_fn(tal_t* x) {
     if (x->type == TAL_DICT) return share(tal_dict_keys(x));
     if (x->type == TAL_TABLE) return tal_table_names(x);
-    return tal_error("type", "key: expected a dict or table, got %s", tal_type_name(x->type));
+    return tal_error("type", "key: expected a dict or table, got %s", type_name(x));
 }
 ref tal_value_fn(tal_t* x) {
     if (x->type == TAL_DICT) return share(tal_dict_vals(x));
-    if (x->type != TAL_TABLE)
-        return tal_error("type", "value: expected a dict or table, got %s", tal_type_name(x->type));
+    if (x->type != TAL_TABLE) return tal_error("type", "value: expected a dict or table, got %s", type_name(x));
     ref out = tal_list_new(tal_table_ncols(x));
     for (int64_t c = 0; c < tal_table_ncols(x) && !out.failed(); ++c)
         out = tal_list_append(std::move(out), tal_table_get_col_idx(x, c));
@@ -42,10 +44,10 @@ ref tal_remove_fn(tal_t* dict, tal_t* key) {
 // ---- tables ------------------------------------------------------------------------------------------------
 
 ref tal_row_fn(tal_t* table, tal_t* i) {
-    if (table->type != TAL_TABLE) return tal_error("type", "row expects a table, got %s", tal_type_name(table->type));
+    if (table->type != TAL_TABLE) return tal_error("type", "row expects a table, got %s", type_name(table));
     constexpr int8_t numbers[] = {-TAL_B8, -TAL_U8, -TAL_I16, -TAL_I32, -TAL_I64, -TAL_F32, -TAL_F64, -TAL_CHARV};
     if (std::find(std::begin(numbers), std::end(numbers), i->type) == std::end(numbers))
-        return tal_error("type", "row index must be a numeric atom, got %s", tal_type_name(i->type));
+        return tal_error("type", "row index must be a numeric atom, got %s", type_name(i));
     return tal_at_fn(table, i);
 }
 
@@ -53,9 +55,9 @@ ref tal_modify_fn(tal_t** args, int64_t n) {
     if (n < 3) return tal_error("arity", "modify expects 3 arguments: table, column, function, got %lld", (long long)n);
     tal_t *table = args[0], *name = args[1];
     if (table->type != TAL_TABLE)
-        return tal_error("type", "modify: first arg must be a table, got %s", tal_type_name(table->type));
+        return tal_error("type", "modify: first arg must be a table, got %s", type_name(table));
     if (name->type != -TAL_SYM)
-        return tal_error("type", "modify: second arg must be a symbol, got %s", tal_type_name(name->type));
+        return tal_error("type", "modify: second arg must be a symbol, got %s", type_name(name));
     const int64_t at = tal_table_find_col(table, name->i64);
     if (at < 0) return tal_error("domain", "modify: column not found");
     const ref column = call_fn1(args[2], tal_table_get_col_idx(table, at));
@@ -71,7 +73,7 @@ ref tal_union_all_fn(tal_t* x, tal_t* y) {
     for (const tal_t* table : {x, y}) {
         if (table->type != TAL_TABLE)
             return tal_error("type", "union-all: %s arg must be a table, got %s", table == x ? "first" : "second",
-                             tal_type_name(table->type));
+                             type_name(table));
     }
     const int64_t columns = tal_table_ncols(x);
     if (columns != tal_table_ncols(y))
@@ -110,58 +112,53 @@ bool positions_of(tal_t* index, std::vector<int64_t>* out) {
     return true;
 }
 
-// Item i of a vector that the caller may write.
-bool store(tal_t* v, int64_t i, tal_t* value) {
-    if (v->type == TAL_STR || v->type == TAL_LIST) return false;
-    if (v->type == -value->type) return store_typed_elem(v, i, value);
-    return false;
+// What `alter set` stores in a vector: a number of another type is converted.
+ref stored_value(const tal_t* target, tal_t* value, bool each) {
+    const int8_t type = target->type;
+    const auto fits = [&](const tal_t* x) { return x->type == (each ? type : -type); };
+    if (type == TAL_LIST || fits(value)) return share(value);
+    if (!each && tal_is_atom(value) && tal_atom_is_null(value)) return tal_typed_null(int8_t(-type));
+    ref made = type == TAL_STR ? ref() : cast_to(type, value);
+    if (made && (made.failed() || fits(made))) return made;
+    return tal_error("type", "alter set: cannot store %s in %s", type_name(value), tal_type_name(type));
 }
 
-ref put_items(ref target, tal_t* index, tal_t* value) {
-    if (target->type != TAL_LIST && !is_items(target))
-        return tal_error("type", "alter set: target must be a vector or list, got %s", tal_type_name(target->type));
-    std::vector<int64_t> positions;
+ref set_items(ref&& target, tal_t* index, tal_t* value) {
     const bool list = target->type == TAL_LIST, one = tal_is_atom(index);
+    if (!list && !is_items(target))
+        return tal_error("type", "alter set: target must be a vector or list, got %s", type_name(target));
+    std::vector<int64_t> positions, places, from;
     if (!positions_of(index, &positions)) {
-        if (list) return target;
-        return tal_error("type", "alter set: index must be a numeric atom or a vector, got %s",
-                         tal_type_name(index->type));
+        if (list) return std::move(target);
+        return tal_error("type", "alter set: index must be a numeric atom or a vector, got %s", type_name(index));
     }
-    if (!list && one && (positions[0] < 0 || positions[0] >= target->len)) return tal_error("index", nullptr);
+    for (size_t k = 0; k < positions.size(); ++k) {
+        if (positions[k] >= 0 && positions[k] < target->len) places.push_back(positions[k]), from.push_back(int64_t(k));
+    }
+    if (!list && one && places.empty()) return tal_error("index", nullptr);
     const bool each = !list && !one && is_items(value) && value->len == index->len;
-    for (size_t k = 0; k < positions.size() && !target.failed(); ++k) {
-        if (positions[k] < 0 || positions[k] >= target->len) continue;
-        const ref item = each ? collection_elem(value, int64_t(k)) : share(value);
-        if (list) {
-            target = tal_list_set(std::move(target), positions[k], item);
-        } else if (target->type == TAL_STR && item->type == -TAL_STR) {
-            target = tal_str_vec_set(std::move(target), positions[k], tal_str_ptr(item), tal_str_len(item));
-        } else {
-            // A number of another type is converted first.
-            ref fitting = item.share();
-            if (item->type != -target->type) {
-                fitting = tal_atom_is_null(item) ? tal_typed_null(int8_t(-target->type)) : cast_to(target->type, item);
-                if (fitting.failed()) return fitting;
-            }
-            target = tal_cow(std::move(target));
-            if (target.failed()) return target;
-            tal_vec_touch(target);
-            if (!store(target, positions[k], fitting))
-                return tal_error("type", "alter set: cannot store %s in %s", tal_type_name(item->type),
-                                 tal_type_name(target->type));
-        }
+    ref stored = stored_value(target, value, each);
+    if (each && !stored.failed()) stored = gather(stored, from.data(), int64_t(from.size()));
+    const int64_t n = int64_t(places.size());
+    if (list) {
+        ref same = tal_list_new(n);
+        for (int64_t k = 0; k < n; ++k) same = tal_list_append(std::move(same), stored);
+        stored = std::move(same);
+    } else if (target->type == TAL_STR && !each) {
+        stored = column_of(std::move(stored), n);
     }
-    return target;
+    const ref rows = tal_vec_from_raw(TAL_I64, places.data(), n);
+    if (stored.failed()) return stored;
+    return rows.failed() ? rows.share() : write_items(std::move(target), rows, stored, nullptr);
 }
 
 ref drop_items(tal_t* target, tal_t* index) {
     if (target->type != TAL_LIST)
-        return tal_error("type", "alter remove: target must be a list, got %s", tal_type_name(target->type));
+        return tal_error("type", "alter remove: target must be a list, got %s", type_name(target));
     if (is_items(index) && index->len > 256) return tal_error("limit", nullptr);
     std::vector<int64_t> gone;
     if (!positions_of(index, &gone))
-        return tal_error("type", "alter remove: index must be a numeric atom or a vector, got %s",
-                         tal_type_name(index->type));
+        return tal_error("type", "alter remove: index must be a numeric atom or a vector, got %s", type_name(index));
     ref out = tal_list_new(target->len);
     for (int64_t i = 0; i < target->len && !out.failed(); ++i) {
         if (std::find(gone.begin(), gone.end(), i) == gone.end())
@@ -177,29 +174,32 @@ ref tal_alter_fn(tal_t** args, int64_t n) {
     const tal_t *name = args[0], *op = args[1];
     if (tal_is_null(name)) return tal_error("type", "alter: variable name argument evaluated to null");
     if (name->type != -TAL_SYM)
-        return tal_error("type", "alter: variable name must be a symbol, got %s", tal_type_name(name->type));
+        return tal_error("type", "alter: variable name must be a symbol, got %s", type_name(name));
     tal_t* held = tal_env_get(name->i64);
     if (!held) return tal_error("name", nullptr);
     if (op->type != -TAL_SYM)
-        return tal_error("type", "alter: op must be a symbol (set, concat, or remove), got %s",
-                         tal_type_name(op->type));
+        return tal_error("type", "alter: op must be a symbol (set, concat, or remove), got %s", type_name(op));
     const std::string_view word = tal_sym_text(op->i64);
     if (word != "set" && word != "concat" && word != "remove")
         return tal_error("domain", "alter: unknown op, expected set, concat, or remove");
     if (word == "set" && n != 4)
         return tal_error("domain", "alter set: expects 4 arguments (var, set, idx, val), got %lld", (long long)n);
     if (ref refused = may_not_change()) return refused;
-    const ref changed = word == "set"      ? put_items(share(held), args[2], args[3])
-                        : word == "concat" ? tal_concat_fn(held, args[2])
-                                           : drop_items(held, args[2]);
-    if (changed.failed()) return changed.share();
-    if (failure problem = tal_env_set(name->i64, changed)) return problem;
-    return share(args[0]);
+    query_target target;
+    if (failure problem = target.open("alter", share(args[0]))) return problem;
+    if (word == "remove") return target.finish(drop_items(target.value, args[2]));
+    target.take();
+    if (word == "set") return target.finish(set_items(std::move(target.value), args[2], args[3]));
+    const int8_t type = target.value->type;
+    const ref more = args[2]->type == -type && type != TAL_STR ? tal_enlist_fn(&args[2], 1) : share(args[2]);
+    return target.finish(is_items(target.value) && more->type == type
+                             ? write_items(std::move(target.value), nullptr, nullptr, more)
+                             : tal_concat_fn(target.value, more));
 }
 
 ref tal_del_fn(tal_t** args, int64_t) {
     const tal_t* name = args[0];
-    if (name->type != -TAL_SYM) return tal_error("type", "del expects a symbol, got %s", tal_type_name(name->type));
+    if (name->type != -TAL_SYM) return tal_error("type", "del expects a symbol, got %s", type_name(name));
     if (ref refused = may_not_change()) return refused;
     const failure problem = tal_env_set(name->i64, nullptr);
     if (!problem) return tal_i64(0);

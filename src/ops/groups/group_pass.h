@@ -18,6 +18,7 @@
 constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
 constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
 constexpr uint32_t turns = 4;               // so they take turns among several
+constexpr uint32_t sorted_groups = 16;      // and below this, the rows of a block are sorted by their groups
 constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
@@ -55,12 +56,14 @@ private:
         row_block rows;
         const void* items[aggregate_limit];
         const int64_t* row_numbers = nullptr;
-        int64_t row_scratch[block_rows];
+        int64_t row_scratch[block_rows], sorted[block_rows];
         buffer<char> scratch;
     };
+    // Puts the rows of a block in the order of their groups, where these are few, so that the folds work on runs. Only
+    // for rows that are listed: their items have to be gathered in any case.
+    bool sort_rows(input_block& b, uint32_t* group, uint32_t groups) const;
 
-    bool read(uint32_t worker, input_block& b, int64_t at, int64_t end) {
-        b.rows = rows.block(at, end, b.row_scratch);
+    bool read(uint32_t worker, input_block& b) {
         expression_run* run = wanted.empty() ? nullptr : &runs[worker];
         if (run) {
             if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
@@ -87,7 +90,7 @@ private:
         return true;
     }
 
-    // work(worker, block) for all blocks that have rows; it answers whether to go on.
+    // work(worker, block) for all blocks that have rows: it reads what it needs of them, and answers whether to go on.
     template <class F>
     outcome each_block(F&& work) {
         std::atomic<outcome> result = outcome::ok;
@@ -95,7 +98,7 @@ private:
             if (result.load(std::memory_order_relaxed) != outcome::ok) return;
             input_block b;
             for (int64_t at = start; at < end; at += block_rows) {
-                if (!read(worker, b, at, end)) return result.store(outcome::oom, std::memory_order_relaxed);
+                b.rows = rows.block(at, end, b.row_scratch);
                 if (!b.rows.n) continue; // states are opened for rows only
                 outcome o = work(worker, b);
                 if (o != outcome::ok) return result.store(o, std::memory_order_relaxed);

@@ -68,7 +68,8 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
         Code code[block_rows];
         uint32_t to[block_rows];
         for (int64_t at = c * chunk, end = std::min(extent, at + chunk); at < end; at += block_rows) {
-            if (!read(worker, b, at, end)) return result.store(outcome::oom, std::memory_order_relaxed);
+            b.rows = rows.block(at, end, b.row_scratch);
+            if (!read(worker, b)) return result.store(outcome::oom, std::memory_order_relaxed);
             int64_t m = b.rows.n;
             keys.codes(b.rows, code);
             for (int64_t i = 0; i < m; ++i) to[i] = uint32_t(next[part_of(code[i])]++);

@@ -75,7 +75,8 @@ outcome grouping::by_runs(found_groups* out) {
         uint64_t last = ~s.first;
         out->states.clear(s.place, s.place + s.runs);
         for (; at < end; at += block_rows) {
-            if (!read(worker, b, at, end)) return outcome::oom;
+            b.rows = rows.block(at, end, b.row_scratch);
+            if (!read(worker, b)) return outcome::oom;
             keys.codes(b.rows, code);
             for (int64_t i = 0; i < b.rows.n; ++i) { // without a branch, which nobody could foretell
                 run += code[i] != last;

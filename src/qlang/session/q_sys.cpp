@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include "qlang/io/net/q_sys_listen.h"
@@ -26,6 +25,7 @@
 #include "runtime/os.h"
 #include "runtime/pool.h"
 #include "runtime/rand.h"
+#include "runtime/shell.h"
 #include "vec/sym.h"
 
 namespace {
@@ -323,12 +323,8 @@ std::optional<ref> help(std::string_view topic) {
 }
 
 std::optional<ref> shell(std::string_view text) {
-    FILE* pipe = popen(std::string(text).c_str(), "re");
-    if (!pipe) return q_err(Q_ERR_OS);
     std::string output;
-    char buffer[1 << 16];
-    while (const size_t n = fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, n);
-    if (pclose(pipe) != 0) return q_err(Q_ERR_OS);
+    if (tal_shell(std::string(text), &output) != 0) return q_err(Q_ERR_OS);
     return q_str_split_lines(output);
 }
 

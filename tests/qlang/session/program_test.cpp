@@ -165,6 +165,14 @@ TEST_F(program, says_when_it_cannot_write) {
         EXPECT_EQ(shell("echo '" + std::string(line) + "' | $V -q >/dev/full").status, 1) << line;
 }
 
+// A command that it waits for ends with it, and `.z.exit` may still run others.
+TEST_F(program, ends_when_it_is_told_to) {
+    const process_outcome session =
+        run_process({VORLEN_PROGRAM, "-q"}, ".z.exit:{-1 system\"echo bye\";}\nsystem\"kill $PPID;exec sleep 1000\"\n");
+    EXPECT_EQ(session.status, 128 + SIGTERM);
+    EXPECT_TRUE(session.output.ends_with("bye\n")) << session.output;
+}
+
 TEST_F(program, starts_whole_or_not_at_all) {
     process_outcome session = shell("for v in $(seq 90000 2000 160000); do (ulimit -v $v; echo 'count .Q.id each`a`b' "
                                     "| $V -q 2>&1); done | sort -u");

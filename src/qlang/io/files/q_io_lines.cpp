@@ -42,11 +42,11 @@ public:
         table = table_builder(std::vector<int64_t>(letters.size()), std::move(letters));
     }
 
-    // f(i) answers the lines of part i, which are rows behind those of the parts before it.
+    // f(worker, i) answers the lines of part i, which are rows behind those of the parts before it.
     template <class F>
     failure read_parts(int64_t n, F&& f) {
         std::vector<table_piece> pieces = table.pieces(n);
-        const bool whole = parallel_each(n, [&](uint32_t, int64_t i) { read(f(i), pieces[size_t(i)]); });
+        const bool whole = parallel_each(n, [&](uint32_t worker, int64_t i) { read(f(worker, i), pieces[size_t(i)]); });
         if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
         return table.append(pieces);
     }
@@ -210,7 +210,7 @@ ref q_columns_of_lines(const std::vector<q_field>& fields, std::span<const std::
                        const char* delimiter) {
     constexpr size_t part = 8192;
     row_reader rows(fields, delimiter);
-    const auto lines_of = [&](int64_t i) {
+    const auto lines_of = [&](uint32_t, int64_t i) {
         return lines.subspan(size_t(i) * part, std::min(part, lines.size() - size_t(i) * part));
     };
     if (failure problem = rows.read_parts(int64_t((lines.size() + part - 1) / part), lines_of)) return problem;
@@ -219,33 +219,37 @@ ref q_columns_of_lines(const std::vector<q_field>& fields, std::span<const std::
 
 ref q_columns_of_file(const std::vector<q_field>& fields, const std::string& path, const char* delimiter,
                       std::string* header) {
-    constexpr size_t part = 1 << 19;
     q_text_source source;
     if (failure problem = source.open_path(path)) return problem;
+    std::string_view text;
+    text_buffer memory;
+    for (size_t n = 1 << 12; text.find('\n') == text.npos && text.size() < source.size(); n *= 2) {
+        if (failure problem = source.read(0, n, memory, &text)) return problem;
+        if (text.size() < n) break;
+    }
+    size_t begin = text.size() - tal_text_after_mark(text).size();
+    if (header && begin < text.size()) {
+        const size_t end = std::min(text.find('\n'), text.size());
+        *header = without_return(text.substr(begin, end - begin));
+        begin = std::min(end + 1, text.size());
+    }
+    std::vector<size_t> starts;
+    if (failure problem = source.cut(
+            begin, [](char c) { return c == '\n'; }, &starts))
+        return problem;
+
     row_reader rows(fields, delimiter);
-    const size_t stretch = part * (tal_pool_threads() == 1 ? 2 : 16 * tal_pool_threads());
-    size_t used = 0, all = 0;
-    while (!source.ended()) {
-        if (failure problem = source.more(std::max(stretch, source.text().size() - used), used)) return problem;
-        std::string_view text = source.text();
-        if (!source.ended()) text = text.substr(0, text.rfind('\n') + 1);
-        used = text.size();
-        if (all == 0) text = tal_text_after_mark(text);
-        if (header && all == 0 && !text.empty()) {
-            const size_t end = std::min(text.find('\n'), text.size());
-            *header = without_return(text.substr(0, end));
-            text.remove_prefix(std::min(end + 1, text.size()));
-        }
-        all += used;
-        std::vector<std::string_view> parts;
-        while (!text.empty()) {
-            const size_t end = text.size() > part ? std::min(text.find('\n', part), text.size() - 1) + 1 : text.size();
-            parts.push_back(text.substr(0, end));
-            text.remove_prefix(end);
-        }
-        failure problem = rows.read_parts(int64_t(parts.size()), [&](int64_t i) {
+    std::vector<text_buffer> memories(tal_pool_made() + 1);
+    const size_t parts = starts.size() - 1, at_once = tal_pool_threads() == 1 ? 2 : 16 * tal_pool_threads();
+    for (size_t first = 0; first < parts; first += at_once) {
+        const size_t n = std::min(at_once, parts - first);
+        std::atomic<bool> broken = false;
+        failure problem = rows.read_parts(int64_t(n), [&](uint32_t worker, int64_t i) {
+            const size_t from = starts[first + size_t(i)], to = starts[first + size_t(i) + 1];
+            std::string_view rest;
+            if (source.read(from, to - from, memories[worker], &rest)) broken = true;
             std::vector<std::string_view> lines;
-            for (std::string_view rest = parts[size_t(i)]; !rest.empty();) {
+            while (!rest.empty()) {
                 const size_t end = std::min(rest.find('\n'), rest.size());
                 lines.push_back(without_return(rest.substr(0, end)));
                 rest.remove_prefix(std::min(end + 1, rest.size()));
@@ -253,8 +257,10 @@ ref q_columns_of_file(const std::vector<q_field>& fields, const std::string& pat
             return lines;
         });
         if (problem) return problem;
-        if (!rows.table.expected_rows() && rows.table.rows())
-            rows.table.expect(int64_t(1.02 * double(source.size()) / double(all) * double(rows.table.rows())) + 1000);
+        if (broken) return q_err(Q_ERR_IO);
+        if (first == 0 && n < parts)
+            rows.table.expect(int64_t(1.02 * double(source.size()) / double(starts[n]) * double(rows.table.rows())) +
+                              1000);
     }
     return rows.columns();
 }

@@ -93,6 +93,49 @@ failure q_text_source::read_file(size_t n, size_t used) {
     return {};
 }
 
+failure q_text_source::read(size_t from, size_t n, text_buffer& memory, std::string_view* out) const {
+    n = std::min(n, whole_size - std::min(from, whole_size));
+    if (!file) {
+        *out = whole.substr(from, n);
+        return {};
+    }
+    memory.clear();
+    char* to = memory.room(n);
+    const int64_t got = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(to), int64_t(n), int64_t(from));
+    if (got < 0) return q_err(Q_ERR_IO);
+    memory.wrote(to + got);
+    *out = memory.view();
+    return {};
+}
+
+failure q_text_source::cut(size_t first, bool (*may_end)(char), std::vector<size_t>* starts) const {
+    // A part in which no byte may end one belongs to the part before.
+    const size_t n = std::max<size_t>((whole_size - first) / part, 1);
+    std::vector<size_t> found(n, 0);
+    std::vector<failure> problems(n);
+    const bool done = parallel_each(int64_t(n) - 1, [&](uint32_t, int64_t before) {
+        const size_t i = size_t(before) + 1;
+        text_buffer memory;
+        std::string_view text;
+        size_t at = first + i * part - 1;
+        const size_t end = at + part;
+        for (size_t step = 1 << 12; at < end && !found[i]; at += text.size(), step *= 2) {
+            problems[i] = read(at, std::min(step, end - at), memory, &text);
+            if (problems[i] || text.empty()) return;
+            const auto last = std::find_if(text.begin(), text.end(), may_end);
+            if (last != text.end()) found[i] = at + size_t(last - text.begin()) + 1;
+        }
+    });
+    if (!done || tal_interrupted()) return q_err(Q_ERR_STOP);
+    *starts = {first};
+    for (size_t i = 1; i < n; ++i) {
+        if (problems[i]) return std::move(problems[i]);
+        if (found[i]) starts->push_back(found[i]);
+    }
+    starts->push_back(whole_size);
+    return {};
+}
+
 void q_text_source::rewind() {
     start = end = 0;
     offset = 0;

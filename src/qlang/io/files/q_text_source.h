@@ -1,8 +1,9 @@
-// Text for those who read it from front to back.
+// Text for those who read it from front to back, or all threads at once, each a part.
 #pragma once
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "qlang/io/files/text_buffer.h"
 #include "runtime/file.h"
@@ -20,6 +21,14 @@ public:
     bool ended() const { return at_end; }
     size_t size() const { return whole_size; }
     void rewind();
+
+    // n bytes from a place on, fewer at the end. What is not in memory anyway is put into `memory`, the thread's own, so
+    // that it lies in its cache while the thread works on it.
+    failure read(size_t from, size_t n, text_buffer& memory, std::string_view* out) const;
+    // Where parts of about half a megabyte begin, from `first` on, each behind a byte that may end one; the end of the text
+    // comes last.
+    static constexpr size_t part = 1 << 19;
+    failure cut(size_t first, bool (*may_end)(char), std::vector<size_t>* starts) const;
 
 private:
     failure read_file(size_t n, size_t used);

@@ -17,26 +17,19 @@ ref csv_reader::read(tal_t* from) {
         letters += c.letter;
     }
     if (o.info) return q_loader_types_dict(names, letters);
-    const bool has_target = sink.kind != sink.TABLE;
-    if (has_target && (table.rows() || !chunks || (sink.kind == sink.FUNCTION && rejects_delivered < rejects.size()))) {
-        if (failure refused = emit()) return refused;
-    }
-    ref answer = has_target ? q_loader_summary(rows, int64_t(rejects.size()), chunks, ignored,
-                                               q_loader_types_dict(names, letters))
-                            : table.take();
-    if (answer.failed() || !o.store_rejects) return answer;
-    const ref all = q_loader_rejects(rejects, 0, "csvLine");
-    if (all.failed()) return all.share();
-    if (failure refused = q_loader_store_rejects(o.rejects_table, all)) return refused;
-    return answer;
+    const int64_t rows = table.rows();
+    const ref answer = delivery.finish(table.take(), rows, ignored, q_loader_types_dict(names, letters));
+    if (answer.failed() || !o.store_rejects) return answer.share();
+    if (failure refused = delivery.store_rejects(o.rejects_table)) return refused;
+    return answer.share();
 }
 
 failure csv_reader::read_all(q_text_source& source) {
     // With a target each stretch is a batch, so its size can be seen.
     const int64_t threads = tal_pool_threads();
-    const size_t stretch = sink.kind != sink.TABLE ? size_t(o.buffer_size)
-                           : threads == 1          ? 1 << 20
-                                                   : size_t(threads) << 23;
+    const size_t stretch = !delivery.is_table() ? size_t(o.buffer_size)
+                           : threads == 1       ? 1 << 20
+                                                : size_t(threads) << 23;
     constexpr size_t mark = 3, long_record = 1 << 16;
     size_t used = 0, consumed = 0;
     bool first = true;
@@ -50,8 +43,9 @@ failure csv_reader::read_all(q_text_source& source) {
         used += before;
         consumed += used;
         if (!table.rows()) continue;
-        if (sink.kind != sink.TABLE) {
-            if (failure problem = emit()) return problem;
+        if (!delivery.is_table()) {
+            const int64_t rows = table.rows();
+            if (failure problem = delivery.deliver(table.take(), rows)) return problem;
         } else if (!table.expected_rows()) {
             table.expect(int64_t(1.02 * double(source.size()) / double(consumed) * double(table.rows())) + 1000);
         }
@@ -91,17 +85,4 @@ void csv_reader::stage(std::string_view text, bool final) {
         if (o.skip > 0) --o.skip;
         else if (!own.empty()) staged.push_back(now);
     }
-}
-
-failure csv_reader::emit() {
-    rows += table.rows();
-    const ref batch = table.take();
-    if (batch.failed()) return batch.share();
-    ref news;
-    if (sink.kind == sink.FUNCTION) {
-        news = q_loader_rejects(rejects, rejects_delivered, "csvLine");
-        if (news.failed()) return news;
-        rejects_delivered = rejects.size();
-    }
-    return q_loader_sink_emit(sink, batch, news, chunks++, rows);
 }

@@ -25,7 +25,7 @@ struct csv_options {
 
 class csv_reader {
 public:
-    csv_reader(csv_options options, q_loader_sink sink) : o(std::move(options)), sink(std::move(sink)) {}
+    csv_reader(csv_options options, q_loader_sink sink) : o(std::move(options)), delivery(std::move(sink), "csvLine") {}
     ref read(tal_t* from);
 
 private:
@@ -49,7 +49,6 @@ private:
     failure read_rows(std::string_view text, bool final, size_t* consumed);
     failure read_staged(std::string_view text);
     void take_rejects(std::vector<q_loader_reject>& more, int64_t lines_before);
-    failure emit();
     bool has_enough() const { return frozen && o.info; }
 
     // csv_schema.cpp: from the staged records
@@ -58,7 +57,7 @@ private:
     failure detect(std::span<const std::string_view> records, std::vector<struct csv_cells_seen>& seen);
 
     csv_options o;
-    q_loader_sink sink;
+    q_loader_delivery delivery;
 
     std::vector<staged_record> staged;
     size_t staged_to = 0;
@@ -69,7 +68,4 @@ private:
     std::vector<kept_column> kept;
     std::vector<int64_t> ignored;
     table_builder table;
-    int64_t rows = 0, chunks = 0;
-    std::vector<q_loader_reject> rejects;
-    size_t rejects_delivered = 0;
 };

@@ -343,6 +343,6 @@ void csv_reader::take_rejects(std::vector<q_loader_reject>& more, int64_t lines_
                      [](const q_loader_reject& a, const q_loader_reject& b) { return a.line < b.line; });
     for (q_loader_reject& reject : more) {
         reject.line += lines_before;
-        rejects.push_back(std::move(reject));
+        delivery.rejects.push_back(std::move(reject));
     }
 }

@@ -125,7 +125,7 @@ failure csv_reader::freeze(std::string_view text) {
         else if (seen[k].cls != Q_CSV_TEXT && (seen[k].cls != Q_CSV_EMPTY || records.size() > 1)) evidence = true;
     }
     const bool has_header = o.header.value_or(evidence || all_text);
-    if (has_header && fault) rejects.push_back({staged[0].line, 0, fault, std::string(records[0])});
+    if (has_header && fault) delivery.rejects.push_back({staged[0].line, 0, fault, std::string(records[0])});
     if (!has_header) {
         if (failure problem = detect(std::span(records).subspan(0, 1), seen)) return problem;
     }
@@ -147,7 +147,8 @@ failure csv_reader::freeze(std::string_view text) {
         if (o.info && letter == '*') letter = seen[k].cls == Q_CSV_EMPTY || seen[k].repeats() ? 's' : '*';
         found.push_back({names[k], letter});
     }
-    if (failure problem = q_loader_settle(sink, o.types, file_names, has_header, &found, &ignored)) return problem;
+    if (failure problem = q_loader_settle(delivery.sink, o.types, file_names, has_header, &found, &ignored))
+        return problem;
     for (const q_loader_column& c : found) columns.push_back({c});
 
     std::vector<int64_t> kept_names;

@@ -76,16 +76,35 @@ std::optional<ref> nested_table(yyjson_val* const* records, int64_t n, const q_c
 
 void json_type::add(const q_csv_formats& formats, yyjson_val* value) {
     if (nested || is_nothing(value)) return;
-    q_csv_class now = Q_CSV_TEXT;
     switch (unsafe_yyjson_get_type(value)) {
-    case YYJSON_TYPE_BOOL: now = Q_CSV_BOOLEAN; break;
-    case YYJSON_TYPE_NUM: now = json_is_whole(value) ? Q_CSV_LONG : Q_CSV_FLOAT; break;
-    case YYJSON_TYPE_STR:
-        if (cls != Q_CSV_TEXT) now = q_csv_detect(formats, json_text(value));
-        if (now < Q_CSV_DATE) now = Q_CSV_TEXT;
-        break;
-    default: nested = true; return;
+    case YYJSON_TYPE_BOOL: return add_class(Q_CSV_BOOLEAN);
+    case YYJSON_TYPE_NUM: return add_class(json_is_whole(value) ? Q_CSV_LONG : Q_CSV_FLOAT);
+    case YYJSON_TYPE_STR: return add_text(formats, json_text(value));
+    default: nested = true;
     }
+}
+
+bool json_type::add_flat(const q_csv_formats& formats, const json_flat_token& value) {
+    if (value.is_null()) return true;
+    if (value.is_string) {
+        if (!nested) add_text(formats, value.text);
+        return true;
+    }
+    constexpr size_t surely_long = 18; // digits
+    const bool whole = value.text.find('.') == value.text.npos;
+    const bool is_number =
+        value.is_plain_number() && !value.text.starts_with("-0") && !(whole && value.text.size() > surely_long);
+    if (!is_number && !value.is_boolean()) return false; // what is cut may be the beginning of an object
+    if (!nested) add_class(!is_number ? Q_CSV_BOOLEAN : whole ? Q_CSV_LONG : Q_CSV_FLOAT);
+    return true;
+}
+
+void json_type::add_text(const q_csv_formats& formats, std::string_view text) {
+    const q_csv_class now = cls == Q_CSV_TEXT ? Q_CSV_TEXT : q_csv_detect(formats, text);
+    add_class(now < Q_CSV_DATE ? Q_CSV_TEXT : now);
+}
+
+void json_type::add_class(q_csv_class now) {
     const auto is_number = [](q_csv_class c) { return c == Q_CSV_LONG || c == Q_CSV_FLOAT; };
     const auto is_string = [](q_csv_class c) { return c >= Q_CSV_DATE; };
     nested = cls != Q_CSV_EMPTY && (is_number(cls) != is_number(now) || is_string(cls) != is_string(now));

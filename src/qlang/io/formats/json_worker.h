@@ -21,6 +21,7 @@ struct json_options {
     int64_t sample_size = 20'480, rejects_table = -1;
     std::vector<json_step> path;
     bool ignore_errors = false, null_padding = false, store_rejects = false;
+    bool may_be_empty = false; // as a table without rows is stored
     ref xcol;
 
     bool drops_bad_records() const { return ignore_errors || store_rejects; }
@@ -93,7 +94,7 @@ public:
         ++out.rows;
     }
 
-    bool add_flat(std::string_view line) { return flat.read(line, out); }
+    size_t add_flat(std::string_view text) { return flat.read(text, out); } // the record at the front
 
     void refuse(const bad_record& why, int64_t column, yyjson_val* record, int64_t number) {
         size_t n = 0;
@@ -111,7 +112,7 @@ public:
     bool needs_values = false;                 // a column of texts holds something else
     std::vector<std::vector<yyjson_val*>> raw; // of columns without a type; the documents must live as long
     std::vector<json_document> documents;
-    int64_t lines = 0;
+    int64_t count = 0; // of the lines, or items, in its part
 
 private:
     void take_back(size_t end) {

@@ -2,6 +2,8 @@
 // a piece of the table. What has no type, such as objects within records, is kept as JSON until all of it is there.
 #include <algorithm>
 
+#include "qlang/io/formats/json_cut.h"
+#include "qlang/io/formats/json_sample.h"
 #include "qlang/io/formats/json_worker.h"
 #include "qlang/run/q_env.h"
 #include "runtime/interrupt.h"
@@ -95,67 +97,21 @@ private:
     yyjson_alc pool;
 };
 
+// Memory of one thread: for the part that it reads, and for the small documents in it that are parsed.
+struct scratch {
+    text_buffer text;
+    document_memory documents;
+};
+
 class json_reader {
 public:
     json_reader(json_options options, q_loader_sink sink, tal_t* types)
-        : o(std::move(options)), sink(std::move(sink)), types(types) {}
+        : o(std::move(options)), delivery(std::move(sink), "record"), types(types) {}
 
-    // An array that has an item on each line is read line by line too. Where it turns out to be written in another way,
-    // or has columns without a type, the whole document is read after all.
     ref read(tal_t* from, bool info) {
         if (failure problem = source.open(from)) return problem;
-        if (o.framing != q_json_framing::lines && o.path.empty() && !o.drops_bad_records()) {
-            if (failure problem = source.more(1 << 20, 0)) return problem;
-            const std::string_view text = without_blanks(tal_text_after_mark(source.text()));
-            std::string_view line = without_blanks(text.substr(0, text.find('\n')));
-            if (line == "[") line = without_blanks(text.substr(1, text.find('\n', 2)));
-            else if (line.starts_with('[')) line.remove_prefix(1);
-            in_array = text.starts_with('[') && line.ends_with(',') && json_document(line.substr(0, line.size() - 1));
-            source.rewind();
-        }
-        if (in_array) {
-            ref answer = read_once(info);
-            if (all_read || (info && !answer.failed()) || q_err_is(answer, Q_ERR_STOP)) return answer;
-            in_array = needs_values = false;
-            schema = {};
-            ignored.clear();
-            source.rewind();
-        }
-        return read_once(info);
-    }
-
-private:
-    ref read_once(bool info) {
-        bool by_line = in_array || o.framing == q_json_framing::lines;
-        if (!by_line && o.framing == q_json_framing::automatic) {
-            if (failure problem = look_for_lines(&by_line)) return problem;
-        }
-        std::vector<yyjson_val*> records;
-        std::optional<json_document> document;
-        if (!by_line) {
-            if (failure problem = source.more(source.size() + 1, 0)) return problem;
-            document.emplace(tal_text_after_mark(source.text()));
-            if (!*document && o.framing == q_json_framing::document) return q_err(Q_ERR_PARSE);
-            by_line = !*document;
-        }
-        if (!by_line) {
-            yyjson_val* root = document->root();
-            if (failure problem = select_path(o.path, &root)) return problem;
-            if (unsafe_yyjson_is_obj(root)) {
-                records.push_back(root);
-            } else if (unsafe_yyjson_is_arr(root)) {
-                yyjson_val* item = unsafe_yyjson_get_first(root);
-                for (size_t i = unsafe_yyjson_get_len(root); i-- > 0; item = unsafe_yyjson_get_next(item))
-                    records.push_back(item);
-            } else {
-                return q_err(Q_ERR_TYPE);
-            }
-            if (failure problem = settle({records.data(), std::min(records.size(), size_t(o.sample_size))}))
-                return problem;
-        } else if (failure problem = settle_lines()) {
-            return problem;
-        }
-
+        if (failure problem = find_records()) return problem;
+        if (failure problem = settle()) return problem;
         std::vector<int64_t> names;
         std::string letters;
         for (const q_loader_column& c : schema.columns) {
@@ -164,253 +120,270 @@ private:
             letters += c.letter;
         }
         if (info) return q_loader_types_dict(names, letters);
-        if (in_array && std::count(schema.is_raw.begin(), schema.is_raw.end(), true)) return q_err(Q_ERR_PARSE);
 
-        const auto read_all = [&] {
-            std::string kinds = letters;
-            std::replace(kinds.begin(), kinds.end(), '*', '?');
-            table = table_builder(names, kinds);
-            rejects.clear();
-            raw.assign(schema.columns.size(), {});
-            kept.clear();
-            return by_line ? read_lines() : read_records(records);
-        };
-        failure problem = read_all();
-        if (!problem && needs_values) {
-            if (in_array) return q_err(Q_ERR_PARSE);
-            for (size_t k = 0; k < schema.columns.size(); ++k) schema.is_raw[k] = schema.columns[k].letter == '*';
-            needs_values = false;
-            problem = read_all();
-        }
-        if (problem) return problem;
-
-        all_read = true;
+        std::string kinds = letters;
+        std::replace(kinds.begin(), kinds.end(), '*', '?');
+        table = table_builder(names, kinds);
+        raw.resize(schema.columns.size());
+        if (failure problem = read_parts()) return problem;
         const int64_t rows = table.rows();
-        const ref batch = finish();
-        if (batch.failed()) return batch.share();
-        const ref refused = q_loader_rejects(rejects, 0, "record");
-        if (refused.failed()) return refused.share();
-        ref answer = batch.share();
-        if (sink.kind != sink.TABLE) {
-            if (failure no = q_loader_sink_emit(sink, batch, refused, 0, rows)) return no;
-            answer = q_loader_summary(rows, int64_t(rejects.size()), 1, ignored, q_loader_types_dict(names, letters));
-        }
-        if (o.store_rejects) {
-            if (failure no = q_loader_store_rejects(o.rejects_table, refused)) return no;
-        }
-        return answer;
+        const ref answer = delivery.finish(take_table(), rows, ignored, q_loader_types_dict(names, letters));
+        if (answer.failed() || !o.store_rejects) return answer.share();
+        if (failure refused = delivery.store_rejects(o.rejects_table)) return refused;
+        return answer.share();
     }
 
-    // A first line that is a whole value, with more behind it: then the text is no single document.
-    failure look_for_lines(bool* found) {
-        std::string_view text;
-        for (size_t want = 1 << 20; text.find('\n') == text.npos && !source.ended(); want *= 2) {
-            if (failure problem = source.more(want, 0)) return problem;
-            text = without_blanks(tal_text_after_mark(source.text()));
+private:
+    // ---- where the records are ----
+
+    failure find_records() {
+        std::string_view text, own;
+        text_buffer memory;
+        for (size_t n = 1 << 16;; n *= 2) { // until there is a line, or all of it
+            if (failure problem = source.read(0, n, memory, &text)) return problem;
+            own = without_blanks(tal_text_after_mark(text));
+            if (is_long_array(own)) {
+                where = ITEMS;
+                return json_cut_items(source, size_t(own.data() + 1 - text.data()), &starts);
+            }
+            if (text.size() < n || own.find('\n') != own.npos) break;
         }
-        const size_t end = text.find('\n');
-        *found = end != text.npos && json_document(text.substr(0, end));
+        // A first line that is a whole value, with more behind it: then the text is no single document.
+        const size_t line = own.find('\n');
+        bool by_line = o.framing == q_json_framing::lines || (o.framing == q_json_framing::automatic &&
+                                                              line != own.npos && json_document(own.substr(0, line)));
+        if (!by_line) {
+            if (failure problem = source.read(0, source.size(), memory, &text)) return problem;
+            document.emplace(tal_text_after_mark(text));
+            if (*document) return select_records(document->root());
+            if (o.framing == q_json_framing::document) return q_err(Q_ERR_PARSE);
+        }
+        where = LINES;
+        return source.cut(
+            text.size() - tal_text_after_mark(text).size(), [](char c) { return c == '\n'; }, &starts);
+    }
+
+    // Rejects of a whole document are those of its items, so it has to be known first that it is one.
+    bool is_long_array(std::string_view text) const {
+        if (!text.starts_with('[') || source.size() < 2 * source.part || o.framing == q_json_framing::lines ||
+            !o.path.empty() || o.drops_bad_records())
+            return false;
+        text = without_blanks(text.substr(1));
+        return !text.empty() && text[0] != ']';
+    }
+
+    failure select_records(yyjson_val* root) {
+        if (failure problem = select_path(o.path, &root)) return problem;
+        if (unsafe_yyjson_is_obj(root)) {
+            records.push_back(root);
+        } else if (unsafe_yyjson_is_arr(root)) {
+            yyjson_val* item = unsafe_yyjson_get_first(root);
+            for (size_t i = unsafe_yyjson_get_len(root); i-- > 0; item = unsafe_yyjson_get_next(item))
+                records.push_back(item);
+        } else {
+            return q_err(Q_ERR_TYPE);
+        }
         return {};
     }
 
-    // Calls f(value, line, text) for the values of some lines; null for text that is none. Lines that `quick` has read
-    // are done with.
-    template <class Quick, class F>
-    failure each_value(std::string_view text, bool last, int64_t line, document_memory* memory,
-                       std::vector<json_document>* keep, Quick&& quick, F&& f) const {
-        for (; !text.empty(); ++line) {
-            const size_t end = std::min(text.find('\n'), text.size());
-            std::string_view rest = without_blanks(text.substr(0, end));
-            text.remove_prefix(std::min(end + 1, text.size()));
-            if (in_array && !rest.empty()) { // a comma behind each item but the last
-                if (rest.ends_with(',') == (last && without_blanks(text).empty())) return q_err(Q_ERR_PARSE);
-                if (rest.ends_with(',')) rest = without_blanks(rest.substr(0, rest.size() - 1));
-                if (rest.empty()) return q_err(Q_ERR_PARSE);
-            }
-            if (quick(rest)) continue;
-            while (!rest.empty()) {
-                json_document document(rest, YYJSON_READ_STOP_WHEN_DONE,
-                                       memory ? memory->for_text(rest.size()) : nullptr);
-                const std::string_view own = document ? rest.substr(0, document.length()) : rest;
-                yyjson_val* value = document ? document.root() : nullptr;
-                if (value && (unsafe_yyjson_is_arr(value) || own.find('\r') != own.npos)) value = nullptr;
-                if (value) {
-                    if (failure problem = select_path(o.path, &value)) return problem;
-                }
-                if (in_array && (!value || own.size() != rest.size())) return q_err(Q_ERR_PARSE);
-                if (value && keep) keep->push_back(std::move(document));
-                if (!f(value, line, value ? own : rest)) return {};
-                if (!value) break;
-                rest = without_blanks(rest.substr(own.size()));
-            }
-        }
-        return {};
-    }
-
-    // The whole lines that are there, without the brackets around an array.
-    std::string_view stretch_of_lines(bool first) {
-        std::string_view text = source.text();
-        if (first) text = tal_text_after_mark(text);
-        if (!source.ended()) text = text.substr(0, text.rfind('\n') + 1);
-        if (!in_array) return text;
-        if (first) text.remove_prefix(std::min(text.find('[') + 1, text.size()));
-        if (!source.ended()) return text;
-        while (!text.empty() && uint8_t(text.back()) < '!') text.remove_suffix(1);
-        closed = text.ends_with(']');
-        if (closed) text.remove_suffix(1);
-        return text;
-    }
-
-    failure settle_lines() {
-        source.rewind();
+    // Goes through the records of a part. `flat` is shown the text from each one on, and answers how much of it it has read as
+    // a record. What it leaves comes as f(value, number, text), null for text that is no JSON, until that answers false.
+    // Documents are kept where there is a place for them. `count` becomes the number of lines, or items.
+    template <class Flat, class F>
+    failure each_record(size_t part, scratch& memory, std::vector<json_document>* keep, int64_t* count, Flat&& flat,
+                        F&& f) const {
         std::string_view text;
-        do {
-            if (failure problem = source.more(1 << 20, 0)) return problem;
-            text = stretch_of_lines(true);
-        } while (!source.ended() && q_count_char(text, '\n') < o.sample_size);
-        std::vector<json_document> documents;
-        std::vector<yyjson_val*> sample;
-        bool broken = false;
-        failure problem = each_value(
-            text, source.ended(), 1, nullptr, &documents, [](std::string_view) { return false; },
-            [&](yyjson_val* value, int64_t, std::string_view) {
-                broken = !value && !o.drops_bad_records();
-                if (value) sample.push_back(value);
-                return !broken && int64_t(sample.size()) < o.sample_size;
-            });
-        if (problem) return problem;
-        if (broken || sample.empty()) return q_err(Q_ERR_PARSE);
-        return settle(sample);
-    }
-
-    failure settle(std::span<yyjson_val* const> sample) {
-        schema.expand = o.expand.value_or(
-            std::all_of(sample.begin(), sample.end(), [](yyjson_val* x) { return unsafe_yyjson_is_obj(x); }));
-        std::vector<json_type> seen;
-        if (!schema.expand) {
-            schema.keys.push_back(tal_sym_intern("json"));
-            seen.emplace_back();
-        }
-        for (yyjson_val* record : sample) {
-            if (!schema.expand) {
-                seen[0].add(o.formats, record);
+        if (failure problem = source.read(starts[part], starts[part + 1] - starts[part], memory.text, &text))
+            return problem;
+        if (where == ITEMS) return each_item(text, part + 2 == starts.size(), keep, count, flat, f);
+        const auto skip_blanks = [&] {
+            for (; !text.empty() && uint8_t(text[0]) < '!'; text.remove_prefix(1)) *count += text[0] == '\n';
+            return !text.empty();
+        };
+        while (skip_blanks()) {
+            if (const size_t n = flat(text)) {
+                text.remove_prefix(n);
                 continue;
             }
-            if (!unsafe_yyjson_is_obj(record)) {
-                if (o.drops_bad_records()) continue;
-                return q_err(Q_ERR_TYPE);
+            std::string_view own = without_blanks(text.substr(0, text.find('\n')));
+            json_document document(own, YYJSON_READ_STOP_WHEN_DONE,
+                                   keep ? nullptr : memory.documents.for_text(own.size()));
+            yyjson_val* value = nullptr;
+            if (document && !unsafe_yyjson_is_arr(document.root())) {
+                const std::string_view read = own.substr(0, document.length());
+                if (read.find('\r') == read.npos) value = document.root(), own = read;
             }
-            size_t next = 0;
-            yyjson_val* key = unsafe_yyjson_get_first(record);
-            for (size_t k = unsafe_yyjson_get_len(record); k-- > 0; key = unsafe_yyjson_get_next(key + 1), ++next) {
-                const std::string_view name = json_text(key);
-                if (next >= schema.keys.size() || tal_sym_text(schema.keys[next]) != name) {
-                    const int64_t id = tal_sym_intern(name);
-                    next = size_t(std::find(schema.keys.begin(), schema.keys.end(), id) - schema.keys.begin());
-                    if (next == schema.keys.size()) {
-                        schema.keys.push_back(id);
-                        seen.emplace_back();
-                    }
-                }
-                seen[next].add(o.formats, key + 1);
+            if (value) {
+                if (failure problem = select_path(o.path, &value)) return problem;
+                if (keep) keep->push_back(std::move(document));
             }
+            if (!f(value, *count + 1, own)) return {};
+            text.remove_prefix(own.size());
         }
+        return {};
+    }
+
+    // The text ends behind the comma that follows its last item, or with the whole array.
+    template <class Flat, class F>
+    static failure each_item(std::string_view text, bool last, std::vector<json_document>* keep, int64_t* count,
+                             Flat&& flat, F&& f) {
+        const auto skip_blanks = [&] {
+            while (!text.empty() && uint8_t(text[0]) < '!') text.remove_prefix(1);
+        };
+        for (skip_blanks();; skip_blanks()) {
+            const size_t n = flat(text);
+            if (!n) break;
+            ++*count;
+            text.remove_prefix(n);
+            skip_blanks();
+            if (!text.starts_with(',')) {
+                if (last && without_blanks(text) == "]") return {};
+                return q_err(Q_ERR_PARSE);
+            }
+            text.remove_prefix(1);
+            if (!last && text.empty()) return {};
+        }
+        std::string rest = "[" + std::string(text);
+        if (!last) rest.back() = ']';
+        json_document document(rest);
+        size_t n = document ? unsafe_yyjson_get_len(document.root()) : 0;
+        if (!n) return q_err(Q_ERR_PARSE);
+        yyjson_val* item = unsafe_yyjson_get_first(document.root());
+        for (; n-- > 0 && f(item, *count + 1, ""); item = unsafe_yyjson_get_next(item)) ++*count;
+        if (keep) keep->push_back(std::move(document));
+        return {};
+    }
+
+    // ---- columns ----
+
+    failure settle() {
+        json_sample sample(o.formats);
+        if (where == DOCUMENT) {
+            for (yyjson_val* record : std::span(records).first(std::min(records.size(), size_t(o.sample_size))))
+                sample.add(record);
+        }
+        scratch memory;
+        for (size_t part = 0; part + 1 < starts.size() && sample.records < o.sample_size; ++part) {
+            bool broken = false;
+            int64_t count = 0;
+            failure problem = each_record(
+                part, memory, nullptr, &count,
+                [&](std::string_view text) {
+                    return o.path.empty() && sample.records < o.sample_size ? sample.add_flat(text) : 0;
+                },
+                [&](yyjson_val* value, int64_t, std::string_view) {
+                    if (sample.records == o.sample_size) return false;
+                    if (value) sample.add(value);
+                    broken = !value && !o.drops_bad_records();
+                    return !broken;
+                });
+            if (problem) return problem;
+            if (broken) return q_err(Q_ERR_PARSE);
+        }
+        if (where == LINES && !sample.records && !o.may_be_empty) return q_err(Q_ERR_PARSE);
+
+        schema.expand = o.expand.value_or(sample.only_objects);
+        if (schema.expand && !sample.only_objects && !o.drops_bad_records()) return q_err(Q_ERR_TYPE);
+        if (!schema.expand) {
+            sample.keys = {tal_sym_intern("json")};
+            sample.types = {sample.whole};
+        }
+        schema.keys = sample.keys;
         for (int64_t key : schema.keys) schema.key_texts.push_back(tal_sym_text(key));
         std::vector<int64_t> names = schema.keys;
         if (o.xcol) {
             if (failure problem = q_loader_rename(o.xcol, &names)) return problem;
         }
-        for (size_t k = 0; k < names.size(); ++k) schema.columns.push_back({names[k], seen[k].letter()});
-        if (!schema.expand && sample.empty()) schema.columns[0].letter = 'f';
-        if (failure problem = q_loader_settle(sink, types, schema.keys, true, &schema.columns, &ignored))
+        for (size_t k = 0; k < names.size(); ++k) schema.columns.push_back({names[k], sample.types[k].letter()});
+        if (!schema.expand && !sample.records) schema.columns[0].letter = 'f';
+        if (failure problem = q_loader_settle(delivery.sink, types, schema.keys, true, &schema.columns, &ignored))
             return problem;
-        for (size_t k = 0; k < seen.size(); ++k)
-            schema.is_raw.push_back(schema.columns[k].letter == '*' && !seen[k].is_text());
+        for (size_t k = 0; k < names.size(); ++k)
+            schema.is_raw.push_back(schema.columns[k].letter == '*' && !sample.types[k].is_text());
         return {};
     }
 
-    // f(worker, i) fills piece i of some; then they go into the table.
-    template <class F>
-    failure read_pieces(int64_t n, F&& f) {
-        std::vector<table_piece> pieces = table.pieces(n);
-        std::vector<json_worker> workers;
-        workers.reserve(size_t(n));
-        for (table_piece& piece : pieces) workers.emplace_back(schema, o, piece);
-        std::vector<failure> problems(static_cast<size_t>(n));
-        const bool whole =
-            parallel_each(n, [&](uint32_t, int64_t i) { problems[size_t(i)] = f(workers[size_t(i)], i); });
-        if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
-        for (size_t i = 0; i < workers.size(); ++i) {
-            json_worker& w = workers[i];
-            if (problems[i]) return std::move(problems[i]);
-            if (w.fault) return q_err(*w.fault);
-            needs_values |= w.needs_values;
-            for (q_loader_reject& reject : w.rejects) {
-                reject.line += lines;
-                rejects.push_back(std::move(reject));
+    // ---- rows ----
+
+    failure read_parts() {
+        const size_t threads = tal_pool_threads(),
+                     parts = where == DOCUMENT ? (records.size() + record_part - 1) / record_part : starts.size() - 1,
+                     at_once = delivery.is_function() ? 8
+                               : threads == 1         ? 2
+                                                      : 16 * threads;
+        for (size_t done = 0; done < parts;) {
+            const size_t n = std::min(at_once, parts - done);
+            bool needs_values = false;
+            if (failure problem = read_some(done, n, &needs_values)) return problem;
+            if (needs_values) { // a column of texts holds something else as well
+                for (size_t k = 0; k < schema.columns.size(); ++k) schema.is_raw[k] = schema.columns[k].letter == '*';
+                if (delivery.is_function()) continue;
+                (void)take_table();
+                delivery.rejects.clear();
+                done = 0;
+                numbered = 0;
+                continue;
             }
-            lines += w.lines;
+            done += n;
+            if (done == parts) break;
+            const int64_t rows = table.rows();
+            if (delivery.is_function() && rows) {
+                if (failure problem = delivery.deliver(take_table(), rows)) return problem;
+            } else if (!delivery.is_function() && !table.expected_rows()) {
+                table.expect(int64_t(1.02 * double(parts) / double(done) * double(rows)) + 1000);
+            }
+        }
+        return {};
+    }
+
+    // Some parts, from `first` on, side by side.
+    failure read_some(size_t first, size_t n, bool* needs_values) {
+        const bool keep = std::count(schema.is_raw.begin(), schema.is_raw.end(), true);
+        const bool may_be_flat = !keep && schema.expand && o.path.empty();
+        std::vector<table_piece> pieces = table.pieces(int64_t(n));
+        std::vector<json_worker> workers;
+        workers.reserve(n);
+        for (table_piece& piece : pieces) workers.emplace_back(schema, o, piece);
+        std::vector<scratch> memories(tal_pool_made() + 1);
+        std::vector<failure> problems(n);
+        const bool whole = parallel_each(int64_t(n), [&](uint32_t thread, int64_t i) {
+            json_worker& w = workers[size_t(i)];
+            if (where == DOCUMENT) {
+                const size_t from = (first + size_t(i)) * record_part,
+                             to = std::min(from + record_part, records.size());
+                for (size_t at = from; at < to && !w.fault; ++at) w.add(records[at], int64_t(at) + 1);
+                return;
+            }
+            problems[size_t(i)] = each_record(
+                first + size_t(i), memories[thread], keep ? &w.documents : nullptr, &w.count,
+                [&](std::string_view text) { return may_be_flat ? w.add_flat(text) : 0; },
+                [&](yyjson_val* value, int64_t number, std::string_view text) {
+                    if (value) w.add(value, number);
+                    else w.refuse_text(parse_fault, 0, text, number);
+                    return !w.fault && !w.needs_values;
+                });
+        });
+        if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
+        for (size_t i = 0; i < n; ++i) {
+            if (problems[i]) return std::move(problems[i]);
+            if (workers[i].fault) return q_err(*workers[i].fault);
+            *needs_values |= workers[i].needs_values;
+        }
+        if (*needs_values) return {};
+        for (json_worker& w : workers) {
+            for (q_loader_reject& reject : w.rejects) {
+                reject.line += numbered;
+                delivery.rejects.push_back(std::move(reject));
+            }
+            numbered += w.count;
             for (size_t k = 0; k < raw.size(); ++k) raw[k].insert(raw[k].end(), w.raw[k].begin(), w.raw[k].end());
-            for (json_document& document : w.documents) kept.push_back(std::move(document));
+            for (json_document& own : w.documents) kept.push_back(std::move(own));
         }
         return table.append(pieces);
     }
 
-    failure read_lines() {
-        constexpr size_t part = 1 << 19;
-        const bool keep = std::count(schema.is_raw.begin(), schema.is_raw.end(), true);
-        const size_t stretch = part * (tal_pool_threads() == 1 ? 2 : 16 * tal_pool_threads());
-        lines = 0;
-        source.rewind();
-        size_t used = 0, all = 0;
-        while (!source.ended() && !needs_values) {
-            if (failure problem = source.more(stretch, used)) return problem;
-            std::string_view text = stretch_of_lines(all == 0);
-            used = size_t(text.data() + text.size() - source.text().data());
-            all += used;
-            const bool last = source.ended();
-            std::vector<std::string_view> parts;
-            while (!text.empty()) {
-                const size_t end =
-                    text.size() > part ? std::min(text.find('\n', part), text.size() - 1) + 1 : text.size();
-                parts.push_back(text.substr(0, end));
-                text.remove_prefix(end);
-            }
-            failure problem = read_pieces(int64_t(parts.size()), [&](json_worker& w, int64_t i) {
-                document_memory memory;
-                const std::string_view own = parts[size_t(i)];
-                w.lines = q_count_char(own, '\n');
-                const bool flat = !keep && schema.expand && o.path.empty();
-                return each_value(
-                    own, last && size_t(i) + 1 == parts.size(), 1, keep ? nullptr : &memory,
-                    keep ? &w.documents : nullptr, [&](std::string_view line) { return flat && w.add_flat(line); },
-                    [&](yyjson_val* value, int64_t line, std::string_view of) {
-                        if (value) w.add(value, line);
-                        else w.refuse_text(parse_fault, 0, of, line);
-                        return !w.fault && !w.needs_values;
-                    });
-            });
-            if (problem) return problem;
-            if (!table.expected_rows() && table.rows())
-                table.expect(int64_t(1.02 * double(source.size()) / double(all) * double(table.rows())) + 1000);
-        }
-        if (in_array && !closed) return q_err(Q_ERR_PARSE);
-        return {};
-    }
-
-    failure read_records(const std::vector<yyjson_val*>& records) {
-        constexpr int64_t part = 8192;
-        const int64_t n = int64_t(records.size());
-        lines = 0;
-        return read_pieces((n + part - 1) / part, [&](json_worker& w, int64_t p) {
-            for (int64_t i = p * part; i < std::min(n, (p + 1) * part) && !w.fault; ++i)
-                w.add(records[size_t(i)], i + 1);
-            return failure();
-        });
-    }
-
-    // The table, with the columns that were kept as JSON in their places.
-    ref finish() {
+    // The rows so far, with the columns that were kept as JSON in their places.
+    ref take_table() {
         ref typed = table.take();
         if (typed.failed()) return typed;
         ref out = tal_table_new(tal_table_ncols(typed));
@@ -424,24 +397,28 @@ private:
             out = tal_table_add_col(std::move(out), c.name, column);
             ++slot;
         }
+        for (std::vector<yyjson_val*>& cells : raw) cells.clear();
+        kept.clear();
         return out;
     }
 
     json_options o;
-    q_loader_sink sink;
+    q_loader_delivery delivery;
     tal_t* types;
     q_text_source source;
+
+    enum { DOCUMENT, LINES, ITEMS } where = DOCUMENT; // the items of a long array are read part by part
+    std::optional<json_document> document;
+    std::vector<yyjson_val*> records; // of the document
+    static constexpr size_t record_part = 8192;
+    std::vector<size_t> starts; // of the parts of other texts
+    int64_t numbered = 0;       // lines in the parts that were read
 
     json_schema schema;
     std::vector<int64_t> ignored;
     table_builder table;
-    std::vector<q_loader_reject> rejects;
-    std::vector<std::vector<yyjson_val*>> raw;
-    std::vector<json_document> kept;
-    bool needs_values = false;
-    bool in_array = false, closed = false; // the lines are items of one; its end has come
-    bool all_read = false;                 // what fails from then on is the target
-    int64_t lines = 0;                     // before the pieces that are being read
+    std::vector<std::vector<yyjson_val*>> raw; // the cells of columns that are kept as JSON
+    std::vector<json_document> kept;           // which hold those cells
 };
 
 ref read_fn(tal_t** args, int64_t n) {
@@ -470,5 +447,6 @@ void q_json_register() {
 ref q_json_read_table(tal_t* source, q_json_framing framing) {
     json_options options;
     options.framing = framing;
+    options.may_be_empty = true;
     return json_reader(std::move(options), {}, nullptr).read(source, false);
 }

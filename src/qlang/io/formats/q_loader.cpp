@@ -56,17 +56,59 @@ int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name) {
     return at == sink.names.end() ? -1 : at - sink.names.begin();
 }
 
-failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejects, int64_t chunk, int64_t rows) {
+failure q_loader_delivery::deliver(const ref& batch, int64_t rows) {
+    if (batch.failed()) return batch.share();
+    all_rows += rows;
+    const int64_t counts[] = {batches++, all_rows};
     if (sink.kind == sink.GLOBAL) {
         tal_t* args[] = {sink.target, batch};
         return q_apply_word(sink.keyed ? "upsert" : "insert", args, 2);
     }
-    const int64_t counts[] = {chunk, rows};
+    const ref news = rejects_from(rejects_delivered);
+    if (news.failed()) return news.share();
+    rejects_delivered = rejects.size();
     const ref about = tal_dict_new(q_loader_syms({tal_sym_intern("chunk"), tal_sym_intern("rows")}),
                                    tal_vec_from_raw(TAL_I64, counts, 2));
     if (about.failed()) return about.share();
-    tal_t* args[] = {batch, rejects, about};
+    tal_t* args[] = {batch, news, about};
     return q_apply(sink.target, args, 3);
+}
+
+ref q_loader_delivery::finish(const ref& rest, int64_t rows, const std::vector<int64_t>& ignored, ref types) {
+    if (is_table() || rest.failed()) return rest.share();
+    if (rows || !batches || (is_function() && rejects_delivered < rejects.size())) {
+        if (failure refused = deliver(rest, rows)) return refused;
+    }
+    return named_values({{"rows", tal_i64(all_rows)},
+                         {"rejected", tal_i64(int64_t(rejects.size()))},
+                         {"chunks", tal_i64(batches)},
+                         {"ignored", q_loader_syms(ignored)},
+                         {"types", std::move(types)}});
+}
+
+failure q_loader_delivery::store_rejects(int64_t name) const {
+    const ref all = rejects_from(0);
+    if (all.failed()) return all.share();
+    const int status = q_env_set(name < 0 ? tal_sym_intern("reject_errors") : name, all);
+    if (status) return q_env_err(status);
+    return {};
+}
+
+ref q_loader_delivery::rejects_from(size_t first) const {
+    const int64_t n = int64_t(rejects.size() - first);
+    ref columns[] = {tal_vec_of_len(TAL_I64, n), tal_vec_of_len(TAL_SYM, n), tal_vec_of_len(TAL_SYM, n), ref()};
+    text_builder texts;
+    for (ref& column : columns) {
+        if (column.failed()) return std::move(column);
+    }
+    for (int64_t i = 0; i < n; ++i) {
+        const q_loader_reject& reject = rejects[first + size_t(i)];
+        const int64_t values[] = {reject.line, reject.column, tal_sym_intern(reject.error)};
+        for (int k = 0; k < 3; ++k) tal_data<int64_t>(columns[k])[i] = values[k];
+        texts.add(reject.text);
+    }
+    columns[3] = texts.column();
+    return q_table_of({"line", "column", "error", text_column}, columns);
 }
 
 namespace {
@@ -126,14 +168,6 @@ ref q_loader_types_dict(const std::vector<int64_t>& names, std::string_view lett
     return tal_dict_new(q_loader_syms(names), tal_charv(letters));
 }
 
-ref q_loader_summary(int64_t rows, int64_t rejected, int64_t chunks, const std::vector<int64_t>& ignored, ref types) {
-    return named_values({{"rows", tal_i64(rows)},
-                         {"rejected", tal_i64(rejected)},
-                         {"chunks", tal_i64(chunks)},
-                         {"ignored", q_loader_syms(ignored)},
-                         {"types", std::move(types)}});
-}
-
 failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names) {
     if (xcol->type != -TAL_SYM && xcol->type != TAL_SYM && xcol->type != TAL_DICT) return q_err(Q_ERR_TYPE);
     tal_t* rename = q_env_get(tal_sym_intern(".q.xcol"));
@@ -147,29 +181,6 @@ failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names) {
     if (renamed.failed()) return renamed.share();
     if (!q_type_is_table(renamed) || tal_table_ncols(renamed) != int64_t(names->size())) return q_err(Q_ERR_LENGTH);
     for (size_t i = 0; i < names->size(); ++i) (*names)[i] = tal_table_col_name(renamed, int64_t(i));
-    return {};
-}
-
-ref q_loader_rejects(const std::vector<q_loader_reject>& all, size_t from, const char* text_column) {
-    const int64_t n = int64_t(all.size() - from);
-    ref columns[] = {tal_vec_of_len(TAL_I64, n), tal_vec_of_len(TAL_SYM, n), tal_vec_of_len(TAL_SYM, n), ref()};
-    text_builder texts;
-    for (ref& column : columns) {
-        if (column.failed()) return std::move(column);
-    }
-    for (int64_t i = 0; i < n; ++i) {
-        const q_loader_reject& reject = all[from + size_t(i)];
-        const int64_t values[] = {reject.line, reject.column, tal_sym_intern(reject.error)};
-        for (int k = 0; k < 3; ++k) tal_data<int64_t>(columns[k])[i] = values[k];
-        texts.add(reject.text);
-    }
-    columns[3] = texts.column();
-    return q_table_of({"line", "column", "error", text_column}, columns);
-}
-
-failure q_loader_store_rejects(int64_t name, tal_t* rejects) {
-    const int status = q_env_set(name < 0 ? tal_sym_intern("reject_errors") : name, rejects);
-    if (status) return q_env_err(status);
     return {};
 }
 

@@ -22,7 +22,6 @@ failure q_loader_sink_open(q_loader_sink* sink, tal_t* target);
 // Those of a native that reads: source, target, types, options. `::` stands for one that is not given.
 failure q_loader_arguments(tal_t** args, int64_t n, q_loader_sink* sink, tal_t** types);
 int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name); // -1 when it has no such column
-failure q_loader_sink_emit(const q_loader_sink& sink, tal_t* batch, tal_t* rejects, int64_t chunk, int64_t rows);
 
 // The columns that a read will make: the target's types before those found in the data, the caller's before both.
 struct q_loader_column {
@@ -34,8 +33,6 @@ struct q_loader_column {
 failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vector<int64_t>& file_names, bool named,
                         std::vector<q_loader_column>* columns, std::vector<int64_t>* ignored);
 
-// What a read with a target answers.
-ref q_loader_summary(int64_t rows, int64_t rejected, int64_t chunks, const std::vector<int64_t>& ignored, ref types);
 ref q_loader_types_dict(const std::vector<int64_t>& names, std::string_view letters);
 ref q_loader_syms(const std::vector<int64_t>& names);
 failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names); // as .q.xcol does
@@ -46,8 +43,29 @@ struct q_loader_reject {
     const char* error;
     std::string text;
 };
-ref q_loader_rejects(const std::vector<q_loader_reject>& all, size_t from, const char* text_column);
-failure q_loader_store_rejects(int64_t name, tal_t* rejects); // -1: reject_errors
+
+// Rows on their way to the target, batch by batch.
+class q_loader_delivery {
+public:
+    // `text_column` names the one that holds the texts of rejects.
+    q_loader_delivery(q_loader_sink sink, const char* text_column) : sink(std::move(sink)), text_column(text_column) {}
+    bool is_table() const { return sink.kind == sink.TABLE; } // then there is one batch, the answer
+    bool is_function() const { return sink.kind == sink.FUNCTION; }
+    failure deliver(const ref& batch, int64_t rows);
+    // With what is left, and then the read's answer: the table, or a summary.
+    ref finish(const ref& rest, int64_t rows, const std::vector<int64_t>& ignored, ref types);
+    failure store_rejects(int64_t name) const; // -1: reject_errors
+
+    const q_loader_sink sink;
+    std::vector<q_loader_reject> rejects;
+
+private:
+    ref rejects_from(size_t first) const;
+
+    const char* text_column;
+    int64_t all_rows = 0, batches = 0;
+    size_t rejects_delivered = 0;
+};
 
 // One option of a reader; `read` looks at the value and keeps it.
 template <class Reader>

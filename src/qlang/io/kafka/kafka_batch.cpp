@@ -158,7 +158,7 @@ int64_t kafka_serve(kafka_side& side, int ms) {
     // The others have their turn first.
     if (delivered >= most) side.set_bell();
     if (delivered && !client->chosen) {
-        constexpr int64_t turn_ns = 20'000'000;
+        constexpr int64_t turn_ns = 10'000'000;
         const int64_t took = std::max<int64_t>(tal_monotonic_ns() - began, 1);
         client->most_per_wake = std::clamp<int64_t>(delivered * turn_ns / took, 100, 10'000);
     }
