@@ -64,11 +64,38 @@ ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vecto
     return gather(is_part_key(column) ? part_keys(column) : column, from.data(), int64_t(from.size()));
 }
 
+std::vector<std::vector<int64_t>> runs_of_parts(const std::vector<int64_t>& rows, const std::vector<int64_t>& parts) {
+    constexpr int64_t enough = 1 << 18;
+    std::vector<std::vector<int64_t>> runs;
+    int64_t in_run = enough;
+    for (const int64_t p : parts) {
+        const int64_t more = rows[size_t(p)];
+        if (more == 0) continue;
+        if (in_run + more > enough) runs.emplace_back(), in_run = 0;
+        runs.back().push_back(p);
+        in_run += more;
+    }
+    return runs;
+}
+
+// The columns' rows in all parts.
+static failure every_part(const tal_t* table, std::vector<int64_t>* rows, std::vector<int64_t>* parts) {
+    if (failure problem = rows_of_parts(table, rows)) return problem;
+    parts->resize(rows->size());
+    std::iota(parts->begin(), parts->end(), 0);
+    return {};
+}
+
 ref without_parts(tal_t* table) {
     if (!has_parts(table)) return share(table);
-    std::vector<int64_t> rows;
-    if (failure problem = rows_of_parts(table, &rows)) return problem;
-    std::vector<int64_t> all(rows.size());
-    std::iota(all.begin(), all.end(), 0);
+    std::vector<int64_t> rows, all;
+    if (failure problem = every_part(table, &rows, &all)) return problem;
     return map_columns(table, [&](tal_t* column) { return join_parts(column, rows, all); });
+}
+
+ref without_parts(const tal_t* table, tal_t* column) {
+    if (!is_in_parts(column)) return share(column);
+    std::vector<int64_t> rows, all;
+    if (failure problem = every_part(table, &rows, &all)) return problem;
+    return join_parts(column, rows, all);
 }
