@@ -1,5 +1,7 @@
 // Our side of bench/duckdb_read.mjs: a query's result as a q table, beside a plain loop that copies the same chunks into
-// arrays. Milliseconds of both.
+// arrays, and DuckDB's own export as Arrow arrays. Milliseconds of all.
+#include <dlfcn.h>
+
 #include <cstring>
 #include <memory>
 
@@ -40,6 +42,42 @@ ref copy_chunks(qd_result& result) {
     return tal_null();
 }
 
+struct arrow_array { // of the C data interface
+    int64_t length, null_count, offset, n_buffers, n_children;
+    const void** buffers;
+    arrow_array** children;
+    arrow_array* dictionary;
+    void (*release)(arrow_array*);
+    void* private_data;
+};
+
+// All arrays stay until the last one has come, as the columns of a table do.
+void export_arrow(qd_slot& slot, const char* sql) {
+    static void* const library = dlopen(getenv("VORLEN_DUCKDB_LIB"), RTLD_NOW);
+    static const auto execute =
+        reinterpret_cast<int (*)(duck, duck, const duck_text*, const duck*, uint64_t, duck, duck*, duck*)>(
+            dlsym(library, "duckdb_v2_statement_execute_arrow"));
+    static const auto fetch =
+        reinterpret_cast<int (*)(duck, arrow_array*, duck*)>(dlsym(library, "duckdb_v2_arrow_result_fetch_array"));
+    static const auto destroy = reinterpret_cast<void (*)(duck*)>(dlsym(library, "duckdb_v2_arrow_result_destroy"));
+    duck_statements statements;
+    duck_statement statement;
+    duck result = nullptr;
+    std::vector<arrow_array> arrays;
+    int64_t rows = 0;
+    if (!duck_ask(duckdb.parse_sql, slot.connection, sql, statements.out()) ||
+        !duck_ask(duckdb.statement_iterator_next, statements, statement.out()) ||
+        execute(slot.connection, statement, nullptr, nullptr, 0, nullptr, &result, nullptr))
+        exit(fprintf(stderr, "no Arrow export\n"));
+    for (arrow_array next{}; !fetch(result, &next, nullptr) && next.release; next = {}) {
+        rows += next.length;
+        arrays.push_back(next);
+    }
+    if (rows != all_rows) exit(fprintf(stderr, "Arrow export of %ld rows\n", long(rows)));
+    for (arrow_array& array : arrays) array.release(&array);
+    destroy(&result);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -54,7 +92,8 @@ int main(int argc, char** argv) {
         return 1000 * best_of(7, [&] { keep(qd_run(*slot, argv[3], nullptr, take)); });
     };
     const double loop = run(copy_chunks), ours = run(q_duckdb_codec_result_to_table);
+    const double arrow = 1000 * best_of(7, [&] { export_arrow(*slot, argv[3]); });
     tal_pool_use(0);
-    printf("%f %f %f\n", loop, ours, run(q_duckdb_codec_result_to_table));
+    printf("%f %f %f %f\n", loop, ours, run(q_duckdb_codec_result_to_table), arrow);
     q_runtime_destroy();
 }

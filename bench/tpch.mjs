@@ -1,13 +1,17 @@
 // The 22 queries of TPC-H against DuckDB on the same data, in turn, with 1 and with 8 threads:
 //   tools/build release vorlen && node bench/tpch.mjs [SCALE] [q1 q2 ...]
-// Scale 1 has 6 million order lines. Every answer is compared with DuckDB's. At last, what each side holds at its peak.
-import { spawn } from 'node:child_process';
+// Scale 1 has 6 million order lines. Every answer is compared with DuckDB's. At last, the memory of each process.
+import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { best, DuckDBInstance, report, root } from './duckdb.mjs';
 
 const scale = Number(process.argv.slice(2).find(Number) ?? 1), chosen = process.argv.slice(2).filter(x => !Number(x));
-const folder = process.env.TPCH ?? `${root}build/tpch/${scale}`;
+const folder = `${root}build/tpch/${scale}`, program = root + 'build/release/vorlen';
+if (!existsSync(folder + '/lineitem.csv')) { // the last one
+    mkdirSync(folder, { recursive: true });
+    execFileSync(program, [root + 'bench/tpch_data.q', '-q', folder, scale], { stdio: ['ignore', 'inherit', 'inherit'] });
+}
 
 const database = await (await DuckDBInstance.create(':memory:')).connect();
 const tables = {
@@ -48,8 +52,15 @@ function agrees(ours, theirs) {
     });
 }
 
+// Gigabytes that a process holds, and that it held at most since it was last asked.
+function memory(pid) {
+    const status = readFileSync(`/proc/${pid}/status`, 'utf8');
+    writeFileSync(`/proc/${pid}/clear_refs`, '5');
+    return ['VmRSS', 'VmHWM'].map(field => Number(status.match(field + String.raw`:\s*(\d+)`)[1]) / 1e6);
+}
+
 for (const threads of [1, 8]) {
-    const vorlen = spawn(root + 'build/release/vorlen', [root + 'bench/tpch.q', '-q', '-s', threads - 1, folder, scale],
+    const vorlen = spawn(program, [root + 'bench/tpch.q', '-q', '-s', threads - 1, folder, scale],
         { stdio: ['pipe', 'pipe', 'inherit'] });
     const printed = createInterface({ input: vorlen.stdout })[Symbol.asyncIterator]();
     const ask = async line => { // typed at the prompt, for the lines that it prints
@@ -59,6 +70,7 @@ for (const threads of [1, 8]) {
         return lines;
     };
     await ask('');
+    const held = [vorlen.pid, process.pid].map(pid => memory(pid)[0]);
     await database.run(`set threads=${threads}`);
     console.log(`\n${threads} thread${threads > 1 ? 's' : ''}`);
     const ratios = [];
@@ -77,6 +89,9 @@ for (const threads of [1, 8]) {
     }
     const mean = Math.exp(ratios.reduce((sum, x) => sum + Math.log(x), 0) / ratios.length);
     console.log(`${mean.toFixed(2)} times as fast on average, ahead in ${ratios.filter(x => x > 1).length} of ${ratios.length}`);
+    const most = [vorlen.pid, process.pid].map(pid => memory(pid)[1]);
+    console.log(`${held[0].toFixed(2)} GB for the tables, ${most[0].toFixed(2)} GB at most; ` +
+        `DuckDB ${held[1].toFixed(2)} GB, ${most[1].toFixed(2)} GB at most`);
     vorlen.stdin.end();
 }
 process.exit(0);

@@ -13,6 +13,7 @@ partsupp:2!read["partsupp";"JJJF*"]
 customer:1!read["customer";"J**J*FS*"]
 orders:1!read["orders";"JJSFDS*J*"]
 lineitem:read["lineitem";"JJJJFFFFSSDDDSS*"]
+.Q.gc[];
 
 nations_of:{exec n_nationkey from nation where n_regionkey in exec r_regionkey from region where r_name=x}
 nation_named:{exec n_nationkey from nation where n_name=x}

@@ -115,7 +115,7 @@
 .duckdb.i.push:{[h;from;schema;tree]
   p:.sql.translate[@[tree;0;:;`q_rows];schema];
   with:"WITH q_rows AS NOT MATERIALIZED (SELECT * FROM ",from,") ";
-  if[not(::)~p 3;.duckdb.i.few[h;(with,.sql.render @[p 0;4;:;(enlist`n)!enlist`count,`$"*"];p 1)]];
+  if[not(::)~p 3;.duckdb.i.few[h;(with,"SELECT count(*) AS n FROM (",.sql.render[p 0],")";p 1)]];
   .duckdb.lastpush:.sql.render p 0;
   r:.duckdb.exec[h;(with,.duckdb.lastpush;p 1;p 2)];
   $[(::)~p 3;r;(?). enlist[r],1_p 3]}

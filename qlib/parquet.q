@@ -44,7 +44,9 @@
 .parquet.i.schema:{[file;relation]
   there:.parquet.i.exec"DESCRIBE SELECT * FROM ",relation;
   there:([]col:`$there`column_name;dtype:there`column_type);
-  if[not count known:.parquet.i.types file;:update logical:`,iskey:0b from there];
+  if[not count known:.parquet.i.types file;
+    own:exec dtype!logical from .duckdb.types[]where needs in`none`dtype; / as their types are read
+    :update logical:own`$dtype,iskey:0b from there];
   there lj`col xkey delete dtype from known}
 
 / Reads a file, several, or what a pattern names. A query is a parsed select, whose table is the file

@@ -218,9 +218,9 @@
 / ---- q selects as SQL ----
 
 / Columns that both sides compare, order and add up alike. A decimal, whose point q does not know, is none of them.
-.sql.i.CLASS:([logical:`int16`int32`int64`int8`uint16`uint32`float32`float64`bool`symbol`date`month`timestamp`timespan`char;
-  dtype:`SMALLINT`INTEGER`BIGINT`TINYINT`USMALLINT`UINTEGER`FLOAT`DOUBLE`BOOLEAN`VARCHAR`DATE`DATE`TIMESTAMP_NS`BIGINT`VARCHAR]
-  class:`int`int`int`int`int`int`float`float`bool`symbol`temporal`temporal`temporal`temporal`char;letter:"hijhijefbsdmpnc")
+.sql.i.CLASS:([logical:`int16`int32`int64`int8`uint16`uint32`float32`float64`bool`symbol`date`month`timestamp`timespan`char`timestampus;
+  dtype:`SMALLINT`INTEGER`BIGINT`TINYINT`USMALLINT`UINTEGER`FLOAT`DOUBLE`BOOLEAN`VARCHAR`DATE`DATE`TIMESTAMP_NS`BIGINT`VARCHAR`TIMESTAMP]
+  class:`int`int`int`int`int`int`float`float`bool`symbol`temporal`temporal`temporal`temporal`char`micros;letter:"hijhijefbsdmpncp")
 .sql.i.classes:{[schema]
   (schema`col)!{[l;d]((1#`logical)!1#l),.sql.i.CLASS(l;`$d)}'[schema`logical;schema`dtype]}
 
@@ -304,6 +304,18 @@
   e:.sql.i.edge[.sql.i.COMPARE verb;v;near 0 2];
   $[verb in 3 5;(`between;x;.sql.i.param e 1;.sql.i.param 0w);(`or;(`$"<=";x;.sql.i.param e 0);null_x)]}
 
+/ Microseconds reach further than q's timestamps: what is out of its range is null here
+.sql.i.micros_term:{[x;verb;v]
+  if[any(null v)|v in -0W 0Wp;:()];
+  at:{(`cast;`TIMESTAMP;.sql.i.param"p"$x)};
+  below:1000 xbar"j"$v;whole:below="j"$v;
+  if[verb=6;:(`between;x;at below[0]+1000*not whole 0;at below 1)];
+  most:at 8276687236854775000;forever:(`cast;`TIMESTAMP;enlist`infinity);
+  if[verb<2;:$[whole;(`$("=";"is distinct from")verb;x;at below);()]];
+  from:at below+1000*not whole&verb in 2 5;
+  $[verb in 3 5;(`and;(`$">=";x;from);(`or;(`$"<=";x;most);(`$"=";x;forever)));
+    (`or;(`$"<";x;from);(`$"is null";x);(`and;(`$">";x;most);(`$"<>";x;forever)))]}
+
 / In place of a sum that is null. DuckDB solves x+1>2 to x>1, which is another answer where x+1 overflows, but not that
 .sql.i.LEAST:(`cast;`BIGINT;enlist`$"-9223372036854775808")
 / A condition as SQL has it; () for one that only q can tell
@@ -327,6 +339,9 @@
   if[()~s:.sql.i.side[classes;a 0];:()];
   raw:s 0;c:s 1;calculated:.sql.i.is_apply[a 0]&`int=c`class;
   v:$[(verb<6)|f~.sql.i.WORDS`within;.sql.i.as_finer[c];::].sql.i.literal a 1;
+  if[c[`class]=`micros;
+    ok:$[verb<6;-12h=type v;(f~.sql.i.WORDS`within)&(12h=type v)&2=count v];
+    :$[ok;.sql.i.micros_term[raw;verb;v];()]];
   if[(c[`class]=`float)|(c[`class]=`int)&(not calculated)&(type v)in -8 -9 9h;
     if[.sql.i.is_apply a 0;raw:.sql.i.number raw];
     if[(type v)in -5 -6 -7 -8 -9h;
@@ -439,6 +454,7 @@
     if[(x[1]>0)&"j"=classes[x 2]`letter;if[`int=classes[x 2]`class;
       :((`cast;`BIGINT;.sql.i.xbar[.sql.i.param x 1;x 2]);`int64)]]]];
   if[not .sql.i.is_cast[x]|-11h=type x;:()];
+  if[-11h=type x;if[`utf8=classes[x]`logical;:((`coalesce;x;enlist`);`utf8)]];
   if[()~s:.sql.i.side[classes;x];:()];
   k:s[1]`class;
   $[k in`int`temporal;(s 0;s[1]`logical);k in`bool`symbol;((`coalesce;s 0;$[k=`bool;0b;enlist`]);k);()]}
@@ -449,6 +465,7 @@
 .sql.i.whole_push:{[tree;terms;classes;index]
   by1:tree 2;phrase:tree 3;
   if[(()~phrase)&99h=type by1;:.sql.i.last_rows[tree;terms;classes;index]];
+  if[(()~by1)|-11h=type by1;:.sql.i.exec_push[tree;terms;classes;index]];
   if[not(99h=type phrase)&$[99h=type by1;1b;0b~by1];:()];
   if[not count phrase;:()];
   g:$[99h=type by1;.sql.i.group[classes]each value by1;()];
@@ -459,6 +476,15 @@
   ((`sql;tree 0;terms;$[count k;k!g[;0];0b];names!(g,t)[;0];::;{(`;x;`$"nulls first")}each k);
     .sql.i.rows[names;(g,t)[;1];k];::)}
 
+/ exec: q takes its value out of the row that comes, or of each group's
+.sql.i.exec_push:{[tree;terms;classes;index]
+  by1:tree 2;phrase:tree 3;
+  if[not $[99h=type phrase;()~by1;.sql.i.is_apply phrase];:()];
+  named:$[99h=type phrase;phrase;(enlist`r)!enlist phrase];
+  r:.sql.i.whole_push[(tree 0;();$[()~by1;0b;(enlist`k)!enlist by1];named);terms;classes;index];
+  if[()~r;:()];
+  rows:(key named)!{(first;x)}each key named;
+  (r 0;update iskey:0b from r 1;(tree 0;();$[()~by1;();`k];$[99h=type phrase;rows;rows`r]))}
 / select by: the last row of each group
 .sql.i.last_rows:{[tree;terms;classes;index]
   if[null index;:()];

@@ -12,25 +12,30 @@
 
 namespace {
 
-// Moves the items; answers whether a row was missing, and nothing when it was interrupted.
+// Moves some of the items; answers whether a row was missing.
+template <class Item, class Row>
+bool pick_some(const Item* from, int64_t len, const Row* rows, int64_t start, int64_t end, Item null, Item* to) {
+    uint64_t beyond = 0;
+    constexpr int64_t ahead = 32; // rows lie all over a long column
+    const bool far = len * int64_t(sizeof(Item)) > (4 << 20);
+    for (int64_t i = start; i < end; ++i) {
+        if (far && i + ahead < end) __builtin_prefetch(from + std::min(uint64_t(rows[i + ahead]), uint64_t(len)));
+        bool there = uint64_t(rows[i]) < uint64_t(len);
+        beyond |= !there;
+        to[i] = there ? from[rows[i]] : null;
+    }
+    return beyond;
+}
+
+// All of them; nothing when it was interrupted.
 template <class Item, class Row>
 std::optional<bool> pick(const Item* from, int64_t len, const Row* rows, int64_t n, Item null, Item* to) {
+    if (n <= tal_task_items) return pick_some(from, len, rows, 0, n, null, to);
     std::atomic<bool> missing = false;
-    auto part = [&](uint32_t, int64_t start, int64_t end) {
-        uint64_t beyond = 0;
-        constexpr int64_t ahead = 32; // rows lie all over a long column
-        const bool far = len * int64_t(sizeof(Item)) > (4 << 20);
-        for (int64_t i = start; i < end; ++i) {
-            if (far && i + ahead < end) __builtin_prefetch(from + std::min(uint64_t(rows[i + ahead]), uint64_t(len)));
-            bool there = uint64_t(rows[i]) < uint64_t(len);
-            beyond |= !there;
-            to[i] = there ? from[rows[i]] : null;
-        }
-        if (beyond) missing.store(true, std::memory_order_relaxed);
-    };
-    if (n <= tal_task_items) part(0, 0, n);
-    else if (!parallel_range(n, part)) return std::nullopt;
-    return missing;
+    const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        if (pick_some(from, len, rows, start, end, null, to)) missing.store(true, std::memory_order_relaxed);
+    });
+    return done ? std::optional(missing.load()) : std::nullopt;
 }
 
 const tal_t long_column = {.type = TAL_I64}; // positions have the nulls of longs

@@ -110,13 +110,25 @@ bool row_set::each_block(F&& f) const {
     });
 }
 
+// Takes pointers by value: what a closure refers to would be read again for every item. A block is too short for the
+// processor to see that it reads on and on, so it is told what comes next.
+template <class Item>
+void copy_rows(const Item* from, const int64_t* rows, int64_t n, Item* to) {
+    constexpr int64_t ahead = 2048 / sizeof(Item);
+    int64_t i = 0;
+    for (; i + 8 <= n; i += 8) {
+        __builtin_prefetch(from + rows[i] + ahead);
+        for (int64_t k = i; k < i + 8; ++k) to[k] = from[rows[k]];
+    }
+    for (; i < n; ++i) to[i] = from[rows[i]];
+}
+
 // The items of a block as they lie in the column, or copied to `scratch`, which holds block_rows of them.
 inline const void* block_items(const tal_t* column, const row_block& block, void* scratch) {
     uint32_t width = tal_width(column);
     if (!block.rows) return tal_data<char>(column) + block.start * width;
     with_width(width, [&]<class Item>(type_tag<Item>) {
-        auto *from = tal_data<Item>(column), *to = static_cast<Item*>(scratch);
-        for (int64_t i = 0; i < block.n; ++i) to[i] = from[block.rows[i]];
+        copy_rows(tal_data<Item>(column), block.rows, block.n, static_cast<Item*>(scratch));
     });
     return scratch;
 }

@@ -59,7 +59,7 @@ failure fold(std::vector<shown_column>& columns, shown_column& companion) {
 // So many that each thread has a column to read while they are in its cache.
 failure some_chunks(qd_result& result, std::vector<duck_chunk>* chunks) {
     constexpr size_t at_once = 32;
-    for (chunks->clear(); chunks->size() < at_once;) {
+    for (chunks->clear(); chunks->size() < at_once && !result.at_end();) {
         duck_chunk chunk;
         int64_t rows;
         if (failure why = result.next(&chunk, &rows)) return why;
@@ -69,26 +69,36 @@ failure some_chunks(qd_result& result, std::vector<duck_chunk>* chunks) {
     return {};
 }
 
-failure read_columns(std::vector<qd_reader>& readers, const std::vector<duck_chunk>& chunks) {
-    std::vector<failure> problems(readers.size());
-    const auto read = [&](uint32_t, int64_t i) {
-        for (const duck_chunk& chunk : chunks) {
-            duck vector = nullptr;
-            uint64_t rows = 0;
-            failure& why = problems[size_t(i)];
-            why = duck_call(duckdb.data_chunk_get_vector, chunk, uint64_t(i), &vector);
-            if (!why) why = duck_call(duckdb.data_chunk_get_size, chunk, &rows);
-            if (!why) why = readers[size_t(i)].read(vector, int64_t(rows));
-            if (why) return;
-        }
+failure read_column(qd_reader& reader, uint64_t i, const std::vector<duck_chunk>& chunks) {
+    for (const duck_chunk& chunk : chunks) {
+        duck vector = nullptr;
+        uint64_t rows = 0;
+        if (failure why = duck_call(duckdb.data_chunk_get_vector, chunk, i, &vector)) return why;
+        if (failure why = duck_call(duckdb.data_chunk_get_size, chunk, &rows)) return why;
+        if (failure why = reader.read(vector, int64_t(rows))) return why;
+    }
+    return {};
+}
+
+// While some chunks are read, each column by a thread, another thread gets the next ones.
+failure read_all(qd_result& result, std::vector<qd_reader>& readers) {
+    std::vector<duck_chunk> chunks, next;
+    std::vector<failure> problems(readers.size() + 1);
+    failure& ended = problems.back();
+    const auto work = [&](uint32_t, int64_t i) {
+        if (!i) ended = some_chunks(result, &next);
+        else problems[size_t(i) - 1] = read_column(readers[size_t(i) - 1], uint64_t(i) - 1, chunks);
     };
-    bool done = true;
-    if (chunks.size() > 1) done = parallel_each(int64_t(readers.size()), read);
-    else
-        for (size_t i = 0; i < readers.size(); ++i) read(0, int64_t(i));
-    for (failure& why : problems)
-        if (why) return std::move(why);
-    return done ? failure() : failure(q_err(Q_ERR_STOP));
+    if (failure why = some_chunks(result, &chunks)) return why;
+    for (; !chunks.empty(); std::swap(chunks, next)) {
+        const int64_t n = int64_t(readers.size()) + 1;
+        if (result.at_end() && chunks.size() == 1)
+            for (int64_t i = 0; i < n; ++i) work(0, i);
+        else if (!parallel_each(n, work)) return q_err(Q_ERR_STOP);
+        for (failure& why : problems)
+            if (why) return std::move(why);
+    }
+    return {};
 }
 
 } // namespace
@@ -110,10 +120,7 @@ ref qd_read_table(qd_result& result, const qd_refine& refine) {
             return q_duckdb_fail("two result columns named " + c.name);
         readers.emplace_back(c.map);
     }
-    for (std::vector<duck_chunk> chunks; !result.at_end();) {
-        if (failure why = some_chunks(result, &chunks)) return why;
-        if (failure why = read_columns(readers, chunks)) return why;
-    }
+    if (failure why = read_all(result, readers)) return why;
     for (size_t i = 0; i < columns.size(); ++i)
         if (failure why = readers[i].finish(&columns[i].data)) return why;
     for (shown_column& c : columns)

@@ -91,9 +91,24 @@ private:
         }
         return {};
     }
+    // When no item is out of the ordinary, all are written as x+shift.
+    template <class Q, class Odd>
+    bool all_shifted(typename Q::item shift, Odd is_odd) {
+        using item = typename Q::item;
+        const item* from = tal_data<item>(column) + first;
+        item* to = static_cast<item*>(data) + row;
+        bool odd = false;
+        for (int64_t i = 0; i < count; ++i) {
+            odd |= is_odd(from[i]);
+            if constexpr (Q::is_float) to[i] = from[i];
+            else to[i] = item(std::make_unsigned_t<item>(from[i]) + std::make_unsigned_t<item>(shift));
+        }
+        return !odd;
+    }
     template <class Q>
     failure plain() {
         using item = typename Q::item;
+        if (all_shifted<Q>(0, [](item x) { return Q::is_null(x); })) return {};
         return items<Q, item>([](item x, item* to) {
             *to = Q::is_null(x) && Q::is_float ? std::numeric_limits<item>::quiet_NaN() : x;
             return (const char*)nullptr;
@@ -225,6 +240,9 @@ private:
         case TAL_SYM:
         case TAL_STR: return texts();
         case TAL_TIMESTAMP:
+            if (all_shifted<type_row<TAL_TIMESTAMP>>(
+                    epoch_ns, [](int64_t x) { return x <= -infinity || x > infinity - epoch_ns - 1; }))
+                return {};
             return items<type_row<TAL_TIMESTAMP>, int64_t>(
                 [](int64_t x, int64_t* to) {
                     const bool infinite = x == infinity || x == -infinity;
@@ -240,6 +258,10 @@ private:
                 return *to = infinite ? x : int32_t(days), fine;
             });
         case TAL_DATE:
+            if (all_shifted<type_row<TAL_DATE>>(int32_t(epoch_days), [](int32_t x) {
+                    return x <= -day_infinity || x > day_infinity - epoch_days - 1;
+                }))
+                return {};
             return items<type_row<TAL_DATE>, int32_t>(
                 [](int32_t x, int32_t* to) {
                     const bool infinite = x == day_infinity || x == -day_infinity;

@@ -70,22 +70,26 @@ enum : uint8_t { CLOSED, OPENING, OPEN, DAMAGED };
 constexpr int64_t most_parts = 256;
 constexpr int most_columns = 200;
 
-// Pages that nobody may touch until their part, some blocks, is expanded. The handler of faults looks through the list of these
-// without a lock, so an entry stays when its column goes, and serves another one later.
+// Pages that nobody may touch until their part is expanded. The first part is one block, as opening a column takes no
+// longer than that; the others have more. The handler of faults looks through the list of these without a lock, so an
+// entry stays when its column goes, and serves another one later.
 struct zipped_column {
     std::atomic<char*> data = nullptr; // null while it is not in use
     size_t bytes = 0;
     q_mapped_file file;
     q_io_zip_map zip;
     ref ends, texts;    // of a string vector, whose elements are expanded from these instead
-    int64_t blocks = 1; // in a part
+    int64_t blocks = 1; // in a part but the first two, which share that many
     std::unique_ptr<std::atomic<uint8_t>[]> states;
     zipped_column* next = nullptr;
 
-    int64_t parts() const { return (int64_t(zip.blocks.size()) + blocks - 1) / blocks; }
-    int64_t part_bytes() const { return blocks * zip.block; }
-    size_t room_of(int64_t part) const {
-        return in_pages(size_t(std::min(part_bytes(), zip.length - part * part_bytes())));
+    int64_t parts() const { return part_of(zip.length - 1) + 1; }
+    int64_t part_of(int64_t at) const { return at < zip.block ? 0 : at / zip.block / blocks + 1; }
+    int64_t first_block(int64_t part) const { return part < 2 ? part : (part - 1) * blocks; }
+    int64_t end_block(int64_t part) const { return part ? std::min(part * blocks, int64_t(zip.blocks.size())) : 1; }
+    char* begin(int64_t part) const { return data + first_block(part) * zip.block; }
+    size_t room_of(int64_t part) const { // none for the second of a column whose parts are single blocks
+        return in_pages(size_t(std::min(end_block(part) * zip.block, zip.length) - first_block(part) * zip.block));
     }
 };
 std::atomic<zipped_column*> columns;
@@ -115,22 +119,21 @@ std::mutex columns_change;
 // already, or another thread is about to open it.
 bool expand_part(zipped_column& c, int64_t part) {
     std::atomic<uint8_t>& state = c.states[part];
-    uint8_t now = CLOSED;
-    if (!state.compare_exchange_strong(now, OPENING)) return false;
     const size_t room = c.room_of(part);
+    uint8_t now = CLOSED;
+    if (!room || !state.compare_exchange_strong(now, OPENING)) return false;
     auto* aside = reinterpret_cast<uint8_t*>(reserve_aligned(room, PROT_READ | PROT_WRITE));
     if (!aside) no_memory();
     if (room >= huge_page) madvise(aside, room, MADV_HUGEPAGE);
     bool good = true;
-    const int64_t first = part * c.blocks, end = std::min(first + c.blocks, int64_t(c.zip.blocks.size()));
+    const int64_t first = c.first_block(part), end = c.end_block(part);
     for (int64_t i = first; i < end; ++i) {
         uint8_t* to = aside + (i - first) * c.zip.block;
         if (c.ends ? make_elements(c, i, reinterpret_cast<tal_str_t*>(to)) : c.zip.expand(i, to)) continue;
         std::memset(to, 0, size_t(c.zip.size_of(i)));
         good = false;
     }
-    if (mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, c.data + part * c.part_bytes()) == MAP_FAILED)
-        no_memory();
+    if (mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, c.begin(part)) == MAP_FAILED) no_memory();
     expanded_blocks += end - first;
     state = good ? OPEN : DAMAGED;
     state.notify_all();
@@ -176,7 +179,7 @@ void on_closed_page(int signal, siginfo_t* info, void* state) {
     const int error = errno;
     zipped_column* c = column_at(info->si_addr);
     if (!c) return pass_on(segv_before, signal, info, state);
-    if (!open_part(*c, (static_cast<char*>(info->si_addr) - c->data) / c->part_bytes())) interrupt_as_damaged();
+    if (!open_part(*c, c->part_of(static_cast<char*>(info->si_addr) - c->data))) interrupt_as_damaged();
     errno = error;
 }
 
@@ -195,10 +198,11 @@ failure found_damage() {
     // Whoever touches a damaged part again is to be told again.
     const std::lock_guard lock(columns_change);
     for (zipped_column* c = columns; c; c = c->next) {
-        for (int64_t part = 1; c->data && part < c->parts(); ++part) { // the first has the value's header, and is sound
+        const int64_t sound = c->ends ? 0 : 1; // the first part of others has the value's header, and was looked at
+        for (int64_t part = sound; c->data && part < c->parts(); ++part) {
             if (c->states[part] != DAMAGED) continue;
-            mmap(c->data + part * c->part_bytes(), c->room_of(part), PROT_NONE,
-                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
+            mmap(c->begin(part), c->room_of(part), PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED,
+                 -1, 0);
             c->states[part] = CLOSED;
         }
     }
@@ -281,7 +285,8 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         c->ends = std::move(ends);
         c->texts = std::move(texts);
         c->blocks = (int64_t(c->zip.blocks.size()) + most_parts - 1) / most_parts;
-        if (c->blocks > 1) c->blocks = (c->part_bytes() + huge_page - 1) / huge_page * huge_page / c->zip.block;
+        if (c->blocks > 1)
+            c->blocks = (c->blocks * c->zip.block + huge_page - 1) / huge_page * huge_page / c->zip.block;
         c->states = std::make_unique<std::atomic<uint8_t>[]>(size_t(c->parts()));
         c->data = base + page;
         if (fresh) {
@@ -297,7 +302,7 @@ std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, i
     q_mapped_file file;
     q_io_zip_map zip;
     if (!file.open(descriptor)) return std::nullopt;
-    if (failure problem = q_io_zip_open(file.bytes, &zip)) return problem;
+    if (failure problem = q_io_zip_open(descriptor, file.bytes, &zip)) return problem;
     const int64_t n = at + count * tal_type_sizes[type];
     if (zip.length < n) return q_err(Q_ERR_CORRUPT);
     zipped_column* c = closed_pages(std::move(file), std::move(zip), {}, {});

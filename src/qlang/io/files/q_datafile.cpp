@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "lang/function.h"
-#include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/q_attr_note.h"
@@ -196,12 +195,11 @@ failure q_data_file::open_zipped() {
     q_mapped_file packed;
     q_io_zip_map map;
     if (!packed.open(file)) return corrupt();
-    if (failure problem = q_io_zip_open(packed.bytes, &map)) return problem;
+    if (failure problem = q_io_zip_open(file, packed.bytes, &map)) return problem;
     size = map.length;
-    const buffer<uint8_t> block(map.size_of(0));
-    if (!block) return q_err(Q_ERR_WSFULL);
-    if (!map.expand(0, block.get())) return corrupt();
-    return read_head({block.get(), size_t(std::min(q_enum_head_bytes, map.size_of(0)))}, true);
+    uint8_t first[q_enum_head_bytes];
+    const std::span head(first, size_t(std::min(q_enum_head_bytes, map.size_of(0))));
+    return map.expand_head(head) ? read_head(head, true) : failure(corrupt());
 }
 
 int64_t q_data_file::whole_end(int64_t from, int64_t* added) const {
@@ -342,6 +340,8 @@ ref q_data_file::read(int64_t rows) const {
     ref out;
     if (kind == object) {
         out = read_object();
+        if (type == TAL_SYM && !out.failed() && rows < 0 && attribute != 1 && !zipped)
+            return q_attr_from_note(std::move(out), path, file, size);
         if (out.failed() || rows < 0 || !q_is_list(out) || rows >= out->len) return out;
         std::vector<int64_t> first(static_cast<size_t>(rows));
         std::iota(first.begin(), first.end(), 0);

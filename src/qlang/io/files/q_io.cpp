@@ -106,10 +106,8 @@ ref q_io_read_open(const tal_file& file, int64_t offset, int64_t length, bool* e
     uint8_t magic[q_io_zip_magic.size()];
     if (size >= int64_t(sizeof magic) && q_io_read_at(file.get(), magic, sizeof magic, 0) == sizeof magic &&
         q_chars({magic, sizeof magic}) == q_io_zip_magic) {
-        q_mapped_file packed;
-        if (!packed.open(file)) return io_error();
         if (expanded) *expanded = true;
-        return q_io_unzip(packed.bytes, offset, length);
+        return q_io_unzip(file, offset, length);
     }
     const int64_t start = std::clamp<int64_t>(offset, 0, size), rest = size - start;
     const int64_t n = length < 0 ? rest : std::min(length, rest);

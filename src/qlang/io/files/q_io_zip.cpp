@@ -122,12 +122,14 @@ ref q_io_zip(byte_span data, const q_io_zip_how& how) {
     return file;
 }
 
-failure q_io_zip_open(byte_span file, q_io_zip_map* out) {
+// The lengths of blocks are read, as each that is touched would bring many pages into memory.
+failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out) {
     trailer t;
-    if (file.size() < magic_bytes + sizeof t || q_chars(file.first(magic_bytes)) != q_io_zip_magic) return corrupt();
-    std::memcpy(&t, file.data() + file.size() - sizeof t, sizeof t);
-    if (failure problem = trailer_problem(t, int64_t(file.size()))) return problem;
-    const byte_span payload = file.subspan(magic_bytes, size_t(t.payload));
+    if (mapped.size() < magic_bytes + sizeof t || q_chars(mapped.first(magic_bytes)) != q_io_zip_magic)
+        return corrupt();
+    std::memcpy(&t, mapped.data() + mapped.size() - sizeof t, sizeof t);
+    if (failure problem = trailer_problem(t, int64_t(mapped.size()))) return problem;
+    const byte_span payload = mapped.subspan(magic_bytes, size_t(t.payload));
     out->length = t.length;
     out->block = t.block;
     out->stored = t.algorithm == 0;
@@ -143,7 +145,7 @@ failure q_io_zip_open(byte_span file, q_io_zip_map* out) {
         int64_t n = int64_t(payload.size());
         if (t.blocks > 1) {
             if (payload.size() - at < 8) return corrupt();
-            std::memcpy(&n, payload.data() + at, 8);
+            if (pread(file.get(), &n, 8, off_t(magic_bytes + at)) != 8) return corrupt();
             at += 8;
         }
         if (n <= 0 || uint64_t(n) > payload.size() - at) return corrupt();
@@ -165,9 +167,18 @@ bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
     return q_gz_inflate_zlib(from, {to, n}, &progress) && progress.produced == n && progress.consumed == from.size();
 }
 
-ref q_io_unzip(byte_span file, int64_t offset, int64_t length) {
+bool q_io_zip_map::expand_head(std::span<uint8_t> to) const {
+    if (stored) return std::copy_n(blocks[0].data(), to.size(), to.data()), true;
+    q_gz_progress progress{};
+    q_gz_inflate_zlib(blocks[0], to, &progress);
+    return progress.produced == to.size();
+}
+
+ref q_io_unzip(const tal_file& file, int64_t offset, int64_t length) {
+    q_mapped_file packed;
     q_io_zip_map map;
-    if (failure problem = q_io_zip_open(file, &map)) return problem;
+    if (!packed.open(file)) return q_err(Q_ERR_IO);
+    if (failure problem = q_io_zip_open(file, packed.bytes, &map)) return problem;
     offset = std::clamp<int64_t>(offset, 0, map.length);
     const int64_t rest = map.length - offset, n = length < 0 ? rest : std::min(length, rest);
     if (n == 0) return tal_vec_new(TAL_U8, 0);

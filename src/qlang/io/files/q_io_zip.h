@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "qlang/io/wire/q_gz.h"
+#include "runtime/file.h"
 
 inline constexpr std::string_view q_io_zip_magic = "vlzipped";
 
@@ -19,8 +20,8 @@ struct q_io_zip_how {
 
 // The whole file for some data, as a byte vector.
 ref q_io_zip(byte_span data, const q_io_zip_how& how);
-ref q_io_unzip(byte_span file, int64_t offset = 0,
-               int64_t length = -1); // the data, or a part: only its blocks are expanded
+ref q_io_unzip(const tal_file& file, int64_t offset,
+               int64_t length); // the data, or a part: only its blocks are expanded
 
 // The blocks of such a file, to be expanded one by one.
 struct q_io_zip_map {
@@ -29,9 +30,10 @@ struct q_io_zip_map {
     std::vector<byte_span> blocks;
 
     int64_t size_of(int64_t i) const { return std::min(block, length - i * block); }
-    bool expand(int64_t i, uint8_t* to) const; // false when it is damaged. Any thread may call it
+    bool expand(int64_t i, uint8_t* to) const;     // false when it is damaged. Any thread may call it
+    bool expand_head(std::span<uint8_t> to) const; // as many bytes of the first one
 };
-failure q_io_zip_open(byte_span file, q_io_zip_map* out);
+failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out);
 
 int64_t q_io_zip_length(const std::string& path); // of the data; -1 when the file is not compressed, or damaged
 failure q_io_zip_setting(const std::string& path, q_io_zip_how* out); // how a file was compressed

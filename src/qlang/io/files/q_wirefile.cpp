@@ -82,7 +82,8 @@ failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_h
     const std::string beside = path + ".vlattr";
     std::string note;
     problem = q_wirefile_put(batch, path, image, how);
-    if (!problem && !how.algorithm && q_is_plain_type(value->type) && !path.ends_with(".vlattr"))
+    const bool is_column = q_is_plain_type(value->type) || value->type == TAL_SYM || value->type == TAL_ENUM;
+    if (!problem && !how.algorithm && is_column && !path.ends_with(".vlattr"))
         problem = q_attr_note_for(q_attr_letter(value), value->len, image, &note);
     if (problem) return problem;
     if (note.empty()) batch.remove(beside);
