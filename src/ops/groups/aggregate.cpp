@@ -324,6 +324,25 @@ private:
 
 } // namespace
 
+int8_t aggregate_type(agg op, int8_t column) {
+    switch (op) {
+    case agg::count:
+    case agg::distinct:
+    case agg::first_row:
+    case agg::last_row: return TAL_I64;
+    case agg::sum: return sum_type(column);
+    case agg::min:
+    case agg::max:
+    case agg::first:
+    case agg::last: return column;
+    case agg::prd:
+    case agg::med:
+    case agg::top:
+    case agg::bot: return 0;
+    default: return TAL_F64;
+    }
+}
+
 bool aggregate_admits(const aggregate& a, null_rule nulls) {
     if (a.op == agg::count || a.op == agg::last_row || a.op == agg::first_row) return true;
     if (!a.column || !(a.column->type == TAL_LIST || tal_is_vector(a.column))) return false;

@@ -47,6 +47,9 @@ enum class null_rule : uint8_t { word, report };
 // Whether `aggregate_by` computes it: with the same bits as the word of that name over each group's rows.
 bool aggregate_admits(const aggregate& wanted, null_rule nulls = null_rule::word);
 
+// The type of its results for a column of that type; 0 where that takes a closer look.
+int8_t aggregate_type(agg op, int8_t column);
+
 // A list of columns, the keys' first, then one for each aggregate; groups in ascending order of their keys.
 // Without keys all rows are one group. Nothing when a key or an aggregate is not admitted.
 std::optional<ref> aggregate_by(tal_t* const* keys, int key_count, const aggregate* wanted, int count,

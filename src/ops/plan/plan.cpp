@@ -31,7 +31,8 @@ int plan::add(plan_step&& step) {
         for (size_t i = 0; i < step.uses.size(); ++i) {
             plan_use& use = step.uses[i];
             use.name = name_of(step, i);
-            use.type = use.total ? int8_t(0) : type(step.tables[0], use.step);
+            use.type = use.step < 0 ? int8_t(0) : type(step.tables[0], use.step);
+            if (use.total) use.type = aggregate_type(*use.total, use.type);
         }
     }
     steps.push_back(std::move(step));
