@@ -1,9 +1,13 @@
 // Our side of bench/queries.mjs: makes the table `t` of so many rows, and `u`, the same with a grouped
-// column; then runs each line as a query and answers how many milliseconds it took.
+// column; then runs each line as a query and answers how many milliseconds it took. For "loop NAME" it runs the plain
+// loop that does the same as the query of that name, or answers -1.
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <iostream>
+#include <map>
 #include <string>
+#include <vector>
 
 #include "columns.h"
 #include "measure.h"
@@ -11,6 +15,52 @@
 #include "qlang/session/q_runtime.h"
 
 static void define(const char* name, ref value) { q_env_set(tal_sym_intern(name), value); }
+
+// What one would write by hand for these columns and nothing else.
+static std::map<std::string, std::function<void()>> plain_loops(const tal_t* t) {
+    const auto at = [t]<class Item>(const char* name, Item) {
+        return tal_data<Item>(tal_table_get_col(t, tal_sym_intern(name)));
+    };
+    const int64_t n = tal_table_nrows(t), *k = at("k100", int64_t()), *v = at("v", int64_t());
+    const double* w = at("w", double());
+    const uint32_t* s = at("s100", uint32_t());
+    const auto count = [n](auto meets) {
+        return [=] {
+            int64_t sum = 0;
+            for (int64_t i = 0; i < n; ++i) sum += meets(i);
+            keep(sum);
+        };
+    };
+    const auto total = [n](auto value) {
+        return [=] {
+            double sum = 0;
+            for (int64_t i = 0; i < n; ++i) sum += value(i);
+            keep(sum);
+        };
+    };
+    const auto by_symbol = [n, s](auto value) {
+        return [=] {
+            auto sum = std::vector<double>(size_t(tal_sym_count()));
+            for (int64_t i = 0; i < n; ++i) sum[s[i]] += value(i);
+            keep(sum);
+        };
+    };
+    const auto product = [=](int64_t i) { return double(v[i]) * w[i]; };
+    const auto factors = [=](int64_t i) { return double(v[i]) * ((1 - w[i]) * (1 + w[i])); };
+    const auto filtered = [=](auto value) { return [=](int64_t i) { return v[i] > 500'000 ? value(i) : 0.0; }; };
+    return {{"where one column > another", count([=](int64_t i) { return double(v[i]) > w[i]; })},
+            {"where a product", count([=](int64_t i) { return double(k[i]) * w[i] > 5e6; })},
+            {"where one or another", count([=](int64_t i) { return (k[i] == 3) | (v[i] > 500'000); })},
+            {"where in 3 values", count([=](int64_t i) { return (v[i] == 0) | (v[i] == 331) | (v[i] == 662); })},
+            {"sum of a product", total(product)},
+            {"sum of three factors", total(factors)},
+            {"sum of a product by symbol", by_symbol(product)},
+            {"sum of three factors by symbol", by_symbol(factors)},
+            {"sum of a product, filtered", total(filtered(product))},
+            {"sum of three factors, filtered", total(filtered(factors))},
+            {"sum of a product, filtered by symbol", by_symbol(filtered(product))},
+            {"sum of three factors, filtered by symbol", by_symbol(filtered(factors))}};
+}
 
 int main(int argc, char** argv) {
     if (argc < 2) return fprintf(stderr, "queries ROWS\n"), 2;
@@ -34,11 +84,19 @@ int main(int argc, char** argv) {
         "t:([]k100;k10k;k10m;s100;s10k;v;w;tm);u:update`g#s10k from t;delete k100,k10k,k10m,s100,s10k,v,w,tm from `.");
     if (made.failed()) return fprintf(stderr, "no table\n"), 1;
 
+    const ref table = q_eval_text("t");
+    const auto loops = plain_loops(table);
     puts("ready");
     fflush(stdout);
     for (std::string line; std::getline(std::cin, line);) {
         if (line.starts_with("threads ")) {
             tal_pool_use(uint32_t(atoi(line.c_str() + 8) - 1));
+            continue;
+        }
+        if (line.starts_with("loop ")) {
+            const auto loop = loops.find(line.substr(5));
+            printf("%.3f\n", loop == loops.end() ? -1 : best_of(3, loop->second) * 1e3);
+            fflush(stdout);
             continue;
         }
         bool failed = false;

@@ -1,6 +1,7 @@
 // Queries against DuckDB on the same data, with the same number of threads, in turn:
 //   tools/build release bench_queries && node bench/queries.mjs [MILLION ROWS...] [WORD]
 // With a word, only the queries whose name has it.
+// With one thread, what a plain loop over the same columns takes stands beside them where there is one.
 // DuckDB's results are kept in a table, as ours are kept in memory, and not sent to JavaScript.
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
@@ -88,8 +89,9 @@ for (const million of numbers.length ? numbers : [10, 100]) {
                 mine = Math.min(mine, await ours(query));
                 best = Math.min(best, await theirs(sql));
             }
+            const loop = threads === 1 ? await ours(`loop ${name}`) : 0;
             console.log(`${name.padEnd(30)} ${mine.toFixed(1).padStart(9)} ms   DuckDB ${best.toFixed(1).padStart(9)} ms   ` +
-                `${(best / mine).toFixed(2).padStart(6)} times as fast`);
+                `${(best / mine).toFixed(2).padStart(6)} times as fast` + (loop > 0 ? `   plain loop ${loop.toFixed(1)}` : ''));
         }
     }
     process.stdin.end();
