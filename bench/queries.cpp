@@ -1,5 +1,5 @@
-// Our side of bench/queries.mjs: makes the table `t` of so many rows, and `u`, the same with a grouped
-// column; then runs each line as a query and answers how many milliseconds it took. For "loop NAME" it runs the plain
+// Our side of bench/queries.mjs: makes the table `t` of so many rows with the columns that are named, and for `u` the
+// same with a grouped column; then runs each line as a query and answers how many milliseconds it took. For "loop NAME" it runs the plain
 // loop that does the same as the query of that name, or answers -1.
 #include <cstdio>
 #include <cstdlib>
@@ -19,7 +19,8 @@ static void define(const char* name, ref value) { q_env_set(tal_sym_intern(name)
 // What one would write by hand for these columns and nothing else.
 static std::map<std::string, std::function<void()>> plain_loops(const tal_t* t) {
     const auto at = [t]<class Item>(const char* name, Item) {
-        return tal_data<Item>(tal_table_get_col(t, tal_sym_intern(name)));
+        tal_t* column = tal_table_get_col(t, tal_sym_intern(name));
+        return column ? tal_data<Item>(column) : nullptr; // then no query of ours reads it either
     };
     const int64_t n = tal_table_nrows(t), *k = at("k100", int64_t()), *v = at("v", int64_t());
     const double* w = at("w", double());
@@ -63,26 +64,41 @@ static std::map<std::string, std::function<void()>> plain_loops(const tal_t* t) 
 }
 
 int main(int argc, char** argv) {
-    if (argc < 2) return fprintf(stderr, "queries ROWS\n"), 2;
+    if (argc < 3) return fprintf(stderr, "queries ROWS COLUMN...\n"), 2;
     int64_t rows = atoll(argv[1]);
     q_runtime_create(0, nullptr);
     tal_pool_init(7);
 
     int64_t symbols[10'000];
     for (int i = 0; i < 10'000; ++i) symbols[i] = tal_sym_intern("s" + std::to_string(i));
-    define("k100", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i) % 100; }));
-    define("k10k", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i) % 10'000; }));
-    define("k10m", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i) % 10'000'000; }));
-    define("s100", column<uint32_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 100]; }));
-    define("s10k", column<uint32_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 10'000]; }));
-    define("v", column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i + 7) % 1'000'003; }));
-    define("w", column<double>(TAL_F64, rows, [](uint64_t i) { return double(scatter(i + 13) % 1'000'003) / 8; }));
-    ref time = column<int64_t>(TAL_TIMESTAMP, rows, [](uint64_t i) { return i * 1'000'000; });
-    time->attrs |= TAL_ATTR_SORTED;
-    define("tm", std::move(time));
-    ref made = q_eval_text(
-        "t:([]k100;k10k;k10m;s100;s10k;v;w;tm);u:update`g#s10k from t;delete k100,k10k,k10m,s100,s10k,v,w,tm from `.");
-    if (made.failed()) return fprintf(stderr, "no table\n"), 1;
+    const std::map<std::string, std::function<ref()>> columns = {
+        {"k100", [=] { return column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i) % 100; }); }},
+        {"k10k", [=] { return column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i) % 10'000; }); }},
+        {"k10m", [=] { return column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i) % 10'000'000; }); }},
+        {"s100",
+         [&] { return column<uint32_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 100]; }); }},
+        {"s10k",
+         [&] { return column<uint32_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 10'000]; }); }},
+        {"v", [=] { return column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i + 7) % 1'000'003; }); }},
+        {"w",
+         [=] {
+             return column<double>(TAL_F64, rows, [](uint64_t i) { return double(scatter(i + 13) % 1'000'003) / 8; });
+         }},
+        {"tm", [=] {
+             ref time = column<int64_t>(TAL_TIMESTAMP, rows, [](uint64_t i) { return i * 1'000'000; });
+             time->attrs |= TAL_ATTR_SORTED;
+             return time;
+         }}};
+    ref made = tal_table_new(argc - 2);
+    for (int i = 2; i < argc; ++i) {
+        if (const auto known = columns.find(argv[i]); known != columns.end()) {
+            const ref values = known->second();
+            made = tal_table_add_col(std::move(made), tal_sym_intern(argv[i]), values);
+        }
+    }
+    define("t", std::move(made));
+    if (argv[argc - 1] == std::string("u") && q_eval_text("u:update`g#s10k from t").failed())
+        return fprintf(stderr, "no table\n"), 1;
 
     const ref table = q_eval_text("t");
     const auto loops = plain_loops(table);
