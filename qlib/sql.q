@@ -340,9 +340,10 @@
   if[2<>count a;:()];
   if[f~.sql.i.LIKE;:.sql.i.like[classes;a 0;a 1]];
   verb:.sql.i.COMPARE?f;
-  if[(verb<6)&(0=count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
-  if[(verb<6)&(0<count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.both_sides[classes;verb;a]];
-  if[(0<count .sql.i.reads a 1)|0=count .sql.i.reads a 0;:()];
+  reads:0<count each .sql.i.reads each a;
+  if[(verb<6)&reads~01b;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
+  if[(verb<6)&all reads;:.sql.i.both_sides[classes;verb;a]];
+  if[not reads~10b;:()];
   if[()~s:.sql.i.side[classes;a 0];:()];
   raw:s 0;c:s 1;calculated:.sql.i.is_apply[a 0]&`int=c`class;
   v:$[(verb<6)|f~.sql.i.WORDS`within;.sql.i.as_finer[c];::].sql.i.literal a 1;
@@ -390,7 +391,7 @@
 .sql.i.is_pure:{
   if[not .sql.i.is_apply x;:$[-11h=type x;not x=`i;(0h>type x)|1=count x]];
   if[not .sql.i.has[x 0;.sql.i.PURE];:0b];
-  if[(2=count 1_x)&.sql.i.has[x 0;.sql.i.WORDS[`in`within],.sql.i.fns"x like y"];
+  if[(2=count 1_x)&.sql.i.has[x 0;.sql.i.WORDS[`in`within],enlist .sql.i.LIKE];
     :.sql.i.is_pure[x 1]&not .sql.i.is_apply[x 2]|-11h=type x 2];
   all .sql.i.is_pure each 1_x}
 
@@ -471,10 +472,9 @@
 / All of it in SQL: totals, by columns or of everything
 .sql.i.whole_push:{[tree;terms;classes;index]
   by1:tree 2;phrase:tree 3;
-  if[(()~phrase)&99h=type by1;:.sql.i.last_rows[tree;terms;classes;index]];
   if[(()~by1)|-11h=type by1;:.sql.i.exec_push[tree;terms;classes;index]];
-  if[not(99h=type phrase)&$[99h=type by1;1b;0b~by1];:()];
-  if[not count phrase;:()];
+  if[not[count phrase]&99h=type by1;:.sql.i.last_rows[tree;terms;classes;index]];
+  if[not(99h=type phrase)&0<count phrase;:()];
   g:$[99h=type by1;.sql.i.group[classes]each value by1;()];
   t:.sql.i.total[classes;index]each value phrase;
   if[any()~/:g,t;:()];
