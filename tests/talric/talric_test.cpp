@@ -222,7 +222,8 @@ TEST_F(talric, long_parts_are_merged) {
     for (const std::string query :
          {"(select {from: X by: k s: (sum size) a: (avg size) d: (dev size) n: (count size) f: (first size)})",
           "(select {from: X by: [day k] s: (max (* size 2)) where: (and (> size 500) (> day 100000)) desc: s take: 5})",
-          "(select {from: X a: (avg size) l: (last size)})", "(select {from: X where: (< size -9) a: (avg size)})",
+          "(select {from: X by: k w: (/ (sum (* size k)) (sum k))})", "(select {from: X a: (avg size) l: (last size)})",
+          "(select {from: X where: (< size -9) a: (avg size)})",
           "(select {from: X by: k s: (sum (- size (avg size)))})", "(pivot X [k] 'day 'size avg)",
           "(pivot X [] 'k 'k sum)"}) {
         std::string parts = query, whole = query;

@@ -86,16 +86,15 @@ ref read_table(const talric_query& query, const tal_t* table, const std::vector<
     return join_parts(table, rows, parts, [&](int64_t name) { return query.nearest || is_read(query, name); });
 }
 
-// Totals that each part can tell, of groups that columns name. What is asked of a row looks at no others.
-bool is_merged(const talric_query& query, const tal_t* table, std::vector<engine_total>* totals) {
+// Whether each part can tell its own totals, of groups that columns name: what is asked of a row looks at no others.
+bool is_merged(const talric_query& query, const tal_t* table, const outputs_of_totals& outputs) {
     const auto looks_at_rows = [&](tal_t* form) { return !form || looks_at_keys(table, table, form); };
-    for (const named_form& output : query.outputs) {
-        engine_total& total = totals->emplace_back();
-        if (!as_total(output.form, &total) || !part_totals::admits(total.op) || !looks_at_rows(total.arguments[0]))
-            return false;
-    }
+    const auto is_told = [&](const engine_total& total) {
+        return part_totals::admits(total.op) && looks_at_rows(total.arguments[0]);
+    };
     const bool by_columns = !query.by || query.by->type == TAL_SYM || names_column(table, query.by);
-    return !totals->empty() && by_columns && looks_at_rows(query.where);
+    return by_columns && looks_at_rows(query.where) && outputs.are_all() && !outputs.totals.empty() &&
+           std::ranges::all_of(outputs.totals, is_told);
 }
 
 } // namespace
@@ -108,47 +107,47 @@ ref read_parts(const talric_query& query, tal_t* table) {
 
 failure group_parts(const talric_query& query, const tal_t* table, bool* done, grouped_values* out) {
     *done = false;
-    std::vector<engine_total> totals;
-    if (!is_merged(query, table, &totals)) return {};
+    outputs_of_totals outputs;
+    if (failure problem = outputs.open(query)) return problem;
+    if (!is_merged(query, table, outputs)) return {};
     if (query.by && query.by->type == -TAL_SYM) out->names.push_back(query.by->i64);
     for (int64_t i = 0; query.by && query.by->type == TAL_SYM && i < query.by->len; ++i)
         out->names.push_back(tal_sym_at(query.by, i));
     std::vector<int64_t> rows, parts;
     if (failure problem = open_parts(query, table, &rows, &parts)) return problem;
     std::vector<agg> ops;
-    for (const engine_total& total : totals) ops.push_back(total.op);
+    for (const engine_total& total : outputs.totals) ops.push_back(total.op);
     part_totals merged(ops);
+    totals_by_key found;
     for (const std::vector<int64_t>& run : runs_of_parts(rows, parts)) {
         const ref part = read_table(query, table, rows, run);
         if (part.failed()) return part.share();
-        const int64_t part_rows = tal_table_nrows(part);
         query_rows in_force(part);
         if (failure problem = in_force.where(query)) return problem;
         if (in_force.count() == 0) continue;
         total_arguments arguments;
-        if (failure problem = arguments.open(query, in_force, totals)) return problem;
+        if (failure problem = arguments.open(query, in_force, outputs.totals)) return problem;
         std::vector<tal_t*> keys;
         for (const int64_t name : out->names) keys.push_back(tal_table_get_col(part, name));
         if (!arguments.lie_in_table() || std::ranges::count(keys, nullptr)) return {};
         if (failure problem = arguments.read(in_force, true)) return problem;
         std::vector<aggregate> wanted, asked;
-        if (failure problem = as_aggregates(query, totals, arguments, &wanted)) return problem;
+        if (failure problem = as_aggregates(query, outputs.totals, arguments, &wanted)) return problem;
         for (auto [total, op] : merged.asks) {
             asked.push_back(wanted[total]);
             asked.back().op = op;
         }
-        totals_by_key found;
-        if (failure problem = find_totals(keys, asked, in_force.rows(), &arguments.computed, done, &found))
+        bool told;
+        if (failure problem = find_totals(keys, asked, in_force.rows(), &arguments.computed, &told, &found))
             return problem;
-        if (!*done || !merged.add(std::move(found), part_rows)) return *done = false, failure();
+        if (!told || !merged.add(std::exchange(found, {}), tal_table_nrows(part))) return {};
     }
-    *done = false;
     if (merged.empty()) return {};
-    totals_by_key found;
     if (failure problem = merged.merge(done, &found)) return problem;
+    if (!*done) return {};
     out->keys = std::move(found.keys);
-    out->values = std::move(found.values);
     out->first = std::move(found.first);
-    out->count = out->values[0]->len;
-    return {};
+    out->count = found.values[0]->len;
+    out->values.resize(query.outputs.size());
+    return outputs.read(query, std::move(found.values), &out->values);
 }
