@@ -39,7 +39,7 @@ void tal_progress_set_callback(progress_fn call, void* user, int64_t first_ms, i
 }
 
 void tal_progress_update(const char* name, const char* phase, uint64_t done, uint64_t total) {
-    if (!listener.call) return;
+    if (!listener.call || tal_parallel_flag) return; // what runs beside others says nothing
     const int64_t now = tal_time_now_ms();
     if (!current.runs) current = {.start_ms = now, .runs = true};
     if (name) current.name = name;
@@ -52,6 +52,7 @@ void tal_progress_update(const char* name, const char* phase, uint64_t done, uin
 void tal_progress_label(const char* name, const char* phase) { tal_progress_update(name, phase ? phase : "", 0, 0); }
 
 void tal_progress_end() {
+    if (tal_parallel_flag) return;
     if (listener.call && current.shown) {
         if (current.total) current.done = current.total;
         report(tal_time_now_ms(), true);

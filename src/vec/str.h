@@ -43,6 +43,13 @@ inline std::string_view tal_str_text(const tal_str_t& s, const char* pool) {
     return {tal_str_is_long(s) ? pool + s.offset() : s.inlined, s.len};
 }
 
+// Whether two elements are the same text, each with the bytes of its own pool.
+inline bool tal_str_same(const tal_str_t& a, const char* a_pool, const tal_str_t& b, const char* b_pool) {
+    if (std::memcmp(&a, &b, 8) != 0) return false;
+    if (!tal_str_is_long(a)) return std::memcmp(a.inlined + 4, b.inlined + 4, 8) == 0;
+    return std::memcmp(a_pool + a.offset() + 4, b_pool + b.offset() + 4, a.len - 4) == 0;
+}
+
 // The byte vector with the long texts; null where there is none.
 inline tal_t* tal_str_pool(const tal_t* vec) { return (tal_is_slice(vec) ? vec->parent : vec)->pool; }
 inline const char* tal_str_pool_bytes(const tal_t* vec) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lang/values.h"
+#include "ops/index/keyed_rows.h"
 #include "ops/items/cast.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/fill.h"
@@ -165,6 +166,14 @@ ref write_rows(ref&& table, const written_rows& rows) {
                            behind ? rows.added[size_t(c)].get() : nullptr});
         if (failure problem = changes.back().prepare(owner(tal_items(columns)[c]))) return problem;
     }
+    const auto keys = [&] {
+        std::vector<tal_t*> all;
+        for (const int64_t k : rows.keys) all.push_back(tal_items(columns)[k]);
+        return all;
+    };
+    const int n = int(rows.keys.size());
+    ref index = behind && n ? keyed_rows_take(keys().data(), n) : ref();
     for (int64_t c = 0; c < columns->len; ++c) changes[size_t(c)].finish(owner(tal_items(columns)[c]));
+    if (index) keyed_rows_give(keys().data(), n, std::move(index));
     return std::move(table);
 }

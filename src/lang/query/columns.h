@@ -20,10 +20,11 @@ ref write_items(ref&& column, const tal_t* places, tal_t* over, tal_t* behind);
 
 // Rows that take the place of others, and rows behind the table: fitting values by column.
 struct written_rows {
-    ref places;               // a long vector; absent for none
-    std::vector<ref> changed; // an item for each place, or an atom for all; where it is absent the old ones stay
-    std::vector<ref> added;   // vectors or lists
-    int64_t more = 0;         // of those
+    ref places;                     // a long vector; absent for none
+    std::vector<ref> changed;       // an item for each place, or an atom for all; where it is absent the old ones stay
+    std::vector<ref> added;         // vectors or lists
+    int64_t more = 0;               // of those
+    std::vector<int64_t> keys = {}; // the columns that rows are found by, which may have an index together
 };
 // The table with these rows. Columns that nobody else holds change where they lie, all of them or none.
 ref write_rows(ref&& table, const written_rows& rows);

@@ -243,6 +243,7 @@ failure find_places(const tal_t* table, const given_rows& rows, const std::vecto
     if (failure problem = choose(rows, adding, &added)) return problem;
     if (failure problem = fit_rows(table, &added, false)) return problem;
     *out = behind_table(std::move(added));
+    out->keys = keys;
     if (places.empty()) return {};
     given_rows changed;
     if (failure problem = choose(rows, replacing, &changed)) return problem;

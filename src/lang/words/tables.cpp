@@ -144,8 +144,6 @@ ref set_items(ref&& target, tal_t* index, tal_t* value) {
         ref same = tal_list_new(n);
         for (int64_t k = 0; k < n; ++k) same = tal_list_append(std::move(same), stored);
         stored = std::move(same);
-    } else if (target->type == TAL_STR && !each) {
-        stored = column_of(std::move(stored), n);
     }
     const ref rows = tal_vec_from_raw(TAL_I64, places.data(), n);
     if (stored.failed()) return stored;

@@ -66,6 +66,9 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     if (may_lack_values(a, nulls)) need(fold::values);
     switch (a.op) {
     case agg::count: break;
+    case agg::values:
+        if (tal_may_have_nulls(x)) need(fold::values);
+        break;
     case agg::first:
     case agg::first_row: need(fold::first); break;
     case agg::last:
@@ -97,20 +100,25 @@ public:
         const fold_states& s = groups.states;
         switch (a.op) {
         case agg::count: return fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(0), [](int64_t c) { return c; });
+        case agg::values: {
+            const int step = tal_may_have_nulls(x) ? plan.find(fold::values, x) : 0;
+            return fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(step), [](int64_t c) { return c; });
+        }
         case agg::first:
         case agg::last:
         case agg::last_row:
         case agg::first_row: {
             const bool number = a.op == agg::last_row || a.op == agg::first_row;
             int step = plan.find(a.op == agg::first || a.op == agg::first_row ? fold::first : fold::last, x);
-            ref row = fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(step), [](int64_t r) { return r; });
-            if (row.failed()) return row;
-            if (!rows.ascending()) {
-                ref listed = rows.numbers();
-                if (listed.failed()) return listed;
-                row = gather(listed, tal_data<int64_t>(row), groups.count);
-                if (row.failed()) return row;
+            int64_t start;
+            rows.is_span(&start);
+            ref row =
+                fill<type_row<TAL_I64>>(TAL_I64, s.of<uint32_t>(step), [&](int64_t place) { return start + place; });
+            if (rows.listed() && !row.failed()) {
+                const ref listed = rows.numbers();
+                row = listed.failed() ? listed.share() : gather(listed, tal_data<int64_t>(row), groups.count);
             }
+            if (row.failed()) return row;
             return number ? std::move(row) : source.at(a, row_set::list(std::move(row), rows.table_rows()));
         }
         case agg::min:
@@ -315,6 +323,25 @@ private:
 };
 
 } // namespace
+
+int8_t aggregate_type(agg op, int8_t column) {
+    switch (op) {
+    case agg::count:
+    case agg::distinct:
+    case agg::first_row:
+    case agg::last_row: return TAL_I64;
+    case agg::sum: return sum_type(column);
+    case agg::min:
+    case agg::max:
+    case agg::first:
+    case agg::last: return column;
+    case agg::prd:
+    case agg::med:
+    case agg::top:
+    case agg::bot: return 0;
+    default: return TAL_F64;
+    }
+}
 
 bool aggregate_admits(const aggregate& a, null_rule nulls) {
     if (a.op == agg::count || a.op == agg::last_row || a.op == agg::first_row) return true;

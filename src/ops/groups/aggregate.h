@@ -18,6 +18,7 @@ enum class agg : uint8_t {
     last,
     last_row,
     first_row,
+    values, // those that are no null
     med,
     dev,
     var,
@@ -45,6 +46,9 @@ enum class null_rule : uint8_t { word, report };
 
 // Whether `aggregate_by` computes it: with the same bits as the word of that name over each group's rows.
 bool aggregate_admits(const aggregate& wanted, null_rule nulls = null_rule::word);
+
+// The type of its results for a column of that type; 0 where that takes a closer look.
+int8_t aggregate_type(agg op, int8_t column);
 
 // A list of columns, the keys' first, then one for each aggregate; groups in ascending order of their keys.
 // Without keys all rows are one group. Nothing when a key or an aggregate is not admitted.

@@ -15,7 +15,7 @@ outcome grouping::as_one(found_groups* out) {
             s.clear(0, 1);
         }
         if (!read(worker, b)) return outcome::oom;
-        s.total(0, b.items, b.row_numbers, 0, b.rows.n);
+        s.total(0, b.items, b.places, 0, b.rows.n);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
@@ -31,7 +31,8 @@ outcome grouping::as_one(found_groups* out) {
 // A counting sort. Four stretches of the block take turns, as rows that follow each other would wait for one place.
 bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const {
     const int64_t n = b.rows.n, quarter = n / 4;
-    if (!b.rows.rows || !rows.ascending() || groups > sorted_groups || plan.input_count < 2 || n < 64 * int64_t(groups))
+    if (!b.rows.rows || !rows.ascending() || (wants_places && rows.listed()) || groups > sorted_groups ||
+        plan.input_count < 2 || n < 64 * int64_t(groups))
         return false;
     uint32_t place[sorted_groups * 4 + 1] = {}, *next = place + 1;
     const auto each = [n, quarter](auto&& f) {
@@ -80,7 +81,7 @@ outcome grouping::by_number(found_groups* out) {
         const int64_t n = b.rows.n;
         if (fold_states::in_long_runs(code, n)) {
             if (!open(g.all, range) || !read(worker, b)) return outcome::oom;
-            g.all.update_runs(code, b.items, b.row_numbers, n);
+            g.all.update_runs(code, b.items, b.places, n);
             return outcome::ok;
         }
         uint32_t unknown = 0;
@@ -91,17 +92,17 @@ outcome grouping::by_number(found_groups* out) {
             number[i] = uint32_t(known) - 1;
             if (known) continue;
             if (!open(g.all, range) || !read(worker, b)) return outcome::oom;
-            g.all.update(code, b.items, b.row_numbers, n);
+            g.all.update(code, b.items, b.places, n);
             return outcome::ok;
         }
         const bool sorted = sort_rows(b, number, g.count);
         if (!read(worker, b)) return outcome::oom;
         if (sorted) {
-            g.few.update_runs(number, b.items, b.row_numbers, n);
+            g.few.update_runs(number, b.items, b.places, n);
             return outcome::ok;
         }
         for (int64_t i = 0; i < n; ++i) number[i] += uint32_t(i) % turns * uint32_t(busy_groups);
-        g.few.update(number, b.items, b.row_numbers, n);
+        g.few.update(number, b.items, b.places, n);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
@@ -142,13 +143,13 @@ outcome grouping::by_code(found_groups* out) {
             fold_states::in_long_runs(group, b.rows.n) || (places > 1 && sort_rows(b, group, uint32_t(range)));
         if (!read(worker, b)) return outcome::oom;
         if (in_runs) {
-            s.update_runs(group, b.items, b.row_numbers, b.rows.n);
+            s.update_runs(group, b.items, b.places, b.rows.n);
             return outcome::ok;
         }
         if (places > 1) {
             for (int64_t i = 0; i < b.rows.n; ++i) group[i] += uint32_t(i) % turns * uint32_t(range);
         }
-        s.update(group, b.items, b.row_numbers, b.rows.n);
+        s.update(group, b.items, b.places, b.rows.n);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
@@ -189,7 +190,48 @@ outcome grouping::occupied(found_groups* out, int64_t range) {
             out->code[k++] = uint64_t(g);
         }
     });
-    return ran ? outcome::ok : outcome::cancel;
+    if (!ran) return outcome::cancel;
+    for (int k = 0; k < plan.step_count && !wants_places; ++k) {
+        if (!plan.steps[k].of_places()) continue;
+        const bool last = plan.steps[k].what == fold::last;
+        if (outcome o = find_ends(out, last, out->states.of<uint32_t>(k)); o != outcome::ok) return o;
+    }
+    return outcome::ok;
+}
+
+// The first or the last place of each code, in rounds that look at twice as many rows as the one before.
+outcome grouping::find_ends(found_groups* out, bool last, uint32_t* found) const {
+    const int64_t extent = rows.extent(), tasks = (extent + tal_task_items - 1) / tal_task_items;
+    const uint32_t none = last ? 0 : UINT32_MAX; // place 0 is the last that is looked at
+    std::atomic<int64_t> missing = out->count;
+    for (int64_t done = 0, some = 4; done < tasks && missing; done += some, some *= 2) {
+        some = std::min(some, tasks - done);
+        const bool ran = parallel_each(some, [&](uint32_t, int64_t t) {
+            const int64_t start = (last ? tasks - 1 - done - t : done + t) * tal_task_items,
+                          end = std::min(extent, start + tal_task_items);
+            int64_t met = 0, scratch[block_rows];
+            uint32_t code[block_rows], place[block_rows];
+            for (int64_t at = start; at < end; at += block_rows) {
+                const row_block b = rows.block(at, end, scratch);
+                keys.codes(b, code);
+                place_rows(b, at, place);
+                for (int64_t k = 0; k < b.n; ++k) {
+                    const int64_t i = last ? b.n - 1 - k : k;
+                    uint32_t &best = found[code[i]], known = __atomic_load_n(&best, __ATOMIC_RELAXED);
+                    while (last ? place[i] > known : place[i] < known) {
+                        if (!__atomic_compare_exchange_n(&best, &known, place[i], true, __ATOMIC_RELAXED,
+                                                         __ATOMIC_RELAXED))
+                            continue;
+                        met += known == none;
+                        break;
+                    }
+                }
+            }
+            missing -= met;
+        });
+        if (!ran) return outcome::cancel;
+    }
+    return outcome::ok;
 }
 
 outcome grouping::by_table(found_groups* out) {
@@ -215,7 +257,7 @@ outcome grouping::by_table(found_groups* out) {
             if (!room) return outcome::oom;
         }
         g.states.clear(before, count);
-        g.states.update(group, b.items, b.row_numbers, b.rows.n);
+        g.states.update(group, b.items, b.places, b.rows.n);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;

@@ -82,6 +82,15 @@ struct extreme {
     static void merge(state& s, const state& other) { s = (Least ? other < s : other > s) ? other : s; }
 };
 
+template <bool First>
+struct outer_place {
+    using state = uint32_t;
+    static constexpr state none() { return First ? UINT32_MAX : 0; }
+    static void add(state& s, uint32_t place) { s = First ? std::min(s, place) : std::max(s, place); }
+    static void total(state& s, const uint32_t* places, int64_t n) { add(s, places[First ? 0 : n - 1]); }
+    static void merge(state& s, const state& other) { add(s, other); }
+};
+
 template <class Fold, class Item>
 fold_plan::step make_step(fold what, int input) {
     using state = typename Fold::state;
@@ -111,11 +120,10 @@ fold_plan::step make_step(fold what, int input) {
 }
 
 fold_plan::step choose_step(fold what, int input, const tal_t* column) {
-    using row_number = type_row<TAL_I64>;
     switch (what) {
     case fold::rows: return make_step<count_rows<int64_t>, char>(what, input); // an item that nobody reads
-    case fold::first: return make_step<extreme<row_number, true>, int64_t>(what, input);
-    case fold::last: return make_step<extreme<row_number, false>, int64_t>(what, input);
+    case fold::first: return make_step<outer_place<true>, uint32_t>(what, input);
+    case fold::last: return make_step<outer_place<false>, uint32_t>(what, input);
     default: break;
     }
     return with_type(column->type, [&]<class T>(type_tag<T>) -> fold_plan::step {
@@ -158,7 +166,7 @@ int fold_plan::need(fold what, tal_t* column, int by) {
     if (k >= 0) return k;
     int input = -1;
     if (what == fold::first || what == fold::last) {
-        row_numbers = true;
+        places = true;
     } else if (what != fold::rows) {
         for (input = 0; input < input_count && inputs[input] != column; ++input) {
         }
@@ -197,17 +205,19 @@ void fold_states::clear(int64_t from, int64_t to) {
     for (int k = 0; k < plan->step_count; ++k) plan->steps[k].clear(state[k].get(), from, to);
 }
 
-void fold_states::update(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n) {
+void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        s.update(state[k].get(), group, s.input < 0 ? row_numbers : items[s.input], n);
+        if (s.of_places() && !places) continue;
+        s.update(state[k].get(), group, s.input < 0 ? places : items[s.input], n);
     }
 }
 
-void fold_states::total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t from, int64_t n) {
+void fold_states::total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        const void* here = row_numbers ? row_numbers + from : nullptr;
+        if (s.of_places() && !places) continue;
+        const void* here = places ? places + from : nullptr;
         if (s.input >= 0) here = static_cast<const char*>(items[s.input]) + from * tal_width(plan->inputs[s.input]);
         s.total(state[k].get() + group * int64_t(s.width), here, n);
     }
@@ -223,10 +233,10 @@ bool fold_states::in_long_runs(const uint32_t* group, int64_t n) {
     return changes * long_run <= n;
 }
 
-void fold_states::update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n) {
+void fold_states::update_runs(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n) {
     for (int64_t start = 0, end; start < n; start = end) {
         for (end = start + 1; end < n && group[end] == group[start];) ++end;
-        total(group[start], items, row_numbers, start, end - start);
+        total(group[start], items, places, start, end - start);
     }
 }
 

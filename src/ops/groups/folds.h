@@ -13,7 +13,7 @@ enum class fold : uint8_t {
     product, // of whole numbers, modulo 2^64
     least,   // as an int64_t or a double
     greatest,
-    first, // the smallest and the largest row number
+    first, // the smallest and the largest place of a row
     last,
 };
 
@@ -23,12 +23,14 @@ __extension__ using wide_total = __int128;
 struct fold_plan {
     struct step {
         fold what;
-        int input;     // -1 for none, or for row numbers
+        int input;     // -1 for none, or for places of rows
         uint8_t width; // bytes of a state
         void (*update)(void* states, const uint32_t* group, const void* items, int64_t n);
         void (*total)(void* state, const void* items, int64_t n); // rows that are all of one group
         void (*clear)(void* states, int64_t from, int64_t to);
         void (*merge)(void* into, const void* from, const uint32_t* group, int64_t n); // state i into state group[i]
+
+        bool of_places() const { return what == fold::first || what == fold::last; }
     };
     static constexpr int most = 3 * aggregate_limit + 1;
 
@@ -41,8 +43,8 @@ struct fold_plan {
     tal_t* inputs[aggregate_limit]; // borrowed
     int computed[aggregate_limit];  // by a step of an expression, where there is one
     int input_count = 0;
-    bool row_numbers = false; // a step asks for them
-    int state_bytes = 0;      // of one group
+    bool places = false; // a step asks for them
+    int state_bytes = 0; // of one group
 };
 
 // The states of a plan for groups 0 ... capacity - 1.
@@ -51,11 +53,12 @@ public:
     bool open(const fold_plan& plan, int64_t capacity); // not cleared; false without memory
     bool grow(int64_t capacity);
     void clear(int64_t from, int64_t to);
-    void update(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
+    // Places ascend; without them the steps that look at them are left out.
+    void update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n);
     // Rows number from ... from + n - 1 of a block, which are all of one group.
-    void total(uint32_t group, const void* const* items, const int64_t* row_numbers, int64_t from, int64_t n);
+    void total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n);
     static bool in_long_runs(const uint32_t* group, int64_t n); // of one group each
-    void update_runs(const uint32_t* group, const void* const* items, const int64_t* row_numbers, int64_t n);
+    void update_runs(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n);
     void join(uint32_t into, uint32_t from) { merge(*this, &into, 1, from); }
     void merge(const fold_states& other, const uint32_t* group, int64_t n, int64_t from = 0); // n of them from there on
 

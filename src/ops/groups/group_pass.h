@@ -5,6 +5,9 @@
 //   few groups         each worker has states of its own, which are merged at the end (few_groups.cpp)
 //   many groups        rows are dealt out by their codes first, so that the states of one part fit into the cache
 //                      (many_groups.cpp)
+//
+// For the first and the last row of each group, rows bring along their places among all that are looked at. Where there
+// are few groups, they are looked for afterwards, from that end on, which is mostly done soon.
 #pragma once
 
 #include <algorithm>
@@ -19,7 +22,7 @@ constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core'
 constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
 constexpr uint32_t turns = 4;               // so they take turns among several
 constexpr uint32_t sorted_groups = 16;      // and below this, the rows of a block are sorted by their groups
-constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
+constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 
@@ -49,20 +52,28 @@ private:
 
     bool seem_to_ascend() const;
     bool has_few_codes() const;
+    bool are_met_soon() const;
     outcome occupied(found_groups* out, int64_t range);
+    outcome find_ends(found_groups* out, bool last, uint32_t* found) const;
 
     // One block of rows with what the folds read of it.
     struct input_block {
+        int64_t at; // where it begins in the extent
         row_block rows;
         const void* items[aggregate_limit];
-        const int64_t* row_numbers = nullptr;
+        const uint32_t* places = nullptr;
         int64_t row_scratch[block_rows], sorted[block_rows];
+        uint32_t place_scratch[block_rows];
         buffer<char> scratch;
     };
     // Puts the rows of a block in the order of their groups, where these are few, so that the folds work on runs. Only
     // for rows that are listed: their items have to be gathered in any case.
     bool sort_rows(input_block& b, uint32_t* group, uint32_t groups) const;
 
+    void begin(input_block& b, int64_t at, int64_t end) const {
+        b.at = at;
+        b.rows = rows.block(at, end, b.row_scratch);
+    }
     bool read(uint32_t worker, input_block& b) {
         expression_run* run = wanted.empty() ? nullptr : &runs[worker];
         if (run) {
@@ -79,15 +90,17 @@ private:
                                                            b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);
             if (!b.items[k]) return false;
         }
-        if (plan.row_numbers) {
-            if (rows.ascending() && b.rows.rows) {
-                b.row_numbers = b.rows.rows;
-            } else { // of a list the places, which say what comes first
-                for (int64_t i = 0; i < b.rows.n; ++i) b.row_scratch[i] = b.rows.start + i;
-                b.row_numbers = b.row_scratch;
-            }
+        if (wants_places) {
+            place_rows(b.rows, b.at, b.place_scratch);
+            b.places = b.place_scratch;
         }
         return true;
+    }
+
+    // Where the rows of a block that begins at `at` are within the extent.
+    void place_rows(const row_block& b, int64_t at, uint32_t* place) const {
+        const bool marked = rows.bitmap();
+        for (int64_t i = 0; i < b.n; ++i) place[i] = uint32_t(marked ? b.rows[i] : at + i);
     }
 
     // work(worker, block) for all blocks that have rows: it reads what it needs of them, and answers whether to go on.
@@ -98,7 +111,7 @@ private:
             if (result.load(std::memory_order_relaxed) != outcome::ok) return;
             input_block b;
             for (int64_t at = start; at < end; at += block_rows) {
-                b.rows = rows.block(at, end, b.row_scratch);
+                begin(b, at, end);
                 if (!b.rows.n) continue; // states are opened for rows only
                 outcome o = work(worker, b);
                 if (o != outcome::ok) return result.store(o, std::memory_order_relaxed);
@@ -134,6 +147,7 @@ private:
     const fold_plan& plan;
     const row_set& rows;
     const expression* program;
+    bool wants_places = false;
     int step[aggregate_limit]; // of it, for each input; -1 where there is none
     std::vector<int> wanted;   // those
     std::vector<expression_run> runs;

@@ -17,13 +17,33 @@ outcome grouping::run(found_groups* out) {
     uint64_t range = keys.range();
     int64_t n = rows.extent();
     if (n >= int64_t(UINT32_MAX)) return outcome::limit;
+    const bool few = range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n));
+    wants_places = plan.places && !keys.none() && !(few && are_met_soon());
     if (keys.none()) return as_one(out);
-    if (range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n))) return by_code(out);
+    if (few) return by_code(out);
     if (seem_to_ascend()) {
         if (outcome o = by_runs(out); o != outcome::unordered) return o;
     }
     if (has_few_codes()) return by_table(out);
     return range && range <= 4 * uint64_t(n) ? by_code_in_parts(out) : by_table_in_parts(out);
+}
+
+// Whether the first rows seem to have all of the few groups.
+bool grouping::are_met_soon() const {
+    constexpr int64_t soon = 4 * tal_task_items;
+    if (rows.extent() < 16 * soon) return false;
+    uint8_t met[few_groups] = {};
+    int64_t scratch[block_rows], others = 0;
+    uint32_t code[block_rows];
+    for (int64_t at = 0; at < soon; at += block_rows) {
+        const row_block b = rows.block(at, soon, scratch);
+        if (!keys.codes(b, code)) return false;
+        for (int64_t i = 0; i < b.n; ++i) met[code[i]] = 1;
+    }
+    each_sample(32, [&](const uint64_t* sample, int64_t m) {
+        for (int64_t i = 0; i < m; ++i) others += !met[sample[i]];
+    });
+    return others == 0;
 }
 
 // Whether a worker's own table would stay small. Codes that come in runs are few in each look, yet the next look

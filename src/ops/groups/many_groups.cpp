@@ -13,9 +13,9 @@ struct grouping::dealt {
     buffer<int64_t> start;
     buffer<Code> code;
     buffer<char> items[aggregate_limit];
-    buffer<int64_t> row_numbers;
+    buffer<uint32_t> places;
 
-    const int64_t* numbers_at(int64_t i) const { return row_numbers ? &row_numbers[i] : nullptr; }
+    const uint32_t* places_at(int64_t i) const { return places ? &places[i] : nullptr; }
     void at(int64_t i, const fold_plan& plan, const void** inputs) const {
         for (int k = 0; k < plan.input_count; ++k) inputs[k] = items[k].get() + i * tal_width(plan.inputs[k]);
     }
@@ -58,9 +58,9 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
         out->items[k] = buffer<char>(n * tal_width(plan.inputs[k]));
         if (!out->items[k]) return outcome::oom;
     }
-    if (plan.row_numbers) {
-        out->row_numbers = buffer<int64_t>(n);
-        if (!out->row_numbers) return outcome::oom;
+    if (wants_places) {
+        out->places = buffer<uint32_t>(n);
+        if (!out->places) return outcome::oom;
     }
     ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
         int64_t* next = &place[c * parts];
@@ -68,20 +68,24 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
         Code code[block_rows];
         uint32_t to[block_rows];
         for (int64_t at = c * chunk, end = std::min(extent, at + chunk); at < end; at += block_rows) {
-            b.rows = rows.block(at, end, b.row_scratch);
+            begin(b, at, end);
             if (!read(worker, b)) return result.store(outcome::oom, std::memory_order_relaxed);
             int64_t m = b.rows.n;
             keys.codes(b.rows, code);
             for (int64_t i = 0; i < m; ++i) to[i] = uint32_t(next[part_of(code[i])]++);
-            for (int64_t i = 0; i < m; ++i) out->code[to[i]] = code[i];
+            const auto put = [&](auto* items, const auto* from) {
+                for (int64_t i = 0; i < m; ++i) {
+                    items[to[i]] = from[i];
+                    __builtin_prefetch(items + to[i] + 64 / sizeof *items, 1); // where this part goes on soon
+                }
+            };
+            put(out->code.get(), code);
+            if (wants_places) put(out->places.get(), b.places);
             for (int k = 0; k < plan.input_count; ++k) {
                 with_width(tal_width(plan.inputs[k]), [&]<class Item>(type_tag<Item>) {
-                    auto* from = static_cast<const Item*>(b.items[k]);
-                    auto* items = reinterpret_cast<Item*>(out->items[k].get());
-                    for (int64_t i = 0; i < m; ++i) items[to[i]] = from[i];
+                    put(reinterpret_cast<Item*>(out->items[k].get()), static_cast<const Item*>(b.items[k]));
                 });
             }
-            for (int64_t i = 0; i < m && plan.row_numbers; ++i) out->row_numbers[to[i]] = b.row_numbers[i];
         }
     });
     return ran ? result.load() : outcome::cancel;
@@ -99,7 +103,8 @@ outcome grouping::each_part(int64_t parts, F&& f) {
 
 outcome grouping::by_code_in_parts(found_groups* out) {
     uint64_t range = keys.range();
-    int shift = std::bit_width(uint64_t(cache_bytes / plan.state_bytes)) - 1;
+    const uint64_t most = std::min<uint64_t>(cache_bytes / plan.state_bytes, range / (2 * tal_pool_threads()));
+    int shift = std::bit_width(std::max<uint64_t>(most, 1024)) - 1;
     while ((range >> shift) >= 2048) ++shift;
     dealt<uint32_t> rows_by_part;
     int64_t parts = int64_t((range - 1) >> shift) + 1;
@@ -111,7 +116,7 @@ outcome grouping::by_code_in_parts(found_groups* out) {
         for (int64_t at = rows_by_part.start[p], end = rows_by_part.start[p + 1]; at < end; at += block_rows) {
             const void* items[aggregate_limit];
             rows_by_part.at(at, plan, items);
-            out->states.update(&rows_by_part.code[at], items, rows_by_part.numbers_at(at),
+            out->states.update(&rows_by_part.code[at], items, rows_by_part.places_at(at),
                                std::min(block_rows, end - at));
         }
         return true;
@@ -170,7 +175,7 @@ outcome grouping::by_table_in_parts(found_groups* out) {
             for (int64_t i = 0; i < m; ++i) group[i] += uint32_t(start);
             out->states.clear(start + before, start + table.count());
             rows_by_part.at(at, plan, items);
-            out->states.update(group, items, rows_by_part.numbers_at(at), m);
+            out->states.update(group, items, rows_by_part.places_at(at), m);
         }
         place[p] = table.count();
         if (keys.ordered()) return sort_part(table, &rows_by_part.code[start], &order[start], uint32_t(start));

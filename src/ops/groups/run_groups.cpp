@@ -75,7 +75,7 @@ outcome grouping::by_runs(found_groups* out) {
         uint64_t last = ~s.first;
         out->states.clear(s.place, s.place + s.runs);
         for (; at < end; at += block_rows) {
-            b.rows = rows.block(at, end, b.row_scratch);
+            begin(b, at, end);
             if (!read(worker, b)) return outcome::oom;
             keys.codes(b.rows, code);
             for (int64_t i = 0; i < b.rows.n; ++i) { // without a branch, which nobody could foretell
@@ -83,9 +83,8 @@ outcome grouping::by_runs(found_groups* out) {
                 out->code[run] = last = code[i];
                 group[i] = uint32_t(run);
             }
-            if (fold_states::in_long_runs(group, b.rows.n))
-                out->states.update_runs(group, b.items, b.row_numbers, b.rows.n);
-            else out->states.update(group, b.items, b.row_numbers, b.rows.n);
+            if (fold_states::in_long_runs(group, b.rows.n)) out->states.update_runs(group, b.items, b.places, b.rows.n);
+            else out->states.update(group, b.items, b.places, b.rows.n);
         }
         return outcome::ok;
     });

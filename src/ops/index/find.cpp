@@ -231,6 +231,12 @@ ref tal_find_fn(tal_t* x, tal_t* y) {
     if (probes.failed()) return probes;
     key_rows keys, wanted;
     tal_t* probe = probes;
+    if (x->type == TAL_STR && !single) { // texts that are searched again and again
+        ref rows = tal_vec_of_len(TAL_I64, probes->len);
+        if (rows.failed()) return rows;
+        if (keyed_rows_find(&x, &probe, 1, probes->len, tal_data<int64_t>(rows)))
+            return misses_as_null(std::move(rows));
+    }
     if (tal_err_t status = key_rows::open_pair(keys, &x, wanted, &probe, 1)) return failure(status);
     if (!single) return positions(keys, wanted);
     int64_t row = scan(keys, wanted, 0);
@@ -262,11 +268,12 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
 }
 
 ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
-    if (columns == 1 && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
+    const bool together = columns > 1 || keys[0]->type == TAL_STR;
+    if (!together && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         tal_index_on_search(keys[0], probe_rows);
         if (std::optional<ref> known = find_by_attribute(keys[0], probes[0])) return std::move(*known);
     }
-    if (columns > 1 && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
+    if (together && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
         ref rows = tal_vec_of_len(TAL_I64, probe_rows);
         if (rows.failed()) return rows;
         if (keyed_rows_find(keys, probes, columns, probe_rows, tal_data<int64_t>(rows))) return rows;

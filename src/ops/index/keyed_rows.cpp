@@ -3,6 +3,8 @@
 #include "ops/index/index.h"
 #include "ops/index/slot_table.h"
 #include "ops/keys/key_column.h"
+#include "ops/rows/texts.h"
+#include "ops/rows/write.h"
 
 namespace {
 
@@ -79,7 +81,15 @@ void make_table(tal_t* const* keys, int columns) {
 bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, int64_t* rows) {
     int64_t n = keys[0]->len;
     if (n < worth_it || probe_rows > n / searches || tal_parallel_flag) return false;
+    std::vector<ref> packed;
+    std::vector<tal_t*> alike(probes, probes + columns);
+    probes = alike.data();
     for (int k = 0; k < columns; ++k) {
+        if (keys[k]->type == TAL_STR && probes[k]->type == TAL_LIST && tal_takes_texts(probes[k])) {
+            const texts some(probes[k]);
+            const auto add = [&](text_builder& to, int64_t i) { to.add(some[i]); };
+            alike[size_t(k)] = packed.emplace_back(build_texts(some.size(), add, 0));
+        }
         if (keys[k]->type != probes[k]->type || keys[k]->len != n) return false;
         if (keys[k]->type == TAL_ENUM && tal_enum_domain(keys[k]) != tal_enum_domain(probes[k])) return false;
     }

@@ -1,5 +1,6 @@
-// A hash table for the rows of several key columns together, as keyed tables have them. One value hangs on all of
-// the columns in the place of an index: a column that is written loses it, and then it counts for none.
+// A hash table for the rows of several key columns together, as keyed tables have them, or of a single one of texts. One
+// value hangs on all of the columns in the place of an index: a column that is written loses it, and then it counts for
+// none.
 #pragma once
 
 #include "mem/ref.h"

@@ -21,31 +21,62 @@ ref join_first(const join_keys& keys) {
     return tal_find_partners(keys.right, keys.left, keys.count, keys.left_rows);
 }
 
-failure join_pairs(const join_keys& keys, row_pairs* out) {
+failure join_met(row_pairs* rows) {
+    const std::span partner = items<int64_t>(rows->right);
+    const int64_t n = rows->right->len, tasks = (n + tal_task_items - 1) / tal_task_items;
+    const auto of_task = [&](int64_t t) {
+        return partner.subspan(size_t(t * tal_task_items), size_t(std::min(tal_task_items, n - t * tal_task_items)));
+    };
+    buffer<int64_t> place(tasks + 1);
+    if (!place) return tal_oom();
+    bool ran = parallel_each(tasks, [&](uint32_t, int64_t t) {
+        place[t] = std::ranges::count_if(of_task(t), [](int64_t row) { return row >= 0; });
+    });
+    int64_t kept = 0;
+    for (int64_t t = 0; t < tasks && ran; ++t) kept += std::exchange(place[t], kept);
+    if (!ran) return TAL_ERR_CANCEL;
+    if (kept == n) return {};
+    place[tasks] = kept;
+    ref left = tal_vec_of_len(TAL_I64, kept), right = tal_vec_of_len(TAL_I64, kept);
+    if (left.failed() || right.failed()) return tal_oom();
+    ran = parallel_each(tasks, [&](uint32_t, int64_t t) {
+        int64_t *to_left = tal_data<int64_t>(left) + place[t], *to_right = tal_data<int64_t>(right) + place[t];
+        const int64_t *end = tal_data<int64_t>(right) + place[t + 1], *from = of_task(t).data();
+        for (int64_t row = t * tal_task_items; to_right < end; ++row) {
+            const int64_t there = *from++;
+            *to_left = row, *to_right = there; // written until there is a partner
+            to_left += there >= 0, to_right += there >= 0;
+        }
+    });
+    *rows = {std::move(left), std::move(right)};
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+// With `keep_left` a left row without a partner has -1.
+static failure pair_rows(const join_keys& keys, bool keep_left, row_pairs* out) {
     row_groups left_keys, right_keys;
     if (failure problem = check_count(keys)) return problem;
     const bool from_left = keys.left_rows < keys.right_rows / 4;
-    if (tal_err_t status = number_keys(keys, from_left, &left_keys, &right_keys)) return status;
-    // The right rows of each key together, in ascending order. Where no two agree, a key's number is its row.
-    const bool single = !from_left && right_keys.count == keys.right_rows;
-    key_runs right;
-    if (tal_err_t status = single ? TAL_OK : right.open(right_keys, keys.right_rows)) return status;
+    if (tal_err_t status = number_keys(keys, from_left, &left_keys, &right_keys, &out->right)) return status;
+    if (out->right) return keep_left ? failure() : join_met(out);
+    const uint32_t* left_key = left_keys.numbers();
+    key_runs right; // the right rows of each key together, in ascending order
+    if (tal_err_t status = right.open(right_keys, keys.right_rows)) return status;
 
     const int64_t tasks = (keys.left_rows + tal_task_items - 1) / tal_task_items;
     buffer<int64_t> before(tasks + 1);
     if (!before) return tal_oom();
-    const uint32_t* left_key = left_keys.numbers();
-    auto each_group = [&](int64_t task, auto&& f) {
+    // f(left row, place of its first partner, how many there are)
+    auto each_left = [&](int64_t task, auto&& f) {
         for (int64_t i = task * tal_task_items; i < std::min(keys.left_rows, (task + 1) * tal_task_items); ++i) {
-            const int64_t g = left_key[i];
-            if (g == no_key) continue;
-            if (single) f(i, g, g + 1);
-            else f(i, right.start[g], right.start[g + 1]);
+            const uint32_t g = left_key[i];
+            if (g == no_key) f(i, 0, 0);
+            else f(i, right.start[g], right.start[g + 1] - right.start[g]);
         }
     };
     bool ran = parallel_each(tasks, [&](uint32_t, int64_t task) {
         int64_t count = 0;
-        each_group(task, [&](int64_t, int64_t start, int64_t end) { count += end - start; });
+        each_left(task, [&](int64_t, int64_t, int64_t n) { count += std::max<int64_t>(n, keep_left); });
         before[task] = count;
     });
     int64_t total = 0;
@@ -61,39 +92,35 @@ failure join_pairs(const join_keys& keys, row_pairs* out) {
     ran = parallel_each(tasks, [&](uint32_t, int64_t task) {
         int64_t *left_row = tal_data<int64_t>(out->left) + before[task],
                 *right_row = tal_data<int64_t>(out->right) + before[task];
-        each_group(task, [&](int64_t i, int64_t start, int64_t end) {
-            left_row = std::fill_n(left_row, end - start, i);
-            for (int64_t place = start; place < end; ++place) *right_row++ = row ? row[place] : place;
+        each_left(task, [&](int64_t i, int64_t start, int64_t n) {
+            if (!n && keep_left) *left_row++ = i, *right_row++ = -1;
+            left_row = std::fill_n(left_row, n, i);
+            for (int64_t place = start; place < start + n; ++place) *right_row++ = row ? row[place] : place;
         });
     });
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
-failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out) {
-    row_pairs met;
-    if (failure problem = join_pairs(keys, &met)) return problem;
-    const std::span from = items<int64_t>(met.left), to = items<int64_t>(met.right);
-    auto has_left = buffer<uint8_t>::zeroed(keys.left_rows + 1),
-         has_right = buffer<uint8_t>::zeroed(keys.right_rows + 1);
-    if (!has_left || !has_right) return tal_oom();
-    for (const int64_t row : from) has_left[row] = 1;
-    for (const int64_t row : to) has_right[row] = 1;
-    int64_t n = int64_t(from.size()) + std::count(has_left.get(), has_left.get() + keys.left_rows, 0);
-    if (right_rows_too) n += std::count(has_right.get(), has_right.get() + keys.right_rows, 0);
-    out->left = tal_vec_of_len(TAL_I64, n);
-    out->right = tal_vec_of_len(TAL_I64, n);
-    if (out->left.failed() || out->right.failed()) return tal_oom();
+failure join_pairs(const join_keys& keys, row_pairs* out) { return pair_rows(keys, false, out); }
 
-    int64_t *left = tal_data<int64_t>(out->left), *right = tal_data<int64_t>(out->right);
-    const auto add = [&](int64_t x, int64_t y) { *left++ = x, *right++ = y; };
-    size_t k = 0;
-    for (int64_t row = 0; row < keys.left_rows; ++row) {
-        if (!has_left[row]) add(row, -1);
-        for (; k < from.size() && from[k] == row; ++k) add(row, to[k]);
+failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out) {
+    if (failure problem = pair_rows(keys, true, out)) return problem;
+    if (!right_rows_too) return {};
+    auto alone = buffer<uint8_t>(keys.right_rows + 1);
+    if (!alone) return tal_oom();
+    std::fill_n(alone.get(), keys.right_rows, 1);
+    for (const int64_t row : items<int64_t>(out->right)) {
+        if (row >= 0) alone[row] = 0;
     }
-    for (int64_t row = 0; right_rows_too && row < keys.right_rows; ++row) {
-        if (!has_right[row]) add(-1, row);
-    }
+    const ref right = row_set::all(keys.right_rows).keep(alone.get()).numbers();
+    if (right.failed()) return right.share();
+    if (!right->len) return {};
+    const ref none = tal_vec_of_len(TAL_I64, right->len),
+              left = out->left ? out->left.share() : row_set::all(keys.left_rows).numbers();
+    if (none.failed() || left.failed()) return tal_oom();
+    std::ranges::fill(items<int64_t>(none), -1);
+    *out = {tal_vec_concat(left, none), tal_vec_concat(out->right, right)};
+    if (out->left.failed() || out->right.failed()) return tal_oom();
     return {};
 }
 

@@ -18,7 +18,7 @@ struct join_keys {
 // The first right row with the keys of each left row.
 ref join_first(const join_keys& keys);
 
-// Every pair of rows that agree.
+// Every pair of rows that agree. Where each left row has one partner, there is no list of left rows.
 struct row_pairs {
     ref left, right;
 };
@@ -26,6 +26,8 @@ failure join_pairs(const join_keys& keys, row_pairs* out);
 // The same with the left rows that have none, each in its place, and in the end the right rows that have none, if they
 // are asked for: -1 stands for the other side.
 failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out);
+// Keeps the left rows that have a partner: `right` is the answer of `join_first` or `join_asof`.
+failure join_met(row_pairs* rows);
 
 // Times may be any numbers, dates or times; columns of different types are compared by what they mean.
 // "type" when they have nothing in common.

@@ -8,7 +8,7 @@
 #include "ops/keys/row_table.h"
 #include "runtime/pool.h"
 
-tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, row_groups* right) {
+tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, row_groups* right, ref* partners) {
     const int64_t n = keys.left_rows, m = keys.right_rows;
     left->count = right->count = 1;
     if (keys.count == 0 || n == 0 || m == 0) {
@@ -24,20 +24,22 @@ tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, r
     row_groups *numbered = from_left ? left : right, *other = from_left ? right : left;
     tal_err_t status = from_left ? key_rows::open_pair(have, keys.left, want, keys.right, keys.count, m)
                                  : key_rows::open_pair(have, keys.right, want, keys.left, keys.count, n);
-    if (!status) status = table.build(have, want.len());
-    if (!status) status = group_rows(table, have, numbered);
+    if (!status) status = group_rows(have, &table, want.len(), numbered);
     if (status) return status;
     if (numbered->count >= INT32_MAX) return TAL_ERR_LIMIT;
     other->count = numbered->count;
-    other->group = tal_vec_of_len(TAL_I32, want.len());
-    if (other->group.failed()) return TAL_ERR_OOM;
+    const bool one_each = partners && !from_left && numbered->count == m;
+    ref& found = one_each ? *partners : other->group;
+    found = tal_vec_of_len(one_each ? TAL_I64 : TAL_I32, want.len());
+    if (found.failed()) return TAL_ERR_OOM;
     const uint32_t *number = numbered->numbers(), missing = from_left ? uint32_t(numbered->count) : no_key;
     bool ran = parallel_range(want.len(), [&](uint32_t, int64_t start, int64_t end) {
         int64_t row[join_block];
         for (int64_t at = start; at < end; at += join_block) {
             int64_t some = std::min(join_block, end - at);
-            table.find(want, at, some, row);
-            for (int64_t i = 0; i < some; ++i) other->numbers()[at + i] = row[i] < 0 ? missing : number[row[i]];
+            table.find(want, at, some, one_each ? tal_data<int64_t>(found) + at : row);
+            for (int64_t i = 0; i < some && !one_each; ++i)
+                other->numbers()[at + i] = row[i] < 0 ? missing : number[row[i]];
         }
     });
     return ran ? TAL_OK : TAL_ERR_CANCEL;

@@ -12,7 +12,10 @@ inline constexpr uint32_t no_key = UINT32_MAX;
 // Numbers the keys that one side has, in the order in which they first occur there: the left side with `from_left`,
 // which is sooner done where it is short, but only numbers from the right keep its order. Right rows with a key that
 // the left side lacks have the number `count`, left rows without a partner `no_key`.
-tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, row_groups* right);
+// Where no two right rows agree, `partners` gets the right row of each left one, as `join_first` has it, in place of the
+// left side's numbers.
+tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, row_groups* right,
+                      ref* partners = nullptr);
 
 // Columns of times as words in one order; a null is 0. TAL_ERR_TYPE when they have nothing in common.
 tal_err_t open_times(tal_t* const* columns, int n, sort_key* times);

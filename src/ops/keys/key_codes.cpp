@@ -118,6 +118,8 @@ tal_err_t key_codes::fit(bool look_at_all) {
     for (int k = count - 1; k >= 0; --k) { // the first column is the highest digit
         digit& d = digits[k];
         if (tal_err_t status = fit(d, guess)) return status;
+        // Groups that are a power of two apart would all need the same few lines of the cache.
+        if (k > 0 && d.beyond && d.range >= 512) d.range += 8;
         d.stride = std::max<uint64_t>(uint64_t(product), 1); // above 64 bits only a digit that is always 0 has room
         const bool beyond = __builtin_mul_overflow(product, d.range ? wide(d.range) : wide(1) << 64, &product);
         if (beyond || product > wide(1) << 64) return guess ? fit(true) : TAL_ERR_TYPE;

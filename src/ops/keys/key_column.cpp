@@ -29,6 +29,7 @@ bool is_column(const tal_t* v) { return v && (v->type == TAL_LIST || tal_is_vect
 void key_column::open(ref v, int8_t b) {
     column = std::move(v);
     int8_t a = column->type;
+    if (a == TAL_STR) strings = tal_data<tal_str_t>(column), pool = tal_str_pool_bytes(column);
     if (a == b && a != TAL_LIST && a != TAL_STR && a != TAL_GUID) {
         how = a == TAL_F32 || a == TAL_F64 || a == TAL_DATETIME ? key_kind::real : key_kind::whole;
     } else {
@@ -51,9 +52,9 @@ void key_column::words(int64_t start, int64_t n, uint64_t* out) const {
     } else if (column->type == TAL_LIST) {
         tal_t** items = tal_items(column) + start;
         for (int64_t i = 0; i < n; ++i) out[i] = atom_hash(items[i]);
-    } else if (column->type == TAL_STR) {
+    } else if (strings) {
         for (int64_t i = 0; i < n; ++i) {
-            std::string_view s = tal_str_view(column, start + i);
+            std::string_view s = tal_str_text(strings[start + i], pool);
             out[i] = tal_hash_bytes(s.data(), s.size());
         }
     } else {
@@ -72,7 +73,7 @@ void key_column::words(int64_t start, int64_t n, uint64_t* out) const {
     }
 }
 
-bool key_column::same(int64_t i, const key_column& other, int64_t j) const {
+bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const {
     const tal_t *a = column, *b = other.column;
     if (a->type == TAL_LIST && b->type == TAL_LIST) return atom_eq(tal_items(a)[i], tal_items(b)[j]);
     if ((a->type == TAL_STR && b->type == TAL_LIST) || (a->type == TAL_LIST && b->type == TAL_STR)) {
@@ -84,7 +85,6 @@ bool key_column::same(int64_t i, const key_column& other, int64_t j) const {
     if (a->type == b->type) {
         switch (a->type) {
         case TAL_GUID: return tal_data<guid_t>(a)[i] == tal_data<guid_t>(b)[j];
-        case TAL_STR: return tal_str_view(a, i) == tal_str_view(b, j);
         case TAL_SYM: return tal_sym_at(a, i) == tal_sym_at(b, j);
         case TAL_ENUM: break;
         default:

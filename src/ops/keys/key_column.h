@@ -32,18 +32,27 @@ public:
     void words(int64_t start, int64_t n, uint64_t* out) const; // rows start ... start + n - 1
     // The words where they lie in memory already, else null.
     const uint64_t* in_place() const;
-    bool same(int64_t i, const key_column& other, int64_t j) const;
-    // Long texts lie far from their items: `fetch` brings them nearer before they are compared, the item at the first
-    // look, its text at the second.
-    bool is_far() const { return column->type == TAL_STR && column->pool; }
+    bool same(int64_t i, const key_column& other, int64_t j) const {
+        if (strings && other.strings) return tal_str_same(strings[i], pool, other.strings[j], other.pool);
+        return same_item(i, other, j);
+    }
+    // Texts are brought nearer before they are compared: the item at the first look, what lies in the pool at the
+    // second.
+    int looks() const { return !strings ? 0 : pool ? 2 : 1; }
     void fetch(int64_t i, int look) const {
-        const tal_str_t* s = tal_data<tal_str_t>(column) + i;
-        if (look == 0) __builtin_prefetch(s);
-        else if (tal_str_is_long(*s)) __builtin_prefetch(tal_str_pool_bytes(column) + s->offset());
+        const tal_str_t& s = strings[i];
+        if (look == 0) return __builtin_prefetch(&s);
+        if (!tal_str_is_long(s)) return;
+        __builtin_prefetch(pool + s.offset());
+        __builtin_prefetch(pool + s.offset() + std::min(s.len, 64u) - 1); // it may begin near the end of a line
     }
 
 private:
+    bool same_item(int64_t i, const key_column& other, int64_t j) const;
+
     ref column;
+    const tal_str_t* strings = nullptr; // of a string vector
+    const char* pool = nullptr;
     key_kind how = key_kind::whole;
     uint8_t word_bits = 64;
 };
@@ -63,7 +72,7 @@ public:
     bool exact() const { return is_exact; }
     void words(int64_t start, int64_t n, uint64_t* out) const;
     const uint64_t* in_place() const { return count == 1 && !constant[0] ? column[0].in_place() : nullptr; }
-    bool is_far() const { return count == 1 && !constant[0] && column[0].is_far(); }
+    int looks() const { return count == 1 && !constant[0] ? column[0].looks() : 0; }
     void fetch(int64_t i, int look) const { column[0].fetch(i, look); }
     // For rows whose words are equal.
     bool same(int64_t i, const key_rows& other, int64_t j) const {

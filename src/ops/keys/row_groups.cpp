@@ -67,30 +67,130 @@ tal_err_t find_first_rows(const key_rows& keys, row_groups* out) {
 
 tal_err_t group_rows(const key_rows& keys, row_groups* out) {
     row_table table;
-    tal_err_t status = table.build(keys);
-    return status ? status : group_rows(table, keys, out);
+    return group_rows(keys, &table, 0, out);
 }
 
-tal_err_t group_rows(const row_table& table, const key_rows& keys, row_groups* out) {
-    first_rows first;
-    tal_err_t status = first.mark(table, keys.len());
-    if (!status) status = first.list(out);
-    if (status) return status;
-    if (first.count > int64_t(UINT32_MAX)) return TAL_ERR_LIMIT;
-    out->group = tal_vec_of_len(TAL_I32, keys.len());
-    if (out->group.failed()) return TAL_ERR_OOM;
-    uint32_t* number = out->numbers();
-    bool done = parallel_range(keys.len(), [&](uint32_t, int64_t start, int64_t end) {
-        constexpr int64_t block = 512;
-        int64_t slot[block];
-        if (first.count == keys.len()) return std::iota(number + start, number + end, uint32_t(start));
+namespace {
+
+// How often each number below `places` occurs. `numbers(start, end)` gives those of some rows.
+template <class F>
+bool count_numbers(int64_t n, int64_t places, F&& numbers, int64_t* count) {
+    constexpr int64_t block = 1024, few = 1 << 17;
+    const bool alone = tal_pool_threads() == 1;
+    // Few are counted by each thread aside, so that they do not wait for each other at the frequent ones.
+    std::vector<buffer<int64_t>> own(!alone && places <= few ? tal_pool_threads() : 0);
+    bool done = parallel_range(n, [&](uint32_t worker, int64_t start, int64_t end) {
+        int64_t* mine = alone ? count : nullptr;
+        if (!own.empty()) {
+            if (!own[worker]) own[worker] = buffer<int64_t>::zeroed(places);
+            mine = own[worker].get();
+        }
         for (int64_t at = start; at < end; at += block) {
-            int64_t m = std::min(block, end - at);
-            table.slots_of(at, m, slot);
-            for (int64_t i = 0; i < m; ++i) number[at + i] = first.number(table.row_at(slot[i]));
+            const int64_t stop = std::min(end, at + block);
+            const uint32_t* number = numbers(at, stop);
+            for (int64_t i = 0; i < stop - at; ++i) {
+                if (mine) ++mine[number[i]];
+                else __atomic_fetch_add(&count[number[i]], 1, __ATOMIC_RELAXED);
+            }
         }
     });
+    return done && parallel_range(own.empty() ? 0 : places, [&](uint32_t, int64_t start, int64_t end) {
+               for (const buffer<int64_t>& mine : own) {
+                   for (int64_t k = start; mine && k < end; ++k) count[k] += mine[k];
+               }
+           });
+}
+
+// Rows know their slots at first; a second look, once all groups are known, gives them their numbers.
+class row_numbering {
+public:
+    tal_err_t open(const key_rows& keys, row_table* rows, int64_t searches, row_groups* groups) {
+        table = rows, out = groups, n = keys.len();
+        out->group = tal_vec_of_len(TAL_I32, n);
+        if (out->group.failed()) return TAL_ERR_OOM;
+        tal_err_t status = table->build(keys, searches, out->numbers());
+        if (!status) status = first.mark(*table, n);
+        if (!status) status = first.list(out);
+        return !status && first.count > int64_t(UINT32_MAX) ? TAL_ERR_LIMIT : status;
+    }
+    bool all_differ() const { return first.count == n; }
+
+    tal_err_t number() {
+        uint32_t* group = out->numbers();
+        buffer<uint32_t> of_slot(table->slot_count());
+        if (!of_slot) return TAL_ERR_OOM;
+        const bool done = each_slot([&](int64_t slot, uint32_t g) { of_slot[slot] = g; }) &&
+                          parallel_range(n, [group, number = of_slot.get()](uint32_t, int64_t start, int64_t end) {
+                              for (int64_t i = start; i < end; ++i) group[i] = number[group[i]];
+                          });
+        return done ? TAL_OK : TAL_ERR_CANCEL;
+    }
+
+    // Gives the groups other numbers, and counts their rows.
+    tal_err_t rank(const uint32_t* rank) {
+        uint32_t* group = out->numbers();
+        const auto ranked = [=](int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) group[i] = rank[group[i]];
+            return group + start;
+        };
+        return count_numbers(n, out->count, ranked, &out->start[1]) ? TAL_OK : TAL_ERR_CANCEL;
+    }
+
+    // Only counts them: that needs no numbers.
+    tal_err_t count(const uint32_t* rank) {
+        auto rows = buffer<int64_t>::zeroed(table->slot_count());
+        if (!rows) return TAL_ERR_OOM;
+        const uint32_t* slots = out->numbers();
+        const bool done =
+            count_numbers(
+                n, table->slot_count(), [=](int64_t start, int64_t) { return slots + start; }, rows.get()) &&
+            each_slot([&](int64_t slot, uint32_t g) { out->start[rank[g] + int64_t{1}] = rows[slot]; });
+        out->group = ref();
+        return done ? TAL_OK : TAL_ERR_CANCEL;
+    }
+
+private:
+    template <class F>
+    bool each_slot(F&& f) const { // that holds a group
+        return parallel_range(table->slot_count(), [&](uint32_t, int64_t start, int64_t end) {
+            for (int64_t slot = start; slot < end; ++slot) {
+                const int64_t row = table->row_at(slot);
+                if (row >= 0) f(slot, first.number(row));
+            }
+        });
+    }
+
+    row_table* table = nullptr;
+    row_groups* out = nullptr;
+    int64_t n = 0;
+    first_rows first;
+};
+
+} // namespace
+
+tal_err_t group_rows(const key_rows& keys, row_table* table, int64_t searches, row_groups* out) {
+    row_numbering rows;
+    const tal_err_t status = rows.open(keys, table, searches, out);
+    if (status || !rows.all_differ()) return status ? status : rows.number();
+    const bool done = parallel_range(keys.len(), [out](uint32_t, int64_t start, int64_t end) {
+        std::iota(out->numbers() + start, out->numbers() + end, uint32_t(start));
+    });
     return done ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+failure group_rows_in_order(const key_rows& keys, const group_ranks& rank, bool only_count, row_groups* out) {
+    row_table table;
+    row_numbering rows;
+    if (tal_err_t status = rows.open(keys, &table, 0, out)) return status;
+    buffer<uint32_t> ranks(out->count);
+    out->start = buffer<int64_t>::zeroed(out->count + 1);
+    if (!ranks || !out->start) return TAL_ERR_OOM;
+    if (failure problem = rank(*out, ranks.get())) return problem;
+    tal_err_t status = only_count ? rows.count(ranks.get()) : rows.number();
+    if (!status && !only_count) status = rows.rank(ranks.get());
+    if (status) return status;
+    for (int64_t g = 0; g < out->count; ++g) out->start[g + 1] += out->start[g];
+    return {};
 }
 
 tal_err_t collect_rows(row_groups* groups) {

@@ -1,6 +1,8 @@
 // Which rows belong together. Whoever finds groups fills in what was asked for, and leaves the rest empty.
 #pragma once
 
+#include <functional>
+
 #include "ops/keys/row_table.h"
 
 struct row_groups {
@@ -20,6 +22,11 @@ struct row_groups {
 tal_err_t find_first_rows(const key_rows& keys, row_groups* out);
 // The same and `group`.
 tal_err_t group_rows(const key_rows& keys, row_groups* out);
-tal_err_t group_rows(const row_table& table, const key_rows& keys, row_groups* out); // whose keys it holds
+// The same, and leaves a table in which so many rows will be looked up.
+tal_err_t group_rows(const key_rows& keys, row_table* table, int64_t searches, row_groups* out);
+// Groups in an order that their first rows have to be known for: `rank` is given those, and writes the number of each
+// group. Fills in all but `rows`, and without `group` where the rows are only to be counted.
+using group_ranks = std::function<failure(const row_groups& found, uint32_t* rank)>;
+failure group_rows_in_order(const key_rows& keys, const group_ranks& rank, bool only_count, row_groups* out);
 // Fills in `start` and `rows` from `group`.
 tal_err_t collect_rows(row_groups* groups);

@@ -45,22 +45,24 @@ bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
 
 } // namespace
 
-tal_err_t row_table::build(const key_rows& rows, int64_t searches) {
+tal_err_t row_table::build(const key_rows& rows, int64_t searches, uint32_t* slots_of_rows) {
     keys = &rows;
+    slot_of = slots_of_rows;
     int64_t n = rows.len();
     words = rows.in_place();
+    constexpr uint64_t most_slots = uint64_t{1} << 32; // whose numbers fit into `slot_of`
     uint64_t capacity = std::bit_ceil(uint64_t(std::max<int64_t>(n + n / 2, 16)));
     bool marks = false;
     int64_t low = 0, high = 0;
     if (rows.exact()) {
         if (!word_range(rows, &low, &high)) return TAL_ERR_CANCEL;
         uint64_t range = uint64_t(high) - uint64_t(low);
-        direct = n > 0 && range < capacity * 2;
+        direct = n > 0 && range < std::min(capacity * 2, most_slots);
         marks = n > 0 && !direct && searches > 2 * n && range / 64 < std::max<uint64_t>(4 * capacity, 1 << 17);
         lowest = uint64_t(low);
-        if (direct) capacity = range + 1;
+        if (direct) return fill(n, range + 1);
     }
-    if (!words && !direct) {
+    if (!words && rows.exact()) {
         made_words = buffer<uint64_t>(n);
         if (!made_words) return TAL_ERR_OOM;
         words = made_words.get();
@@ -72,15 +74,25 @@ tal_err_t row_table::build(const key_rows& rows, int64_t searches) {
     if (marks) {
         if (tal_err_t status = present.mark(low, high, n, [this](int64_t i) { return words[i]; })) return status;
     }
-    // Few different rows among many are kept together, in a table that stays in the cache.
+    // Where many rows are equal a smaller table does, more of which stays in the cache.
     constexpr uint64_t small = 1 << 16;
-    if (!direct && capacity > 8 * small && repeats(n)) {
-        most = small / 2;
-        const tal_err_t status = fill(n, small);
-        if (status || taken <= most) return status;
-        most = INT64_MAX;
+    if (capacity > 8 * small) {
+        const double likely = different(n);
+        const uint64_t enough = likely < double(n) ? std::bit_ceil(std::max(uint64_t(2 * likely), small)) : capacity;
+        if (enough < capacity) {
+            most = int64_t(enough / 4 * 3);
+            const tal_err_t status = fill(n, enough);
+            if (status || taken <= most) return status;
+            taken = 0;
+        }
     }
-    return fill(n, capacity);
+    most = INT64_MAX;
+    if (slot_of && capacity > most_slots) {
+        capacity = most_slots;
+        most = int64_t(capacity / 8 * 7);
+    }
+    const tal_err_t status = fill(n, capacity);
+    return status || taken <= most ? status : TAL_ERR_LIMIT;
 }
 
 tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
@@ -96,13 +108,39 @@ tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
     return done ? TAL_OK : TAL_ERR_CANCEL;
 }
 
-// Whether many of some rows from all over the column are equal to others of them.
-bool row_table::repeats(int64_t n) const {
-    constexpr int64_t looked_at = 4096;
+// About how many rows differ, told by some from all over the column: those seen, and as many more as the ones that were
+// seen once and twice let expect.
+double row_table::different(int64_t n) const {
+    constexpr int64_t looked_at = 8192;
     std::vector<uint64_t> some(looked_at);
-    for (int64_t i = 0; i < looked_at; ++i) some[size_t(i)] = words[n / looked_at * i];
+    for (int64_t i = 0; i < looked_at; ++i) {
+        const int64_t row = n / looked_at * i;
+        if (words) some[size_t(i)] = words[row];
+        else keys->words(row, 1, &some[size_t(i)]);
+    }
     std::sort(some.begin(), some.end());
-    return some.end() - std::unique(some.begin(), some.end()) > looked_at / 8;
+    double seen = 0, once = 0, twice = 0;
+    for (auto at = some.begin(); at != some.end(); ++seen) {
+        const auto next = std::upper_bound(at, std::min(at + 3, some.end()), *at);
+        once += next - at == 1;
+        twice += next - at == 2;
+        at = next - at < 3 ? next : std::upper_bound(next, some.end(), *at);
+    }
+    return seen + once * (once - 1) / (2 * (twice + 1));
+}
+
+// Brings the rows in these slots nearer that are likely to be compared.
+void row_table::fetch_rows(const uint64_t* hashes, int64_t n) const {
+    const int looks = words ? 1 : keys->looks();
+    for (int look = 0; look < looks; ++look) {
+        for (int64_t i = 0; i < n; ++i) {
+            const uint64_t seen = __atomic_load_n(&slots[int64_t(hashes[i] & uint64_t(mask))], __ATOMIC_RELAXED);
+            if (!seen || (seen ^ hashes[i]) >> 40) continue;
+            const int64_t row = int64_t(seen & row_bits) - 1;
+            if (words) __builtin_prefetch(&words[row]);
+            else keys->fetch(row, look);
+        }
+    }
 }
 
 template <bool Shared>
@@ -129,33 +167,26 @@ bool row_table::insert(int64_t begin, int64_t count) {
                 uint64_t mine = uint64_t(at + i) + 1, seen = load(slot);
                 while ((seen == 0 || mine < seen) && !put(slot, seen, mine)) {
                 }
+                if (slot_of) slot_of[at + i] = uint32_t(word[i] - lowest);
             }
         }
         return true;
     }
-    bool exact = keys->exact();
-    uint64_t hashes[block];
+    uint64_t hashes[block], made[block];
     for (int64_t at = begin; at < begin + count; at += block) {
         if (taken.load(std::memory_order_relaxed) > most) return false; // a full table would never end
         int64_t m = std::min(block, begin + count - at);
+        const uint64_t* word = words_at(at, m, made);
         for (int64_t i = 0; i < m; ++i) {
-            hashes[i] = hash_of(words[at + i], exact);
+            hashes[i] = hash_of(word[i], words);
             __builtin_prefetch(&table[hashes[i] & uint64_t(mask)], 1);
         }
+        fetch_rows(hashes, m);
         int64_t fresh = 0;
-        if (keys->is_far()) {
-            // What the rows in those slots refer to, one look after the other.
-            for (int look = 0; look < 2; ++look) {
-                for (int64_t i = 0; i < m; ++i) {
-                    const uint64_t seen = load(table[hashes[i] & uint64_t(mask)]);
-                    if (seen && !((seen ^ hashes[i]) >> 40)) keys->fetch(int64_t(seen & row_bits) - 1, look);
-                }
-            }
-        }
         for (int64_t i = 0; i < m; ++i) {
-            int64_t row = at + i;
-            uint64_t tag = hashes[i] >> 40 << 40, mine = tag | (uint64_t(row) + 1);
-            for (uint64_t place = hashes[i] & uint64_t(mask);; place = (place + 1) & uint64_t(mask)) {
+            const uint64_t tag = hashes[i] >> 40 << 40, mine = tag | (uint64_t(at + i) + 1);
+            uint64_t place = hashes[i] & uint64_t(mask);
+            for (;; place = (place + 1) & uint64_t(mask)) {
                 uint64_t& slot = table[place];
                 uint64_t seen = load(slot);
                 bool settled = false;
@@ -166,17 +197,14 @@ bool row_table::insert(int64_t begin, int64_t count) {
                     break;
                 }
                 if ((seen ^ mine) >> 40) continue;
-                int64_t there = int64_t(seen & row_bits) - 1;
-                if (words[there] != words[row]) continue;
-                if (!keys->same(there, *keys, row)) {
-                    ambiguous.store(true, std::memory_order_relaxed);
-                    continue;
-                }
+                const int64_t there = int64_t(seen & row_bits) - 1;
+                if (words ? words[there] != word[i] : !keys->same(there, *keys, at + i)) continue;
                 // Equal rows: the earliest stays, whichever thread came first.
                 while (mine < seen && !put(slot, seen, mine)) {
                 }
                 break;
             }
+            if (slot_of) slot_of[at + i] = uint32_t(place);
         }
         if (most < INT64_MAX && taken.fetch_add(fresh, std::memory_order_relaxed) + fresh > most) return false;
     }
@@ -186,32 +214,20 @@ bool row_table::insert(int64_t begin, int64_t count) {
 template <class Same>
 void row_table::probe(const uint64_t* probes, int64_t start, int64_t n, Same&& same, int64_t* out) const {
     const uint64_t* table = slots.get();
-    if (direct) {
-        for (int64_t i = 0; i < n; ++i) {
-            uint64_t place = probes[i] - lowest;
-            out[i] = place <= uint64_t(mask) && table[place] ? int64_t(place) : -1;
-        }
-        return;
-    }
-    bool exact = keys->exact();
     uint64_t hashes[block];
     for (int64_t at = 0; at < n; at += block) {
         int64_t m = std::min(block, n - at);
         for (int64_t i = 0; i < m; ++i) {
-            hashes[i] = hash_of(probes[at + i], exact);
+            hashes[i] = hash_of(probes[at + i], words);
             __builtin_prefetch(&table[hashes[i] & uint64_t(mask)]);
         }
-        // The second look fetches the keys of the slots that are likely hits.
-        for (int64_t i = 0; i < m; ++i) {
-            uint64_t slot = table[hashes[i] & uint64_t(mask)];
-            if (slot && !((slot ^ hashes[i]) >> 40)) __builtin_prefetch(&words[(slot & row_bits) - 1]);
-        }
+        fetch_rows(hashes, m);
         for (int64_t i = 0; i < m; ++i) {
             int64_t answer = -1;
             for (uint64_t place = hashes[i] & uint64_t(mask); table[place]; place = (place + 1) & uint64_t(mask)) {
                 if ((table[place] ^ hashes[i]) >> 40) continue;
                 int64_t there = int64_t(table[place] & row_bits) - 1;
-                if (words[there] == probes[at + i] && same(there, start + at + i)) {
+                if (words ? words[there] == probes[at + i] : same(there, start + at + i)) {
                     answer = int64_t(place);
                     break;
                 }
@@ -264,16 +280,5 @@ void row_table::find(const key_rows& probes, int64_t start, int64_t n, int64_t* 
             in_place ? in_place + start + at : made, start + at, m,
             [&](int64_t there, int64_t i) { return keys->same(there, probes, i); }, out + at);
         for (int64_t i = at; i < at + m; ++i) out[i] = out[i] < 0 ? -1 : row_at(out[i]);
-    }
-}
-
-void row_table::slots_of(int64_t start, int64_t n, int64_t* out) const {
-    uint64_t made[block];
-    for (int64_t at = start; at < start + n; at += block) {
-        int64_t m = std::min(block, start + n - at);
-        const bool certain = !ambiguous.load(std::memory_order_relaxed);
-        probe(
-            words_at(at, m, made), at, m,
-            [&](int64_t there, int64_t i) { return certain || keys->same(there, *keys, i); }, out + at - start);
     }
 }

@@ -19,14 +19,12 @@ class row_table {
 public:
     // Enters all rows; of equal ones the first stands for all. The keys must outlive the table.
     // Fails with TAL_ERR_OOM or, when it was interrupted, TAL_ERR_CANCEL. `searches`: how many rows will be looked up,
-    // where that is known.
-    tal_err_t build(const key_rows& keys, int64_t searches = 0);
+    // where that is known. `slot_of`: room for the slot of each row, the same for equal ones.
+    tal_err_t build(const key_rows& keys, int64_t searches = 0, uint32_t* slot_of = nullptr);
 
     // For rows start ... start + n - 1 of `probes`, opened as a pair with the table's keys: the first
     // equal row of the table, or -1.
     void find(const key_rows& probes, int64_t start, int64_t n, int64_t* out) const;
-    // The same for rows of the table itself: the slot in which an equal row stands.
-    void slots_of(int64_t start, int64_t n, int64_t* out) const;
 
     int64_t slot_count() const { return mask + 1; }
     int64_t row_at(int64_t slot) const { return int64_t(slots[slot] & row_bits) - 1; } // -1 when empty
@@ -36,7 +34,8 @@ private:
 
     template <bool Shared>
     bool insert(int64_t start, int64_t n); // false when there are more rows that differ than `most`
-    bool repeats(int64_t n) const;
+    void fetch_rows(const uint64_t* hashes, int64_t n) const;
+    double different(int64_t n) const;
     tal_err_t fill(int64_t n, uint64_t capacity);
     template <class Same>
     void probe(const uint64_t* words, int64_t start, int64_t n, Same&& same, int64_t* out) const;
@@ -50,16 +49,14 @@ private:
         return scratch;
     }
 
-    const uint64_t* words =
-        nullptr; // of all rows; a direct table makes them as it goes, where they are not there already
+    // Of all rows, where words say everything. A direct table makes them as it goes if they are not there already.
+    const uint64_t* words = nullptr;
     buffer<uint64_t> made_words;
     buffer<uint64_t> slots;
+    uint32_t* slot_of = nullptr;
     int64_t mask = 0, most = INT64_MAX;
     std::atomic<int64_t> taken = 0; // slots, counted where there is a `most`
     uint64_t lowest = 0;            // direct: the value of slot 0
     bool direct = false;
-    // Set when two rows that differ had the same word. All that do meet in one slot while the table is built, so without
-    // it a word tells its row.
-    std::atomic<bool> ambiguous = false;
     word_bits present; // so that most misses need no look at a slot
 };

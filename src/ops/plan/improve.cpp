@@ -136,18 +136,24 @@ private:
     // The conditions on a table, as far down as each of them can go.
     int place(int table, std::vector<int> tests) {
         if (tests.empty()) return table;
+        // What may fail does so only where rows are left, so all others keep their places around it.
+        const auto is_sure = [&](int test) { return steps.type(table, test) == TAL_B8; };
+        if (!std::ranges::all_of(tests, is_sure)) return steps.filter(table, tests);
         plan_step s = steps[table].copy();
         const bool is_kept = std::ranges::find(kept, table) != kept.end();
-        if (s.op == plan_op::filter && !is_kept) {
-            std::vector<int> all;
-            for (const plan_use& use : s.uses) all.push_back(use.step);
-            all.insert(all.end(), tests.begin(), tests.end());
-            return place(s.tables[0], std::move(all));
-        }
         std::vector<int> below;
-        if (!is_kept) {
+        if (s.op == plan_op::filter) {
+            for (const plan_use& use : s.uses) below.push_back(use.step);
+            if (!is_kept && std::ranges::all_of(below, is_sure)) {
+                below.insert(below.end(), tests.begin(), tests.end());
+                return place(s.tables[0], std::move(below));
+            }
+            below.clear();
+        }
+        const bool may_fail = std::ranges::any_of(
+            s.uses, [&](const plan_use& use) { return use.step >= 0 && !steps.type(s.tables[0], use.step); });
+        if (!is_kept && !may_fail) {
             std::erase_if(tests, [&](int test) {
-                if (steps.type(table, test) != TAL_B8) return false; // it may fail, and not where no rows are left
                 const int moved = as_below(s, test);
                 if (moved >= 0) below.push_back(moved);
                 return moved >= 0;

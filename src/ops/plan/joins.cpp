@@ -44,13 +44,7 @@ plan_rows run_join(plan_run& run, const plan_step& step, int64_t) {
     if (step.kind >= plan_join::as_of) {
         pairs.right = join_asof(sides.keys(count - 1), sides.left.back(), sides.right.back());
         if (pairs.right.failed()) return std::move(pairs.right);
-        if (step.kind == plan_join::inner_as_of) {
-            const ref zero = tal_i64(0), found = tal_gte_fn(pairs.right, zero);
-            if (found.failed()) return found.share();
-            pairs.left = true_positions(found);
-            if (pairs.left.failed()) return std::move(pairs.left);
-            pairs.right = gather(pairs.right, tal_data<int64_t>(pairs.left), pairs.left->len);
-        }
+        if (step.kind == plan_join::inner_as_of) problem = join_met(&pairs);
     } else if (step.kind == plan_join::inner) {
         problem = join_pairs(sides.keys(count), &pairs);
     } else {

@@ -31,7 +31,8 @@ int plan::add(plan_step&& step) {
         for (size_t i = 0; i < step.uses.size(); ++i) {
             plan_use& use = step.uses[i];
             use.name = name_of(step, i);
-            use.type = use.total ? int8_t(0) : type(step.tables[0], use.step);
+            use.type = use.step < 0 ? int8_t(0) : type(step.tables[0], use.step);
+            if (use.total) use.type = aggregate_type(*use.total, use.type);
         }
     }
     steps.push_back(std::move(step));
@@ -146,8 +147,8 @@ std::vector<int> plan::readers(int root) const {
 
 int64_t plan::name_of(const plan_step& s, size_t place) const {
     static constexpr const char* suffixes[] = {
-        "_count",  "_sum",        "_prod",    "_mean",   "_min", "_max", "_first",    "_last", "",    "",
-        "_median", "_stddev_pop", "_var_pop", "_stddev", "_var", "",     "_distinct", "_top",  "_bot"};
+        "_count", "_sum",    "_prod",       "_mean",    "_min",    "_max", "_first", "_last",     "",     "",
+        "",       "_median", "_stddev_pop", "_var_pop", "_stddev", "_var", "",       "_distinct", "_top", "_bot"};
     static_assert(std::size(suffixes) == size_t(agg::bot) + 1);
     const plan_use& use = s.uses[place];
     if (use.name >= 0) return use.name;

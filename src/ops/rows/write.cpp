@@ -47,6 +47,8 @@ bool ascends_at(const typename T::item& a, const typename T::item& b) {
     else return T::is_null(a) || a <= b;
 }
 
+std::string_view text_of(const tal_t* atom) { return {tal_str_ptr(atom), tal_str_len(atom)}; }
+
 constexpr int64_t many_texts = 1 << 15; // worth the pool
 
 // Behind the items of a vector that has room for them.
@@ -114,12 +116,14 @@ ref tal_make_room(ref&& v, int64_t n) {
 }
 
 bool tal_takes_texts(const tal_t* more) {
-    return more->type == TAL_STR || (more->type == TAL_LIST && more->len &&
-                                     std::all_of(tal_items(more), tal_items(more) + more->len, may_be_packed));
+    return more->type == TAL_STR || more->type == -TAL_STR ||
+           (more->type == TAL_LIST && more->len &&
+            std::all_of(tal_items(more), tal_items(more) + more->len, may_be_packed));
 }
 
 static int64_t long_text_bytes(const tal_t* items) {
     if (!items) return 0;
+    if (tal_is_atom(items)) return tal_str_len(items) > tal_str_inline_max ? int64_t(tal_str_len(items)) : 0;
     const texts from(items);
     int64_t bytes = 0;
     if (from.size() >= many_texts) {
@@ -163,7 +167,9 @@ void tal_append_atom(tal_t* v, const tal_t* atom) {
     int64_t n = v->len;
     ref index = take_index(v);
     v->len = n + 1;
-    if (v->type == TAL_ENUM) {
+    if (v->type == TAL_STR) {
+        tal_data<tal_str_t>(v)[n] = tal_str_keep(v, text_of(atom));
+    } else if (v->type == TAL_ENUM) {
         tal_data<int64_t>(v)[n] = atom->i64;
         if (atom->i64 == INT64_MIN) v->attrs |= TAL_ATTR_HAS_NULLS;
     } else {
@@ -233,7 +239,7 @@ bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) 
     }
     for (int64_t k = 0; k < n; ++k) {
         ref& column = owner(columns[k]);
-        ref roomy = tal_make_room(std::move(column), more);
+        ref roomy = tal_make_room_for(std::move(column), more, atoms[k]);
         if (roomy.failed()) return false;
         column = std::move(roomy);
     }
@@ -273,6 +279,11 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
     bool one = tal_is_atom(from);
     if (v->type == TAL_LIST) {
         for (int64_t k = 0; k < n; ++k) owner(tal_items(v)[rows[k]]) = share(tal_items(from)[k]);
+        return;
+    }
+    if (v->type == TAL_STR && one) {
+        const tal_str_t text = tal_str_keep(v, text_of(from));
+        for (int64_t k = 0; k < n; ++k) tal_data<tal_str_t>(v)[rows[k]] = text;
         return;
     }
     if (v->type == TAL_STR) {

@@ -11,7 +11,7 @@ ref tal_make_room(ref&& v, int64_t n);
 ref tal_make_room_for(ref&& v, int64_t n, const tal_t* items, const tal_t* stored = nullptr);
 
 // Whether items of `more`, an atom or a vector, can be stored in v as they are. A list takes the items of lists.
-// String vectors take string vectors and lists of strings.
+// String vectors take texts, string vectors and lists of strings.
 bool tal_takes_texts(const tal_t* more);
 inline bool tal_takes_items(const tal_t* v, const tal_t* more) {
     if (v->type == TAL_LIST) return more->type == TAL_LIST;

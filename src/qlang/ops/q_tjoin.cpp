@@ -150,12 +150,8 @@ ref with_zeros(ref x) {
 
 // ---- the result ----------------------------------------------------------------------------------
 
-struct joined_rows { // absent: every row, in order
-    ref left, right;
-};
-
 // The left table's columns, then what the right one has beyond them; `keys` are the left table's own.
-ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared rule) {
+ref build(tal_t* x, tal_t* y, const names& keys, const row_pairs& rows, shared rule) {
     auto both = [&](tal_t* mine, tal_t* theirs) {
         if (rule == shared::right) return take(theirs, rows.right);
         ref left = take(mine, rows.left);
@@ -190,37 +186,6 @@ ref build(tal_t* x, tal_t* y, const names& keys, const joined_rows& rows, shared
     return out;
 }
 
-// Only the left rows that have a partner.
-failure keep_matches(joined_rows& rows) {
-    const int64_t n = rows.right->len, tasks = (n + tal_task_items - 1) / tal_task_items;
-    const int64_t* partner = numbers(rows.right);
-    auto end_of = [&](int64_t t) { return std::min(n, (t + 1) * tal_task_items); };
-    buffer<int64_t> place(tasks + 1);
-    if (!place) return q_err(Q_ERR_WSFULL);
-    bool ran = parallel_each(tasks, [&](uint32_t, int64_t t) {
-        place[t] = 0;
-        for (int64_t i = t * tal_task_items; i < end_of(t); ++i) place[t] += partner[i] >= 0;
-    });
-    int64_t kept = 0;
-    for (int64_t t = 0; t < tasks && ran; ++t) kept += std::exchange(place[t], kept);
-    if (ran && kept == n) return {};
-    place[tasks] = kept;
-    ref left = tal_vec_of_len(TAL_I64, kept), right = tal_vec_of_len(TAL_I64, kept);
-    if (left.failed()) return left;
-    if (right.failed()) return right;
-    ran = ran && parallel_each(tasks, [&](uint32_t, int64_t t) {
-              int64_t *to_left = tal_data<int64_t>(left), *to_right = tal_data<int64_t>(right), k = place[t];
-              for (int64_t i = t * tal_task_items; k < place[t + 1]; ++i) { // overwritten until there is a partner
-                  to_left[k] = i;
-                  to_right[k] = partner[i];
-                  k += partner[i] >= 0;
-              }
-          });
-    if (!ran) return tal_error("cancel", nullptr);
-    rows = {std::move(left), std::move(right)};
-    return {};
-}
-
 ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     if (q_type_is_empty_list(y)) return share(x);
     if (q_type_is_keyed(x)) {
@@ -232,10 +197,10 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     const names keys = names_of(tal_dict_keys(y));
     table_keys columns;
     if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
-    joined_rows rows{ref(), join_first(columns.pairs)};
+    row_pairs rows{ref(), join_first(columns.pairs)};
     if (rows.right.failed()) return std::move(rows.right);
     if (inner) {
-        if (failure problem = keep_matches(rows)) return problem;
+        if (failure problem = join_met(&rows)) return problem;
     }
     return build(x, tal_dict_vals(y), keys, rows, rule);
 }
@@ -249,7 +214,7 @@ ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
     table_keys columns;
     if (!columns.open(x, y, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
     --columns.pairs.count;
-    joined_rows rows{ref(), join_asof(columns.pairs, columns.left.back(), columns.right.back())};
+    row_pairs rows{ref(), join_asof(columns.pairs, columns.left.back(), columns.right.back())};
     if (rows.right.failed()) return std::move(rows.right);
     if (right_time) keys.pop_back(); // the time is a column like others then
     return build(x, y, keys, rows, rule);
@@ -426,7 +391,7 @@ ref q_ej_wrap(tal_t** args, int64_t n) {
     }
     row_pairs pairs;
     if (failure problem = join_pairs(columns.pairs, &pairs)) return problem;
-    return build(x, y, keys, {std::move(pairs.left), std::move(pairs.right)}, shared::right);
+    return build(x, y, keys, pairs, shared::right);
 }
 
 ref q_uj_wrap(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::matched); }

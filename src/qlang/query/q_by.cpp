@@ -17,7 +17,7 @@
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
-failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
+failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool only_count) {
     scope = &rows_in_force;
     int64_t n = scope->count();
     if (phrases.size() > key_limit) return q_err(Q_ERR_LIMIT);
@@ -33,48 +33,28 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force) {
     if (status != TAL_ERR_TYPE) return status;
 
     // Keys that are no numbers: strings, lists, GUIDs.
-    keys = std::move(columns);
     key_rows words;
-    row_groups found;
-    status = words.open(by.data(), int(by.size()));
-    if (!status) status = group_rows(words, &found);
-    if (status) return status;
-    numbers.count = found.count;
-    ref table = tal_table_new(int64_t(keys.size()));
-    for (size_t k = 0; k < keys.size() && !table.failed(); ++k) {
-        keys[k] = gather(keys[k], found.first.get(), found.count);
-        if (keys[k].failed()) return std::move(keys[k]);
-        table = tal_table_add_col(std::move(table), int64_t(k), keys[k]);
-    }
-    ref order = table.failed() ? std::move(table) : q_sort_grade(table, false);
-    if (order.failed()) return order;
-    const int64_t* sorted = tal_data<int64_t>(order);
-    for (ref& key : keys) {
-        key = gather(key, sorted, found.count);
-        if (key.failed()) return std::move(key);
-    }
-    buffer<uint32_t> rank(found.count);
-    numbers.start = buffer<int64_t>::zeroed(found.count + 1);
-    numbers.group = tal_vec_of_len(TAL_I32, n);
-    if (!rank || !numbers.start || numbers.group.failed()) return q_err(Q_ERR_WSFULL);
-    for (int64_t g = 0; g < found.count; ++g) rank[sorted[g]] = uint32_t(g);
-    auto* group = tal_data<uint32_t>(numbers.group);
-    const int64_t part = std::max<int64_t>(n / (4 * tal_pool_threads()) + 1, tal_task_items);
-    const bool ran = parallel_each((n + part - 1) / part, [&](uint32_t, int64_t p) {
-        // Few groups are counted aside first, so that the threads do not wait for each other at the frequent ones.
-        std::vector<int64_t> mine(found.count <= part ? size_t(found.count) : 0);
-        for (int64_t i = p * part; i < std::min(n, (p + 1) * part); ++i) {
-            const uint32_t g = group[i] = rank[found.numbers()[i]];
-            if (g < mine.size()) ++mine[g];
-            else __atomic_fetch_add(&numbers.start[g + 1], 1, __ATOMIC_RELAXED);
-        }
-        for (size_t g = 0; g < mine.size(); ++g) {
-            if (mine[g]) __atomic_fetch_add(&numbers.start[int64_t(g) + 1], mine[g], __ATOMIC_RELAXED);
-        }
-    });
-    if (!ran) return q_err(Q_ERR_STOP);
-    for (int64_t g = 0; g < found.count; ++g) numbers.start[g + 1] += numbers.start[g];
-    return {};
+    if (failure problem = words.open(by.data(), int(by.size()))) return problem;
+    return group_rows_in_order(
+        words,
+        [&](const row_groups& found, uint32_t* rank) -> failure {
+            ref table = tal_table_new(int64_t(by.size()));
+            for (size_t k = 0; k < by.size() && !table.failed(); ++k) {
+                keys.push_back(gather(by[k], found.first.get(), found.count));
+                if (keys[k].failed()) return std::move(keys[k]);
+                table = tal_table_add_col(std::move(table), int64_t(k), keys[k]);
+            }
+            const ref order = table.failed() ? std::move(table) : q_sort_grade(table, false);
+            if (order.failed()) return order.share();
+            const int64_t* sorted = tal_data<int64_t>(order);
+            for (ref& key : keys) {
+                key = gather(key, sorted, found.count);
+                if (key.failed()) return std::move(key);
+            }
+            for (int64_t g = 0; g < found.count; ++g) rank[sorted[g]] = uint32_t(g);
+            return {};
+        },
+        only_count, &numbers);
 }
 
 // What a column has in the rows of one group.
@@ -168,6 +148,12 @@ bool is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
         if (!is_itemwise(tal_items(x)[i], source, reads)) return false;
     }
     return true;
+}
+
+bool counts_rows(const tal_t* phrase, const q_source& source) {
+    const total known = total_of(phrase, source);
+    bool reads = false;
+    return known && known.rule->ops[0] == agg::count && is_itemwise(known.args[0], source, &reads) && reads;
 }
 
 // Calls f for each aggregate of a phrase that consists of them, of constants, and of words that work item by
@@ -274,8 +260,25 @@ public:
             for (int k = 0; k < by_count && keys && done == 0; ++k) keys->push_back(share(column[k]));
             for (int k = 0; k < n; ++k) results.push_back(share(column[by_count + k]));
         } while (int(results.size()) < total);
+        return put(results.data(), values, group);
+    }
 
-        ref* next = results.data();
+    // The same for groups that are known.
+    failure run(const row_groups& groups, std::vector<ref>* values) const {
+        if (!std::ranges::all_of(aggregates, [](const aggregate& a) { return a.op == agg::count; })) {
+            tal_t* number = groups.group;
+            return run(&number, 1, row_set::all(number->len), nullptr, values);
+        }
+        ref sizes = tal_vec_of_len(TAL_I64, groups.count);
+        if (sizes.failed()) return sizes;
+        for (int64_t g = 0; g < groups.count; ++g) tal_data<int64_t>(sizes)[g] = groups.size(g);
+        std::vector<ref> results;
+        for (size_t k = 0; k < aggregates.size(); ++k) results.push_back(sizes.share());
+        return put(results.data(), values, nullptr);
+    }
+
+private:
+    failure put(ref* next, std::vector<ref>* values, const tal_t* group) const {
         auto value = [&](const q_group_rule& rule) {
             ref one = rule.value ? rule.value(next) : std::move(next[0]);
             next += rule.count;
@@ -292,7 +295,6 @@ public:
         return {};
     }
 
-private:
     // Whether the engine knows the aggregate; `alone`: nothing is done with its values.
     bool add(tal_t* part, bool alone, failure* problem) {
         const total known = total_of(part, scope->source);
@@ -452,12 +454,13 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
         if (!keys->empty()) return {};
     }
     q_groups groups;
-    if (failure problem = groups.open(by, scope)) return problem;
+    const bool only_count =
+        engine && std::ranges::all_of(phrases, [&](const ref& p) { return counts_rows(p, scope.source); });
+    if (failure problem = groups.open(by, scope, only_count)) return problem;
     if (engine && groups.count() > 0) {
         engine_phrases known;
         if (failure problem = known.open(phrases, scope, reading::packed)) return problem;
-        tal_t* number = groups.numbers.group;
-        if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, values)) return problem;
+        if (failure problem = known.run(groups.numbers, values)) return problem;
     }
     for (size_t k = 0; k < phrases.size(); ++k) {
         ref& column = (*values)[k];

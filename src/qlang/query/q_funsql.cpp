@@ -1,7 +1,7 @@
 // `?`: select and exec in their functional form, and the shorter forms with two and three arguments.
 //
 //   ?[t;c;b;a]           rows of t that meet c, grouped by b, as the columns a
-//   ?[t;c;b;a;n;(g;col)] the same for the first n of them in the order g of a column, or up or down by several
+//   ?[t;c;b;a;n;(g;col)] the same for the first n of them in the order g of a column, or of several
 //   ?[b;x;y]             x where b is true, else y
 //   ?[t;i;p]             the phrase p over the rows i of t
 #include <algorithm>
@@ -33,43 +33,37 @@ int64_t rows_wanted(const tal_t* limit) {
     return start < 0 || n < 0 || __builtin_add_overflow(start, n, &sum) ? most : sum;
 }
 
-// The columns of an order, where all lie in the table; otherwise none.
-std::vector<tal_t*> columns_of_order(const q_scope& scope, const tal_t* names) {
-    std::vector<tal_t*> columns;
-    const int64_t n = names->type == TAL_SYM ? names->len : 1;
-    for (int64_t k = 0; k < n && !scope.source.is_dict(); ++k) {
-        const int64_t name = names->type == TAL_SYM ? tal_sym_at(names, k) : names->i64;
-        tal_t* column = scope.source.has(name) ? tal_table_get_col(scope.source.value, name) : nullptr;
-        if (!column || !tal_is_vector(column)) return {};
-        columns.push_back(column);
-    }
-    return columns;
-}
-
-// `(idesc;`price)`: the rows in the order that the function grades the column into, or the first of them.
+// `(idesc;`price)`: the rows in the order that the function grades the columns into, or the first of them.
 failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     if (order->type != TAL_LIST || order->len != 2) return q_err(Q_ERR_TYPE);
-    tal_t *grade = tal_items(order)[0], *name = tal_items(order)[1];
-    if (!grade || !name || std::abs(name->type) != TAL_SYM) return q_err(Q_ERR_TYPE);
+    tal_t *grade = tal_items(order)[0], *names = tal_items(order)[1];
+    const bool several = names && names->type == TAL_SYM && names->len;
+    if (!grade || !names || (names->type != -TAL_SYM && !several)) return q_err(Q_ERR_TYPE);
     const q_op_row* row = q_registry_row_of(grade, 1);
     const bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
     const int64_t wanted = rows_wanted(limit);
     const row_set& now = scope.rows();
-    const bool several = name->type == TAL_SYM;
-    if ((descending || ascending) && now.ascending() && (several || wanted < now.count())) {
-        const std::vector<tal_t*> by = columns_of_order(scope, name);
-        if (!by.empty() && by.size() <= key_limit) { // read where they lie
-            uint8_t down[key_limit], nulls_first[key_limit];
-            std::fill_n(down, by.size(), descending);
-            std::fill_n(nulls_first, by.size(), !descending);
-            ref rows = tal_topk_rows(by.data(), down, nulls_first, int(by.size()), now, wanted);
+    if ((descending || ascending) && !scope.source.is_dict() && now.ascending() && wanted < now.count()) {
+        const q_phrases by = several ? q_phrases_of(names) : q_phrase_alone(names);
+        std::vector<tal_t*> columns; // read where they lie
+        for (const ref& name : by) {
+            tal_t* column = scope.source.has(name->i64) ? tal_table_get_col(scope.source.value, name->i64) : nullptr;
+            if (column && tal_is_vector(column)) columns.push_back(column);
+        }
+        if (columns.size() == by.size()) {
+            const std::vector<uint8_t> down(columns.size(), descending), nulls_first(columns.size(), !descending);
+            ref rows = tal_topk_rows(columns.data(), down.data(), nulls_first.data(), int(columns.size()), now, wanted);
             if (rows.failed()) return rows;
             *out = row_set::list(std::move(rows), scope.source.rows);
             return {};
         }
     }
-    if (several) return q_err(Q_ERR_TYPE);
-    const ref column = scope.eval(name);
+    std::vector<ref> columns;
+    for (const ref& name : several ? q_phrases_of(names) : q_phrase_alone(names)) {
+        columns.push_back(scope.eval(name));
+        if (columns.back().failed()) return std::move(columns.back());
+    }
+    const ref column = several ? q_named_table(names, std::move(columns)) : std::move(columns[0]);
     if (column.failed()) return column.share();
     ref places = q_apply1(grade, column);
     if (!places) return q_err(Q_ERR_TYPE);

@@ -91,7 +91,7 @@ struct q_groups {
     std::vector<ref> keys; // a column for each group phrase
     row_groups numbers;
 
-    failure open(const q_phrases& by, q_scope& scope);
+    failure open(const q_phrases& by, q_scope& scope, bool only_count = false); // how many rows each group has
     int64_t count() const { return numbers.count; }
 
     row_set rows(int64_t group);

@@ -1,6 +1,6 @@
 // Calls that want only a part of what their argument would make, so that the rest is not made:
 //
-//   10#`price xdesc t           the first rows of an order, also of `select from t where ...`
+//   10#`price xdesc t           the first rows of an order
 //   select price from t lj u    some columns of a join
 #include <algorithm>
 #include <optional>
@@ -161,62 +161,77 @@ bool q_is_first_rows(const q_node& n, bool* descending) {
 
 namespace {
 
-// The columns of the table that a query answers under these names, where it answers columns as they are.
-ref names_in_table(const tal_t* table, tal_t* columns, tal_t* names) {
-    ref list = names->type == -TAL_SYM ? tal_vec_from_raw(TAL_SYM, &names->i64, 1) : share(names);
-    if (list.failed() || list->type != TAL_SYM || !list->len) return {};
-    if (columns->type == TAL_DICT) {
-        const tal_t* phrases = tal_dict_vals(columns);
-        if (phrases->type != TAL_SYM || tal_dict_keys(columns)->type != TAL_SYM) return {};
-        for (int64_t i = 0; i < phrases->len; ++i) {
-            if (!tal_table_get_col(table, tal_sym_at(phrases, i))) return {};
+// `select from t where ...` with its arguments; the rows are only made when somebody needs all of them.
+class whole_rows {
+public:
+    static bool is(const q_node& n) { return n.run == run::apply && n.count == 5 && !n.flags && calls(n, "?"); }
+
+    failure open(const q_node& n, tal_t** locals) {
+        query = &n;
+        for (int i = 4; i > 0; --i) {
+            val v = q_run(*n.kids[i], locals);
+            if (v.failed()) return std::move(v).box();
+            args[i - 1] = std::move(v).box();
         }
-        tal_t* path = list;
-        list = q_index_at(columns, &path, 1);
-    } else if (columns->type != TAL_LIST || columns->len) {
         return {};
     }
-    for (int64_t i = 0; !list.failed() && i < list->len; ++i) {
-        const tal_t* column = tal_table_get_col(table, tal_sym_at(list, i));
-        if (!column || !tal_is_vector(column)) return {};
-    }
-    return list;
-}
+    ref all() const { return answer(4); }
 
-// The table of an order. Where it is a query without groups, only its first rows in that order.
-val ordered_table(const q_node& order, tal_t** locals, bool descending, tal_t* count) {
-    const q_node &query = *order.kids[2], &names = *order.kids[1];
-    if (query.run != run::apply || query.count != 5 || query.flags || !calls(query, "?") || names.kind != Q_RUN_CONST)
-        return q_run(query, locals);
-    ref made[4], by;
-    tal_t* args[6];
-    for (int i = 4; i > 0; --i) {
-        val v = q_run(*query.kids[i], locals);
-        if (v.failed()) return v;
-        made[i - 1] = std::move(v).box();
-        args[i - 1] = made[i - 1];
+    // The first n in an order, or all where they are fewer. Nothing for what is not as simple as that.
+    std::optional<ref> first(const ref& names, bool descending, tal_t* n) {
+        const tal_t *by = args[2], *columns = args[3];
+        const bool plain =
+            by && by->type == -TAL_B8 && !by->i64 && columns && columns->type == TAL_LIST && !columns->len;
+        if (!plain || !q_type_is_table(args[0]) || (names->type != TAL_SYM && names->type != -TAL_SYM))
+            return std::nullopt;
+        const int64_t count = names->type < 0 ? 1 : names->len;
+        if (count < 1 || count > key_limit) return std::nullopt;
+        for (int64_t k = 0; k < count; ++k) {
+            const tal_t* column = tal_table_get_col(args[0], names->type < 0 ? names->i64 : tal_sym_at(names, k));
+            if (!column || !tal_is_vector(column)) return std::nullopt;
+        }
+        ref grade = share(q_registry_lookup_name(descending ? "idesc" : "iasc", 1));
+        args[4] = share(n);
+        args[5] = tal_list_of(std::move(grade), names.share());
+        return args[5].failed() ? args[5].share() : answer(6);
     }
-    const bool rows = q_type_is_table(args[0]) && tal_table_nrows(args[0]) >= worth_it && args[2] && args[3] &&
-                      args[2]->type == -TAL_B8 && !args[2]->i64;
-    if (rows) by = names_in_table(args[0], args[3], names.value);
-    if (!by || by.failed()) return val(q_apply_row(query.value, query.row, args, 4));
-    ref grade = share(q_registry_lookup_name(descending ? "idesc" : "iasc", 1)), in_order = tal_list_of(grade, by);
-    if (in_order.failed()) return val(std::move(in_order));
-    args[4] = count;
-    args[5] = in_order;
-    return val(q_apply_row(query.value, query.row, args, 6));
-}
+
+private:
+    ref answer(int n) const {
+        tal_t* given[6];
+        for (int i = 0; i < n; ++i) given[i] = args[i];
+        return q_apply_row(query->value, query->row, given, n);
+    }
+    const q_node* query = nullptr;
+    ref args[6];
+};
 
 } // namespace
 
 q_out run::first_rows(const q_node& self, tal_t** locals) {
     const q_node& order = *self.kids[2];
-    val table = ordered_table(order, locals, self.number != 0, self.kids[1]->value);
-    if (table.failed()) return table;
+    tal_t* count = self.kids[1]->value;
+    whole_rows rows;
+    const bool selects = whole_rows::is(*order.kids[2]);
+    val table;
+    if (selects) {
+        if (failure problem = rows.open(*order.kids[2], locals)) return val(std::move(problem));
+    } else {
+        table = q_run(*order.kids[2], locals);
+        if (table.failed()) return table;
+    }
     val names = q_run(*order.kids[1], locals);
     if (names.failed()) return names;
-    const ref x = std::move(names).box(), y = std::move(table).box();
-    tal_t* count = self.kids[1]->value;
+    const ref x = std::move(names).box();
+    if (selects) {
+        if (std::optional<ref> first = rows.first(x, self.number != 0, count)) {
+            if (first->failed()) return val(std::move(*first));
+            tal_t* taken[] = {count, *first}; // fewer are repeated by `#`
+            return val(q_apply_row(self.value, self.row, taken, 2));
+        }
+    }
+    const ref y = selects ? rows.all() : std::move(table).box();
+    if (y.failed()) return val(y.share());
     if (std::optional<ref> rows = ::first_rows(x, y, self.number != 0, count->i64)) return val(std::move(*rows));
     tal_t* args[] = {x, y};
     const ref sorted = q_apply_row(order.value, order.row, args, 2);

@@ -39,6 +39,7 @@ TEST_P(aggregates, agree_with_a_loop) {
         int64_t k = int64_t(random() % s.groups * s.factor), v = int64_t(random() % 1000) - 500;
         if (s.nulls && random() % 10 == 0) k = INT64_MIN;
         if (i == 30'000 && !s.nulls) k = 1'000'000'000; // alone, where nobody looks for the range of the keys
+        if (i == 40'000 && s.nulls) k = int64_t(s.groups * s.factor); // its first row is its last
         if (s.nulls && random() % 10 == 0) v = INT32_MIN;
         double r = double(random() >> 40) / 3;
         tal_data<int64_t>(key)[i] = k;
@@ -89,6 +90,7 @@ TEST_P(aggregates, agree_with_a_loop) {
 INSTANTIATE_TEST_SUITE_P(ways, aggregates,
                          testing::Values(shape{"no_rows", 0, 1, 1, false},
                                          shape{"one_state_taken_in_turns", 20'000, 3, 1, true},
+                                         shape{"first_and_last_rows_found_afterwards", 900'000, 20, 1, true},
                                          shape{"codes", 50'000, 5'000, 1, true},
                                          shape{"codes_in_parts", 200'000, 100'000, 1, true},
                                          shape{"table", 200'000, 1'000, 0x9e3779b97f4a7c15, true},

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <numeric>
 #include <vector>
 
@@ -14,6 +15,11 @@
 namespace {
 
 using rows = std::vector<int64_t>;
+rows every_row(int64_t n) {
+    rows all(static_cast<size_t>(n));
+    std::iota(all.begin(), all.end(), 0);
+    return all;
+}
 rows as_rows(const tal_t* x) { return {tal_data<int64_t>(x), tal_data<int64_t>(x) + x->len}; }
 
 struct side {
@@ -116,8 +122,23 @@ TEST_P(joining, finds_what_two_loops_find) {
             ASSERT_EQ(found(join_first(t.keys())), first) << t.types;
             row_pairs pairs;
             ASSERT_FALSE(join_pairs(t.keys(), &pairs));
-            ASSERT_EQ(as_rows(pairs.left), left_rows) << t.types;
+            ASSERT_EQ(pairs.left ? as_rows(pairs.left) : every_row(t.n), left_rows) << t.types;
             ASSERT_EQ(as_rows(pairs.right), right_rows) << t.types;
+            for (int64_t i = 0, at = 0; i < t.n; ++i) { // now each left row has a place
+                const bool met = at < int64_t(left_rows.size()) && left_rows[at] == i;
+                if (!met) left_rows.insert(left_rows.begin() + at, i), right_rows.insert(right_rows.begin() + at, -1);
+                while (at < int64_t(left_rows.size()) && left_rows[at] == i) ++at;
+            }
+            for (bool full : {false, true}) {
+                for (int64_t j = 0; full && j < t.m; ++j) {
+                    if (std::ranges::find(right_rows, j) == right_rows.end())
+                        left_rows.push_back(-1), right_rows.push_back(j);
+                }
+                row_pairs outer;
+                ASSERT_FALSE(join_outer(t.keys(), full, &outer));
+                ASSERT_EQ(outer.left ? as_rows(outer.left) : every_row(t.n), left_rows) << t.types;
+                ASSERT_EQ(as_rows(outer.right), right_rows) << t.types;
+            }
         }
         ASSERT_EQ(found(join_asof(t.keys(), t.left.time, t.right.time)), in_force) << t.types;
     }

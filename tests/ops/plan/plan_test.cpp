@@ -203,6 +203,8 @@ TEST(plan, is_improved) {
         // filters
         {p.filter(p.filter(x, {p.apply(plan_op::both, some, b)}), {p.compare("size", plan_op::eq, 3)}),
          "FILTER(EQ(sym, `b), EQ(size, 3), GT(size, 2)) ~3 rows\n  " + table},
+        {p.filter(p.filter(x, {p.apply(plan_op::lt, p.apply(plan_op::greatest, sym, size), size)}), {some}),
+         "FILTER(GT(size, 2)) ~1 rows\n  FILTER(LT(MAX2(sym, size), size)) ~3 rows\n    " + table}, // the type is wrong
         {p.filter(p.sort(x, {{size}}), {b}), "SORT(size) ~3 rows\n  FILTER(EQ(sym, `b)) ~3 rows\n    " + table},
         {p.filter(p.project(x, {{.step = twice, .name = tal_sym_intern("size")}}), {some}),
          "SELECT(size:MUL(size, 2)) ~3 rows\n  FILTER(GT(MUL(size, 2), 2)) ~3 rows\n    " + table},

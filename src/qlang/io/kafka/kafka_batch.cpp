@@ -141,26 +141,28 @@ int64_t kafka_serve(kafka_side& side, int ms) {
         }
     };
     // Only the first may be waited for. A call for many waits until it has them all, so it gets no time.
-    if (rd_kafka_message_t* first = kafka.consumer_poll_(side.handle, ms)) take(first);
+    rd_kafka_message_t* first = kafka.consumer_poll_(side.handle, ms);
+    if (!first) return 0;
+    take(first);
+    // Unless the user chose how many come at once, they are as many as others can wait for.
+    constexpr int64_t turn_ns = 10'000'000;
     const int64_t began = tal_monotonic_ns();
+    const auto took = [&] { return tal_monotonic_ns() - began; };
     std::array<rd_kafka_message_t*, 1000> waiting;
-    while (taken && delivered < most && taken / 2 < most && !client->ends) {
+    bool emptied = false;
+    while (!emptied && delivered < most && taken / 2 < most && !client->ends && (client->chosen || took() < turn_ns)) {
         const size_t room = std::min(waiting.size(), size_t(most - delivered));
         const ssize_t n = kafka.consume_batch_queue_(side.queue, 0, waiting.data(), room);
-        if (n <= 0) break;
-        std::for_each_n(waiting.begin(), n, take);
+        emptied = n <= 0;
+        if (n > 0) std::for_each_n(waiting.begin(), n, take);
     }
     if (delivered && !client->ends) {
         const ref table = batch.take(), name = tal_sym(client->alias);
         if (table.failed()) q_console_report("kafka: '" + std::string(q_err_text(table)));
         else call(".kafka.i.deliver", {name, table});
     }
-    // The others have their turn first.
-    if (delivered >= most) side.set_bell();
-    if (delivered && !client->chosen) {
-        constexpr int64_t turn_ns = 10'000'000;
-        const int64_t took = std::max<int64_t>(tal_monotonic_ns() - began, 1);
-        client->most_per_wake = std::clamp<int64_t>(delivered * turn_ns / took, 100, 10'000);
-    }
+    if (!emptied) side.set_bell(); // the others have their turn first
+    if (delivered && !client->chosen)
+        client->most_per_wake = std::clamp<int64_t>(delivered * turn_ns / std::max<int64_t>(took(), 1), 100, 10'000);
     return delivered;
 }

@@ -46,8 +46,8 @@ struct kafka_client {
     bool busy = false, ends = false;
     uint64_t undelivered = 0;
     rd_kafka_resp_err_t last_delivery_error = RD_KAFKA_RESP_ERR_NO_ERROR;
-    int64_t most_per_wake = 10'000; // fewer where these take long, unless the user chose
-    bool chosen = false;
+    int64_t most_per_wake = 1000; // messages; up to 10,000 where these are quick
+    bool chosen = false;          // by the user, and so it stays
 
     ~kafka_client();
     kafka_side& producer() { return sides[RD_KAFKA_PRODUCER]; }
