@@ -49,10 +49,16 @@
   if[(h in .sql.i.SIGNS)&2=count x;:10];
   $[h in key .sql.i.PREC;.sql.i.PREC h;11]}
 
+.sql.i.is_param:{$["$"=first x;(1<count x)&all(1_x)in .Q.an;0b]}
+/ A type that stays within the parentheses it is written in
+.sql.i.type:{[t]
+  s:string t;
+  if[(not all s in .Q.an," (),[]")|(0=count s)|any 0>depth:sums(s="(")-s=")";'`type];
+  $[0=last depth;s;'`type]}
 .sql.i.expr:{
   t:type x;
   $[(::)~x;"NULL";t=-1h;$[x;"true";"false"];t in -5 -6 -7h;.sql.i.whole x;t in -8 -9h;.sql.i.float x;
-    t=-11h;$["$"=first string x;string x;.sql.i.name x];
+    t=-11h;$[.sql.i.is_param s:string x;s;.sql.i.name x];
     (t=11h)&1=count x;.sql.i.text first x;
     .sql.i.is_tree x;"(",.sql.render[x],")";
     .sql.i.is_call x;.sql.i.call[first x;1_x];
@@ -74,7 +80,7 @@
   if[h in`$("is null";"is not null");takes n=1;:.sql.i.arg[4;a 0]," ",upper string h];
   if[h~`between;takes n=3;a:.sql.i.arg[6]each a;:a[0]," BETWEEN ",a[1]," AND ",a 2];
   if[h~`in;takes n>1;:.sql.i.arg[6;a 0]," IN ",$[.sql.i.is_tree a 1;.sql.i.expr a 1;"(",.sql.i.list[1_a],")"]];
-  if[h~`cast;takes n=2;:"CAST(",.sql.i.expr[a 1]," AS ",string[a 0],")"];
+  if[h~`cast;takes n=2;:"CAST(",.sql.i.expr[a 1]," AS ",.sql.i.type[a 0],")"];
   if[(h~`count)&a~enlist`$"*";:"count(*)"];
   if[h~`$"count distinct";takes n=1;:"count(DISTINCT ",.sql.i.expr[a 0],")"];
   end:"";
@@ -283,6 +289,7 @@
   if[any()~/:a;:()];
   k:a[;1]@\:`class;l:a[;1]@\:`letter;
   if[("e"in l)|not all k in`int`float;:()];
+  if[(verb<3)&all"h"=l;a[0;0]:(`cast;`INTEGER;a[0;0]);l:"i"]; / two shorts are an int together
   if[(verb<>3)&all k=`int;:(enlist[.sql.i.SIGNS_OF verb],a[;0];`class`letter`logical!(`int;max l;("hij"!`int16`int32`int64)max l))];
   (enlist[.sql.i.SIGNS_OF verb],.sql.i.double'[a[;0];l];`class`letter`logical!(`float;"f";`float64))}
 .sql.i.is_cast:{
@@ -333,9 +340,10 @@
   if[2<>count a;:()];
   if[f~.sql.i.LIKE;:.sql.i.like[classes;a 0;a 1]];
   verb:.sql.i.COMPARE?f;
-  if[(verb<6)&(0=count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
-  if[(verb<6)&(0<count .sql.i.reads a 0)&0<count .sql.i.reads a 1;:.sql.i.both_sides[classes;verb;a]];
-  if[(0<count .sql.i.reads a 1)|0=count .sql.i.reads a 0;:()];
+  reads:0<count each .sql.i.reads each a;
+  if[(verb<6)&reads~01b;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
+  if[(verb<6)&all reads;:.sql.i.both_sides[classes;verb;a]];
+  if[not reads~10b;:()];
   if[()~s:.sql.i.side[classes;a 0];:()];
   raw:s 0;c:s 1;calculated:.sql.i.is_apply[a 0]&`int=c`class;
   v:$[(verb<6)|f~.sql.i.WORDS`within;.sql.i.as_finer[c];::].sql.i.literal a 1;
@@ -383,7 +391,7 @@
 .sql.i.is_pure:{
   if[not .sql.i.is_apply x;:$[-11h=type x;not x=`i;(0h>type x)|1=count x]];
   if[not .sql.i.has[x 0;.sql.i.PURE];:0b];
-  if[(2=count 1_x)&.sql.i.has[x 0;.sql.i.WORDS[`in`within],.sql.i.fns"x like y"];
+  if[(2=count 1_x)&.sql.i.has[x 0;.sql.i.WORDS[`in`within],enlist .sql.i.LIKE];
     :.sql.i.is_pure[x 1]&not .sql.i.is_apply[x 2]|-11h=type x 2];
   all .sql.i.is_pure each 1_x}
 
@@ -464,10 +472,9 @@
 / All of it in SQL: totals, by columns or of everything
 .sql.i.whole_push:{[tree;terms;classes;index]
   by1:tree 2;phrase:tree 3;
-  if[(()~phrase)&99h=type by1;:.sql.i.last_rows[tree;terms;classes;index]];
   if[(()~by1)|-11h=type by1;:.sql.i.exec_push[tree;terms;classes;index]];
-  if[not(99h=type phrase)&$[99h=type by1;1b;0b~by1];:()];
-  if[not count phrase;:()];
+  if[not[count phrase]&99h=type by1;:.sql.i.last_rows[tree;terms;classes;index]];
+  if[not(99h=type phrase)&0<count phrase;:()];
   g:$[99h=type by1;.sql.i.group[classes]each value by1;()];
   t:.sql.i.total[classes;index]each value phrase;
   if[any()~/:g,t;:()];

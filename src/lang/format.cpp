@@ -12,6 +12,7 @@
 #include "lang/values.h"
 #include "ops/items/item_text.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/parts.h"
 #include "vec/dict.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -246,6 +247,8 @@ void put_table(text& out, const tal_t* table) {
 }
 
 void put_value(text& out, const tal_t* x, fmt_mode mode) {
+    const ref whole = x && x->type == TAL_TABLE && has_parts(x) ? without_parts(const_cast<tal_t*>(x)) : ref();
+    if (whole) x = whole;
     nesting level;
     if (level.too_deep() || (mode == fmt_mode::display && out.size() > longest_display)) {
         out += "..";

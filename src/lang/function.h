@@ -15,6 +15,7 @@ enum : uint8_t {
     TAL_FN_ATOMIC = 0x04,     // applied item by item
     TAL_FN_SPECIAL = 0x10,    // receives its arguments unevaluated
     TAL_FN_RESTRICTED = 0x20, // refused in restricted mode
+    TAL_FN_PARTS = 0x40,      // takes tables in parts as they are; others are given one table
 };
 
 ref tal_fn_unary(const char* name, uint8_t flags, tal_unary_fn fn);

@@ -12,6 +12,7 @@ namespace {
 enum : uint8_t {
     plain = 0,
     atomic = TAL_FN_ATOMIC,
+    parts = TAL_FN_PARTS,
     special = TAL_FN_SPECIAL,
     restricted = TAL_FN_RESTRICTED,
     restricted_special = TAL_FN_SPECIAL | TAL_FN_RESTRICTED,
@@ -54,7 +55,7 @@ enum : uint8_t {
     row(form, "do", special, lowered)                               \
     row(form, "fn", special, lowered)                               \
     row(unary, "sum", plain, tal_sum_fn)                            \
-    row(unary, "count", plain, tal_count_fn)                        \
+    row(unary, "count", parts, tal_count_fn)                        \
     row(unary, "avg", plain, tal_avg_fn)                            \
     row(unary, "min", plain, tal_min_fn)                            \
     row(unary, "max", plain, tal_max_fn)                            \
@@ -81,7 +82,7 @@ enum : uint8_t {
     row(binary, "union", plain, tal_union_fn)                       \
     row(binary, "sect", plain, tal_sect_fn)                         \
     row(binary, "take", plain, tal_take_fn)                         \
-    row(binary, "at", plain, tal_at_fn)                             \
+    row(binary, "at", parts, tal_at_fn)                             \
     row(binary, "find", plain, tal_find_fn)                         \
     row(unary, "reverse", plain, tal_reverse_fn)                    \
     row(unary, "til", plain, tal_til_fn)                            \
@@ -94,7 +95,7 @@ enum : uint8_t {
     row(binary, "xdesc", plain, tal_xdesc_fn)                       \
     row(vary, "list", plain, tal_list_fn)                           \
     row(binary, "table", plain, tal_table_fn)                       \
-    row(unary, "key", plain, tal_key_fn)                            \
+    row(unary, "key", parts, tal_key_fn)                            \
     row(unary, "value", plain, tal_value_fn)                        \
     row(binary, "union-all", plain, tal_union_all_fn)               \
     row(query, "select", special, tal_select)                       \
@@ -113,7 +114,7 @@ enum : uint8_t {
     row(vary, "show", plain, tal_show_fn)                           \
     row(vary, "format", plain, tal_format_fn)                       \
     row(binary, "as", plain, tal_cast_fn)                           \
-    row(unary, "type", plain, tal_type_fn)                          \
+    row(unary, "type", parts, tal_type_fn)                          \
     row(unary, "read", restricted, tal_read_file_fn)                \
     row(binary, "write", restricted, tal_write_file_fn)             \
     row(unary, "load", restricted, tal_load_file_fn)                \
@@ -122,7 +123,7 @@ enum : uint8_t {
     row(form, "timeit", special, lowered)                           \
     row(vary, "enlist", plain, tal_enlist_fn)                       \
     row(binary, "dict", plain, tal_dict_fn)                         \
-    row(unary, "nil?", plain, tal_nil_fn)                           \
+    row(unary, "nil?", parts, tal_nil_fn)                           \
     row(unary, "where", plain, tal_where_fn)                        \
     row(unary, "group", plain, tal_group_fn)                        \
     row(binary, "concat", plain, tal_concat_fn)                     \
@@ -172,7 +173,7 @@ enum : uint8_t {
     row(vary, "return", plain, tal_return_fn)                       \
     row(unary, "rc", plain, tal_rc_fn)                              \
     row(unary, "diverse", plain, tal_diverse_fn)                    \
-    row(binary, "get", plain, tal_get_fn)                           \
+    row(binary, "get", parts, tal_get_fn)                           \
     row(binary, "remove", plain, tal_remove_fn)                     \
     row(binary, "row", plain, tal_row_fn)                           \
     row(vary, ".time.now", plain, tal_time_now_fn)                  \
@@ -187,7 +188,7 @@ enum : uint8_t {
     row(vary, ".sys.build", plain, tal_internals_fn)                \
     row(vary, ".sys.mem", plain, tal_memstat_fn)                    \
     row(vary, "modify", restricted, tal_modify_fn)                  \
-    row(vary, "pivot", plain, tal_pivot_fn)                         \
+    row(vary, "pivot", parts, tal_pivot_fn)                         \
     row(vary, ".sys.info", plain, tal_sysinfo_fn)                   \
     row(unary, "sym-name", plain, tal_sym_name_fn)                  \
     row(binary, "unify", plain, tal_unify_fn)                       \

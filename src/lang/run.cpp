@@ -8,6 +8,7 @@
 #include "lang/values.h"
 #include "ops/items/kernels.h"
 #include "ops/items/unary.h"
+#include "ops/rows/parts.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -22,6 +23,13 @@ ref undefined(int64_t name) {
     const std::string_view text = tal_sym_text(name);
     return text.empty() ? tal_error("name", nullptr)
                         : tal_error("name", "'%.*s' undefined", int(text.size()), text.data());
+}
+
+// What a word is given: a table in parts is one to most.
+ref given_to(const tal_t* word, val x) {
+    ref value = std::move(x).box();
+    const bool joins = value->type == TAL_TABLE && !(word->attrs & TAL_FN_PARTS) && has_parts(value);
+    return joins ? without_parts(value) : std::move(value);
 }
 
 val checked(ref answer) { return val(answer ? std::move(answer) : null_refused()); }
@@ -61,14 +69,17 @@ val_out run_body(const talric_code& code, tal_t** slots) {
 }
 
 val apply_unary(tal_t* word, val given) {
-    const ref x = std::move(given).box();
+    const ref x = given_to(word, std::move(given));
+    if (x.failed()) return val(x.share());
     const tal_unary_fn body = tal_fn_body1(word);
     if (tal_is_null(x) && body != tal_type_fn && body != tal_nil_fn && body != tal_ser_fn) return val(null_refused());
     return checked(word->attrs & TAL_FN_ATOMIC ? atomic_map_unary(body, x) : body(x));
 }
 
 val apply_binary(tal_t* word, val left, val right) {
-    const ref x = std::move(left).box(), y = std::move(right).box();
+    const ref x = given_to(word, std::move(left)), y = given_to(word, std::move(right));
+    if (x.failed()) return val(x.share());
+    if (y.failed()) return val(y.share());
     const tal_binary_fn body = tal_fn_body2(word);
     if ((tal_is_null(x) || tal_is_null(y)) && body != tal_eq_fn && body != tal_neq_fn) {
         return val(
@@ -78,9 +89,12 @@ val apply_binary(tal_t* word, val left, val right) {
 }
 
 static val apply_many(tal_t* word, val_out* given, int64_t n) {
-    tal_t* args[most_arguments];
-    for (int64_t i = 0; i < n; ++i) args[i] = val(given[i]).detach();
-    val answer = checked(tal_fn_body_n(word)(args, n));
+    tal_t *args[most_arguments], *wrong = nullptr;
+    for (int64_t i = 0; i < n; ++i) {
+        args[i] = given_to(word, val(given[i])).detach();
+        if (tal_is_error(args[i])) wrong = args[i];
+    }
+    val answer = wrong ? val(share(wrong)) : checked(tal_fn_body_n(word)(args, n));
     for (int64_t i = 0; i < n; ++i) tal_release(args[i]);
     return answer;
 }

@@ -1,4 +1,5 @@
 // What of talric no transcript can show: restricted clients, interrupts, one program fed by another.
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -12,6 +13,7 @@
 #include "lang/function.h"
 #include "lang/reader.h"
 #include "ops/index/vector_index.h"
+#include "ops/rows/parts.h"
 #include "process.h"
 #include "runtime/interrupt.h"
 #include "server.h"
@@ -155,17 +157,35 @@ TEST_F(talric, tables_in_parts_answer_like_one) {
     ASSERT_FALSE(tal_env_set(tal_sym_intern("p"), parted));
     ASSERT_EQ(eval("(do (set t (table [day sym size] (list [1 1 3 3 3] ['a 'b 'b 'a 'b] [10 20 30 0Nl 50]))) 0)"), "0");
     for (const std::string query :
-         {"(select {from: X})", "(select {from: X s: (sum size) a: (avg size) d: (dev size) n: (count size)})",
+         {"(select {from: X})",
+          "(select {from: X s: (sum size) a: (avg size) d: (dev size) n: (count size)})",
           "(select {from: X by: sym s: (sum size) f: (first size) l: (last size)})",
-          "(select {from: X by: day s: (max size)})", "(select {from: X where: (== day 3) size: size})",
-          "(select {from: X where: (and (in day [2 3]) (> size 40))})", "(select {from: X where: (== day 2)})",
-          "(select {from: X where: (== day (max day)) s: sym})", "(select {from: X where: (> i 3) s: sym n: i})",
-          "(select {from: X where: (== day 1) n: 7})", "(count (select {from: X where: (> day 1)}))",
-          "(select {from: X desc: size take: 2})", "(pivot X [day] 'sym 'size sum)",
-          "(window {from: X part: sym order: day frame: 'running funcs: {s: (sum size)}})"}) {
+          "(select {from: X by: day s: (max size)})",
+          "(select {from: X where: (== day 3) size: size})",
+          "(select {from: X where: (and (in day [2 3]) (> size 40))})",
+          "(select {from: X where: (== day 2)})",
+          "(select {from: X where: (== day (max day)) s: sym})",
+          "(select {from: X where: (> i 3) s: sym n: i})",
+          "(select {from: X where: (== day 1) n: 7})",
+          "(count (select {from: X where: (> day 1)}))",
+          "(select {from: X desc: size take: 2})",
+          "(pivot X [day] 'sym 'size sum)",
+          "(window {from: X part: sym order: day frame: 'running funcs: {s: (sum size)}})",
+          "X",
+          "(at X 'day)",
+          "(at X 1)",
+          "(xdesc X ['sym 'size])",
+          "(concat X X)",
+          "(value X)",
+          "(de (ser X))",
+          "(update {from: X size: (* 2 size) where: (== day 3)})",
+          "(insert X (list 4 'c 7))",
+          "(left-join X (table [sym w] (list ['a] [7])) ['sym])",
+          "(anti-join (table [sym] (list ['a 'c])) X ['sym])",
+          "(window-join [sym day] (list [0] [2]) (table [sym day] (list ['b] [1])) X {n: (sum size)})"}) {
         std::string parts = query, plain = query;
-        parts.replace(parts.find('X'), 1, "p");
-        plain.replace(plain.find('X'), 1, "t");
+        std::ranges::replace(parts, 'X', 'p');
+        std::ranges::replace(plain, 'X', 't');
         EXPECT_EQ(eval(parts.c_str()), eval(plain.c_str())) << query;
     }
     ref other = tal_list_of(tal_vec_new(TAL_I64, 0));
@@ -173,6 +193,44 @@ TEST_F(talric, tables_in_parts_answer_like_one) {
     parted = tal_table_add_col(std::move(parted), tal_sym_intern("x"), other);
     ASSERT_FALSE(tal_env_set(tal_sym_intern("p"), parted));
     EXPECT_EQ(eval("(select {from: p})"), "schema: columns have different parts");
+}
+
+// Parts as long as these are grouped by themselves.
+TEST_F(talric, long_parts_are_merged) {
+    const int64_t rows[] = {200'000, 0, 100'000, 300'000};
+    ref size = tal_list_new(4), key = tal_list_new(4);
+    int64_t next = 0;
+    for (const int64_t n : rows) {
+        ref x = tal_vec_of_len(TAL_I64, n), k = tal_vec_of_len(TAL_I32, n);
+        for (int64_t i = 0; i < n; ++i, ++next)
+            tal_data<int64_t>(x)[i] = next % 11 ? next % 1009 : INT64_MIN,
+            tal_data<int32_t>(k)[i] = int32_t(next / 1000 % 7);
+        tal_vec_mark_nulls(x);
+        size = tal_list_push(std::move(size), std::move(x));
+        key = tal_list_push(std::move(key), std::move(k));
+    }
+    size->type = TAL_PARTED + TAL_I64;
+    key->type = TAL_PARTED + TAL_I32;
+    ref day = tal_list_of(tal_vec_from_raw(TAL_I64, rows, 4), tal_vec_from_raw(TAL_I64, rows, 4));
+    day->type = TAL_MAPCOMMON;
+    ref parted = tal_table_add_col(tal_table_new(3), tal_sym_intern("size"), size);
+    parted = tal_table_add_col(std::move(parted), tal_sym_intern("k"), key);
+    parted = tal_table_add_col(std::move(parted), tal_sym_intern("day"), day);
+    ASSERT_FALSE(tal_env_set(tal_sym_intern("p"), parted));
+    const ref plain = without_parts(parted);
+    ASSERT_FALSE(tal_env_set(tal_sym_intern("t"), plain));
+    for (const std::string query :
+         {"(select {from: X by: k s: (sum size) a: (avg size) d: (dev size) n: (count size) f: (first size)})",
+          "(select {from: X by: [day k] s: (max (* size 2)) where: (and (> size 500) (> day 100000)) desc: s take: 5})",
+          "(select {from: X by: k w: (/ (sum (* size k)) (sum k))})", "(select {from: X a: (avg size) l: (last size)})",
+          "(select {from: X where: (< size -9) a: (avg size)})",
+          "(select {from: X by: k s: (sum (- size (avg size)))})", "(pivot X [k] 'day 'size avg)",
+          "(pivot X [] 'k 'k sum)"}) {
+        std::string parts = query, whole = query;
+        std::ranges::replace(parts, 'X', 'p');
+        std::ranges::replace(whole, 'X', 't');
+        EXPECT_EQ(eval(parts.c_str()), eval(whole.c_str())) << query;
+    }
 }
 
 } // namespace

@@ -166,16 +166,22 @@ failure total_arguments::read(query_rows& rows, bool from_table) {
     return {};
 }
 
-failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,
-                    const total_arguments& arguments, const row_set& rows, bool* done, totals_by_key* out) {
-    std::vector<aggregate> wanted;
+failure as_aggregates(const talric_query& query, const std::vector<engine_total>& totals,
+                      const total_arguments& arguments, std::vector<aggregate>* out) {
     for (size_t i = 0; i < totals.size(); ++i) {
         tal_t *x = arguments.columns[2 * i], *y = arguments.columns[2 * i + 1];
         if (x && is_refused(totals[i].op, x->type))
             return query.at(totals[i].arguments[0], tal_error("type", "%s: aggregation does not admit input type %s",
                                                               place_of(query).c_str(), type_name(x)));
-        wanted.push_back({totals[i].op, x, totals[i].k, y, arguments.steps[2 * i]});
+        out->push_back({totals[i].op, x, totals[i].k, y, arguments.steps[2 * i]});
     }
+    return {};
+}
+
+failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,
+                    const total_arguments& arguments, const row_set& rows, bool* done, totals_by_key* out) {
+    std::vector<aggregate> wanted;
+    if (failure problem = as_aggregates(query, totals, arguments, &wanted)) return problem;
     return find_totals(keys, wanted, rows, &arguments.computed, done, out);
 }
 

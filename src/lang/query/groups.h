@@ -55,6 +55,9 @@ private:
     bool in_table = true;
 };
 
+// The same for the engine, from columns that were read.
+failure as_aggregates(const talric_query& query, const std::vector<engine_total>& totals,
+                      const total_arguments& arguments, std::vector<aggregate>* out);
 // Many totals in one pass over the rows, for the groups of these key columns, or over all rows without any. Not done
 // where the engine cannot; then another way has to do it.
 failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,

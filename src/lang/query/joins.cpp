@@ -11,6 +11,7 @@
 #include "ops/joins/window.h"
 #include "ops/plan/plan.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/parts.h"
 #include "vec/sym.h"
 
 namespace {
@@ -145,7 +146,8 @@ ref window_join(tal_t** args, int64_t n, const talric_place& place, bool prevail
     std::vector<ref> held;
     std::vector<tal_t*> given;
     for (int i = 0; i < 4; ++i) {
-        held.push_back(tal_eval_at(place, args[i]));
+        const ref value = tal_eval_at(place, args[i]);
+        held.push_back(value.failed() ? value.share() : without_parts(value));
         if (held.back().failed()) return std::move(held.back());
         given.push_back(held.back());
     }

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "lang/query/steps.h"
+#include "ops/groups/part_totals.h"
 #include "ops/rows/column.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
@@ -46,7 +47,8 @@ failure choose_parts(const talric_query& query, const tal_t* table, std::vector<
         keys = tal_table_add_col(std::move(keys), tal_table_col_name(table, c), values);
     }
     if (keys.failed()) return keys;
-    if (!query.where || tal_table_ncols(keys) == 0) return {};
+    // One that looks at all rows, such as (> size (avg size)), needs them.
+    if (!query.where || tal_table_ncols(keys) == 0 || !looks_at_keys(table, table, query.where)) return {};
     std::vector<tal_t*> tests = {query.where};
     const tal_t* word = word_of_call(query.where);
     if (word && std::string_view(tal_fn_name(word)) == "and")
@@ -64,27 +66,88 @@ failure choose_parts(const talric_query& query, const tal_t* table, std::vector<
     return {};
 }
 
+// The parts whose keys may meet the conditions.
+failure open_parts(const talric_query& query, const tal_t* table, std::vector<int64_t>* rows,
+                   std::vector<int64_t>* parts) {
+    if (failure problem = rows_of_parts(table, rows)) return problem;
+    parts->resize(rows->size());
+    std::iota(parts->begin(), parts->end(), 0);
+    // The rows of an index are those of the whole table, and `i` numbers them.
+    const int64_t row_number = tal_sym_intern("i");
+    const bool numbered =
+        query.nearest || names(query.where, row_number) ||
+        std::ranges::any_of(query.outputs, [&](const named_form& x) { return names(x.form, row_number); });
+    return numbered ? failure() : choose_parts(query, table, parts);
+}
+
+// These parts with the columns that the query looks at.
+ref read_table(const talric_query& query, const tal_t* table, const std::vector<int64_t>& rows,
+               const std::vector<int64_t>& parts) {
+    return join_parts(table, rows, parts, [&](int64_t name) { return query.nearest || is_read(query, name); });
+}
+
+// Whether each part can tell its own totals, of groups that columns name: what is asked of a row looks at no others.
+bool is_merged(const talric_query& query, const tal_t* table, const outputs_of_totals& outputs) {
+    const auto looks_at_rows = [&](tal_t* form) { return !form || looks_at_keys(table, table, form); };
+    const auto is_told = [&](const engine_total& total) {
+        return part_totals::admits(total.op) && looks_at_rows(total.arguments[0]);
+    };
+    const bool by_columns = !query.by || query.by->type == TAL_SYM || names_column(table, query.by);
+    return by_columns && looks_at_rows(query.where) && outputs.are_all() && !outputs.totals.empty() &&
+           std::ranges::all_of(outputs.totals, is_told);
+}
+
 } // namespace
 
 ref read_parts(const talric_query& query, tal_t* table) {
-    std::vector<int64_t> rows;
-    if (failure problem = rows_of_parts(table, &rows)) return problem;
-    std::vector<int64_t> parts(rows.size());
-    std::iota(parts.begin(), parts.end(), 0);
-    // The rows of an index are those of the whole table, and `i` numbers them.
-    const bool numbered = query.nearest || names(query.where, tal_sym_intern("i")) ||
-                          std::any_of(query.outputs.begin(), query.outputs.end(),
-                                      [](const named_form& output) { return names(output.form, tal_sym_intern("i")); });
-    if (!numbered) {
-        if (failure problem = choose_parts(query, table, &parts)) return problem;
+    std::vector<int64_t> rows, parts;
+    if (failure problem = open_parts(query, table, &rows, &parts)) return problem;
+    return read_table(query, table, rows, parts);
+}
+
+failure group_parts(const talric_query& query, const tal_t* table, bool* done, grouped_values* out) {
+    *done = false;
+    outputs_of_totals outputs;
+    if (failure problem = outputs.open(query)) return problem;
+    if (!is_merged(query, table, outputs)) return {};
+    if (query.by && query.by->type == -TAL_SYM) out->names.push_back(query.by->i64);
+    for (int64_t i = 0; query.by && query.by->type == TAL_SYM && i < query.by->len; ++i)
+        out->names.push_back(tal_sym_at(query.by, i));
+    std::vector<int64_t> rows, parts;
+    if (failure problem = open_parts(query, table, &rows, &parts)) return problem;
+    std::vector<agg> ops;
+    for (const engine_total& total : outputs.totals) ops.push_back(total.op);
+    part_totals merged(ops);
+    totals_by_key found;
+    for (const std::vector<int64_t>& run : runs_of_parts(rows, parts)) {
+        const ref part = read_table(query, table, rows, run);
+        if (part.failed()) return part.share();
+        query_rows in_force(part);
+        if (failure problem = in_force.where(query)) return problem;
+        if (in_force.count() == 0) continue;
+        total_arguments arguments;
+        if (failure problem = arguments.open(query, in_force, outputs.totals)) return problem;
+        std::vector<tal_t*> keys;
+        for (const int64_t name : out->names) keys.push_back(tal_table_get_col(part, name));
+        if (!arguments.lie_in_table() || std::ranges::count(keys, nullptr)) return {};
+        if (failure problem = arguments.read(in_force, true)) return problem;
+        std::vector<aggregate> wanted, asked;
+        if (failure problem = as_aggregates(query, outputs.totals, arguments, &wanted)) return problem;
+        for (auto [total, op] : merged.asks) {
+            asked.push_back(wanted[total]);
+            asked.back().op = op;
+        }
+        bool told;
+        if (failure problem = find_totals(keys, asked, in_force.rows(), &arguments.computed, &told, &found))
+            return problem;
+        if (!told || !merged.add(std::exchange(found, {}), tal_table_nrows(part))) return {};
     }
-    ref out = tal_table_new(tal_table_ncols(table));
-    for (int64_t c = 0; c < tal_table_ncols(table) && !out.failed(); ++c) {
-        const int64_t name = tal_table_col_name(table, c);
-        const bool last_chance = c + 1 == tal_table_ncols(table) && tal_table_ncols(out) == 0; // it tells how many rows
-        if (!query.nearest && !is_read(query, name) && !last_chance) continue;
-        const ref column = join_parts(tal_table_get_col_idx(table, c), rows, parts);
-        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), name, column);
-    }
-    return out;
+    if (merged.empty()) return {};
+    if (failure problem = merged.merge(done, &found)) return problem;
+    if (!*done) return {};
+    out->keys = std::move(found.keys);
+    out->first = std::move(found.first);
+    out->count = found.values[0]->len;
+    out->values.resize(query.outputs.size());
+    return outputs.read(query, std::move(found.values), &out->values);
 }

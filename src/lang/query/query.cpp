@@ -15,6 +15,7 @@
 #include "ops/joins/link.h"
 #include "ops/order/sort.h"
 #include "ops/rows/column.h"
+#include "ops/rows/parts.h"
 #include "vec/sym.h"
 
 bool talric_query_plain = false;
@@ -57,15 +58,15 @@ failure talric_query::read(tal_t** args, int64_t n) {
 failure query_target::open(const char* word, ref given) {
     if (given.failed()) return given;
     value = std::move(given);
-    if (value->type != -TAL_SYM) return {};
+    if (value->type != -TAL_SYM) return replace(value, without_parts(value));
     name = value->i64;
     tal_t* held = tal_env_get(name);
     if (!held) {
         const bool updates = std::string_view(word) == "update";
         return tal_error("domain", updates ? "%s: `from:` symbol is unbound" : "%s: target symbol is unbound", word);
     }
-    value = share(held);
-    return {};
+    value = without_parts(held);
+    return value.failed() ? failure(value.share()) : failure();
 }
 
 void query_target::take() {

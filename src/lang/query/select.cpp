@@ -53,22 +53,10 @@ void drop_keys(talric_query& query) {
     });
 }
 
-ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
-    const bool none = query.outputs.empty();
-    drop_keys(query);
-    grouped_values groups;
-    if (failure problem = group_values(query, rows, false, &groups)) return problem;
+// Outputs behind the keys, in the order that is asked for.
+ref ordered_groups(const talric_query& query, grouped_values& groups, query_order& order) {
     std::vector<int64_t> names = groups.names;
     std::vector<ref> columns = std::move(groups.keys);
-    if (none || query.outputs.empty()) { // the first row of each group
-        for (int64_t c = 0; c < tal_table_ncols(rows.table); ++c) {
-            const int64_t name = tal_table_col_name(rows.table, c);
-            if (std::find(names.begin(), names.end(), name) != names.end()) continue;
-            names.push_back(name);
-            columns.push_back(
-                gather(tal_table_get_col_idx(rows.table, c), tal_data<int64_t>(groups.first), groups.first->len));
-        }
-    }
     for (size_t i = 0; i < query.outputs.size(); ++i) {
         names.push_back(query.outputs[i].name);
         columns.push_back(std::move(groups.values[i]));
@@ -79,6 +67,31 @@ ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
     if (by_first) order.keys.emplace_back(first_row, false);
     return ordered(order, names, columns, groups.count,
                    [&](int64_t name) { return name == first_row ? groups.first.share() : no_sort_column(name); });
+}
+
+ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
+    drop_keys(query);
+    grouped_values groups;
+    if (failure problem = group_values(query, rows, false, &groups)) return problem;
+    for (int64_t c = 0; query.outputs.empty() && c < tal_table_ncols(rows.table); ++c) { // the first row of each group
+        const int64_t name = tal_table_col_name(rows.table, c);
+        if (std::ranges::count(groups.names, name)) continue;
+        groups.names.push_back(name);
+        groups.keys.push_back(
+            gather(tal_table_get_col_idx(rows.table, c), tal_data<int64_t>(groups.first), groups.first->len));
+    }
+    return ordered_groups(query, groups, order);
+}
+
+// Groups and totals of a table in parts, where each part can tell its own; else nothing.
+ref select_merged(talric_query& query, const tal_t* table) {
+    query_order order;
+    if (failure problem = order.open(query)) return problem;
+    if (query.by) drop_keys(query);
+    bool done;
+    grouped_values groups;
+    if (failure problem = group_parts(query, table, &done, &groups)) return problem;
+    return done ? ordered_groups(query, groups, order) : ref();
 }
 
 // ---- row by row --------------------------------------------------------------------------------------------
@@ -195,6 +208,7 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     if (int64_t(query.outputs.size()) > query_columns_max)
         return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
     if (has_parts(table)) {
+        if (ref merged = select_merged(query, table)) return merged;
         if (failure problem = replace(table, read_parts(query, table))) return problem;
     }
     query_rows rows(table);

@@ -11,6 +11,7 @@
 #include "ops/rows/column.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/parts.h"
 #include "runtime/interrupt.h"
 #include "runtime/rand.h"
 #include "vec/dict.h"
@@ -52,7 +53,11 @@ ref table_at(tal_t* table, tal_t* i) {
     int64_t row;
     if (i->type == -TAL_SYM) {
         tal_t* column = tal_table_get_col(table, i->i64);
-        return column ? share(column) : tal_error("domain", "at: unknown table column");
+        return column ? without_parts(table, column) : tal_error("domain", "at: unknown table column");
+    }
+    if (has_parts(table)) {
+        const ref whole = without_parts(table);
+        return whole.failed() ? whole.share() : table_at(whole, i);
     }
     if (i->type == TAL_I64) {
         for (const int64_t wanted : items<int64_t>(i)) {

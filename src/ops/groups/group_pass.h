@@ -22,7 +22,7 @@ constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core'
 constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
 constexpr uint32_t turns = 4;               // so they take turns among several
 constexpr uint32_t sorted_groups = 16;      // and below this, the rows of a block are sorted by their groups
-constexpr int64_t cache_bytes = 512 * 1024; // what one part's states may take
+constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 

@@ -74,7 +74,10 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
             keys.codes(b.rows, code);
             for (int64_t i = 0; i < m; ++i) to[i] = uint32_t(next[part_of(code[i])]++);
             const auto put = [&](auto* items, const auto* from) {
-                for (int64_t i = 0; i < m; ++i) items[to[i]] = from[i];
+                for (int64_t i = 0; i < m; ++i) {
+                    items[to[i]] = from[i];
+                    __builtin_prefetch(items + to[i] + 64 / sizeof *items, 1); // where this part goes on soon
+                }
             };
             put(out->code.get(), code);
             if (wants_places) put(out->places.get(), b.places);
@@ -100,7 +103,8 @@ outcome grouping::each_part(int64_t parts, F&& f) {
 
 outcome grouping::by_code_in_parts(found_groups* out) {
     uint64_t range = keys.range();
-    int shift = std::bit_width(uint64_t(cache_bytes / plan.state_bytes)) - 1;
+    const uint64_t most = std::min<uint64_t>(cache_bytes / plan.state_bytes, range / (2 * tal_pool_threads()));
+    int shift = std::bit_width(std::max<uint64_t>(most, 1024)) - 1;
     while ((range >> shift) >= 2048) ++shift;
     dealt<uint32_t> rows_by_part;
     int64_t parts = int64_t((range - 1) >> shift) + 1;

@@ -37,6 +37,10 @@ public:
     ref value(int step, const plan_rows& of) const;
     ref column(int step, const plan_rows& of) const; // always items
 
+    // What a step gives, from now on.
+    void set(int step, plan_rows rows) { known[size_t(step)] = std::move(rows); }
+    bool knows(int step) const { return bool(known[size_t(step)].table); }
+
     const plan& steps;
 
 private:
@@ -58,6 +62,9 @@ private:
 };
 
 ref missing_column(int64_t name); // the error
+
+// The groups of a table in parts, found part by part; nothing where that cannot be.
+std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step);
 
 plan_rows run_table(plan_run& run, const plan_step& step, int64_t most);
 plan_rows run_filter(plan_run& run, const plan_step& step, int64_t most);

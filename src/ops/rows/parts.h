@@ -7,7 +7,7 @@
 
 #include <vector>
 
-#include "vec/vec.h"
+#include "vec/dict.h"
 
 inline bool is_in_parts(const tal_t* column) { return column->type >= TAL_PARTED && column->type <= TAL_MAPCOMMON; }
 inline bool is_part_key(const tal_t* column) { return column->type == TAL_MAPCOMMON; }
@@ -28,5 +28,24 @@ inline int8_t type_of_items(const tal_t* column) {
 // A column's rows in these parts, which ascend, as one vector.
 ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts);
 
+// These parts as a plain table of the columns that are read(name), or of one that tells how many rows there are.
+template <class F>
+ref join_parts(const tal_t* table, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts, F&& read) {
+    const int64_t n = tal_table_ncols(table);
+    ref out = tal_table_new(n);
+    for (int64_t c = 0; c < n && !out.failed(); ++c) {
+        const int64_t name = tal_table_col_name(table, c);
+        const bool last_chance = c + 1 == n && tal_table_ncols(out) == 0;
+        if (!read(name) && !last_chance) continue;
+        const ref column = join_parts(tal_table_get_col_idx(table, c), rows, parts);
+        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), name, column);
+    }
+    return out;
+}
+
+// These parts in runs that are worth a pass of their own: a long one, or many short ones.
+std::vector<std::vector<int64_t>> runs_of_parts(const std::vector<int64_t>& rows, const std::vector<int64_t>& parts);
+
 // The whole table without parts; tables that have none as they are.
 ref without_parts(tal_t* table);
+ref without_parts(const tal_t* table, tal_t* column); // one of its columns

@@ -12,6 +12,7 @@
 #include "ops/rows/buffer.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_table_folder.h"
+#include "qlang/io/wire/q_inflate.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -163,14 +164,14 @@ bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
         std::memcpy(to, from.data(), n);
         return true;
     }
-    q_gz_progress progress{};
-    return q_gz_inflate_zlib(from, {to, n}, &progress) && progress.produced == n && progress.consumed == from.size();
+    q_inflated progress;
+    return q_inflate_zlib(from, {to, n}, &progress) && progress.produced == n && progress.consumed == from.size();
 }
 
 bool q_io_zip_map::expand_head(std::span<uint8_t> to) const {
     if (stored) return std::copy_n(blocks[0].data(), to.size(), to.data()), true;
-    q_gz_progress progress{};
-    q_gz_inflate_zlib(blocks[0], to, &progress);
+    q_inflated progress;
+    q_inflate_zlib(blocks[0], to, &progress);
     return progress.produced == to.size();
 }
 

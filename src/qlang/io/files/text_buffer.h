@@ -26,6 +26,10 @@ public:
         return end;
     }
     void wrote(char* to) { end = to; }
+    // About so much more will come. Without memory for it nothing changes: it may turn out to be less.
+    void expect(size_t n) {
+        if (size_t(limit - end) < n) resize(size() + n);
+    }
 
     void put(char c) {
         *room(1) = c;
@@ -49,12 +53,16 @@ public:
 
 private:
     void grow(size_t n) {
-        const size_t used = size(), capacity = used + std::max(used + 64, n);
+        if (!resize(size() + std::max(size() + 64, n))) throw std::bad_alloc();
+    }
+    bool resize(size_t capacity) {
+        const size_t used = size();
         char* larger = static_cast<char*>(tal_realloc_raw(bytes, capacity));
-        if (!larger) throw std::bad_alloc();
+        if (!larger) return false;
         bytes = larger;
         end = bytes + used;
         limit = bytes + capacity;
+        return true;
     }
 
     char *bytes = nullptr, *end = nullptr, *limit = nullptr;

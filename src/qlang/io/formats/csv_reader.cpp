@@ -26,20 +26,20 @@ ref csv_reader::read(tal_t* from) {
 
 failure csv_reader::read_all(q_text_source& source) {
     // With a target each stretch is a batch, so its size can be seen.
-    const int64_t threads = tal_pool_threads();
-    const size_t stretch = !delivery.is_table() ? size_t(o.buffer_size)
-                           : threads == 1       ? 1 << 20
-                                                : size_t(threads) << 23;
+    const auto stretch = [&] {
+        if (!delivery.is_table()) return size_t(o.buffer_size);
+        return frozen && tal_pool_threads() > 1 ? size_t(tal_pool_threads()) << 23 : size_t(1) << 20;
+    };
     constexpr size_t mark = 3, long_record = 1 << 16;
     size_t used = 0, consumed = 0;
     bool first = true;
-    for (size_t want = std::max(stretch, mark); !source.ended() && !has_enough(); first = false) {
+    for (size_t want = std::max(stretch(), mark); !source.ended() && !has_enough(); first = false) {
         if (failure problem = source.more(want, used)) return problem;
         const std::string_view text = source.text();
         const size_t before = first ? text.size() - tal_text_after_mark(text).size() : 0;
         if (failure problem = feed(text.substr(before), false, &used)) return problem;
         // A record that goes on and on is looked at again only when there is twice as much of it.
-        want = used || text.size() < long_record ? stretch : std::max(stretch, text.size());
+        want = used || text.size() < long_record ? stretch() : std::max(stretch(), text.size());
         used += before;
         consumed += used;
         if (!table.rows()) continue;
@@ -49,6 +49,7 @@ failure csv_reader::read_all(q_text_source& source) {
         } else if (!table.expected_rows()) {
             table.expect(int64_t(1.02 * double(source.size()) / double(consumed) * double(table.rows())) + 1000);
         }
+        if (delivery.is_table() && !lines_in_cells && !source.ended()) return read_rest(source, consumed);
     }
     return has_enough() ? failure() : feed(source.text().substr(used), true, &used);
 }
@@ -80,7 +81,9 @@ void csv_reader::stage(std::string_view text, bool final) {
         const std::string_view own = rest.substr(0, record.length);
         const staged_record now{staged_to, record.length, line};
         staged_to += record.next;
-        line += 1 + count_line_ends(own);
+        const int64_t line_ends = count_line_ends(own);
+        lines_in_cells |= line_ends > 0;
+        line += 1 + line_ends;
         if (d.comment && own.starts_with(d.comment)) continue;
         if (o.skip > 0) --o.skip;
         else if (!own.empty()) staged.push_back(now);

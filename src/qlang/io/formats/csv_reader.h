@@ -47,6 +47,12 @@ private:
     failure feed(std::string_view text, bool final, size_t* consumed);
     void stage(std::string_view text, bool final);
     failure read_rows(std::string_view text, bool final, size_t* consumed);
+    // The rest of the text: each thread reads the part that it works on.
+    failure read_rest(const q_text_source& source, size_t begin);
+    // Parts begin at `starts`, if these were guessed well. `at` is where the next record begins. Text comes from
+    // fetch(from, to, thread, &text, &is_final), and may go on behind `to`.
+    template <class Fetch>
+    failure read_between(std::span<const size_t> starts, size_t* at, Fetch&& fetch);
     failure read_staged(std::string_view text);
     void take_rejects(std::vector<q_loader_reject>& more, int64_t lines_before);
     bool has_enough() const { return frozen && o.info; }
@@ -61,7 +67,8 @@ private:
 
     std::vector<staged_record> staged;
     size_t staged_to = 0;
-    int64_t line = 1; // of the next record
+    int64_t line = 1;            // of the next record
+    bool lines_in_cells = false; // some record that was staged has several lines
     bool frozen = false;
 
     std::vector<column> columns;

@@ -268,7 +268,7 @@ namespace {
 
 // Cuts text where records seem to begin: behind line ends with an even number of quotes before them. Where quotes are
 // used in another way the guess may be wrong; whoever reads up to such a place sees it.
-std::vector<const char*> likely_starts(const csv_dialect& d, std::string_view text, int64_t parts) {
+std::vector<size_t> likely_starts(const csv_dialect& d, std::string_view text, int64_t parts) {
     const size_t part = text.size() / size_t(parts) + 1;
     std::vector<uint8_t> odd(size_t(parts), 0);
     if (d.quoting && parts > 1) {
@@ -277,54 +277,97 @@ std::vector<const char*> likely_starts(const csv_dialect& d, std::string_view te
             odd[size_t(i)] = uint8_t(q_count_char(stretch, d.quote) & 1);
         });
     }
-    std::vector<const char*> starts{text.data()};
-    const char* end = text.data() + text.size();
+    std::vector<size_t> starts{0};
     bool inside = false;
     for (int64_t i = 1; i < parts; ++i) {
         inside ^= odd[size_t(i) - 1];
         bool quoted = inside;
-        const char* at = text.data() + std::min(size_t(i) * part, text.size());
-        for (; at < end && (*at != '\n' || quoted); ++at) quoted ^= d.quoting && *at == d.quote;
-        starts.push_back(std::max(std::min(at + 1, end), starts.back()));
+        size_t at = std::min(size_t(i) * part, text.size());
+        for (; at < text.size() && (text[at] != '\n' || quoted); ++at) quoted ^= d.quoting && text[at] == d.quote;
+        starts.push_back(std::max(std::min(at + 1, text.size()), starts.back()));
     }
-    starts.push_back(end);
+    starts.push_back(text.size());
     return starts;
 }
 
 } // namespace
 
-failure csv_reader::read_rows(std::string_view text, bool final, size_t* consumed) {
-    constexpr size_t least = 1 << 17;
-    const int64_t threads = tal_pool_threads();
-    const int64_t parts = std::clamp<int64_t>(int64_t(text.size() / least), 1, threads == 1 ? 1 : 16 * threads);
-    const std::vector<const char*> starts = likely_starts(o.dialect, text, parts);
-    std::vector<table_piece> pieces = table.pieces(parts);
+template <class Fetch>
+failure csv_reader::read_between(std::span<const size_t> starts, size_t* at, Fetch&& fetch) {
+    const size_t parts = starts.size() - 1;
+    std::vector<table_piece> pieces = table.pieces(int64_t(parts));
     std::vector<csv_worker> workers;
-    workers.reserve(size_t(parts));
+    workers.reserve(parts);
     for (table_piece& piece : pieces) workers.emplace_back(*this, piece);
-    std::vector<const char*> stops(size_t(parts), nullptr);
-    const auto work = [&](size_t i, const char* from) {
-        stops[i] = workers[i].read(from, starts[i + 1], starts.back(), final);
+    std::vector<size_t> stops(parts, 0);
+    std::vector<failure> problems(parts);
+    const auto work = [&](size_t i, size_t from, uint32_t thread) {
+        std::string_view text;
+        bool final = false;
+        stops[i] = from;
+        if (from >= starts[i + 1]) return;
+        problems[i] = fetch(from, starts[i + 1], thread, &text, &final);
+        const char *begin = text.data(), *end = begin + text.size();
+        const char* limit = begin + std::min(starts[i + 1] - from, text.size());
+        stops[i] += size_t(workers[i].read(begin, limit, end, final) - begin);
         workers[i].flush();
     };
-    const bool whole = parallel_each(parts, [&](uint32_t, int64_t i) { work(size_t(i), starts[size_t(i)]); });
+    const bool whole =
+        parallel_each(int64_t(parts), [&](uint32_t thread, int64_t i) { work(size_t(i), starts[size_t(i)], thread); });
     if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
 
-    const char* at = starts[0];
-    for (size_t i = 0; i < size_t(parts); ++i) {
-        if (at != starts[i]) { // the guess was wrong
+    size_t tried = 0; // a record that goes on and on is looked at again only when there is twice as much of it
+    for (size_t i = 0; i < parts; ++i) {
+        if (*at != starts[i]) { // the guess was wrong
             pieces[i] = std::move(table.pieces(1)[0]);
             std::destroy_at(&workers[i]);
             std::construct_at(&workers[i], *this, pieces[i]);
-            work(i, at);
+            const size_t there = starts[i + 1] - std::min(*at, starts[i + 1]);
+            stops[i] = *at;
+            if (there >= 2 * tried || i + 1 == parts) work(i, *at, 0);
+            tried = stops[i] == *at ? std::max(there, tried) : 0;
         }
-        at = stops[i];
+        *at = stops[i];
+        if (problems[i]) return std::move(problems[i]);
         if (workers[i].broken) return q_err(Q_ERR_CSV);
         take_rejects(workers[i].rejects, line);
         line += workers[i].line;
     }
-    *consumed = size_t(at - starts[0]);
     return table.append(pieces);
+}
+
+failure csv_reader::read_rows(std::string_view text, bool final, size_t* consumed) {
+    constexpr size_t least = 1 << 17;
+    const int64_t threads = tal_pool_threads();
+    const int64_t parts = std::clamp<int64_t>(int64_t(text.size() / least), 1, threads == 1 ? 1 : 16 * threads);
+    *consumed = 0;
+    return read_between(likely_starts(o.dialect, text, parts), consumed,
+                        [&](size_t from, size_t, uint32_t, std::string_view* out, bool* is_final) {
+                            *out = text.substr(from);
+                            *is_final = final;
+                            return failure();
+                        });
+}
+
+failure csv_reader::read_rest(const q_text_source& source, size_t begin) {
+    std::vector<size_t> starts;
+    if (failure problem = source.cut(
+            begin, [](char c) { return c == '\n'; }, &starts))
+        return problem;
+    std::vector<text_buffer> memories(tal_pool_made() + 1);
+    const size_t parts = starts.size() - 1, at_once = tal_pool_threads() == 1 ? 2 : 16 * tal_pool_threads();
+    for (size_t done = 0; done < parts;) {
+        const size_t n = std::min(at_once, parts - done);
+        failure problem =
+            read_between(std::span(starts).subspan(done, n + 1), &begin,
+                         [&](size_t from, size_t to, uint32_t thread, std::string_view* out, bool* is_final) {
+                             *is_final = to == source.size();
+                             return source.read(from, to - from, memories[thread], out);
+                         });
+        if (problem) return problem;
+        done += n;
+    }
+    return {};
 }
 
 failure csv_reader::read_staged(std::string_view text) {

@@ -208,9 +208,14 @@ private:
         const int64_t side_by_side = tal_pool_threads() > 1 && n > piece ? 8 * tal_pool_threads() : 0;
         std::vector<writer> pieces(side_by_side);
         std::vector<char*> places(side_by_side);
+        const auto expect_all = [&](size_t bytes, int64_t rows) {
+            if (rows < n) out.expect(size_t(1.05 * double(bytes) * double(n) / double(rows)));
+        };
         for (int64_t start = 0; start < n; start += piece * std::max<int64_t>(side_by_side, 1)) {
             if (!side_by_side) {
+                const size_t before = out.size();
                 if (!put_range(*this, start, std::min(n, start + piece))) return false;
+                if (start == 0) expect_all(out.size() - before, piece);
                 continue;
             }
             const int64_t count = std::min(side_by_side, (n - start + piece - 1) / piece);
@@ -225,6 +230,7 @@ private:
                 bytes += pieces[k].out.size();
             }
             if (!wrote) return fail(Q_ERR_STOP);
+            if (start == 0) expect_all(bytes, count * piece);
             char* to = out.room(bytes);
             for (int64_t k = 0; k < count; to += pieces[k++].out.size()) places[k] = to;
             const bool copied = parallel_each(count, [&](uint32_t, int64_t k) {

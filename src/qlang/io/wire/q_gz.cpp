@@ -1,4 +1,4 @@
-// Deflate streams over zlib. The gzip header and trailer are written and checked here: a member
+// Deflate streams: zlib compresses, q_inflate.h expands. The gzip header and trailer are written and checked here: a member
 // must end where the input ends, and its data must have the length and checksum that it names.
 #include "qlang/io/wire/q_gz.h"
 
@@ -8,6 +8,7 @@
 #include <limits>
 #include <zlib.h>
 
+#include "qlang/io/wire/q_inflate.h"
 #include "vec/vec.h"
 
 namespace {
@@ -17,8 +18,7 @@ constexpr uint32_t largest_member = 32u << 20;
 enum : uint8_t { has_header_crc = 2, has_extra = 4, has_name = 8, has_comment = 16, reserved = 0xe0 };
 
 // zlib counts what is left in 32 bits; longer ranges are handed over piece by piece.
-template <class Run>
-int feed(z_stream& stream, byte_span in, std::span<uint8_t> out, int last, Run run) {
+int deflate_all(z_stream& stream, byte_span in, std::span<uint8_t> out) {
     constexpr size_t piece = std::numeric_limits<uInt>::max();
     stream.next_in = const_cast<Bytef*>(in.data());
     stream.next_out = out.data();
@@ -28,7 +28,7 @@ int feed(z_stream& stream, byte_span in, std::span<uint8_t> out, int last, Run r
         if (!stream.avail_in) in_left -= stream.avail_in = uInt(std::min(in_left, piece));
         if (!stream.avail_out) out_left -= stream.avail_out = uInt(std::min(out_left, piece));
         if (!stream.avail_out) return Z_BUF_ERROR;
-        status = run(&stream, in_left ? Z_NO_FLUSH : last);
+        status = deflate(&stream, in_left ? Z_NO_FLUSH : Z_FINISH);
     }
     return status;
 }
@@ -41,23 +41,12 @@ ref deflate_into_vector(byte_span data, int level, int window_bits, size_t room,
     const size_t bound = deflateBound(&stream, data.size());
     ref out = tal_vec_of_len(TAL_U8, int64_t(room + bound + behind));
     int status = Z_MEM_ERROR;
-    if (!out.failed()) status = feed(stream, data, {tal_data<uint8_t>(out) + room, bound}, Z_FINISH, deflate);
+    if (!out.failed()) status = deflate_all(stream, data, {tal_data<uint8_t>(out) + room, bound});
     const size_t made = stream.next_out ? size_t(stream.next_out - tal_data<uint8_t>(out)) : 0;
     deflateEnd(&stream);
     if (status != Z_STREAM_END) return q_err(Q_ERR_WSFULL);
     out->len = int64_t(made + behind);
     return out;
-}
-
-bool inflate_all(byte_span in, std::span<uint8_t> out, int window_bits, q_gz_progress* progress) {
-    z_stream stream{};
-    if (inflateInit2(&stream, window_bits) != Z_OK) return false;
-    uint8_t nothing; // an empty buffer still lets the end of the stream be read
-    const bool empty = out.empty();
-    const int status = feed(stream, in, empty ? std::span(&nothing, 1) : out, Z_NO_FLUSH, inflate);
-    *progress = {size_t(stream.next_out - (empty ? &nothing : out.data())), size_t(stream.next_in - in.data())};
-    inflateEnd(&stream);
-    return status == Z_STREAM_END;
 }
 
 void put_u32(uint8_t* at, uint32_t x) { std::memcpy(at, &x, 4); }
@@ -116,8 +105,8 @@ ref q_gz_inflate(byte_span member) {
     ref out = tal_vec_of_len(TAL_U8, size);
     if (out.failed()) return q_err(Q_ERR_WSFULL);
     const std::span<uint8_t> data(tal_data<uint8_t>(out), size);
-    q_gz_progress progress;
-    if (!inflate_all(body.subspan(start), data, -15, &progress) || progress.produced != size ||
+    q_inflated progress;
+    if (!q_inflate(body.subspan(start), data, &progress) || progress.produced != size ||
         progress.consumed != body.size() - start || crc32_z(0, data.data(), size) != crc) {
         return q_err(Q_ERR_DOMAIN);
     }
@@ -127,8 +116,4 @@ ref q_gz_inflate(byte_span member) {
 ref q_gz_deflate_zlib(byte_span data, int level) {
     if (level < 0 || level > 9) return q_err(Q_ERR_DOMAIN);
     return deflate_into_vector(data, level, 15, 0, 0);
-}
-
-bool q_gz_inflate_zlib(byte_span stream, std::span<uint8_t> out, q_gz_progress* progress) {
-    return stream.size() >= 2 && !out.empty() && inflate_all(stream, out, 15, progress);
 }

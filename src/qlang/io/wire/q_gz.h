@@ -12,8 +12,3 @@ ref q_gz_deflate(byte_span data, int level); // a byte vector; levels 1 to 9
 ref q_gz_inflate(byte_span member);          // one member that fills the whole input, up to 32 MiB of data
 
 ref q_gz_deflate_zlib(byte_span data, int level); // levels 0 to 9
-struct q_gz_progress {
-    size_t produced, consumed;
-};
-// Into a buffer that the caller sized; false when the stream is damaged or does not fit.
-bool q_gz_inflate_zlib(byte_span stream, std::span<uint8_t> out, q_gz_progress* progress);

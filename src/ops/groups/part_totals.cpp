@@ -1,0 +1,131 @@
+// Most totals of totals are totals again. Averages and deviations are made of the number of values in each part, their
+// average, and how far they lie from it.
+#include "ops/groups/part_totals.h"
+
+#include <cmath>
+
+#include "ops/rows/collect.h"
+
+namespace {
+
+bool is_deviation(agg op) { return op >= agg::dev && op <= agg::svar; }
+
+bool has_moments(agg op) { return op == agg::avg || is_deviation(op); }
+
+// Values counted, their mean, and the squares of what lies between them and it.
+struct moments_so_far {
+    double count = 0, mean = 0, squares = 0;
+
+    void merge(const moments_so_far& other) {
+        if (other.count == 0) return;
+        const double all = count + other.count, apart = other.mean - mean;
+        squares += other.squares + apart * apart * count * other.count / all;
+        mean += apart * other.count / all;
+        count = all;
+    }
+    double value(agg op) const {
+        const bool sample = op == agg::sdev || op == agg::svar;
+        if (count < 1 + sample) return type_row<TAL_F64>::null();
+        if (op == agg::avg) return mean;
+        const double variance = squares / (count - sample);
+        return op == agg::var || op == agg::svar ? variance : std::sqrt(variance);
+    }
+};
+
+} // namespace
+
+bool part_totals::admits(agg op) {
+    return op == agg::count || op == agg::sum || op == agg::avg || op == agg::min || op == agg::max ||
+           op == agg::first || op == agg::last || is_deviation(op);
+}
+
+part_totals::part_totals(const std::vector<agg>& wanted) : wanted(wanted) {
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        if (has_moments(wanted[i])) {
+            asks.push_back({i, agg::values});
+            asks.push_back({i, agg::avg});
+        }
+        if (wanted[i] != agg::avg) asks.push_back({i, is_deviation(wanted[i]) ? agg::var : wanted[i]});
+    }
+}
+
+bool part_totals::add(totals_by_key part, int64_t rows) {
+    for (size_t i = 0; i < asks.size(); ++i) {
+        const tal_t* x = part.values[i];
+        if (asks[i].op == agg::sum && (x->type == TAL_F32 || tal_may_have_nulls(x))) return false;
+    }
+    for (int64_t& row : items<int64_t>(part.first)) row += rows_before;
+    rows_before += rows;
+    parts.push_back(std::move(part));
+    return true;
+}
+
+// The same column of all parts.
+template <class F>
+ref part_totals::joined(F&& column) const {
+    ref all = tal_list_new(int64_t(parts.size()));
+    for (const totals_by_key& part : parts) all = tal_list_append(std::move(all), column(part));
+    if (all.failed()) return all;
+    ref made = join_alike(all);
+    return made ? std::move(made) : tal_error("schema", "parts of a column have different types");
+}
+
+ref part_totals::merged(agg op, size_t column, const row_groups& groups, bool* done) const {
+    if (has_moments(op)) return moments(op, column, groups);
+    const ref x = joined([column](auto& part) { return part.values[column].get(); });
+    if (x.failed()) return x.share();
+    const aggregate total{op == agg::count ? agg::sum : op, x};
+    tal_t* number = groups.group;
+    totals_by_key found;
+    if (failure problem =
+            find_totals({&number, size_t(number != nullptr)}, {&total, 1}, row_set::all(x->len), nullptr, done, &found))
+        return problem;
+    return *done ? std::move(found.values[0]) : ref();
+}
+
+ref part_totals::moments(agg op, size_t column, const row_groups& groups) const {
+    std::vector<moments_so_far> seen{size_t(groups.count)};
+    const uint32_t* group = groups.group ? groups.numbers() : nullptr;
+    for (const totals_by_key& part : parts) {
+        const int64_t* values = tal_data<int64_t>(part.values[column]);
+        const double *mean = tal_data<double>(part.values[column + 1]),
+                     *variance = is_deviation(op) ? tal_data<double>(part.values[column + 2]) : nullptr;
+        for (int64_t i = 0; i < part.first->len; ++i) {
+            const double n = double(values[i]);
+            seen[group ? *group++ : 0].merge({n, mean[i], variance ? variance[i] * n : 0});
+        }
+    }
+    ref out = tal_vec_of_len(TAL_F64, groups.count);
+    if (out.failed()) return out;
+    for (int64_t g = 0; g < groups.count; ++g) tal_data<double>(out)[g] = seen[size_t(g)].value(op);
+    tal_vec_mark_nulls(out);
+    return out;
+}
+
+failure part_totals::merge(bool* done, totals_by_key* out) {
+    *done = true;
+    row_groups groups;
+    groups.count = 1;
+    std::vector<ref> keys;
+    std::vector<tal_t*> columns;
+    for (size_t k = 0; k < parts[0].keys.size(); ++k) {
+        columns.push_back(keys.emplace_back(joined([k](auto& part) { return part.keys[k].get(); })));
+        if (keys.back().failed()) return std::move(keys.back());
+    }
+    if (!keys.empty()) {
+        key_rows words;
+        if (failure problem = words.open(columns.data(), int(columns.size()))) return problem;
+        if (failure problem = group_rows(words, &groups)) return problem;
+        const ref first = joined([](auto& part) { return part.first.get(); });
+        if (first.failed()) return first.share();
+        out->first = gather(first, groups.first.get(), groups.count);
+        for (const ref& key : keys) out->keys.push_back(gather(key, groups.first.get(), groups.count));
+    }
+    for (size_t column = 0; column < asks.size() && *done; ++column) {
+        const size_t total = asks[column].total;
+        if (column && asks[column - 1].total == total) continue;
+        out->values.push_back(merged(wanted[total], column, groups, done));
+        if (out->values.back().failed()) return std::move(out->values.back());
+    }
+    return {};
+}

@@ -1,0 +1,40 @@
+// Totals of a table in parts: those of each part are found by themselves, and then merged.
+//
+//     part_totals merged({agg::avg});
+//     for (each part) merged.add(..., with a value for each of merged.asks ...);
+//     merged.merge(&all);
+#pragma once
+
+#include "ops/groups/totals_by_key.h"
+#include "ops/keys/row_groups.h"
+
+class part_totals {
+public:
+    // What each part can tell for itself; not a median, nor how many values differ.
+    static bool admits(agg op);
+
+    explicit part_totals(const std::vector<agg>& wanted);
+    // What to ask of each part; `total` says for which of those wanted.
+    struct question {
+        size_t total;
+        agg op;
+    };
+    std::vector<question> asks;
+
+    // The groups of the next part, which has so many rows. False where parts do not tell enough: a sum is beyond its
+    // type, or rounded. Then another way has to do all of them.
+    bool add(totals_by_key part, int64_t rows);
+    bool empty() const { return parts.empty(); }
+    // Groups in any order, and `first`, which tells theirs; that is absent when there are no keys.
+    failure merge(bool* done, totals_by_key* out);
+
+private:
+    template <class F>
+    ref joined(F&& column) const;
+    ref merged(agg op, size_t column, const row_groups& groups, bool* done) const;
+    ref moments(agg op, size_t column, const row_groups& groups) const;
+
+    std::vector<agg> wanted;
+    std::vector<totals_by_key> parts;
+    int64_t rows_before = 0;
+};

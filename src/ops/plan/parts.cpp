@@ -1,0 +1,90 @@
+// Groups of a table in parts: the steps between them and the table run for each part, and the totals are merged.
+#include "ops/rows/parts.h"
+
+#include <numeric>
+
+#include "ops/groups/part_totals.h"
+#include "ops/plan/run.h"
+
+namespace {
+
+// The table below steps that look at one row at a time.
+int source_of(const plan& steps, int step) {
+    while (steps[step].op == plan_op::filter || steps[step].op == plan_op::project) step = steps[step].tables[0];
+    return step;
+}
+
+// All columns that a step names, or one that it stands on.
+std::vector<int64_t> names_in(const plan& steps, const plan_step& root) {
+    std::vector<int64_t> names;
+    std::vector<uint8_t> seen(size_t(steps.size()));
+    const auto walk = [&](auto&& self, const plan_step& s) -> void {
+        if (s.op == plan_op::column) names.push_back(s.name);
+        plan::each_input(s, [&](int input) {
+            if (!std::exchange(seen[size_t(input)], 1)) self(self, steps[input]);
+        });
+    };
+    walk(walk, root);
+    return names;
+}
+
+// The first columns are keys, in the order of their first rows; the others totals.
+totals_by_key as_totals(const ref& table, int64_t keys) {
+    totals_by_key out;
+    for (int64_t c = 0; c < tal_table_ncols(table); ++c)
+        (c < keys ? out.keys : out.values).push_back(share(tal_table_get_col_idx(table, c)));
+    out.first = tal_vec_of_len(TAL_I64, tal_table_nrows(table));
+    if (!out.first.failed()) std::iota(tal_data<int64_t>(out.first), tal_data<int64_t>(out.first) + out.first->len, 0);
+    return out;
+}
+
+} // namespace
+
+std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step) {
+    const plan& steps = run.steps;
+    const int source = source_of(steps, step.tables[0]);
+    const tal_t* table = steps[source].value;
+    if (steps[source].op != plan_op::table || steps[source].rows || run.knows(source) || !has_parts(table)) return {};
+    std::vector<agg> wanted;
+    for (const plan_use& use : step.uses) {
+        if (use.total && !part_totals::admits(*use.total)) return {};
+        if (use.total) wanted.push_back(*use.total);
+    }
+    part_totals merged(wanted);
+    plan_step asked = step.copy(); // of each part
+    asked.uses.resize(size_t(step.count));
+    for (auto [total, op] : merged.asks) {
+        asked.uses.push_back(step.uses[size_t(step.count) + total]);
+        asked.uses.back().total = op;
+    }
+    std::vector<int64_t> rows;
+    if (failure problem = rows_of_parts(table, &rows)) return problem;
+    std::vector<int64_t> all(rows.size());
+    std::iota(all.begin(), all.end(), 0);
+    const std::vector<int64_t> names = names_in(steps, step);
+    for (const std::vector<int64_t>& parts : runs_of_parts(rows, all)) {
+        plan_run part(steps, step.tables[0]);
+        part.set(source, join_parts(table, rows, parts, [&](int64_t name) { return std::ranges::count(names, name); }));
+        plan_rows x = part.rows(step.tables[0]);
+        if (x.failed()) return x;
+        if (x.rows.count() == 0) continue;
+        part.set(step.tables[0], std::move(x));
+        plan_rows groups = run_group(part, asked, INT64_MAX);
+        if (groups.failed()) return groups;
+        if (failure problem = groups.arrange()) return problem;
+        const ref found = groups.settled();
+        if (found.failed()) return found.share();
+        if (!merged.add(as_totals(found, step.count), tal_table_nrows(found))) return {};
+    }
+    if (merged.empty()) return {};
+    bool done;
+    totals_by_key found;
+    if (failure problem = merged.merge(&done, &found)) return problem;
+    if (!done) return {};
+    ref out = tal_table_new(int64_t(step.uses.size()));
+    for (size_t i = 0; i < step.uses.size() && !out.failed(); ++i) {
+        const size_t keys = found.keys.size();
+        out = tal_table_add_col(std::move(out), step.uses[i].name, i < keys ? found.keys[i] : found.values[i - keys]);
+    }
+    return out;
+}
