@@ -121,6 +121,7 @@ void keyed_rows_give(tal_t* const* keys, int columns, ref table) {
 }
 
 bool keyed_rows_extend(ref& table, tal_t* column) {
+    if (table->word[0] != 1) return false;
     ref own = tal_cow(std::move(table));
     if (own.failed()) return false;
     table = std::move(own);

@@ -15,10 +15,7 @@ bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int6
 ref keyed_rows_take(tal_t* const* keys, int columns); // null when they have none
 void keyed_rows_give(tal_t* const* keys, int columns, ref table);
 
-// The table of a single column, which takes the items that are appended.
-inline bool keyed_rows_alone(const tal_t* v) {
-    return tal_has_index(v) && v->index->type == TAL_U8 && v->index->word[0] == 1;
-}
-bool keyed_rows_extend(ref& table, tal_t* column); // false without memory
+// The table of a single column takes the items that are appended. False for others, and without memory.
+bool keyed_rows_extend(ref& table, tal_t* column);
 // As keyed_rows_find for a column of texts or GUIDs; absent where it does not do.
 std::optional<ref> keyed_rows_find_items(tal_t* column, tal_t* items);

@@ -7,7 +7,6 @@
 #include <cstring>
 
 #include "ops/index/index.h"
-#include "ops/index/keyed_rows.h"
 #include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "vec/sym.h"
@@ -16,12 +15,8 @@ namespace {
 
 // The index of a vector that is about to change, taken from it.
 ref take_index(tal_t* v) {
-    if (!tal_vec_index(v) && !keyed_rows_alone(v)) {
-        if (tal_has_index(v) || v->type == TAL_ENUM) tal_vec_detach_index(v);
-        return ref();
-    }
-    ref index = share(v->index);
-    tal_vec_detach_index(v);
+    ref index = tal_has_index(v) ? share(v->index) : ref();
+    if (index || v->type == TAL_ENUM) tal_vec_detach_index(v);
     return index;
 }
 
@@ -32,8 +27,7 @@ void give_index(tal_t* v, ref index) {
 
 // After items were appended behind the first n.
 void settle_attributes(tal_t* v, int64_t n, ref index) {
-    if (index && (index->type == TAL_INDEX ? tal_index_extend(index, v) : keyed_rows_extend(index, v)))
-        give_index(v, std::move(index));
+    if (index && tal_index_extend(index, v)) give_index(v, std::move(index));
     if ((v->attrs & TAL_ATTR_SORTED) && !tal_ascends(v, std::max<int64_t>(n - 1, 0), v->len))
         v->attrs &= ~TAL_ATTR_SORTED;
 }
