@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "ops/index/find.h"
+#include "ops/index/index.h"
 #include "ops/joins/join_runs.h"
 #include "runtime/pool.h"
 
@@ -56,6 +57,12 @@ failure join_met(row_pairs* rows) {
 static failure pair_rows(const join_keys& keys, bool keep_left, row_pairs* out) {
     row_groups left_keys, right_keys;
     if (failure problem = check_count(keys)) return problem;
+    const tal_t* index = keys.count == 1 ? tal_index_of_kind(keys.right[0], index_kind::hash) : nullptr;
+    if (index && tal_index_values(index) == keys.right_rows) { // no two agree
+        out->right = join_first(keys);
+        if (out->right.failed()) return std::move(out->right);
+        return keep_left ? failure() : join_met(out);
+    }
     const bool from_left = keys.left_rows < keys.right_rows / 4;
     if (tal_err_t status = number_keys(keys, from_left, &left_keys, &right_keys, &out->right)) return status;
     if (out->right) return keep_left ? failure() : join_met(out);
