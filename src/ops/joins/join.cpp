@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "ops/index/find.h"
+#include "ops/index/index.h"
 #include "ops/joins/join_runs.h"
 #include "runtime/pool.h"
 
@@ -52,10 +54,42 @@ failure join_met(row_pairs* rows) {
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
+// Few left rows may find theirs in an index of the right key; false where they cannot.
+static bool pair_by_index(const join_keys& keys, bool keep_left, row_pairs* out) {
+    constexpr int64_t few = 1000;
+    tal_t *x = keys.left[0], *y = keys.right[0];
+    if (keys.count > 1 || keys.left_rows > few || y->type == TAL_ENUM || !tal_row_index(y) || !tal_index_admits(y, x))
+        return false;
+    std::vector<int64_t> left, right;
+    for (int64_t i = 0; i < keys.left_rows; ++i) {
+        const ref item = collection_elem(x, i);
+        const std::optional<ref> rows = tal_index_rows(y, item, keys.right_rows);
+        if (item.failed() || !rows) return false;
+        const std::span found = items<int64_t>(*rows);
+        right.insert(right.end(), found.begin(), found.end());
+        if (found.empty() && keep_left) right.push_back(-1);
+        left.resize(right.size(), i);
+    }
+    const auto as_vector = [](const std::vector<int64_t>& rows) {
+        return tal_vec_from_raw(TAL_I64, rows.data(), int64_t(rows.size()));
+    };
+    row_pairs made{as_vector(left), as_vector(right)};
+    if (made.left.failed() || made.right.failed()) return false;
+    *out = std::move(made);
+    return true;
+}
+
 // With `keep_left` a left row without a partner has -1.
 static failure pair_rows(const join_keys& keys, bool keep_left, row_pairs* out) {
     row_groups left_keys, right_keys;
     if (failure problem = check_count(keys)) return problem;
+    const tal_t* index = keys.count == 1 ? tal_index_of_kind(keys.right[0], index_kind::hash) : nullptr;
+    if (index && tal_index_values(index) == keys.right_rows) { // no two agree
+        out->right = join_first(keys);
+        if (out->right.failed()) return std::move(out->right);
+        return keep_left ? failure() : join_met(out);
+    }
+    if (pair_by_index(keys, keep_left, out)) return {};
     const bool from_left = keys.left_rows < keys.right_rows / 4;
     if (tal_err_t status = number_keys(keys, from_left, &left_keys, &right_keys, &out->right)) return status;
     if (out->right) return keep_left ? failure() : join_met(out);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "ops/columns.h"
+#include "ops/index/index.h"
 #include "ops/rows/equal.h"
 #include "ops/rows/gather.h"
 #include "runtime/pool.h"
@@ -42,6 +43,11 @@ struct tables {
             if (random() % 2) type = other = TAL_SYM;
             add(left, random_column(type, n, 4, random));
             add(right, random_column(other, m, 4, random));
+            if (random() % 3 == 0 && right.keys[size_t(k)]->type < TAL_ENUM && m) {
+                ref indexed = tal_index_attach(std::move(right.owned[size_t(k)]), index_mark::grouped);
+                if (!indexed.failed()) right.owned[size_t(k)] = std::move(indexed);
+                right.keys[size_t(k)] = right.owned[size_t(k)];
+            }
             types += std::string(" ") + tal_type_name(type) + "/" + tal_type_name(other);
         }
         static constexpr int8_t times[] = {TAL_I64, TAL_I32, TAL_F64, TAL_I16, TAL_F32};
