@@ -47,12 +47,18 @@ failure create_instance() {
     static const int at_exit = std::atexit(q_duckdb_reset);
     (void)at_exit;
     std::vector<duck_text> names, values;
+    const auto set = [&](std::string_view name, std::string_view value) {
+        names.emplace_back(name);
+        values.emplace_back(value);
+    };
+    // Its threads work ahead of us by so much of a result, which we keep whole anyway.
+    set("streaming_buffer_size", "256MB");
     std::error_code ignored;
     const std::string extensions =
         (std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path() / "extensions").string();
     if (std::filesystem::is_directory(extensions, ignored)) {
-        names = {std::string_view("extension_directory"), std::string_view("autoinstall_known_extensions")};
-        values = {std::string_view(extensions), std::string_view("false")};
+        set("extension_directory", extensions);
+        set("autoinstall_known_extensions", "false");
     }
     if (failure why = duck_call(duckdb.environment_create, state.environment.out())) return why;
     return duck_call(duckdb.instance_create_with_options, state.environment, names.data(), values.data(), names.size(),
