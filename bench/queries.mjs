@@ -1,6 +1,7 @@
 // Queries against DuckDB on the same data, with the same number of threads, in turn:
 //   tools/build release bench_queries && node bench/queries.mjs [MILLION ROWS...] [WORD]
-// With a word, only the queries whose name has it.
+// With a word, only the queries whose names match it, as a regular expression: 'where|sum of' are conditions and sums.
+// With one thread, what a plain loop over the same columns takes stands beside them where there is one.
 // DuckDB's results are kept in a table, as ours are kept in memory, and not sent to JavaScript.
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
@@ -53,10 +54,22 @@ const queries = {
     'rows of one symbol': ['select from t where s10k=`s77', "select * from t where s10k='s77'"],
 };
 
+// By name, what DuckDB makes them of; a table has those that its queries read.
+const scatter = i => `((${i}) * 2654435761 % 4294967291)`;
+const columns = {
+    k100: `${scatter('i')} % 100`, k10k: `${scatter('i')} % 10000`, k10m: `${scatter('i')} % 10000000`,
+    s100: `('s' || ${scatter('i')} % 100)::s100`, s10k: `('s' || ${scatter('i')} % 10000)::s10k`,
+    v: `${scatter('i+7')} % 1000003`, w: `(${scatter('i+13')} % 1000003 / 8.0)::double`, tm: 'make_timestamp(946684800000000 + i * 1000)',
+};
+
 const numbers = process.argv.slice(2).filter(Number).map(Number), word = process.argv.slice(2).find(x => !Number(x)) ?? '';
 for (const million of numbers.length ? numbers : [10, 100]) {
     const rows = million * 1e6;
-    const process = spawn(root + 'build/release/bench/queries', [String(rows)], { stdio: ['pipe', 'pipe', 'inherit'] });
+    const chosen = Object.entries(queries).filter(([name]) => name.match(word)), texts = chosen.map(([, [query]]) => query);
+    const whole = texts.some(query => /^select(\[.*?\])? from|select from/.test(query));
+    const read = Object.keys(columns).filter(name => whole || texts.some(query => new RegExp(`\\b${name}\\b`).test(query)));
+    const grouped = texts.some(query => query.includes('from u')) ? ['u'] : [];
+    const process = spawn(root + 'build/release/bench/queries', [String(rows), ...read, ...grouped], { stdio: ['pipe', 'pipe', 'inherit'] });
     const answers = createInterface({ input: process.stdout })[Symbol.asyncIterator]();
     await answers.next();
     const ours = async query => {
@@ -70,26 +83,23 @@ for (const million of numbers.length ? numbers : [10, 100]) {
         await database.run(`create or replace temp table r as ${sql}`);
         return Number(globalThis.process.hrtime.bigint() - start) / 1e6;
     };
-    const scatter = i => `((${i}) * 2654435761 % 4294967291)`;
     await database.run(`create type s100 as enum (select 's' || i from range(100) r(i))`);
     await database.run(`create type s10k as enum (select 's' || i from range(10000) r(i))`);
-    await database.run(`create table t as select ${scatter('i')} % 100 k100, ${scatter('i')} % 10000 k10k,
-        ${scatter('i')} % 10000000 k10m, ('s' || ${scatter('i')} % 100)::s100 s100, ('s' || ${scatter('i')} % 10000)::s10k s10k,
-        ${scatter('i+7')} % 1000003 v, (${scatter('i+13')} % 1000003 / 8.0)::double w,
-        make_timestamp(946684800000000 + i * 1000) tm from range(${rows}) r(i)`);
+    await database.run(`create table t as select ${read.map(name => `${columns[name]} ${name}`)} from range(${rows}) r(i)`);
 
     for (const threads of [1, 8]) {
         process.stdin.write(`threads ${threads}\n`);
         await database.run(`set threads=${threads}`);
         console.log(`\n${million} million rows, ${threads} thread${threads > 1 ? 's' : ''}`);
-        for (const [name, [query, sql]] of Object.entries(queries).filter(([name]) => name.includes(word))) {
+        for (const [name, [query, sql]] of chosen) {
             let mine = Infinity, best = Infinity;
             for (let run = 0; run < (million > 20 ? 3 : 5); ++run) {
                 mine = Math.min(mine, await ours(query));
                 best = Math.min(best, await theirs(sql));
             }
+            const loop = threads === 1 ? await ours(`loop ${name}`) : 0;
             console.log(`${name.padEnd(30)} ${mine.toFixed(1).padStart(9)} ms   DuckDB ${best.toFixed(1).padStart(9)} ms   ` +
-                `${(best / mine).toFixed(2).padStart(6)} times as fast`);
+                `${(best / mine).toFixed(2).padStart(6)} times as fast` + (loop > 0 ? `   plain loop ${loop.toFixed(1)}` : ''));
         }
     }
     process.stdin.end();

@@ -59,11 +59,11 @@
   if[not $[0h=type query;(?)~first query;0b];'`type];
   .duckdb.i.push[.duckdb.main[];relation;schema;1_query]}
 
-/ What select from a file asks for
-.parquet.i.cols:{[file]exec col from .parquet.i.schema[file;.parquet.i.relation[file;()]]}
-.parquet.i.qsql:{[names;tree]
+/ What select from a file asks for: its columns, and with them the answer
+.parquet.i.described:{[file].parquet.i.schema[file;.parquet.i.relation[file;()]]}
+.parquet.i.qsql:{[schema;tree]
   relation:.parquet.i.relation[tree 0;()];
-  r:.duckdb.i.qsql[.duckdb.main[];relation;.parquet.i.schema[tree 0;relation];names;tree];
+  r:.duckdb.i.qsql[.duckdb.main[];relation;schema;schema`col;tree];
   if[(::)~r;.duckdb.i.few[.duckdb.main[];"SELECT count(*) AS n FROM ",relation]];
   r}
 

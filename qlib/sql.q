@@ -456,11 +456,18 @@
   t:op["-";(`avg;op["*";w 0;w 1]);op["*";(`avg;w 0);(`avg;op["+";w 1;op["*";0f;w 0]])]];
   n:(`cast;`DOUBLE;`count,`$"*");
   (.sql.i.number$[name=`scov;op["*";t;op["/";n;op["-";n;1]]];t];`float64)}
+/ width xbar a column; time is counted from 2000
+.sql.i.bucket:{[classes;width;x]
+  if[not(-11h=type x)&(type width)in -7 -16h;:()];
+  if[not 0<"j"$width;:()];
+  c:classes x;m:.sql.i.param"j"$width;start:946684800000000000;
+  $[c[`letter]="n";((`cast;`BIGINT;.sql.i.xbar[m;x]);`timespan);
+    c[`letter]="p";((`make_timestamp_ns;(`$"+";.sql.i.xbar[m;(`$"-";(`epoch_ns;x);start)];start));`timestamp);
+    (c[`letter]="j")&-7h=type width;((`cast;`BIGINT;.sql.i.xbar[m;x]);`int64);
+    ()]}
 / A column that rows are grouped by; a symbol that is NULL is the same as an empty one
 .sql.i.group:{[classes;x]
-  if[.sql.i.is_apply x;if[(x[0]~.sql.i.WORDS`xbar)&(-7h=type x 1)&-11h=type x 2;
-    if[(x[1]>0)&"j"=classes[x 2]`letter;if[`int=classes[x 2]`class;
-      :((`cast;`BIGINT;.sql.i.xbar[.sql.i.param x 1;x 2]);`int64)]]]];
+  if[.sql.i.is_apply x;if[x[0]~.sql.i.WORDS`xbar;:.sql.i.bucket[classes;x 1;x 2]]];
   if[not .sql.i.is_cast[x]|-11h=type x;:()];
   if[-11h=type x;if[`utf8=classes[x]`logical;:((`coalesce;x;enlist`);`utf8)]];
   if[()~s:.sql.i.side[classes;x];:()];

@@ -225,7 +225,7 @@ TEST_F(talric, long_parts_are_merged) {
           "(select {from: X by: k w: (/ (sum (* size k)) (sum k))})", "(select {from: X a: (avg size) l: (last size)})",
           "(select {from: X where: (< size -9) a: (avg size)})",
           "(select {from: X by: k s: (sum (- size (avg size)))})", "(pivot X [k] 'day 'size avg)",
-          "(pivot X [] 'k 'k sum)"}) {
+          "(pivot X [] 'k 'k sum)", "(pivot X [k] 'day 'size med)"}) {
         std::string parts = query, whole = query;
         std::ranges::replace(parts, 'X', 'p');
         std::ranges::replace(whole, 'X', 't');

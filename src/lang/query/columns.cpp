@@ -172,7 +172,7 @@ ref write_rows(ref&& table, const written_rows& rows) {
         return all;
     };
     const int n = int(rows.keys.size());
-    ref index = behind && n ? keyed_rows_take(keys().data(), n) : ref();
+    ref index = behind && n > 1 ? keyed_rows_take(keys().data(), n) : ref();
     for (int64_t c = 0; c < columns->len; ++c) changes[size_t(c)].finish(owner(tal_items(columns)[c]));
     if (index) keyed_rows_give(keys().data(), n, std::move(index));
     return std::move(table);

@@ -25,10 +25,7 @@ int8_t shared_type(const tal_t* x, const tal_t* y) {
     if (a == b) return a <= TAL_STR ? a : int8_t(TAL_LIST);
     const auto is_text = [](int8_t type) { return type == TAL_SYM || type == TAL_STR; };
     if (is_text(a) && is_text(b)) return TAL_STR;
-    const auto is_number = [](int8_t type) { return type >= TAL_B8 && type <= TAL_F64 && type != TAL_GUID; };
-    if (!is_number(a) || !is_number(b)) return TAL_LIST;
-    const int8_t wider = std::max(a, b);
-    return wider == TAL_F32 ? int8_t(TAL_F64) : wider;
+    return std::max<int8_t>(type_of_either(a, b), TAL_LIST);
 }
 
 ref as_items(int8_t type, tal_t* x) {

@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstring>
 
+#include "ops/items/cast.h"
 #include "ops/items/compare.h"
 
 namespace {
@@ -51,7 +52,7 @@ int expression::add(step&& s) {
 }
 
 int expression::column(tal_t* x) {
-    if (!tal_is_vector(x) || x->type > TAL_ENUM) return refused;
+    if (!tal_is_vector(x) || (x->type > TAL_ENUM && x->type != TAL_STR)) return refused;
     return add({.how = kind::column, .type = x->type, .width = uint8_t(tal_width(x)), .column = x});
 }
 
@@ -159,8 +160,19 @@ int expression::in(int x, tal_t* values) {
     return add({.how = kind::in, .from = {x}, .value = share(values), .set = std::move(set)});
 }
 
+int expression::as_number(int8_t wanted, int x) {
+    if (x < 0 || type(x) == wanted) return x;
+    return with_type(wanted, [&]<class T>(type_tag<T>) {
+        return call([](tal_t* items) { return cast_items(T::code, items, cast_rule::cut); }, x);
+    });
+}
+
 int expression::choose(int flags, int yes, int no) {
     if (flags < 0 || yes < 0 || no < 0 || is_constant(flags) || type(flags) != TAL_B8) return refused;
+    if (const int8_t both = type_of_either(type(yes), type(no)); both > 0) {
+        yes = as_number(both, yes), no = as_number(both, no);
+        if (yes < 0 || no < 0) return refused;
+    }
     const step &a = steps[size_t(yes)], &b = steps[size_t(no)];
     if (a.type == TAL_LIST || a.type != b.type || a.width != b.width || a.width > 8 || a.type == TAL_ENUM)
         return refused;

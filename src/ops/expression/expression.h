@@ -40,7 +40,7 @@ public:
 
     int within(int x, tal_t* bounds);       // a vector of two
     int in(int x, tal_t* values);           // a vector of x's type
-    int choose(int flags, int yes, int no); // of one type
+    int choose(int flags, int yes, int no); // of one type, or numbers
     int at(tal_t* items, int positions);    // the last item where there is no such position
 
     int8_t type(int step) const { return steps[size_t(step)].type; } // of a vector with its items
@@ -102,6 +102,7 @@ private:
     int folded(ref value);
     int add_call(step&& s, const ref& answer);
     int same_symbol(tal_op op, int x, int y);
+    int as_number(int8_t type, int x);
 
     std::vector<step> steps;
 };

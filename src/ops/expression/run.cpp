@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "ops/expression/expression.h"
+#include "vec/str.h"
 
 namespace {
 
@@ -89,6 +90,8 @@ tal_t* expression_run::view(int k) {
         v->attrs |= TAL_ATTR_SLICE;
         v->parent = within ? step.column->parent : step.column;
         v->offset = (within ? step.column->offset : 0) + now.start;
+    } else if (step.type == TAL_STR) {
+        v->pool = tal_str_pool(step.column);
     }
     return v;
 }

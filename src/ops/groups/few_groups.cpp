@@ -7,6 +7,12 @@
 
 // All rows are one group.
 outcome grouping::as_one(found_groups* out) {
+    if (!out->states.open(plan, 1)) return outcome::oom;
+    out->states.clear(0, 1);
+    if (plan.step_count == 1) { // only their number was asked for
+        *out->states.of<int64_t>(0) = rows.count();
+        return occupied(out, 1);
+    }
     std::vector<fold_states> own(tal_pool_threads());
     outcome o = each_block([&](uint32_t worker, input_block& b) {
         fold_states& s = own[worker];
@@ -19,8 +25,6 @@ outcome grouping::as_one(found_groups* out) {
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
-    if (!out->states.open(plan, 1)) return outcome::oom;
-    out->states.clear(0, 1);
     const uint32_t only = 0;
     for (const fold_states& s : own) {
         if (s.capacity()) out->states.merge(s, &only, 1);

@@ -1,51 +1,18 @@
-// Most totals of totals are totals again. Averages and deviations are made of the number of values in each part, their
-// average, and how far they lie from it.
+// Most totals of totals are totals again. An average is made of those of the parts and how many values they had.
 #include "ops/groups/part_totals.h"
 
-#include <cmath>
-
 #include "ops/rows/collect.h"
-
-namespace {
-
-bool is_deviation(agg op) { return op >= agg::dev && op <= agg::svar; }
-
-bool has_moments(agg op) { return op == agg::avg || is_deviation(op); }
-
-// Values counted, their mean, and the squares of what lies between them and it.
-struct moments_so_far {
-    double count = 0, mean = 0, squares = 0;
-
-    void merge(const moments_so_far& other) {
-        if (other.count == 0) return;
-        const double all = count + other.count, apart = other.mean - mean;
-        squares += other.squares + apart * apart * count * other.count / all;
-        mean += apart * other.count / all;
-        count = all;
-    }
-    double value(agg op) const {
-        const bool sample = op == agg::sdev || op == agg::svar;
-        if (count < 1 + sample) return type_row<TAL_F64>::null();
-        if (op == agg::avg) return mean;
-        const double variance = squares / (count - sample);
-        return op == agg::var || op == agg::svar ? variance : std::sqrt(variance);
-    }
-};
-
-} // namespace
+#include "ops/totals/real_total.h"
 
 bool part_totals::admits(agg op) {
     return op == agg::count || op == agg::sum || op == agg::avg || op == agg::min || op == agg::max ||
-           op == agg::first || op == agg::last || is_deviation(op);
+           op == agg::first || op == agg::last;
 }
 
 part_totals::part_totals(const std::vector<agg>& wanted) : wanted(wanted) {
     for (size_t i = 0; i < wanted.size(); ++i) {
-        if (has_moments(wanted[i])) {
-            asks.push_back({i, agg::values});
-            asks.push_back({i, agg::avg});
-        }
-        if (wanted[i] != agg::avg) asks.push_back({i, is_deviation(wanted[i]) ? agg::var : wanted[i]});
+        asks.push_back({i, wanted[i]});
+        if (wanted[i] == agg::avg) asks.push_back({i, agg::values});
     }
 }
 
@@ -71,7 +38,7 @@ ref part_totals::joined(F&& column) const {
 }
 
 ref part_totals::merged(agg op, size_t column, const row_groups& groups, bool* done) const {
-    if (has_moments(op)) return moments(op, column, groups);
+    if (op == agg::avg) return averages(column, groups);
     const ref x = joined([column](auto& part) { return part.values[column].get(); });
     if (x.failed()) return x.share();
     const aggregate total{op == agg::count ? agg::sum : op, x};
@@ -83,21 +50,27 @@ ref part_totals::merged(agg op, size_t column, const row_groups& groups, bool* d
     return *done ? std::move(found.values[0]) : ref();
 }
 
-ref part_totals::moments(agg op, size_t column, const row_groups& groups) const {
-    std::vector<moments_so_far> seen{size_t(groups.count)};
+ref part_totals::averages(size_t column, const row_groups& groups) const {
+    struct values {
+        real_total sum;
+        int64_t count = 0;
+    };
+    std::vector<values> seen{size_t(groups.count)};
     const uint32_t* group = groups.group ? groups.numbers() : nullptr;
     for (const totals_by_key& part : parts) {
-        const int64_t* values = tal_data<int64_t>(part.values[column]);
-        const double *mean = tal_data<double>(part.values[column + 1]),
-                     *variance = is_deviation(op) ? tal_data<double>(part.values[column + 2]) : nullptr;
+        const auto* average = tal_data<double>(part.values[column]);
+        const auto* count = tal_data<int64_t>(part.values[column + 1]);
         for (int64_t i = 0; i < part.first->len; ++i) {
-            const double n = double(values[i]);
-            seen[group ? *group++ : 0].merge({n, mean[i], variance ? variance[i] * n : 0});
+            values& of = seen[group ? *group++ : 0];
+            if (count[i]) of.sum.add(average[i] * double(count[i])), of.count += count[i];
         }
     }
     ref out = tal_vec_of_len(TAL_F64, groups.count);
     if (out.failed()) return out;
-    for (int64_t g = 0; g < groups.count; ++g) tal_data<double>(out)[g] = seen[size_t(g)].value(op);
+    for (int64_t g = 0; g < groups.count; ++g) {
+        const values& of = seen[size_t(g)];
+        tal_data<double>(out)[g] = of.count ? of.sum.value() / double(of.count) : type_row<TAL_F64>::null();
+    }
     tal_vec_mark_nulls(out);
     return out;
 }

@@ -10,7 +10,7 @@
 
 class part_totals {
 public:
-    // What each part can tell for itself; not a median, nor how many values differ.
+    // What each part can tell for itself; not a median or a deviation, nor how many values differ.
     static bool admits(agg op);
 
     explicit part_totals(const std::vector<agg>& wanted);
@@ -32,7 +32,7 @@ private:
     template <class F>
     ref joined(F&& column) const;
     ref merged(agg op, size_t column, const row_groups& groups, bool* done) const;
-    ref moments(agg op, size_t column, const row_groups& groups) const;
+    ref averages(size_t column, const row_groups& groups) const;
 
     std::vector<agg> wanted;
     std::vector<totals_by_key> parts;

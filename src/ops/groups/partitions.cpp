@@ -65,8 +65,8 @@ failure lay_out(const window_frame& frame, int64_t n, row_groups* out) {
     return {};
 }
 
-// f(rows, n) for each partition, many of them at once. A partition with the better part of all rows is left to all threads
-// together, which `shared` asks.
+// f(rows, n) for each partition, many of them at once. Where one has more rows than a thread ought to take, all threads
+// share it, which is what `shared` asks for.
 template <class F, class Shared>
 failure each_partition(const row_groups& groups, F&& f, Shared&& shared) {
     constexpr int64_t rows_of_task = 1 << 14;

@@ -205,6 +205,17 @@ std::optional<ref> find_by_attribute(const tal_t* x, tal_t* y) {
     });
 }
 
+// The same for texts and GUIDs that are searched again and again.
+std::optional<ref> find_by_table(tal_t* x, tal_t* y) {
+    if (x->type != TAL_STR && x->type != TAL_GUID) return std::nullopt;
+    const bool single = !is_column(y);
+    const ref items = single ? one_item(y) : share(y);
+    std::optional<ref> rows = items.failed() ? std::nullopt : keyed_rows_find_items(x, items);
+    if (!rows) return rows;
+    ref found = misses_as_null(std::move(*rows));
+    return single && !found.failed() ? tal_i64(tal_data<int64_t>(found)[0]) : std::move(found);
+}
+
 } // namespace
 
 ref tal_find_fn(tal_t* x, tal_t* y) {
@@ -214,6 +225,7 @@ ref tal_find_fn(tal_t* x, tal_t* y) {
         tal_index_asked(index_route::find, bool(known));
         if (known) return std::move(*known);
     }
+    if (std::optional<ref> known = find_by_table(x, y)) return std::move(*known);
     if (tal_is_atom(y) && y->type == -x->type && x->type != TAL_ENUM && x->type != TAL_STR &&
         x->len <= 8 * tal_task_items) {
         return with_items(x, [&]<class T>(type_tag<T>) {
@@ -226,17 +238,11 @@ ref tal_find_fn(tal_t* x, tal_t* y) {
             return tal_i64(at < 0 ? INT64_MIN : at);
         });
     }
-    bool single = !is_column(y);
-    ref probes = single ? one_item(y) : share(y);
-    if (probes.failed()) return probes;
+    const bool single = !is_column(y);
+    const ref probes = single ? one_item(y) : share(y);
+    if (probes.failed()) return probes.share();
     key_rows keys, wanted;
     tal_t* probe = probes;
-    if (x->type == TAL_STR && !single) { // texts that are searched again and again
-        ref rows = tal_vec_of_len(TAL_I64, probes->len);
-        if (rows.failed()) return rows;
-        if (keyed_rows_find(&x, &probe, 1, probes->len, tal_data<int64_t>(rows)))
-            return misses_as_null(std::move(rows));
-    }
     if (tal_err_t status = key_rows::open_pair(keys, &x, wanted, &probe, 1)) return failure(status);
     if (!single) return positions(keys, wanted);
     int64_t row = scan(keys, wanted, 0);
@@ -268,7 +274,7 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
 }
 
 ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
-    const bool together = columns > 1 || keys[0]->type == TAL_STR;
+    const bool together = columns > 1 || keys[0]->type == TAL_STR || keys[0]->type == TAL_GUID;
     if (!together && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         tal_index_on_search(keys[0], probe_rows);
         if (std::optional<ref> known = find_by_attribute(keys[0], probes[0])) return std::move(*known);

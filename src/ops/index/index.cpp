@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "ops/index/index_kinds.h"
+#include "ops/index/keyed_rows.h"
 
 namespace {
 
@@ -49,6 +50,7 @@ ref tal_index_attach(ref&& v, index_kind kind) {
 ref tal_index_attach(ref&& v, index_mark mark) { return index_attach_built(std::move(v), tal_index_build(v, mark)); }
 
 bool tal_index_extend(ref& index, const tal_t* v) {
+    if (index->type != TAL_INDEX) return keyed_rows_extend(index, const_cast<tal_t*>(v));
     int64_t known = int64_t(index->word[1]);
     const index_kind_row& kind = row_of(index);
     if (!kind.extend || v->len < known) return false;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int64_t worth_it = 1000, searches = 16;
 
-// The rows that a table knows stand in the second word of its header.
+// The first word of its header says for how many columns a table is, the second which rows it knows.
 int64_t rows_of(const tal_t* table) { return int64_t(table->word[1]); }
 
 tal_t* table_on(tal_t* const* keys, int columns) {
@@ -49,6 +49,7 @@ bool enter(ref& table, tal_t* const* columns, int n, int64_t start) {
             if (!slot) slot = slot_table::filled(hash, at + i);
         }
     }
+    table->word[0] = uint64_t(n);
     table->word[1] = uint64_t(keys.len());
     return true;
 }
@@ -117,4 +118,19 @@ void keyed_rows_give(tal_t* const* keys, int columns, ref table) {
     if (!table) return;
     ref own = tal_cow(std::move(table));
     if (!own.failed() && enter(own, keys, columns, rows_of(own))) attach(keys, columns, own);
+}
+
+bool keyed_rows_extend(ref& table, tal_t* column) {
+    if (table->word[0] != 1) return false;
+    ref own = tal_cow(std::move(table));
+    if (own.failed()) return false;
+    table = std::move(own);
+    return enter(table, &column, 1, rows_of(table));
+}
+
+std::optional<ref> keyed_rows_find_items(tal_t* column, tal_t* items) {
+    if ((column->type != TAL_STR && column->type != TAL_GUID) || column->len < worth_it) return std::nullopt;
+    ref rows = tal_vec_of_len(TAL_I64, items->len);
+    if (rows.failed() || !keyed_rows_find(&column, &items, 1, items->len, tal_data<int64_t>(rows))) return std::nullopt;
+    return rows;
 }

@@ -1,9 +1,11 @@
-// A hash table for the rows of several key columns together, as keyed tables have them, or of a single one of texts. One
-// value hangs on all of the columns in the place of an index: a column that is written loses it, and then it counts for
-// none.
+// A hash table for the rows of several key columns together, as keyed tables have them, or of a single one whose items
+// have no other index: texts and GUIDs. One value hangs on all of the columns in the place of an index: a column that is
+// written loses it, and then it counts for none.
 #pragma once
 
-#include "mem/ref.h"
+#include <optional>
+
+#include "vec/vec.h"
 
 // The first equal row of the keys for each row of the probes, or -1. False when there is no such table, or the
 // columns do not match in their types. Keys that are searched for few rows again and again get one.
@@ -12,3 +14,8 @@ bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int6
 // Around an append to all of the columns: takes the table from them, and enters the rows that are new.
 ref keyed_rows_take(tal_t* const* keys, int columns); // null when they have none
 void keyed_rows_give(tal_t* const* keys, int columns, ref table);
+
+// The table of a single column takes the items that are appended. False for others, and without memory.
+bool keyed_rows_extend(ref& table, tal_t* column);
+// As keyed_rows_find for a column of texts or GUIDs; absent where it does not do.
+std::optional<ref> keyed_rows_find_items(tal_t* column, tal_t* items);

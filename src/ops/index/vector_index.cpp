@@ -117,8 +117,13 @@ float vector_index::distance(const target& to, node id) const {
 template <class F>
 void vector_index::each_link(node id, int layer, F&& f) const {
     const node *at = links_of(id, layer), *end = at + room(layer);
-    for (const node* next = at; next < end && *next != no_node; ++next) __builtin_prefetch(vector(*next));
     for (; at < end && *at != no_node; ++at) f(*at);
+}
+
+// Its vector will be read soon.
+void vector_index::fetch(node id) const {
+    const char *at = reinterpret_cast<const char*>(vector(id)), *end = at + size_t(dim) * sizeof(float);
+    for (; at < end; at += 64) __builtin_prefetch(at);
 }
 
 // From neighbour to neighbour for as long as it comes nearer.
@@ -141,25 +146,32 @@ std::vector<vector_index::near_node> vector_index::look_around(const target& to,
     met.enter(from.id);
     std::vector<near_node> ahead = {from}, found; // the nearest first; the farthest first
     if (counts(from.id)) found.push_back(from);
+    std::vector<node> fresh;
     while (!ahead.empty()) {
         std::pop_heap(ahead.begin(), ahead.end(), std::greater<>());
         const near_node now = ahead.back();
         ahead.pop_back();
         if (found.size() == breadth && now > found.front()) break;
+        fresh.clear();
         each_link(now.id, layer, [&](node id) {
             if (!met.enter(id)) return;
+            fetch(id);
+            fresh.push_back(id);
+        });
+        if (!ahead.empty()) __builtin_prefetch(links_of(ahead.front().id, layer)); // perhaps the next one
+        for (const node id : fresh) {
             const near_node next{distance(to, id), id};
-            if (found.size() == breadth && !(next < found.front())) return;
+            if (found.size() == breadth && !(next < found.front())) continue;
             ahead.push_back(next);
             std::push_heap(ahead.begin(), ahead.end(), std::greater<>());
-            if (!counts(id)) return;
+            if (!counts(id)) continue;
             if (found.size() == breadth) {
                 std::pop_heap(found.begin(), found.end());
                 found.pop_back();
             }
             found.push_back(next);
             std::push_heap(found.begin(), found.end());
-        });
+        }
     }
     std::sort_heap(found.begin(), found.end());
     return found;

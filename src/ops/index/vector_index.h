@@ -80,6 +80,7 @@ private:
 
     template <class F>
     void each_link(node id, int layer, F&& f) const;
+    void fetch(node id) const;
     near_node descend(const target& to, near_node from, int layer) const;
     std::vector<near_node> look_around(const target& to, near_node from, int layer, size_t breadth,
                                        const uint64_t* among) const;

@@ -174,3 +174,12 @@ constexpr tal_type_t result_type(tal_op op, int8_t x, int8_t y) {
     default: return TAL_B8;
     }
 }
+
+// What holds the items of either side of a choice; refused where they have nothing in common.
+constexpr tal_type_t type_of_either(int8_t x, int8_t y) {
+    using namespace result_type_detail;
+    if (x == y) return tal_type_t(x);
+    if (!kind{tal_type_t(x)}.number() || !kind{tal_type_t(y)}.number()) return type_refused;
+    const tal_type_t wider = tal_type_t(x > y ? x : y);
+    return wider == TAL_F32 ? TAL_F64 : wider;
+}

@@ -69,7 +69,7 @@ ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_
     };
     std::vector<own_rows> found(tal_pool_threads());
     std::atomic<uint64_t> limit = ~uint64_t{0}; // of all threads together: a row beyond it is out
-    bool done = rows.each_block([&](uint32_t worker, int64_t, const row_block& b) {
+    const auto look = [&](uint32_t worker, int64_t, const row_block& b) {
         uint64_t word[block_rows];
         if (b.rows) keys[0].words(b.rows, b.n, 0, word);
         else keys[0].words(b.start, b.n, 0, word);
@@ -84,7 +84,20 @@ ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_
         room = 2 * own.size() + 1024;
         while (mine < most && !limit.compare_exchange_weak(most, mine)) {
         }
-    });
+    };
+    // Where many rows are asked for, a stretch without any row as good needs no look at which ones those are.
+    const bool dense = rows.bitmap() && total > rows.extent() / 4;
+    const bool done = !dense ? rows.each_block(look)
+                             : parallel_range(rows.extent(), [&](uint32_t worker, int64_t start, int64_t end) {
+                                   int64_t scratch[block_rows];
+                                   uint64_t word[block_rows];
+                                   for (int64_t at = start; at < end; at += block_rows) {
+                                       const int64_t n = std::min(block_rows, end - at);
+                                       keys[0].words(at, n, 0, word);
+                                       if (any_within(word, n, limit.load(std::memory_order_relaxed)))
+                                           look(worker, 0, rows.block(at, end, scratch));
+                                   }
+                               });
     if (!done) return tal_error("cancel", nullptr);
     std::vector<candidate> best;
     for (const auto& own : found) best.insert(best.end(), own.best.begin(), own.best.end());

@@ -90,7 +90,9 @@ private:
         if (s.op == plan_op::call) return step;
         if (s.op == plan_op::choose) {
             const tal_t* flag = constant(s.uses[0].step);
-            return flag && steps.type(table, step) ? s.uses[flag->u8 ? 1 : 2].step : step;
+            const int side = s.uses[flag && flag->u8 ? 1 : 2].step;
+            const int8_t type = flag ? steps.type(table, step) : int8_t(0);
+            return type && steps.type(table, side) == type ? side : step;
         }
         const int x = s.uses[0].step, y = s.uses.size() > 1 ? s.uses[1].step : x;
         if (constant(x) && constant(y)) { // by the same functions that the rows would go through

@@ -45,11 +45,23 @@ std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step)
     const int source = source_of(steps, step.tables[0]);
     const tal_t* table = steps[source].value;
     if (steps[source].op != plan_op::table || steps[source].rows || run.knows(source) || !has_parts(table)) return {};
+    std::vector<int64_t> rows;
+    if (failure problem = rows_of_parts(table, &rows)) return problem;
+    std::vector<int64_t> all(rows.size());
+    std::iota(all.begin(), all.end(), 0);
+    const std::vector<int64_t> names = names_in(steps, step);
+    const auto is_read = [&](int64_t name) { return std::ranges::count(names, name) > 0; };
+    const auto group_together = [&] {
+        plan_run whole(steps, step.tables[0]);
+        whole.set(source, join_parts(table, rows, all, is_read));
+        return run_group(whole, step, INT64_MAX);
+    };
+
     std::vector<agg> wanted;
     for (const plan_use& use : step.uses) {
-        if (use.total && !part_totals::admits(*use.total)) return {};
         if (use.total) wanted.push_back(*use.total);
     }
+    if (!std::ranges::all_of(wanted, part_totals::admits)) return group_together();
     part_totals merged(wanted);
     plan_step asked = step.copy(); // of each part
     asked.uses.resize(size_t(step.count));
@@ -57,14 +69,9 @@ std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step)
         asked.uses.push_back(step.uses[size_t(step.count) + total]);
         asked.uses.back().total = op;
     }
-    std::vector<int64_t> rows;
-    if (failure problem = rows_of_parts(table, &rows)) return problem;
-    std::vector<int64_t> all(rows.size());
-    std::iota(all.begin(), all.end(), 0);
-    const std::vector<int64_t> names = names_in(steps, step);
     for (const std::vector<int64_t>& parts : runs_of_parts(rows, all)) {
         plan_run part(steps, step.tables[0]);
-        part.set(source, join_parts(table, rows, parts, [&](int64_t name) { return std::ranges::count(names, name); }));
+        part.set(source, join_parts(table, rows, parts, is_read));
         plan_rows x = part.rows(step.tables[0]);
         if (x.failed()) return x;
         if (x.rows.count() == 0) continue;
@@ -74,13 +81,14 @@ std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step)
         if (failure problem = groups.arrange()) return problem;
         const ref found = groups.settled();
         if (found.failed()) return found.share();
-        if (!merged.add(as_totals(found, step.count), tal_table_nrows(found))) return {};
+        if (!merged.add(as_totals(found, step.count), tal_table_nrows(found))) return group_together();
     }
-    if (merged.empty()) return {};
-    bool done;
+    bool done = false;
     totals_by_key found;
-    if (failure problem = merged.merge(&done, &found)) return problem;
-    if (!done) return {};
+    if (!merged.empty()) {
+        if (failure problem = merged.merge(&done, &found)) return problem;
+    }
+    if (!done) return group_together();
     ref out = tal_table_new(int64_t(step.uses.size()));
     for (size_t i = 0; i < step.uses.size() && !out.failed(); ++i) {
         const size_t keys = found.keys.size();

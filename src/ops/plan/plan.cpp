@@ -197,7 +197,8 @@ int8_t plan::type(int table, int value) const {
         if (s.op == plan_op::call) return type = s.type;
         if (s.op == plan_op::choose) {
             const int8_t yes = self(self, s.uses[1].step), no = self(self, s.uses[2].step);
-            return type = yes == no && self(self, s.uses[0].step) == TAL_B8 ? yes : int8_t(0);
+            const int8_t either = self(self, s.uses[0].step) == TAL_B8 ? int8_t(type_of_either(yes, no)) : int8_t(0);
+            return type = std::max<int8_t>(either, 0);
         }
         const int8_t x = self(self, s.uses[0].step), y = s.uses.size() > 1 ? self(self, s.uses[1].step) : int8_t(0);
         // Of something unknown the answer may be an error.

@@ -64,7 +64,7 @@ private:
 
 ref missing_column(int64_t name); // the error
 
-// The groups of a table in parts, found part by part; nothing where that cannot be.
+// Groups of a table in parts, found part by part where parts can tell their own; nothing for other tables.
 std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step);
 
 plan_rows run_table(plan_run& run, const plan_step& step, int64_t most);

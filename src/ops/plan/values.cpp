@@ -1,6 +1,7 @@
 // What a plan computes of the rows in force: block by block where the engine has loops for it, else word by word.
 #include <algorithm>
 
+#include "ops/items/cast.h"
 #include "ops/plan/run.h"
 #include "ops/rows/collect.h"
 
@@ -44,13 +45,17 @@ static ref as_column(ref value, int64_t n) {
     return !value.failed() && tal_is_atom(value) ? repeated(value, n) : std::move(value);
 }
 
-// Items of two columns, of any one type, as the flags say.
+// Items of two columns as the flags say: of any one type, or numbers.
 static ref chosen_items(const ref& flags, ref yes, ref no, int64_t n) {
     if (std::abs(flags->type) != TAL_B8)
         return tal_error("type", "if: a condition must be boolean, got %s", tal_type_name(flags->type));
     const ref which = as_column(flags.share(), n);
     yes = as_column(std::move(yes), n), no = as_column(std::move(no), n);
     if (which.failed()) return which.share();
+    if (yes.failed()) return yes;
+    if (no.failed()) return no;
+    if (const int8_t both = type_of_either(yes->type, no->type); both > 0 && yes->type != no->type)
+        (yes->type == both ? no : yes) = cast_items(both, yes->type == both ? no : yes, cast_rule::cut);
     if (yes.failed()) return yes;
     if (no.failed()) return no;
     const ref sides = tal_list_append(tal_list_append(tal_list_new(2), yes), no);

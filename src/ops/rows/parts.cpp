@@ -1,11 +1,10 @@
 #include "ops/rows/parts.h"
 
 #include <algorithm>
-#include <cstring>
 #include <numeric>
 
 #include "ops/rows/collect.h"
-#include "ops/rows/fill.h"
+#include "ops/rows/gather.h"
 #include "vec/dict.h"
 
 bool has_parts(const tal_t* table) {
@@ -42,57 +41,23 @@ failure rows_of_parts(const tal_t* table, std::vector<int64_t>* rows) {
     return {};
 }
 
-// Stretch i of the result begins at start[i]; write(i, first, end) fills in those rows of it.
-template <class F>
-static ref fill_stretches(ref out, const std::vector<int64_t>& start, bool nulls, F&& write) {
-    if (out.failed()) return out;
-    return fill_items(std::move(out), [&](int64_t at, int64_t end) {
-        auto next = std::upper_bound(start.begin(), start.end(), at);
-        for (; at < end; ++next) {
-            const int64_t stop = std::min(end, *next);
-            if (at < stop) write(size_t(next - start.begin()) - 1, at, stop);
-            at = stop;
-        }
-        return nulls;
-    });
-}
-
-static ref join_stretches(const ref& some) {
-    std::vector<int64_t> start{0};
-    bool nulls = false, alike = true;
-    const tal_t* first = tal_items(some)[0];
-    for (const tal_t* x : items<tal_t*>(some)) {
-        start.push_back(start.back() + x->len);
-        nulls |= tal_may_have_nulls(tal_is_slice(x) ? x->parent : x);
-        alike = alike && x->type == first->type && x->type > TAL_LIST && x->type < TAL_ENUM &&
-                tal_width(x) == tal_width(first);
-    }
-    if (!alike) {
-        ref joined = join_alike(some);
-        return joined ? std::move(joined) : tal_error("schema", "parts of a column have different types");
-    }
-    const int64_t width = tal_width(first);
-    ref out = tal_vec_like(first, start.back());
-    char* to = out.failed() ? nullptr : tal_data<char>(out);
-    return fill_stretches(
-        std::move(out), start, nulls && first->type != TAL_SYM, [&](size_t i, int64_t from, int64_t end) {
-            std::memcpy(to + from * width, tal_data<char>(tal_items(some)[i]) + (from - start[i]) * width,
-                        size_t((end - from) * width));
-        });
-}
-
 // The key of each part in its rows.
-static ref repeat_keys(const tal_t* keys, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts) {
-    std::vector<int64_t> start{0};
-    for (const int64_t p : parts) start.push_back(start.back() + rows[size_t(p)]);
-    ref out = tal_vec_like(keys, start.back());
-    char* to = out.failed() ? nullptr : tal_data<char>(out);
-    return fill_stretches(std::move(out), start, tal_may_have_nulls(keys), [&](size_t i, int64_t from, int64_t end) {
-        with_width(tal_width(keys), [&]<class Item>(type_tag<Item>) {
-            auto* out_items = reinterpret_cast<Item*>(to);
-            std::fill(out_items + from, out_items + end, tal_data<Item>(keys)[parts[i]]);
-        });
+static ref repeat_keys(tal_t* keys, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts) {
+    int64_t n = 0;
+    for (const int64_t p : parts) n += rows[size_t(p)];
+    if (keys->type == TAL_LIST || keys->type > TAL_ENUM) {
+        std::vector<int64_t> from;
+        for (const int64_t p : parts) from.insert(from.end(), size_t(rows[size_t(p)]), p);
+        return gather(keys, from.data(), n);
+    }
+    ref out = tal_vec_like(keys, n);
+    if (out.failed()) return out;
+    with_width(tal_width(keys), [&]<class Item>(type_tag<Item>) {
+        Item* to = tal_data<Item>(out);
+        for (const int64_t p : parts) to = std::fill_n(to, rows[size_t(p)], tal_data<Item>(keys)[p]);
     });
+    out->attrs |= keys->attrs & TAL_ATTR_HAS_NULLS;
+    return out;
 }
 
 ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts) {
@@ -110,9 +75,10 @@ ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vecto
     }
     if (some.failed()) return some;
     if (some->len == 1) return share(tal_items(some)[0]);
-    if (some->len) return join_stretches(some);
     const int8_t type = type_of_items(column);
-    return type == TAL_LIST ? tal_list_new(0) : tal_vec_new(type, 0);
+    if (some->len == 0) return type == TAL_LIST ? tal_list_new(0) : tal_vec_new(type, 0);
+    ref joined = join_alike(some);
+    return joined ? std::move(joined) : tal_error("schema", "parts of a column have different types");
 }
 
 std::vector<std::vector<int64_t>> runs_of_parts(const std::vector<int64_t>& rows, const std::vector<int64_t>& parts) {

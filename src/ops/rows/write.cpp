@@ -15,12 +15,8 @@ namespace {
 
 // The index of a vector that is about to change, taken from it.
 ref take_index(tal_t* v) {
-    if (!tal_vec_index(v)) {
-        if (tal_has_index(v) || v->type == TAL_ENUM) tal_vec_detach_index(v);
-        return ref();
-    }
-    ref index = share(v->index);
-    tal_vec_detach_index(v);
+    ref index = tal_has_index(v) ? share(v->index) : ref();
+    if (index || v->type == TAL_ENUM) tal_vec_detach_index(v);
     return index;
 }
 

@@ -375,7 +375,7 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
         written.push_back(std::move(column));
     }
     int width = int(tal_table_ncols(key_table));
-    ref together = added ? keyed_rows_take(longer.columns, width) : ref();
+    ref together = added && width > 1 ? keyed_rows_take(longer.columns, width) : ref();
     longer.commit();
     keyed_rows_give(longer.columns, width, std::move(together));
     wider.commit();
@@ -424,7 +424,7 @@ std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     // All columns in a line, so that they change together or not at all.
     buffer<tal_t*> slots(n);
     if (!slots) return std::nullopt;
-    ref together = at < 0 ? keyed_rows_take(column_slots(keys), int(width)) : ref();
+    ref together = at < 0 && width > 1 ? keyed_rows_take(column_slots(keys), int(width)) : ref();
     std::copy(column_slots(keys), column_slots(keys) + width, &slots[0]);
     std::copy(column_slots(values), column_slots(values) + n - width, &slots[width]);
     bool done =

@@ -223,6 +223,10 @@ ref q_append(ref&& x, tal_t* item) {
         return out;
     }
     if (x->type == TAL_STR) {
+        if (tal_has_index(x) && may_be_packed(item)) { // that takes the item too
+            const ref one = tal_list_of(share(item));
+            if (std::optional<ref> out = grown(x, one)) return std::move(*out);
+        }
         if (may_be_packed(item)) return tal_str_vec_append(std::move(x), tal_data<char>(item), uint64_t(item->len));
         ref list = texts_as_list(x);
         if (!list.failed()) list = tal_list_append(std::move(list), item);

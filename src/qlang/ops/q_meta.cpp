@@ -148,6 +148,7 @@ ref q_key_wrap(tal_t* x) {
 
 ref q_keys_wrap(tal_t* x) {
     if (const ref far = far_table(x)) return far.failed() ? far.share() : q_provider_carrier_keys(far);
+    if (q_io_is_fsym(x)) return of_file(x, q_keys_wrap);
     int64_t name = -1;
     tal_t* table = q_table_operand(x, &name);
     if (!table) return q_err(Q_ERR_TYPE);

@@ -126,11 +126,15 @@ ref stripped(tal_t* x, bool front, bool back) {
         ref text = q_str_charv_out(share(x));
         return text.failed() ? std::move(text) : stripped(text, front, back);
     }
+    // A column keeps its length: it is its texts that are stripped.
+    auto each_text = [&](tal_t* v) {
+        return tal_is_vector(v) && v->type != TAL_STR ? share(v) : stripped(v, front, back);
+    };
     if (x->type == TAL_DICT) {
-        ref values = stripped(tal_dict_vals(x), front, back);
+        ref values = each_text(tal_dict_vals(x));
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
     }
-    if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return stripped(column, front, back); });
+    if (x->type == TAL_TABLE) return q_table_map_cols(x, each_text);
     if (x->type == TAL_STR) {
         const texts from(x);
         return make_texts(x->len, [&](int64_t i) {

@@ -33,8 +33,10 @@ int add_field(expression& e, int64_t name, q_scope& scope) {
     if (dot == std::string_view::npos || dot == 0 || dot + 1 == text.size()) return expression::refused;
     const int64_t column = tal_sym_find(text.substr(0, dot));
     if (column < 0 || !scope.source.has(column) || q_env_resolve(name)) return expression::refused;
+    tal_t* times = tal_table_get_col(scope.source.value, column);
+    if (times->type == TAL_STR) return expression::refused;
     const ref field = tal_sym(tal_sym_intern(text.substr(dot + 1)));
-    return e.call(q_dollar, e.constant(field), e.column(tal_table_get_col(scope.source.value, column)));
+    return e.call(q_dollar, e.constant(field), e.column(times));
 }
 
 // An enumeration beside one symbol, as its positions beside that symbol's place: this is what an index knows.
@@ -110,6 +112,7 @@ int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n) {
         const bool constant = e.is_constant(args[i]);
         if (i == whole ? !constant : constant && e.type(args[i]) == TAL_LIST) return expression::refused;
         if (e.type(args[i]) == TAL_ENUM) enumeration = enumeration < 0 ? i : 2;
+        if (e.type(args[i]) == TAL_STR && !form.texts) return expression::refused;
     }
     if (enumeration == 2 || (enumeration >= 0 && n == 2 && !e.is_constant(args[1 - enumeration])))
         return expression::refused;

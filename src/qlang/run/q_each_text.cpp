@@ -1,10 +1,12 @@
 // `f each` over a long list of strings. Words that look at nothing but their arguments are called by all threads, and
 // texts that they answer become a string vector again.
 #include "ops/groups/aggregate.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_iter.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_match.h"
 #include "qlang/values/q_text.h"
 
 namespace {
@@ -95,12 +97,30 @@ std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* string
 
 } // namespace
 
+ref q_match_texts(const tal_t* x, const tal_t* y) {
+    const tal_str_t *a = tal_data<tal_str_t>(x), *b = y->type == TAL_STR ? tal_data<tal_str_t>(y) : nullptr;
+    const char *a_pool = tal_str_pool_bytes(x), *b_pool = b ? tal_str_pool_bytes(y) : nullptr;
+    const bool text = y->type == TAL_CHARV && y->len <= UINT32_MAX; // nothing else is like a text
+    const tal_str_t one = text ? tal_str_element({tal_data<char>(y), size_t(y->len)}, 0) : tal_str_t{};
+    if (text) b_pool = tal_data<char>(y);
+    return make_items(TAL_B8, x->len, [=](char* same, int64_t start, int64_t end) {
+        if (!b && !text) return std::fill(same + start, same + end, 0), false;
+        for (int64_t i = start; i < end; ++i) same[i] = tal_str_same(a[i], a_pool, b ? b[i] : one, b_pool);
+        return false;
+    });
+}
+
 std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at) {
     tal_t* strings = args[text_at];
     const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
     if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
     if (n == 2 && text_at == 1 && strings->len >= long_texts) {
         if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
+    }
+    if (n == 2 && row && row->calls(q_match_wrap)) {
+        const tal_t* other = args[1 - text_at];
+        const ref nothing = tal_null();
+        return q_match_texts(strings, other && other->type != TAL_STR ? other : nothing.get()); // no text is a list
     }
     text_call call;
     if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;

@@ -81,6 +81,9 @@ TEST(plan, answers_its_steps) {
                        {p.apply(plan_op::choose, p.flag(false), size, size)},
                        {p.apply(plan_op::in, sym, p.atom(value("s: a c")))}}),
          "_e0 j: 3 0 5 0 4 0; _e1 j: 3 0N 5 1 4 2; _e2 b: 0 1 0 1 1 0"},
+        {p.project(x, {{p.apply(plan_op::choose, p.compare("size", plan_op::gt, 2), price, size)},
+                       {p.apply(plan_op::choose, p.flag(false), price, size)}}),
+         "_e0 f: 1.5 0N 3 1 7 2; _e1 f: 3 0N 5 1 4 2"},
         {p.project(x, {{p.apply(plan_op::choose, size, size, size)}}), "'type"},
         {p.project(x, {{p.apply(plan_op::choose, p.flag(true), size, sym)}}), "'type"},
         // no rows

@@ -86,6 +86,8 @@ ref set_target(tal_t* x, tal_t* y) {
 
 } // namespace
 
+bool q_io_has_format(std::string_view path) { return is_format(ending_of(path)); }
+
 ref q_io_set(tal_t* x, tal_t* y) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!y) return q_err(Q_ERR_TYPE);

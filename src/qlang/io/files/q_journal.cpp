@@ -2,17 +2,77 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/values/q_list.h"
+#include "runtime/interrupt.h"
+#include "runtime/rand.h"
 
 namespace {
 
 constexpr int messages_at = 8;
-constexpr int farewell_at = 3, count_at = 4; // the attribute, which a file without a name does not need
-constexpr uint8_t farewell_byte = 0xff;
+constexpr uint32_t start = 0x0001ff, farewell_start = 0xff0001ff; // the first half of the header
+constexpr uint32_t is_mark = 1u << 31;                            // in the second half, where counts are smaller
+constexpr uint64_t header(uint32_t second_half) { return uint64_t(second_half) << 32 | start; }
+
+std::atomic_ref<uint64_t> word(const q_mapped_file& head) {
+    return std::atomic_ref(*reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(head.bytes.data())));
+}
+
+// Whether the memory and the locks of a file are the same for all who have it open.
+bool is_local(const tal_file& file) {
+    struct statfs about;
+    if (fstatfs(file.get(), &about) != 0) return false;
+    constexpr int64_t local[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC,       BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,
+                                 TMPFS_MAGIC,      OVERLAYFS_SUPER_MAGIC, 0x2fc12fc1}; // the last is ZFS
+    return std::ranges::find(local, int64_t(about.f_type)) != std::end(local);
+}
+
+// The byte of a mark, which no file is long enough to have.
+struct flock place_of(uint32_t mark) {
+    struct flock place = {};
+    place.l_type = F_WRLCK;
+    place.l_whence = SEEK_SET;
+    place.l_start = (int64_t(1) << 62) + (mark & ~is_mark);
+    place.l_len = 1;
+    return place;
+}
+
+uint32_t new_mark(const tal_file& file) {
+    for (int tries = 0; tries < 10; ++tries) {
+        uint32_t mark;
+        tal_rand_system(&mark, sizeof mark);
+        struct flock place = place_of(mark |= is_mark);
+        if (mark != is_mark && fcntl(file.get(), F_OFD_SETLK, &place) == 0) return mark;
+    }
+    return 0;
+}
+
+bool is_alive(const tal_file& file, uint32_t mark) {
+    struct flock place = place_of(mark);
+    return fcntl(file.get(), F_OFD_GETLK, &place) == 0 && place.l_type != F_UNLCK;
+}
+
+// Puts another header there as soon as nobody is at work, and answers whether it did: not after a farewell, nor after
+// Ctrl-C.
+bool replace_header(const tal_file& file, const q_mapped_file& head, uint64_t next) {
+    constexpr int shortest_us = 20, longest_us = 1000;
+    for (int wait = shortest_us;;) {
+        uint64_t now = word(head);
+        if (uint32_t(now) != start) return false;
+        if ((now >> 32 & is_mark) && is_alive(file, uint32_t(now >> 32))) {
+            if (tal_interrupted()) return false;
+            usleep(useconds_t(wait));
+            wait = std::min(wait * 2, longest_us);
+        } else if (word(head).compare_exchange_strong(now, next)) {
+            return true;
+        }
+    }
+}
 
 } // namespace
 
@@ -26,6 +86,7 @@ std::optional<q_journal> q_journal::of(tal_file file) {
     if (!out.head.open(out.file, true) || fcntl(opened, F_SETFL, O_APPEND) != 0 ||
         lseek(opened, messages_at, SEEK_SET) != messages_at)
         return std::nullopt;
+    if (is_local(out.file)) out.mark = new_mark(out.file);
     return out;
 }
 
@@ -39,33 +100,43 @@ q_journal::farewell::farewell(const std::string& path) {
 
 void q_journal::farewell::tell() {
     struct stat about;
-    if (file && !tal_file_lock_ex(file) && fstat(file.get(), &about) == 0 && !about.st_nlink)
-        tal_file_write_at(file, &farewell_byte, 1, farewell_at);
+    q_mapped_file head;
+    if (file && !tal_file_lock_ex(file) && fstat(file.get(), &about) == 0 && !about.st_nlink && head.open(file, true))
+        replace_header(file, head, farewell_start);
     file = {};
 }
 
 bool q_journal::add(tal_t* message, failure* problem) {
-    if (tal_file_lock_ex(file)) {
-        *problem = q_err(Q_ERR_IO);
+    const int64_t more = q_is_list(message) ? message->len : 1;
+    const ref bytes = more ? q_wire_write_items(message) : ref();
+    if (bytes.failed()) {
+        *problem = bytes.share();
         return true;
     }
-    const bool there = head.bytes[farewell_at] != farewell_byte;
-    if (there) *problem = write(message);
-    tal_file_unlock(file);
-    return there;
+    if (more == 0) return true;
+    const uint32_t ours = mark ? mark : is_mark;
+    uint64_t expected = header(uint32_t(count));
+    const bool quick = mark && count >= 0 && word(head).compare_exchange_strong(expected, header(ours));
+    if (!quick) {
+        if (tal_file_lock_ex(file)) {
+            *problem = q_err(Q_ERR_IO);
+            return true;
+        }
+        if (!replace_header(file, head, header(ours))) {
+            tal_file_unlock(file);
+            if (tal_interrupted()) *problem = q_err(Q_ERR_STOP);
+            return tal_interrupted();
+        }
+        *problem = catch_up();
+    }
+    if (!*problem) *problem = write(bytes, more);
+    word(head) = header(*problem ? is_mark : uint32_t(count)); // a mark of nobody: the next one looks what is there
+    if (!quick) tal_file_unlock(file);
+    return true;
 }
 
-failure q_journal::write(tal_t* message) {
-    const int64_t more = q_is_list(message) ? message->len : 1;
-    if (more == 0) return {};
-    auto* const promised = reinterpret_cast<uint32_t*>(const_cast<uint8_t*>(head.bytes.data()) + count_at);
-    if (*promised != count) {
-        if (failure problem = catch_up()) return problem;
-    }
+failure q_journal::write(tal_t* bytes, int64_t more) {
     if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
-    const ref bytes = q_wire_write_items(message);
-    if (bytes.failed()) return bytes.share();
-    *promised = uint32_t(count + more);
     const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
     if (written == bytes->len) {
         count += more;
@@ -77,10 +148,13 @@ failure q_journal::write(tal_t* message) {
 
 // Finds what others have added, and cuts off what a dead one has not finished.
 failure q_journal::catch_up() {
+    const off_t known = lseek(file.get(), 0, SEEK_CUR);
+    struct stat about;
+    if (count >= 0 && fstat(file.get(), &about) == 0 && about.st_size == known) return {};
     q_data_file f;
     f.file = std::move(file);
     int64_t more = 0;
-    const int64_t whole = f.whole_end(lseek(f.file.get(), 0, SEEK_CUR), &more);
+    const int64_t whole = f.whole_end(known, &more);
     file = std::move(f.file);
     if (whole < 0) return q_err(Q_ERR_CORRUPT);
     if (ftruncate(file.get(), whole) != 0 || lseek(file.get(), whole, SEEK_SET) != whole) return q_err(Q_ERR_IO);

@@ -1,7 +1,13 @@
-// A list in a file to which one message after the other is added. It stays open between them, so that only what others
-// have added meanwhile has to be looked through for an end that a dead writer tore.
+// A list in a file to which one message after the other is added. It stays open between them, and a message takes a
+// single call to the system, so that it costs little more than a line of text.
+//
+// The file's first 8 bytes, which each writer has mapped, are the lock: | ff 01 00 | farewell | count |. Whoever writes
+// first puts its own mark in the count's place, and the new count when it is done. So while the count is the one that we
+// left, nothing has come behind our last message. A mark belongs to a byte far behind the file's end that its writer
+// keeps locked: when the writer has died, the system has opened that lock, and the next writer cuts off what is torn.
 #pragma once
 
+#include <atomic>
 #include <optional>
 
 #include "qlang/io/files/q_datafile.h"
@@ -29,13 +35,10 @@ public:
 
 private:
     explicit q_journal(tal_file file) : file(std::move(file)) {}
-    failure write(tal_t* message);
+    failure write(tal_t* bytes, int64_t messages);
     failure catch_up();
-    // Its position is the end of the last message that is known to be whole.
-    tal_file file;
-    // Its first page. A message must not take many calls to the system: it is to cost little more than a line of text.
-    // So here a farewell is heard, and here each writer raises the count before it writes: while that is still ours,
-    // nobody has begun a message behind our last one.
+    tal_file file; // its position is the end of the last message that we know of
     q_mapped_file head;
     int64_t count = -1; // of the messages up to there; nobody has looked yet
+    uint32_t mark = 0;  // none where the system's locks do not reach everybody who may write: there each message locks
 };

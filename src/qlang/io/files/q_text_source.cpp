@@ -136,9 +136,9 @@ failure q_text_source::cut(size_t first, bool (*may_end)(char), std::vector<size
     return {};
 }
 
-void q_text_source::rewind() {
-    start = end = 0;
-    offset = 0;
+void q_text_source::rewind(size_t to) {
+    start = end = to;
+    offset = int64_t(to);
     at_end = false;
     window.clear();
     now = {};

@@ -20,7 +20,7 @@ public:
     std::string_view text() const { return now; }
     bool ended() const { return at_end; }
     size_t size() const { return whole_size; }
-    void rewind();
+    void rewind(size_t to = 0); // what is read next begins there
 
     // n bytes from a place on, fewer at the end. What is not in memory anyway is put into `memory`, the thread's own, so
     // that it lies in its cache while the thread works on it.

@@ -49,7 +49,12 @@ failure csv_reader::read_all(q_text_source& source) {
         } else if (!table.expected_rows()) {
             table.expect(int64_t(1.02 * double(source.size()) / double(consumed) * double(table.rows())) + 1000);
         }
-        if (delivery.is_table() && !lines_in_cells && !source.ended()) return read_rest(source, consumed);
+        if (delivery.is_table() && !lines_in_cells && !source.ended()) {
+            if (failure problem = read_rest(source, &consumed)) return problem;
+            source.rewind(consumed);
+            used = 0;
+            want = stretch();
+        }
     }
     return has_enough() ? failure() : feed(source.text().substr(used), true, &used);
 }

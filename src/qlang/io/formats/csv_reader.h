@@ -47,12 +47,14 @@ private:
     failure feed(std::string_view text, bool final, size_t* consumed);
     void stage(std::string_view text, bool final);
     failure read_rows(std::string_view text, bool final, size_t* consumed);
-    // The rest of the text: each thread reads the part that it works on.
-    failure read_rest(const q_text_source& source, size_t begin);
+    // The same of all that follows, where each thread reads the part that it works on. `at`, the place of the next record,
+    // is before the end when it turns out that cells have line ends.
+    failure read_rest(const q_text_source& source, size_t* at);
     // Parts begin at `starts`, if these were guessed well. `at` is where the next record begins. Text comes from
     // fetch(from, to, thread, &text, &is_final), and may go on behind `to`.
     template <class Fetch>
     failure read_between(std::span<const size_t> starts, size_t* at, Fetch&& fetch);
+    size_t wrong_guesses = 0;
     failure read_staged(std::string_view text);
     void take_rejects(std::vector<q_loader_reject>& more, int64_t lines_before);
     bool has_enough() const { return frozen && o.info; }
@@ -68,7 +70,7 @@ private:
     std::vector<staged_record> staged;
     size_t staged_to = 0;
     int64_t line = 1;            // of the next record
-    bool lines_in_cells = false; // some record that was staged has several lines
+    bool lines_in_cells = false; // so parts are cut by their quotes
     bool frozen = false;
 
     std::vector<column> columns;

@@ -318,7 +318,8 @@ failure csv_reader::read_between(std::span<const size_t> starts, size_t* at, Fet
 
     size_t tried = 0; // a record that goes on and on is looked at again only when there is twice as much of it
     for (size_t i = 0; i < parts; ++i) {
-        if (*at != starts[i]) { // the guess was wrong
+        if (*at != starts[i]) {
+            ++wrong_guesses;
             pieces[i] = std::move(table.pieces(1)[0]);
             std::destroy_at(&workers[i]);
             std::construct_at(&workers[i], *this, pieces[i]);
@@ -349,23 +350,25 @@ failure csv_reader::read_rows(std::string_view text, bool final, size_t* consume
                         });
 }
 
-failure csv_reader::read_rest(const q_text_source& source, size_t begin) {
+failure csv_reader::read_rest(const q_text_source& source, size_t* at) {
     std::vector<size_t> starts;
     if (failure problem = source.cut(
-            begin, [](char c) { return c == '\n'; }, &starts))
+            *at, [](char c) { return c == '\n'; }, &starts))
         return problem;
     std::vector<text_buffer> memories(tal_pool_made() + 1);
     const size_t parts = starts.size() - 1, at_once = tal_pool_threads() == 1 ? 2 : 16 * tal_pool_threads();
-    for (size_t done = 0; done < parts;) {
+    wrong_guesses = 0;
+    for (size_t done = 0; done < parts && !lines_in_cells;) {
         const size_t n = std::min(at_once, parts - done);
         failure problem =
-            read_between(std::span(starts).subspan(done, n + 1), &begin,
+            read_between(std::span(starts).subspan(done, n + 1), at,
                          [&](size_t from, size_t to, uint32_t thread, std::string_view* out, bool* is_final) {
                              *is_final = to == source.size();
                              return source.read(from, to - from, memories[thread], out);
                          });
         if (problem) return problem;
         done += n;
+        lines_in_cells = wrong_guesses > 2 + done / 4;
     }
     return {};
 }

@@ -364,10 +364,12 @@ private:
                 });
         });
         if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
-        for (size_t i = 0; i < n; ++i) {
-            if (problems[i]) return std::move(problems[i]);
-            if (workers[i].fault) return q_err(*workers[i].fault);
-            *needs_values |= workers[i].needs_values;
+        for (failure& problem : problems) {
+            if (problem) return std::move(problem);
+        }
+        for (const json_worker& w : workers) {
+            if (w.fault) return q_err(*w.fault);
+            *needs_values |= w.needs_values;
         }
         if (*needs_values) return {};
         for (json_worker& w : workers) {

@@ -145,7 +145,7 @@ int64_t kafka_serve(kafka_side& side, int ms) {
     if (!first) return 0;
     take(first);
     // Unless the user chose how many come at once, they are as many as others can wait for.
-    constexpr int64_t turn_ns = 10'000'000;
+    constexpr int64_t turn_ns = 5'000'000;
     const int64_t began = tal_monotonic_ns();
     const auto took = [&] { return tal_monotonic_ns() - began; };
     std::array<rd_kafka_message_t*, 1000> waiting;

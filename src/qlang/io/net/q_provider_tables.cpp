@@ -267,13 +267,15 @@ std::optional<ref> q_provider_from_table(tal_t* x) {
 
 // DuckDB reads of such a file what the query needs.
 static std::optional<ref> query_parquet(tal_t** args, int64_t n) {
-    const ref columns = q_apply_name(tal_sym_intern(".parquet.i.cols"), args, 1);
-    if (columns.failed()) return columns.share();
+    const ref schema = q_apply_name(tal_sym_intern(".parquet.i.described"), args, 1);
+    if (schema.failed()) return schema.share();
+    tal_t* columns = schema->type == TAL_TABLE ? tal_table_get_col(schema, tal_sym_intern("col")) : nullptr;
+    if (!columns || columns->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     const std::optional<ref> query = far_query(columns, false).of(args[0], {args + 1, size_t(n - 1)});
     if (!query) return std::nullopt;
     if (query->failed()) return query->share();
-    tal_t* with_columns[] = {columns, *query};
-    ref answer = q_apply_name(tal_sym_intern(".parquet.i.qsql"), with_columns, 2);
+    tal_t* described[] = {schema, *query};
+    ref answer = q_apply_name(tal_sym_intern(".parquet.i.qsql"), described, 2);
     if (!answer.failed() && tal_is_null(answer)) return std::nullopt;
     return answer;
 }

@@ -270,8 +270,7 @@ struct inflater {
             drop(all_bits(e));
             if (!(e & NUMBER) || is_past_end() || distance > size_t(out - out_begin)) return false;
             const size_t fits = std::min(length, size_t(out_end - out));
-            for (size_t i = 0; i < fits; ++i) out[i] = out[i - distance];
-            out += fits;
+            for (const uint8_t *from = out - distance, *end = from + fits; from < end;) *out++ = *from++;
             if (fits < length) return false;
         }
     }
