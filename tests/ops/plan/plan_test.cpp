@@ -265,6 +265,24 @@ TEST(plan, is_run_once_for_all_who_hold_a_lazy_value) {
     EXPECT_EQ(tal_force(t).get(), t.get());
 }
 
+TEST(plan, groups_sorted_by_their_keys_are_sorted) {
+    (void)tal_sym_init();
+    std::mt19937_64 random(3);
+    for (const int8_t type : column_types) {
+        ref t = tal_table_new(2);
+        for (const char* name : {"a", "b"}) {
+            const ref column = random_column(type, 200, 9, random);
+            t = tal_table_add_col(std::move(t), tal_sym_intern(name), column);
+        }
+        notes p;
+        const int a = p.column("a"), b = p.column("b"),
+                  groups = p.group(p.table(t), {{b}, {a}}, {{.total = agg::count}});
+        const std::string right = p.answer(p.sort(p.tail(groups, 1000), {{b}, {a}}));
+        EXPECT_EQ(p.answer(p.sort(groups, {{b}, {a}})), right);
+        EXPECT_EQ(p.answer(p.head(p.sort(groups, {{b}, {a}}), 1000)), right);
+    }
+}
+
 // Random steps, each with the table that it answers when it runs alone.
 class random_plans {
 public:
