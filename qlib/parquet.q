@@ -22,8 +22,8 @@
   types:$[count far;.duckdb.i.columns . far;.duckdb.i.kinds[h;table]];
   settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.parquet.i.opts[opts;" "];
   to:") TO ",.parquet.i.file[file]," (",(", "sv settings),")";
-  $[count far;.duckdb.exec[h;"COPY (SELECT ",(", "sv .parquet.i.whole'[types`col;types`dtype]),.duckdb.i.from[far 1],to];
-    .duckdb.i.pass[h;table;("COPY (";to)]];
+  select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype];
+  $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to)]];
   file}
 / A table that is in DuckDB already stays there: its connection and name, else ()
 .parquet.i.far:{
@@ -31,10 +31,16 @@
   if[not -11h=type at:value flip x;:()];
   at:":"vs string at;
   $["duckdb"~at 2;(`$":"sv 4#at;`$-1_":"sv 4_at);()]}
-/ The format has no whole numbers of 128 bits, and would round them
+/ The format has no whole numbers of 128 bits, and would round them; and beside its days an interval has room for some
+/ weeks of milliseconds
 .parquet.i.whole:{[name;dtype]
   c:.duckdb.i.ident name;
-  $[any dtype~/:("HUGEINT";"UHUGEINT");"CAST(",c," AS DECIMAL(38,0)) AS ",c;c]}
+  $[any dtype~/:("HUGEINT";"UHUGEINT");"CAST(",c," AS DECIMAL(38,0)) AS ",c;
+    dtype like"INTERVAL*";.parquet.i.in_days[c;(count[dtype]-8)div 2]," AS ",c;c]}
+.parquet.i.in_days:{[x;lists]
+  if[lists;v:"x",string lists;:"list_transform(",x,", lambda ",v,": ",.z.s[v;lists-1],")"];
+  days:"date_part('hour', ",x,") // 24";
+  x," + to_days(CAST(",days," AS INTEGER)) - to_microseconds((",days,") * 86400000000)"}
 
 / What q knew of the columns when the file was written
 .parquet.i.types:{[file]
