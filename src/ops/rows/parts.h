@@ -18,6 +18,7 @@ failure rows_of_parts(const tal_t* table, std::vector<int64_t>* rows);
 
 // The keys themselves, one for each part.
 inline tal_t* part_keys(const tal_t* key_column) { return tal_items(key_column)[0]; }
+ref part_keys_of(const tal_t* table); // as a table with a row for each part; without columns when it has none
 
 inline int8_t type_of_items(const tal_t* column) {
     return is_part_key(column)   ? part_keys(column)->type
