@@ -47,12 +47,16 @@ failure create_instance() {
     static const int at_exit = std::atexit(q_duckdb_reset);
     (void)at_exit;
     std::vector<duck_text> names, values;
+    const auto set = [&](std::string_view name, std::string_view value) {
+        names.emplace_back(name);
+        values.emplace_back(value);
+    };
     std::error_code ignored;
     const std::string extensions =
         (std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path() / "extensions").string();
     if (std::filesystem::is_directory(extensions, ignored)) {
-        names = {std::string_view("extension_directory"), std::string_view("autoinstall_known_extensions")};
-        values = {std::string_view(extensions), std::string_view("false")};
+        set("extension_directory", extensions);
+        set("autoinstall_known_extensions", "false");
     }
     if (failure why = duck_call(duckdb.environment_create, state.environment.out())) return why;
     return duck_call(duckdb.instance_create_with_options, state.environment, names.data(), values.data(), names.size(),
@@ -102,9 +106,19 @@ void disconnect(qd_slot& slot) {
     slot.factory = nullptr;
 }
 
+// DuckDB's threads go on while we read, by so much of a result, which we keep whole anyway.
+void work_ahead(duck connection) {
+    constexpr int of_connection = 0;
+    const duck_text name = std::string_view("streaming_buffer_size"), size = std::string_view("256MB");
+    duck settings = nullptr;
+    if (duck_ask(duckdb.connection_get_config, connection, &settings))
+        duck_ask(duckdb.config_set_option_text, settings, &name, &size, of_connection);
+}
+
 failure connect(qd_slot& slot) {
     if (failure why = duck_call(duckdb.connection_create, state.instance, slot.connection.out())) return why;
     failure why = duck_call(duckdb.connection_get_factory, slot.connection, &slot.factory);
+    work_ahead(slot.connection);
     if (!why) why = answer_for_tables(slot);
     if (why) disconnect(slot);
     return why;

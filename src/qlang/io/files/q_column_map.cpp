@@ -94,19 +94,9 @@ struct zipped_column {
 };
 std::atomic<zipped_column*> columns;
 
-// False where an end does not fit.
-bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to) {
-    const int64_t *end = tal_data<int64_t>(c.ends), n = c.zip.size_of(block) / int64_t(sizeof *to);
-    const char* bytes = tal_data<char>(c.texts);
-    const int64_t first = block * c.zip.block / int64_t(sizeof *to);
-    int64_t start = first ? end[first - 1] : 0;
-    for (int64_t i = first; i < first + n; start = end[i++]) {
-        if (start < 0 || end[i] < start || end[i] > c.texts->len || end[i] - start > int64_t(UINT32_MAX)) return false;
-        *to++ = tal_str_element({bytes + start, size_t(end[i] - start)}, uint64_t(start));
-    }
-    return true;
-}
 std::mutex columns_change;
+
+bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
 
 [[noreturn]] void no_memory() {
     constexpr std::string_view message = "no memory to expand a compressed column\n";
@@ -160,6 +150,33 @@ zipped_column* column_at(const void* address) {
         if (data && at >= data && size_t(at - data) < c->bytes && data == c->data) return c;
     }
     return nullptr;
+}
+
+// Opens the parts that hold these bytes, where they are compressed. Who expands a part must not run into closed pages.
+bool open_bytes(const char* from, const char* to) {
+    zipped_column* c = from < to ? column_at(from) : nullptr;
+    if (!c) return true;
+    bool good = true;
+    for (int64_t part = c->part_of(from - c->data), last = c->part_of(to - 1 - c->data); part <= last; ++part)
+        good = good && (!c->room_of(part) || open_part(*c, part));
+    return good;
+}
+
+// False where an end does not fit, or something is damaged.
+bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to) {
+    const int64_t *end = tal_data<int64_t>(c.ends), n = c.zip.size_of(block) / int64_t(sizeof *to);
+    const char* bytes = tal_data<char>(c.texts);
+    const int64_t first = block * c.zip.block / int64_t(sizeof *to), before = std::max<int64_t>(first - 1, 0);
+    if (!open_bytes(reinterpret_cast<const char*>(end + before), reinterpret_cast<const char*>(end + first + n)))
+        return false;
+    int64_t start = first ? end[first - 1] : 0;
+    const int64_t stop = end[first + n - 1];
+    if (start < 0 || stop < start || stop > c.texts->len || !open_bytes(bytes + start, bytes + stop)) return false;
+    for (int64_t i = first; i < first + n; start = end[i++]) {
+        if (end[i] < start || end[i] > stop || end[i] - start > int64_t(UINT32_MAX)) return false;
+        *to++ = tal_str_element({bytes + start, size_t(end[i] - start)}, uint64_t(start));
+    }
+    return true;
 }
 
 void interrupt_as_damaged() {

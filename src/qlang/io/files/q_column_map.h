@@ -12,7 +12,7 @@ std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t
 // The same of a compressed file: a block is expanded when something first touches it.
 std::optional<ref> q_column_map_zipped(const tal_file& file, int64_t at, int8_t type, int64_t count);
 
-// Texts that lie one behind another in `bytes`, as a string vector: `ends` says where each ends. Both are mapped plain
+// Texts that lie one behind another in `bytes`, as a string vector: `ends` says where each ends. Both are mapped
 // files, and the elements are made when something first touches them.
 std::optional<ref> q_column_map_texts(ref ends, ref bytes);
 

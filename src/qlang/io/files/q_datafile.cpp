@@ -269,12 +269,14 @@ ref q_data_file::read_second(const tal_file& second, int64_t n) const {
 // Many texts, which stay where they are.
 ref q_data_file::read_texts(ref ends, const tal_file& second) const {
     const int64_t rows = ends->len, bytes = tal_data<int64_t>(ends)[rows - 1];
-    if (tal_mmod(ends) == TAL_MMOD_MAPPED && !zipped && bytes >= worth_mapping) {
+    if (tal_mmod(ends) == TAL_MMOD_MAPPED && bytes >= worth_mapping) {
         struct stat about;
         if (!second || fstat(second.get(), &about) != 0) return q_err(Q_ERR_IO);
-        if (about.st_size < bytes) return corrupt();
-        std::optional<ref> pool = q_column_map(second.get(), 0, TAL_U8, bytes);
-        std::optional<ref> out = pool ? q_column_map_texts(ends.share(), std::move(*pool)) : std::nullopt;
+        if (!zipped && about.st_size < bytes) return corrupt();
+        std::optional<ref> pool =
+            zipped ? q_column_map_zipped(second, 0, TAL_U8, bytes) : q_column_map(second.get(), 0, TAL_U8, bytes);
+        const bool there = pool && !pool->failed(); // texts that do not shrink may lie there plain
+        std::optional<ref> out = there ? q_column_map_texts(ends.share(), std::move(*pool)) : std::nullopt;
         if (out) return std::move(*out);
     }
     const ref data = read_second(second, bytes);

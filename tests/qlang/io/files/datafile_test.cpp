@@ -81,4 +81,17 @@ TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {
               "5 99999\n2\n'corrupt\n  [0]  sum x\n\"corrupt\"\n5 99999\n");
 }
 
+TEST_F(data_files, expand_compressed_texts_where_they_are_read) {
+    run("(`:t/;16;2;6)set([]u:{\"/some/path/\",string x}each til 600000)\n");
+    EXPECT_EQ(
+        run("t:get`:t/\nt[`u]7 599999\n.Q.c.zblocks[]<200\nsum t[`u]like\"*99\"\n.Q.c.zblocks[]<200\n", "exec 2>&1; "),
+        "\"/some/path/7\"\n\"/some/path/599999\"\n1b\n6000i\n0b\n");
+    std::fstream file(folder + "/t/u#", std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(long(std::filesystem::file_size(folder + "/t/u#") / 2));
+    file << "damaged";
+    file.close();
+    EXPECT_EQ(run("t:get`:t/\nt[`u]7 599999\nsum t[`u]like\"*99\"\nt[`u]7\n", "exec 2>&1; "),
+              "\"/some/path/7\"\n\"/some/path/599999\"\n'corrupt\n  [0]  sum t[`u]like\"*99\"\n\"/some/path/7\"\n");
+}
+
 } // namespace
