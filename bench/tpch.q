@@ -45,9 +45,9 @@ q3:{
   }
 
 q4:{
-  late:exec l_orderkey from lineitem where l_commitdate<l_receiptdate;
-  select order_count:count i by o_orderpriority from orders
-    where o_orderdate within 1993.07.01 1993.09.30,o_orderkey in late
+  o:exec o_orderkey from orders where o_orderdate within 1993.07.01 1993.09.30;
+  late:exec l_orderkey from lineitem where l_orderkey in o,l_commitdate<l_receiptdate;
+  select order_count:count i by o_orderpriority from orders where o_orderkey in late
   }
 
 q5:{

@@ -4,15 +4,37 @@
 
 #include <algorithm>
 #include <bit>
+#include <cfloat>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 namespace {
 
 constexpr double powers_of_ten[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
                                     1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
-constexpr int exact_power = 22, exact_digits = 15;
+constexpr int exact_power = 22, exact_digits = 15, most_digits = 18;
+
+// Floats are often written with 16 or 17 digits. Where a long double has 64 bits, one operation on it answers as exactly as
+// those tell; the double is right unless they say that it lies in the middle between two. False then, and elsewhere.
+bool through_long_double([[maybe_unused]] uint64_t mantissa, [[maybe_unused]] int exponent,
+                         [[maybe_unused]] double* out) {
+#if LDBL_MANT_DIG == 64
+    static constexpr long double powers[] = {1e0L,  1e1L,  1e2L,  1e3L,  1e4L,  1e5L,  1e6L,  1e7L,  1e8L,  1e9L,
+                                             1e10L, 1e11L, 1e12L, 1e13L, 1e14L, 1e15L, 1e16L, 1e17L, 1e18L, 1e19L,
+                                             1e20L, 1e21L, 1e22L, 1e23L, 1e24L, 1e25L, 1e26L, 1e27L};
+    if (!mantissa || exponent < -27 || exponent > 27) return false;
+    const auto whole = static_cast<long double>(int64_t(mantissa));
+    const long double value = exponent < 0 ? whole / powers[-exponent] : whole * powers[exponent];
+    uint64_t bits;
+    std::memcpy(&bits, &value, sizeof bits);
+    *out = double(value);
+    return (bits & 0x7ff) != 0x400;
+#else
+    return false;
+#endif
+}
 
 char lower(char c) { return c | 0x20; }
 
@@ -68,10 +90,15 @@ size_t tal_parse_f64(const char* text, size_t n, double* out) {
     uint64_t mantissa = 0;
     int digits = 0, exponent = 0;
     auto read_digits = [&] {
-        for (; p < end && is_digit(*p); ++p) {
-            if (digits <= exact_digits) mantissa = mantissa * 10 + uint64_t(*p - '0');
+        auto read_one = [&] {
+            if (digits < most_digits) mantissa = mantissa * 10 + uint64_t(*p - '0');
             digits += mantissa != 0;
-        }
+            ++p;
+        };
+        while (!mantissa && p < end && is_digit(*p)) read_one();
+        for (; end - p >= 8 && digits <= most_digits - 8 && tal_is_8_digits(tal_load_8(p)); p += 8, digits += 8)
+            mantissa = mantissa * 100'000'000 + tal_parse_8_digits(tal_load_8(p));
+        while (p < end && is_digit(*p)) read_one();
     };
     read_digits();
     ptrdiff_t seen = p - start;
@@ -98,6 +125,8 @@ size_t tal_parse_f64(const char* text, size_t n, double* out) {
         return done(exponent < 0 ? value / powers_of_ten[-exponent] : value * powers_of_ten[exponent], p);
     }
     double value = 0;
+    if (digits <= most_digits && through_long_double(mantissa, exponent, &value)) return done(value, p);
+    value = 0;
     if (std::from_chars(start, p, value).ec == std::errc::result_out_of_range) {
         value = exponent + digits > 0 ? std::numeric_limits<double>::infinity() : 0;
     }

@@ -63,10 +63,11 @@ TEST(num, floats_are_rounded_correctly) {
     EXPECT_TRUE(std::isnan(nan));
 
     std::mt19937_64 random(1);
-    for (int i = 0; i < 20'000; ++i) {
+    for (int i = 0; i < 100'000; ++i) {
         uint64_t bits = random();
         double x;
         memcpy(&x, &bits, 8);
+        if (i % 2) x = double(int64_t(bits)) * 1e-12;
         if (!std::isfinite(x)) continue;
         char text[64];
         int n = snprintf(text, sizeof text, "%.*g", 1 + i % 17, x);

@@ -12,13 +12,14 @@ bool is_refused(agg op, int8_t type) {
 }
 
 failure find_totals(std::span<tal_t* const> keys, std::span<const aggregate> totals, const row_set& rows,
-                    const expression* computed, bool* done, totals_by_key* out) {
+                    const expression* computed, bool* done, totals_by_key* out, bool first_rows) {
     *done = false;
     out->keys.clear();
     out->values.clear();
-    std::vector<aggregate> wanted{{agg::first_row, nullptr}};
+    std::vector<aggregate> wanted;
+    if (first_rows) wanted.push_back({agg::first_row, nullptr});
     wanted.insert(wanted.end(), totals.begin(), totals.end());
-    for (size_t from = 0; from < wanted.size(); from += aggregate_limit) {
+    for (size_t from = 0; from == 0 || from < wanted.size(); from += aggregate_limit) {
         const int n = int(std::min<size_t>(aggregate_limit, wanted.size() - from));
         std::optional<ref> got =
             aggregate_by(keys.data(), int(keys.size()), wanted.data() + from, n, rows, null_rule::report, computed);
@@ -28,8 +29,10 @@ failure find_totals(std::span<tal_t* const> keys, std::span<const aggregate> tot
         for (tal_t* key : columns.first(from ? 0 : keys.size())) out->keys.push_back(share(key));
         for (tal_t* value : columns.subspan(keys.size())) out->values.push_back(share(value));
     }
-    out->first = std::move(out->values.front());
-    out->values.erase(out->values.begin());
+    if (first_rows) {
+        out->first = std::move(out->values.front());
+        out->values.erase(out->values.begin());
+    }
     *done = true;
     return {};
 }

@@ -328,11 +328,12 @@ private:
             int64_t alive = 0;
             for (int64_t w = 0; w < words; ++w) alive += std::popcount(word[w]);
             if (!alive) return true;
+            const int64_t few = left[k].how == condition::in ? n / 8 : n / 16; // a set costs more than a comparison
             auto verdict = known[k].of(std::max(at, start), at + n);
             if (verdict == zone_verdicts::all) continue;
             if (verdict == zone_verdicts::none) {
                 memset(word, 0, words * 8);
-            } else if (alive * 16 < n) {
+            } else if (alive < few) {
                 if (!test_marked(run, tests[k], at, words, word)) return false;
                 begun = false;
             } else {

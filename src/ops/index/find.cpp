@@ -286,6 +286,7 @@ ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int
     }
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
+    key_rows::narrow(have, want);
     return partners(have, want);
 }
 

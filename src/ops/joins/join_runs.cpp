@@ -24,7 +24,9 @@ tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, r
     row_groups *numbered = from_left ? left : right, *other = from_left ? right : left;
     tal_err_t status = from_left ? key_rows::open_pair(have, keys.left, want, keys.right, keys.count, m)
                                  : key_rows::open_pair(have, keys.right, want, keys.left, keys.count, n);
-    if (!status) status = group_rows(have, &table, want.len(), numbered);
+    if (status) return status;
+    key_rows::narrow(have, want);
+    status = group_rows(have, &table, want.len(), numbered);
     if (status) return status;
     if (numbered->count >= INT32_MAX) return TAL_ERR_LIMIT;
     other->count = numbered->count;

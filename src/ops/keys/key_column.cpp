@@ -1,6 +1,11 @@
 #include "ops/keys/key_column.h"
 
+#include <algorithm>
+#include <atomic>
+#include <bit>
+
 #include "ops/items/lanes.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -20,6 +25,12 @@ family family_of(int8_t type) {
 template <class T>
 FOR_EACH_PROCESSOR void widen(const typename T::item* x, int64_t n, uint64_t* out) {
     for (int64_t i = 0; i < n; ++i) out[i] = uint64_t(T::is_null(x[i]) ? INT64_MIN : int64_t(x[i]));
+}
+
+FOR_EACH_PROCESSOR std::pair<int64_t, int64_t> ends(const int64_t* x, int64_t n) {
+    int64_t low = x[0], high = x[0];
+    for (int64_t i = 0; i < n; ++i) low = std::min(low, x[i]), high = std::max(high, x[i]);
+    return {low, high};
 }
 
 bool is_column(const tal_t* v) { return v && (v->type == TAL_LIST || tal_is_vector(v)); }
@@ -101,6 +112,25 @@ bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const 
     return !x.failed() && !y.failed() && atom_eq(x, y);
 }
 
+void key_column::narrow(key_column& a, key_column& b) {
+    std::atomic<int64_t> low = INT64_MAX, high = INT64_MIN;
+    for (const key_column* c : {&a, &b}) {
+        const auto* x = reinterpret_cast<const int64_t*>(c->in_place());
+        if (!x || tal_may_have_nulls(c->column)) return;
+        const bool done = parallel_range(c->len(), [&](uint32_t, int64_t start, int64_t end) {
+            const auto [least, most] = ends(x + start, end - start);
+            for (int64_t seen = low; least < seen && !low.compare_exchange_weak(seen, least);) {
+            }
+            for (int64_t seen = high; most > seen && !high.compare_exchange_weak(seen, most);) {
+            }
+        });
+        if (!done) return;
+    }
+    if (low > high) return;
+    a.lowest = b.lowest = uint64_t(low.load());
+    a.word_bits = b.word_bits = uint8_t(std::bit_width((uint64_t(high.load()) - a.lowest) | 1));
+}
+
 void key_rows::make_room(int n) {
     count = n;
     column = std::vector<key_column>(n);
@@ -152,6 +182,17 @@ tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_ro
     return status ? status : right.count_rows(right_rows);
 }
 
+void key_rows::narrow(key_rows& left, key_rows& right) {
+    const auto wide = [](const key_column& c) { return !c.exact(); };
+    if (left.count == 1 || left.is_exact || std::ranges::any_of(left.column, wide)) return;
+    int bits = 0;
+    for (size_t k = 0; k < left.column.size(); ++k) {
+        key_column::narrow(left.column[k], right.column[k]);
+        bits += left.column[k].bits();
+    }
+    left.is_exact = right.is_exact = bits <= 64;
+}
+
 void key_rows::words(int64_t start, int64_t n, uint64_t* out) const {
     if (count == 1 && !constant[0]) return column[0].words(start, n, out);
     uint64_t part[block];
@@ -167,11 +208,13 @@ void key_rows::words(int64_t start, int64_t n, uint64_t* out) const {
             }
             uint64_t* word = out + at;
             if (is_exact) {
-                int width = column[k].bits();
+                const int width = column[k].bits();
+                const uint64_t base = column[k].base();
                 uint64_t mask = width == 64 ? ~uint64_t{0} : (uint64_t{1} << width) - 1;
                 // A null keeps its place below all other items: the top bit of the field alone.
                 for (int64_t i = 0; i < m; ++i) {
-                    uint64_t field = part[i] == uint64_t(INT64_MIN) ? uint64_t{1} << (width - 1) : part[i] & mask;
+                    uint64_t field =
+                        part[i] == uint64_t(INT64_MIN) ? uint64_t{1} << (width - 1) : (part[i] - base) & mask;
                     word[i] = (width == 64 ? 0 : word[i] << width) | field;
                 }
             } else if (k == 0) {

@@ -26,12 +26,15 @@ public:
 
     key_kind kind() const { return how; }
     bool exact() const { return how != key_kind::hashed; }
-    int bits() const { return word_bits; } // that tell the items apart
+    int bits() const { return word_bits; }   // that tell the items apart
+    uint64_t base() const { return lowest; } // the word of which all bits are 0
     int64_t len() const { return column->len; }
 
     void words(int64_t start, int64_t n, uint64_t* out) const; // rows start ... start + n - 1
     // The words where they lie in memory already, else null.
     const uint64_t* in_place() const;
+    // Numbers of two columns that are compared count from the least of them from here on, which takes fewer bits.
+    static void narrow(key_column& a, key_column& b);
     bool same(int64_t i, const key_column& other, int64_t j) const {
         if (strings && other.strings) return tal_str_same(strings[i], pool, other.strings[j], other.pool);
         return same_item(i, other, j);
@@ -55,6 +58,7 @@ private:
     const char* pool = nullptr;
     key_kind how = key_kind::whole;
     uint8_t word_bits = 64;
+    uint64_t lowest = 0;
 };
 
 // The rows of one or more columns. A column of one item stands for all rows.
@@ -66,6 +70,10 @@ public:
     // columns on the right may be constant.
     static tal_err_t open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns,
                                int n, int64_t right_rows = -1);
+
+    // Makes words exact where several columns are wider than a word by their type, but not by what is in them. That is
+    // another word for each row than before, and takes a look at all of them.
+    static void narrow(key_rows& left, key_rows& right);
 
     int64_t len() const { return rows; }
     int columns() const { return count; }

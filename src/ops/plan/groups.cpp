@@ -95,7 +95,7 @@ ref total_of_none(agg op, const ref& of_nulls) {
 
 } // namespace
 
-plan_rows run_group(plan_run& run, const plan_step& step, int64_t) {
+plan_rows run_group(plan_run& run, const plan_step& step, int64_t most) {
     if (std::optional<plan_rows> merged = group_parts(run, step)) return std::move(*merged);
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
@@ -111,12 +111,13 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t) {
     for (const aggregate& a : in.totals) {
         if (a.column && is_refused(a.op, a.column->type)) return not_admitted(a);
     }
-    bool done;
+    bool by_key;
     totals_by_key found;
     const row_set everything = row_set::all(x.rows.count());
-    if (failure problem = find_totals(in.keys, in.totals, in_place ? x.rows : everything, &in.computed, &done, &found))
+    if (failure problem = find_totals(in.keys, in.totals, in_place ? x.rows : everything, &in.computed, &by_key, &found,
+                                      step.count && most > 0))
         return problem;
-    if (!done) {
+    if (!by_key) {
         if (in_place) {
             if (failure problem = in.open(run, step, x)) return problem;
         }
@@ -139,5 +140,7 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t) {
     }
     const int64_t groups = tal_table_nrows(out);
     if (none && step.count) return {std::move(out), row_set::span(0, 0, groups)};
-    return {std::move(out), row_set::all(groups), step.count ? std::move(found.first) : ref()};
+    plan_rows made(std::move(out), row_set::all(groups), std::move(found.first));
+    made.by_key = by_key;
+    return made;
 }

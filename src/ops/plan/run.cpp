@@ -105,9 +105,27 @@ plan_rows run_filter(plan_run& run, const plan_step& step, int64_t) {
     return x;
 }
 
+// Whether groups are sorted by their keys, in whose order they lie.
+static bool sorts_by_keys(const plan& steps, const plan_step& step) {
+    const plan_uses& groups = steps[step.tables[0]].uses;
+    if (steps[step.tables[0]].op != plan_op::group || int64_t(step.uses.size()) != steps[step.tables[0]].count)
+        return false;
+    for (size_t k = 0; k < step.uses.size(); ++k) {
+        const plan_step& key = steps[step.uses[k].step];
+        if (step.uses[k].descends || key.op != plan_op::column) return false;
+        if (std::ranges::find(groups, key.name, &plan_use::name) != groups.begin() + int64_t(k)) return false;
+    }
+    return true;
+}
+
 plan_rows run_sort(plan_run& run, const plan_step& step, int64_t most) {
-    plan_rows x = run.rows(step.tables[0]);
+    const bool by_keys = sorts_by_keys(run.steps, step);
+    plan_rows x = run.rows(step.tables[0], by_keys ? 0 : INT64_MAX); // none of the first rows, but all of them
     if (x.failed()) return x;
+    if (by_keys && x.by_key) {
+        x.order = {};
+        return x;
+    }
     if (step.uses.size() == size_t(key_limit)) {
         if (failure problem = x.arrange()) return problem;
     }

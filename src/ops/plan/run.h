@@ -11,6 +11,7 @@ struct plan_rows {
     // Groups lie in the order of their keys, and come in that of their first rows, which are these. Whoever sorts them
     // anyway need not bring them into it.
     ref order;
+    bool by_key = false; // groups that lie so, with or without their first rows
 
     plan_rows() = default;
     plan_rows(ref table, row_set rows, ref order = {})

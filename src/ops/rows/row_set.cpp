@@ -51,6 +51,12 @@ constexpr auto places_in_byte = [] {
     return all;
 }();
 
+bool are_set(const uint64_t* words, int64_t n) {
+    int64_t w = 0;
+    while (w < n / 64 && words[w] == ~uint64_t{0}) ++w;
+    return w == n / 64 && (n % 64 == 0 || words[w] == (uint64_t{1} << (n % 64)) - 1);
+}
+
 // Writes the numbers of the set bits of these words; `row` is that of the first bit. There is room for block_rows.
 int64_t expand(const uint64_t* words, int64_t n, int64_t row, int64_t* out) {
     int64_t* at = out;
@@ -134,6 +140,7 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
     int64_t n = std::min(block_rows, end - at);
     if (how == kind::span) return {first + at, n};
     if (how == kind::list) return {at, n, tal_data<int64_t>(chosen) + at};
+    if (are_set(bitmap() + at / 64, n)) return {at, n}; // no row is missing: they are read where they lie
     return {at, expand(bitmap() + at / 64, (n + 63) / 64, at, scratch), scratch};
 }
 
@@ -198,7 +205,9 @@ ref row_set::column(tal_t* source) const {
         if (tal_may_have_nulls(source) && source->type != TAL_SYM) out->attrs |= TAL_ATTR_HAS_NULLS;
         uint32_t width = tal_width(source);
         bool done = each_block([&, items = tal_data<char>(out)](int64_t place, const row_block& b) {
-            block_items(source, b, items + place * width);
+            char* const to = items + place * width;
+            const void* read = block_items(source, b, to);
+            if (read != to) memcpy(to, read, size_t(b.n) * width);
         });
         return done ? std::move(out) : tal_error("cancel", nullptr);
     }

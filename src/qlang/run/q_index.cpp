@@ -219,7 +219,7 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
         if (many && m > 0 && i->type == TAL_LIST) return map(x, i, rest, m);
         ref found = x->type == TAL_TABLE ? table_read(x, i)
                     : columns            ? table_read(tal_dict_vals(x), i)
-                                         : dict_read(x, i, rest, many ? m : 0);
+                                         : dict_read(x, i, rest, many || i->type == TAL_TABLE ? m : 0);
         return many ? each_further(std::move(found), rest, m) : further(std::move(found), rest, m);
     }
     if (q_is_list(i)) return map(x, i, rest, m);

@@ -161,6 +161,22 @@ TEST(plan, looks_at_neighbours) {
               "    NEAREST(at, N=3) ~3 rows\n      FILTER(GT(size, 1)) ~3 rows\n        CONST(table) ~6 rows\n");
 }
 
+TEST(plan, reads_of_a_table_in_parts_what_it_needs) {
+    ref size = tal_list_of(value("j: 1 2"), value("f: 0.5"), value("j: 3 4 5")); // one part is damaged
+    size->type = TAL_PARTED + TAL_I64;
+    ref day = tal_list_of(value("j: 1 2 3"), value("j: 2 1 3"));
+    day->type = TAL_MAPCOMMON;
+    const ref first = tal_table_add_col(tal_table_new(2), tal_sym_intern("size"), size);
+    const ref t = tal_table_add_col(first.share(), tal_sym_intern("day"), day);
+    notes p;
+    const int x = p.table(t), odd = p.filter(x, {p.compare("day", plan_op::ne, 2), p.compare("size", plan_op::gt, 1)});
+    const int whole = p.column("size"), days = p.column("day");
+    EXPECT_EQ(p.answer(p.group(odd, {{days}}, {{.step = whole, .total = agg::avg}})), "day j: 1 3; size_mean f: 2 4");
+    EXPECT_EQ(p.answer(p.group(odd, {}, {{.step = whole, .total = agg::med}})), "size_median f: 3.5");
+    EXPECT_EQ(p.answer(p.group(x, {{days}}, {{.total = agg::count}})), "day j: 1 2 3; _e0_count j: 2 1 3");
+    EXPECT_EQ(p.answer(p.group(x, {{days}}, {{.step = whole, .total = agg::sum}})), "'schema");
+}
+
 TEST(plan, joins) {
     const ref t = trades(), u = table_of({{"sym", "s: b d a b"}, {"size", "j: 3 1 9 4"}, {"rank", "i: 1 2 3 4"}});
     notes p;
@@ -263,6 +279,24 @@ TEST(plan, is_run_once_for_all_who_hold_a_lazy_value) {
     const ref last = tal_lazy(more.steps, more.steps->tail(more.root, 1));
     EXPECT_EQ(table_text(tal_force(last)), "sym s: b; size j: 5; price f: 3");
     EXPECT_EQ(tal_force(t).get(), t.get());
+}
+
+TEST(plan, groups_sorted_by_their_keys_are_sorted) {
+    (void)tal_sym_init();
+    std::mt19937_64 random(3);
+    for (const int8_t type : column_types) {
+        ref t = tal_table_new(2);
+        for (const char* name : {"a", "b"}) {
+            const ref column = random_column(type, 200, 9, random);
+            t = tal_table_add_col(std::move(t), tal_sym_intern(name), column);
+        }
+        notes p;
+        const int a = p.column("a"), b = p.column("b"),
+                  groups = p.group(p.table(t), {{b}, {a}}, {{.total = agg::count}});
+        const std::string right = p.answer(p.sort(p.tail(groups, 1000), {{b}, {a}}));
+        EXPECT_EQ(p.answer(p.sort(groups, {{b}, {a}})), right);
+        EXPECT_EQ(p.answer(p.head(p.sort(groups, {{b}, {a}}), 1000)), right);
+    }
 }
 
 // Random steps, each with the table that it answers when it runs alone.

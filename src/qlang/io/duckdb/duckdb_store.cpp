@@ -53,9 +53,11 @@ public:
             x = tal_items(x)[0];
         }
         if (failure why = take_table(x, types != nullptr)) return why;
-        if (failure why = qd_run_on_rows(slot, "BEGIN TRANSACTION")) return why;
+        const bool is_ours = !slot.in_transaction; // else the user ends it
+        if (is_ours)
+            if (failure why = qd_run_on_rows(slot, "BEGIN TRANSACTION")) return why;
         failure why = inside(types);
-        if (!why) why = qd_run_on_rows(slot, "COMMIT");
+        if (!why && is_ours) why = qd_run_on_rows(slot, "COMMIT");
         if (why) const failure ignored = qd_run(slot, "ROLLBACK");
         return why;
     }

@@ -20,7 +20,7 @@
 namespace {
 
 constexpr int64_t page = 4096, huge_page = 2 << 20;
-constexpr size_t in_pages(size_t bytes) { return (bytes + page - 1) / page * page; }
+constexpr size_t in_pages(size_t bytes, size_t size = page) { return (bytes + size - 1) / size * size; }
 
 std::atomic<int64_t> mapped, expanded_blocks;
 std::atomic<bool> damaged;
@@ -31,13 +31,15 @@ std::atomic<bool> damaged;
 enum : uint8_t { FAR_HEAD = 1, ZIPPED = 2, NO_HEAD = 4 }; // in the value's spare byte
 int64_t head_bytes(uint8_t spare) { return (spare & FAR_HEAD) ? page : (spare & NO_HEAD) ? 0 : 16; }
 
+constexpr int anonymous = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
+
 void* reserve(size_t bytes, int protection) {
-    void* at = mmap(nullptr, bytes, protection, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    void* at = mmap(nullptr, bytes, protection, anonymous, -1, 0);
     return at == MAP_FAILED ? nullptr : at;
 }
 
 // The same where `at + skip` lies at the beginning of a huge page.
-char* reserve_aligned(size_t bytes, int protection, size_t skip = 0) {
+char* reserve_aligned(size_t bytes, int protection, size_t skip) {
     char* at = static_cast<char*>(reserve(bytes + huge_page, protection));
     if (!at) return nullptr;
     const size_t before = (huge_page - (uintptr_t(at) + skip) % huge_page) % huge_page;
@@ -73,6 +75,10 @@ constexpr int most_columns = 200;
 // Pages that nobody may touch until their part is expanded. The first part is one block, as opening a column takes no
 // longer than that; the others have more. The handler of faults looks through the list of these without a lock, so an
 // entry stays when its column goes, and serves another one later.
+//
+//   | page of the header | data, up to a huge page's end | as many bytes, where parts are expanded |
+//
+// The pages of a part that was expanded move to the data. What they leave behind is free for anybody.
 struct zipped_column {
     std::atomic<char*> data = nullptr; // null while it is not in use
     size_t bytes = 0;
@@ -87,6 +93,7 @@ struct zipped_column {
     int64_t part_of(int64_t at) const { return at < zip.block ? 0 : at / zip.block / blocks + 1; }
     int64_t first_block(int64_t part) const { return part < 2 ? part : (part - 1) * blocks; }
     int64_t end_block(int64_t part) const { return part ? std::min(part * blocks, int64_t(zip.blocks.size())) : 1; }
+    char* aside(int64_t part) const { return begin(part) + in_pages(bytes, huge_page); }
     char* begin(int64_t part) const { return data + first_block(part) * zip.block; }
     size_t room_of(int64_t part) const { // none for the second of a column whose parts are single blocks
         return in_pages(size_t(std::min(end_block(part) * zip.block, zip.length) - first_block(part) * zip.block));
@@ -112,18 +119,18 @@ bool expand_part(zipped_column& c, int64_t part) {
     const size_t room = c.room_of(part);
     uint8_t now = CLOSED;
     if (!room || !state.compare_exchange_strong(now, OPENING)) return false;
-    auto* aside = reinterpret_cast<uint8_t*>(reserve_aligned(room, PROT_READ | PROT_WRITE));
-    if (!aside) no_memory();
-    if (room >= huge_page) madvise(aside, room, MADV_HUGEPAGE);
+    auto* aside = reinterpret_cast<uint8_t*>(c.aside(part));
     bool good = true;
     const int64_t first = c.first_block(part), end = c.end_block(part);
     for (int64_t i = first; i < end; ++i) {
         uint8_t* to = aside + (i - first) * c.zip.block;
         if (c.ends ? make_elements(c, i, reinterpret_cast<tal_str_t*>(to)) : c.zip.expand(i, to)) continue;
-        std::memset(to, 0, size_t(c.zip.size_of(i)));
         good = false;
     }
-    if (mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, c.begin(part)) == MAP_FAILED) no_memory();
+    char* const place = c.begin(part);
+    const void* now_there = good ? mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, place)
+                                 : mmap(place, room, PROT_READ | PROT_WRITE, anonymous | MAP_FIXED, -1, 0);
+    if (now_there == MAP_FAILED) no_memory();
     expanded_blocks += end - first;
     state = good ? OPEN : DAMAGED;
     state.notify_all();
@@ -218,8 +225,7 @@ failure found_damage() {
         const int64_t sound = c->ends ? 0 : 1; // the first part of others has the value's header, and was looked at
         for (int64_t part = sound; c->data && part < c->parts(); ++part) {
             if (c->states[part] != DAMAGED) continue;
-            mmap(c->begin(part), c->room_of(part), PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED,
-                 -1, 0);
+            mmap(c->begin(part), c->room_of(part), PROT_NONE, anonymous | MAP_FIXED, -1, 0);
             c->states[part] = CLOSED;
         }
     }
@@ -234,6 +240,9 @@ void unmap(tal_t* v) {
         const std::lock_guard lock(columns_change);
         zipped_column* c = column_at(file);
         bytes = c->bytes;
+        for (int64_t part = 0; part < c->parts(); ++part) {
+            if (c->states[part] != OPEN && c->room_of(part)) munmap(c->aside(part), c->room_of(part));
+        }
         c->data = nullptr;
         c->file = {};
         c->zip = {};
@@ -278,13 +287,17 @@ std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t
 
 // Pages that nobody may touch yet. Null when there is no room for them.
 static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref ends, ref texts) {
-    const size_t bytes = in_pages(size_t(zip.length));
-    char* base = reserve_aligned(page + bytes, PROT_NONE, page);
+    const size_t bytes = in_pages(size_t(zip.length)), half = in_pages(bytes, huge_page);
+    const size_t reserved = page + half + bytes;
+    char* base = reserve_aligned(reserved, PROT_NONE, page);
     if (!base) return nullptr;
-    if (mprotect(base, page, PROT_READ | PROT_WRITE) != 0) {
-        munmap(base, page + bytes);
+    char* aside = base + page + half;
+    if (mprotect(base, page, PROT_READ | PROT_WRITE) != 0 || mprotect(aside, bytes, PROT_READ | PROT_WRITE) != 0) {
+        munmap(base, reserved);
         return nullptr;
     }
+    munmap(base + page + bytes, half - bytes);
+    if (bytes >= huge_page) madvise(aside, bytes, MADV_HUGEPAGE);
     zipped_column* c;
     {
         const std::lock_guard lock(columns_change);
@@ -292,6 +305,7 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         for (c = columns; c && c->data; c = c->next) ++in_use;
         if (in_use == most_columns) {
             munmap(base, page + bytes);
+            munmap(aside, bytes);
             return nullptr;
         }
         const bool fresh = !c;
