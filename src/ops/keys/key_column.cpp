@@ -90,8 +90,9 @@ bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const 
     if ((a->type == TAL_STR && b->type == TAL_LIST) || (a->type == TAL_LIST && b->type == TAL_STR)) {
         const bool left = a->type == TAL_LIST;
         const tal_t* text = left ? tal_items(a)[i] : tal_items(b)[j];
-        return text && text->type == TAL_CHARV &&
-               std::string_view(tal_data<char>(text), text->len) == (left ? tal_str_view(b, j) : tal_str_view(a, i));
+        const std::string_view other_text = left ? tal_str_view(b, j) : tal_str_view(a, i);
+        if (text && text->type == -TAL_STR) return std::string_view(tal_str_ptr(text), tal_str_len(text)) == other_text;
+        return text && text->type == TAL_CHARV && std::string_view(tal_data<char>(text), text->len) == other_text;
     }
     if (a->type == b->type) {
         switch (a->type) {
