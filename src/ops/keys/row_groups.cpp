@@ -73,16 +73,16 @@ tal_err_t group_rows(const key_rows& keys, row_groups* out) {
 namespace {
 
 // How often each number below `places` occurs. `numbers(start, end)` gives those of some rows.
-template <class F>
-bool count_numbers(int64_t n, int64_t places, F&& numbers, int64_t* count) {
+template <class Count, class F>
+bool count_numbers(int64_t n, int64_t places, F&& numbers, Count* count) {
     constexpr int64_t block = 1024, few = 1 << 17;
     const bool alone = tal_pool_threads() == 1;
     // Few are counted by each thread aside, so that they do not wait for each other at the frequent ones.
-    std::vector<buffer<int64_t>> own(!alone && places <= few ? tal_pool_threads() : 0);
+    std::vector<buffer<Count>> own(!alone && places <= few ? tal_pool_threads() : 0);
     bool done = parallel_range(n, [&](uint32_t worker, int64_t start, int64_t end) {
-        int64_t* mine = alone ? count : nullptr;
+        Count* mine = alone ? count : nullptr;
         if (!own.empty()) {
-            if (!own[worker]) own[worker] = buffer<int64_t>::zeroed(places);
+            if (!own[worker]) own[worker] = buffer<Count>::zeroed(places);
             mine = own[worker].get();
         }
         for (int64_t at = start; at < end; at += block) {
@@ -95,7 +95,7 @@ bool count_numbers(int64_t n, int64_t places, F&& numbers, int64_t* count) {
         }
     });
     return done && parallel_range(own.empty() ? 0 : places, [&](uint32_t, int64_t start, int64_t end) {
-               for (const buffer<int64_t>& mine : own) {
+               for (const buffer<Count>& mine : own) {
                    for (int64_t k = start; mine && k < end; ++k) count[k] += mine[k];
                }
            });
@@ -136,9 +136,9 @@ public:
         return count_numbers(n, out->count, ranked, &out->start[1]) ? TAL_OK : TAL_ERR_CANCEL;
     }
 
-    // Only counts them: that needs no numbers.
+    // Only counts them: that needs no numbers. There are fewer than 2^32 rows.
     tal_err_t count(const uint32_t* rank) {
-        auto rows = buffer<int64_t>::zeroed(table->slot_count());
+        auto rows = buffer<uint32_t>::zeroed(table->slot_count());
         if (!rows) return TAL_ERR_OOM;
         const uint32_t* slots = out->numbers();
         const bool done =
@@ -186,6 +186,7 @@ failure group_rows_in_order(const key_rows& keys, const group_ranks& rank, bool 
     out->start = buffer<int64_t>::zeroed(out->count + 1);
     if (!ranks || !out->start) return TAL_ERR_OOM;
     if (failure problem = rank(*out, ranks.get())) return problem;
+    only_count = only_count && keys.len() <= int64_t(UINT32_MAX);
     tal_err_t status = only_count ? rows.count(ranks.get()) : rows.number();
     if (!status && !only_count) status = rows.rank(ranks.get());
     if (status) return status;

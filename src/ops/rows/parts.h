@@ -47,6 +47,6 @@ ref join_parts(const tal_t* table, const std::vector<int64_t>& rows, const std::
 // These parts in runs that are worth a pass of their own: a long one, or many short ones.
 std::vector<std::vector<int64_t>> runs_of_parts(const std::vector<int64_t>& rows, const std::vector<int64_t>& parts);
 
-// The whole table without parts; tables that have none as they are.
+// The whole table without parts; any other value as it is.
 ref without_parts(tal_t* table);
 ref without_parts(const tal_t* table, tal_t* column); // one of its columns
