@@ -42,11 +42,6 @@ public:
         return done ? TAL_OK : TAL_ERR_CANCEL;
     }
 
-    uint32_t number(int64_t row) const {
-        uint64_t earlier = bits[row / 64] & ((uint64_t{1} << (row % 64)) - 1);
-        return uint32_t(before[row / 64] + std::popcount(earlier));
-    }
-
     int64_t count = 0;
 
 private:
@@ -119,7 +114,7 @@ public:
         uint32_t* group = out->numbers();
         buffer<uint32_t> of_slot(table->slot_count());
         if (!of_slot) return TAL_ERR_OOM;
-        const bool done = each_slot([&](int64_t slot, uint32_t g) { of_slot[slot] = g; }) &&
+        const bool done = each_group([&](int64_t g, uint32_t slot) { of_slot[slot] = uint32_t(g); }) &&
                           parallel_range(n, [group, number = of_slot.get()](uint32_t, int64_t start, int64_t end) {
                               for (int64_t i = start; i < end; ++i) group[i] = number[group[i]];
                           });
@@ -144,19 +139,16 @@ public:
         const bool done =
             count_numbers(
                 n, table->slot_count(), [=](int64_t start, int64_t) { return slots + start; }, rows.get()) &&
-            each_slot([&](int64_t slot, uint32_t g) { out->start[rank[g] + int64_t{1}] = rows[slot]; });
+            each_group([&](int64_t g, uint32_t slot) { out->start[rank[g] + int64_t{1}] = rows[slot]; });
         out->group = ref();
         return done ? TAL_OK : TAL_ERR_CANCEL;
     }
 
 private:
     template <class F>
-    bool each_slot(F&& f) const { // that holds a group
-        return parallel_range(table->slot_count(), [&](uint32_t, int64_t start, int64_t end) {
-            for (int64_t slot = start; slot < end; ++slot) {
-                const int64_t row = table->row_at(slot);
-                if (row >= 0) f(slot, first.number(row));
-            }
+    bool each_group(F&& f) const { // with the slot of its rows
+        return parallel_range(out->count, [&, slots = out->numbers()](uint32_t, int64_t start, int64_t end) {
+            for (int64_t g = start; g < end; ++g) f(g, slots[out->first[g]]);
         });
     }
 
