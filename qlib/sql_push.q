@@ -46,14 +46,18 @@
 .sql.i.xbar:{[m;x]
   op:{[h;x;y](`$h;x;y)};
   op["-";x;op["%";op["+";op["%";x;m];m];m]]}
-/ What a date or timestamp tells: x.month and `month$x. DuckDB would round nanoseconds on the way to a date
+/ What is calculated from a date or timestamp, and what that is of infinite ones
+.sql.i.with_ends:{[x;ends;finite]
+  e:.sql.i.param each ends;
+  (`if;(`isinf;x);(`if;(`$">";x;(`cast;`DATE;enlist`$"2000-01-01"));e 0;e 1);finite)}
+/ What a date or timestamp tells: x.month and `month$x. DuckDB would round nanoseconds on the way to a date, and knows no
+/ parts of an infinite one
 .sql.i.part:{[classes;x;part]
   if[not(c:classes x)[`letter]in"dp";:()];
-  day:$[c[`letter]="d";x;(`cast;`DATE;(`make_timestamp_ns;.sql.i.xbar["j"$1D](`epoch_ns;x)))];
-  temporal:{[x;name;letter](x;`logical`class`letter!(name;`temporal;letter))};
-  if[part=`date;:temporal[day;`date;"d"]];
-  if[part=`month;:temporal[(`cast;`DATE;(`date_trunc;enlist`month;day));`month;"m"]];
-  $[3=i:`year`mm`dd?part;();((`cast;`INTEGER;(`year`month`day i;day));`logical`class`letter!(`int32;`int;"i"))]}
+  if[4<i:`date`month`year`mm`dd?part;:()];
+  day:$[is_date:c[`letter]="d";x;(`cast;`DATE;(`make_timestamp_ns;.sql.i.xbar["j"$1D](`epoch_ns;x)))];
+  finite:$[i=0;day;i=1;(`cast;`DATE;(`date_trunc;enlist`month;day));(`cast;`INTEGER;(`year`month`day i-2;day))];
+  ($[is_date&i=0;x;.sql.i.with_ends[x;part$$[is_date;0W -0Wd;0W -0Wp];finite]];`logical`class`letter!$[i<2;(part;`temporal;"dm"i);(`int32;`int;"i")])}
 / A column, or numbers that are calculated from columns: (SQL;its class), or ()
 .sql.i.side:{[classes;x]
   if[-11h=type x;:$[not null(c:classes x)`class;(x;c);2=count at:` vs x;.sql.i.part[classes;at 0;at 1];()]];
@@ -240,7 +244,8 @@
   if[not 0<"j"$width;:()];
   c:classes x;m:.sql.i.param"j"$width;start:946684800000000000;
   $[c[`letter]="n";((`cast;`BIGINT;.sql.i.xbar[m;x]);`timespan);
-    c[`letter]="p";((`make_timestamp_ns;(`$"+";.sql.i.xbar[m;(`$"-";(`epoch_ns;x);start)];start));`timestamp);
+    c[`letter]="p";(.sql.i.with_ends[x;width xbar 0W -0Wp;
+      (`make_timestamp_ns;(`$"+";.sql.i.xbar[m;(`$"-";(`epoch_ns;x);start)];start))];`timestamp);
     (c[`letter]="j")&-7h=type width;((`cast;`BIGINT;.sql.i.xbar[m;x]);`int64);
     ()]}
 / A column that rows are grouped by; a symbol that is NULL is the same as an empty one
