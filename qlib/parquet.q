@@ -1,16 +1,8 @@
 / .parquet: tables in parquet files, read and written by DuckDB. A file that was written here keeps q's types; of others
 / texts stay texts. `:t.parquet set t and get`:t.parquet do the same, and select reads only the columns that it needs.
 
-.parquet.i.file:{
-  $[-11h=type x;.duckdb.i.lit$[":"=first s:string x;1_s;s];11h=type x;"[",(", "sv .z.s each x),"]";'`type]}
-.parquet.i.value:{
-  $[11h=type x;"(",(", "sv .duckdb.i.ident each x),")";
-    99h=type x;"{",(", "sv{.duckdb.i.lit[string x],": ",.parquet.i.value y}'[key x;value x]),"}";
-    type[x]in -11 10 -10h;.duckdb.i.lit$[10h=type x;x;string x];
-    -1h=type x;$[x;"true";"false"];
-    type[x]in -5 -6 -7 -8 -9h;string x;'`type]}
-.parquet.i.opts:{[opts;between]$[count opts;{[b;k;v].duckdb.i.ident[k],b,.parquet.i.value v}[between]'[key opts;value opts];()]}
-.parquet.i.relation:{[file;opts]"read_parquet(",(", "sv enlist[.parquet.i.file file],.parquet.i.opts[opts;" = "]),")"}
+.parquet.i.file:{$[-11h=type x;.duckdb.i.file x;11h=type x;"[",(", "sv .z.s each x),"]";'`type]}
+.parquet.i.relation:{[file;opts]"read_parquet(",(", "sv enlist[.parquet.i.file file],.duckdb.i.opts[opts;" = "]),")"}
 .parquet.i.exec:{.duckdb.exec[.duckdb.main[];x]}
 
 / Writes a table. Options are DuckDB's: compression, row_group_size, partition_by ...
@@ -19,11 +11,11 @@
   far:.parquet.i.far table;
   if[not(-11h=type file)&.Q.qt[table]|count far;'`type];
   h:$[count far;far 0;.duckdb.main[]];
-  types:$[count far;.duckdb.i.columns . far;.duckdb.i.kinds[h;table]];
-  settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.parquet.i.opts[opts;" "];
+  types:$[count far;.duckdb.i.columns . far;.parquet.i.counted[table].duckdb.i.kinds[h;table]];
+  settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.duckdb.i.opts[opts;" "];
   to:") TO ",.parquet.i.file[file]," (",(", "sv settings),")";
-  $[count far;.duckdb.exec[h;"COPY (SELECT ",(", "sv .parquet.i.whole'[types`col;types`dtype]),.duckdb.i.from[far 1],to];
-    .duckdb.i.pass[h;table;("COPY (";to)]];
+  select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype;types`logical];
+  $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to)]];
   file}
 / A table that is in DuckDB already stays there: its connection and name, else ()
 .parquet.i.far:{
@@ -31,10 +23,21 @@
   if[not -11h=type at:value flip x;:()];
   at:":"vs string at;
   $["duckdb"~at 2;(`$":"sv 4#at;`$-1_":"sv 4_at);()]}
-/ The format has no whole numbers of 128 bits, and would round them
-.parquet.i.whole:{[name;dtype]
+/ The format has no whole numbers of 128 bits, and would round them; and beside its days an interval has room for some
+/ weeks of milliseconds
+.parquet.i.whole:{[name;dtype;logical]
   c:.duckdb.i.ident name;
-  $[any dtype~/:("HUGEINT";"UHUGEINT");"CAST(",c," AS DECIMAL(38,0)) AS ",c;c]}
+  if[dtype~"COUNT";:"CAST(epoch_us(",c,") // ",string[(`minute`second`time!60000000 1000000 1000)logical]," AS INTEGER) AS ",c];
+  $[any dtype~/:("HUGEINT";"UHUGEINT");"CAST(",c," AS DECIMAL(38,0)) AS ",c;
+    dtype like"INTERVAL*";.parquet.i.in_days[c;(count[dtype]-8)div 2]," AS ",c;c]}
+/ Nor does it know intervals below zero: such columns are whole numbers there, which get makes minutes again
+.parquet.i.counted:{[table;types]
+  below:where{$[(type x)in 17 18 19h;any(x<0)&not null x;0b]}each flip 0!table;
+  update dtype:count[i]#enlist"COUNT"from types where col in below}
+.parquet.i.in_days:{[x;lists]
+  if[lists;v:"x",string lists;:"list_transform(",x,", lambda ",v,": ",.z.s[v;lists-1],")"];
+  days:"date_part('hour', ",x,") // 24";
+  x," + to_days(CAST(",days," AS INTEGER)) - to_microseconds((",days,") * 86400000000)"}
 
 / What q knew of the columns when the file was written
 .parquet.i.types:{[file]
@@ -76,7 +79,7 @@
 / Which row groups may hold a value
 .parquet.bloom_probe:{[file;column;value1]
   .parquet.i.exec"SELECT * FROM parquet_bloom_probe(",(", "sv(.parquet.i.file file;.duckdb.i.lit string column;
-    .parquet.i.value value1)),")"}
+    .duckdb.i.value value1)),")"}
 
 / A table as the bytes of such a file
 .parquet.i.bytes:{[table]

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "mem/blocks.h"
 
@@ -16,6 +17,7 @@ namespace {
 void (*free_mapped)(tal_t*);
 void (*finish_qfn)(tal_t*);
 void (*free_graph)(tal_t*);
+void (*free_many)(tal_t** items, int64_t n);
 void (*free_hnsw)(tal_t*);
 bool (*clone_hnsw)(tal_t*);
 
@@ -112,7 +114,10 @@ struct graveyard {
     void empty() {
         while (tal_t* v = top) {
             top = reinterpret_cast<tal_t*>(v->word[1]);
+            constexpr int64_t many = 1 << 16;
             if (v->type == TAL_STR && !tal_is_slice(v)) v->pool = nullptr;
+            if (v->type == TAL_LIST && v->len >= many && free_many && !tal_is_slice(v))
+                free_many(reinterpret_cast<tal_t**>(v + 1), v->len);
             each_owned(v, [&](tal_t* child) {
                 if (drop(child)) add(child);
             });
@@ -143,6 +148,31 @@ void tal_free_counted(tal_t* v) {
 }
 void tal_free(tal_t* v) {
     if (v && !(v->attrs & TAL_ATTR_NOREF)) tal_free_counted(v);
+}
+
+void tal_release_plain(tal_t** items, int64_t n) {
+    // String vectors of one origin share a pool: it is counted once for all of them, as the threads would wait for each
+    // other at every single one.
+    tal_t* pool = nullptr;
+    int32_t of_pool = 0;
+    const auto drop_pool = [&] {
+        if (!of_pool) return;
+        __atomic_fetch_sub(&pool->rc, std::exchange(of_pool, 0) - 1, __ATOMIC_RELAXED);
+        tal_release(pool);
+    };
+    for (int64_t i = 0; i < n; ++i) {
+        tal_t* v = items[i];
+        const bool strings = v && v->type == TAL_STR && !tal_is_slice(v) && !tal_has_index(v);
+        if (!v || (!strings && !refers_to_nothing(v)) || tal_mmod(v) != TAL_MMOD_HEAP) continue;
+        items[i] = nullptr;
+        if (!drop(v)) continue;
+        if (strings && v->pool && !(v->pool->attrs & TAL_ATTR_NOREF)) {
+            if (v->pool != pool) drop_pool(), pool = v->pool;
+            ++of_pool;
+        }
+        give_back(v);
+    }
+    drop_pool();
 }
 
 tal_t* tal_alloc_copy(tal_t* v) {
@@ -216,6 +246,7 @@ void tal_free_raw(void* p) {
 
 void tal_free_set_mapped_fn(void (*fn)(tal_t*)) { free_mapped = fn; }
 void tal_free_set_qfn_fin_fn(void (*fn)(tal_t*)) { finish_qfn = fn; }
+void tal_free_set_many_fn(void (*fn)(tal_t** items, int64_t n)) { free_many = fn; }
 void tal_free_set_graph_fn(void (*fn)(tal_t*)) { free_graph = fn; }
 void tal_free_set_hnsw_fn(void (*release)(tal_t*), bool (*clone)(tal_t*)) {
     free_hnsw = release;

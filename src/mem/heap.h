@@ -42,6 +42,10 @@ int tal_heap_check();
 void tal_free_set_mapped_fn(void (*fn)(tal_t*));  // memory mapped from a file
 void tal_free_set_qfn_fin_fn(void (*fn)(tal_t*)); // q functions that hold native resources
 void tal_free_set_graph_fn(void (*fn)(tal_t*));   // lazy values
+// The items of a long list: they may be released by many threads, and are null then. What is left is done afterwards.
+void tal_free_set_many_fn(void (*fn)(tal_t** items, int64_t n));
+// Releases those that are plain vectors and atoms, on any thread.
+void tal_release_plain(tal_t** items, int64_t n);
 // Vector-search indexes in long atoms; `clone` gives the copy an index of its own.
 void tal_free_set_hnsw_fn(void (*release)(tal_t*), bool (*clone)(tal_t*));
 

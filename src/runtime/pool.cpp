@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "mem/blocks.h"
+#include "mem/heap.h"
 #include "runtime/os.h"
 
 namespace {
@@ -182,11 +183,16 @@ tal_err_t tal_pool_init(uint32_t n) {
         }
     }
     made = in_use = n;
+    tal_free_set_many_fn([](tal_t** items, int64_t count) {
+        parallel_range(
+            count, [items](uint32_t, int64_t start, int64_t end) { tal_release_plain(items + start, end - start); });
+    });
     return TAL_OK;
 }
 
 void tal_pool_destroy() {
     if (!workers) return;
+    tal_free_set_many_fn(nullptr);
     stopping = true;
     std::atomic_thread_fence(std::memory_order_seq_cst);
     for (uint32_t i = 0; i < made; ++i) wake(workers[i]);

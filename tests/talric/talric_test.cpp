@@ -180,6 +180,7 @@ TEST_F(talric, tables_in_parts_answer_like_one) {
           "(de (ser X))",
           "(update {from: X size: (* 2 size) where: (== day 3)})",
           "(insert X (list 4 'c 7))",
+          "(insert (select {from: X}) X)",
           "(left-join X (table [sym w] (list ['a] [7])) ['sym])",
           "(anti-join (table [sym] (list ['a 'c])) X ['sym])",
           "(window-join [sym day] (list [0] [2]) (table [sym day] (list ['b] [1])) X {n: (sum size)})"}) {

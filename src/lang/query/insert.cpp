@@ -14,6 +14,7 @@
 #include "ops/keys/row_groups.h"
 #include "ops/rows/column.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/parts.h"
 #include "ops/rows/write.h"
 
 namespace {
@@ -262,7 +263,8 @@ ref tal_insert(tal_t** args, int64_t n, const talric_place& place) {
     std::vector<ref> values;
     std::vector<tal_t*> borrowed;
     for (int64_t i = 1; i < n; ++i) {
-        values.push_back(tal_eval_at(place, args[i]));
+        const ref value = tal_eval_at(place, args[i]);
+        values.push_back(without_parts(value));
         if (values.back().failed()) return std::move(values.back());
         borrowed.push_back(values.back());
     }
@@ -281,8 +283,9 @@ ref tal_upsert(tal_t** args, int64_t n, const talric_place& place) {
     if (n < 3) return tal_error("arity", "upsert: expects a target, key and row, got %lld args", (long long)n);
     query_target target;
     if (failure problem = target.open("upsert", tal_eval_at(place, args[0]))) return problem;
-    const ref key = tal_eval_at(place, args[1]), row = key.failed() ? ref() : tal_eval_at(place, args[2]);
+    const ref key = tal_eval_at(place, args[1]), given = key.failed() ? ref() : tal_eval_at(place, args[2]);
     if (key.failed()) return key.share();
+    const ref row = without_parts(given);
     if (row.failed()) return row.share();
     const tal_t* table = target.value;
     if (table->type != TAL_TABLE) return tal_error("type", "upsert: target must be a table, got %s", type_name(table));

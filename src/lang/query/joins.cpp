@@ -147,7 +147,7 @@ ref window_join(tal_t** args, int64_t n, const talric_place& place, bool prevail
     std::vector<tal_t*> given;
     for (int i = 0; i < 4; ++i) {
         const ref value = tal_eval_at(place, args[i]);
-        held.push_back(value.failed() ? value.share() : without_parts(value));
+        held.push_back(without_parts(value));
         if (held.back().failed()) return std::move(held.back());
         given.push_back(held.back());
     }

@@ -39,14 +39,8 @@ bool is_read(const talric_query& query, int64_t column) {
 
 // Conditions on nothing but keys are asked of the keys, once for each part.
 failure choose_parts(const talric_query& query, const tal_t* table, std::vector<int64_t>* parts) {
-    ref keys = tal_table_new(1);
-    for (int64_t c = 0; c < tal_table_ncols(table) && !keys.failed(); ++c) {
-        const tal_t* column = tal_table_get_col_idx(table, c);
-        if (!is_part_key(column)) continue;
-        const ref values = share(part_keys(column));
-        keys = tal_table_add_col(std::move(keys), tal_table_col_name(table, c), values);
-    }
-    if (keys.failed()) return keys;
+    const ref keys = part_keys_of(table);
+    if (keys.failed()) return keys.share();
     // One that looks at all rows, such as (> size (avg size)), needs them.
     if (!query.where || tal_table_ncols(keys) == 0 || !looks_at_keys(table, table, query.where)) return {};
     std::vector<tal_t*> tests = {query.where};

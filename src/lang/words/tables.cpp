@@ -11,6 +11,7 @@
 #include "lang/values.h"
 #include "ops/rows/column.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/parts.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -189,7 +190,7 @@ ref tal_alter_fn(tal_t** args, int64_t n) {
     target.take();
     if (word == "set") return target.finish(set_items(std::move(target.value), args[2], args[3]));
     const int8_t type = target.value->type;
-    const ref more = args[2]->type == -type && type != TAL_STR ? tal_enlist_fn(&args[2], 1) : share(args[2]);
+    const ref more = args[2]->type == -type && type != TAL_STR ? tal_enlist_fn(&args[2], 1) : without_parts(args[2]);
     return target.finish(is_items(target.value) && more->type == type
                              ? write_items(std::move(target.value), nullptr, nullptr, more)
                              : tal_concat_fn(target.value, more));

@@ -89,6 +89,11 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     }
 }
 
+// Whether its result takes more than its own states.
+bool counts_rows(const aggregate& a) {
+    return needs_values(a) || a.op == agg::count || a.op == agg::avg || (a.op == agg::sum && a.step >= 0);
+}
+
 // The results of one aggregate, group by group.
 class result_column {
 public:
@@ -202,8 +207,9 @@ private:
     template <class T, class State>
     ref of_values(const aggregate& a, const State* state) const {
         const int64_t* count =
-            groups.states.of<int64_t>(may_lack_values(a, nulls) ? plan.find(fold::values, a.column) : 0);
-        return fill_at<T>(T::code, [&](uint32_t g) { return count[g] ? typename T::item(state[g]) : T::null(); });
+            may_lack_values(a, nulls) ? groups.states.of<int64_t>(plan.find(fold::values, a.column)) : nullptr;
+        return fill_at<T>(T::code,
+                          [&](uint32_t g) { return !count || count[g] ? typename T::item(state[g]) : T::null(); });
     }
 
     static double clean(double x) { return x == x ? x : type_row<TAL_F64>::null(); }
@@ -381,6 +387,7 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     for (int k = 0; k < count; ++k) {
         if (wanted[k].step >= 0 && source.parts_of_sum(plan, wanted[k]).empty()) require(plan, wanted[k], nulls);
     }
+    plan.counted = plan.find(fold::first, nullptr) < 0 || std::any_of(wanted, wanted + count, counts_rows);
     narrowed_keys narrowed;
     key_codes& keys = narrowed.codes;
     found_groups groups;

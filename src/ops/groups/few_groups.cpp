@@ -174,10 +174,13 @@ outcome grouping::occupied(found_groups* out, int64_t range) {
     buffer<int64_t> place(tasks + 1);
     if (!place) return outcome::oom;
     const int64_t* count = out->states.of<int64_t>(0);
+    const uint32_t* first =
+        wants_places && !plan.counted ? out->states.of<uint32_t>(plan.find(fold::first, nullptr)) : nullptr;
+    const auto is_there = [=](int64_t g) { return first ? first[g] != UINT32_MAX : count[g] != 0; };
     auto end_of = [&](int64_t t) { return std::min(range, (t + 1) * tal_task_items); };
     if (!parallel_each(tasks, [&](uint32_t, int64_t t) {
             int64_t sum = 0;
-            for (int64_t g = t * tal_task_items; g < end_of(t); ++g) sum += count[g] != 0;
+            for (int64_t g = t * tal_task_items; g < end_of(t); ++g) sum += is_there(g);
             place[t] = sum;
         })) {
         return outcome::cancel;
@@ -189,7 +192,7 @@ outcome grouping::occupied(found_groups* out, int64_t range) {
     bool ran = parallel_each(tasks, [&](uint32_t, int64_t t) {
         int64_t k = place[t];
         for (int64_t g = t * tal_task_items; g < end_of(t); ++g) {
-            if (!count[g]) continue;
+            if (!is_there(g)) continue;
             out->state[k] = uint32_t(g);
             out->code[k++] = uint64_t(g);
         }

@@ -205,10 +205,14 @@ void fold_states::clear(int64_t from, int64_t to) {
     for (int k = 0; k < plan->step_count; ++k) plan->steps[k].clear(state[k].get(), from, to);
 }
 
+bool fold_states::is_skipped(const fold_plan::step& s, const uint32_t* places) const {
+    return places ? s.what == fold::rows && !plan->counted : s.of_places();
+}
+
 void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        if (s.of_places() && !places) continue;
+        if (is_skipped(s, places)) continue;
         s.update(state[k].get(), group, s.input < 0 ? places : items[s.input], n);
     }
 }
@@ -216,7 +220,7 @@ void fold_states::update(const uint32_t* group, const void* const* items, const 
 void fold_states::total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        if (s.of_places() && !places) continue;
+        if (is_skipped(s, places)) continue;
         const void* here = places ? places + from : nullptr;
         if (s.input >= 0) here = static_cast<const char*>(items[s.input]) + from * tal_width(plan->inputs[s.input]);
         s.total(state[k].get() + group * int64_t(s.width), here, n);

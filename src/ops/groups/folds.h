@@ -44,6 +44,7 @@ struct fold_plan {
     int computed[aggregate_limit];  // by a step of an expression, where there is one
     int input_count = 0;
     bool places = false; // a step asks for them
+    bool counted = true; // somebody asks for the number of rows; otherwise a group's first place does for both
     int state_bytes = 0; // of one group
 };
 
@@ -69,6 +70,8 @@ public:
     }
 
 private:
+    bool is_skipped(const fold_plan::step& s, const uint32_t* places) const;
+
     const fold_plan* plan = nullptr;
     int64_t room = 0;
     buffer<char> state[fold_plan::most];

@@ -57,7 +57,9 @@ size_t find_in_short(std::string_view text, size_t from, std::string_view piece)
     if (text.size() < from + piece.size()) return std::string_view::npos;
     const char* t = text.data();
     const size_t behind = piece.size() - 1, places = text.size() - behind; // those from `from` on
-    const auto is_here = [&](size_t i) { return std::memcmp(t + i + 1, piece.data() + 1, behind - 1) == 0; };
+    const auto is_here = [&](size_t i) {
+        return t[i + 1] == piece[1] && std::memcmp(t + i + 1, piece.data() + 1, behind - 1) == 0;
+    };
     const sixteen first = sixteen{} + uint8_t(piece.front()), last = sixteen{} + uint8_t(piece.back());
     const auto look = [&](size_t at) {
         sixteen a, b;
@@ -114,7 +116,7 @@ glob::glob(std::string_view pattern, glob_dialect dialect) : pieces(1) {
 }
 
 bool glob_piece::at(std::string_view text, size_t position) const {
-    if (set_of.empty()) return std::memcmp(text.data() + position, bytes.data(), size()) == 0;
+    if (set_of.empty()) return bytes.empty() || std::memcmp(text.data() + position, bytes.data(), size()) == 0;
     for (size_t i = 0; i < size(); ++i) {
         const uint8_t c = uint8_t(text[position + i]);
         if (set_of[i] ? !sets[set_of[i] - 1][c] : c != uint8_t(bytes[i])) return false;

@@ -42,11 +42,6 @@ public:
         return done ? TAL_OK : TAL_ERR_CANCEL;
     }
 
-    uint32_t number(int64_t row) const {
-        uint64_t earlier = bits[row / 64] & ((uint64_t{1} << (row % 64)) - 1);
-        return uint32_t(before[row / 64] + std::popcount(earlier));
-    }
-
     int64_t count = 0;
 
 private:
@@ -73,16 +68,16 @@ tal_err_t group_rows(const key_rows& keys, row_groups* out) {
 namespace {
 
 // How often each number below `places` occurs. `numbers(start, end)` gives those of some rows.
-template <class F>
-bool count_numbers(int64_t n, int64_t places, F&& numbers, int64_t* count) {
+template <class Count, class F>
+bool count_numbers(int64_t n, int64_t places, F&& numbers, Count* count) {
     constexpr int64_t block = 1024, few = 1 << 17;
     const bool alone = tal_pool_threads() == 1;
     // Few are counted by each thread aside, so that they do not wait for each other at the frequent ones.
-    std::vector<buffer<int64_t>> own(!alone && places <= few ? tal_pool_threads() : 0);
+    std::vector<buffer<Count>> own(!alone && places <= few ? tal_pool_threads() : 0);
     bool done = parallel_range(n, [&](uint32_t worker, int64_t start, int64_t end) {
-        int64_t* mine = alone ? count : nullptr;
+        Count* mine = alone ? count : nullptr;
         if (!own.empty()) {
-            if (!own[worker]) own[worker] = buffer<int64_t>::zeroed(places);
+            if (!own[worker]) own[worker] = buffer<Count>::zeroed(places);
             mine = own[worker].get();
         }
         for (int64_t at = start; at < end; at += block) {
@@ -95,7 +90,7 @@ bool count_numbers(int64_t n, int64_t places, F&& numbers, int64_t* count) {
         }
     });
     return done && parallel_range(own.empty() ? 0 : places, [&](uint32_t, int64_t start, int64_t end) {
-               for (const buffer<int64_t>& mine : own) {
+               for (const buffer<Count>& mine : own) {
                    for (int64_t k = start; mine && k < end; ++k) count[k] += mine[k];
                }
            });
@@ -119,7 +114,7 @@ public:
         uint32_t* group = out->numbers();
         buffer<uint32_t> of_slot(table->slot_count());
         if (!of_slot) return TAL_ERR_OOM;
-        const bool done = each_slot([&](int64_t slot, uint32_t g) { of_slot[slot] = g; }) &&
+        const bool done = each_group([&](int64_t g, uint32_t slot) { of_slot[slot] = uint32_t(g); }) &&
                           parallel_range(n, [group, number = of_slot.get()](uint32_t, int64_t start, int64_t end) {
                               for (int64_t i = start; i < end; ++i) group[i] = number[group[i]];
                           });
@@ -136,27 +131,24 @@ public:
         return count_numbers(n, out->count, ranked, &out->start[1]) ? TAL_OK : TAL_ERR_CANCEL;
     }
 
-    // Only counts them: that needs no numbers.
+    // Only counts them: that needs no numbers. There are fewer than 2^32 rows.
     tal_err_t count(const uint32_t* rank) {
-        auto rows = buffer<int64_t>::zeroed(table->slot_count());
+        auto rows = buffer<uint32_t>::zeroed(table->slot_count());
         if (!rows) return TAL_ERR_OOM;
         const uint32_t* slots = out->numbers();
         const bool done =
             count_numbers(
                 n, table->slot_count(), [=](int64_t start, int64_t) { return slots + start; }, rows.get()) &&
-            each_slot([&](int64_t slot, uint32_t g) { out->start[rank[g] + int64_t{1}] = rows[slot]; });
+            each_group([&](int64_t g, uint32_t slot) { out->start[rank[g] + int64_t{1}] = rows[slot]; });
         out->group = ref();
         return done ? TAL_OK : TAL_ERR_CANCEL;
     }
 
 private:
     template <class F>
-    bool each_slot(F&& f) const { // that holds a group
-        return parallel_range(table->slot_count(), [&](uint32_t, int64_t start, int64_t end) {
-            for (int64_t slot = start; slot < end; ++slot) {
-                const int64_t row = table->row_at(slot);
-                if (row >= 0) f(slot, first.number(row));
-            }
+    bool each_group(F&& f) const { // with the slot of its rows
+        return parallel_range(out->count, [&, slots = out->numbers()](uint32_t, int64_t start, int64_t end) {
+            for (int64_t g = start; g < end; ++g) f(g, slots[out->first[g]]);
         });
     }
 
@@ -186,6 +178,7 @@ failure group_rows_in_order(const key_rows& keys, const group_ranks& rank, bool 
     out->start = buffer<int64_t>::zeroed(out->count + 1);
     if (!ranks || !out->start) return TAL_ERR_OOM;
     if (failure problem = rank(*out, ranks.get())) return problem;
+    only_count = only_count && keys.len() <= int64_t(UINT32_MAX);
     tal_err_t status = only_count ? rows.count(ranks.get()) : rows.number();
     if (!status && !only_count) status = rows.rank(ranks.get());
     if (status) return status;

@@ -35,7 +35,7 @@ struct join_sides {
 
 } // namespace
 
-plan_rows run_join(plan_run& run, const plan_step& step, int64_t) {
+plan_rows run_join(plan_run& run, const plan_step& step, int64_t most) {
     join_sides sides;
     if (failure problem = sides.open(run, step)) return problem;
     const size_t count = step.uses.size();
@@ -51,6 +51,11 @@ plan_rows run_join(plan_run& run, const plan_step& step, int64_t) {
         problem = join_outer(sides.keys(count), step.kind == plan_join::full, &pairs);
     }
     if (problem) return problem;
+    if (pairs.right->len > most) {
+        pairs.left = pairs.left ? tal_vec_slice(pairs.left, 0, most) : row_set::all(most).numbers();
+        pairs.right = tal_vec_slice(pairs.right, 0, most);
+        if (pairs.left.failed() || pairs.right.failed()) return tal_oom();
+    }
 
     ref out = tal_table_new(tal_table_ncols(sides.x.table) + tal_table_ncols(sides.y.table));
     // Places among the rows in force; without them, all of those.

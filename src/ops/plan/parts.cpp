@@ -28,6 +28,27 @@ std::vector<int64_t> names_in(const plan& steps, const plan_step& root) {
     return names;
 }
 
+// The parts that conditions leave which look at nothing but keys; `step` stands on the table.
+failure choose_parts(const plan_run& run, int step, const tal_t* table, std::vector<int64_t>* parts) {
+    const ref keys = part_keys_of(table);
+    if (keys.failed() || tal_table_ncols(keys) == 0) return keys.failed() ? failure(keys.share()) : failure();
+    const auto is_key = [&](int64_t name) { return tal_table_find_col(keys, name) >= 0; };
+    std::vector<ref> tests;
+    for (; run.steps[step].op != plan_op::table; step = run.steps[step].tables[0]) {
+        if (run.steps[step].op == plan_op::project) tests.clear(); // what stands above has other names
+        for (const plan_use& use : run.steps[step].uses) {
+            if (run.steps[step].op != plan_op::filter) continue;
+            if (!std::ranges::all_of(names_in(run.steps, run.steps[use.step]), is_key)) continue;
+            tests.push_back(run.column(use.step, keys.share()));
+            if (tests.back().failed()) return std::move(tests.back());
+        }
+    }
+    std::erase_if(*parts, [&](int64_t p) {
+        return std::ranges::any_of(tests, [p](const ref& x) { return x->type == TAL_B8 && !tal_data<uint8_t>(x)[p]; });
+    });
+    return {};
+}
+
 // The first columns are keys, in the order of their first rows; the others totals.
 totals_by_key as_totals(const ref& table, int64_t keys) {
     totals_by_key out;
@@ -47,13 +68,14 @@ std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step)
     if (steps[source].op != plan_op::table || steps[source].rows || run.knows(source) || !has_parts(table)) return {};
     std::vector<int64_t> rows;
     if (failure problem = rows_of_parts(table, &rows)) return problem;
-    std::vector<int64_t> all(rows.size());
-    std::iota(all.begin(), all.end(), 0);
+    std::vector<int64_t> chosen(rows.size());
+    std::iota(chosen.begin(), chosen.end(), 0);
+    if (failure problem = choose_parts(run, step.tables[0], table, &chosen)) return problem;
     const std::vector<int64_t> names = names_in(steps, step);
     const auto is_read = [&](int64_t name) { return std::ranges::count(names, name) > 0; };
     const auto group_together = [&] {
         plan_run whole(steps, step.tables[0]);
-        whole.set(source, join_parts(table, rows, all, is_read));
+        whole.set(source, join_parts(table, rows, chosen, is_read));
         return run_group(whole, step, INT64_MAX);
     };
 
@@ -69,7 +91,7 @@ std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step)
         asked.uses.push_back(step.uses[size_t(step.count) + total]);
         asked.uses.back().total = op;
     }
-    for (const std::vector<int64_t>& parts : runs_of_parts(rows, all)) {
+    for (const std::vector<int64_t>& parts : runs_of_parts(rows, chosen)) {
         plan_run part(steps, step.tables[0]);
         part.set(source, join_parts(table, rows, parts, is_read));
         plan_rows x = part.rows(step.tables[0]);

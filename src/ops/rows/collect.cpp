@@ -64,13 +64,50 @@ ref boxed_items(const tal_t* vector, int64_t room) {
     return list;
 }
 
+// Long vectors with items of one width, copied by all threads.
+static ref join_long(std::span<tal_t* const> parts) {
+    struct piece {
+        const char* from;
+        char* to;
+        int64_t bytes;
+    };
+    constexpr int64_t most = 1 << 18;
+    int64_t len = 0;
+    uint8_t nulls = 0;
+    for (const tal_t* part : parts) {
+        len += part->len;
+        nulls |= (part->attrs | (tal_is_slice(part) ? part->parent->attrs : 0)) & TAL_ATTR_HAS_NULLS;
+    }
+    ref out = tal_vec_like(parts[0], len);
+    if (out.failed()) return out;
+    out->attrs |= nulls;
+    std::vector<piece> pieces;
+    char* to = tal_data<char>(out);
+    for (const tal_t* part : parts) {
+        const char* from = tal_data<char>(part);
+        const char* const end = from + part->len * tal_width(part);
+        for (; from < end; from += most, to += pieces.back().bytes)
+            pieces.push_back({from, to, std::min(most, end - from)});
+    }
+    const bool done = parallel_each(int64_t(pieces.size()), [&](uint32_t, int64_t i) {
+        memcpy(pieces[size_t(i)].to, pieces[size_t(i)].from, size_t(pieces[size_t(i)].bytes));
+    });
+    return done ? std::move(out) : tal_error("cancel", nullptr);
+}
+
 ref join_alike(const tal_t* list) {
     std::span parts(tal_items(list), size_t(list->len));
     bool alike = !parts.empty() && std::all_of(parts.begin(), parts.end(), [first = parts[0]](const tal_t* part) {
         return part && (tal_is_vector(part) || part->type == TAL_LIST) && part->type == first->type &&
                (part->type != TAL_ENUM || tal_enum_domain(part) == tal_enum_domain(first));
     });
-    return alike ? tal_vec_join(parts) : ref();
+    if (!alike) return ref();
+    constexpr int64_t long_part = 1024; // items
+    const bool many = parts[0]->type > TAL_LIST && parts[0]->type < TAL_ENUM &&
+                      std::all_of(parts.begin(), parts.end(), [width = tal_width(parts[0])](const tal_t* part) {
+                          return part->len >= long_part && tal_width(part) == width;
+                      });
+    return many ? join_long(parts) : tal_vec_join(parts);
 }
 
 namespace {

@@ -41,6 +41,17 @@ failure rows_of_parts(const tal_t* table, std::vector<int64_t>* rows) {
     return {};
 }
 
+ref part_keys_of(const tal_t* table) {
+    ref keys = tal_table_new(1);
+    for (int64_t c = 0; c < tal_table_ncols(table) && !keys.failed(); ++c) {
+        const tal_t* column = tal_table_get_col_idx(table, c);
+        if (!is_part_key(column)) continue;
+        const ref values = share(part_keys(column));
+        keys = tal_table_add_col(std::move(keys), tal_table_col_name(table, c), values);
+    }
+    return keys;
+}
+
 // The key of each part in its rows.
 static ref repeat_keys(tal_t* keys, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts) {
     int64_t n = 0;

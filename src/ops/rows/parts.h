@@ -18,6 +18,7 @@ failure rows_of_parts(const tal_t* table, std::vector<int64_t>* rows);
 
 // The keys themselves, one for each part.
 inline tal_t* part_keys(const tal_t* key_column) { return tal_items(key_column)[0]; }
+ref part_keys_of(const tal_t* table); // as a table with a row for each part; without columns when it has none
 
 inline int8_t type_of_items(const tal_t* column) {
     return is_part_key(column)   ? part_keys(column)->type
@@ -46,6 +47,6 @@ ref join_parts(const tal_t* table, const std::vector<int64_t>& rows, const std::
 // These parts in runs that are worth a pass of their own: a long one, or many short ones.
 std::vector<std::vector<int64_t>> runs_of_parts(const std::vector<int64_t>& rows, const std::vector<int64_t>& parts);
 
-// The whole table without parts; tables that have none as they are.
+// The whole table without parts; any other value as it is.
 ref without_parts(tal_t* table);
 ref without_parts(const tal_t* table, tal_t* column); // one of its columns

@@ -16,6 +16,7 @@
 #include "mem/pages.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/row_set.h"
 #include "qlang/ops/q_take.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_attr.h"
@@ -217,18 +218,18 @@ ref drop_entries(tal_t* keys, tal_t* x) {
         }
         return columns_at(x, columns);
     }
-    ref found = q_dict_positions(x, keys);
-    if (found.failed()) return found;
-    std::vector<bool> goes(q_count(x) + 1);
-    if (found->type == -TAL_I64) goes[found->i64] = true;
-    else if (found->type == TAL_I64)
-        for (int64_t at : items<int64_t>(found)) goes[at] = true;
-    else return q_err(Q_ERR_TYPE);
-    std::vector<int64_t> rows;
-    for (int64_t i = 0; i < q_count(x); ++i) {
-        if (!goes[i]) rows.push_back(i);
+    const ref found = q_dict_positions(x, keys);
+    if (found.failed()) return found.share();
+    if (found->type != -TAL_I64 && found->type != TAL_I64) return q_err(Q_ERR_TYPE);
+    const int64_t count = q_count(x);
+    std::vector<int64_t> gone;
+    for (const int64_t at : found->type == TAL_I64 ? items<int64_t>(found) : std::span(&found->i64, 1)) {
+        if (at < count) gone.push_back(at);
     }
-    return rows_at(x, rows);
+    ref rows = tal_vec_from_raw(TAL_I64, gone.data(), int64_t(gone.size()));
+    if (rows.failed()) return rows;
+    const row_set stay = row_set::list(std::move(rows), count).others();
+    return both_sides(x, [&](tal_t* side) { return stay.column(side); });
 }
 
 ref cut_at(tal_t* positions, tal_t* x) {

@@ -1,7 +1,7 @@
 // Calls that want only a part of what their argument would make, so that the rest is not made:
 //
 //   10#`price xdesc t           the first rows of an order
-//   select price from t lj u    some columns of a join
+//   select price from t lj u    some columns of a join, or of another query
 #include <algorithm>
 #include <optional>
 #include <span>
@@ -104,8 +104,74 @@ struct clauses {
     }
 };
 
+// `select from t where ...` with its arguments; the rows are only made when somebody needs all of them.
+class whole_rows {
+public:
+    static bool is(const q_node& n) { return n.run == run::apply && n.count == 5 && !n.flags && calls(n, "?"); }
+
+    failure open(const q_node& n, tal_t** locals) {
+        query = &n;
+        for (int i = 4; i > 0; --i) {
+            val v = q_run(*n.kids[i], locals);
+            if (v.failed()) return std::move(v).box();
+            args[i - 1] = std::move(v).box();
+        }
+        return {};
+    }
+    ref all() const { return answer(4); }
+
+    // All rows with the columns that a query of them names.
+    ref columns_for(clauses& query) {
+        if (!is_plain() || tal_table_nrows(args[0]) < few_rows || !query.know_names()) return all();
+        names some;
+        for (int64_t i = 0; i < tal_table_ncols(args[0]); ++i) {
+            const int64_t name = tal_table_col_name(args[0], i);
+            if (std::ranges::find(query.wanted, name) != query.wanted.end()) some.push_back(name);
+        }
+        if (some.empty()) return all();
+        ref list = tal_vec_from_raw(TAL_SYM, some.data(), int64_t(some.size()));
+        if (list.failed()) return list;
+        args[3] = tal_dict_new(list.share(), list.share());
+        return args[3].failed() ? args[3].share() : answer(4);
+    }
+
+    // The first n in an order, or all where they are fewer. Nothing for what is not as simple as that.
+    std::optional<ref> first(const ref& names, bool descending, tal_t* n) {
+        if (!is_plain() || (names->type != TAL_SYM && names->type != -TAL_SYM)) return std::nullopt;
+        const int64_t count = names->type < 0 ? 1 : names->len;
+        if (count < 1 || count > key_limit) return std::nullopt;
+        for (int64_t k = 0; k < count; ++k) {
+            const tal_t* column = tal_table_get_col(args[0], names->type < 0 ? names->i64 : tal_sym_at(names, k));
+            if (!column || !tal_is_vector(column)) return std::nullopt;
+        }
+        ref grade = share(q_registry_lookup_name(descending ? "idesc" : "iasc", 1));
+        args[4] = share(n);
+        args[5] = tal_list_of(std::move(grade), names.share());
+        return args[5].failed() ? args[5].share() : answer(6);
+    }
+
+private:
+    bool is_plain() const {
+        const tal_t *by = args[2], *columns = args[3];
+        return by && by->type == -TAL_B8 && !by->i64 && columns && columns->type == TAL_LIST && !columns->len &&
+               q_type_is_table(args[0]);
+    }
+    ref answer(int n) const {
+        tal_t* given[6];
+        for (int i = 0; i < n; ++i) given[i] = args[i];
+        return q_apply_row(query->value, query->row, given, n);
+    }
+    const q_node* query = nullptr;
+    ref args[6];
+};
+
 // What the node answers, with the columns at least that the query reads.
 val run_for(const q_node& n, tal_t** locals, clauses& query) {
+    if (whole_rows::is(n)) {
+        whole_rows rows;
+        if (failure problem = rows.open(n, locals)) return val(std::move(problem));
+        return val(rows.columns_for(query));
+    }
     if (!is_join(n)) return q_run(n, locals);
     val right = q_run(*n.kids[2], locals);
     if (right.failed()) return right;
@@ -127,7 +193,9 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
 
 } // namespace
 
-bool q_is_query_of_join(const q_node& n) { return n.count >= 5 && is_join(*n.kids[1]) && calls(n, "?"); }
+bool q_is_query_of_join(const q_node& n) {
+    return n.count >= 5 && (is_join(*n.kids[1]) || whole_rows::is(*n.kids[1])) && calls(n, "?");
+}
 
 q_out run::query_of_join(const q_node& self, tal_t** locals) {
     const int n = self.count - 1;
@@ -158,55 +226,6 @@ bool q_is_first_rows(const q_node& n, bool* descending) {
     return order.run == run::apply && order.count == 3 && !order.flags && (*descending || calls(order, "xasc")) &&
            (calls(n, "#") || calls(n, "sublist"));
 }
-
-namespace {
-
-// `select from t where ...` with its arguments; the rows are only made when somebody needs all of them.
-class whole_rows {
-public:
-    static bool is(const q_node& n) { return n.run == run::apply && n.count == 5 && !n.flags && calls(n, "?"); }
-
-    failure open(const q_node& n, tal_t** locals) {
-        query = &n;
-        for (int i = 4; i > 0; --i) {
-            val v = q_run(*n.kids[i], locals);
-            if (v.failed()) return std::move(v).box();
-            args[i - 1] = std::move(v).box();
-        }
-        return {};
-    }
-    ref all() const { return answer(4); }
-
-    // The first n in an order, or all where they are fewer. Nothing for what is not as simple as that.
-    std::optional<ref> first(const ref& names, bool descending, tal_t* n) {
-        const tal_t *by = args[2], *columns = args[3];
-        const bool plain =
-            by && by->type == -TAL_B8 && !by->i64 && columns && columns->type == TAL_LIST && !columns->len;
-        if (!plain || !q_type_is_table(args[0]) || (names->type != TAL_SYM && names->type != -TAL_SYM))
-            return std::nullopt;
-        const int64_t count = names->type < 0 ? 1 : names->len;
-        if (count < 1 || count > key_limit) return std::nullopt;
-        for (int64_t k = 0; k < count; ++k) {
-            const tal_t* column = tal_table_get_col(args[0], names->type < 0 ? names->i64 : tal_sym_at(names, k));
-            if (!column || !tal_is_vector(column)) return std::nullopt;
-        }
-        ref grade = share(q_registry_lookup_name(descending ? "idesc" : "iasc", 1));
-        args[4] = share(n);
-        args[5] = tal_list_of(std::move(grade), names.share());
-        return args[5].failed() ? args[5].share() : answer(6);
-    }
-
-private:
-    ref answer(int n) const {
-        tal_t* given[6];
-        for (int i = 0; i < n; ++i) given[i] = args[i];
-        return q_apply_row(query->value, query->row, given, n);
-    }
-    const q_node* query = nullptr;
-    ref args[6];
-};
-
-} // namespace
 
 q_out run::first_rows(const q_node& self, tal_t** locals) {
     const q_node& order = *self.kids[2];

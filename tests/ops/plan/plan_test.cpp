@@ -161,6 +161,22 @@ TEST(plan, looks_at_neighbours) {
               "    NEAREST(at, N=3) ~3 rows\n      FILTER(GT(size, 1)) ~3 rows\n        CONST(table) ~6 rows\n");
 }
 
+TEST(plan, reads_of_a_table_in_parts_what_it_needs) {
+    ref size = tal_list_of(value("j: 1 2"), value("f: 0.5"), value("j: 3 4 5")); // one part is damaged
+    size->type = TAL_PARTED + TAL_I64;
+    ref day = tal_list_of(value("j: 1 2 3"), value("j: 2 1 3"));
+    day->type = TAL_MAPCOMMON;
+    const ref first = tal_table_add_col(tal_table_new(2), tal_sym_intern("size"), size);
+    const ref t = tal_table_add_col(first.share(), tal_sym_intern("day"), day);
+    notes p;
+    const int x = p.table(t), odd = p.filter(x, {p.compare("day", plan_op::ne, 2), p.compare("size", plan_op::gt, 1)});
+    const int whole = p.column("size"), days = p.column("day");
+    EXPECT_EQ(p.answer(p.group(odd, {{days}}, {{.step = whole, .total = agg::avg}})), "day j: 1 3; size_mean f: 2 4");
+    EXPECT_EQ(p.answer(p.group(odd, {}, {{.step = whole, .total = agg::med}})), "size_median f: 3.5");
+    EXPECT_EQ(p.answer(p.group(x, {{days}}, {{.total = agg::count}})), "day j: 1 2 3; _e0_count j: 2 1 3");
+    EXPECT_EQ(p.answer(p.group(x, {{days}}, {{.step = whole, .total = agg::sum}})), "'schema");
+}
+
 TEST(plan, joins) {
     const ref t = trades(), u = table_of({{"sym", "s: b d a b"}, {"size", "j: 3 1 9 4"}, {"rank", "i: 1 2 3 4"}});
     notes p;

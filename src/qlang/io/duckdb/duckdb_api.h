@@ -71,6 +71,7 @@ using duck_bind_callback = void (*)(duck arguments, duck info, duck context, duc
     row(parse_sql, duck connection, const char* sql, duck* statements) \
     row(statement_iterator_next, duck statements, duck* statement) \
     row(sql_statement_get_type, duck statement, int* type) \
+    row(sql_statement_get_text, duck statement, duck_text* text) \
     row(sql_statement_get_parameter_count, duck statement, uint64_t* count) \
     row(sql_statement_get_parameter_name, duck statement, uint64_t i, duck_text* name) \
     row(statement_execute, duck connection, duck statement, const duck_text* names, const duck* values, uint64_t n, \

@@ -215,10 +215,22 @@ int64_t qd_result::column_count() const {
 
 namespace {
 
+// What a statement of the user's changes beyond rows.
+void take_note(qd_slot& slot, duck statement) {
+    constexpr int select = 1, transaction = 9;
+    int type = 0;
+    duck_text text{};
+    duck_ask(duckdb.sql_statement_get_type, statement, &type);
+    if (type != select) qd_forget_tables();
+    if (type != transaction || !duck_ask(duckdb.sql_statement_get_text, statement, &text)) return;
+    const std::string_view all = text;
+    const std::string first = sql_lower(all.substr(std::min(all.find_first_not_of(" \t\r\n"), all.size()), 5));
+    slot.in_transaction = first == "begin" || first == "start";
+}
+
 // What DuckDB or a parameter refused; what `take` refused is its answer.
 failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const qd_take& take, bool tables_stay,
                 qd_result* result, ref* answer) {
-    constexpr int select = 1;
     if (sql.find('\0') != sql.npos) return q_duckdb_fail("sql: a text cannot hold a zero byte");
     const at_work now(slot.connection);
     duck_statements statements;
@@ -228,9 +240,7 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
     while (next) {
         statement = std::move(next);
         if (failure why = duck_call(duckdb.statement_iterator_next, statements, next.out())) return why;
-        int type = 0;
-        if (!tables_stay && !(duck_ask(duckdb.sql_statement_get_type, statement, &type) && type == select))
-            qd_forget_tables();
+        if (!tables_stay) take_note(slot, statement);
         bound_values given;
         if (failure why = bind(slot, statement, parameters, !next, &given)) return why;
         duck_result made;

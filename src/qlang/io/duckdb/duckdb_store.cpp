@@ -53,9 +53,11 @@ public:
             x = tal_items(x)[0];
         }
         if (failure why = take_table(x, types != nullptr)) return why;
-        if (failure why = qd_run_on_rows(slot, "BEGIN TRANSACTION")) return why;
+        const bool is_ours = !slot.in_transaction; // else the user ends it
+        if (is_ours)
+            if (failure why = qd_run_on_rows(slot, "BEGIN TRANSACTION")) return why;
         failure why = inside(types);
-        if (!why) why = qd_run_on_rows(slot, "COMMIT");
+        if (!why && is_ours) why = qd_run_on_rows(slot, "COMMIT");
         if (why) const failure ignored = qd_run(slot, "ROLLBACK");
         return why;
     }
@@ -285,7 +287,7 @@ private:
                 if (!c->from.map.is_record()) c->from.map.leaf = qd_type_holding(c->from.map.leaf->q_type);
             }
             if (kind.map.leaf->id == DUCK_BIT && c->from.map.leaf->q_type == TAL_B8) c->from.map = kind.map;
-            if (note && !note->logical.empty() && note->logical != c->logical())
+            if (note && !note->logical.empty() && !kind.map.is_record() && note->logical != c->logical())
                 return refuse(column, "the q column is " + c->logical() + ", the table's row says " + note->logical);
             const qd_map& given = c->from.map;
             const bool text = given.leaf->id == DUCK_VARCHAR && kind.map.leaf->id == DUCK_VARCHAR;

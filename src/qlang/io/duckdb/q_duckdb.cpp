@@ -99,6 +99,7 @@ failure answer_for_tables(qd_slot& slot) {
 }
 
 void disconnect(qd_slot& slot) {
+    slot.in_transaction = false;
     slot.bound.clear();
     slot.binds = slot.hits = slot.rebinds = slot.dropped = 0;
     slot.absent.reset();

@@ -21,6 +21,7 @@ struct qd_slot {
     int catalog = -1;       // -1: the main database
     uint32_t generation = 0;
     std::string error;                                            // why its last request failed
+    bool in_transaction = false;                                  // that the user began
     std::map<std::string, std::shared_ptr<const qd_bound>> bound; // what is known of its tables
     int64_t binds = 0, hits = 0, rebinds = 0, dropped = 0;
     duck_collection absent; // stands for _q_schema and _q_batch where there is none, with this column and no rows

@@ -20,7 +20,7 @@
 namespace {
 
 constexpr int64_t page = 4096, huge_page = 2 << 20;
-constexpr size_t in_pages(size_t bytes) { return (bytes + page - 1) / page * page; }
+constexpr size_t in_pages(size_t bytes, size_t size = page) { return (bytes + size - 1) / size * size; }
 
 std::atomic<int64_t> mapped, expanded_blocks;
 std::atomic<bool> damaged;
@@ -31,13 +31,15 @@ std::atomic<bool> damaged;
 enum : uint8_t { FAR_HEAD = 1, ZIPPED = 2, NO_HEAD = 4 }; // in the value's spare byte
 int64_t head_bytes(uint8_t spare) { return (spare & FAR_HEAD) ? page : (spare & NO_HEAD) ? 0 : 16; }
 
+constexpr int anonymous = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
+
 void* reserve(size_t bytes, int protection) {
-    void* at = mmap(nullptr, bytes, protection, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    void* at = mmap(nullptr, bytes, protection, anonymous, -1, 0);
     return at == MAP_FAILED ? nullptr : at;
 }
 
 // The same where `at + skip` lies at the beginning of a huge page.
-char* reserve_aligned(size_t bytes, int protection, size_t skip = 0) {
+char* reserve_aligned(size_t bytes, int protection, size_t skip) {
     char* at = static_cast<char*>(reserve(bytes + huge_page, protection));
     if (!at) return nullptr;
     const size_t before = (huge_page - (uintptr_t(at) + skip) % huge_page) % huge_page;
@@ -73,8 +75,13 @@ constexpr int most_columns = 200;
 // Pages that nobody may touch until their part is expanded. The first part is one block, as opening a column takes no
 // longer than that; the others have more. The handler of faults looks through the list of these without a lock, so an
 // entry stays when its column goes, and serves another one later.
+//
+//   | page of the header | data |    | as many bytes, where parts are expanded |
+//
+// The pages of a part that was expanded move to the data. What they leave behind is free for anybody.
 struct zipped_column {
     std::atomic<char*> data = nullptr; // null while it is not in use
+    char* workshop = nullptr;
     size_t bytes = 0;
     q_mapped_file file;
     q_io_zip_map zip;
@@ -87,6 +94,7 @@ struct zipped_column {
     int64_t part_of(int64_t at) const { return at < zip.block ? 0 : at / zip.block / blocks + 1; }
     int64_t first_block(int64_t part) const { return part < 2 ? part : (part - 1) * blocks; }
     int64_t end_block(int64_t part) const { return part ? std::min(part * blocks, int64_t(zip.blocks.size())) : 1; }
+    char* aside(int64_t part) const { return workshop + (begin(part) - data); }
     char* begin(int64_t part) const { return data + first_block(part) * zip.block; }
     size_t room_of(int64_t part) const { // none for the second of a column whose parts are single blocks
         return in_pages(size_t(std::min(end_block(part) * zip.block, zip.length) - first_block(part) * zip.block));
@@ -95,6 +103,22 @@ struct zipped_column {
 std::atomic<zipped_column*> columns;
 
 std::mutex columns_change;
+
+// The pages of the last column that was read whole and has gone. The next one of its shape is expanded there: new pages
+// would cost more than a sum. The system may take them meanwhile.
+struct empty_pages {
+    char* at = nullptr;
+    size_t bytes = 0;
+    int64_t block = 0, blocks = 0; // each part was moved there by itself, and can only move on as that
+
+    void replace(const empty_pages& next) {
+        if (at) munmap(at, bytes);
+        *this = next;
+    }
+    char* take(size_t wanted, int64_t its_block, int64_t its_blocks) {
+        return bytes == wanted && block == its_block && blocks == its_blocks ? std::exchange(*this, {}).at : nullptr;
+    }
+} left_behind; // changes under the lock
 
 bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
 
@@ -112,18 +136,18 @@ bool expand_part(zipped_column& c, int64_t part) {
     const size_t room = c.room_of(part);
     uint8_t now = CLOSED;
     if (!room || !state.compare_exchange_strong(now, OPENING)) return false;
-    auto* aside = reinterpret_cast<uint8_t*>(reserve_aligned(room, PROT_READ | PROT_WRITE));
-    if (!aside) no_memory();
-    if (room >= huge_page) madvise(aside, room, MADV_HUGEPAGE);
+    auto* aside = reinterpret_cast<uint8_t*>(c.aside(part));
     bool good = true;
     const int64_t first = c.first_block(part), end = c.end_block(part);
     for (int64_t i = first; i < end; ++i) {
         uint8_t* to = aside + (i - first) * c.zip.block;
         if (c.ends ? make_elements(c, i, reinterpret_cast<tal_str_t*>(to)) : c.zip.expand(i, to)) continue;
-        std::memset(to, 0, size_t(c.zip.size_of(i)));
         good = false;
     }
-    if (mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, c.begin(part)) == MAP_FAILED) no_memory();
+    char* const place = c.begin(part);
+    const void* now_there = good ? mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, place)
+                                 : mmap(place, room, PROT_READ | PROT_WRITE, anonymous | MAP_FIXED, -1, 0);
+    if (now_there == MAP_FAILED) no_memory();
     expanded_blocks += end - first;
     state = good ? OPEN : DAMAGED;
     state.notify_all();
@@ -218,8 +242,7 @@ failure found_damage() {
         const int64_t sound = c->ends ? 0 : 1; // the first part of others has the value's header, and was looked at
         for (int64_t part = sound; c->data && part < c->parts(); ++part) {
             if (c->states[part] != DAMAGED) continue;
-            mmap(c->begin(part), c->room_of(part), PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED,
-                 -1, 0);
+            mmap(c->begin(part), c->room_of(part), PROT_NONE, anonymous | MAP_FIXED, -1, 0);
             c->states[part] = CLOSED;
         }
     }
@@ -230,10 +253,21 @@ void unmap(tal_t* v) {
     char* file = file_of(v);
     size_t bytes = in_pages(size_t(head_bytes(v->spare)) + size_t(v->len) * tal_type_sizes[v->type]);
     ref ends, texts; // go when the lock has
+    bool is_kept = false;
     if (v->spare & ZIPPED) {
         const std::lock_guard lock(columns_change);
         zipped_column* c = column_at(file);
         bytes = c->bytes;
+        is_kept = bytes >= huge_page;
+        for (int64_t part = 0; part < c->parts(); ++part) {
+            if (c->states[part] == OPEN || !c->room_of(part)) continue;
+            munmap(c->aside(part), c->room_of(part));
+            is_kept = false;
+        }
+        if (is_kept) {
+            madvise(file, bytes, MADV_FREE);
+            left_behind.replace({file, bytes, c->zip.block, c->blocks});
+        }
         c->data = nullptr;
         c->file = {};
         c->zip = {};
@@ -242,7 +276,7 @@ void unmap(tal_t* v) {
         c->states.reset();
     }
     mapped -= int64_t(page + bytes);
-    munmap(file - page, page + bytes);
+    munmap(file - page, is_kept ? page : page + bytes);
 }
 
 bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigaction* before) {
@@ -262,6 +296,10 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 
 int64_t q_column_mapped_bytes() { return mapped; }
 int64_t q_column_expanded_blocks() { return expanded_blocks; }
+void q_column_collect() {
+    const std::lock_guard lock(columns_change);
+    left_behind.replace({});
+}
 
 std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
     const size_t n = size_t(at) + size_t(count) * tal_type_sizes[type], bytes = in_pages(n);
@@ -279,21 +317,31 @@ std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t
 // Pages that nobody may touch yet. Null when there is no room for them.
 static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref ends, ref texts) {
     const size_t bytes = in_pages(size_t(zip.length));
+    int64_t blocks = (int64_t(zip.blocks.size()) + most_parts - 1) / most_parts;
+    if (blocks > 1) blocks = (blocks * zip.block + huge_page - 1) / huge_page * huge_page / zip.block;
     char* base = reserve_aligned(page + bytes, PROT_NONE, page);
     if (!base) return nullptr;
-    if (mprotect(base, page, PROT_READ | PROT_WRITE) != 0) {
-        munmap(base, page + bytes);
-        return nullptr;
+    char* workshop;
+    {
+        const std::lock_guard lock(columns_change);
+        workshop = left_behind.take(bytes, zip.block, blocks);
     }
+    if (!workshop) {
+        workshop = reserve_aligned(bytes, PROT_READ | PROT_WRITE, 0);
+        if (workshop && bytes >= huge_page) madvise(workshop, bytes, MADV_HUGEPAGE);
+    }
+    const auto give_up = [&] {
+        munmap(base, page + bytes);
+        if (workshop) munmap(workshop, bytes);
+        return nullptr;
+    };
+    if (!workshop || mprotect(base, page, PROT_READ | PROT_WRITE) != 0) return give_up();
     zipped_column* c;
     {
         const std::lock_guard lock(columns_change);
         int in_use = 0;
         for (c = columns; c && c->data; c = c->next) ++in_use;
-        if (in_use == most_columns) {
-            munmap(base, page + bytes);
-            return nullptr;
-        }
+        if (in_use == most_columns) return give_up();
         const bool fresh = !c;
         if (fresh) c = new zipped_column;
         c->bytes = bytes;
@@ -301,9 +349,8 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         c->zip = std::move(zip);
         c->ends = std::move(ends);
         c->texts = std::move(texts);
-        c->blocks = (int64_t(c->zip.blocks.size()) + most_parts - 1) / most_parts;
-        if (c->blocks > 1)
-            c->blocks = (c->blocks * c->zip.block + huge_page - 1) / huge_page * huge_page / c->zip.block;
+        c->blocks = blocks;
+        c->workshop = workshop;
         c->states = std::make_unique<std::atomic<uint8_t>[]>(size_t(c->parts()));
         c->data = base + page;
         if (fresh) {

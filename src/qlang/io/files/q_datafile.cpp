@@ -195,7 +195,7 @@ failure q_data_file::open_zipped() {
     q_mapped_file packed;
     q_io_zip_map map;
     if (!packed.open(file)) return corrupt();
-    if (failure problem = q_io_zip_open(file, packed.bytes, &map)) return problem;
+    if (failure problem = q_io_zip_open(file, packed.bytes, &map, true)) return problem;
     size = map.length;
     uint8_t first[q_enum_head_bytes];
     const std::span head(first, size_t(std::min(q_enum_head_bytes, map.size_of(0))));

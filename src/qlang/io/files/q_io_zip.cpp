@@ -124,7 +124,7 @@ ref q_io_zip(byte_span data, const q_io_zip_how& how) {
 }
 
 // The lengths of blocks are read, as each that is touched would bring many pages into memory.
-failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out) {
+failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out, bool first_only) {
     trailer t;
     if (mapped.size() < magic_bytes + sizeof t || q_chars(mapped.first(magic_bytes)) != q_io_zip_magic)
         return corrupt();
@@ -152,6 +152,7 @@ failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out)
         if (n <= 0 || uint64_t(n) > payload.size() - at) return corrupt();
         out->blocks.push_back(payload.subspan(at, size_t(n)));
         at += size_t(n);
+        if (first_only) return {};
     }
     if (at != payload.size()) return corrupt();
     return {};

@@ -33,7 +33,8 @@ struct q_io_zip_map {
     bool expand(int64_t i, uint8_t* to) const;     // false when it is damaged. Any thread may call it
     bool expand_head(std::span<uint8_t> to) const; // as many bytes of the first one
 };
-failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out);
+// `first_only`: for who wants to know no more than what it holds.
+failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out, bool first_only = false);
 
 int64_t q_io_zip_length(const std::string& path); // of the data; -1 when the file is not compressed, or damaged
 failure q_io_zip_setting(const std::string& path, q_io_zip_how* out); // how a file was compressed
