@@ -301,6 +301,7 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
 
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);
+    if ((f->attrs & TAL_FN_RESTRICTED) && tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     bool texts = false; // what this word is to be given as a list
     for (int64_t i = 0; i < n; ++i) {
         if (!args[i]) return q_err(Q_ERR_TYPE);
