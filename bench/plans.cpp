@@ -65,14 +65,14 @@ int main(int argc, char** argv) {
         tal_pool_use(uint32_t(threads) - 1);
         peer.run("set threads=" + std::to_string(threads));
         for (const auto& c : cases) {
-            const double ours = best_of(3, [&] {
+            const double ours = best_of(5, [&] {
                 plan p;
                 keep(run(p, c.ours(p)));
             });
-            compare(c.what, ours, "q", best_of(3, [&] { keep(q_eval_text(c.q)); }));
+            compare(c.what, ours, "q", best_of(5, [&] { keep(q_eval_text(c.q)); }));
             if (peer) {
                 const std::string sql = std::string("create or replace temp table r as ") + c.sql;
-                compare(c.what, ours, "DuckDB", best_of(3, [&] { peer.run(sql); }));
+                compare(c.what, ours, "DuckDB", best_of(5, [&] { peer.run(sql); }));
             }
         }
     }

@@ -10,7 +10,8 @@ const scale = Number(process.argv.slice(2).find(Number) ?? 1), chosen = process.
 const folder = `${root}build/tpch/${scale}`, program = root + 'build/release/vorlen';
 if (!existsSync(folder + '/lineitem.csv')) { // the last one
     mkdirSync(folder, { recursive: true });
-    execFileSync(program, [root + 'bench/tpch_data.q', '-q', folder, scale], { stdio: ['ignore', 'inherit', 'inherit'] });
+    execFileSync(program, [root + 'bench/tpch_data.q', '-q', folder, scale],
+        { stdio: ['ignore', 'inherit', 'inherit'] });
 }
 
 const database = await (await DuckDBInstance.create(':memory:')).connect();
@@ -77,8 +78,10 @@ for (const threads of [1, 8]) {
     for (const [k, sql] of queries.entries()) {
         const name = `q${k + 1}`;
         if (chosen.length && !chosen.includes(name)) continue;
-        const answer = await ask(`-1@1_"|"0:0!${name}[];`), rows = (await database.runAndReadAll(sql)).getRowsJson();
-        if (!agrees(answer, rows)) console.log(`${name} DIFFERS: ${answer.length} rows, first ${answer[0]}; DuckDB ${rows.length}, ${rows[0]}`);
+        const answer = await ask(`-1@1_"|"0:0!${name}[];`);
+        const rows = (await database.runAndReadAll(sql)).getRowsJson();
+        if (!agrees(answer, rows))
+            console.log(`${name} DIFFERS: ${answer.length} rows, first ${answer[0]}; DuckDB ${rows.length}, ${rows[0]}`);
         let ours = Infinity, theirs = Infinity;
         for (let i = 0; i < 5; ++i) {
             ours = Math.min(ours, Number(await ask(`-1 string milliseconds ${name};`)));

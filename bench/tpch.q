@@ -26,7 +26,8 @@ q1:{
   }
 
 q2:{
-  s:select s_suppkey,s_acctbal,s_name,s_nationkey,s_address,s_phone,s_comment from supplier where s_nationkey in nations_of`EUROPE;
+  s:select s_suppkey,s_acctbal,s_name,s_nationkey,s_address,s_phone,s_comment from supplier
+    where s_nationkey in nations_of`EUROPE;
   p:select p_partkey,p_mfgr from part where p_size=15,p_type like"*BRASS";
   t:select p_partkey:ps_partkey,s_suppkey:ps_suppkey,ps_supplycost from partsupp
     where ps_partkey in p`p_partkey,ps_suppkey in s`s_suppkey;
@@ -184,11 +185,11 @@ q20:{
 q21:{
   saudi:exec s_suppkey from supplier where s_nationkey in nation_named`$"SAUDI ARABIA";
   o:exec o_orderkey from orders where o_orderstatus=`F;
-  l:select l_orderkey,l_suppkey,late:l_receiptdate>l_commitdate from lineitem where l_orderkey in o;
-  many:select n:count distinct l_suppkey by l_orderkey from l;
-  late:select m:count distinct l_suppkey by l_orderkey from l where late;
-  l:((select from l where late,l_suppkey in saudi)lj many)lj late;
-  r:select numwait:count i by s_suppkey:l_suppkey from l where n>1,m=1;
+  l:select l_orderkey,l_suppkey from lineitem where l_suppkey in saudi,l_receiptdate>l_commitdate,l_orderkey in o;
+  others:select l_orderkey,l_suppkey,late:l_receiptdate>l_commitdate from lineitem where l_orderkey in l`l_orderkey;
+  l:l lj select n:count distinct l_suppkey by l_orderkey from others;
+  l:l lj select late:count distinct l_suppkey by l_orderkey from others where late;
+  r:select numwait:count i by s_suppkey:l_suppkey from l where n>1,late=1;
   100 sublist`numwait xdesc`s_name xasc select s_name,numwait from(0!r)lj 1!select s_suppkey,s_name from supplier
   }
 

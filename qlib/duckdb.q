@@ -50,6 +50,15 @@
 
 .duckdb.i.lit:{"'",ssr[x;"'";"''"],"'"}
 .duckdb.i.ident:{"\"",ssr[string x;"\"";"\"\""],"\""}
+.duckdb.i.file:{.duckdb.i.lit$[":"=first s:string x;1_s;s]}
+/ Options as SQL has them: their names, what stands between, their values
+.duckdb.i.opts:{[opts;between]$[count opts;{[b;k;v].duckdb.i.ident[k],b,.duckdb.i.value v}[between]'[key opts;value opts];()]}
+.duckdb.i.value:{
+  $[11h=type x;"(",(", "sv .duckdb.i.ident each x),")";
+    99h=type x;"{",(", "sv{.duckdb.i.lit[string x],": ",.duckdb.i.value y}'[key x;value x]),"}";
+    type[x]in -11 10 -10h;.duckdb.i.lit$[10h=type x;x;string x];
+    -1h=type x;$[x;"true";"false"];
+    type[x]in -5 -6 -7 -8 -9h;string x;'`type]}
 .duckdb.i.from:{" FROM ",.duckdb.i.qname x}
 .duckdb.i.columns:{[h;name]select from .duckdb.i.schema[h;name]where not logical=`index}
 

@@ -95,7 +95,7 @@
   if[count .massive.i.next[];
     -2"massive: stopped after ",string[pages]," page(s) with a next_url outstanding - it is in .massive.envelope"];
   rows}
-.massive.i.path:{"/"sv .massive.i.text each x}
+.massive.i.path:{"/"sv enlist[x 0],.h.hu each .massive.i.text each 1_x}
 
 / Every stock's bar of a day
 / @eg .massive.daily[2024.05.06;1b;::]

@@ -1,16 +1,8 @@
 / .parquet: tables in parquet files, read and written by DuckDB. A file that was written here keeps q's types; of others
 / texts stay texts. `:t.parquet set t and get`:t.parquet do the same, and select reads only the columns that it needs.
 
-.parquet.i.file:{
-  $[-11h=type x;.duckdb.i.lit$[":"=first s:string x;1_s;s];11h=type x;"[",(", "sv .z.s each x),"]";'`type]}
-.parquet.i.value:{
-  $[11h=type x;"(",(", "sv .duckdb.i.ident each x),")";
-    99h=type x;"{",(", "sv{.duckdb.i.lit[string x],": ",.parquet.i.value y}'[key x;value x]),"}";
-    type[x]in -11 10 -10h;.duckdb.i.lit$[10h=type x;x;string x];
-    -1h=type x;$[x;"true";"false"];
-    type[x]in -5 -6 -7 -8 -9h;string x;'`type]}
-.parquet.i.opts:{[opts;between]$[count opts;{[b;k;v].duckdb.i.ident[k],b,.parquet.i.value v}[between]'[key opts;value opts];()]}
-.parquet.i.relation:{[file;opts]"read_parquet(",(", "sv enlist[.parquet.i.file file],.parquet.i.opts[opts;" = "]),")"}
+.parquet.i.file:{$[-11h=type x;.duckdb.i.file x;11h=type x;"[",(", "sv .z.s each x),"]";'`type]}
+.parquet.i.relation:{[file;opts]"read_parquet(",(", "sv enlist[.parquet.i.file file],.duckdb.i.opts[opts;" = "]),")"}
 .parquet.i.exec:{.duckdb.exec[.duckdb.main[];x]}
 
 / Writes a table. Options are DuckDB's: compression, row_group_size, partition_by ...
@@ -20,7 +12,7 @@
   if[not(-11h=type file)&.Q.qt[table]|count far;'`type];
   h:$[count far;far 0;.duckdb.main[]];
   types:$[count far;.duckdb.i.columns . far;.parquet.i.counted[table].duckdb.i.kinds[h;table]];
-  settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.parquet.i.opts[opts;" "];
+  settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.duckdb.i.opts[opts;" "];
   to:") TO ",.parquet.i.file[file]," (",(", "sv settings),")";
   select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype;types`logical];
   $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to)]];
@@ -87,7 +79,7 @@
 / Which row groups may hold a value
 .parquet.bloom_probe:{[file;column;value1]
   .parquet.i.exec"SELECT * FROM parquet_bloom_probe(",(", "sv(.parquet.i.file file;.duckdb.i.lit string column;
-    .parquet.i.value value1)),")"}
+    .duckdb.i.value value1)),")"}
 
 / A table as the bytes of such a file
 .parquet.i.bytes:{[table]

@@ -21,7 +21,7 @@
 / @eg .path.parent`:data/prices.csv
 .path.parent:{.path.i.each[{
   p:.path.i.parts x;
-  $[1<count p;$[""~d:"/"sv -1_p;`:/;hsym`$d];("/"~1#x)&""~first p;`:/;`:.]};x]}
+  $[1<count p;$[""~d:"/"sv -1_p;`:/;hsym`$d];("/"=first x)&""~first p;`:/;`:.]};x]}
 
 / The last part of it
 / @eg .path.name`:data/prices.csv

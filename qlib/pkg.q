@@ -32,5 +32,5 @@
 .pkg.loadq:{[folders]
   files:.pkg.loadQFilesIn folders;
   spaces:{` sv`,x}each key[`]except``q`Q`h`j`o;
-  .pkg.run each raze .pkg.findFuncs[;"init*";0b]each spaces;
+  .pkg.run each(raze .pkg.findFuncs[;"init*";0b]each spaces)except`.termbox.init; / that takes the terminal
   files}

@@ -43,7 +43,7 @@
 
 .qunit.i.check:{[ok;text]if[not ok;.qunit.failFlag:1b;if[not .qunit.ignoreAllExceptions;'text]];}
 .qunit.i.holds:{[relation;actual;expected]all(raze/)relation[actual;expected]}
-.qunit.i.text:{$[10h=type x;x;-3!x]}
+.qunit.i.text:{$[10h=abs type x;(),x;-3!x]}
 
 / The relation holds between what came out and what was expected
 / @eg .qunit.assertThat[3;<;4;"three is less than four"]
@@ -290,7 +290,7 @@
   names:{` sv`,x}each key[`]except`;
   ours:names where lower[string names]like"*test";
   if[(::)~x;:(ours;0#`)];
-  pick:{[ours;names;x]$[10h=type x;.qunit.i.matches[ours;x];(),x]}[ours;names];
+  pick:{[ours;names;x]$[10h=abs type x;.qunit.i.matches[ours;x];(),x]}[ours;names];
   chosen:$[`include in key x;pick x`include;ours];
   skipped:$[`exclude in key x;chosen inter pick x`exclude;0#`];
   if[not count left:chosen except skipped;

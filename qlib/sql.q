@@ -42,7 +42,7 @@
 
 .sql.i.is_tree:{$[0h=type x;$[7=count x;`sql~first x;0b];0b]}
 .sql.i.is_call:{$[11h=type x;1<count x;0h=type x;$[count x;-11h=type first x;0b];0b]}
-.sql.i.rank:{
+.sql.i.prec:{
   if[(type x)in -5 -6 -7 -8 -9h;:$[x<0;10;11]];
   if[not .sql.i.is_call x;:11];
   if[(h:first x)in .sql.i.UNSETTLED;:0N];
@@ -64,7 +64,7 @@
     .sql.i.is_call x;.sql.i.call[first x;1_x];
     '`type]}
 / An argument, in parentheses unless it binds more tightly than that
-.sql.i.arg:{[limit;x]e:.sql.i.expr x;$[limit<.sql.i.rank x;e;"(",e,")"]}
+.sql.i.arg:{[limit;x]e:.sql.i.expr x;$[limit<.sql.i.prec x;e;"(",e,")"]}
 .sql.i.list:{", "sv .sql.i.expr each x}
 
 .sql.i.call:{[h;a]

@@ -19,7 +19,7 @@
 .sql.i.SIGNS_OF:.sql.i.words"+|-|*|/|-"
 .sql.i.LIKE:first .sql.i.fns"x like y"
 .sql.i.CAST:first .sql.i.fns"x$y"
-.sql.i.PURE:.sql.i.COMPARE,.sql.i.LOGIC,value[4#.sql.i.WORDS],.sql.i.SUMS,(.sql.i.LIKE;.sql.i.CAST)
+.sql.i.VERBS:.sql.i.COMPARE,.sql.i.LOGIC,value 4#.sql.i.WORDS
 .sql.i.has:{any x~/:y}
 
 / Values become parameters $vl1, $vl2 ..., so that no text of theirs is ever SQL
@@ -46,14 +46,18 @@
 .sql.i.xbar:{[m;x]
   op:{[h;x;y](`$h;x;y)};
   op["-";x;op["%";op["+";op["%";x;m];m];m]]}
-/ What a date or timestamp tells: x.month and `month$x. DuckDB would round nanoseconds on the way to a date
+/ What is calculated from a date or timestamp, and what that is of infinite ones
+.sql.i.with_ends:{[x;ends;finite]
+  e:.sql.i.param each ends;
+  (`if;(`isinf;x);(`if;(`$">";x;(`cast;`DATE;enlist`$"2000-01-01"));e 0;e 1);finite)}
+/ What a date or timestamp tells: x.month and `month$x. DuckDB would round nanoseconds on the way to a date, and knows no
+/ parts of an infinite one
 .sql.i.part:{[classes;x;part]
   if[not(c:classes x)[`letter]in"dp";:()];
-  day:$[c[`letter]="d";x;(`cast;`DATE;(`make_timestamp_ns;.sql.i.xbar["j"$1D](`epoch_ns;x)))];
-  temporal:{[x;name;letter](x;`logical`class`letter!(name;`temporal;letter))};
-  if[part=`date;:temporal[day;`date;"d"]];
-  if[part=`month;:temporal[(`cast;`DATE;(`date_trunc;enlist`month;day));`month;"m"]];
-  $[3=i:`year`mm`dd?part;();((`cast;`INTEGER;(`year`month`day i;day));`logical`class`letter!(`int32;`int;"i"))]}
+  if[4<i:`date`month`year`mm`dd?part;:()];
+  day:$[is_date:c[`letter]="d";x;(`cast;`DATE;(`make_timestamp_ns;.sql.i.xbar["j"$1D](`epoch_ns;x)))];
+  finite:$[i=0;day;i=1;(`cast;`DATE;(`date_trunc;enlist`month;day));(`cast;`INTEGER;(`year`month`day i-2;day))];
+  ($[is_date&i=0;x;.sql.i.with_ends[x;part$$[is_date;0W -0Wd;0W -0Wp];finite]];`logical`class`letter!$[i<2;(part;`temporal;"dm"i);(`int32;`int;"i")])}
 / A column, or numbers that are calculated from columns: (SQL;its class), or ()
 .sql.i.side:{[classes;x]
   if[-11h=type x;:$[not null(c:classes x)`class;(x;c);2=count at:` vs x;.sql.i.part[classes;at 0;at 1];()]];
@@ -116,10 +120,12 @@
     if[not -11h=type a 0;:()];
     :$[(c:classes a 0)[`class]in`int`float`symbol`temporal;.sql.i.is_null[c;a 0];()]];
   if[2<>count a;:()];
-  if[f~.sql.i.LIKE;:.sql.i.like[classes;a 0;a 1]];
+  $[f~.sql.i.LIKE;.sql.i.like[classes;a 0;a 1];.sql.i.compare[classes;f;a]]}
+/ What a column, or a number calculated from some, is compared with
+.sql.i.compare:{[classes;f;a]
   verb:.sql.i.COMPARE?f;
   reads:0<count each .sql.i.reads each a;
-  if[(verb<6)&reads~01b;:.sql.i.term[classes;(.sql.i.COMPARE .sql.i.MIRRORED verb;a 1;a 0)]];
+  if[(verb<6)&reads~01b;:.sql.i.compare[classes;.sql.i.COMPARE .sql.i.MIRRORED verb;reverse a]];
   if[(verb<6)&all reads;:.sql.i.both_sides[classes;verb;a]];
   if[not reads~10b;:()];
   if[()~s:.sql.i.side[classes;a 0];:()];
@@ -166,12 +172,12 @@
   $[""like pattern;(`or;t;(`$"is null";x));t]}
 
 / Whether a condition looks at nothing but its own row
-.sql.i.is_pure:{
+.sql.i.pure:{
   if[not .sql.i.is_apply x;:$[-11h=type x;not x=`i;(0h>type x)|1=count x]];
-  if[not .sql.i.has[x 0;.sql.i.PURE];:0b];
+  if[not .sql.i.has[x 0;.sql.i.VERBS,.sql.i.SUMS,(.sql.i.LIKE;.sql.i.CAST)];:0b];
   if[(2=count 1_x)&.sql.i.has[x 0;.sql.i.WORDS[`in`within],enlist .sql.i.LIKE];
-    :.sql.i.is_pure[x 1]&not .sql.i.is_apply[x 2]|-11h=type x 2];
-  all .sql.i.is_pure each 1_x}
+    :.sql.i.pure[x 1]&not .sql.i.is_apply[x 2]|-11h=type x 2];
+  all .sql.i.pure each 1_x}
 
 / The names that a phrase reads
 .sql.i.reads:{
@@ -180,7 +186,7 @@
 
 / ---- totals ----
 
-.sql.i.TOTALS:`sum`avg`dev`var`sdev`svar`max`min`first`last`prd`wavg`wsum`cor`cov`scov`any`all!.sql.i.fns["sum x;avg x;dev x;",
+.sql.i.AGGS:`sum`avg`dev`var`sdev`svar`max`min`first`last`prd`wavg`wsum`cor`cov`scov`any`all!.sql.i.fns["sum x;avg x;dev x;",
   "var x;sdev x;svar x;max x;min x;first x;last x;prd x;x wavg y;x wsum y;x cor y;x cov y;x scov y;any x;all x"]
 .sql.i.MOMENTS:`avg`dev`var`sdev`svar!`avg`stddev_pop`var_pop`stddev_samp`var_samp
 .sql.i.ENDS:"hijefdmpn"!(0Wh;0Wi;0W;0We;0w;0Wd;0Wm;0Wp;0Wn)
@@ -203,7 +209,7 @@
 .sql.i.total:{[classes;rows;x]
   if[not .sql.i.is_apply x;:()];
   if[x[0]~.sql.i.WORDS`count;:$[-11h=type x 1;(`count,`$"*";`int64);.sql.i.is_apply x 1;.sql.i.distinct[classes;x 1];()]];
-  if[null name:.sql.i.TOTALS?x 0;:()];
+  if[null name:.sql.i.AGGS?x 0;:()];
   if[not all 0<count each .sql.i.reads each a:1_x;:()];
   if[any()~/:s:.sql.i.side[classes]each a;:()];
   s:.sql.i.cell'[s;.sql.i.is_apply each a];
@@ -240,11 +246,12 @@
   if[not 0<"j"$width;:()];
   c:classes x;m:.sql.i.param"j"$width;start:946684800000000000;
   $[c[`letter]="n";((`cast;`BIGINT;.sql.i.xbar[m;x]);`timespan);
-    c[`letter]="p";((`make_timestamp_ns;(`$"+";.sql.i.xbar[m;(`$"-";(`epoch_ns;x);start)];start));`timestamp);
+    c[`letter]="p";(.sql.i.with_ends[x;width xbar 0W -0Wp;
+      (`make_timestamp_ns;(`$"+";.sql.i.xbar[m;(`$"-";(`epoch_ns;x);start)];start))];`timestamp);
     (c[`letter]="j")&-7h=type width;((`cast;`BIGINT;.sql.i.xbar[m;x]);`int64);
     ()]}
 / A column that rows are grouped by; a symbol that is NULL is the same as an empty one
-.sql.i.group:{[classes;x]
+.sql.i.key:{[classes;x]
   if[.sql.i.is_apply x;if[x[0]~.sql.i.WORDS`xbar;:.sql.i.bucket[classes;x 1;x 2]]];
   if[not .sql.i.is_cast[x]|-11h=type x;:()];
   if[-11h=type x;if[`utf8=classes[x]`logical;:((`coalesce;x;enlist`);`utf8)]];
@@ -260,7 +267,7 @@
   if[(()~by1)|-11h=type by1;:.sql.i.exec_push[tree;terms;classes;index]];
   if[not[count phrase]&99h=type by1;:.sql.i.last_rows[tree;terms;classes;index]];
   if[not(99h=type phrase)&0<count phrase;:()];
-  g:$[99h=type by1;.sql.i.group[classes]each value by1;()];
+  g:$[99h=type by1;.sql.i.key[classes]each value by1;()];
   t:.sql.i.total[classes;index]each value phrase;
   if[any()~/:g,t;:()];
   k:$[99h=type by1;key by1;0#`];names:k,key phrase;
@@ -280,7 +287,7 @@
 / select by: the last row of each group
 .sql.i.last_rows:{[tree;terms;classes;index]
   if[null index;:()];
-  g:.sql.i.group[classes]each value tree 2;
+  g:.sql.i.key[classes]each value tree 2;
   if[any()~/:g;:()];
   k:key tree 2;rest:key[classes]except k;
   if[(count k,rest)<>count distinct lower k,rest;:()];
@@ -327,7 +334,7 @@
   counts_rows:`i in(raze .sql.i.reads each terms),.sql.i.reads[tree 2],.sql.i.reads .sql.i.without_counts tree 3;
   moved:();
   if[not counts_rows;
-    own:(sums not .sql.i.is_pure each terms)=0;
+    own:(sums not .sql.i.pure each terms)=0;
     sqls:{[c;ok;t]$[ok;.sql.i.term[c;t];()]}[classes]'[own;terms];
     moved:sqls where not()~/:sqls;
     terms:terms where()~/:sqls];

@@ -121,8 +121,10 @@
 
 / What the command line's -conn runs
 .vl.i.conn_open:{[target]
-  @[hopen;($[all target in .Q.n;"J"$target;`$target];5000);{[x;y]
-    -2"q: cannot connect to ",.vl.i.place[x],": ",first": "vs .vl.i.hopen_problem[];exit 2}target]}
+  server:$[target like":vl:*";target;"::",$[":"=first target;1_target;target]]; / never a file
+  @[hopen;(`$server;5000);{[x;y]
+    why:$[y~"domain";"no port";first": "vs .vl.i.hopen_problem[]];
+    -2"q: cannot connect to ",.vl.i.place[x],": ",why;exit 2}target]}
 .vl.i.conn_call:{[h;text;file;final;quiet]
   run:$[(0<count file)&final;{.vl.i.remote_save[x;y;z];""};quiet|0<count file;{.vl.i.remote_query[x;y];z;""};
     {z;.vl.i.remote_run[x;y]}];

@@ -218,6 +218,7 @@ void tal_vec_detach_index(tal_t* v) {
     if (v->type == TAL_ENUM && !tal_is_slice(v)) v->word[1] &= ~tal_enum_attr_mask;
     if (!tal_has_index(v)) return;
     v->attrs &= ~TAL_ATTR_INDEX;
+    v->spare = 0; // searches are counted anew
     owner(v->index) = ref();
 }
 

@@ -32,13 +32,6 @@ FOR_EACH_PROCESSOR void compare_each(const Item* x, int64_t n, const int64_t* va
     }
 }
 
-template <class Item>
-FOR_EACH_PROCESSOR std::pair<int64_t, int64_t> ends(const Item* x, int64_t n) {
-    Item low = x[0], high = x[0];
-    for (int64_t i = 0; i < n; ++i) low = std::min(low, x[i]), high = std::max(high, x[i]);
-    return {int64_t(low), int64_t(high)};
-}
-
 } // namespace
 
 bool member_set::admits(int8_t type) {
@@ -56,7 +49,7 @@ tal_err_t member_set::open(const tal_t* values) {
             std::copy(x, x + count, value);
             return;
         }
-        const auto [low, high] = ends(x, count);
+        const auto [low, high] = ends_of(x, count);
         // Twice as many places as values, or more; an empty place holds a value that belongs elsewhere.
         places = std::bit_ceil(uint64_t(2 * count));
         if ((uint64_t(high) - uint64_t(low)) / 64 > std::max<uint64_t>(places, 1 << 14)) {

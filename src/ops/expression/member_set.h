@@ -2,7 +2,7 @@
 // few, a bit for each number of their range, or a hash table.
 #pragma once
 
-#include "ops/keys/word_bits.h"
+#include "ops/keys/word_set.h"
 #include "vec/vec.h"
 
 class member_set {
@@ -20,7 +20,7 @@ private:
     static constexpr int64_t few = 8;
     int64_t count = 0;
     int64_t value[few] = {}; // all of them, when there are a few
-    word_bits bits;
+    word_set bits;
     uint64_t places = 0;
     buffer<uint64_t> table;
     buffer<uint8_t> used;

@@ -14,6 +14,7 @@
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/texts.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
 
@@ -28,6 +29,10 @@ ref one_item(tal_t* x) {
             auto item = atom_item<T>(x);
             return tal_vec_from_raw(T::code, &item, 1);
         });
+    }
+    if (x->type == -TAL_STR) {
+        const auto add = [x](text_builder& to, int64_t) { to.add({tal_str_ptr(x), tal_str_len(x)}); };
+        return build_texts(1, add, 0);
     }
     ref list = tal_list_new(1);
     if (list.failed()) return list;

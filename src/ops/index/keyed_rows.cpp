@@ -10,14 +10,23 @@ namespace {
 
 constexpr int64_t worth_it = 1000, searches = 16;
 
-// The first word of its header says for how many columns a table is, the second which rows it knows.
+// The first word of its header says for how many columns a table is, the second which rows it knows. A column that has
+// it keeps its place among them in the byte that else counts searches.
 int64_t rows_of(const tal_t* table) { return int64_t(table->word[1]); }
+constexpr uint8_t first_place = 128;
 
+tal_t* any_table_on(const tal_t* key) {
+    return tal_has_index(key) && key->index->type == TAL_U8 ? key->index : nullptr;
+}
+
+// The table of these columns, and no others, in this order.
 tal_t* table_on(tal_t* const* keys, int columns) {
-    tal_t* table = tal_has_index(keys[0]) ? keys[0]->index : nullptr;
-    if (!table || table->type != TAL_U8 || rows_of(table) != keys[0]->len) return nullptr;
-    for (int k = 1; k < columns; ++k) {
-        if (!tal_has_index(keys[k]) || keys[k]->index != table || keys[k]->len != keys[0]->len) return nullptr;
+    tal_t* table = any_table_on(keys[0]);
+    if (!table || table->word[0] != uint64_t(columns)) return nullptr;
+    for (int k = 0; k < columns; ++k) {
+        if (!tal_has_index(keys[k]) || keys[k]->index != table || keys[k]->spare != first_place + k ||
+            keys[k]->len != rows_of(table))
+            return nullptr;
     }
     return table;
 }
@@ -59,6 +68,7 @@ void attach(tal_t* const* keys, int columns, const ref& table) {
         if (tal_has_index(keys[k])) tal_vec_detach_index(keys[k]);
         keys[k]->index = table.share().detach();
         keys[k]->attrs |= TAL_ATTR_INDEX;
+        keys[k]->spare = uint8_t(first_place + k);
     }
 }
 
@@ -66,13 +76,16 @@ void make_table(tal_t* const* keys, int columns) {
     constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF;
     for (int k = 0; k < columns; ++k) {
         if (!tal_is_vector(keys[k]) || (keys[k]->attrs & fixed) || tal_mmod(keys[k]) != TAL_MMOD_HEAP) return;
-        if (tal_has_index(keys[k]) && !tal_index_gives_way(keys[k])) return;
+        if (tal_has_index(keys[k]) && !any_table_on(keys[k]) && !tal_index_gives_way(keys[k])) return;
         for (int j = 0; j < k; ++j) {
             if (keys[j] == keys[k]) return; // one vector serves as two columns
         }
     }
-    if (++keys[0]->spare < searches) return;
-    keys[0]->spare = 0;
+    // The table of other columns gives way when it was of no use for as long.
+    tal_t* other = any_table_on(keys[0]);
+    uint8_t& counted = other ? other->spare : keys[0]->spare;
+    if (++counted < searches) return;
+    counted = 0;
     ref table = new_slots(keys[0]->len);
     if (!table.failed() && enter(table, keys, columns, 0)) attach(keys, columns, table);
 }
@@ -95,8 +108,9 @@ bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int6
         if (keys[k]->type == TAL_ENUM && tal_enum_domain(keys[k]) != tal_enum_domain(probes[k])) return false;
     }
     if (!table_on(keys, columns)) make_table(keys, columns);
-    const tal_t* table = table_on(keys, columns);
+    tal_t* table = table_on(keys, columns);
     key_rows have, want;
+    if (table) table->spare = 0;
     if (!table || key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return false;
     for (int64_t i = 0; i < probe_rows; ++i) {
         uint64_t word;
@@ -125,7 +139,9 @@ bool keyed_rows_extend(ref& table, tal_t* column) {
     ref own = tal_cow(std::move(table));
     if (own.failed()) return false;
     table = std::move(own);
-    return enter(table, &column, 1, rows_of(table));
+    if (!enter(table, &column, 1, rows_of(table))) return false;
+    column->spare = first_place;
+    return true;
 }
 
 std::optional<ref> keyed_rows_find_items(tal_t* column, tal_t* items) {

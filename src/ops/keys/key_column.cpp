@@ -1,11 +1,10 @@
 #include "ops/keys/key_column.h"
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
 
 #include "ops/items/lanes.h"
-#include "runtime/pool.h"
+#include "ops/keys/word_set.h"
 
 namespace {
 
@@ -25,12 +24,6 @@ family family_of(int8_t type) {
 template <class T>
 FOR_EACH_PROCESSOR void widen(const typename T::item* x, int64_t n, uint64_t* out) {
     for (int64_t i = 0; i < n; ++i) out[i] = uint64_t(T::is_null(x[i]) ? INT64_MIN : int64_t(x[i]));
-}
-
-FOR_EACH_PROCESSOR std::pair<int64_t, int64_t> ends(const int64_t* x, int64_t n) {
-    int64_t low = x[0], high = x[0];
-    for (int64_t i = 0; i < n; ++i) low = std::min(low, x[i]), high = std::max(high, x[i]);
-    return {low, high};
 }
 
 bool is_column(const tal_t* v) { return v && (v->type == TAL_LIST || tal_is_vector(v)); }
@@ -91,8 +84,9 @@ bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const 
     if ((a->type == TAL_STR && b->type == TAL_LIST) || (a->type == TAL_LIST && b->type == TAL_STR)) {
         const bool left = a->type == TAL_LIST;
         const tal_t* text = left ? tal_items(a)[i] : tal_items(b)[j];
-        return text && text->type == TAL_CHARV &&
-               std::string_view(tal_data<char>(text), text->len) == (left ? tal_str_view(b, j) : tal_str_view(a, i));
+        const std::string_view other_text = left ? tal_str_view(b, j) : tal_str_view(a, i);
+        if (text && text->type == -TAL_STR) return std::string_view(tal_str_ptr(text), tal_str_len(text)) == other_text;
+        return text && text->type == TAL_CHARV && std::string_view(tal_data<char>(text), text->len) == other_text;
     }
     if (a->type == b->type) {
         switch (a->type) {
@@ -114,22 +108,16 @@ bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const 
 }
 
 void key_column::narrow(key_column& a, key_column& b) {
-    std::atomic<int64_t> low = INT64_MAX, high = INT64_MIN;
+    int64_t low = INT64_MAX, high = INT64_MIN;
     for (const key_column* c : {&a, &b}) {
         const auto* x = reinterpret_cast<const int64_t*>(c->in_place());
         if (!x || tal_may_have_nulls(c->column)) return;
-        const bool done = parallel_range(c->len(), [&](uint32_t, int64_t start, int64_t end) {
-            const auto [least, most] = ends(x + start, end - start);
-            for (int64_t seen = low; least < seen && !low.compare_exchange_weak(seen, least);) {
-            }
-            for (int64_t seen = high; most > seen && !high.compare_exchange_weak(seen, most);) {
-            }
-        });
-        if (!done) return;
+        const auto ends = [x](int64_t start, int64_t end) { return ends_of(x + start, end - start); };
+        if (!widen_range(c->len(), &low, &high, ends)) return;
     }
     if (low > high) return;
-    a.lowest = b.lowest = uint64_t(low.load());
-    a.word_bits = b.word_bits = uint8_t(std::bit_width((uint64_t(high.load()) - a.lowest) | 1));
+    a.lowest = b.lowest = uint64_t(low);
+    a.word_bits = b.word_bits = uint8_t(std::bit_width((uint64_t(high) - a.lowest) | 1));
 }
 
 void key_rows::make_room(int n) {

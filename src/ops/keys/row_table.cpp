@@ -18,29 +18,20 @@ uint64_t hash_of(uint64_t word, bool exact) { return exact ? hash_u64(word) : wo
 
 // The smallest and largest word, as signed numbers.
 bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
-    std::atomic<int64_t> lowest = INT64_MAX, highest = INT64_MIN;
-    const uint64_t* in_place = rows.in_place();
-    bool done = parallel_range(rows.len(), [&](uint32_t, int64_t start, int64_t end) {
-        int64_t a = INT64_MAX, b = INT64_MIN;
-        uint64_t made[block];
-        const int64_t step = in_place ? end - start : block;
-        for (int64_t at = start; at < end; at += step) {
-            int64_t m = std::min(step, end - at);
-            if (!in_place) rows.words(at, m, made);
-            const uint64_t* words = in_place ? in_place + at : made;
-            for (int64_t i = 0; i < m; ++i) {
-                a = std::min(a, int64_t(words[i]));
-                b = std::max(b, int64_t(words[i]));
-            }
+    *low = INT64_MAX, *high = INT64_MIN;
+    const auto* in_place = reinterpret_cast<const int64_t*>(rows.in_place());
+    return widen_range(rows.len(), low, high, [&](int64_t start, int64_t end) {
+        if (in_place) return ends_of(in_place + start, end - start);
+        std::pair<int64_t, int64_t> all{INT64_MAX, INT64_MIN};
+        for (int64_t at = start; at < end; at += block) {
+            uint64_t made[block];
+            const int64_t n = std::min(block, end - at);
+            rows.words(at, n, made);
+            const auto [a, b] = ends_of(reinterpret_cast<const int64_t*>(made), n);
+            all = {std::min(all.first, a), std::max(all.second, b)};
         }
-        for (int64_t seen = lowest; a < seen && !lowest.compare_exchange_weak(seen, a);) {
-        }
-        for (int64_t seen = highest; b > seen && !highest.compare_exchange_weak(seen, b);) {
-        }
+        return all;
     });
-    *low = lowest;
-    *high = highest;
-    return done;
 }
 
 } // namespace

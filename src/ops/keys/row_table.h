@@ -12,7 +12,7 @@
 #include <atomic>
 
 #include "ops/keys/key_column.h"
-#include "ops/keys/word_bits.h"
+#include "ops/keys/word_set.h"
 #include "ops/rows/buffer.h"
 
 class row_table {
@@ -58,5 +58,5 @@ private:
     std::atomic<int64_t> taken = 0; // slots, counted where there is a `most`
     uint64_t lowest = 0;            // direct: the value of slot 0
     bool direct = false;
-    word_bits present; // so that most misses need no look at a slot
+    word_set present; // so that most misses need no look at a slot
 };

@@ -1,7 +1,12 @@
 // `distinct`, `union`, `inter`, `except`: of items, and of the rows of tables, which are compared
 // column by column whatever their names.
 #include "qlang/ops/q_set.h"
+
+#include <algorithm>
+
+#include "ops/groups/aggregate.h"
 #include "ops/index/find.h"
+#include "ops/keys/key_column.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_fill.h"
@@ -62,8 +67,41 @@ ref q_union_wrap(tal_t* x, tal_t* y) {
     return both.failed() ? std::move(both) : q_distinct_wrap(both);
 }
 
+// Whether each row occurs four times or more, as far as equal ones among some of them tell.
+static bool repeat_often(const std::vector<tal_t*>& columns, int64_t n) {
+    key_rows rows;
+    if (rows.open(columns.data(), int(columns.size()))) return false;
+    const int64_t looks = std::min<int64_t>(n, 1 << 14);
+    std::vector<uint64_t> words(static_cast<size_t>(looks));
+    for (int64_t i = 0; i < looks; ++i) rows.words(n / looks * i, 1, &words[size_t(i)]);
+    std::ranges::sort(words);
+    const int64_t equal = looks - (std::unique(words.begin(), words.end()) - words.begin());
+    return equal > std::min(looks / 8, 2 * looks * looks / n);
+}
+
+// Rows that repeat in a long table are grouped by all columns, and the first one of each group stays.
+static std::optional<ref> first_of_each(tal_t* table) {
+    constexpr int64_t worth_it = 4096;
+    const int64_t n = tal_table_nrows(table);
+    if (n < worth_it) return std::nullopt;
+    const std::vector<tal_t*> keys = q_table_columns(table);
+    if (!repeat_often(keys, n)) return std::nullopt;
+    const aggregate first{agg::first_row, nullptr};
+    const std::optional<ref> groups = aggregate_by(keys.data(), int(keys.size()), &first, 1, row_set::all(n));
+    if (!groups) return std::nullopt;
+    if (groups->failed()) return groups->share();
+    auto kept = buffer<uint64_t>::zeroed(n / 64 + 1);
+    if (!kept) return q_err(Q_ERR_WSFULL);
+    for (const int64_t row : items<int64_t>(tal_items(*groups)[keys.size()])) kept[row / 64] |= uint64_t{1} << row % 64;
+    const row_set rows = row_set::bits(std::move(kept), n);
+    return q_table_map_cols(table, [&](tal_t* column) { return rows.column(column); });
+}
+
 ref q_distinct_wrap(tal_t* x) {
-    if (q_type_is_table(x)) return distinct_rows(x);
+    if (q_type_is_table(x)) {
+        if (std::optional<ref> rows = first_of_each(x)) return std::move(*rows);
+        return distinct_rows(x);
+    }
     if (!q_is_list(x)) return q_err(Q_ERR_TYPE);
     return q_unless_too_deep([&] {
         ref once = distinct_rows(x);

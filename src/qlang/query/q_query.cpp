@@ -325,7 +325,7 @@ ref q_named_table(tal_t* names, std::vector<ref> columns) {
     ref table = tal_table_new(int64_t(columns.size()));
     for (size_t k = 0; k < columns.size() && !table.failed(); ++k) {
         ref column = q_iterates(columns[k]) ? q_own_column(std::move(columns[k]))
-                                            : q_table_bcast_col(columns[k], std::max<int64_t>(rows, 1));
+                                            : q_table_bcast_col(columns[k], rows < 0 ? 1 : rows);
         if (column.failed()) return column;
         table = tal_table_add_col(std::move(table), tal_sym_at(names, int64_t(k)), column);
     }

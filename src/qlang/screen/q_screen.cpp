@@ -18,6 +18,8 @@ namespace {
 constexpr std::string_view mouse_on = "\033[?1000h\033[?1002h\033[?1003h\033[?1006h";
 constexpr std::string_view mouse_off = "\033[?1006l\033[?1003l\033[?1002l\033[?1000l";
 
+constexpr uint32_t right_half = UINT32_MAX; // of a wide character, on the terminal
+
 struct rgb {
     int red, green, blue;
 };
@@ -207,8 +209,9 @@ void q_screen::present() {
         for (int x = 0; x < width; ++x) {
             screen_cell *from = &back[size_t(y) * width + x], *to = &shown[size_t(y) * width + x];
             const int columns = columns_of(from->code), cells = columns == 2 && x + 1 < width ? 2 : 1;
-            if (!repaint && std::equal(from, from + cells, to)) {
-                x += cells - 1;
+            const int next = x + cells;
+            if (!repaint && *from == *to) {
+                x = next - 1;
                 continue;
             }
             if (at != x) move(x, y);
@@ -217,12 +220,10 @@ void q_screen::present() {
                 send_styles(front, background);
             }
             unsent += columns == cells ? utf8(from->code) : " ";
-            // The right half of a wide character goes with it.
-            const int last = x + cells;
-            if (last < width && columns_of(to[cells - 1].code) == 2) to[cells].code = 0;
-            std::copy_n(from, cells, to);
-            x += cells - 1;
-            at = last < width ? last : -1;
+            *to = *from;
+            if (cells == 2) to[1].code = right_half;
+            x = next - 1;
+            at = next < width ? next : -1;
         }
     }
     repaint = false;

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "qlang/io/files/q_column_map.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/ops/q_value.h"
 #include "qlang/run/q_damage.h"
@@ -168,7 +169,9 @@ ref stopped_by_interrupt() {
 }
 
 void collect_when_asked() {
-    if (q_sys_gc_mode()) tal_heap_gc();
+    if (!q_sys_gc_mode()) return;
+    tal_heap_gc();
+    q_column_collect();
 }
 
 // `last`: no other statement of the same entry follows.

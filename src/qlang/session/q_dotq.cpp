@@ -122,6 +122,7 @@ ref q_dotq_w_fn(tal_t**, int64_t) {
 ref q_dotq_gc_fn(tal_t**, int64_t) {
     const uint64_t before = tal_heap_pool_bytes();
     tal_heap_gc();
+    q_column_collect();
     const uint64_t after = tal_heap_pool_bytes();
     return tal_i64(before > after ? int64_t(before - after) : 0);
 }

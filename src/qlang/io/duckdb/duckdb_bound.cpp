@@ -111,9 +111,7 @@ qd_refine qd_refine_by(const qd_notes& notes) {
     return [&notes](const std::string& name, qd_map* map) {
         const qd_note* note = qd_note_of(notes, name);
         qd_map kept;
-        if (note && q_duckdb_codec_parse_logical(note->logical, &kept) && kept.depth == map->depth &&
-            kept.leaf->id == map->leaf->id && !map->is_record())
-            map->leaf = kept.leaf;
+        if (note && q_duckdb_codec_parse_logical(note->logical, &kept)) qd_refine_map(map, kept);
     };
 }
 

@@ -322,7 +322,7 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
     const auto duration = [&]<int8_t Type>(type_row<Type>, int64_t micros) {
         numbers<type_row<Type>, duck_interval>(
             view, n,
-            [=](const duck_interval& x) { return int32_t((x.days * (ns_per_day / 1000) + x.micros) / micros); },
+            [=](const duck_interval& x) { return int32_t(x.days * (ns_per_day / 1000 / micros) + x.micros / micros); },
             is_null, [&](int64_t row, const duck_interval&) { say<uint8_t>(QD_NOTNULL, row, 1); });
     };
     if (!map.leaf->reads) { // what only q tells apart

@@ -287,7 +287,7 @@ private:
                 if (!c->from.map.is_record()) c->from.map.leaf = qd_type_holding(c->from.map.leaf->q_type);
             }
             if (kind.map.leaf->id == DUCK_BIT && c->from.map.leaf->q_type == TAL_B8) c->from.map = kind.map;
-            if (note && !note->logical.empty() && note->logical != c->logical())
+            if (note && !note->logical.empty() && !kind.map.is_record() && note->logical != c->logical())
                 return refuse(column, "the q column is " + c->logical() + ", the table's row says " + note->logical);
             const qd_map& given = c->from.map;
             const bool text = given.leaf->id == DUCK_VARCHAR && kind.map.leaf->id == DUCK_VARCHAR;

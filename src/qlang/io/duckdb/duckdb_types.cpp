@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "qlang/text/sql_text.h"
 #include "qlang/values/q_err.h"
 #include "vec/sym.h"
 #include "vec/vec.h"
@@ -170,21 +171,75 @@ failure qd_type_text(duck factory, duck type, std::string* text) {
     return duck_value_text(value, text);
 }
 
+// Of a record's fields, which are like "name" int64,"other" list(symbol)
+static bool parse_fields(std::string_view text, qd_map* map) {
+    while (!text.empty()) {
+        qd_field field;
+        size_t at = 1;
+        if (text[0] != '"') return false;
+        for (; at < text.size() && (text[at] != '"' || text.substr(at, 2) == "\"\""); ++at) {
+            field.name += text[at];
+            if (text[at] == '"') ++at;
+        }
+        const size_t start = at + 2; // behind the quote and a blank
+        int open = 0;
+        bool quoted = false;
+        for (at = start; at < text.size() && (open || quoted || text[at] != ','); ++at) {
+            if (text[at] == '"') quoted = !quoted;
+            else if (!quoted) open += (text[at] == '(') - (text[at] == ')');
+        }
+        if (start >= text.size() || !q_duckdb_codec_parse_logical(text.substr(start, at - start), &field.map))
+            return false;
+        map->fields.push_back(std::move(field));
+        text.remove_prefix(std::min(at + 1, text.size()));
+    }
+    return true;
+}
+
 bool q_duckdb_codec_parse_logical(std::string_view name, qd_map* map) {
+    constexpr size_t longest = 1 << 16; // which keeps records in records within the stack
     *map = {};
+    if (name.size() > longest) return false;
     while (map->depth < qd_deepest && name.size() > 6 && name.starts_with("list(") && name.ends_with(")")) {
         name = name.substr(5, name.size() - 6);
         ++map->depth;
     }
+    std::string_view fields;
+    if (const size_t at = name.find('('); at != name.npos && name.ends_with(")")) {
+        fields = name.substr(at + 1, name.size() - at - 2);
+        name = name.substr(0, at);
+    }
     if (name == "enum") name = "symbol";
     map->leaf = first_type([&](const qd_type& t) { return t.name == name; });
-    return map->leaf != nullptr;
+    return map->leaf && (fields.empty() || (map->is_record() && parse_fields(fields, map)));
+}
+
+// Whether a record has fields that only q tells apart. A MAP's keys are symbols anyway.
+static bool has_own_types(const qd_map& map) {
+    return std::any_of(map.fields.begin(), map.fields.end(), [&](const qd_field& field) {
+        const bool is_key = map.leaf->id == DUCK_MAP && &field == map.fields.data();
+        return field.map.is_record() ? has_own_types(field.map) : !field.map.leaf->reads && !is_key;
+    });
 }
 
 std::string q_duckdb_codec_logical_name(const qd_map& map) {
     std::string name(map.leaf->name);
+    if (has_own_types(map)) {
+        for (const qd_field& field : map.fields)
+            name += (&field == map.fields.data() ? "(" : ",") + sql_name(field.name) + " " +
+                    q_duckdb_codec_logical_name(field.map);
+        name += ")";
+    }
     for (int i = 0; i < map.depth; ++i) name = "list(" + name + ")";
     return name;
+}
+
+void qd_refine_map(qd_map* map, const qd_map& kept) {
+    if (kept.depth != map->depth || kept.leaf->id != map->leaf->id) return;
+    if (!map->is_record()) map->leaf = kept.leaf;
+    for (size_t i = 0; i < map->fields.size() && i < kept.fields.size(); ++i)
+        if (map->fields[i].name == kept.fields[i].name || map->leaf->id == DUCK_TUPLE) // which has no names
+            qd_refine_map(&map->fields[i].map, kept.fields[i].map);
 }
 
 // ---- companions --------------------------------------------------------------------------------

@@ -100,6 +100,7 @@ failure qd_type_text(duck factory, duck type, std::string* text); // as SQL has 
 
 bool q_duckdb_codec_parse_logical(std::string_view name, qd_map* map); // "list(int64)"
 std::string q_duckdb_codec_logical_name(const qd_map& map);
+void qd_refine_map(qd_map* map, const qd_map& kept); // a map that was read, by what q had there
 
 // ---- companions: columns beside a column, for what its own items cannot say ----
 

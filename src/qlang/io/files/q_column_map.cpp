@@ -76,11 +76,12 @@ constexpr int most_columns = 200;
 // longer than that; the others have more. The handler of faults looks through the list of these without a lock, so an
 // entry stays when its column goes, and serves another one later.
 //
-//   | page of the header | data, up to a huge page's end | as many bytes, where parts are expanded |
+//   | page of the header | data |    | as many bytes, where parts are expanded |
 //
 // The pages of a part that was expanded move to the data. What they leave behind is free for anybody.
 struct zipped_column {
     std::atomic<char*> data = nullptr; // null while it is not in use
+    char* workshop = nullptr;
     size_t bytes = 0;
     q_mapped_file file;
     q_io_zip_map zip;
@@ -93,7 +94,7 @@ struct zipped_column {
     int64_t part_of(int64_t at) const { return at < zip.block ? 0 : at / zip.block / blocks + 1; }
     int64_t first_block(int64_t part) const { return part < 2 ? part : (part - 1) * blocks; }
     int64_t end_block(int64_t part) const { return part ? std::min(part * blocks, int64_t(zip.blocks.size())) : 1; }
-    char* aside(int64_t part) const { return begin(part) + in_pages(bytes, huge_page); }
+    char* aside(int64_t part) const { return workshop + (begin(part) - data); }
     char* begin(int64_t part) const { return data + first_block(part) * zip.block; }
     size_t room_of(int64_t part) const { // none for the second of a column whose parts are single blocks
         return in_pages(size_t(std::min(end_block(part) * zip.block, zip.length) - first_block(part) * zip.block));
@@ -102,6 +103,22 @@ struct zipped_column {
 std::atomic<zipped_column*> columns;
 
 std::mutex columns_change;
+
+// The pages of the last column that was read whole and has gone. The next one of its shape is expanded there: new pages
+// would cost more than a sum. The system may take them meanwhile.
+struct empty_pages {
+    char* at = nullptr;
+    size_t bytes = 0;
+    int64_t block = 0, blocks = 0; // each part was moved there by itself, and can only move on as that
+
+    void replace(const empty_pages& next) {
+        if (at) munmap(at, bytes);
+        *this = next;
+    }
+    char* take(size_t wanted, int64_t its_block, int64_t its_blocks) {
+        return bytes == wanted && block == its_block && blocks == its_blocks ? std::exchange(*this, {}).at : nullptr;
+    }
+} left_behind; // changes under the lock
 
 bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
 
@@ -236,12 +253,20 @@ void unmap(tal_t* v) {
     char* file = file_of(v);
     size_t bytes = in_pages(size_t(head_bytes(v->spare)) + size_t(v->len) * tal_type_sizes[v->type]);
     ref ends, texts; // go when the lock has
+    bool is_kept = false;
     if (v->spare & ZIPPED) {
         const std::lock_guard lock(columns_change);
         zipped_column* c = column_at(file);
         bytes = c->bytes;
+        is_kept = bytes >= huge_page;
         for (int64_t part = 0; part < c->parts(); ++part) {
-            if (c->states[part] != OPEN && c->room_of(part)) munmap(c->aside(part), c->room_of(part));
+            if (c->states[part] == OPEN || !c->room_of(part)) continue;
+            munmap(c->aside(part), c->room_of(part));
+            is_kept = false;
+        }
+        if (is_kept) {
+            madvise(file, bytes, MADV_FREE);
+            left_behind.replace({file, bytes, c->zip.block, c->blocks});
         }
         c->data = nullptr;
         c->file = {};
@@ -251,7 +276,7 @@ void unmap(tal_t* v) {
         c->states.reset();
     }
     mapped -= int64_t(page + bytes);
-    munmap(file - page, page + bytes);
+    munmap(file - page, is_kept ? page : page + bytes);
 }
 
 bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigaction* before) {
@@ -271,6 +296,10 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 
 int64_t q_column_mapped_bytes() { return mapped; }
 int64_t q_column_expanded_blocks() { return expanded_blocks; }
+void q_column_collect() {
+    const std::lock_guard lock(columns_change);
+    left_behind.replace({});
+}
 
 std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
     const size_t n = size_t(at) + size_t(count) * tal_type_sizes[type], bytes = in_pages(n);
@@ -287,27 +316,32 @@ std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t
 
 // Pages that nobody may touch yet. Null when there is no room for them.
 static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref ends, ref texts) {
-    const size_t bytes = in_pages(size_t(zip.length)), half = in_pages(bytes, huge_page);
-    const size_t reserved = page + half + bytes;
-    char* base = reserve_aligned(reserved, PROT_NONE, page);
+    const size_t bytes = in_pages(size_t(zip.length));
+    int64_t blocks = (int64_t(zip.blocks.size()) + most_parts - 1) / most_parts;
+    if (blocks > 1) blocks = (blocks * zip.block + huge_page - 1) / huge_page * huge_page / zip.block;
+    char* base = reserve_aligned(page + bytes, PROT_NONE, page);
     if (!base) return nullptr;
-    char* aside = base + page + half;
-    if (mprotect(base, page, PROT_READ | PROT_WRITE) != 0 || mprotect(aside, bytes, PROT_READ | PROT_WRITE) != 0) {
-        munmap(base, reserved);
-        return nullptr;
+    char* workshop;
+    {
+        const std::lock_guard lock(columns_change);
+        workshop = left_behind.take(bytes, zip.block, blocks);
     }
-    munmap(base + page + bytes, half - bytes);
-    if (bytes >= huge_page) madvise(aside, bytes, MADV_HUGEPAGE);
+    if (!workshop) {
+        workshop = reserve_aligned(bytes, PROT_READ | PROT_WRITE, 0);
+        if (workshop && bytes >= huge_page) madvise(workshop, bytes, MADV_HUGEPAGE);
+    }
+    const auto give_up = [&] {
+        munmap(base, page + bytes);
+        if (workshop) munmap(workshop, bytes);
+        return nullptr;
+    };
+    if (!workshop || mprotect(base, page, PROT_READ | PROT_WRITE) != 0) return give_up();
     zipped_column* c;
     {
         const std::lock_guard lock(columns_change);
         int in_use = 0;
         for (c = columns; c && c->data; c = c->next) ++in_use;
-        if (in_use == most_columns) {
-            munmap(base, page + bytes);
-            munmap(aside, bytes);
-            return nullptr;
-        }
+        if (in_use == most_columns) return give_up();
         const bool fresh = !c;
         if (fresh) c = new zipped_column;
         c->bytes = bytes;
@@ -315,9 +349,8 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         c->zip = std::move(zip);
         c->ends = std::move(ends);
         c->texts = std::move(texts);
-        c->blocks = (int64_t(c->zip.blocks.size()) + most_parts - 1) / most_parts;
-        if (c->blocks > 1)
-            c->blocks = (c->blocks * c->zip.block + huge_page - 1) / huge_page * huge_page / c->zip.block;
+        c->blocks = blocks;
+        c->workshop = workshop;
         c->states = std::make_unique<std::atomic<uint8_t>[]>(size_t(c->parts()));
         c->data = base + page;
         if (fresh) {

@@ -18,3 +18,4 @@ std::optional<ref> q_column_map_texts(ref ends, ref bytes);
 
 int64_t q_column_mapped_bytes();
 int64_t q_column_expanded_blocks();
+void q_column_collect(); // gives back the pages that are kept for the next compressed column

@@ -82,10 +82,7 @@ std::optional<q_journal> q_journal::of(tal_file file) {
     if (f.open("") || f.kind != q_data_file::object || f.type != TAL_LIST || f.attribute || f.zipped)
         return std::nullopt;
     q_journal out(std::move(f.file));
-    const int opened = out.file.get();
-    if (!out.head.open(out.file, true) || fcntl(opened, F_SETFL, O_APPEND) != 0 ||
-        lseek(opened, messages_at, SEEK_SET) != messages_at)
-        return std::nullopt;
+    if (!out.head.open(out.file, true) || fcntl(out.file.get(), F_SETFL, O_APPEND) != 0) return std::nullopt;
     if (is_local(out.file)) out.mark = new_mark(out.file);
     return out;
 }
@@ -136,28 +133,40 @@ bool q_journal::add(tal_t* message, failure* problem) {
 }
 
 failure q_journal::write(tal_t* bytes, int64_t more) {
-    if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
-    const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
-    if (written == bytes->len) {
-        count += more;
-        return {};
+    for (;;) {
+        if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
+        const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
+        const off_t now = lseek(file.get(), 0, SEEK_CUR);
+        if (written == bytes->len && now == end + written) {
+            end = now;
+            count += more;
+            return {};
+        }
+        if (written > 0 && ftruncate(file.get(), now - written) != 0) return q_err(Q_ERR_CORRUPT);
+        if (written < bytes->len) return q_err(Q_ERR_IO);
+        // A program that knows nothing of the lock has changed the file.
+        if (failure problem = catch_up()) return problem;
     }
-    if (written > 0 && ftruncate(file.get(), lseek(file.get(), -written, SEEK_CUR)) != 0) return q_err(Q_ERR_CORRUPT);
-    return q_err(Q_ERR_IO);
 }
 
 // Finds what others have added, and cuts off what a dead one has not finished.
 failure q_journal::catch_up() {
-    const off_t known = lseek(file.get(), 0, SEEK_CUR);
     struct stat about;
-    if (count >= 0 && fstat(file.get(), &about) == 0 && about.st_size == known) return {};
+    if (count >= 0 && fstat(file.get(), &about) == 0 && about.st_size == end) return {};
     q_data_file f;
     f.file = std::move(file);
-    int64_t more = 0;
-    const int64_t whole = f.whole_end(known, &more);
+    int64_t more = 0, whole = count < 0 ? -1 : f.whole_end(end, &more);
+    if (whole < 0) { // nobody has looked yet, or our last message is no longer where it was
+        count = 0;
+        whole = f.whole_end(messages_at, &more);
+    }
     file = std::move(f.file);
-    if (whole < 0) return q_err(Q_ERR_CORRUPT);
-    if (ftruncate(file.get(), whole) != 0 || lseek(file.get(), whole, SEEK_SET) != whole) return q_err(Q_ERR_IO);
-    count = std::max<int64_t>(count, 0) + more;
+    if (whole < 0) {
+        count = -1;
+        return q_err(Q_ERR_CORRUPT);
+    }
+    if (ftruncate(file.get(), whole) != 0) return q_err(Q_ERR_IO);
+    end = whole;
+    count += more;
     return {};
 }

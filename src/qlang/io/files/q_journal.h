@@ -3,7 +3,7 @@
 //
 // The file's first 8 bytes, which each writer has mapped, are the lock: | ff 01 00 | farewell | count |. Whoever writes
 // first puts its own mark in the count's place, and the new count when it is done. So while the count is the one that we
-// left, nothing has come behind our last message. A mark belongs to a byte far behind the file's end that its writer
+// left, no other writer has been there. A mark belongs to a byte far behind the file's end that its writer
 // keeps locked: when the writer has died, the system has opened that lock, and the next writer cuts off what is torn.
 #pragma once
 
@@ -37,8 +37,9 @@ private:
     explicit q_journal(tal_file file) : file(std::move(file)) {}
     failure write(tal_t* bytes, int64_t messages);
     failure catch_up();
-    tal_file file; // its position is the end of the last message that we know of
+    tal_file file;
     q_mapped_file head;
+    int64_t end = 0;    // of the last message that we know of
     int64_t count = -1; // of the messages up to there; nobody has looked yet
     uint32_t mark = 0;  // none where the system's locks do not reach everybody who may write: there each message locks
 };

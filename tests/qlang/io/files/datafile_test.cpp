@@ -71,6 +71,12 @@ TEST_F(data_files, that_are_cut_short_end_the_evaluation) {
     EXPECT_EQ(run("x:get`:v\n\\truncate -s 5000 v\nsum x\n1+1\n", "exec 2>&1; "), "'corrupt\n  [0]  sum x\n2\n");
 }
 
+TEST_F(data_files, take_messages_after_another_program_has_cut_a_journal) {
+    EXPECT_EQ(run("`:l set();h:hopen`:l;add:{h enlist(`upd;x)}\nadd each 1 2 3;\n\\cp l old\n\\truncate -s -5 l\n"
+                  "add each 4 5;\nlast each get`:l\n\\cp old l\nadd each 6 7;\nlast each get`:l\n"),
+              "1 2 4 5\n1 2 3 6 7\n");
+}
+
 TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {
     run("(`:z;12;2;6)set til 100000\n");
     std::fstream file(folder + "/z", std::ios::in | std::ios::out | std::ios::binary);

@@ -158,6 +158,7 @@ TEST(ipc, runs_texts_as_a_client) {
     EXPECT_EQ(client({"-conn", "no.invalid:1", "-eval", "1"}), "2 q: cannot connect to no.invalid:1: unknown host\n");
     EXPECT_EQ(client({"-conn", ":localhost:1:ann:secret", "-eval", "1"}),
               "2 q: cannot connect to :localhost:1: connection refused\n");
+    EXPECT_EQ(client({"-conn", "localhost", "-eval", "1"}), "2 q: cannot connect to localhost: no port\n");
     EXPECT_EQ(client({"-conn", s.port, "-p", "1"}), "2 q: -p is not valid with -conn\n");
     EXPECT_EQ(client({"-conn", s.port, "-save", "x"}), "2 q: -save needs a query to save\n");
 }

@@ -1,14 +1,40 @@
-// A bit for each whole number of a range: whether it is one of some words. Smaller than a table of them unless they lie
-// far apart, and asked without a branch.
+// Sets of whole numbers by their range: its ends, and a bit for each number in it.
 #pragma once
 
 #include <algorithm>
+#include <atomic>
+#include <utility>
 
 #include "ops/items/lanes.h"
 #include "ops/rows/buffer.h"
 #include "runtime/pool.h"
 
-class word_bits {
+// The least and the greatest of some items.
+template <class Item>
+FOR_EACH_PROCESSOR std::pair<int64_t, int64_t> ends_of(const Item* x, int64_t n) {
+    Item low = x[0], high = x[0];
+    for (int64_t i = 0; i < n; ++i) low = std::min(low, x[i]), high = std::max(high, x[i]);
+    return {int64_t(low), int64_t(high)};
+}
+
+// Widens low ... high to the ends of n more, which ends(from, to) answers for some of them. False when interrupted.
+template <class F>
+bool widen_range(int64_t n, int64_t* low, int64_t* high, F&& ends) {
+    std::atomic<int64_t> least = *low, greatest = *high;
+    const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        const auto [a, b] = ends(start, end);
+        for (int64_t seen = least; a < seen && !least.compare_exchange_weak(seen, a);) {
+        }
+        for (int64_t seen = greatest; b > seen && !greatest.compare_exchange_weak(seen, b);) {
+        }
+    });
+    *low = least, *high = greatest;
+    return done;
+}
+
+// A bit for each number of a range: whether it is one of some words. Smaller than a table of them unless they lie far
+// apart, and asked without a branch.
+class word_set {
 public:
     explicit operator bool() const { return bool(bits); }
 
