@@ -73,6 +73,7 @@ void handle_signals(bool terminal) {
     action.sa_handler = [](int) {};
     sigaction(SIGPIPE, &action, nullptr);
     sigaction(SIGXFSZ, &action, nullptr);
+    signal(SIGCHLD, SIG_DFL); // whoever started us may ignore it, and then no command could be waited for
     // At a terminal Ctrl-C ends what runs; elsewhere it ends the process, as it does with any other.
     if (!terminal) return;
     action.sa_handler = [](int) { tal_interrupt(), tal_cancel(); };

@@ -244,7 +244,7 @@ ref tal_make_lambda(tal_t* parameters, tal_t* body) {
 
 // A text that is damaged says where.
 static ref evaluate_read(ref form, ref nfo) {
-    if (!form.failed()) return tal_eval_form(form, nfo);
+    if (!form.failed()) return nfo.failed() ? std::move(nfo) : tal_eval_form(form, nfo);
     if (nfo && !nfo.failed() && tal_items(nfo)[3]->len) note(nfo, uint64_t(tal_data<int64_t>(tal_items(nfo)[3])[0]));
     return form;
 }

@@ -324,6 +324,7 @@ ref talric_reader::list() {
 ref talric_reader::vector() {
     ++at;
     ref all = tal_list_new(8);
+    if (all.failed()) return all;
     // The items are gone once they are a vector: nothing else may be found at their place.
     const size_t known = spans.size();
     for (skip_blanks(); peek() != ']'; skip_blanks()) {
@@ -348,6 +349,7 @@ ref talric_reader::vector() {
 ref talric_reader::dictionary() {
     ++at;
     ref keys = tal_list_new(8), values = tal_list_new(8);
+    if (keys.failed() || values.failed()) return tal_oom();
     for (;;) {
         skip_blanks();
         if (peek() == '}') break;

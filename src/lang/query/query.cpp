@@ -60,6 +60,7 @@ failure query_target::open(const char* word, ref given) {
     value = std::move(given);
     if (value->type != -TAL_SYM) return replace(value, without_parts(value));
     name = value->i64;
+    if (failure problem = replace(answer, tal_sym(name))) return problem; // once all is done nothing may fail
     tal_t* held = tal_env_get(name);
     if (!held) {
         const bool updates = std::string_view(word) == "update";
@@ -86,7 +87,7 @@ ref query_target::finish(ref changed) {
     if (!taken) {
         if (failure problem = tal_env_set(name, value)) return problem;
     }
-    return tal_sym(name);
+    return std::move(answer);
 }
 
 // ---- columns -----------------------------------------------------------------------------------------------

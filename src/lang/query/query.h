@@ -71,6 +71,7 @@ struct query_target {
 
 private:
     bool taken = false;
+    ref answer; // the name
 };
 
 // An expression over the columns of a table, lowered once.

@@ -158,16 +158,17 @@ ref select_values(const talric_query& query, query_rows& rows, const query_order
                              (long long)value->len);
         n = value->len;
     }
+    bool by_row = n == rows.count() && !totals;
     if (n < 0) {
         const bool column = std::any_of(values.begin(), values.end(), [&](const ref& value) {
             return value->type == TAL_LIST && value->len == rows.count();
         });
-        n = column || !reads ? rows.count() : 1;
+        by_row = column || !reads;
+        n = by_row ? rows.count() : 1;
     }
     for (ref& value : values) value = column_of(std::move(value), n);
     return ordered(order, names, values, n, [&](int64_t name) {
-        return n == rows.count() && tal_table_find_col(rows.table, name) >= 0 ? rows.column(name)
-                                                                              : no_sort_column(name);
+        return by_row && tal_table_find_col(rows.table, name) >= 0 ? rows.column(name) : no_sort_column(name);
     });
 }
 

@@ -141,6 +141,7 @@ ref tal_pmap_fn(tal_t** args, int64_t n) {
         }
         if (made[i]) lists = tal_list_push(std::move(lists), std::move(made[i]));
     }
+    if (lists.failed()) return lists;
     if (!ran || lists->len < parts) return tal_error("cancel", nullptr);
     if (parts == 0) return lists;
     if (parts == 1) return share(tal_items(lists)[0]);

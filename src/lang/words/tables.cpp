@@ -103,14 +103,17 @@ ref may_not_change() {
 
 bool is_items(const tal_t* x) { return tal_is_vector(x) && x->type != TAL_ENUM; }
 
+bool is_position(const tal_t* index) {
+    return index->type < 0 && index->type >= -TAL_CHARV && index->type != -TAL_GUID;
+}
+
 // Positions as an atom or a vector gives them; a null is a negative one.
-bool positions_of(tal_t* index, std::vector<int64_t>* out) {
-    const bool number = index->type < 0 && index->type >= -TAL_CHARV && index->type != -TAL_GUID;
-    if (!number && !is_items(index)) return false;
-    const ref all = number ? tal_enlist_fn(&index, 1) : share(index);
+failure read_positions(tal_t* index, std::vector<int64_t>* out) {
+    const ref all = is_position(index) ? tal_enlist_fn(&index, 1) : share(index);
+    if (all.failed()) return all.share();
     const column_view view(all);
     for (int64_t i = 0; i < view.len; ++i) out->push_back(view.integer(i));
-    return true;
+    return {};
 }
 
 // What `alter set` stores in a vector: a number of another type is converted.
@@ -128,11 +131,12 @@ ref set_items(ref&& target, tal_t* index, tal_t* value) {
     const bool list = target->type == TAL_LIST, one = tal_is_atom(index);
     if (!list && !is_items(target))
         return tal_error("type", "alter set: target must be a vector or list, got %s", type_name(target));
-    std::vector<int64_t> positions, places, from;
-    if (!positions_of(index, &positions)) {
+    if (!is_position(index) && !is_items(index)) {
         if (list) return std::move(target);
         return tal_error("type", "alter set: index must be a numeric atom or a vector, got %s", type_name(index));
     }
+    std::vector<int64_t> positions, places, from;
+    if (failure problem = read_positions(index, &positions)) return problem;
     for (size_t k = 0; k < positions.size(); ++k) {
         if (positions[k] >= 0 && positions[k] < target->len) places.push_back(positions[k]), from.push_back(int64_t(k));
     }
@@ -155,9 +159,10 @@ ref drop_items(tal_t* target, tal_t* index) {
     if (target->type != TAL_LIST)
         return tal_error("type", "alter remove: target must be a list, got %s", type_name(target));
     if (is_items(index) && index->len > 256) return tal_error("limit", nullptr);
-    std::vector<int64_t> gone;
-    if (!positions_of(index, &gone))
+    if (!is_position(index) && !is_items(index))
         return tal_error("type", "alter remove: index must be a numeric atom or a vector, got %s", type_name(index));
+    std::vector<int64_t> gone;
+    if (failure problem = read_positions(index, &gone)) return problem;
     ref out = tal_list_new(target->len);
     for (int64_t i = 0; i < target->len && !out.failed(); ++i) {
         if (std::find(gone.begin(), gone.end(), i) == gone.end())

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <functional>
 #include <mutex>
+#include <random>
+#include <unordered_map>
 
 #include "mem/heap.h"
 #include "vec/atom.h"
@@ -35,7 +37,6 @@ std::vector<neighbour> nearest_rows::sorted() && {
 
 namespace {
 
-constexpr uint32_t no_node = UINT32_MAX;
 constexpr int highest_layer = 15;
 
 // Products of the items of two vectors, or squares of their differences, in 32 sums side by side.
@@ -141,7 +142,10 @@ vector_index::near_node vector_index::descend(const target& to, near_node from, 
 // The nearest nodes, nearest first; where `among` is given, of those whose bit is set. The others only lead on.
 std::vector<vector_index::near_node> vector_index::look_around(const target& to, near_node from, int layer,
                                                                size_t breadth, const uint64_t* among) const {
-    const auto counts = [&](node id) { return !among || among[id / 64] >> id % 64 & 1; };
+    const auto counts = [&](node id) {
+        while (among && id != no_node && !(among[id / 64] >> id % 64 & 1)) id = same[id];
+        return id != no_node;
+    };
     met_nodes met(count);
     met.enter(from.id);
     std::vector<near_node> ahead = {from}, found; // the nearest first; the farthest first
@@ -187,7 +191,7 @@ std::vector<neighbour> vector_index::search(const float* query, int64_t k, int64
     // A walk meets some links of each node in sight, and as many more as there are rows that do not count. Where that
     // comes to more than the rows that do, they are looked at one by one.
     const double share = double(rows.count()) / double(std::max(count, rows.table_rows()));
-    if (double(breadth) * double(links) < share * double(rows.count())) {
+    if (entry != no_node && double(breadth) * double(links) < share * double(rows.count())) {
         buffer<uint64_t> among;
         if (!rows.is_all() || rows.table_rows() < count) {
             among = buffer<uint64_t>::zeroed(count / 64 + 1);
@@ -205,8 +209,14 @@ std::vector<neighbour> vector_index::search(const float* query, int64_t k, int64
         near_node from{distance(to, entry), entry};
         for (int layer = top; layer > 0; --layer) from = descend(to, from, layer);
         const std::vector<near_node> found = look_around(to, from, 0, size_t(breadth), among.get());
-        for (const near_node& x : found) nearest.offer({asked.distance(vector(x.id)), x.id});
-        if (int64_t(found.size()) >= wanted) return std::move(nearest).sorted();
+        for (const near_node& x : found) {
+            const double away = asked.distance(vector(x.id));
+            int64_t offered = 0;
+            for (node row = x.id; row != no_node && offered < wanted; row = same[row]) {
+                if (!among || among[row / 64] >> row % 64 & 1) nearest.offer({away, row}), ++offered;
+            }
+        }
+        if (nearest.size() == wanted) return std::move(nearest).sorted();
         nearest = nearest_rows(wanted); // some cannot be reached
     }
     std::mutex guard;
@@ -237,6 +247,24 @@ std::vector<vector_index::near_node> vector_index::choose(std::vector<near_node>
     }
     sorted.resize(kept);
     return sorted;
+}
+
+// The rows that are linked, in any order: those that come together do not meet, and rows often lie sorted by what they are
+// about. A vector without a length is near to none; only a look at all rows finds it.
+std::vector<vector_index::node> vector_index::choose_nodes() {
+    std::vector<node> nodes;
+    std::unordered_map<std::string_view, node> last;
+    same.assign(size_t(count), no_node);
+    for (node row = 0; row < count; ++row) {
+        const float* x = vector(row);
+        if (!std::isfinite(product(x, x, dim))) continue;
+        const std::string_view items(reinterpret_cast<const char*>(x), size_t(dim) * sizeof(float));
+        const auto [equal, is_new] = last.try_emplace(items, row);
+        if (is_new) nodes.push_back(row);
+        else same[std::exchange(equal->second, row)] = row;
+    }
+    std::shuffle(nodes.begin(), nodes.end(), std::mt19937());
+    return nodes;
 }
 
 // Finds a node's own links. Nobody meets it before others link to it, which `back` asks for.
@@ -303,16 +331,20 @@ std::shared_ptr<const vector_index> vector_index::build(const float* vectors, in
 
     // Many nodes look for their links at once, and then the others link back, each on one thread. What is found does not
     // depend on the number of threads.
-    index.top = index.level[0];
-    for (int64_t next = 1; next < n;) {
-        int64_t end = next;
-        const int64_t most = std::min({n, next + next / 32 + 1, next + 1024});
-        while (end < most && index.level[size_t(end)] <= index.top) ++end;
+    const std::vector<node> nodes = index.choose_nodes();
+    if (nodes.empty()) return made;
+    index.entry = nodes[0], index.top = index.level[nodes[0]];
+    const size_t all = nodes.size();
+    for (size_t next = 1; next < all;) {
+        size_t end = next;
+        const size_t most = std::min({all, next + next / 32 + 1, next + 1024});
+        while (end < most && index.level[nodes[end]] <= index.top) ++end;
         const bool rises = end == next; // a new top comes alone
         end += rises;
-        std::vector<std::vector<link>> found(size_t(end - next));
-        if (!parallel_each(end - next,
-                           [&](uint32_t, int64_t i) { index.insert(node(next + i), breadth, &found[size_t(i)]); }))
+        std::vector<std::vector<link>> found(end - next);
+        if (!parallel_each(int64_t(end - next), [&](uint32_t, int64_t i) {
+                index.insert(nodes[next + size_t(i)], breadth, &found[size_t(i)]);
+            }))
             return nullptr;
         std::vector<link> back;
         for (const auto& some : found) back.insert(back.end(), some.begin(), some.end());
@@ -328,7 +360,7 @@ std::shared_ptr<const vector_index> vector_index::build(const float* vectors, in
                 index.link_back(&back[starts[size_t(i)]], back.data() + starts[size_t(i) + 1]);
             }))
             return nullptr;
-        if (rises) index.entry = node(next), index.top = index.level[size_t(next)];
+        if (rises) index.entry = nodes[next], index.top = index.level[nodes[next]];
         next = end;
     }
     return made;

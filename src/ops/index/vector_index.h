@@ -1,7 +1,8 @@
 // An index for nearest neighbours: a graph whose nodes are vectors, linked with near ones in many directions. A search
 // walks from link to link toward the vector that is asked for. It finds nearly all of the nearest, and looks at few.
 //
-// Every node lies on layer 0, and ever fewer on those above, which lead a search near its goal in long steps:
+// Every node lies on layer 0, and ever fewer on those above, which lead a search near its goal in long steps. Rows with
+// equal vectors are one node: thousands of them would know only each other.
 //
 //   layer 2    a -------------- f
 //   layer 1    a ------ d ----- f --- h
@@ -30,6 +31,7 @@ public:
     explicit nearest_rows(int64_t most) : most(size_t(most)) {}
     void offer(neighbour x);
     void take(nearest_rows&& others);
+    int64_t size() const { return int64_t(heap.size()); }
     std::vector<neighbour> sorted() &&;
 
 private:
@@ -85,14 +87,17 @@ private:
     std::vector<near_node> look_around(const target& to, near_node from, int layer, size_t breadth,
                                        const uint64_t* among) const;
     std::vector<near_node> choose(std::vector<near_node> sorted, size_t most) const;
+    std::vector<node> choose_nodes();
     void insert(node id, int breadth, std::vector<link>* back);
     void link_back(const link* first, const link* end);
 
     int64_t count = 0, links = 0;
     int dim = 0, top = 0; // layers above 0 at the entry
-    node entry = 0;
+    static constexpr node no_node = UINT32_MAX;
+    node entry = no_node;
     vector_metric metric = vector_metric::cosine;
     std::vector<float> vectors, scales;
+    std::vector<node> same; // the next row with an equal vector; only the first one is linked
     std::vector<uint8_t> level;
     std::vector<node> ground, upper; // links; unused ones behind the others
     std::vector<size_t> upper_start;

@@ -57,9 +57,10 @@ void key_column::words(int64_t start, int64_t n, uint64_t* out) const {
         tal_t** items = tal_items(column) + start;
         for (int64_t i = 0; i < n; ++i) out[i] = atom_hash(items[i]);
     } else if (strings) {
+        const uint64_t empty = tal_hash_bytes("", 0); // many a column has little else
         for (int64_t i = 0; i < n; ++i) {
-            std::string_view s = tal_str_text(strings[start + i], pool);
-            out[i] = tal_hash_bytes(s.data(), s.size());
+            const std::string_view s = tal_str_text(strings[start + i], pool);
+            out[i] = s.empty() ? empty : tal_hash_bytes(s.data(), s.size());
         }
     } else {
         with_items(column, [&]<class T>(type_tag<T>) {

@@ -9,13 +9,13 @@
 namespace {
 
 // Vectors in clusters, as those of texts and pictures are.
-std::vector<float> clustered(int64_t n, int dim, int clusters, uint32_t seed) {
+std::vector<float> clustered(int64_t n, int dim, int clusters, uint32_t seed, bool in_order = false) {
     std::mt19937 random(seed);
     std::normal_distribution<float> spread;
     std::vector<float> centre(size_t(clusters * dim)), out;
     for (float& x : centre) x = 10 * spread(random);
     for (int64_t i = 0; i < n; ++i) {
-        const size_t c = random() % size_t(clusters);
+        const size_t c = in_order ? size_t(i * clusters / n) : random() % size_t(clusters);
         for (int d = 0; d < dim; ++d) out.push_back(centre[c * size_t(dim) + size_t(d)] + spread(random));
     }
     return out;
@@ -68,6 +68,27 @@ TEST(vector_index, searches_among_some_rows) {
     for (const neighbour& x : index->search(&vectors[size_t(far * dim)], 20, 20, row_set::all(n / 2)))
         EXPECT_LT(x.row, n / 2);
     EXPECT_EQ(index->search(vectors.data(), INT64_MAX, 50, row_set::all(2 * n)).size(), size_t(n));
+}
+
+// Cluster after cluster; a third of the rows are one vector, and some have none.
+TEST(vector_index, finds_them_whatever_the_rows_are_like) {
+    constexpr int dim = 8;
+    constexpr int64_t n = 20000, k = 10;
+    std::vector<float> vectors = clustered(n, dim, 50, 3, true);
+    for (int64_t i = 0; i < n; ++i) {
+        if (i % 3 == 1) std::fill_n(&vectors[size_t(i * dim)], dim, 1.f);
+        if (i % 100 == 0) vectors[size_t(i * dim)] = NAN;
+    }
+    const auto index = vector_index::build(vectors.data(), n, dim, vector_metric::l2);
+    const row_set all = row_set::all(n);
+    int64_t found = 0, asked = 0;
+    for (int64_t q = 1; q < n; q += 102, asked += k) {
+        const float* query = &vectors[size_t(q * dim)];
+        const auto near = index->search(query, k, 50, all), truth = exact(*index, query, k, all);
+        ASSERT_EQ(near.size(), size_t(k));
+        found += std::ranges::count_if(near, [&](const neighbour& x) { return x.distance <= truth.back().distance; });
+    }
+    EXPECT_GE(double(found), 0.95 * double(asked));
 }
 
 TEST(vector_index, edges) {

@@ -165,6 +165,10 @@ TEST_F(program, says_when_it_cannot_write) {
         EXPECT_EQ(shell("echo '" + std::string(line) + "' | $V -q >/dev/full").status, 1) << line;
 }
 
+TEST_F(program, waits_for_commands_where_its_parent_waits_for_none) {
+    EXPECT_EQ(shell("trap '' CHLD; echo 'system\"echo a\"' | $V -q").output, ",\"a\"\n");
+}
+
 // A command that it waits for ends with it, and `.z.exit` may still run others.
 TEST_F(program, ends_when_it_is_told_to) {
     const process_outcome session =

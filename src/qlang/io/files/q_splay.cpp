@@ -50,7 +50,7 @@ ref column_names(const std::string& directory) {
     if (failure problem = f.open(directory + ".d")) return problem;
     ref names = f.read();
     if (names.failed()) return names;
-    if (names->type != TAL_SYM) return corrupt();
+    if (names->type != TAL_SYM || names->len < f.count) return corrupt(); // cut short, it would hide columns
     for (int64_t i = 0; i < names->len; ++i) {
         if (!may_name_column(tal_sym_text(tal_sym_at(names, i)))) return corrupt();
     }
@@ -323,6 +323,7 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
     }
     const ref names = column_names(directory);
     if (names.failed()) return names.share();
+    if (names->len == 0) return q_err(Q_ERR_TYPE);
     stored_columns table;
     if (failure problem = table.open(directory, names)) return problem;
     const ref more = rows_for(table.empty, rows);
