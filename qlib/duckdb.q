@@ -131,6 +131,7 @@
 .duckdb.i.qsql:{[h;from;schema;names;tree]
   tree:@[.vl.i.resolveTree names;tree;{`unpush}];
   if[(`unpush~tree)|(not .duckdb.pushdown)|any any"$."in/:string schema`col;:(::)]; / such a name means something else in SQL
+  if[.duckdb.i.in_transaction h;:(::)]; / which SQL that fails would end
   @[.duckdb.i.push[h;from;schema];tree;{$[x~"duckdb";(::);'x]}]}
 / Runs a select on a table there; answers :: when q has to do it
 .duckdb.qsql:{[h;names;tree]

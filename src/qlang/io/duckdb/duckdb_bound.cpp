@@ -197,10 +197,10 @@ static failure read_catalogue(qd_slot& slot, qd_bound* t) {
     const size_t n = parts.size();
     const std::string schema = n > 1 ? parts[n - 2] : now.text("s", 0);
     t->key = sql_same_name(schema, "main") ? parts.back() : sql_name(schema) + "." + sql_name(parts.back());
-    if (n == 3 && !sql_same_name(parts[0], now.text("d", 0))) t->key = sql_name(parts[0]) + "." + t->key;
     t->key = sql_lower(t->key);
-    if (failure why =
-            rows.ask(slot, "SELECT * FROM " + std::string(qd_catalogue) + " WHERE tbl = " + sql_literal(t->key)))
+    t->catalogue = qd_catalogue;
+    if (n == 3 && !sql_same_name(parts[0], now.text("d", 0))) t->catalogue = sql_name(parts[0]) + "." + t->catalogue;
+    if (failure why = rows.ask(slot, "SELECT * FROM " + t->catalogue + " WHERE tbl = " + sql_literal(t->key)))
         return why;
     t->has_catalogue = rows.has(qd_newest_catalogue_column);
     for (int64_t i = 0; i < rows.rows(); ++i) {
@@ -211,8 +211,21 @@ static failure read_catalogue(qd_slot& slot, qd_bound* t) {
     return {};
 }
 
+// A statement that fails would end the user's transaction.
+static failure look_first(qd_slot& slot, const qd_name& name) {
+    bool is_absent = false;
+    qd_answer nothing;
+    slot.found_absent = &is_absent;
+    failure why = nothing.ask(slot, "SELECT 1 AS v FROM " + name.sql + " LIMIT 0");
+    slot.found_absent = nullptr;
+    if (why || !is_absent) return why;
+    return q_duckdb_fail("Catalog Error: Table with name " + name.parts.back() + " does not exist!");
+}
+
 static failure read_columns(qd_slot& slot, qd_bound* t) {
     qd_answer found;
+    if (slot.in_transaction)
+        if (failure why = look_first(slot, t->name)) return why;
     if (failure why = found.ask(slot, "SELECT name AS n, type AS t FROM pragma_table_info(" + sql_literal(t->name.sql) +
                                           ") ORDER BY cid"))
         return why;

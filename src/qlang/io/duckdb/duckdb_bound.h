@@ -49,7 +49,8 @@ struct qd_bound_column {
 };
 struct qd_bound {
     qd_name name;
-    std::string key;                      // its name in the catalogue
+    std::string catalogue;                // of the database that it is in
+    std::string key;                      // its name there
     bool has_catalogue = false;           // with all columns that we write
     std::vector<qd_bound_column> columns; // none: there is no such table
     qd_notes notes;

@@ -229,10 +229,11 @@ void take_note(qd_slot& slot, duck statement) {
 }
 
 // What DuckDB or a parameter refused; what `take` refused is its answer.
-failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const qd_take& take, bool tables_stay,
+enum class kind { any, on_rows, undo };
+failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const qd_take& take, kind does,
                 qd_result* result, ref* answer) {
     if (sql.find('\0') != sql.npos) return q_duckdb_fail("sql: a text cannot hold a zero byte");
-    const at_work now(slot.connection);
+    const at_work now(does == kind::undo ? nullptr : slot.connection.get()); // what Ctrl-C ended is undone to the end
     duck_statements statements;
     duck_statement statement, next;
     if (failure why = duck_call(duckdb.parse_sql, slot.connection, sql.c_str(), statements.out())) return why;
@@ -240,7 +241,7 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
     while (next) {
         statement = std::move(next);
         if (failure why = duck_call(duckdb.statement_iterator_next, statements, next.out())) return why;
-        if (!tables_stay) take_note(slot, statement);
+        if (does != kind::on_rows) take_note(slot, statement);
         bound_values given;
         if (failure why = bind(slot, statement, parameters, !next, &given)) return why;
         duck_result made;
@@ -255,11 +256,11 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
     return {};
 }
 
-ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take, bool tables_stay) {
+ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take, kind does) {
     const int64_t started = q_ipc_now();
     qd_result result;
     ref answer;
-    failure why = run_all(slot, std::string(sql), parameters, take, tables_stay, &result, &answer);
+    failure why = run_all(slot, std::string(sql), parameters, take, does, &result, &answer);
     if (why && q_err_is(why.get(), Q_ERR_DUCKDB)) // DuckDB repeats the statement in its errors
         why = q_duckdb_fail(sql_without(std::string(q_err_text(why.get())), sql_secrets(sql)));
     log_statement(slot, sql, started, result, why);
@@ -271,11 +272,12 @@ ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& t
 } // namespace
 
 ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take) {
-    return run(slot, sql, parameters, take, false);
+    return run(slot, sql, parameters, take, kind::any);
 }
 ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take) {
-    return run(slot, sql, nullptr, take, true);
+    return run(slot, sql, nullptr, take, kind::on_rows);
 }
+void qd_roll_back(qd_slot& slot) { const failure ignored = run(slot, "ROLLBACK", nullptr, {}, kind::undo); }
 
 void q_duckdb_watch_end() {
     {
