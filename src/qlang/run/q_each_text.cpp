@@ -3,6 +3,7 @@
 #include "ops/groups/aggregate.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
+#include "qlang/ops/q_cast.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_iter.h"
 #include "qlang/values/q_list.h"
@@ -95,6 +96,12 @@ std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* string
     });
 }
 
+// `"J"$'texts` is `"J"$texts`.
+bool is_cast(const tal_t* x) {
+    bool parse;
+    return x && tal_is_atom(x) && (x->type == -TAL_I64 || q_cast_designator(x, &parse));
+}
+
 } // namespace
 
 ref q_match_texts(const tal_t* x, const tal_t* y) {
@@ -116,6 +123,10 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
     if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
     if (n == 2 && text_at == 1 && strings->len >= long_texts) {
         if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
+    }
+    if (n == 2 && text_at == 1 && row && row->calls(q_dollar) && strings->len >= long_texts && is_cast(args[0])) {
+        ref out = q_dollar(args[0], strings);
+        if (!out.failed()) return out;
     }
     if (n == 2 && row && row->calls(q_match_wrap)) {
         const tal_t* other = args[1 - text_at];
