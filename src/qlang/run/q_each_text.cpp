@@ -3,7 +3,6 @@
 #include "ops/groups/aggregate.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
-#include "qlang/ops/q_cast.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_iter.h"
 #include "qlang/values/q_list.h"
@@ -96,10 +95,10 @@ std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* string
     });
 }
 
-// `"J"$'texts` is `"J"$texts`.
-bool is_cast(const tal_t* x) {
-    bool parse;
-    return x && tal_is_atom(x) && (x->type == -TAL_I64 || q_cast_designator(x, &parse));
+// `"J"$'texts` is `"J"$texts`, and so it is for a width and for symbols.
+bool casts_all(const q_op_row* word, const tal_t* to) {
+    if (!word || word->name != std::string_view("$")) return false;
+    return to->type == -TAL_CHARV || to->type == -TAL_I64 || (to->type == -TAL_SYM && to->i64 == 0);
 }
 
 } // namespace
@@ -124,8 +123,8 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
     if (n == 2 && text_at == 1 && strings->len >= long_texts) {
         if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
     }
-    if (n == 2 && text_at == 1 && row && row->calls(q_dollar) && strings->len >= long_texts && is_cast(args[0])) {
-        ref out = q_dollar(args[0], strings);
+    if (n == 2 && text_at == 1 && strings->len >= long_texts && casts_all(row, args[0])) {
+        ref out = row->dyadic.f2(args[0], strings);
         if (!out.failed()) return out;
     }
     if (n == 2 && row && row->calls(q_match_wrap)) {
