@@ -86,7 +86,8 @@ failure qd_read_notes(tal_t* types, qd_notes* notes) {
     const auto no = [](const char* why) { return q_duckdb_fail(std::string("envelope: ") + why); };
     if (types->type != TAL_TABLE) return no("schema is not a table");
     const auto column = [&](const char* name) { return tal_table_get_col(types, tal_sym_intern(name)); };
-    tal_t *names = column("col"), *logicals = column("logical"), *keys = column("iskey"), *domains = column("enumdom");
+    tal_t *names = column("col"), *logicals = column("logical"), *keys = column("iskey"), *domains = column("enumdom"),
+          *attributes = column("attr");
     if (!names) return no("schema needs col and dtype columns");
     if (keys && keys->type != TAL_B8) return no("schema iskey is not boolean");
     for (int64_t i = 0; i < tal_table_nrows(types); ++i) {
@@ -101,6 +102,7 @@ failure qd_read_notes(tal_t* types, qd_notes* notes) {
         if (!text(names, &note.column)) return no("schema col is not a column name");
         if (!text(logicals, &note.logical)) return no("schema logical is not text");
         if (!text(domains, &note.domain)) return no("schema enumdom is not text");
+        if (!text(attributes, &note.attribute)) return no("schema attr is not text");
         note.is_key = keys && tal_data<uint8_t>(keys)[i];
         notes->push_back(std::move(note));
     }
@@ -128,17 +130,25 @@ ref cast_to(int8_t type, tal_t* column) {
     return apply("$", number, column);
 }
 
+// Of lists, that of their items; 0 where there are none.
+int8_t item_type(const tal_t* column) {
+    while (column->type == TAL_LIST && column->len) column = tal_items(column)[0];
+    return column->type;
+}
+
 // A column as it was: another q type may have been kept as this one, and back is only taken what is the same.
 ref restored(ref column, const qd_note& note) {
     qd_map was;
+    const int8_t has = item_type(column);
     if (!note.domain.empty()) {
         const ref domain = tal_sym(tal_sym_intern(note.domain));
         ref positions = column->type == TAL_SYM ? q_enum_dollar(domain, column) : ref();
         if (positions && !positions.failed()) column = std::move(positions);
-    } else if (q_duckdb_codec_parse_logical(note.logical, &was) && !was.depth && was.leaf->q_type != column->type &&
-               was.leaf->q_type > 0 && was.leaf->q_type != TAL_STR && column->type > 0 && column->type != TAL_STR) {
+    } else if (q_duckdb_codec_parse_logical(note.logical, &was) && !was.depth == (column->type != TAL_LIST) &&
+               was.leaf->q_type > 0 && was.leaf->q_type != TAL_STR && has > 0 && has != TAL_STR &&
+               has != was.leaf->q_type) {
         const ref cast = cast_to(was.leaf->q_type, column);
-        const ref back = cast.failed() ? cast.share() : cast_to(column->type, cast);
+        const ref back = cast.failed() ? cast.share() : cast_to(has, cast);
         if (!back.failed() && q_match_rec(back, column)) column = cast.share();
     }
     if (!note.attribute.empty()) {

@@ -52,12 +52,28 @@ public:
 // ---- the log -----------------------------------------------------------------------------------
 
 bool in_log = false; // what the user's function runs itself is not told to it
+int held_back = 0;
+std::vector<ref> untold; // rows
 
-void log_statement(qd_slot& slot, std::string_view sql, int64_t started, const qd_result& result, const failure& why) {
+tal_t* log_function() {
     static const int64_t name = tal_sym_intern(".duckdb.onsql");
-    tal_t* function = in_log ? nullptr : q_env_peek(name);
+    return in_log ? nullptr : q_env_peek(name);
+}
+
+void tell(const ref& row) {
+    tal_t* function = log_function();
     if (!function) return;
     const ref handler = share(function);
+    in_log = true;
+    {
+        const q_dbg_trap trap; // what fails there is nobody's business
+        const ref ignored = q_apply1(handler, row);
+    }
+    in_log = false;
+}
+
+void log_statement(qd_slot& slot, std::string_view sql, int64_t started, const qd_result& result, const failure& why) {
+    if (!log_function()) return;
     const int64_t null = type_row<TAL_I64>::null();
     const bool ok = !why;
     ref keys = tal_vec_new(TAL_SYM, 8);
@@ -68,13 +84,9 @@ void log_statement(qd_slot& slot, std::string_view sql, int64_t started, const q
         tal_i64(ok ? result.row_count() : null), tal_i64(ok ? result.column_count() : null),
         tal_charv(sql_without(std::string(sql), sql_secrets(sql))), tal_charv(ok ? "" : q_err_text(why.get())));
     if (keys.failed() || values.failed()) return;
-    const ref row = tal_dict_new(std::move(keys), std::move(values));
-    in_log = true;
-    {
-        const q_dbg_trap trap; // what fails there is nobody's business
-        const ref ignored = q_apply1(handler, row);
-    }
-    in_log = false;
+    ref row = tal_dict_new(std::move(keys), std::move(values));
+    if (held_back) untold.push_back(std::move(row));
+    else tell(row);
 }
 
 // ---- parameters --------------------------------------------------------------------------------
@@ -133,6 +145,12 @@ failure bind(qd_slot& slot, duck statement, tal_t* parameters, bool is_last, bou
 }
 
 } // namespace
+
+qd_log_later::qd_log_later() { ++held_back; }
+qd_log_later::~qd_log_later() {
+    if (--held_back) return;
+    for (const ref& row : std::exchange(untold, {})) tell(row);
+}
 
 // ---- results -----------------------------------------------------------------------------------
 

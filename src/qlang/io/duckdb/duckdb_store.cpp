@@ -52,6 +52,7 @@ public:
             x = tal_items(x)[0];
         }
         if (failure why = take_table(x, types != nullptr)) return why;
+        const qd_log_later until_it_ends;
         const bool is_ours = !slot.in_transaction; // else the user ends it
         if (is_ours)
             if (failure why = qd_run_on_rows(slot, "BEGIN TRANSACTION")) return why;

@@ -69,6 +69,14 @@ ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters = nullptr, con
 // The same for SQL of ours that changes rows at most, so that what is known of tables stays true.
 ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take = {});
 void qd_roll_back(qd_slot& slot);
+
+// .duckdb.onsql may run SQL itself, which must not become a part of a transaction of ours: it is told afterwards.
+class qd_log_later {
+public:
+    qd_log_later();
+    ~qd_log_later();
+    qd_log_later(const qd_log_later&) = delete;
+};
 ref q_duckdb_codec_result_to_table(qd_result& result);
 // The same where more is known of the columns than DuckDB's types say.
 using qd_refine = std::function<void(const std::string& name, qd_map* map)>;
