@@ -103,7 +103,10 @@ bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const 
         other.words(j, 1, &y);
         return x == y;
     }
-    ref x = collection_elem(a, i), y = collection_elem(b, j);
+    const ref x = collection_elem(a, i), y = collection_elem(b, j);
+    for (const ref* item : {&x, &y}) { // without memory for it nobody knows whether they are equal
+        if (item->failed() && tal_err_from_obj(*item) == TAL_ERR_OOM) throw std::bad_alloc();
+    }
     return !x.failed() && !y.failed() && atom_eq(x, y);
 }
 
