@@ -295,7 +295,7 @@ ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take
 ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take) {
     return run(slot, sql, nullptr, take, kind::on_rows);
 }
-void qd_roll_back(qd_slot& slot) { const failure ignored = run(slot, "ROLLBACK", nullptr, {}, kind::undo); }
+void qd_undo(qd_slot& slot, std::string_view sql) { const failure ignored = run(slot, sql, nullptr, {}, kind::undo); }
 
 void q_duckdb_watch_end() {
     {

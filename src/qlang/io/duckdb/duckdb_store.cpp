@@ -58,7 +58,8 @@ public:
             if (failure why = qd_run_on_rows(slot, "BEGIN TRANSACTION")) return why;
         failure why = inside(types);
         if (!why && is_ours) why = qd_run_on_rows(slot, "COMMIT");
-        if (why) qd_roll_back(slot);
+        if (why) qd_undo(slot, "ROLLBACK");
+        if (!time_zone.empty()) qd_undo(slot, "SET TimeZone = " + sql_literal(time_zone));
         return why;
     }
 
@@ -241,6 +242,19 @@ private:
         return {};
     }
 
+    // DuckDB casts a record's fields, and takes times without a zone for those of the session's.
+    failure keep_times() {
+        const auto has_zone = [](const kept_column& c) {
+            return c.to.map.is_record() &&
+                   (c.to.text.find("TIME ZONE") != c.to.text.npos || c.to.text.find("TIMESTAMPTZ") != c.to.text.npos);
+        };
+        if (std::none_of(columns.begin(), columns.end(), has_zone)) return {};
+        qd_answer now;
+        if (failure why = now.ask(slot, "SELECT current_setting('TimeZone') AS z")) return why;
+        time_zone = now.text("z", 0);
+        return qd_run_on_rows(slot, "SET TimeZone = 'UTC'");
+    }
+
     // ---- the stored table ----
 
     failure inside(tal_t* types) {
@@ -256,6 +270,7 @@ private:
             else if (failure why = agree()) return why;
         }
         if (failure why = settle_types()) return why;
+        if (failure why = keep_times()) return why;
         if (how == qd_write::replace)
             if (failure why = create()) return why;
         return rows ? move_rows() : failure();
@@ -461,6 +476,7 @@ private:
     qd_write how;
     std::vector<kept_column> columns;
     int64_t rows = 0, first_number = 0;
+    std::string time_zone; // the session's, which is UTC meanwhile
     const ref yes = tal_bool(true);
 };
 

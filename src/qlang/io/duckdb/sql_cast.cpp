@@ -20,6 +20,11 @@ std::string leaf_text(const sql_type& type) {
     return text;
 }
 
+// Its own, where the map knows it as another.
+int leaf_id(const sql_type& type) {
+    return leaf_text(type) == q_duckdb_type_name(DUCK_TIMESTAMP_TZ_NS) ? int(DUCK_TIMESTAMP_TZ_NS) : type.map.leaf->id;
+}
+
 // Where no value can be built, a cast that fails says why. DuckDB's own error() would not let TRY catch it.
 std::string time_of(const std::string& micros) {
     return "CASE WHEN " + micros + " IS NULL THEN NULL WHEN " + micros + " = 86400000000 THEN TIME '24:00:00' WHEN " +
@@ -56,7 +61,10 @@ std::string flat(const std::string& x, int from, int to, const std::string& type
     if (from == DUCK_DECIMAL && is_whole(to)) return cast("replace(" + cast(x, "VARCHAR") + ", '.', '')", type);
     if (to == DUCK_TIMESTAMP_TZ && from != DUCK_VARCHAR)
         return "(" + cast(x, "TIMESTAMP") + " AT TIME ZONE 'UTC')"; // whatever the session's time zone is
-    if (from == DUCK_TIMESTAMP_TZ && to != DUCK_VARCHAR) return cast("(" + x + " AT TIME ZONE 'UTC')", type);
+    if (to == DUCK_TIMESTAMP_TZ_NS && from != DUCK_VARCHAR)
+        return "(" + cast(x, "TIMESTAMP_NS") + " AT TIME ZONE 'UTC')";
+    if ((from == DUCK_TIMESTAMP_TZ || from == DUCK_TIMESTAMP_TZ_NS) && to != DUCK_VARCHAR)
+        return cast("(" + x + " AT TIME ZONE 'UTC')", type);
     return cast(x, type);
 }
 
@@ -88,6 +96,9 @@ std::string raw_value(const std::string& raw, bool is_text, int to, const std::s
     case DUCK_TIMESTAMP_MS: value = cast(micros(" * 1000::BIGINT"), type); break;
     case DUCK_TIMESTAMP_NS: value = "make_timestamp_ns(" + raw + ")"; break;
     case DUCK_TIMESTAMP_TZ: value = "make_timestamptz(" + raw + ")", word = "TIMESTAMPTZ"; break;
+    case DUCK_TIMESTAMP_TZ_NS:
+        value = "(make_timestamp_ns(" + raw + ") AT TIME ZONE 'UTC')", word = "TIMESTAMPTZ_NS";
+        break;
     case DUCK_INTERVAL: return "to_microseconds(" + raw + ")";
     case DUCK_TIME:
     case DUCK_TIME_TZ: return time_of(raw);
@@ -108,7 +119,7 @@ std::string with_offset(const std::string& time, const std::string& offset) {
 }
 
 std::string leaf(const std::string& x, const sql_type& from, const sql_type& to, const sql_companions& beside) {
-    const int source = from.map.leaf->id, target = to.map.leaf->id;
+    const int source = leaf_id(from), target = leaf_id(to);
     const std::string type = leaf_text(to);
     if (!beside.hi.empty())
         return "CASE WHEN " + beside.hi + " IS NOT NULL THEN " + wide(x, beside.hi, target, type) + " WHEN " + x +
