@@ -65,11 +65,15 @@ int main(int argc, char** argv) {
         tal_pool_use(uint32_t(threads) - 1);
         peer.run("set threads=" + std::to_string(threads));
         for (const auto& c : cases) {
-            const double ours = best_of(5, [&] {
-                plan p;
-                keep(run(p, c.ours(p)));
-            });
-            compare(c.what, ours, "q", best_of(5, [&] { keep(q_eval_text(c.q)); }));
+            double ours = 1e99, q = 1e99;
+            for (int i = 0; i < 5; ++i) { // in turns, so that both meet the same disturbances and the same memory
+                ours = std::min(ours, best_of(1, [&] {
+                                    plan p;
+                                    keep(run(p, c.ours(p)));
+                                }));
+                q = std::min(q, best_of(1, [&] { keep(q_eval_text(c.q)); }));
+            }
+            compare(c.what, ours, "q", q);
             if (peer) {
                 const std::string sql = std::string("create or replace temp table r as ") + c.sql;
                 compare(c.what, ours, "DuckDB", best_of(5, [&] { peer.run(sql); }));

@@ -4,11 +4,11 @@
 .vl.load_natives`crypto
 
 / By the name of the function, one of .crypto.algos[]
-/ @eg .crypto.hash[`sha2-256;"text"]
+/ @eg .crypto.hash[`$"sha2-256";"text"]
 .crypto.hash:{[algo;data].crypto.i.hash[algo;data]}
 
 / Proof that a message comes from someone who has the secret (HMAC)
-/ @eg .crypto.hmac[`sha2-256;"secret";"text"]
+/ @eg .crypto.hmac[`$"sha2-256";"secret";"text"]
 .crypto.hmac:{[algo;secret;data].crypto.i.hmac[algo;secret;data]}
 
 / Random bytes, for keys and tokens. \S does not reach them

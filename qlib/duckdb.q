@@ -122,6 +122,7 @@
 .duckdb.i.few:{[h;sql]if[.duckdb.maxrows<0W;if[.duckdb.maxrows<first .duckdb.exec[h;sql]`n;'`limit]]}
 / from: a name or function as SQL has it. What overflows there, where q would not, is left to q
 .duckdb.i.push:{[h;from;schema;tree]
+  schema:(cols[schema]except`attr)#schema; / a select has rows and an order of its own
   p:.sql.translate[@[tree;0;:;`q_rows];schema];
   with:"WITH q_rows AS NOT MATERIALIZED (SELECT * FROM ",from,") ";
   if[not(::)~p 3;.duckdb.i.few[h;(with,"SELECT count(*) AS n FROM (",.sql.render[p 0],")";p 1)]];
@@ -131,6 +132,7 @@
 .duckdb.i.qsql:{[h;from;schema;names;tree]
   tree:@[.vl.i.resolveTree names;tree;{`unpush}];
   if[(`unpush~tree)|(not .duckdb.pushdown)|any any"$."in/:string schema`col;:(::)]; / such a name means something else in SQL
+  if[.duckdb.i.in_transaction h;:(::)]; / which SQL that fails would end
   @[.duckdb.i.push[h;from;schema];tree;{$[x~"duckdb";(::);'x]}]}
 / Runs a select on a table there; answers :: when q has to do it
 .duckdb.qsql:{[h;names;tree]

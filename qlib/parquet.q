@@ -11,7 +11,7 @@
   far:.parquet.i.far table;
   if[not(-11h=type file)&.Q.qt[table]|count far;'`type];
   h:$[count far;far 0;.duckdb.main[]];
-  types:$[count far;.duckdb.i.columns . far;.parquet.i.counted[table].duckdb.i.kinds[h;table]];
+  types:$[count far;.duckdb.i.columns . far;.parquet.i.counted[table].parquet.i.marked[table].duckdb.i.kinds[h;table]];
   settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.duckdb.i.opts[opts;" "];
   to:") TO ",.parquet.i.file[file]," (",(", "sv settings),")";
   select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype;types`logical];
@@ -27,23 +27,32 @@
 / weeks of milliseconds
 .parquet.i.whole:{[name;dtype;logical]
   c:.duckdb.i.ident name;
-  if[dtype~"COUNT";:"CAST(epoch_us(",c,") // ",string[(`minute`second`time!60000000 1000000 1000)logical]," AS INTEGER) AS ",c];
-  $[any dtype~/:("HUGEINT";"UHUGEINT");"CAST(",c," AS DECIMAL(38,0)) AS ",c;
-    dtype like"INTERVAL*";.parquet.i.in_days[c;(count[dtype]-8)div 2]," AS ",c;c]}
-/ Nor does it know intervals below zero: such columns are whole numbers there, which get makes minutes again
-.parquet.i.counted:{[table;types]
-  below:where{$[(type x)in 17 18 19h;any(x<0)&not null x;0b]}each flip 0!table;
-  update dtype:count[i]#enlist"COUNT"from types where col in below}
-.parquet.i.in_days:{[x;lists]
-  if[lists;v:"x",string lists;:"list_transform(",x,", lambda ",v,": ",.z.s[v;lists-1],")"];
+  if[any dtype~/:("HUGEINT";"UHUGEINT");:"CAST(",c," AS DECIMAL(38,0)) AS ",c];
+  change:$[dtype like"COUNT*";.parquet.i.in_units`$first")"vs last"("vs string logical;dtype like"INTERVAL*";.parquet.i.in_days;:c];
+  .parquet.i.each_item[change;c;sum"["=dtype]," AS ",c}
+.parquet.i.each_item:{[change;x;lists]
+  if[not lists;:change x];
+  v:"x",string lists;
+  "list_transform(",x,", lambda ",v,": ",.z.s[change;v;lists-1],")"}
+.parquet.i.in_days:{
   days:"date_part('hour', ",x,") // 24";
   x," + to_days(CAST(",days," AS INTEGER)) - to_microseconds((",days,") * 86400000000)"}
+.parquet.i.in_units:{[unit;x]"CAST(epoch_us(",x,") // ",string[(`minute`second`time!60000000 1000000 1000)unit]," AS INTEGER)"}
+.parquet.i.marked:{[table;types]types,'flip(enlist`attr)!enlist(attr each flip 0!table)types`col}
+/ Nor does it know intervals below zero: such columns are whole numbers there, which get makes minutes again
+.parquet.i.counted:{[table;types]
+  below:{$[0h=type x;any .z.s each x;any(x<0)&not null x]};
+  c:exec col from types where dtype like"INTERVAL*";
+  c:c where below each(flip 0!table)c;
+  update dtype:ssr[;"INTERVAL";"COUNT"]each dtype from types where col in c}
 
 / What q knew of the columns when the file was written
 .parquet.i.types:{[file]
   known:.parquet.i.exec["SELECT decode(value) AS v FROM parquet_kv_metadata(",.parquet.i.file[file],
     ") WHERE decode(key) = 'q_schema' LIMIT 1"]`v;
-  $[count known;update`$col,`$logical,`$enumdom from .j.k first known;()]}
+  if[not count known;:()];
+  known:.j.k first known;
+  @[known;cols[known]inter`col`logical`enumdom`attr;{`$x}]}
 .parquet.i.schema:{[file;relation]
   there:.parquet.i.exec"DESCRIBE SELECT * FROM ",relation;
   there:([]col:`$there`column_name;dtype:there`column_type);

@@ -1,5 +1,5 @@
-/ .sql.translate: which part of a q select DuckDB can run, as .sql has it, with the same answer: q's nulls are least and
-/ equal, its floats are compared with a tolerance, its whole numbers wrap.
+/ Which part of a q select DuckDB can run, as .sql has it, with the same answer: q's nulls are least and equal, its
+/ floats are compared with a tolerance, its whole numbers wrap.
 
 / Columns that both sides compare, order and add up alike. A decimal, whose point q does not know, is none of them.
 .sql.i.CLASS:([logical:`int16`int32`int64`int8`uint16`uint32`float32`float64`bool`symbol`date`month`timestamp`timespan`char`timestampus;

@@ -175,7 +175,7 @@
 .yml.i.isnested:{((type x)within 0 99h)&not 10h=type x}
 .yml.i.text:{
   if[any x in"\n\r";:.j.j x];
-  special:$[count x;any(x in"'\\\"\t",.Q.n),(first[x]in"-?:,[]{}#&*!|>%@` "),x like/:("* ";"*:";"*: *";"* #*");1b];
+  special:$[count x;any(x in"'\\\"\t",.Q.n),(first[x]in"-?:,[]{}#&*!|>%@` "),x like/:("* ";"*:";"*: *";"* #*";"...");1b];
   $[special;"'",ssr[x;"'";"''"],"'";x]}
 .yml.i.atom:{
   if[10h=abs type x;:.yml.i.text(),x];

@@ -261,10 +261,11 @@ private:
     bool statements(tal_t* const* trees, int64_t n, const talric_node** made, bool last_leaves) {
         for (int64_t i = 0; i < n; ++i) {
             if (!(made[i] = lower(trees[i], last_leaves && i == n - 1))) return false;
-            const tal_t* tree = trees[i];
-            if (tree->type != TAL_LIST || tree->len != 3 || word_meant(tal_items(tree)[0]) != word.let) continue;
+            const talric_node& done = *made[i];
+            if (done.run != talric_run::set_local || done.number) continue;
             for (size_t k = now->scope; k < now->names.size(); ++k) {
-                if (now->names[k].name == tal_items(tree)[1]->i64) now->names[k].bound = true;
+                variable& v = now->names[k];
+                if (!v.captured && v.place == done.slot) v.bound = true;
             }
         }
         return true;

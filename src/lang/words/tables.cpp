@@ -195,10 +195,11 @@ ref tal_alter_fn(tal_t** args, int64_t n) {
     target.take();
     if (word == "set") return target.finish(set_items(std::move(target.value), args[2], args[3]));
     const int8_t type = target.value->type;
-    const ref more = args[2]->type == -type && type != TAL_STR ? tal_enlist_fn(&args[2], 1) : without_parts(args[2]);
-    return target.finish(is_items(target.value) && more->type == type
-                             ? write_items(std::move(target.value), nullptr, nullptr, more)
-                             : tal_concat_fn(target.value, more));
+    const bool typed = is_items(target.value), one = typed && type != TAL_STR && args[2]->type == -type;
+    const ref more = one ? tal_enlist_fn(&args[2], 1) : without_parts(args[2]);
+    if (more.failed()) return more.share();
+    return target.finish(typed && more->type == type ? write_items(std::move(target.value), nullptr, nullptr, more)
+                                                     : tal_concat_fn(target.value, more));
 }
 
 ref tal_del_fn(tal_t** args, int64_t) {

@@ -199,13 +199,15 @@ std::optional<ref> answers(int64_t groups, F&& value) {
     if (!tal_is_atom(first)) return std::nullopt;
     ref out = tal_column_new(int8_t(-first->type), groups);
     if (out.failed()) return out;
-    std::atomic<bool> differs = false;
+    std::atomic<bool> differs = false, oom = false;
     bool ran = each_group(groups, [&](int64_t g) {
         ref atom = g ? value(g) : first.share();
+        if (atom.failed() && tal_err_from_obj(atom) == TAL_ERR_OOM) oom.store(true, std::memory_order_relaxed);
         if (!atom || atom->type != first->type) return differs.store(true, std::memory_order_relaxed);
         with_items(out, [&]<class T>(type_tag<T>) { tal_data<typename T::item>(out)[g] = atom_item<T>(atom); });
     });
     if (!ran) return tal_error("cancel", nullptr);
+    if (oom) return tal_oom();
     if (differs) return std::nullopt;
     tal_vec_mark_nulls(out);
     return out;

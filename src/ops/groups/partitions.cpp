@@ -45,10 +45,12 @@ failure lay_out(const window_frame& frame, int64_t n, row_groups* out) {
     }
     std::vector<sort_key> keys(frame.order.size() + parts);
     tal_t* number = out->group;
-    if (parts && keys[0].open(number, false, true)) return TAL_ERR_OOM;
+    if (parts) {
+        if (tal_err_t status = keys[0].open(number, false, true)) return status;
+    }
     for (size_t i = 0; i < frame.order.size(); ++i) {
         const bool descends = i < frame.descends.size() && frame.descends[i];
-        if (keys[i + parts].open(frame.order[i], descends, descends)) return TAL_ERR_OOM;
+        if (tal_err_t status = keys[i + parts].open(frame.order[i], descends, descends)) return status;
     }
     const bool sorted = frame.order.empty() || (frame.order.size() == 1 && is_sorted(keys.back(), n));
     if (parts && sorted) return collect_rows(out);

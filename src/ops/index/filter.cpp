@@ -375,5 +375,6 @@ private:
 } // namespace
 
 failure filter(const expression& e, const int* tests, int count, row_set* rows) {
-    return row_filter(e, tests, count, rows).run();
+    if (failure problem = row_filter(e, tests, count, rows).run()) return problem;
+    return rows->failed() ? TAL_ERR_OOM : TAL_OK;
 }

@@ -57,9 +57,10 @@ void key_column::words(int64_t start, int64_t n, uint64_t* out) const {
         tal_t** items = tal_items(column) + start;
         for (int64_t i = 0; i < n; ++i) out[i] = atom_hash(items[i]);
     } else if (strings) {
+        const uint64_t empty = tal_hash_bytes("", 0); // many a column has little else
         for (int64_t i = 0; i < n; ++i) {
-            std::string_view s = tal_str_text(strings[start + i], pool);
-            out[i] = tal_hash_bytes(s.data(), s.size());
+            const std::string_view s = tal_str_text(strings[start + i], pool);
+            out[i] = s.empty() ? empty : tal_hash_bytes(s.data(), s.size());
         }
     } else {
         with_items(column, [&]<class T>(type_tag<T>) {
@@ -102,7 +103,10 @@ bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const 
         other.words(j, 1, &y);
         return x == y;
     }
-    ref x = collection_elem(a, i), y = collection_elem(b, j);
+    const ref x = collection_elem(a, i), y = collection_elem(b, j);
+    for (const ref* item : {&x, &y}) { // without memory for it nobody knows whether they are equal
+        if (item->failed() && tal_err_from_obj(*item) == TAL_ERR_OOM) throw std::bad_alloc();
+    }
     return !x.failed() && !y.failed() && atom_eq(x, y);
 }
 

@@ -103,7 +103,9 @@ std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step)
         if (failure problem = groups.arrange()) return problem;
         const ref found = groups.settled();
         if (found.failed()) return found.share();
-        if (!merged.add(as_totals(found, step.count), tal_table_nrows(found))) return group_together();
+        totals_by_key totals = as_totals(found, step.count);
+        if (totals.first.failed()) return std::move(totals.first);
+        if (!merged.add(std::move(totals), tal_table_nrows(found))) return group_together();
     }
     bool done = false;
     totals_by_key found;

@@ -51,6 +51,7 @@ plan_rows plan_run::rows(int step, int64_t most) {
     const bool shared = readers[size_t(step)] > 1;
     if (s.op != plan_op::table) tal_progress_label(opcode(s.op).name);
     plan_rows out = opcode(s.op).rows(*this, s, shared ? INT64_MAX : most);
+    if (!out.failed() && out.rows.failed()) return failure(tal_interrupted() ? TAL_ERR_CANCEL : TAL_ERR_OOM);
     if (shared) made = out.share();
     return out;
 }
@@ -100,7 +101,7 @@ plan_rows run_filter(plan_run& run, const plan_step& step, int64_t) {
         } else if (failure problem = x.choose(true_positions(flags))) {
             return problem;
         }
-        if (x.rows.failed()) return tal_error("cancel", nullptr);
+        if (x.rows.failed()) break; // our caller tells why
     }
     return x;
 }

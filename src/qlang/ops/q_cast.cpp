@@ -9,12 +9,14 @@
 #include "ops/items/temporal.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
+#include "ops/rows/texts.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_sys.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_registry.h"
 #include "qlang/values/q_table.h"
+#include "qlang/values/q_text.h"
 #include "qlang/values/q_tok.h"
 
 namespace {
@@ -104,24 +106,23 @@ ref read_part(tal_t* x, int part) {
 
 // ---- text ----
 
-// Every string of a list as an item of one vector.
-ref parse_strings(int8_t type, tal_t* list) {
-    ref out = tal_column_new(type, list->len);
+// Each as an item of one vector.
+ref parse_texts(int8_t type, const texts& from) {
+    ref out = tal_column_new(type, from.size());
     if (out.failed()) return out;
     uint32_t width = tal_width(out);
     std::atomic<tal_err_t> worst = TAL_OK;
     char* items = tal_data<char>(out);
     auto part = [&](uint32_t, int64_t start, int64_t end) {
         for (int64_t i = start; i < end; ++i) {
-            const tal_t* text = tal_items(list)[i];
             uint64_t item[2]; // a symbol's id has 8 bytes there
-            tal_err_t status = q_tok_item(type, {tal_data<char>(text), size_t(text->len)}, item);
+            tal_err_t status = q_tok_item(type, from[i], item);
             if (status) worst = status;
             memcpy(items + i * width, item, width);
         }
     };
-    if (list->len < tal_task_items) part(0, 0, list->len);
-    else if (!parallel_range(list->len, part)) return tal_error("cancel", nullptr);
+    if (from.size() < tal_task_items) part(0, 0, from.size());
+    else if (!parallel_range(from.size(), part)) return tal_error("cancel", nullptr);
     if (failure problem = worst.load()) return problem;
     tal_vec_mark_nulls(out);
     return out;
@@ -135,8 +136,8 @@ bool is_float_matrix(const tal_t* x) {
 
 // x holds a designator for each item of y.
 bool is_item_wise(const tal_t* x) {
-    return (x->type == TAL_CHARV && x->len > 1) || x->type == TAL_LIST || x->type == TAL_I16 || x->type == TAL_I64 ||
-           x->type == TAL_SYM;
+    return (x->type == TAL_CHARV && x->len > 1) || x->type == TAL_LIST || x->type == TAL_STR || x->type == TAL_I16 ||
+           x->type == TAL_I64 || x->type == TAL_SYM;
 }
 
 } // namespace
@@ -176,6 +177,11 @@ ref q_dollar_cast(int8_t type, tal_t* y) {
         ref plain = type >= TAL_I16 && type <= TAL_I64 ? q_enum_positions(y) : q_enum_decay(y);
         return plain.failed() || q_enum_is(plain) ? std::move(plain) : q_dollar_cast(type, plain);
     }
+    if (y->type == TAL_STR) {
+        if (type == TAL_CHARV) return share(y);
+        if (type == TAL_SYM) return parse_texts(type, texts(y));
+        return q_str_map(y, [type](tal_t* text) { return q_dollar_cast(type, text); });
+    }
     if (type == TAL_CHARV) return to_chars(y);
     if (y->type == TAL_LIST) {
         return each_item(y, [&](tal_t* item) { return item ? q_dollar_cast(type, item) : q_err(Q_ERR_TYPE); });
@@ -193,7 +199,7 @@ ref q_dollar_cast(int8_t type, tal_t* y) {
 
 ref q_dollar_tok(int8_t type, tal_t* y) {
     if (q_type_is_empty_list(y)) return q_type_empty(type);
-    if (is_text_list(y)) return parse_strings(type, y);
+    if (y->type == TAL_STR || is_text_list(y)) return parse_texts(type, texts(y));
     if (y->type == TAL_LIST) {
         return each_item(y, [&](tal_t* item) { return item ? q_dollar_tok(type, item) : q_err(Q_ERR_TYPE); });
     }
@@ -202,6 +208,9 @@ ref q_dollar_tok(int8_t type, tal_t* y) {
 }
 
 ref q_dollar_pad(int64_t width, tal_t* y) {
+    if (y->type == TAL_STR) {
+        return q_str_map(y, [width](tal_t* text) { return q_dollar_pad(width, text); });
+    }
     if (y->type == TAL_LIST) {
         nesting level;
         if (level.too_deep()) return q_err(Q_ERR_STACK);
@@ -248,6 +257,10 @@ ref q_dollar(tal_t* x, tal_t* y) {
     if (type) return parse ? q_dollar_tok(type, y) : q_dollar_cast(type, y);
     if (identity) return share(y);
     if (x->type != -TAL_SYM) return q_err(Q_ERR_NYI);
+    if (y->type == TAL_STR) {
+        const ref list = texts_as_list(y);
+        return list.failed() ? list.share() : q_dollar(x, list);
+    }
     int part = part_named(x);
     ref value = part < 0 ? ref() : read_part(y, part);
     return value ? std::move(value) : q_enum_dollar(x, y);

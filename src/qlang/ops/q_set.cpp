@@ -3,6 +3,7 @@
 #include "qlang/ops/q_set.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "ops/groups/aggregate.h"
 #include "ops/index/find.h"
@@ -67,11 +68,12 @@ ref q_union_wrap(tal_t* x, tal_t* y) {
     return both.failed() ? std::move(both) : q_distinct_wrap(both);
 }
 
-// Whether each row occurs four times or more, as far as equal ones among some of them tell.
+// Whether each row occurs four times or more, as far as equal ones among some of them tell. So many are looked at that
+// some thirty would be equal then, which is few beside all rows.
 static bool repeat_often(const std::vector<tal_t*>& columns, int64_t n) {
     key_rows rows;
     if (rows.open(columns.data(), int(columns.size()))) return false;
-    const int64_t looks = std::min<int64_t>(n, 1 << 14);
+    const int64_t looks = std::min(4 * int64_t(std::sqrt(double(n))), int64_t{1} << 14);
     std::vector<uint64_t> words(static_cast<size_t>(looks));
     for (int64_t i = 0; i < looks; ++i) rows.words(n / looks * i, 1, &words[size_t(i)]);
     std::ranges::sort(words);
@@ -81,8 +83,7 @@ static bool repeat_often(const std::vector<tal_t*>& columns, int64_t n) {
 
 // Rows that repeat in a long table are grouped by all columns, and the first one of each group stays.
 static std::optional<ref> first_of_each(tal_t* table) {
-    constexpr int64_t worth_it = 4096;
-    const int64_t n = tal_table_nrows(table);
+    const int64_t n = tal_table_nrows(table), worth_it = tal_table_ncols(table) == 1 ? 1 << 20 : 1 << 16;
     if (n < worth_it) return std::nullopt;
     const std::vector<tal_t*> keys = q_table_columns(table);
     if (!repeat_often(keys, n)) return std::nullopt;

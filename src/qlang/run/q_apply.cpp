@@ -52,14 +52,16 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
             }
         }
     }
-    if (!(f->attrs & TAL_FN_TEXTS) && (args[0]->type == TAL_STR || args[n - 1]->type == TAL_STR)) {
+    const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;
+    const q_spread spread = row ? row->form(n).spread : without_row;
+    const bool lists_only = !(f->attrs & TAL_FN_TEXTS) && spread != q_spread::atomic;
+    if (lists_only && (args[0]->type == TAL_STR || args[n - 1]->type == TAL_STR)) {
         const ref x = texts_as_list(args[0]), y = texts_as_list(args[n - 1]);
         if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
         tal_t* lists[] = {x, y};
         return q_texts_packed(apply_builtin(f, row, lists, n));
     }
-    const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;
-    switch (row ? row->form(n).spread : without_row) {
+    switch (spread) {
     case q_spread::atomic:
         if (n == 1 && f->type == TAL_UNARY) return q_atomic1(f, args[0]);
         if (n == 2 && f->type == TAL_BINARY) return q_atomic2(f, row, args[0], args[1]);
@@ -301,6 +303,7 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
 
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);
+    if ((f->attrs & TAL_FN_RESTRICTED) && tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     bool texts = false; // what this word is to be given as a list
     for (int64_t i = 0; i < n; ++i) {
         if (!args[i]) return q_err(Q_ERR_TYPE);

@@ -12,6 +12,7 @@
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
+#include "qlang/values/q_text.h"
 
 namespace {
 
@@ -44,6 +45,21 @@ ref each_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
         if (!results.add(q_atomic2(f, row, a, b))) break;
     }
     return results.done();
+}
+
+// The same for a long column of texts beside another, a vector or an atom, on all threads. Nothing for other values, and
+// for words that may not run there.
+std::optional<ref> each_text_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
+    const auto fits = [](const tal_t* v) { return v->type == TAL_STR || tal_is_atom(v) || tal_is_vector(v); };
+    const bool left = q_is_list(x), right = q_is_list(y);
+    const int64_t n = left ? x->len : y->len;
+    if (!row || !row->dyadic.op || n < long_texts || !fits(x) || !fits(y) || (left && right && x->len != y->len))
+        return std::nullopt;
+    return q_map_numbers(n, [=](int64_t i) {
+        const ref a = left ? q_item(x, i) : ref(), b = right ? q_item(y, i) : ref();
+        if ((left && a.failed()) || (right && b.failed())) return a.failed() ? a.share() : b.share();
+        return q_atomic2(f, row, left ? a.get() : x, right ? b.get() : y);
+    });
 }
 
 ref table_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
@@ -79,6 +95,7 @@ ref q_atomic1(tal_t* f, tal_t* x) {
 ref q_atomic2(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
     if (!x || !y) return q_err(Q_ERR_TYPE);
     if (knows_lists_only(f, x) || knows_lists_only(f, y)) {
+        if (std::optional<ref> answers = each_text_pair(f, row, x, y)) return std::move(*answers);
         const ref a = texts_as_list(x), b = texts_as_list(y);
         return a.failed() ? a.share() : b.failed() ? b.share() : texts_packed(q_atomic2(f, row, a, b));
     }

@@ -95,6 +95,12 @@ std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* string
     });
 }
 
+// `"J"$'texts` is `"J"$texts`, and so it is for a width and for symbols.
+bool casts_all(const q_op_row* word, const tal_t* to) {
+    if (!word || word->name != std::string_view("$")) return false;
+    return to->type == -TAL_CHARV || to->type == -TAL_I64 || (to->type == -TAL_SYM && to->i64 == 0);
+}
+
 } // namespace
 
 ref q_match_texts(const tal_t* x, const tal_t* y) {
@@ -116,6 +122,10 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
     if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
     if (n == 2 && text_at == 1 && strings->len >= long_texts) {
         if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
+    }
+    if (n == 2 && text_at == 1 && strings->len >= long_texts && casts_all(row, args[0])) {
+        ref out = row->dyadic.f2(args[0], strings);
+        if (!out.failed()) return out;
     }
     if (n == 2 && row && row->calls(q_match_wrap)) {
         const tal_t* other = args[1 - text_at];

@@ -356,7 +356,8 @@ ref checked(tal_t** args, int64_t n) {
 template <int... I>
 void bind_all(std::integer_sequence<int, I...>) {
     (q_env_bind_native((std::string(".termbox.i.") + natives[I].name).c_str(),
-                       tal_fn_vary(natives[I].name, TAL_FN_RESTRICTED, checked<I>), std::max(natives[I].arguments, 1)),
+                       tal_fn_vary(natives[I].name, natives[I].run == wrap ? 0 : TAL_FN_RESTRICTED, checked<I>),
+                       std::max(natives[I].arguments, 1)),
      ...);
 }
 

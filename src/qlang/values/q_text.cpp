@@ -162,6 +162,13 @@ static ref each_text(tal_t* x, int8_t empty_type, const std::function<ref(tal_t*
 }
 
 ref q_str_map(tal_t* strings, const std::function<ref(tal_t*)>& f) {
+    return q_map_numbers(strings->len, [&f, from = texts(strings)](int64_t i) {
+        ref text = tal_charv(from[i]);
+        return text.failed() ? std::move(text) : f(text);
+    });
+}
+
+ref q_map_numbers(int64_t n, const std::function<ref(int64_t)>& f) {
     struct part {
         text_builder texts;
         std::vector<ref> values; // once there is something else
@@ -182,13 +189,11 @@ ref q_str_map(tal_t* strings, const std::function<ref(tal_t*)>& f) {
         }
     };
     constexpr int64_t per_part = 4096;
-    const texts from(strings);
-    std::vector<part> parts(size_t((from.size() + per_part - 1) / per_part));
+    std::vector<part> parts(size_t((n + per_part - 1) / per_part));
     const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t p) {
         part& mine = parts[size_t(p)];
-        for (int64_t i = p * per_part; i < std::min(from.size(), (p + 1) * per_part); ++i) {
-            const ref text = tal_charv(from[i]);
-            if (!mine.add(text.failed() ? text.share() : f(text))) return;
+        for (int64_t i = p * per_part; i < std::min(n, (p + 1) * per_part); ++i) {
+            if (!mine.add(f(i))) return;
         }
     });
     if (!done) return q_err(Q_ERR_STOP);
@@ -200,7 +205,7 @@ ref q_str_map(tal_t* strings, const std::function<ref(tal_t*)>& f) {
         for (part& p : parts) all.push_back(std::move(p.texts));
         return text_builder::join(all);
     }
-    q_results out(from.size());
+    q_results out(n);
     for (part& p : parts) {
         const ref texts = p.texts.column();
         for (int64_t i = 0; i < q_count(texts) && out.add(q_item(texts, i)); ++i) {

@@ -22,6 +22,8 @@ ref q_texts_packed(ref x); // and back, also in the columns of a table and the v
 
 ref q_str_split_lines(std::string_view text); // strings; line ends may be LF or CR LF
 
+// What f answers for 0 to n-1, asked on all threads and collected.
+ref q_map_numbers(int64_t n, const std::function<ref(int64_t)>& f);
 // f of each text of a string vector, on all threads.
 ref q_str_map(tal_t* strings, const std::function<ref(tal_t*)>& f);
 // f over each text of a list, symbol vector or dictionary; an empty one gives an empty vector of that type. For many

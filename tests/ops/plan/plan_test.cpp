@@ -5,6 +5,7 @@
 
 #include "../columns.h"
 #include "../notation.h"
+#include "mem/blocks.h"
 
 namespace {
 
@@ -280,6 +281,27 @@ TEST(plan, is_run_once_for_all_who_hold_a_lazy_value) {
     EXPECT_EQ(table_text(tal_force(last)), "sym s: b; size j: 5; price f: 3");
     EXPECT_EQ(tal_force(t).get(), t.get());
 }
+
+#ifdef TAL_BLOCKS_FROM_MALLOC
+TEST(plan, tells_when_there_is_no_memory) {
+    const ref t = trades();
+    notes p;
+    const int some = p.filter(p.table(t), {p.compare("size", plan_op::gt, 1)}), sym = p.column("sym");
+    const plan_uses totals{{.step = p.column("size"), .total = agg::sum},
+                           {.step = p.column("price"), .total = agg::sdev}};
+    const int groups = p.sort(p.group(some, {{sym}}, totals), {{sym}});
+    for (const int root : {some, groups, p.join(plan_join::left, some, groups, {{sym}})}) {
+        const std::string right = p.answer(root);
+        for (int64_t nth = 1, left = 0; left == 0; ++nth) {
+            blocks_refuse(nth);
+            const ref answer = p.run(root);
+            left = blocks_refuse(0);
+            const std::string text = table_text(answer);
+            EXPECT_TRUE(text == right || text == "'oom") << nth << " " << text << "\n" << p.text(root);
+        }
+    }
+}
+#endif
 
 TEST(plan, groups_sorted_by_their_keys_are_sorted) {
     (void)tal_sym_init();

@@ -40,6 +40,21 @@ TEST_F(duckdb_session, a_long_statement_ends_when_the_user_wants_it) {
     EXPECT_FALSE(q_eval_text(".duckdb.exec[.duckdb.main[];\"SELECT 1 a\"]").failed());
 }
 
+TEST_F(duckdb_session, a_write_that_the_user_ends_changes_nothing) {
+    ASSERT_FALSE(q_eval_text(".duckdb.set[.duckdb.main[];`t;([]x:1 2 3)]").failed());
+    ASSERT_FALSE(q_eval_text("t:([]x:til 5000000;s:5000000#(\"abc\";\"defgh\"))").failed());
+    std::thread user([] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        tal_interrupt();
+    });
+    const bool ended = q_eval_text(".duckdb.set[.duckdb.main[];`t;t]").failed();
+    user.join();
+    tal_interrupt_clear();
+    const ref rows = q_eval_text("count .duckdb.get[.duckdb.main[];`t]");
+    ASSERT_FALSE(rows.failed());
+    EXPECT_EQ(rows->i64, ended ? 3 : 5000000);
+}
+
 TEST(duckdb_option, names_the_file_of_the_main_database) {
     char folder[] = "/tmp/vorlen-duckdb-XXXXXX";
     ASSERT_TRUE(mkdtemp(folder));

@@ -31,6 +31,8 @@ TEST(restricted, refuses_what_reaches_the_process) {
                              "`lib 2:(`f;1)",
                              ".ffi.callFunction[`abs;1]",
                              ".duckdb.main[]",
+                             ".termbox.init(`:in;`:out;3;3)",
+                             ".vl.i.keep[\"folder\";\"name\";\"row\";0x00]",
                              ".Q.hg\"http://localhost\"",
                              ".Q.hp[\"http://localhost\";\"a\";\"b\"]",
                              "read1`:http://localhost",

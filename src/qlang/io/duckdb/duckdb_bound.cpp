@@ -86,7 +86,8 @@ failure qd_read_notes(tal_t* types, qd_notes* notes) {
     const auto no = [](const char* why) { return q_duckdb_fail(std::string("envelope: ") + why); };
     if (types->type != TAL_TABLE) return no("schema is not a table");
     const auto column = [&](const char* name) { return tal_table_get_col(types, tal_sym_intern(name)); };
-    tal_t *names = column("col"), *logicals = column("logical"), *keys = column("iskey"), *domains = column("enumdom");
+    tal_t *names = column("col"), *logicals = column("logical"), *keys = column("iskey"), *domains = column("enumdom"),
+          *attributes = column("attr");
     if (!names) return no("schema needs col and dtype columns");
     if (keys && keys->type != TAL_B8) return no("schema iskey is not boolean");
     for (int64_t i = 0; i < tal_table_nrows(types); ++i) {
@@ -101,6 +102,7 @@ failure qd_read_notes(tal_t* types, qd_notes* notes) {
         if (!text(names, &note.column)) return no("schema col is not a column name");
         if (!text(logicals, &note.logical)) return no("schema logical is not text");
         if (!text(domains, &note.domain)) return no("schema enumdom is not text");
+        if (!text(attributes, &note.attribute)) return no("schema attr is not text");
         note.is_key = keys && tal_data<uint8_t>(keys)[i];
         notes->push_back(std::move(note));
     }
@@ -128,17 +130,25 @@ ref cast_to(int8_t type, tal_t* column) {
     return apply("$", number, column);
 }
 
+// Of lists, that of their items; 0 where there are none.
+int8_t item_type(const tal_t* column) {
+    while (column->type == TAL_LIST && column->len) column = tal_items(column)[0];
+    return column->type;
+}
+
 // A column as it was: another q type may have been kept as this one, and back is only taken what is the same.
 ref restored(ref column, const qd_note& note) {
     qd_map was;
+    const int8_t has = item_type(column);
     if (!note.domain.empty()) {
         const ref domain = tal_sym(tal_sym_intern(note.domain));
         ref positions = column->type == TAL_SYM ? q_enum_dollar(domain, column) : ref();
         if (positions && !positions.failed()) column = std::move(positions);
-    } else if (q_duckdb_codec_parse_logical(note.logical, &was) && !was.depth && was.leaf->q_type != column->type &&
-               was.leaf->q_type > 0 && was.leaf->q_type != TAL_STR && column->type > 0 && column->type != TAL_STR) {
+    } else if (q_duckdb_codec_parse_logical(note.logical, &was) && !was.depth == (column->type != TAL_LIST) &&
+               was.leaf->q_type > 0 && was.leaf->q_type != TAL_STR && has > 0 && has != TAL_STR &&
+               has != was.leaf->q_type) {
         const ref cast = cast_to(was.leaf->q_type, column);
-        const ref back = cast.failed() ? cast.share() : cast_to(column->type, cast);
+        const ref back = cast.failed() ? cast.share() : cast_to(has, cast);
         if (!back.failed() && q_match_rec(back, column)) column = cast.share();
     }
     if (!note.attribute.empty()) {
@@ -197,10 +207,10 @@ static failure read_catalogue(qd_slot& slot, qd_bound* t) {
     const size_t n = parts.size();
     const std::string schema = n > 1 ? parts[n - 2] : now.text("s", 0);
     t->key = sql_same_name(schema, "main") ? parts.back() : sql_name(schema) + "." + sql_name(parts.back());
-    if (n == 3 && !sql_same_name(parts[0], now.text("d", 0))) t->key = sql_name(parts[0]) + "." + t->key;
     t->key = sql_lower(t->key);
-    if (failure why =
-            rows.ask(slot, "SELECT * FROM " + std::string(qd_catalogue) + " WHERE tbl = " + sql_literal(t->key)))
+    t->catalogue = qd_catalogue;
+    if (n == 3 && !sql_same_name(parts[0], now.text("d", 0))) t->catalogue = sql_name(parts[0]) + "." + t->catalogue;
+    if (failure why = rows.ask(slot, "SELECT * FROM " + t->catalogue + " WHERE tbl = " + sql_literal(t->key)))
         return why;
     t->has_catalogue = rows.has(qd_newest_catalogue_column);
     for (int64_t i = 0; i < rows.rows(); ++i) {
@@ -211,8 +221,21 @@ static failure read_catalogue(qd_slot& slot, qd_bound* t) {
     return {};
 }
 
+// A statement that fails would end the user's transaction.
+static failure look_first(qd_slot& slot, const qd_name& name) {
+    bool is_absent = false;
+    qd_answer nothing;
+    slot.found_absent = &is_absent;
+    failure why = nothing.ask(slot, "SELECT 1 AS v FROM " + name.sql + " LIMIT 0");
+    slot.found_absent = nullptr;
+    if (why || !is_absent) return why;
+    return q_duckdb_fail("Catalog Error: Table with name " + name.parts.back() + " does not exist!");
+}
+
 static failure read_columns(qd_slot& slot, qd_bound* t) {
     qd_answer found;
+    if (slot.in_transaction)
+        if (failure why = look_first(slot, t->name)) return why;
     if (failure why = found.ask(slot, "SELECT name AS n, type AS t FROM pragma_table_info(" + sql_literal(t->name.sql) +
                                           ") ORDER BY cid"))
         return why;

@@ -139,8 +139,7 @@ ref q_duckdb_remove(qd_slot& slot, tal_t* x) {
         return why;
     if (failure why = qd_run(slot, (views.rows() ? "DROP VIEW " : "DROP TABLE ") + t->name.sql)) return why;
     if (t->has_catalogue)
-        if (failure why =
-                qd_run(slot, "DELETE FROM " + std::string(qd_catalogue) + " WHERE tbl = " + sql_literal(t->key)))
+        if (failure why = qd_run(slot, "DELETE FROM " + t->catalogue + " WHERE tbl = " + sql_literal(t->key)))
             return why;
     return share(x);
 }

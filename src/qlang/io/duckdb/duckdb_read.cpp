@@ -297,7 +297,7 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
                 return x.high != (is_signed ? y >> 63 : 0) || (!is_signed && y < 0) || y == least;
             },
             [&](int64_t row, duck_int128 x) {
-                if (x.high == least && int64_t(x.low) == least)
+                if (x.high == least) // beside the others its upper half looks like none
                     problem = q_duckdb_fail(std::string(map.leaf->sql) + ": the one 128-bit pattern that spells NULL");
                 else say<int64_t>(QD_HI, row, x.high);
             });

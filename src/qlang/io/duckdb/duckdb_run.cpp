@@ -52,12 +52,28 @@ public:
 // ---- the log -----------------------------------------------------------------------------------
 
 bool in_log = false; // what the user's function runs itself is not told to it
+int held_back = 0;
+std::vector<ref> untold; // rows
 
-void log_statement(qd_slot& slot, std::string_view sql, int64_t started, const qd_result& result, const failure& why) {
+tal_t* log_function() {
     static const int64_t name = tal_sym_intern(".duckdb.onsql");
-    tal_t* function = in_log ? nullptr : q_env_peek(name);
+    return in_log ? nullptr : q_env_peek(name);
+}
+
+void tell(const ref& row) {
+    tal_t* function = log_function();
     if (!function) return;
     const ref handler = share(function);
+    in_log = true;
+    {
+        const q_dbg_trap trap; // what fails there is nobody's business
+        const ref ignored = q_apply1(handler, row);
+    }
+    in_log = false;
+}
+
+void log_statement(qd_slot& slot, std::string_view sql, int64_t started, const qd_result& result, const failure& why) {
+    if (!log_function()) return;
     const int64_t null = type_row<TAL_I64>::null();
     const bool ok = !why;
     ref keys = tal_vec_new(TAL_SYM, 8);
@@ -68,13 +84,9 @@ void log_statement(qd_slot& slot, std::string_view sql, int64_t started, const q
         tal_i64(ok ? result.row_count() : null), tal_i64(ok ? result.column_count() : null),
         tal_charv(sql_without(std::string(sql), sql_secrets(sql))), tal_charv(ok ? "" : q_err_text(why.get())));
     if (keys.failed() || values.failed()) return;
-    const ref row = tal_dict_new(std::move(keys), std::move(values));
-    in_log = true;
-    {
-        const q_dbg_trap trap; // what fails there is nobody's business
-        const ref ignored = q_apply1(handler, row);
-    }
-    in_log = false;
+    ref row = tal_dict_new(std::move(keys), std::move(values));
+    if (held_back) untold.push_back(std::move(row));
+    else tell(row);
 }
 
 // ---- parameters --------------------------------------------------------------------------------
@@ -133,6 +145,12 @@ failure bind(qd_slot& slot, duck statement, tal_t* parameters, bool is_last, bou
 }
 
 } // namespace
+
+qd_log_later::qd_log_later() { ++held_back; }
+qd_log_later::~qd_log_later() {
+    if (--held_back) return;
+    for (const ref& row : std::exchange(untold, {})) tell(row);
+}
 
 // ---- results -----------------------------------------------------------------------------------
 
@@ -229,10 +247,11 @@ void take_note(qd_slot& slot, duck statement) {
 }
 
 // What DuckDB or a parameter refused; what `take` refused is its answer.
-failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const qd_take& take, bool tables_stay,
+enum class kind { any, on_rows, undo };
+failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const qd_take& take, kind does,
                 qd_result* result, ref* answer) {
     if (sql.find('\0') != sql.npos) return q_duckdb_fail("sql: a text cannot hold a zero byte");
-    const at_work now(slot.connection);
+    const at_work now(does == kind::undo ? nullptr : slot.connection.get()); // what Ctrl-C ended is undone to the end
     duck_statements statements;
     duck_statement statement, next;
     if (failure why = duck_call(duckdb.parse_sql, slot.connection, sql.c_str(), statements.out())) return why;
@@ -240,7 +259,7 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
     while (next) {
         statement = std::move(next);
         if (failure why = duck_call(duckdb.statement_iterator_next, statements, next.out())) return why;
-        if (!tables_stay) take_note(slot, statement);
+        if (does != kind::on_rows) take_note(slot, statement);
         bound_values given;
         if (failure why = bind(slot, statement, parameters, !next, &given)) return why;
         duck_result made;
@@ -255,11 +274,11 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
     return {};
 }
 
-ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take, bool tables_stay) {
+ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take, kind does) {
     const int64_t started = q_ipc_now();
     qd_result result;
     ref answer;
-    failure why = run_all(slot, std::string(sql), parameters, take, tables_stay, &result, &answer);
+    failure why = run_all(slot, std::string(sql), parameters, take, does, &result, &answer);
     if (why && q_err_is(why.get(), Q_ERR_DUCKDB)) // DuckDB repeats the statement in its errors
         why = q_duckdb_fail(sql_without(std::string(q_err_text(why.get())), sql_secrets(sql)));
     log_statement(slot, sql, started, result, why);
@@ -271,11 +290,12 @@ ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& t
 } // namespace
 
 ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take) {
-    return run(slot, sql, parameters, take, false);
+    return run(slot, sql, parameters, take, kind::any);
 }
 ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take) {
-    return run(slot, sql, nullptr, take, true);
+    return run(slot, sql, nullptr, take, kind::on_rows);
 }
+void qd_roll_back(qd_slot& slot) { const failure ignored = run(slot, "ROLLBACK", nullptr, {}, kind::undo); }
 
 void q_duckdb_watch_end() {
     {

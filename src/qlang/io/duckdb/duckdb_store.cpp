@@ -16,7 +16,6 @@
 namespace {
 
 constexpr std::string_view row_index = "i";
-const std::string catalogue(qd_catalogue);
 
 struct kept_column {
     std::string name;
@@ -53,12 +52,13 @@ public:
             x = tal_items(x)[0];
         }
         if (failure why = take_table(x, types != nullptr)) return why;
+        const qd_log_later until_it_ends;
         const bool is_ours = !slot.in_transaction; // else the user ends it
         if (is_ours)
             if (failure why = qd_run_on_rows(slot, "BEGIN TRANSACTION")) return why;
         failure why = inside(types);
         if (!why && is_ours) why = qd_run_on_rows(slot, "COMMIT");
-        if (why) const failure ignored = qd_run(slot, "ROLLBACK");
+        if (why) qd_roll_back(slot);
         return why;
     }
 
@@ -326,9 +326,10 @@ private:
             return why;
         if (failure why = open_catalogue()) return why;
         if (there->notes.empty())
-            if (failure why = qd_run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + sql_literal(there->key)))
+            if (failure why =
+                    qd_run(slot, "DELETE FROM " + there->catalogue + " WHERE tbl = " + sql_literal(there->key)))
                 return why;
-        return qd_run(slot, "INSERT INTO " + catalogue +
+        return qd_run(slot, "INSERT INTO " + there->catalogue +
                                 "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" +
                                 sql_literal(there->key) + ", 'i', 'index', FALSE, '', 1, '', '', '')");
     }
@@ -339,8 +340,9 @@ private:
         if (failure why = qd_run(slot, sql + "i BIGINT)")) return why;
         if (failure why = open_catalogue()) return why;
         const std::string key = sql_literal(there->key);
-        if (failure why = qd_run(slot, "DELETE FROM " + catalogue + " WHERE tbl = " + key)) return why;
-        sql = "INSERT INTO " + catalogue + "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" + key +
+        if (failure why = qd_run(slot, "DELETE FROM " + there->catalogue + " WHERE tbl = " + key)) return why;
+        sql = "INSERT INTO " + there->catalogue +
+              "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" + key +
               ", '', 'table', FALSE, '', 1, '', '', ''), (" + key + ", 'i', 'index', FALSE, '', 1, 'BIGINT', '', '')";
         for (const kept_column& c : columns)
             sql += ", (" + key + ", " + sql_literal(sql_lower(c.name)) + ", " + sql_literal(c.logical()) +
@@ -351,11 +353,11 @@ private:
 
     failure open_catalogue() {
         if (there->has_catalogue) return {};
-        std::string sql = "CREATE TABLE IF NOT EXISTS " + catalogue +
+        std::string sql = "CREATE TABLE IF NOT EXISTS " + there->catalogue +
                           "(tbl VARCHAR, col VARCHAR, logical VARCHAR, iskey BOOLEAN, valid VARCHAR, v BIGINT, dtype "
                           "VARCHAR, attr VARCHAR, enumdom VARCHAR)";
         for (const char* later : {"dtype", "attr", qd_newest_catalogue_column}) // one that is older lacks them
-            sql += "; ALTER TABLE " + catalogue + " ADD COLUMN IF NOT EXISTS " + later + " VARCHAR";
+            sql += "; ALTER TABLE " + there->catalogue + " ADD COLUMN IF NOT EXISTS " + later + " VARCHAR";
         return qd_run(slot, sql);
     }
 

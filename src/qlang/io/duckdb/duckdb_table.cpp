@@ -56,9 +56,9 @@ failure fold(std::vector<shown_column>& columns, shown_column& companion) {
     return {};
 }
 
-// So many that each thread has a column to read while they are in its cache.
+// Each thread reads a column of them; so many that it seldom waits for the others.
 failure some_chunks(qd_result& result, std::vector<duck_chunk>* chunks) {
-    constexpr size_t at_once = 32;
+    constexpr size_t at_once = 128;
     for (chunks->clear(); chunks->size() < at_once && !result.at_end();) {
         duck_chunk chunk;
         int64_t rows;

@@ -77,9 +77,10 @@ void find_table(duck asked, duck, duck*) {
         return;
     const std::string_view table = text;
     const duck_text absent_column = qd_absent_column;
-    if (table == "_q_schema" || table == "_q_batch")
-        duck_ask(duckdb.replacement_scan_set_collection, asked, static_cast<const qd_slot*>(data)->absent,
-                 &absent_column, uint64_t(1));
+    const qd_slot& slot = *static_cast<const qd_slot*>(data);
+    if (slot.found_absent) *slot.found_absent = true;
+    else if (table != "_q_schema" && table != "_q_batch") return;
+    duck_ask(duckdb.replacement_scan_set_collection, asked, slot.absent, &absent_column, uint64_t(1));
 }
 
 failure answer_for_tables(qd_slot& slot) {
@@ -345,6 +346,7 @@ template <qd_write How>
 ref store(qd_slot* slot, tal_t** args) {
     return q_duckdb_store(*slot, args[1], args[2], How);
 }
+ref in_transaction(qd_slot* slot, tal_t**) { return tal_bool(slot->in_transaction); }
 template <ref (*Do)(qd_slot&, tal_t*)>
 ref with_table(qd_slot* slot, tal_t** args) {
     return Do(*slot, args[1]);
@@ -549,6 +551,7 @@ void q_duckdb_register() {
     bind<with_table<q_duckdb_unbind>, 2>("unbind");
     bind<with_table<q_duckdb_info>, 2>("info");
     bind<too_many_rows, 3>("maxrows");
+    bind<in_transaction, 1>("in_transaction");
     bind<with_table<q_duckdb_remove>, 2>("hdel");
     bind<with_table<q_duckdb_kinds>, 2>("kinds");
     bind<pass, 3>("pass");

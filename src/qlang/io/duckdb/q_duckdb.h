@@ -24,7 +24,8 @@ struct qd_slot {
     bool in_transaction = false;                                  // that the user began
     std::map<std::string, std::shared_ptr<const qd_bound>> bound; // what is known of its tables
     int64_t binds = 0, hits = 0, rebinds = 0, dropped = 0;
-    duck_collection absent; // stands for _q_schema and _q_batch where there is none, with this column and no rows
+    duck_collection absent;       // stands for _q_schema and _q_batch where there is none, with this column and no rows
+    bool* found_absent = nullptr; // it stands for any table then, and this tells that it did
 
     bool live() const { return connection.get() != nullptr; }
     int32_t token() const; // what q has of it; that of a closed connection is never taken for the next one's
@@ -67,6 +68,15 @@ using qd_take = std::function<ref(qd_result&)>;
 ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters = nullptr, const qd_take& take = {});
 // The same for SQL of ours that changes rows at most, so that what is known of tables stays true.
 ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take = {});
+void qd_roll_back(qd_slot& slot);
+
+// .duckdb.onsql may run SQL itself, which must not become a part of a transaction of ours: it is told afterwards.
+class qd_log_later {
+public:
+    qd_log_later();
+    ~qd_log_later();
+    qd_log_later(const qd_log_later&) = delete;
+};
 ref q_duckdb_codec_result_to_table(qd_result& result);
 // The same where more is known of the columns than DuckDB's types say.
 using qd_refine = std::function<void(const std::string& name, qd_map* map)>;
