@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "runtime/interrupt.h"
 #include "vec/dict.h"
 
 namespace {
@@ -30,7 +31,7 @@ failure find_nearest(const nearest_query& wanted, const tal_t* table, const row_
     if (rows.count() == 0) return {};
     if (wanted.index) {
         *out = wanted.index->search(wanted.vector.data(), wanted.k, wanted.breadth, rows);
-        return {};
+        return tal_interrupted() ? failure(tal_error("cancel", "interrupted")) : failure();
     }
     const tal_t* column = tal_table_get_col(table, wanted.column);
     if (!column) return tal_error("name", nullptr);

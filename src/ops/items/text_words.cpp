@@ -238,9 +238,12 @@ ref tal_substr_fn(tal_t** args, int64_t) {
     row_numbers start, length;
     if (failure problem = start.open("substr", args[1])) return problem;
     if (failure problem = length.open("substr", args[2])) return problem;
+    // A null stands for the rest of each text, but as an item of a column it makes its row null.
+    const auto cut = [&, by_row = tal_is_vector(args[2])](std::string_view text, int64_t i) {
+        return by_row && length[i] == no_number ? std::string_view() : part_of(text, start[i], length[i]);
+    };
     if (start.is_single() && length.is_single())
-        return change_texts("substr", args[0],
-                            [&](std::string_view text, std::string&) { return part_of(text, start[0], length[0]); });
+        return change_texts("substr", args[0], [&](std::string_view text, std::string&) { return cut(text, 0); });
     const ref column = text_column("substr", args[0]);
     if (column.failed()) return column.share();
     const texts from(column);
@@ -250,12 +253,7 @@ ref tal_substr_fn(tal_t** args, int64_t) {
                              (long long)from.size());
     }
     ref out = build_texts(
-        from.size(),
-        [&](text_builder& to, int64_t i) {
-            const bool unknown = !length.is_single() && length[i] == no_number;
-            to.add(unknown ? std::string_view() : part_of(from[i], start[i], length[i]));
-        },
-        0);
+        from.size(), [&](text_builder& to, int64_t i) { to.add(cut(from[i], i)); }, 0);
     return column->type == TAL_SYM ? symbols_of(out) : std::move(out);
 }
 

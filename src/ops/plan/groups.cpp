@@ -66,6 +66,12 @@ ref not_admitted(const aggregate& a) {
     return tal_error("type", "aggregate: element type not admitted for this aggregation, got %s",
                      tal_type_name(a.column->type));
 }
+ref no_way_to(const std::vector<aggregate>& totals) {
+    for (const aggregate& a : totals) {
+        if (!aggregate_admits(a, null_rule::report)) return not_admitted(a);
+    }
+    return tal_error("nyi", "group: no way to find these aggregates");
+}
 
 // Keys that the engine cannot bring into numbers, such as texts and lists: each row gets the number of its group.
 failure find_numbered(group_inputs& in, int64_t rows, totals_by_key* out) {
@@ -76,7 +82,7 @@ failure find_numbered(group_inputs& in, int64_t rows, totals_by_key* out) {
     tal_t* number = groups.group;
     bool done;
     if (failure problem = find_totals({&number, 1}, in.totals, row_set::all(rows), nullptr, &done, out)) return problem;
-    if (!done) return tal_error("nyi", "group: no way to find these aggregates");
+    if (!done) return no_way_to(in.totals);
     out->keys.clear();
     for (tal_t* key : in.keys) out->keys.push_back(gather(key, groups.first.get(), groups.count));
     out->first = {}; // they come in that order
@@ -122,12 +128,7 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t most) {
             if (failure problem = in.open(run, step, x)) return problem;
         }
         found = {};
-        if (in.keys.empty()) {
-            for (const aggregate& a : in.totals) {
-                if (!aggregate_admits(a, null_rule::report)) return not_admitted(a);
-            }
-            return tal_error("nyi", "group: no way to find these aggregates");
-        }
+        if (in.keys.empty()) return no_way_to(in.totals);
         if (failure problem = find_numbered(in, everything.count(), &found)) return problem;
     }
     ref out = tal_table_new(int64_t(step.uses.size()));
