@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "ops/items/cast.h"
+#include "ops/keys/find_ordered.h"
 #include "ops/keys/row_table.h"
 #include "runtime/pool.h"
 
@@ -26,6 +27,14 @@ tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, r
                                  : key_rows::open_pair(have, keys.right, want, keys.left, keys.count, n);
     if (status) return status;
     key_rows::narrow(have, want);
+    if (partners && !from_left) {
+        ref rows = tal_vec_of_len(TAL_I64, n);
+        if (rows.failed()) return TAL_ERR_OOM;
+        if (const std::optional<tal_err_t> found = find_ordered(have, want, tal_data<int64_t>(rows), true)) {
+            *partners = std::move(rows);
+            return *found;
+        }
+    }
     status = group_rows(have, &table, want.len(), numbered);
     if (status) return status;
     if (numbered->count >= INT32_MAX) return TAL_ERR_LIMIT;

@@ -13,14 +13,20 @@ FOR_EACH_PROCESSOR bool has_fall(const int64_t* x, int64_t n) {
     for (int64_t i = 1; i < n; ++i) any |= x[i] < x[i - 1];
     return any;
 }
+FOR_EACH_PROCESSOR bool has_equal(const int64_t* x, int64_t n) {
+    int64_t any = 0;
+    for (int64_t i = 1; i < n; ++i) any |= x[i] == x[i - 1];
+    return any;
+}
 
-bool ascends(const int64_t* x, int64_t n) {
+bool ascends(const int64_t* x, int64_t n, bool all_differ) {
     constexpr int64_t block = 4096;
     std::atomic<bool> falls = false;
     const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
         for (int64_t at = start; at < end && !falls.load(std::memory_order_relaxed); at += block) {
             const int64_t before = std::max<int64_t>(at - 1, 0);
-            if (has_fall(x + before, std::min(end, at + block) - before)) falls = true;
+            const int64_t some = std::min(end, at + block) - before;
+            if (has_fall(x + before, some) || (all_differ && has_equal(x + before, some))) falls = true;
         }
     });
     return done && !falls;
@@ -49,13 +55,15 @@ int64_t place_from(const int64_t* key, int64_t n, int64_t at, int64_t x) {
 
 } // namespace
 
-std::optional<tal_err_t> find_ordered(const key_rows& keys, const key_rows& probes, int64_t* out) {
+std::optional<tal_err_t> find_ordered(const key_rows& keys, const key_rows& probes, int64_t* out, bool all_differ) {
     const auto *key = reinterpret_cast<const int64_t*>(keys.in_place()),
                *probe = reinterpret_cast<const int64_t*>(probes.in_place());
     const int64_t n = keys.len(), m = probes.len();
     if (!key || !probe || n < 2 || m < 2) return std::nullopt;
     if (m > n / 128 && !seem_to_ascend(probe, m)) return std::nullopt;
-    if (!ascends(key, n)) return std::nullopt;
+    // Where many look for keys that lie close together, each has a slot of its own in a table.
+    if (m > 8 * n && uint64_t(key[n - 1]) - uint64_t(key[0]) < 3 * uint64_t(n)) return std::nullopt;
+    if (!ascends(key, n, all_differ)) return std::nullopt;
     const bool done = parallel_range(m, [&](uint32_t, int64_t start, int64_t end) {
         int64_t at = std::lower_bound(key, key + n, probe[start]) - key;
         for (int64_t i = start; i < end; ++i) {

@@ -9,7 +9,7 @@ namespace {
 
 ref negation(tal_t* x) {
     const ref no = tal_bool(false);
-    return tal_eq_fn(x, no);
+    return no.failed() ? no.share() : tal_eq_fn(x, no);
 }
 
 constexpr plan_opcode operation(plan_op op, const char* name, tal_op loop) {

@@ -150,6 +150,28 @@ TEST_P(joining, finds_what_two_loops_find) {
     }
 }
 
+TEST_P(joining, keys_that_ascend) {
+    const int64_t n = 6000, m = 500;
+    for (const int64_t gap : {1, 1'000'003}) {
+        for (const bool repeats : {false, true}) {
+            const ref x = tal_vec_of_len(TAL_I64, n), y = tal_vec_of_len(TAL_I64, m);
+            for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(x)[i] = i / 10 * gap;
+            for (int64_t j = 0; j < m; ++j) tal_data<int64_t>(y)[j] = (repeats && j == 7 ? 6 : j) * 2 * gap;
+            rows left, right;
+            for (int64_t i = 0; i < n; ++i) {
+                for (int64_t j = 0; j < m; ++j) {
+                    if (tal_data<int64_t>(x)[i] == tal_data<int64_t>(y)[j]) left.push_back(i), right.push_back(j);
+                }
+            }
+            tal_t *a = x, *b = y;
+            row_pairs pairs;
+            ASSERT_FALSE(join_pairs({&a, &b, 1, n, m}, &pairs));
+            EXPECT_EQ(as_rows(pairs.left), left) << gap << repeats;
+            EXPECT_EQ(as_rows(pairs.right), right) << gap << repeats;
+        }
+    }
+}
+
 TEST_P(joining, windows_hold_what_two_loops_find) {
     std::mt19937_64 random(11);
     for (int round = 0; round < 200; ++round) {
