@@ -82,11 +82,12 @@
   if[(null x)|x in(.Q.t t)$(neg 0W;0W);:x];
   s:string x;
   @[s;$[t=14h;4 7;4 7 10];:;$[t=14h;"--";"--T"]]}
-/ What upsert to a topic's name does: publishes each row as JSON
+/ What upsert to a topic's name does: publishes each row as JSON, no more at a time than the producer's queue takes
 .kafka.upsert:{[token;topic;rows]
   if[not .Q.qt rows;'`type];
   texts:{.j.jd(.kafka.i.iso each x;enlist[`prec]!enlist 0)}each 0!rows;
-  if[count texts;.kafka.i.produce[token;topic;::;texts];.kafka.i.flush[token;.kafka.TIMEOUT]];
+  {[token;topic;texts]
+    .kafka.i.produce[token;topic;::;texts];.kafka.i.flush[token;.kafka.TIMEOUT]}[token;topic]each 10000 cut texts;
   topic}
 
 / ---- publishing ----

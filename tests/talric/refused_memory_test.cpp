@@ -66,7 +66,7 @@ TEST_P(talric_refused_memory, ends_no_line_badly) {
 }
 
 // A change that fails leaves its variable, and all who hold the old value, as they were.
-TEST(talric, a_change_without_memory_changes_nothing) {
+TEST(talric_without_memory, changes_that_fail_change_nothing) {
     ASSERT_EQ(tal_runtime_create(), TAL_OK);
     const auto eval = [](const std::string& text) {
         const ref answer = tal_eval_str(text);

@@ -180,6 +180,7 @@ TEST_F(talric, tables_in_parts_answer_like_one) {
           "(de (ser X))",
           "(update {from: X size: (* 2 size) where: (== day 3)})",
           "(insert X (list 4 'c 7))",
+          "(do (set n 0) (select {from: X take: (do (set n (+ n 1)) 2)}) n)",
           "(insert (select {from: X}) X)",
           "(left-join X (table [sym w] (list ['a] [7])) ['sym])",
           "(anti-join (table [sym] (list ['a 'c])) X ['sym])",

@@ -85,13 +85,14 @@ ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
 
 // Groups and totals of a table in parts, where each part can tell its own; else nothing.
 ref select_merged(talric_query& query, const tal_t* table) {
-    query_order order;
-    if (failure problem = order.open(query)) return problem;
     if (query.by) drop_keys(query);
     bool done;
     grouped_values groups;
     if (failure problem = group_parts(query, table, &done, &groups)) return problem;
-    return done ? ordered_groups(query, groups, order) : ref();
+    if (!done) return ref();
+    query_order order;
+    if (failure problem = order.open(query)) return problem;
+    return ordered_groups(query, groups, order);
 }
 
 // ---- row by row --------------------------------------------------------------------------------------------

@@ -62,44 +62,61 @@ bool text_builder::add_long(std::string_view text, tal_str_t* element) {
 ref text_builder::column() { return join({this, 1}); }
 
 ref text_builder::join(std::span<text_builder> parts, int64_t vector_from) {
+    ref out;
+    if (parts.size() == 1 && !parts[0].problem) out = std::move(std::exchange(parts[0], {}).strings);
+    else out = add_to({}, parts);
+    if (out && out.failed()) return out;
+    if (!out || out->len == 0) return vector_from > 0 ? tal_list_new(0) : tal_vec_new(TAL_STR, 0);
+    return out->len < vector_from ? texts_as_list(out) : std::move(out);
+}
+
+ref text_builder::add_to(ref strings, std::span<text_builder> parts, int64_t expected) {
     struct place {
         int64_t item = 0, byte = 0;
     };
     std::vector<place> places(parts.size() + 1);
+    if (strings) places[0] = {strings->len, strings->pool ? strings->pool->len : 0};
     for (size_t k = 0; k < parts.size(); ++k) {
         if (parts[k].problem) return std::move(parts[k].problem);
-        const tal_t* strings = parts[k].strings;
+        const tal_t* part = parts[k].strings;
         places[k + 1] = places[k];
-        if (!strings) continue;
-        places[k + 1].item += strings->len;
-        places[k + 1].byte += strings->pool ? strings->pool->len : 0;
+        if (!part) continue;
+        places[k + 1].item += part->len;
+        places[k + 1].byte += part->pool ? part->pool->len : 0;
     }
     const place total = places.back();
-    if (total.item == 0) return vector_from > 0 ? tal_list_new(0) : tal_vec_new(TAL_STR, 0);
-    ref out;
-    if (parts.size() == 1) {
-        out = std::move(parts[0].strings);
-    } else {
-        out = tal_str_vec_new(total.item, total.byte);
-        if (out.failed()) return out;
-        const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t k) {
-            // Each part is given back as soon as it has been copied.
-            const ref part = std::move(parts[size_t(k)].strings);
-            if (!part) return;
-            tal_str_t* to = tal_data<tal_str_t>(out) + places[size_t(k)].item;
-            const uint64_t base = uint64_t(places[size_t(k)].byte);
-            for (const tal_str_t& s : items<const tal_str_t>(part)) {
-                *to = s;
-                if (tal_str_is_long(s)) to->set_offset(base + s.offset());
-                ++to;
-            }
-            if (part->pool)
-                std::memcpy(tal_data<char>(out->pool) + base, tal_raw_data(part->pool), size_t(part->pool->len));
-        });
-        if (!done) return tal_error("cancel", nullptr);
+    // Their long texts will have as many bytes as they have now.
+    const double growth = total.item ? std::max(1.0, double(expected) / double(total.item)) : 1;
+    const auto grow = [=](ref vec, int8_t type, int64_t n) {
+        const int64_t room = int64_t(double(n) * growth);
+        if (!vec) return tal_vec_new(type, room);
+        return tal_vec_capacity(vec) >= n ? std::move(vec) : tal_vec_reserve(std::move(vec), std::max(room, n + n / 2));
+    };
+    ref out = grow(std::move(strings), TAL_STR, total.item);
+    if (out.failed()) return out;
+    if (total.byte) {
+        ref& pool = owner(out->pool);
+        ref grown = grow(std::move(pool), TAL_U8, total.byte);
+        if (grown.failed()) return grown;
+        pool = std::move(grown);
+        pool->len = total.byte;
     }
-    for (text_builder& part : parts) part = text_builder();
-    return out->len < vector_from ? texts_as_list(out) : std::move(out);
+    out->len = total.item;
+    const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t k) {
+        // Each part is given back as soon as it has been copied.
+        const ref part = std::move(std::exchange(parts[size_t(k)], {}).strings);
+        if (!part) return;
+        tal_str_t* to = tal_data<tal_str_t>(out) + places[size_t(k)].item;
+        const uint64_t base = uint64_t(places[size_t(k)].byte);
+        for (const tal_str_t& s : items<const tal_str_t>(part)) {
+            *to = s;
+            if (tal_str_is_long(s)) to->set_offset(base + s.offset());
+            ++to;
+        }
+        if (part->pool)
+            std::memcpy(tal_data<char>(out->pool) + base, tal_raw_data(part->pool), size_t(part->pool->len));
+    });
+    return done ? std::move(out) : tal_error("cancel", nullptr);
 }
 
 // ---- the two forms -----------------------------------------------------------------------------

@@ -64,6 +64,8 @@ public:
     ref column(); // of this one; it is empty then
     // Of all, which are empty then. With fewer texts than `vector_from` it is a list.
     static ref join(std::span<text_builder> parts, int64_t vector_from = long_texts);
+    // The same behind the texts of a string vector, or of none yet, which will have as many as `expected` in the end.
+    static ref add_to(ref strings, std::span<text_builder> parts, int64_t expected = 0);
 
 private:
     bool grow();

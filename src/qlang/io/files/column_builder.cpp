@@ -52,7 +52,7 @@ std::vector<table_piece> table_builder::pieces(int64_t n) const {
     return out;
 }
 
-failure table_builder::append(std::span<table_piece> pieces) {
+failure table_builder::append(std::span<table_piece> pieces, double share) {
     int64_t more = 0;
     std::vector<int64_t> starts;
     for (const table_piece& piece : pieces) {
@@ -60,13 +60,12 @@ failure table_builder::append(std::span<table_piece> pieces) {
         more += piece.rows;
     }
     const int64_t rows = count + more;
+    if (!expected && share < 1) expected = int64_t(1.02 * double(rows) / share) + 1000;
     if (columns.empty()) columns.resize(letters.size());
     for (size_t k = 0; k < columns.size(); ++k) {
         ref& items = columns[k].items;
         if (!is_typed(letters[k])) {
-            for (table_piece& piece : pieces) {
-                if (piece.rows) columns[k].texts.push_back(std::move(piece.columns[k]));
-            }
+            if (failure problem = columns[k].append(k, pieces, expected)) return problem;
             continue;
         }
         if (!items) items = tal_column_new(q_type_of_char(letters[k]), 0);
@@ -95,14 +94,27 @@ failure table_builder::append(std::span<table_piece> pieces) {
     return {};
 }
 
-ref table_builder::join(column& c) const {
-    if (std::none_of(c.texts.begin(), c.texts.end(), [](const column_piece& p) { return !p.values.empty(); })) {
+failure table_builder::column::append(size_t k, std::span<table_piece> pieces, int64_t expected) {
+    const auto is_mixed = [k](const table_piece& piece) { return !piece.columns[k].values.empty(); };
+    if (mixed.empty() && std::ranges::none_of(pieces, is_mixed)) {
         std::vector<text_builder> parts;
-        for (column_piece& piece : c.texts) parts.push_back(std::move(piece.texts));
-        return text_builder::join(parts);
+        for (table_piece& piece : pieces) parts.push_back(std::move(piece.columns[k].texts));
+        ref grown = text_builder::add_to(std::move(items), parts, expected);
+        if (grown.failed()) return grown;
+        items = std::move(grown);
+        return {};
     }
-    ref list = tal_list_new(count);
-    for (column_piece& piece : c.texts) {
+    for (table_piece& piece : pieces) {
+        if (piece.rows) mixed.push_back(std::move(piece.columns[k]));
+    }
+    return {};
+}
+
+ref table_builder::column::join() {
+    if (mixed.empty()) return items->len < long_texts ? texts_as_list(items) : std::move(items);
+    ref list = items ? texts_as_list(items) : tal_list_new(0);
+    items = {};
+    for (column_piece& piece : mixed) {
         if (piece.texts.size()) {
             if (failure problem = piece.loosen()) return problem;
         }
@@ -119,10 +131,10 @@ failure table_builder::take_columns(std::vector<ref>* out) {
         if (failure problem = append({})) return problem;
     }
     parallel_each(int64_t(columns.size()), [&](uint32_t, int64_t k) {
-        if (columns[k].items) tal_vec_mark_nulls(columns[k].items);
+        if (is_typed(letters[k])) tal_vec_mark_nulls(columns[k].items);
     });
     for (size_t k = 0; k < columns.size(); ++k) {
-        out->push_back(is_typed(letters[k]) ? std::move(columns[k].items) : join(columns[k]));
+        out->push_back(is_typed(letters[k]) ? std::move(columns[k].items) : columns[k].join());
         if (out->back().failed()) return std::move(out->back());
     }
     columns.clear();

@@ -74,9 +74,11 @@ public:
         : names(std::move(names)), letters(std::move(letters)) {}
 
     std::vector<table_piece> pieces(int64_t n) const;
-    void expect(int64_t all_rows) { expected = all_rows; } // so that columns need not move as they grow
+    void expect(int64_t all_rows) { expected = all_rows; } // the same
     int64_t expected_rows() const { return expected; }
-    failure append(std::span<table_piece> pieces); // they are empty then
+    // The pieces are empty then. With them, `share` of all that there is to read has been read: columns are made as long
+    // as they will be, and do not move.
+    failure append(std::span<table_piece> pieces, double share = 1);
     int64_t rows() const { return count; }
     ref take(); // the table; the builder is empty then
     failure take_columns(std::vector<ref>* out);
@@ -85,10 +87,11 @@ private:
     std::vector<int64_t> names;
     std::string letters;
     struct column {
-        ref items;                       // of a type
-        std::vector<column_piece> texts; // or texts and values, put together at the end
+        failure append(size_t k, std::span<table_piece> pieces, int64_t expected); // column k of the pieces
+        ref join();
+        ref items;                       // of a type, or texts
+        std::vector<column_piece> mixed; // from the first other value on: all that follows, put together at the end
     };
-    ref join(column& c) const;
 
     std::vector<column> columns; // none before the first rows
     int64_t count = 0, expected = 0;

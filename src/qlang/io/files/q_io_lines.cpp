@@ -42,13 +42,14 @@ public:
         table = table_builder(std::vector<int64_t>(letters.size()), std::move(letters));
     }
 
-    // f(worker, i) answers the lines of part i, which are rows behind those of the parts before it.
+    // f(worker, i) answers the lines of part i, which are rows behind those of the parts before it. `share` of the text
+    // has been read with them.
     template <class F>
-    failure read_parts(int64_t n, F&& f) {
+    failure read_parts(int64_t n, F&& f, double share = 1) {
         std::vector<table_piece> pieces = table.pieces(n);
         const bool whole = parallel_each(n, [&](uint32_t worker, int64_t i) { read(f(worker, i), pieces[size_t(i)]); });
         if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
-        return table.append(pieces);
+        return table.append(pieces, share);
     }
 
     ref columns() {
@@ -244,7 +245,7 @@ ref q_columns_of_file(const std::vector<q_field>& fields, const std::string& pat
     for (size_t first = 0; first < parts; first += at_once) {
         const size_t n = std::min(at_once, parts - first);
         std::atomic<bool> broken = false;
-        failure problem = rows.read_parts(int64_t(n), [&](uint32_t worker, int64_t i) {
+        const auto lines_of = [&](uint32_t worker, int64_t i) {
             const size_t from = starts[first + size_t(i)], to = starts[first + size_t(i) + 1];
             std::string_view rest;
             if (source.read(from, to - from, memories[worker], &rest)) broken = true;
@@ -255,12 +256,10 @@ ref q_columns_of_file(const std::vector<q_field>& fields, const std::string& pat
                 rest.remove_prefix(std::min(end + 1, rest.size()));
             }
             return lines;
-        });
-        if (problem) return problem;
+        };
+        const double share = double(starts[first + n]) / double(source.size());
+        if (failure problem = rows.read_parts(int64_t(n), lines_of, share)) return problem;
         if (broken) return q_err(Q_ERR_IO);
-        if (first == 0 && n < parts)
-            rows.table.expect(int64_t(1.02 * double(source.size()) / double(starts[n]) * double(rows.table.rows())) +
-                              1000);
     }
     return rows.columns();
 }

@@ -305,9 +305,12 @@ private:
 
     // ---- rows ----
 
+    size_t part_count() const {
+        return where == DOCUMENT ? (records.size() + record_part - 1) / record_part : starts.size() - 1;
+    }
+
     failure read_parts() {
-        const size_t threads = tal_pool_threads(),
-                     parts = where == DOCUMENT ? (records.size() + record_part - 1) / record_part : starts.size() - 1,
+        const size_t threads = tal_pool_threads(), parts = part_count(),
                      at_once = delivery.is_function() ? 8
                                : threads == 1         ? 2
                                                       : 16 * threads;
@@ -329,8 +332,6 @@ private:
             const int64_t rows = table.rows();
             if (delivery.is_function() && rows) {
                 if (failure problem = delivery.deliver(take_table(), rows)) return problem;
-            } else if (!delivery.is_function() && !table.expected_rows()) {
-                table.expect(int64_t(1.02 * double(parts) / double(done) * double(rows)) + 1000);
             }
         }
         return {};
@@ -381,7 +382,7 @@ private:
             for (size_t k = 0; k < raw.size(); ++k) raw[k].insert(raw[k].end(), w.raw[k].begin(), w.raw[k].end());
             for (json_document& own : w.documents) kept.push_back(std::move(own));
         }
-        return table.append(pieces);
+        return table.append(pieces, delivery.is_function() ? 1 : double(first + n) / double(part_count()));
     }
 
     // The rows so far, with the columns that were kept as JSON in their places.

@@ -70,6 +70,7 @@ exec lag from .kafka.offsets g
 exec x from .kafka.read[g;(`one;enlist[`offset]!enlist 4 5)]
 exec x from`:vl:kafka:eve:one/ where offset within 4 5,x>3
 exec count i from`:vl:kafka:eve:prices/ where msgtime>=1969.12.31D23:59:59.999
+`:vl:kafka:eve:prices/ upsert([]x:til 100001); / more than a producer's queue holds
 @[.kafka.read g;`one;{54#x}]
 .[.kafka.pub;(g;`one;`a`b;("aa";"bb";"cc"));::]
 @[hopen;(`:vl:kafka:ann;enlist[`nope]!enlist 1);::]
