@@ -171,9 +171,12 @@ tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_byte
     large* it = large_at(v);
     int64_t resident = std::max(whole_pages(used_bytes), whole_pages(data_bytes / 2));
     if (order > last_order || !room_for(resident - it->resident)) return nullptr;
+    leave(it); // first: as soon as the pages have moved, another thread may get these addresses
     void* moved = tal_vm_move(it->p, bytes_of(it->order), bytes_of(order), pool_bytes);
-    if (!moved) return nullptr;
-    leave(it);
+    if (!moved) {
+        enter(it);
+        return nullptr;
+    }
     hold(resident - it->resident);
     *it = {static_cast<char*>(moved), order, resident};
     enter(it);

@@ -89,6 +89,20 @@ TEST(heap, blocks_of_any_size_on_any_thread_stay_apart) {
     EXPECT_EQ(damaged, 0);
 }
 
+// The addresses that one leaves may be another one's at once.
+TEST(heap, large_values_grow_on_several_threads) {
+    std::vector<std::thread> running;
+    for (int t = 0; t < 4; ++t)
+        running.emplace_back([] {
+            for (int i = 0; i < 500; ++i) {
+                ref v = tal_vec_new(TAL_U8, int64_t{40} << 20);
+                for (int megabytes : {80, 160, 320}) v = tal_vec_reserve(std::move(v), int64_t{megabytes} << 20);
+                ASSERT_FALSE(v.failed());
+            }
+        });
+    for (auto& thread : running) thread.join();
+}
+
 TEST(heap, resizing_keeps_the_items) {
     for (bool keep_neighbour : {false, true}) {
         ref v = tal_vec_new(TAL_I64, 1), neighbour;
