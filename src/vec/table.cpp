@@ -26,9 +26,8 @@ ref tal_table_new(int64_t columns) {
 
 ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
     if (!table || table.failed()) return std::move(table);
-    if (!column || tal_is_error(column)) {
-        return tal_error("type", "table add_col: column must be a vector, got %s", column ? "?" : "null");
-    }
+    if (!column) return tal_error("type", "table add_col: column must be a vector, got null");
+    if (tal_is_error(column)) return share(column);
     ref out = tal_cow(std::move(table));
     if (out.failed()) return out;
     unmark(out);
