@@ -54,9 +54,9 @@ public:
         if (failure why = take_table(x, types != nullptr)) return why;
         const qd_log_later until_it_ends;
         const bool is_ours = !slot.in_transaction; // else the user ends it
-        if (is_ours)
-            if (failure why = qd_run_on_rows(slot, "BEGIN TRANSACTION")) return why;
-        failure why = inside(types);
+        failure why;
+        if (is_ours) why = qd_run_on_rows(slot, "BEGIN TRANSACTION"); // Ctrl-C may come when it has begun
+        if (!why) why = inside(types);
         if (!why && is_ours) why = qd_run_on_rows(slot, "COMMIT");
         if (why) qd_undo(slot, "ROLLBACK");
         if (!time_zone.empty()) qd_undo(slot, "SET TimeZone = " + sql_literal(time_zone));
