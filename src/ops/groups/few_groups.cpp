@@ -54,7 +54,7 @@ bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const
         std::fill(group + done, group + place[4 * g + 3], g);
         done = place[4 * g + 3];
     }
-    b.rows.rows = b.sorted;
+    b.rows = {b.rows.start, n, b.sorted};
     return true;
 }
 

@@ -5,6 +5,10 @@
 #include <cstring>
 #include <numeric>
 
+#ifdef __x86_64__
+#include <immintrin.h>
+#endif
+
 row_set row_set::unmade(int64_t of) {
     row_set s;
     s.how = kind::failed;
@@ -56,6 +60,65 @@ bool are_set(const uint64_t* words, int64_t n) {
     while (w < n / 64 && words[w] == ~uint64_t{0}) ++w;
     return w == n / 64 && (n % 64 == 0 || words[w] == (uint64_t{1} << (n % 64)) - 1);
 }
+
+// Some processors move the marked items of a register together. Items of 4 and 8 bytes, and the numbers of the rows.
+#ifdef __x86_64__
+constexpr int64_t ahead = 2048; // bytes, as in copy_rows
+#define WIDE [[gnu::target("avx512f")]]
+const bool is_wide = __builtin_cpu_supports("avx512f");
+
+WIDE inline void store_8(__m512i items, int64_t n, int64_t room, uint64_t* to) {
+    if (room >= 8) _mm512_storeu_si512(to, items);
+    else _mm512_mask_storeu_epi64(to, __mmask8((1u << n) - 1), items);
+}
+
+WIDE void copy_8(const uint64_t* from, const uint64_t* marks, int64_t n, uint64_t* to) {
+    for (int64_t i = 0; i < n; from += 64, ++marks) {
+        for (int k = 0; k < 64; k += 8) {
+            __builtin_prefetch(from + k + ahead / 8);
+            const auto here = __mmask8(*marks >> k);
+            const int count = std::popcount(here);
+            store_8(_mm512_maskz_compress_epi64(here, _mm512_maskz_loadu_epi64(here, from + k)), count, n - i, to + i);
+            i += count;
+        }
+    }
+}
+
+WIDE void copy_4(const uint32_t* from, const uint64_t* marks, int64_t n, uint32_t* to) {
+    for (int64_t i = 0; i < n; from += 64, ++marks) {
+        for (int k = 0; k < 64; k += 16) {
+            __builtin_prefetch(from + k + ahead / 4);
+            const auto here = __mmask16(*marks >> k);
+            const int count = std::popcount(here);
+            const __m512i items = _mm512_maskz_compress_epi32(here, _mm512_maskz_loadu_epi32(here, from + k));
+            if (n - i >= 16) _mm512_storeu_si512(to + i, items);
+            else _mm512_mask_storeu_epi32(to + i, __mmask16((1u << count) - 1), items);
+            i += count;
+        }
+    }
+}
+
+WIDE int64_t expand_wide(const uint64_t* words, int64_t n, int64_t row, int64_t* out) {
+    int64_t i = 0;
+    __m512i rows = _mm512_add_epi64(_mm512_set1_epi64(row), _mm512_set_epi64(7, 6, 5, 4, 3, 2, 1, 0));
+    for (int64_t w = 0; w < n; ++w) {
+        for (int k = 0; k < 64; k += 8) {
+            const auto here = __mmask8(words[w] >> k);
+            // Never beyond block_rows: no more are written than were looked at.
+            _mm512_storeu_si512(out + i, _mm512_maskz_compress_epi64(here, rows));
+            i += std::popcount(here);
+            rows = _mm512_add_epi64(rows, _mm512_set1_epi64(8));
+        }
+    }
+    return i;
+}
+#undef WIDE
+#else
+constexpr bool is_wide = false;
+void copy_8(const uint64_t*, const uint64_t*, int64_t, uint64_t*) {}
+void copy_4(const uint32_t*, const uint64_t*, int64_t, uint32_t*) {}
+int64_t expand_wide(const uint64_t*, int64_t, int64_t, int64_t*) { return 0; }
+#endif
 
 // Writes the numbers of the set bits of these words; `row` is that of the first bit. There is room for block_rows.
 int64_t expand(const uint64_t* words, int64_t n, int64_t row, int64_t* out) {
@@ -140,8 +203,20 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
     int64_t n = std::min(block_rows, end - at);
     if (how == kind::span) return {first + at, n};
     if (how == kind::list) return {at, n, tal_data<int64_t>(chosen) + at};
-    if (are_set(bitmap() + at / 64, n)) return {at, n}; // no row is missing: they are read where they lie
-    return {at, expand(bitmap() + at / 64, (n + 63) / 64, at, scratch), scratch};
+    const uint64_t* marks = bitmap() + at / 64;
+    if (are_set(marks, n)) return {at, n}; // no row is missing: they are read where they lie
+    int64_t count = 0;
+    for (int64_t w = 0; w < (n + 63) / 64; ++w) count += std::popcount(marks[w]);
+    if (!is_wide || count < n / 8) return {at, expand(marks, (n + 63) / 64, at, scratch), scratch};
+    return {at, expand_wide(marks, (n + 63) / 64, at, scratch), scratch, marks};
+}
+
+bool copy_marked(const void* column, uint32_t width, const row_block& block, void* to) {
+    if (!block.marks || (width != 4 && width != 8)) return false;
+    const char* from = static_cast<const char*>(column) + block.start * width;
+    if (width == 8) copy_8(reinterpret_cast<const uint64_t*>(from), block.marks, block.n, static_cast<uint64_t*>(to));
+    else copy_4(reinterpret_cast<const uint32_t*>(from), block.marks, block.n, static_cast<uint32_t*>(to));
+    return true;
 }
 
 row_set row_set::keep(const uint8_t* flags) const {

@@ -18,6 +18,7 @@ struct row_block {
     int64_t start;
     int64_t n;
     const int64_t* rows = nullptr;
+    const uint64_t* marks = nullptr; // where many of the rows from `start` on are meant: a bit for each, too
 };
 
 // Bytes of 0 and 1 as the bits of a word.
@@ -123,10 +124,14 @@ void copy_rows(const Item* from, const int64_t* rows, int64_t n, Item* to) {
     for (; i < n; ++i) to[i] = from[rows[i]];
 }
 
+// The same by the marks of a block, several times as fast; false where they, the items or the processor do not allow it.
+bool copy_marked(const void* column, uint32_t width, const row_block& block, void* to);
+
 // The items of a block as they lie in the column, or copied to `scratch`, which holds block_rows of them.
 inline const void* block_items(const tal_t* column, const row_block& block, void* scratch) {
     uint32_t width = tal_width(column);
     if (!block.rows) return tal_data<char>(column) + block.start * width;
+    if (copy_marked(tal_data<char>(column), width, block, scratch)) return scratch;
     with_width(width, [&]<class Item>(type_tag<Item>) {
         copy_rows(tal_data<Item>(column), block.rows, block.n, static_cast<Item*>(scratch));
     });

@@ -305,10 +305,12 @@ private:
             tal_t* tree = known.args[i];
             bool reads = false;
             if (!is_itemwise(tree, scope->source, &reads) || !reads) return false;
-            if (rule.ops[0] == agg::count) return push(agg::count, ref());
+            const bool counts = rule.ops[0] == agg::count;
+            if (counts && adds_rows(tree)) return push(agg::count, ref());
             column[i] = scope->eval(tree);
             if (column[i].failed()) return *problem = std::move(column[i]), false;
             if (!q_is_list(column[i]) || column[i]->len != scope->count()) return false;
+            if (counts) return push(agg::count, ref());
         }
         if (!rule.columns) {
             if (!alone && !is_computable(column[0]->type)) return false;

@@ -241,7 +241,7 @@ ref q_columns_of_file(const std::vector<q_field>& fields, const std::string& pat
 
     row_reader rows(fields, delimiter);
     std::vector<text_buffer> memories(tal_pool_made() + 1);
-    const size_t parts = starts.size() - 1, at_once = tal_pool_threads() == 1 ? 2 : 16 * tal_pool_threads();
+    const size_t parts = starts.size() - 1, at_once = tal_pool_threads() == 1 ? 2 : 8 * tal_pool_threads();
     for (size_t first = 0; first < parts; first += at_once) {
         const size_t n = std::min(at_once, parts - first);
         std::atomic<bool> broken = false;
