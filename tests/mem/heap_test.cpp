@@ -90,6 +90,7 @@ TEST(heap, blocks_of_any_size_on_any_thread_stay_apart) {
 }
 
 // The addresses that one leaves may be another one's at once.
+#if !defined(TAL_BLOCKS_FROM_MALLOC) // else there are no mappings of ours
 TEST(heap, large_values_grow_on_several_threads) {
     std::vector<std::thread> running;
     for (int t = 0; t < 4; ++t)
@@ -102,6 +103,7 @@ TEST(heap, large_values_grow_on_several_threads) {
         });
     for (auto& thread : running) thread.join();
 }
+#endif
 
 TEST(heap, resizing_keeps_the_items) {
     for (bool keep_neighbour : {false, true}) {
