@@ -3,9 +3,9 @@
 #include <random>
 
 #include "columns.h"
+#include "eval.h"
 #include "lang/engine.h"
 #include "lang/environment.h"
-#include "lang/evaluate.h"
 #include "measure.h"
 #include "ops/index/vector_index.h"
 #include "ops/rows/texts.h"
@@ -35,12 +35,6 @@ const struct {
     {"replace in symbols", "(select {from: t x: (replace sym \"1\" \"-\")})",
      "select replace(sym::varchar,'1','-') x from t"},
 };
-
-ref eval(const char* text) {
-    ref answer = tal_eval_str(text);
-    if (answer.failed()) std::printf("%s: %s %s\n", text, tal_err_code(answer), tal_error_msg(answer)), exit(1);
-    return answer;
-}
 
 void make_tables(duckdb& peer) {
     const std::vector<int64_t> symbols = make_symbols(peer, 100);

@@ -1,9 +1,9 @@
 // talric beside CPython 3, whose own process measures the same programs in the same run, and its queries beside DuckDB
 // (see duckdb.h) on ten million rows.
 #include "columns.h"
+#include "eval.h"
 #include "lang/engine.h"
 #include "lang/environment.h"
-#include "lang/evaluate.h"
 #include "measure.h"
 #include "runtime/os.h"
 #include "scripts.h"
@@ -43,12 +43,6 @@ const struct {
     {"an update of some rows", "(update {from: t where: (> price 90) size: (+ size 1)})",
      "select sym,id,price,case when price>90 then size+1 else size end size from t"},
 };
-
-ref eval(const char* text) {
-    ref answer = tal_eval_str(text);
-    if (answer.failed()) std::printf("%s: %s %s\n", text, tal_err_code(answer), tal_error_msg(answer)), exit(1);
-    return answer;
-}
 
 std::string python_script() {
     std::string script = R"(

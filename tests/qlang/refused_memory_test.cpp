@@ -7,7 +7,6 @@
 
 #ifdef TAL_BLOCKS_FROM_MALLOC
 
-#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -15,6 +14,7 @@
 #include "build_paths.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
+#include "refused_memory.h"
 
 namespace fs = std::filesystem;
 
@@ -40,20 +40,12 @@ std::vector<std::string> statements(const std::string& name) {
 
 class refused_memory : public testing::TestWithParam<std::string> {
 protected:
-    fs::path before = fs::current_path(), folder;
+    folder_to_work_in folder;
     void SetUp() override {
-        std::string name = fs::temp_directory_path() / "vorlen-refused-XXXXXX";
-        folder = mkdtemp(name.data());
-        fs::current_path(folder);
         fs::create_directory_symlink(REPOSITORY "/tests/data", "data");
         ASSERT_TRUE(q_runtime_create(0, nullptr));
     }
-    void TearDown() override {
-        blocks_refuse(0);
-        q_runtime_destroy();
-        fs::current_path(before);
-        fs::remove_all(folder);
-    }
+    void TearDown() override { q_runtime_destroy(); }
 };
 
 } // namespace
@@ -67,14 +59,10 @@ TEST_P(refused_memory, ends_no_statement_badly) {
             statement.find("fifo://") != statement.npos)
             continue;
         std::cout << statement << std::endl; // the last one is to blame when the process ends
-        // A slow one is refused at fewer places.
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-        for (int64_t nth = 1; nth < 1000 && std::chrono::steady_clock::now() < end; nth += 1 + nth / 16) {
-            blocks_refuse(nth);
+        refuse_each_allocation([&] {
             const ref answer = q_eval_statement(statement);
-            if (blocks_refuse(0) > 0) break; // it needed no more
-            ASSERT_STRNE(tal_err_code(answer), "internal");
-        }
+            EXPECT_STRNE(tal_err_code(answer), "internal");
+        });
     }
 }
 

@@ -8,7 +8,6 @@
 #ifdef TAL_BLOCKS_FROM_MALLOC
 
 #include <algorithm>
-#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -17,6 +16,7 @@
 #include "lang/engine.h"
 #include "lang/evaluate.h"
 #include "lang/format.h"
+#include "refused_memory.h"
 #include "vec/vec.h"
 
 namespace fs = std::filesystem;
@@ -34,19 +34,9 @@ std::vector<std::string> transcripts() {
 
 class talric_refused_memory : public testing::TestWithParam<std::string> {
 protected:
-    fs::path before = fs::current_path(), folder;
-    void SetUp() override {
-        std::string name = fs::temp_directory_path() / "talric-refused-XXXXXX";
-        folder = mkdtemp(name.data());
-        fs::current_path(folder);
-        ASSERT_EQ(tal_runtime_create(), TAL_OK);
-    }
-    void TearDown() override {
-        blocks_refuse(0);
-        tal_runtime_destroy();
-        fs::current_path(before);
-        fs::remove_all(folder);
-    }
+    folder_to_work_in folder;
+    void SetUp() override { ASSERT_EQ(tal_runtime_create(), TAL_OK); }
+    void TearDown() override { tal_runtime_destroy(); }
 };
 
 } // namespace
@@ -56,12 +46,7 @@ TEST_P(talric_refused_memory, ends_no_line_badly) {
     for (std::string line; std::getline(file, line);) {
         if (!line.starts_with("t)") || line.find("(exit") != std::string::npos) continue;
         std::cout << line << std::endl; // the last one is to blame when the process ends
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-        for (int64_t nth = 1; nth < 1000 && std::chrono::steady_clock::now() < end; nth += 1 + nth / 16) {
-            blocks_refuse(nth);
-            const ref answer = tal_eval_str(line.substr(2));
-            if (blocks_refuse(0) > 0) break; // it needed no more
-        }
+        refuse_each_allocation([&] { const ref answer = tal_eval_str(line.substr(2)); });
     }
 }
 

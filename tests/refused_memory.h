@@ -1,0 +1,30 @@
+// For tests of what happens without memory, in a build that can refuse one allocation of many.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+
+#include "mem/blocks.h"
+#include "temporary_folder.h"
+
+// The working folder is a new one, until the end.
+class folder_to_work_in {
+public:
+    folder_to_work_in() { std::filesystem::current_path(folder.c_str()); }
+    ~folder_to_work_in() { std::filesystem::current_path(before); }
+
+private:
+    std::filesystem::path before = std::filesystem::current_path();
+    temporary_folder folder;
+};
+
+// Does the same again and again, each time with another of its allocations refused. What is slow is refused fewer.
+template <class Run>
+void refuse_each_allocation(Run&& run) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    for (int64_t nth = 1; nth < 1000 && std::chrono::steady_clock::now() < end; nth += 1 + nth / 16) {
+        blocks_refuse(nth);
+        run();
+        if (blocks_refuse(0) > 0) return; // it needed no more
+    }
+}
