@@ -57,8 +57,7 @@
   $[11h=type x;"(",(", "sv .duckdb.i.ident each x),")";
     99h=type x;"{",(", "sv{.duckdb.i.lit[string x],": ",.duckdb.i.value y}'[key x;value x]),"}";
     type[x]in -11 10 -10h;.duckdb.i.lit$[10h=type x;x;string x];
-    -1h=type x;$[x;"true";"false"];
-    type[x]in -5 -6 -7 -8 -9h;string x;'`type]}
+    type[x]in -1 -5 -6 -7 -8 -9h;.sql.i.expr x;'`type]}
 .duckdb.i.from:{" FROM ",.duckdb.i.qname x}
 .duckdb.i.columns:{[h;name]select from .duckdb.i.schema[h;name]where not logical=`index}
 
@@ -108,7 +107,7 @@
 / The tables of a connection, or what the columns of one are
 .duckdb.info:{[h;name]
   $[name~(::);(enlist`tables)!enlist([]table:t;rows:.duckdb.count[h]each t:.duckdb.tables h);
-    (enlist`schema)!enlist .duckdb.i.schema[h;name]]}
+    .duckdb.i.info[h;name]]}
 
 / ---- queries that run in DuckDB ----
 

@@ -235,7 +235,9 @@
   w:{(`cast;`DOUBLE;x)}each s[;0];
   op:{[h;x;y](`$h;x;y)};
   if[name=`wsum;:$["e"in s[;1]@\:`letter;();(.sql.i.number(`coalesce;(`sum;op["*";w 0;w 1]);0f);`float64)]];
-  if[name=`wavg;:(.sql.i.number op["/";(`sum;op["*";w 0;w 1]);(`sum;op["*";w 0;(`cast;`INTEGER;(`$"is not null";s[1;0]))])];`float64)];
+  if[name=`wavg; / nothing when the weights add up to nothing
+    weight:(`sum;op["*";w 0;(`cast;`INTEGER;(`$"is not null";s[1;0]))]);
+    :(.sql.i.number op["/";(`sum;op["*";w 0;w 1]);(`nullif;weight;0f)];`float64)];
   if[name=`cor;:(.sql.i.number(`corr;w 0;w 1);`float64)];
   t:op["-";(`avg;op["*";w 0;w 1]);op["*";(`avg;w 0);(`avg;op["+";w 1;op["*";0f;w 0]])]];
   n:(`cast;`DOUBLE;`count,`$"*");

@@ -167,6 +167,7 @@ TEST_F(talric, tables_in_parts_answer_like_one) {
           "(select {from: X where: (== day (max day)) s: sym})",
           "(select {from: X where: (> i 3) s: sym n: i})",
           "(select {from: X where: (== day 1) n: 7})",
+          "(select {from: X by: (div i 2) where: (== day 3) s: (sum size)})",
           "(count (select {from: X where: (> day 1)}))",
           "(select {from: X desc: size take: 2})",
           "(pivot X [day] 'sym 'size sum)",

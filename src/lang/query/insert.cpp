@@ -6,16 +6,13 @@
 // cannot fail.
 #include <algorithm>
 
-#include "lang/evaluate.h"
 #include "lang/query/columns.h"
 #include "lang/query/query.h"
 #include "lang/values.h"
 #include "ops/index/find.h"
 #include "ops/keys/row_groups.h"
-#include "ops/rows/column.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/parts.h"
-#include "ops/rows/write.h"
 
 namespace {
 

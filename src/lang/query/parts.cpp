@@ -69,7 +69,7 @@ failure open_parts(const talric_query& query, const tal_t* table, std::vector<in
     // The rows of an index are those of the whole table, and `i` numbers them.
     const int64_t row_number = tal_sym_intern("i");
     const bool numbered =
-        query.nearest || names(query.where, row_number) ||
+        query.nearest || names(query.where, row_number) || names(query.by, row_number) ||
         std::ranges::any_of(query.outputs, [&](const named_form& x) { return names(x.form, row_number); });
     return numbered ? failure() : choose_parts(query, table, parts);
 }

@@ -9,7 +9,6 @@
 #include "lang/values.h"
 #include "ops/items/cast.h"
 #include "ops/items/text_words.h"
-#include "ops/rows/collect.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "vec/sym.h"

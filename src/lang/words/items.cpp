@@ -12,7 +12,6 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/parts.h"
-#include "runtime/interrupt.h"
 #include "runtime/rand.h"
 #include "vec/dict.h"
 

@@ -12,7 +12,6 @@
 #include "ops/rows/column.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/parts.h"
-#include "vec/str.h"
 #include "vec/sym.h"
 
 ref tal_list_fn(tal_t** args, int64_t n) {

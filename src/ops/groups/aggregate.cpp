@@ -91,7 +91,8 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
 
 // Whether its result takes more than its own states.
 bool counts_rows(const aggregate& a) {
-    return needs_values(a) || a.op == agg::count || a.op == agg::avg || (a.op == agg::sum && a.step >= 0);
+    return needs_values(a) || a.op == agg::count || a.op == agg::values || a.op == agg::avg ||
+           (a.op == agg::sum && a.step >= 0);
 }
 
 // The results of one aggregate, group by group.

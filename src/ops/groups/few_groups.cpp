@@ -1,5 +1,4 @@
 // Groups whose states all fit into the cache of a core: each worker has its own, and they are merged at the end.
-#include <cstring>
 #include <memory>
 #include <numeric>
 

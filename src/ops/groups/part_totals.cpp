@@ -92,7 +92,11 @@ failure part_totals::merge(bool* done, totals_by_key* out) {
         const ref first = joined([](auto& part) { return part.first.get(); });
         if (first.failed()) return first.share();
         out->first = gather(first, groups.first.get(), groups.count);
-        for (const ref& key : keys) out->keys.push_back(gather(key, groups.first.get(), groups.count));
+        if (out->first.failed()) return out->first.share();
+        for (const ref& key : keys) {
+            out->keys.push_back(gather(key, groups.first.get(), groups.count));
+            if (out->keys.back().failed()) return std::move(out->keys.back());
+        }
     }
     for (size_t column = 0; column < asks.size() && *done; ++column) {
         const size_t total = asks[column].total;

@@ -14,9 +14,9 @@
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
-#include "ops/rows/texts.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
+#include "vec/str.h"
 
 namespace {
 
@@ -30,10 +30,7 @@ ref one_item(tal_t* x) {
             return tal_vec_from_raw(T::code, &item, 1);
         });
     }
-    if (x->type == -TAL_STR) {
-        const auto add = [x](text_builder& to, int64_t) { to.add({tal_str_ptr(x), tal_str_len(x)}); };
-        return build_texts(1, add, 0);
-    }
+    if (x->type == -TAL_STR) return tal_str_vec_append(tal_vec_new(TAL_STR, 1), tal_str_ptr(x), tal_str_len(x));
     ref list = tal_list_new(1);
     if (list.failed()) return list;
     return tal_list_append(std::move(list), x);

@@ -13,7 +13,6 @@ public:
         for (const double item : items) length += item * item;
         length = std::sqrt(length);
     }
-    int64_t size() const { return int64_t(items.size()); }
 
     // Of as many items. A vector without a direction has the distance 1 by its cosine.
     template <class Item>

@@ -1,6 +1,4 @@
 // Groups by their first row, and totals of them.
-#include <algorithm>
-
 #include "ops/groups/totals_by_key.h"
 #include "ops/keys/row_groups.h"
 #include "ops/plan/run.h"

@@ -26,8 +26,10 @@ ref tal_force(tal_t* x) {
     lazy_state& state = *state_of(x);
     if (!state.value) {
         plan& steps = *state.of.steps;
-        state.value = steps.run(steps.improve(state.of.root));
-        if (!state.value.failed() && state.value->type == TAL_TABLE) { // what is added from now on begins here
+        ref made = steps.run(steps.improve(state.of.root));
+        if (made.failed()) return made; // it may have been interrupted, and is worked out when it is asked for again
+        state.value = std::move(made);
+        if (state.value->type == TAL_TABLE) { // what is added from now on begins here
             state.of.steps = std::make_shared<plan>();
             state.of.root = state.of.steps->table(state.value);
         }

@@ -15,8 +15,7 @@ ref negation(tal_t* x) {
 constexpr plan_opcode operation(plan_op op, const char* name, tal_op loop) {
     return {.op = op, .name = name, .inputs = 2, .binary = word_of(loop), .loop = int8_t(loop)};
 }
-constexpr plan_opcode of_tables(plan_op op, const char* name, int8_t inputs,
-                                plan_rows (*rows)(plan_run&, const plan_step&, int64_t)) {
+constexpr plan_opcode of_tables(plan_op op, const char* name, int8_t inputs, plan_runner* rows) {
     return {.op = op, .name = name, .inputs = inputs, .rows = rows};
 }
 

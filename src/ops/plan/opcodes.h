@@ -20,6 +20,8 @@ inline constexpr bool makes_table(plan_op op) { return op >= plan_op::table; }
 struct plan_step;
 struct plan_rows;
 class plan_run;
+// At most so many of the first rows will be looked at.
+using plan_runner = plan_rows(plan_run& run, const plan_step& step, int64_t most);
 
 struct plan_opcode {
     plan_op op;
@@ -27,11 +29,10 @@ struct plan_opcode {
     int8_t inputs; // how many values, or tables, it takes
     ref (*unary)(tal_t* x) = nullptr;
     ref (*binary)(tal_t* x, tal_t* y) = nullptr;
-    int8_t loop = -1;   // a tal_op
-    int8_t gives = 0;   // the type of its results, where it is always the same
-    bool whole = false; // it takes the second one whole: a set, or a unit
-    // At most so many of the first rows will be looked at.
-    plan_rows (*rows)(plan_run& run, const plan_step& step, int64_t most) = nullptr;
+    int8_t loop = -1;            // a tal_op
+    int8_t gives = 0;            // the type of its results, where it is always the same
+    bool whole = false;          // it takes the second one whole: a set, or a unit
+    plan_runner* rows = nullptr; // of a step over tables
 
     // Of a vector with its results, from those of the inputs; 0 when there is none, or nobody can tell.
     int8_t type(int8_t x, int8_t y) const;

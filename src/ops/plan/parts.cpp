@@ -1,6 +1,7 @@
 // Groups of a table in parts: the steps between them and the table run for each part, and the totals are merged.
 #include "ops/rows/parts.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "ops/groups/part_totals.h"

@@ -67,15 +67,5 @@ ref missing_column(int64_t name); // the error
 // Groups of a table in parts, found part by part where parts can tell their own; nothing for other tables.
 std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step);
 
-plan_rows run_table(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_filter(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_sort(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_group(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_join(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_antijoin(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_project(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_window(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_pivot(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_nearest(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_head(plan_run& run, const plan_step& step, int64_t most);
-plan_rows run_tail(plan_run& run, const plan_step& step, int64_t most);
+plan_runner run_table, run_filter, run_sort, run_group, run_join, run_antijoin, run_project, run_window, run_pivot,
+    run_nearest, run_head, run_tail;

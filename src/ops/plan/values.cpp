@@ -1,5 +1,5 @@
 // What a plan computes of the rows in force: block by block where the engine has loops for it, else word by word.
-#include <algorithm>
+#include <cstdlib>
 
 #include "ops/items/cast.h"
 #include "ops/plan/run.h"

@@ -16,7 +16,6 @@ bool has_parts(const tal_t* table) {
 
 failure rows_of_parts(const tal_t* table, std::vector<int64_t>* rows) {
     bool first = true;
-    int64_t total = 0;
     for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
         const tal_t* column = tal_table_get_col_idx(table, c);
         if (!is_in_parts(column)) continue;
@@ -33,7 +32,7 @@ failure rows_of_parts(const tal_t* table, std::vector<int64_t>* rows) {
         *rows = std::move(mine);
         first = false;
     }
-    total = std::accumulate(rows->begin(), rows->end(), total);
+    const int64_t total = std::accumulate(rows->begin(), rows->end(), int64_t{0});
     for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
         const tal_t* column = tal_table_get_col_idx(table, c);
         if (!is_in_parts(column) && column->len != total) return tal_error("schema", "columns have different rows");

@@ -67,18 +67,15 @@ constexpr int64_t ahead = 2048; // bytes, as in copy_rows
 #define WIDE [[gnu::target("avx512f")]]
 const bool is_wide = __builtin_cpu_supports("avx512f");
 
-WIDE inline void store_8(__m512i items, int64_t n, int64_t room, uint64_t* to) {
-    if (room >= 8) _mm512_storeu_si512(to, items);
-    else _mm512_mask_storeu_epi64(to, __mmask8((1u << n) - 1), items);
-}
-
 WIDE void copy_8(const uint64_t* from, const uint64_t* marks, int64_t n, uint64_t* to) {
     for (int64_t i = 0; i < n; from += 64, ++marks) {
         for (int k = 0; k < 64; k += 8) {
             __builtin_prefetch(from + k + ahead / 8);
             const auto here = __mmask8(*marks >> k);
             const int count = std::popcount(here);
-            store_8(_mm512_maskz_compress_epi64(here, _mm512_maskz_loadu_epi64(here, from + k)), count, n - i, to + i);
+            const __m512i items = _mm512_maskz_compress_epi64(here, _mm512_maskz_loadu_epi64(here, from + k));
+            if (n - i >= 8) _mm512_storeu_si512(to + i, items);
+            else _mm512_mask_storeu_epi64(to + i, __mmask8((1u << count) - 1), items);
             i += count;
         }
     }

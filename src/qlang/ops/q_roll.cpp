@@ -12,6 +12,7 @@
 #include "qlang/ops/q_find.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "runtime/ascii.h"
 #include "runtime/interrupt.h"
 #include "runtime/rand.h"
 
@@ -112,10 +113,8 @@ ref draw_whole(int64_t n, int64_t limit, bool deal) {
 // New symbols of so many letters.
 ref draw_symbols(int64_t n, tal_t* y, bool deal) {
     std::string_view digits = tal_sym_text(y->i64);
-    if (digits.empty() || digits.size() > 2 ||
-        !std::all_of(digits.begin(), digits.end(), [](char c) { return c >= '0' && c <= '9'; })) {
+    if (digits.empty() || digits.size() > 2 || !std::all_of(digits.begin(), digits.end(), is_digit))
         return q_err(Q_ERR_TYPE);
-    }
     int letters = digits.size() == 1 ? digits[0] - '0' : (digits[0] - '0') * 10 + digits[1] - '0';
     if (letters < 1 || letters > 8) return q_err(Q_ERR_LENGTH);
     const int64_t names = int64_t{1} << (4 * letters);

@@ -2,7 +2,6 @@
 #include "qlang/ops/q_string.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "ops/items/item_text.h"
 #include "ops/items/text_words.h"

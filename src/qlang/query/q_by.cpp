@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "ops/keys/row_groups.h"
-#include "ops/order/sort.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_meta.h"
@@ -14,7 +13,6 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
-#include "runtime/pool.h"
 #include "vec/sym.h"
 
 failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool only_count) {

@@ -3,7 +3,6 @@
 #include "qlang/run/q_iter.h"
 
 #include <algorithm>
-#include <array>
 
 #include "qlang/ops/q_cast.h"
 #include "qlang/run/q_atomic.h"

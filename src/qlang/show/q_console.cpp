@@ -60,6 +60,14 @@ bool write_all(int descriptor, std::string_view text, bool newline) {
     return true;
 }
 
+// The size of the window.
+void clip_term_size(int* lines, int* columns) {
+    winsize size{};
+    const bool known = ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_row && size.ws_col;
+    *lines = known ? std::clamp<int>(size.ws_row, 10, 2000) : 25;
+    *columns = known ? std::clamp<int>(size.ws_col, 10, 2000) : 80;
+}
+
 ref term_size(tal_t**, int64_t) {
     int lines, columns;
     clip_term_size(&lines, &columns);
@@ -107,13 +115,6 @@ void q_console_clip(int* lines, int* columns) {
     if (set_lines == follow || set_columns == follow) clip_term_size(lines, columns);
     if (set_lines != follow) *lines = int(set_lines);
     if (set_columns != follow) *columns = int(set_columns);
-}
-
-void clip_term_size(int* lines, int* columns) {
-    winsize size{};
-    const bool known = ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_row && size.ws_col;
-    *lines = known ? std::clamp<int>(size.ws_row, 10, 2000) : 25;
-    *columns = known ? std::clamp<int>(size.ws_col, 10, 2000) : 80;
 }
 
 bool q_console_color(bool terminal) {

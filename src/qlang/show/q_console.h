@@ -28,7 +28,6 @@ bool q_console_pipe_on();
 void q_console_clip_set(int64_t lines, int64_t columns);
 void q_console_clip_setting(int64_t* lines, int64_t* columns);
 void q_console_clip(int* lines, int* columns); // the size in force
-void clip_term_size(int* lines, int* columns); // of the window
 
 bool q_console_color(bool terminal);
 void q_console_vl_register();

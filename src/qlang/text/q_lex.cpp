@@ -8,6 +8,7 @@
 
 #include "qlang/text/q_lit.h"
 #include "qlang/text/q_parse.h"
+#include "runtime/ascii.h"
 #include "runtime/interrupt.h"
 
 namespace {
@@ -330,8 +331,6 @@ ref q_parse_tokens(std::string_view text) {
 }
 
 bool q_env_ident_ok(std::string_view text) {
-    const auto is_letter = [](char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; };
-    return !text.empty() && is_letter(text[0]) && std::all_of(text.begin(), text.end(), [&](char c) {
-        return is_letter(c) || c == '_' || (c >= '0' && c <= '9');
-    });
+    return !text.empty() && is_letter(text[0]) &&
+           std::all_of(text.begin(), text.end(), [](char c) { return is_letter(c) || is_digit(c) || c == '_'; });
 }

@@ -4,6 +4,8 @@
 #include <cctype>
 #include <strings.h>
 
+#include "runtime/ascii.h"
+
 namespace {
 
 std::string quoted(std::string_view text, char quote) {
@@ -15,8 +17,8 @@ std::string quoted(std::string_view text, char quote) {
     return out += quote;
 }
 
-bool is_letter(char c) { return std::isalpha(uint8_t(c)) || c == '_'; }
-bool is_word_char(char c) { return is_letter(c) || std::isdigit(uint8_t(c)); }
+bool begins_word(char c) { return is_letter(c) || c == '_'; }
+bool is_word_char(char c) { return begins_word(c) || is_digit(c); }
 
 struct piece {
     enum kind_t { word, literal, name, comment, marker, numbered, next_marker, other } kind;
@@ -61,7 +63,9 @@ private:
     // `around`: the characters at both ends that do not belong to the text.
     bool take(piece* out, piece::kind_t kind, size_t end, size_t around = 0) {
         at = end;
-        const size_t first = start + around, last = end >= first + around ? end - around : end;
+        const size_t first = start + around;
+        const bool closed = end >= first + around && (around != 1 || sql[end - 1] == sql[start]);
+        const size_t last = closed ? end - around : end;
         *out = {kind, sql.substr(first, last - first)};
         return true;
     }
@@ -85,12 +89,12 @@ private:
     bool dollar(piece* out) {
         if (start && is_word_char(sql[start - 1])) return take(out, piece::other, at);
         size_t end = at;
-        if (std::isdigit(uint8_t(peek()))) {
-            while (end < sql.size() && std::isdigit(uint8_t(sql[end]))) ++end;
+        if (is_digit(peek())) {
+            while (end < sql.size() && is_digit(sql[end])) ++end;
             ++start;
             return take(out, piece::numbered, end);
         }
-        if (is_letter(peek()))
+        if (begins_word(peek()))
             while (end < sql.size() && is_word_char(sql[end])) ++end;
         if (end < sql.size() && sql[end] == '$') { // $tag$ text $tag$
             const std::string_view tag = sql.substr(start, end + 1 - start);
@@ -111,11 +115,7 @@ private:
 std::string sql_name(std::string_view name) { return quoted(name, '"'); }
 std::string sql_literal(std::string_view text) { return quoted(text, '\''); }
 
-std::string sql_lower(std::string_view text) {
-    std::string out(text);
-    for (char& c : out) c = char(std::tolower(uint8_t(c)));
-    return out;
-}
+std::string sql_lower(std::string_view text) { return in_lower_case(std::string(text)); }
 bool sql_same_name(std::string_view a, std::string_view b) {
     return a.size() == b.size() && !strncasecmp(a.data(), b.data(), a.size());
 }

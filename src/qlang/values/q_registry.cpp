@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qlang/run/q_env.h"
+#include "runtime/ascii.h"
 
 int64_t q_sym_colon = -1, q_sym_double_colon = -1;
 int64_t q_glyph_syms[2][128];
@@ -334,10 +335,9 @@ ref q_registry_name_reserved_words() {
 int64_t q_registry_name_sanitize(int64_t sym) {
     std::string name;
     for (char c : tal_sym_text(sym)) {
-        const char lower = c | 32;
-        if ((c >= '0' && c <= '9') || (lower >= 'a' && lower <= 'z') || c == '_') name += c;
+        if (is_digit(c) || is_letter(c) || c == '_') name += c;
     }
-    if (name.empty() || (name[0] >= '0' && name[0] <= '9') || name[0] == '_') name.insert(0, 1, 'a');
+    if (name.empty() || is_digit(name[0]) || name[0] == '_') name.insert(0, 1, 'a');
     return tal_sym_intern(name);
 }
 

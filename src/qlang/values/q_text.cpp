@@ -6,7 +6,6 @@
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "vec/str.h"
-#include "vec/sym.h"
 
 bool q_str_view(const tal_t* x, std::string_view* out, uint8_t also) {
     if (!x) return false;

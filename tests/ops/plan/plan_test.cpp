@@ -6,6 +6,7 @@
 #include "../columns.h"
 #include "../notation.h"
 #include "mem/blocks.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -280,6 +281,16 @@ TEST(plan, is_run_once_for_all_who_hold_a_lazy_value) {
     const ref last = tal_lazy(more.steps, more.steps->tail(more.root, 1));
     EXPECT_EQ(table_text(tal_force(last)), "sym s: b; size j: 5; price f: 3");
     EXPECT_EQ(tal_force(t).get(), t.get());
+}
+
+TEST(plan, asks_again_for_a_lazy_value_that_was_interrupted) {
+    const ref t = trades();
+    auto p = std::make_shared<notes>();
+    const ref two = tal_lazy(p, p->head(p->table(t), 2));
+    tal_interrupt();
+    EXPECT_EQ(table_text(tal_force(two)), "'cancel");
+    tal_interrupt_clear();
+    EXPECT_EQ(table_text(tal_force(two)), "sym s: b a; size j: 3 0N; price f: 1.5 2");
 }
 
 #ifdef TAL_BLOCKS_FROM_MALLOC

@@ -1,5 +1,5 @@
 // Tables and answers as q values, and what the script asks of tables.
-#include <algorithm>
+#include <cctype>
 
 #include "qlang/io/duckdb/duckdb_bound.h"
 #include "qlang/io/duckdb/duckdb_store.h"
@@ -133,9 +133,14 @@ ref q_duckdb_remove(qd_slot& slot, tal_t* x) {
     qd_table t;
     qd_answer views;
     if (failure why = qd_bind(slot, x, &t)) return why;
-    if (failure why = views.ask(slot, "SELECT 1 AS v FROM duckdb_views() WHERE NOT internal AND database_name = "
-                                      "current_database() AND view_name = " +
-                                          sql_literal(t->name.parts.back())))
+    const auto is_part = [&](const char* column, size_t from_end, const char* otherwise) {
+        const std::vector<std::string>& parts = t->name.parts;
+        const std::string part = parts.size() > from_end ? sql_literal(parts[parts.size() - 1 - from_end]) : otherwise;
+        return std::string(" AND lower(") + column + ") = lower(" + part + ")";
+    };
+    if (failure why = views.ask(slot, "SELECT 1 AS v FROM duckdb_views() WHERE NOT internal" +
+                                          is_part("database_name", 2, "current_database()") +
+                                          is_part("schema_name", 1, "current_schema()") + is_part("view_name", 0, "")))
         return why;
     if (failure why = qd_run(slot, (views.rows() ? "DROP VIEW " : "DROP TABLE ") + t->name.sql)) return why;
     if (t->has_catalogue)

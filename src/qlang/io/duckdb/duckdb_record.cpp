@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
 #include "vec/dict.h"

@@ -1,7 +1,6 @@
 #include "qlang/io/duckdb/duckdb_source.h"
 
 #include <algorithm>
-#include <memory>
 
 #include "mem/heap.h"
 #include "qlang/values/q_err.h"

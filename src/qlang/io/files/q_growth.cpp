@@ -290,7 +290,8 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
 ref q_wirefile_append(tal_t* target, tal_t* value) {
     if (!q_io_is_fsym(target)) return q_err(Q_ERR_TYPE);
     if (const std::string path = q_io_file_path(target); q_io_has_format(path)) {
-        if (access(path.c_str(), F_OK) != 0) return q_io_set(target, value);
+        // What an address holds is read first: to take it for missing would replace it.
+        if (!q_io_is_address(path) && access(path.c_str(), F_OK) != 0) return q_io_set(target, value);
         const ref rows = q_io_get(target->i64);
         const ref more = rows.failed() ? rows.share() : q_upsert_wrap(rows, value);
         return more.failed() ? more.share() : q_io_set(target, more);

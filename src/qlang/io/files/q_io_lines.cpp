@@ -1,6 +1,7 @@
 #include "qlang/io/files/q_io_lines.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 
 #include "ops/rows/texts.h"
@@ -60,8 +61,6 @@ public:
         return out;
     }
 
-    table_builder table;
-
 private:
     static constexpr size_t block = column_piece::most_symbols; // lines whose fields lie in the cache at once
 
@@ -105,6 +104,7 @@ private:
 
     const std::vector<q_field>& fields;
     const char* delimiter;
+    table_builder table;
 };
 
 } // namespace

@@ -12,6 +12,7 @@
 #include "qlang/io/net/q_sys_listen.h"
 #include "qlang/session/q_dotz.h"
 #include "qlang/values/q_type.h"
+#include "runtime/ascii.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 
@@ -21,9 +22,7 @@ namespace {
 
 constexpr int patience_ms = 5'000;
 
-bool is_digits(std::string_view text) {
-    return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; });
-}
+bool is_digits(std::string_view text) { return !text.empty() && std::all_of(text.begin(), text.end(), is_digit); }
 
 // The text up to the next colon, which goes too.
 std::string field(std::string_view* rest) {

@@ -8,7 +8,6 @@
 // A connection's handle is its descriptor.
 #pragma once
 
-#include <cstdlib>
 #include <list>
 #include <memory>
 #include <string>

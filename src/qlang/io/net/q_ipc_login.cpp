@@ -5,6 +5,7 @@
 #include "ops/items/item_text.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/wire/q_codec.h"
+#include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "vec/vec.h"
 
@@ -36,8 +37,7 @@ bool matches(std::string secret, std::string_view password) {
     if (digest.failed()) return false;
     std::string digits(secret.size(), '\0');
     write_hex(digits.data(), tal_raw_data(digest), int(digest->len));
-    for (char& c : secret) c = char(tolower(uint8_t(c)));
-    return same(secret, digits);
+    return same(in_lower_case(std::move(secret)), digits);
 }
 
 } // namespace

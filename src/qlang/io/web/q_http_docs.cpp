@@ -9,6 +9,7 @@
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/web/q_http.h"
 #include "qlang/run/q_env.h"
+#include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "vec/vec.h"
 
@@ -102,8 +103,7 @@ std::string content_type(std::string_view path) {
     const size_t dot = path.rfind('.');
     tal_t* types = q_env_peek(tal_sym_find(".h.ty"));
     if (dot == path.npos || !q_type_is_dict(types)) return unknown;
-    std::string extension(path.substr(dot + 1));
-    for (char& c : extension) c = char(tolower(uint8_t(c)));
+    const std::string extension = in_lower_case(std::string(path.substr(dot + 1)));
     const int64_t known = tal_sym_find(extension); // a stranger's text makes no symbol
     if (known < 0) return unknown;
     const ref key = tal_sym(known);

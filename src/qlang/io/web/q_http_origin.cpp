@@ -4,15 +4,11 @@
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/web/q_http_message.h"
+#include "runtime/ascii.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 
 namespace {
-
-std::string in_lower_case(std::string text) {
-    for (char& c : text) c = char(tolower(uint8_t(c)));
-    return text;
-}
 
 std::string header(tal_t* headers, std::string_view name) { // in lower case; empty for none
     const tal_t *names = tal_dict_keys(headers), *values = tal_dict_vals(headers);

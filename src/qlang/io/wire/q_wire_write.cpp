@@ -14,12 +14,13 @@
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_provided.h"
+#include "runtime/ascii.h"
 
 namespace {
 
 bool all_of(std::string_view text, std::string_view others) {
     return !text.empty() && std::all_of(text.begin(), text.end(), [&](char c) {
-        return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || others.find(c) != others.npos;
+        return is_digit(c) || is_letter(c) || others.find(c) != others.npos;
     });
 }
 
