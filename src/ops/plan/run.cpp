@@ -43,13 +43,21 @@ ref plan_rows::settled() const {
 // ---- steps -------------------------------------------------------------------------------------------------
 
 plan_rows plan_run::rows(int step, int64_t most) {
+    const plan_step* const reader = std::exchange(asking, &steps[step]);
+    plan_rows out = found(step, most);
+    asking = reader;
+    if (reader)
+        tal_progress_update(opcode(reader->op).name, "", 0, uint64_t(out.rows.count())); // which it works on now
+    return out;
+}
+
+plan_rows plan_run::found(int step, int64_t most) {
     if (tal_interrupted()) return tal_error("cancel", "interrupted");
     plan_rows& made = known[size_t(step)];
     if (made.table) return made.share();
     const plan_step& s = steps[step];
     if (!makes_table(s.op)) return tal_error("type", "%s is no table", opcode(s.op).name);
     const bool shared = readers[size_t(step)] > 1;
-    if (s.op != plan_op::table) tal_progress_label(opcode(s.op).name);
     plan_rows out = opcode(s.op).rows(*this, s, shared ? INT64_MAX : most);
     if (!out.failed() && out.rows.failed()) return failure(tal_interrupted() ? TAL_ERR_CANCEL : TAL_ERR_OOM);
     if (shared) made = out.share();

@@ -45,8 +45,11 @@ public:
     const plan& steps;
 
 private:
+    plan_rows found(int step, int64_t most);
+
     std::vector<int> readers;
     std::vector<plan_rows> known; // of steps that several read
+    const plan_step* asking = nullptr;
 };
 
 // Adds values of a plan to an expression over a table's columns.
