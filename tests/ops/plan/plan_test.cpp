@@ -303,8 +303,8 @@ TEST(plan, tells_how_far_its_steps_are) {
     const ref x = tal_vec_of_len(TAL_I64, rows);
     for (int64_t i = 0; i < rows; ++i) tal_data<int64_t>(x)[i] = i * 7919 % rows;
     notes p;
-    const int table = p.table(tal_table_add_col(tal_table_new(1), tal_sym_intern("x"), x));
-    const int sorted = p.sort(p.filter(table, {p.compare("x", plan_op::ge, 100)}), {{p.column("x")}});
+    const ref t = tal_table_add_col(tal_table_new(1), tal_sym_intern("x"), x);
+    const int sorted = p.sort(p.filter(p.table(t), {p.compare("x", plan_op::ge, 100)}), {{p.column("x")}});
     tal_progress_set_callback(listen, &seen, 1, 1);
     while (seen.empty()) (void)p.run(sorted);
     tal_progress_set_callback(nullptr, nullptr, 2000, 100);
