@@ -344,7 +344,7 @@ ref q_data_file::read(int64_t rows) const {
         out = read_object();
         if (type == TAL_SYM && !out.failed() && rows < 0 && attribute != 1 && !zipped)
             return q_attr_from_note(std::move(out), path, file, size);
-        if (out.failed() || rows < 0 || !q_is_list(out) || rows >= out->len) return out;
+        if (out.failed() || rows < 0 || !is_collection(out) || rows >= out->len) return out;
         std::vector<int64_t> first(static_cast<size_t>(rows));
         std::iota(first.begin(), first.end(), 0);
         return gather(out, first.data(), rows);

@@ -249,8 +249,6 @@ ref as_chars(ref bytes) {
     return out;
 }
 
-std::string_view chars_in(const tal_t* bytes) { return {tal_data<char>(bytes), size_t(bytes->len)}; }
-
 } // namespace
 
 ref q_hsym_wrap(tal_t* x) {
@@ -301,14 +299,14 @@ ref q_read0_wrap(tal_t* x) {
     if (x->type == -TAL_SYM) {
         return q_catch_full([&] {
             q_lines lines;
-            lines.split(chars_in(bytes));
+            lines.split(chars_of(bytes));
             return q_strings_of_lines(lines.lines);
         });
     }
     ref text = as_chars(std::move(bytes));
     if (text.failed() || x->type != TAL_LIST || x->len == 3 || tal_items(x)[0]->type != -TAL_SYM) return text;
     // From an offset on: without the last line's end.
-    std::string_view kept = chars_in(text);
+    std::string_view kept = chars_of(text);
     if (kept.ends_with('\n')) kept.remove_suffix(1);
     if (kept.ends_with('\r')) kept.remove_suffix(1);
     text->len = int64_t(kept.size());

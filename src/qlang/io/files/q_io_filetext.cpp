@@ -23,8 +23,6 @@
 
 namespace {
 
-bool is_texts(const tal_t* x) { return x->type == TAL_LIST || x->type == TAL_STR; }
-
 // The texts of a list; false when an item is none.
 bool texts_of(tal_t* list, std::vector<std::string_view>* out) {
     out->resize(size_t(list->len));
@@ -38,7 +36,7 @@ bool texts_of(tal_t* list, std::vector<std::string_view>* out) {
 
 ref write_lines(tal_t* target, tal_t* y) {
     std::vector<std::string_view> lines;
-    if (!q_io_is_fsym(target) || !is_texts(y) || !texts_of(y, &lines)) return q_err(Q_ERR_TYPE);
+    if (!q_io_is_fsym(target) || !q_type_is_general(y) || !texts_of(y, &lines)) return q_err(Q_ERR_TYPE);
     size_t size = 0;
     for (std::string_view line : lines) size += line.size() + 1;
     std::string text;
@@ -203,7 +201,7 @@ failure read_lines(tal_t* y, q_lines* out, bool* one) {
         out->split(from.offset ? bytes : tal_text_after_mark(bytes));
         return {};
     }
-    if (is_texts(y)) {
+    if (q_type_is_general(y)) {
         if (!texts_of(y, &out->lines)) return q_err(Q_ERR_TYPE);
         return {};
     }
