@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "ops/groups/group_pass.h"
+#include "ops/items/lanes.h"
 
 // All rows are one group.
 outcome grouping::as_one(found_groups* out) {
@@ -29,6 +30,11 @@ outcome grouping::as_one(found_groups* out) {
         if (s.capacity()) out->states.merge(s, &only, 1);
     }
     return occupied(out, 1);
+}
+
+// Rows that follow each other would wait for one place, so each of them has another.
+FOR_EACH_PROCESSOR static void take_turns(uint32_t* group, int64_t n, uint32_t groups) {
+    for (int64_t i = 0; i < n; ++i) group[i] += uint32_t(i) % turns * groups;
 }
 
 // A counting sort. Four stretches of the block take turns, as rows that follow each other would wait for one place.
@@ -104,7 +110,7 @@ outcome grouping::by_number(found_groups* out) {
             g.few.update_runs(number, b.items, b.places, n);
             return outcome::ok;
         }
-        for (int64_t i = 0; i < n; ++i) number[i] += uint32_t(i) % turns * uint32_t(busy_groups);
+        take_turns(number, n, busy_groups);
         g.few.update(number, b.items, b.places, n);
         return outcome::ok;
     });
@@ -139,6 +145,7 @@ outcome grouping::by_code(found_groups* out) {
         if (!s.capacity()) {
             if (!s.open(plan, range * places)) return outcome::oom;
             s.clear(0, range * places);
+            if (!s.pack()) return outcome::oom;
         }
         uint32_t group[block_rows];
         if (!keys.codes(b.rows, group)) return outcome::outside;
@@ -149,10 +156,8 @@ outcome grouping::by_code(found_groups* out) {
             s.update_runs(group, b.items, b.places, b.rows.n);
             return outcome::ok;
         }
-        if (places > 1) {
-            for (int64_t i = 0; i < b.rows.n; ++i) group[i] += uint32_t(i) % turns * uint32_t(range);
-        }
-        s.update(group, b.items, b.places, b.rows.n);
+        if (places > 1) take_turns(group, b.rows.n, uint32_t(range));
+        s.update(group, b.items, b.places, b.rows.n, b.next);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
@@ -162,7 +167,9 @@ outcome grouping::by_code(found_groups* out) {
     if (!into) return outcome::oom;
     for (int64_t i = 0; i < range * places; ++i) into[i] = uint32_t(i % range);
     for (uint32_t w = 0; w < workers; ++w) {
-        if (own[w].capacity()) out->states.merge(own[w], into.get(), range * places);
+        if (!own[w].capacity()) continue;
+        own[w].settle();
+        out->states.merge(own[w], into.get(), range * places);
     }
     return occupied(out, range);
 }

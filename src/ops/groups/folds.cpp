@@ -209,10 +209,34 @@ bool fold_states::is_skipped(const fold_plan::step& s, const uint32_t* places) c
     return places ? s.what == fold::rows && !plan->counted : s.of_places();
 }
 
-void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n) {
+bool fold_states::pack() {
+    for (int k = 0; k < plan->step_count; ++k) {
+        if (plan->steps[k].what != fold::real) continue;
+        packed.emplace_back();
+        if (!packed.back().open(room, of<real_total>(k), packed.size() == 1 ? of<int64_t>(0) : nullptr)) return false;
+    }
+    return true;
+}
+
+void fold_states::settle() {
+    for (packed_sums& sums : packed) sums.move_on();
+    packed.clear();
+}
+
+void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n,
+                         const next_rows& next) {
+    auto sums = packed.begin();
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
         if (is_skipped(s, places)) continue;
+        if (!packed.empty() && s.what == fold::rows) continue; // counted with the first sum
+        if (!packed.empty() && s.what == fold::real) {
+            const next_rows& ahead = sums == packed.begin() ? next : next_rows{};
+            if (tal_width(plan->inputs[s.input]) == 4) sums->add(group, static_cast<const float*>(items[s.input]), n, ahead);
+            else sums->add(group, static_cast<const double*>(items[s.input]), n, ahead);
+            ++sums;
+            continue;
+        }
         s.update(state[k].get(), group, s.input < 0 ? places : items[s.input], n);
     }
 }

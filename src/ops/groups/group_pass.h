@@ -30,7 +30,12 @@ class grouping {
 public:
     grouping(const key_codes& k, const fold_plan& p, const row_set& r, const expression* e)
         : keys(k), plan(p), rows(r), program(e) {
+        keys.each_column([&](const tal_t* column) { ahead.add(column); });
+        if (program) program->each_column([&](const tal_t* column) { ahead.add(column); });
         const int* end = plan.computed + plan.input_count;
+        for (int i = 0; i < plan.input_count; ++i) {
+            if (plan.computed[i] < 0) ahead.add(plan.inputs[i]);
+        }
         if (std::all_of(plan.computed, end, [](int step) { return step < 0; })) return;
         runs = std::vector<expression_run>(tal_pool_threads());
         for (int i = 0; i < plan.input_count; ++i) { // a column that a step reads is read once for both
@@ -62,6 +67,7 @@ private:
         row_block rows;
         const void* items[aggregate_limit];
         const uint32_t* places = nullptr;
+        next_rows next;
         int64_t row_scratch[block_rows], sorted[block_rows];
         uint32_t place_scratch[block_rows];
         buffer<char> scratch;
@@ -73,6 +79,8 @@ private:
     void begin(input_block& b, int64_t at, int64_t end) const {
         b.at = at;
         b.rows = rows.block(at, end, b.row_scratch);
+        if (!b.rows.rows || b.rows.marks) b.next = {&ahead, b.rows.start + block_rows};
+        else b.next = {};
     }
     bool read(uint32_t worker, input_block& b) {
         expression_run* run = wanted.empty() ? nullptr : &runs[worker];
@@ -151,4 +159,5 @@ private:
     int step[aggregate_limit]; // of it, for each input; -1 where there is none
     std::vector<int> wanted;   // those
     std::vector<expression_run> runs;
+    read_ahead ahead;
 };
