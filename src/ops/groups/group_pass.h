@@ -76,6 +76,14 @@ private:
     // for rows that are listed: their items have to be gathered in any case.
     bool sort_rows(input_block& b, uint32_t* group, uint32_t groups) const;
 
+    // States of one worker alone.
+    bool open_own(fold_states& s, int64_t groups) const {
+        if (s.capacity()) return true;
+        if (!s.open(plan, groups)) return false;
+        s.clear(0, groups);
+        return rows.extent() <= tal_task_items || s.pack();
+    }
+
     void begin(input_block& b, int64_t at, int64_t end) const {
         b.at = at;
         b.rows = rows.block(at, end, b.row_scratch);
