@@ -51,7 +51,7 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
         return out;
     }
     if (x->type == TAL_STR) {
-        if (may_be_packed(v)) return tal_str_vec_set(std::move(x), p, tal_data<char>(v), uint64_t(v->len));
+        if (may_be_packed(v)) return tal_str_vec_set(std::move(x), p, chars_of(v));
         ref list = texts_as_list(x);
         if (list.failed()) return list;
         x = ref();
@@ -330,7 +330,7 @@ ref amend_keyed(ref&& x, tal_t* key, ref at, tal_t* const* rest, int64_t m, cons
     if (row.failed()) return row;
     if (key->type != TAL_TABLE && !q_type_is_plain_dict(row)) {
         ref cells = q_as_row(values, row);
-        if (!cells.failed() && !q_is_list(cells)) cells = tal_list_of(std::move(cells));
+        if (!cells.failed() && !is_collection(cells)) cells = tal_list_of(std::move(cells));
         if (cells.failed()) return cells;
         if (cells->len != tal_table_ncols(values)) return q_err(Q_ERR_LENGTH);
         row = tal_dict_new(table_colnames(values), std::move(cells));
@@ -480,10 +480,10 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
     const int64_t n = tal_table_ncols(table);
     int64_t p = 0;
     if (i->type >= 0 || !q_type_count_i64(i, &p) || p < 0 || p >= tal_table_nrows(table)) return false;
-    if (!q_type_is_plain_dict(row) && (!q_is_list(row) || row->len != n)) return false;
+    if (!q_type_is_plain_dict(row) && (!is_collection(row) || row->len != n)) return false;
     std::vector<ref> cells;
     auto is_list_item = [](const tal_t* column, const tal_t* cell) {
-        return column->type == TAL_LIST && q_is_list(cell); // strings and other lists
+        return column->type == TAL_LIST && is_collection(cell); // strings and other lists
     };
     for (int64_t k = 0; k < n; ++k) {
         const tal_t* column = tal_table_get_col_idx(table, k);
@@ -633,7 +633,7 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
     }
     if (ref problem; !c.f && !q_index_elided(i) && store_row(x, i, y, problem))
         return problem ? std::move(problem) : std::move(x);
-    if (y && !named && q_is_list(y)) {
+    if (y && !named && is_collection(y)) {
         const ref names = table_colnames(x);
         parts = names.failed() ? names.share() : parts_for(x, names, i, true, y);
         if (parts.failed()) return parts;
@@ -645,7 +645,8 @@ ref amend_table(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& 
         int64_t name = tal_table_col_name(x, k);
         ref cell = named ? part_for(y, name) : parts ? share(tal_items(parts)[k]) : share(y);
         if (named && !cell) continue;
-        if (many && named && y->type == TAL_DICT && q_is_list(cell) && q_fits_cell(tal_table_get_col_idx(x, k), cell))
+        if (many && named && y->type == TAL_DICT && is_collection(cell) &&
+            q_fits_cell(tal_table_get_col_idx(x, k), cell))
             cell = q_table_bcast_col(cell, q_index_elided(i) ? tal_table_nrows(x) : i->len);
         if (cell.failed()) return cell;
         ref next = amend_column(std::move(out), name, &i, 1, c, cell);
@@ -666,7 +667,7 @@ ref amend(ref&& x, tal_t* i, tal_t* const* rest, int64_t m, const change& c, tal
     }
     if (x->type == TAL_TABLE) return amend_table(std::move(x), i, rest, m, c, y);
     if (x->type == TAL_DICT) return amend_dict(std::move(x), i, rest, m, c, y);
-    if (q_is_list(x)) return amend_list(std::move(x), i, rest, m, c, y);
+    if (is_collection(x)) return amend_list(std::move(x), i, rest, m, c, y);
     return q_err(Q_ERR_TYPE);
 }
 
@@ -679,7 +680,7 @@ ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
     bool stores = y && row && row->calls(q_index_assign_wrap);
     const q_quick_verb* quick = stores ? nullptr : q_quick(row);
     change c{stores ? nullptr : f, row, row && row->calls(q_join_wrap), y && !f, quick ? quick->fn : nullptr};
-    if (n > 0 && (q_is_list(x) || x->type == TAL_TABLE || x->type == TAL_DICT)) {
+    if (n > 0 && (is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT)) {
         return amend(std::move(x), path[0], path + 1, n - 1, c, y);
     }
     ref out = item_after(c, x, y);

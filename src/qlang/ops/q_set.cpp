@@ -103,7 +103,7 @@ ref q_distinct_wrap(tal_t* x) {
         if (std::optional<ref> rows = first_of_each(x)) return std::move(*rows);
         return distinct_rows(x);
     }
-    if (!q_is_list(x)) return q_err(Q_ERR_TYPE);
+    if (!is_collection(x)) return q_err(Q_ERR_TYPE);
     return q_unless_too_deep([&] {
         ref once = distinct_rows(x);
         return once.failed() ? std::move(once) : q_list_collapse(std::move(once));

@@ -113,7 +113,7 @@ K ktn(I t, J n) {
     v->len = n;
     return k_overlay(ref(v));
 }
-K kpn(const C* x, J n) { return n < 0 ? nullptr : k_overlay(tal_charv(x ? x : "", x ? size_t(n) : 0)); }
+K kpn(const C* x, J n) { return n < 0 ? nullptr : k_overlay(tal_charv({x, x ? size_t(n) : 0})); }
 K kp(const C* x) { return kpn(x, x ? J(std::strlen(x)) : 0); }
 
 K knk(I n, ...) {

@@ -157,7 +157,7 @@ private:
             return op(W_ENGINE_LAMBDA, 0) && value(f.params) && value(f.body);
         }
         if (x->type == -TAL_SYM) return put(uint8_t(W_ENGINE_QUOTED)) && text(tal_sym_text(x->i64));
-        if (x->type == -TAL_STR) return put(uint8_t(W_ENGINE_TEXT)) && sized({tal_str_ptr(x), tal_str_len(x)});
+        if (x->type == -TAL_STR) return put(uint8_t(W_ENGINE_TEXT)) && sized(string_of(x));
         if (x->type != TAL_STR) return op(W_ENGINE_WORD, uint8_t(x->type)) && text(tal_fn_name(x));
         if (!head(W_ENGINE_TEXTS, mark_of(x), x->len)) return false;
         for (int64_t i = 0; i < x->len; ++i) {
@@ -170,7 +170,7 @@ private:
         const uint8_t code = uint8_t(x->type);
         if (x->type == -TAL_SYM) return put(code) && text(tal_sym_text(x->i64));
         if (x->type == -TAL_STR) {
-            const std::string_view s(tal_str_ptr(x), tal_str_len(x));
+            const std::string_view s = string_of(x);
             return s.size() == 1 ? op(uint8_t(-TAL_CHARV), uint8_t(s[0])) : chars(s);
         }
         if (x->type == -TAL_B8) return op(code, x->u8 != 0);
@@ -260,7 +260,7 @@ private:
         case Q_LAMBDA: {
             const tal_t *ns = q_slot(f, Q_LAM_NS), *code = q_slot(f, Q_LAM_SOURCE);
             if (!code || code->type != TAL_CHARV) return fail(Q_ERR_NYI);
-            return source(ns ? tal_sym_text(ns->i64) : std::string_view(), {tal_data<char>(code), size_t(code->len)});
+            return source(ns ? tal_sym_text(ns->i64) : std::string_view(), chars_of(code));
         }
         case Q_PROJECTION: {
             int64_t end = f->len;
@@ -339,9 +339,9 @@ ref q_wire_write_obj(tal_t* value, bool engine) {
 ref q_wire_write_items(tal_t* list) {
     return q_catch_full([&]() -> ref {
         wire_writer writer;
-        const int64_t n = q_is_list(list) ? list->len : 1;
+        const int64_t n = is_collection(list) ? list->len : 1;
         for (int64_t i = 0; i < n; ++i) {
-            const ref item = q_is_list(list) ? q_item(list, i) : share(list);
+            const ref item = is_collection(list) ? q_item(list, i) : share(list);
             if (item.failed()) return item.share();
             if (!writer.value(item)) break;
         }
