@@ -229,7 +229,8 @@ std::optional<ref> listen(const command& c) {
     }
     if (spec.host.empty() && !spec.any_port && spec.lowest == spec.highest && spec.lowest == q_sys_listen_port())
         return std::nullopt;
-    if (!q_sys_listen(spec)) return q_err(Q_ERR_IO);
+    if (!q_sys_listen(spec))
+        return tal_error("io", "%s: %s", tal_os_reason(errno).c_str(), std::string(c.argument).c_str());
     return std::nullopt;
 }
 

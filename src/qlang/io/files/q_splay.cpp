@@ -63,7 +63,7 @@ std::string column_path(const std::string& directory, const tal_t* names, int64_
 
 failure open_column(q_data_file& f, const std::string& path) {
     failure problem = f.open(path);
-    if (problem && q_err_is(problem.get(), Q_ERR_IO)) return corrupt(); // `.d` says that it is there
+    if (problem && q_err_class(problem.get()) == "io") return corrupt(); // `.d` says that it is there
     return problem;
 }
 
