@@ -67,9 +67,10 @@ char* file_of(const tal_t* v) { return reinterpret_cast<char*>(const_cast<tal_t*
 
 enum : uint8_t { CLOSED, OPENING, OPEN, DAMAGED };
 
-// Each part that was opened is a mapping of its own, of which the system allows some 65,000 in all.
-constexpr int64_t most_parts = 256;
-constexpr int most_columns = 200;
+// Each part that was opened is a mapping of its own, of which the system allows some 65,000 in all. So the first columns
+// have many parts, and those of a database that is open with all its days have few.
+constexpr int finely_cut = 64, most_columns = 2000;
+constexpr int64_t parts_of(int columns) { return columns < finely_cut ? 256 : 8; }
 
 // Pages that nobody may touch until their part is expanded. The first part is one block, as opening a column takes no
 // longer than that; the others have more. The handler of faults looks through the list of these without a lock, so an
@@ -100,6 +101,7 @@ struct zipped_column {
     }
 };
 std::atomic<zipped_column*> columns;
+std::atomic<int> in_use;
 
 std::mutex columns_change;
 
@@ -271,6 +273,7 @@ void unmap(tal_t* v) {
             left_behind.replace({file, bytes, c->zip.block, c->blocks});
         }
         c->data = nullptr;
+        --in_use;
         c->file = {};
         c->zip = {};
         ends = std::move(c->ends);
@@ -319,6 +322,7 @@ std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t
 // Pages that nobody may touch yet. Null when there is no room for them.
 static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref ends, ref texts) {
     const size_t bytes = in_pages(size_t(zip.length));
+    const int64_t most_parts = parts_of(in_use);
     int64_t blocks = (int64_t(zip.blocks.size()) + most_parts - 1) / most_parts;
     if (blocks > 1) blocks = (blocks * zip.block + huge_page - 1) / huge_page * huge_page / zip.block;
     char* base = reserve_aligned(page + bytes, PROT_NONE, page);
@@ -342,9 +346,10 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
     zipped_column* c;
     {
         const std::lock_guard lock(columns_change);
-        int in_use = 0;
-        for (c = columns; c && c->data; c = c->next) ++in_use;
         if (in_use == most_columns) return give_up();
+        ++in_use;
+        for (c = columns; c && c->data; c = c->next) {
+        }
         const bool fresh = !c;
         if (fresh) c = new zipped_column;
         c->bytes = bytes;
