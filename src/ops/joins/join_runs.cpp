@@ -67,7 +67,7 @@ bool met_rows::open(const join_keys& all, tal_t* right_time) {
         tal_t *x = all.left[k], *y = all.right[k];
         if (!tal_is_vector(x) || !tal_is_vector(y)) continue;
         const bool positions = x->type == TAL_ENUM && y->type == TAL_ENUM && tal_enum_domain(x) == tal_enum_domain(y);
-        tal_index_keep_promise(y);
+        tal_index_keep_promise(y, false);
         if (!tal_row_index(y) || !(positions || (y->type != TAL_ENUM && tal_index_admits(y, x)))) continue;
         if (std::optional<ref> met = tal_index_rows(y, x, all.right_rows / some)) rows = std::move(*met);
     }
