@@ -18,6 +18,11 @@ namespace {
 constexpr int64_t huge_page = int64_t{1} << huge_page_order; // giving back a part of one would split it
 constexpr int64_t worth_asking = int64_t{256} << 20;
 
+// Items begin with a line of the cache, since loops take a whole one at a time and would read two for it. So the header
+// stands half a line behind the start, and there is one page more for what this moves out at the end.
+constexpr int64_t header_at = 64 - sizeof(tal_t);
+constexpr size_t mapping_bytes(int order) { return bytes_of(order) + 4096; }
+
 void raise(std::atomic<int64_t>& peak, int64_t now) {
     int64_t was = peak.load(std::memory_order_relaxed);
     while (was < now && !peak.compare_exchange_weak(was, now, std::memory_order_relaxed)) {
@@ -35,13 +40,15 @@ struct large {
     char* p;
     int order;
     int64_t resident; // what it is expected to take: room for growth may never be touched
+
+    tal_t* value() const { return reinterpret_cast<tal_t*>(p + header_at); }
 };
 
 large* large_at(const tal_t* v) { return static_cast<large*>(mapped_at(v).load(std::memory_order_relaxed)); }
 
 void unmap(large* it) {
     memory.held -= it->resident;
-    tal_vm_free(it->p, bytes_of(it->order));
+    tal_vm_free(it->p, mapping_bytes(it->order));
     delete it;
 }
 
@@ -97,7 +104,9 @@ void leave(large* it) {
     --memory.large_count;
 }
 
-int64_t whole_pages(uint64_t data_bytes) { return int64_t((data_bytes + sizeof(tal_t) + 4095) & -uint64_t{4096}); }
+int64_t whole_pages(uint64_t data_bytes) {
+    return int64_t((header_at + sizeof(tal_t) + data_bytes + 4095) & -uint64_t{4096});
+}
 
 thread_local const void* zeroed;
 
@@ -145,19 +154,20 @@ tal_t* large_new(int order, uint64_t data_bytes) {
         int64_t kept = (bytes + huge_page - 1) & -huge_page;
         if (had > 2 * bytes) tal_vm_release(it->p + kept, size_t(had - kept));
     } else {
-        it = new (std::nothrow) large{static_cast<char*>(tal_vm_alloc_aligned(bytes_of(order), pool_bytes)), order, 0};
+        it = new (std::nothrow)
+            large{static_cast<char*>(tal_vm_alloc_aligned(mapping_bytes(order), pool_bytes)), order, 0};
         if (!it) return nullptr;
         if (!it->p) {
             delete it;
             return nullptr;
         }
-        if (huge_pages()) tal_vm_hugepage(it->p, bytes_of(order));
-        zeroed = it->p;
+        if (huge_pages()) tal_vm_hugepage(it->p, mapping_bytes(order));
+        zeroed = it->value();
     }
     it->resident = bytes;
     hold(bytes - had);
     enter(it);
-    return reinterpret_cast<tal_t*>(it->p);
+    return it->value();
 }
 
 void large_delete(tal_t* v) {
@@ -172,7 +182,7 @@ tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_byte
     int64_t resident = std::max(whole_pages(used_bytes), whole_pages(data_bytes / 2));
     if (order > last_order || !room_for(resident - it->resident)) return nullptr;
     leave(it); // first: as soon as the pages have moved, another thread may get these addresses
-    void* moved = tal_vm_move(it->p, bytes_of(it->order), bytes_of(order), pool_bytes);
+    void* moved = tal_vm_move(it->p, mapping_bytes(it->order), mapping_bytes(order), pool_bytes);
     if (!moved) {
         enter(it);
         return nullptr;
@@ -180,7 +190,7 @@ tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_byte
     hold(resident - it->resident);
     *it = {static_cast<char*>(moved), order, resident};
     enter(it);
-    return reinterpret_cast<tal_t*>(moved);
+    return it->value();
 }
 
 bool large_is_zeroed(const tal_t* fresh) { return fresh == zeroed; }

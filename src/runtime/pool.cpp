@@ -11,6 +11,7 @@
 #include "mem/blocks.h"
 #include "mem/heap.h"
 #include "runtime/os.h"
+#include "runtime/progress.h"
 
 namespace {
 
@@ -79,6 +80,7 @@ void work(uint32_t index) {
         for (const int64_t end = task + some; task < end && !cancelled.load(std::memory_order_relaxed); ++task) {
             int64_t start = task * job.items;
             run(job.fn, job.argument, index, start, std::min(job.n, start + job.items));
+            if (index == 0) tal_progress_pass(task + 1, job.tasks);
         }
         done += some;
     }
@@ -133,9 +135,11 @@ void wake(worker& w) {
 }
 
 bool run_here(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
-    for (int64_t start = 0; start < n; start += std::min(items, n - start)) {
+    for (int64_t start = 0, end; start < n; start = end) {
         if (cancelled.load(std::memory_order_relaxed)) return false;
-        fn(argument, 0, start, start + std::min(items, n - start));
+        end = start + std::min(items, n - start);
+        fn(argument, 0, start, end);
+        if (!tal_parallel_flag) tal_progress_pass(end, n);
     }
     return true;
 }

@@ -29,6 +29,11 @@ void report(int64_t now, bool final) {
                   listener.user);
 }
 
+void report_if_due(int64_t now) {
+    if (now - current.start_ms < listener.first_ms) return;
+    if (!current.shown || now - current.last_ms >= listener.next_ms) report(now, false);
+}
+
 } // namespace
 
 void tal_progress_set_callback(progress_fn call, void* user, int64_t first_ms, int64_t next_ms) {
@@ -45,11 +50,16 @@ void tal_progress_update(const char* name, const char* phase, uint64_t done, uin
     if (name) current.name = name;
     if (phase) current.phase = phase;
     current.done = done, current.total = total;
-    if (now - current.start_ms < listener.first_ms) return;
-    if (!current.shown || now - current.last_ms >= listener.next_ms) report(now, false);
+    report_if_due(now);
 }
 
 void tal_progress_label(const char* name, const char* phase) { tal_progress_update(name, phase ? phase : "", 0, 0); }
+
+void tal_progress_pass(int64_t part, int64_t parts) {
+    if (!listener.call || !current.runs) return;
+    current.done = current.total * uint64_t(part) / uint64_t(parts);
+    report_if_due(tal_time_now_ms());
+}
 
 void tal_progress_end() {
     if (tal_parallel_flag) return;

@@ -48,6 +48,12 @@ public:
     tal_t* constant_of(int step) const { return steps[size_t(step)].value; }
     tal_t* column_of(int step) const { return steps[size_t(step)].column; } // none for other steps
     int step_of(const tal_t* column) const; // where steps read that column already, else `refused`
+    template <class F>
+    void each_column(F&& f) const { // that steps read
+        for (const step& s : steps) {
+            if (s.column) f(s.column);
+        }
+    }
     bool may_have_nulls(int step) const;
     ref vector_of(int step, int64_t n) const; // n items as the step gives them, not yet written
     int cost(int step) const;                 // roughly, of all that it stands on

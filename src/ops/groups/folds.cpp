@@ -191,6 +191,8 @@ bool fold_states::open(const fold_plan& p, int64_t capacity) {
 }
 
 bool fold_states::grow(int64_t capacity) {
+    const bool packs = !packed.empty();
+    unpack();
     for (int k = 0; k < plan->step_count; ++k) {
         buffer<char> larger(capacity * plan->steps[k].width);
         if (!larger) return false;
@@ -198,22 +200,65 @@ bool fold_states::grow(int64_t capacity) {
         state[k] = std::move(larger);
     }
     room = capacity;
-    return true;
+    return !packs || pack();
 }
 
 void fold_states::clear(int64_t from, int64_t to) {
-    for (int k = 0; k < plan->step_count; ++k) plan->steps[k].clear(state[k].get(), from, to);
+    for (int k = 0; k < plan->step_count; ++k) {
+        if (plan->steps[k].what != fold::rows || plan->counted) plan->steps[k].clear(state[k].get(), from, to);
+    }
 }
 
 bool fold_states::is_skipped(const fold_plan::step& s, const uint32_t* places) const {
-    return places ? s.what == fold::rows && !plan->counted : s.of_places();
+    return s.what == fold::rows ? !plan->counted : !places && s.of_places();
 }
 
-void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n) {
+const void* fold_states::items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places,
+                                    int64_t i) const {
+    if (s.input < 0) return places ? places + i : nullptr;
+    return static_cast<const char*>(items[s.input]) + i * tal_width(plan->inputs[s.input]);
+}
+
+bool fold_states::pack() {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        if (is_skipped(s, places)) continue;
-        s.update(state[k].get(), group, s.input < 0 ? places : items[s.input], n);
+        const auto* by = s.input < 0 ? nullptr : packing_of(s.what, plan->inputs[s.input]->type);
+        if (!by) continue;
+        if (packed.empty()) counting = k;
+        packed.resize(size_t(plan->step_count));
+        if (!packed[size_t(k)].open(*by, room)) return false;
+    }
+    return true;
+}
+
+void fold_states::unpack() {
+    for (int k = 0; k < int(packed.size()); ++k) {
+        if (packed[size_t(k)].is_open())
+            packed[size_t(k)].unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
+    }
+    packed.clear();
+}
+
+void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n,
+                         const next_rows& next) {
+    for (int64_t at = 0, m; at < n; at += m) {
+        m = std::min(n - at, next.columns ? read_ahead::at_once : n);
+        next.fetch(at, m);
+        int64_t counted = 0;
+        for (int k = plan->step_count; k-- > 0;) { // the number of rows comes last, as sums may have counted them
+            const fold_plan::step& s = plan->steps[k];
+            if (is_skipped(s, places)) continue;
+            int64_t done = s.what == fold::rows ? counted : 0;
+            if (k < int(packed.size()) && packed[size_t(k)].is_open()) {
+                packed_sums& sums = packed[size_t(k)];
+                int64_t* rows = k == counting ? of<int64_t>(0) : nullptr;
+                if (!sums.has_room(m)) sums.unpack(state[k].get(), rows);
+                done = sums.add(group + at, items_from(s, items, places, at), m);
+                if (rows) counted = done;
+            }
+            if (done < m)
+                s.update(state[k].get(), group + at + done, items_from(s, items, places, at + done), m - done);
+        }
     }
 }
 
@@ -221,9 +266,7 @@ void fold_states::total(uint32_t group, const void* const* items, const uint32_t
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
         if (is_skipped(s, places)) continue;
-        const void* here = places ? places + from : nullptr;
-        if (s.input >= 0) here = static_cast<const char*>(items[s.input]) + from * tal_width(plan->inputs[s.input]);
-        s.total(state[k].get() + group * int64_t(s.width), here, n);
+        s.total(state[k].get() + group * int64_t(s.width), items_from(s, items, places, from), n);
     }
 }
 
@@ -247,6 +290,7 @@ void fold_states::update_runs(const uint32_t* group, const void* const* items, c
 void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n, int64_t from) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
+        if (s.what == fold::rows && !plan->counted) continue;
         s.merge(state[k].get(), other.state[k].get() + from * s.width, group, n);
     }
 }

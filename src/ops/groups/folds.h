@@ -1,7 +1,11 @@
 // Running states of aggregates, one for each group, and the loops that fold rows into them.
 #pragma once
 
+#include <vector>
+
 #include "ops/groups/aggregate.h"
+#include "ops/groups/packed_sums.h"
+#include "ops/rows/read_ahead.h"
 #include "ops/totals/real_total.h"
 
 enum class fold : uint8_t {
@@ -44,7 +48,7 @@ struct fold_plan {
     int computed[aggregate_limit];  // by a step of an expression, where there is one
     int input_count = 0;
     bool places = false; // a step asks for them
-    bool counted = true; // somebody asks for the number of rows; otherwise a group's first place does for both
+    bool counted = true; // somebody asks for the number of rows
     int state_bytes = 0; // of one group
 };
 
@@ -54,8 +58,12 @@ public:
     bool open(const fold_plan& plan, int64_t capacity); // not cleared; false without memory
     bool grow(int64_t capacity);
     void clear(int64_t from, int64_t to);
+    // Until `unpack`, sums go a shorter way to the states. For many rows of one thread; false without memory.
+    bool pack();
+    void unpack();
     // Places ascend; without them the steps that look at them are left out.
-    void update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n);
+    void update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n,
+                const next_rows& next = {});
     // Rows number from ... from + n - 1 of a block, which are all of one group.
     void total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n);
     static bool in_long_runs(const uint32_t* group, int64_t n); // of one group each
@@ -71,8 +79,11 @@ public:
 
 private:
     bool is_skipped(const fold_plan::step& s, const uint32_t* places) const;
+    const void* items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places, int64_t i) const;
 
     const fold_plan* plan = nullptr;
     int64_t room = 0;
     buffer<char> state[fold_plan::most];
+    std::vector<packed_sums> packed; // by step, once there are any
+    int counting = 0;                // the one of them that counts the rows, too
 };

@@ -48,6 +48,10 @@ struct real_sum {
 // Running sums side by side: so many that compilers keep them in registers.
 template <class T, bool Nulls>
 FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n) {
+    if constexpr (Nulls) { // a null would show in the sum
+        const real_sum all = sum_real<T, false>(x, n);
+        if (all.total.sum == all.total.sum) return all;
+    }
     constexpr int places = 32;
     double sums[places] = {}, lost[places] = {};
     int64_t i = 0, nulls = 0;

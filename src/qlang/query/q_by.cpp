@@ -5,7 +5,6 @@
 
 #include "ops/keys/row_groups.h"
 #include "ops/totals/totals.h"
-#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_meta.h"
 #include "qlang/ops/q_set.h"
 #include "qlang/ops/q_sort.h"
@@ -307,7 +306,7 @@ private:
             if (counts && adds_rows(tree)) return push(agg::count, ref());
             column[i] = scope->eval(tree);
             if (column[i].failed()) return *problem = std::move(column[i]), false;
-            if (!q_is_list(column[i]) || column[i]->len != scope->count()) return false;
+            if (!is_collection(column[i]) || column[i]->len != scope->count()) return false;
             if (counts) return push(agg::count, ref());
         }
         if (!rule.columns) {
@@ -349,7 +348,7 @@ private:
             if (column.failed()) return false;
             if (steps.may_have_nulls(step)) column->attrs |= TAL_ATTR_HAS_NULLS;
         }
-        return q_is_list(column) && (alone || is_computable(column->type)) &&
+        return is_collection(column) && (alone || is_computable(column->type)) &&
                push(known.rule->ops[0], std::move(column), {}, step);
     }
 

@@ -7,6 +7,7 @@
 #include "../notation.h"
 #include "mem/blocks.h"
 #include "runtime/interrupt.h"
+#include "runtime/progress.h"
 
 namespace {
 
@@ -291,6 +292,26 @@ TEST(plan, asks_again_for_a_lazy_value_that_was_interrupted) {
     EXPECT_EQ(table_text(tal_force(two)), "'cancel");
     tal_interrupt_clear();
     EXPECT_EQ(table_text(tal_force(two)), "sym s: b a; size j: 3 0N; price f: 1.5 2");
+}
+
+TEST(plan, tells_how_far_its_steps_are) {
+    std::vector<progress_report> seen;
+    const auto listen = [](const progress_report& r, void* user) {
+        static_cast<std::vector<progress_report>*>(user)->push_back(r);
+    };
+    constexpr int64_t rows = 400'000;
+    const ref x = tal_vec_of_len(TAL_I64, rows);
+    for (int64_t i = 0; i < rows; ++i) tal_data<int64_t>(x)[i] = i * 7919 % rows;
+    notes p;
+    const ref t = tal_table_add_col(tal_table_new(1), tal_sym_intern("x"), x);
+    const int sorted = p.sort(p.filter(p.table(t), {p.compare("x", plan_op::ge, 100)}), {{p.column("x")}});
+    tal_progress_set_callback(listen, &seen, 1, 1);
+    while (seen.empty()) (void)p.run(sorted);
+    tal_progress_set_callback(nullptr, nullptr, 2000, 100);
+    for (const progress_report& r : seen) EXPECT_LE(r.done, r.total);
+    EXPECT_STREQ(seen.back().operation, "SORT");
+    EXPECT_EQ(seen.back().done, uint64_t(rows - 100));
+    EXPECT_TRUE(seen.back().final);
 }
 
 #ifdef TAL_BLOCKS_FROM_MALLOC

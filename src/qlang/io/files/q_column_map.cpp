@@ -11,7 +11,6 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include "lang/function.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
 #include "qlang/run/q_damage.h"
@@ -271,9 +270,12 @@ void unmap(tal_t* v) {
         zipped_column* c = column_at(file);
         bytes = c->bytes;
         is_kept = bytes >= huge_page;
-        for (int64_t part = 0; part <= c->last_part(); ++part) {
-            if (c->parts[part].state == OPEN || !c->room_of(part)) continue;
-            munmap(c->aside(part), c->room_of(part));
+        // Neighbours that were not opened go at once.
+        for (int64_t part = 0, end; part <= c->last_part(); part = end + 1) {
+            size_t closed = 0;
+            for (end = part; end <= c->last_part() && c->parts[end].state != OPEN; ++end) closed += c->room_of(end);
+            if (!closed) continue;
+            munmap(c->aside(part), closed);
             is_kept = false;
         }
         if (is_kept) {
@@ -340,7 +342,8 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
     }
     if (!workshop) {
         workshop = reserve_aligned(bytes, PROT_READ | PROT_WRITE, 0);
-        if (workshop && bytes >= huge_page) madvise(workshop, bytes, MADV_HUGEPAGE);
+        // The first part alone, which every column opens, takes no huge page.
+        if (workshop && bytes > huge_page) madvise(workshop + huge_page, bytes - huge_page, MADV_HUGEPAGE);
     }
     const auto give_up = [&] {
         munmap(base, page + bytes);
