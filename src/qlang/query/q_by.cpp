@@ -191,8 +191,7 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
         q_scope none(scope.source, row_set::list(tal_vec_new(TAL_I64, 0), scope.source.rows));
         ref value = phrase.eval(none);
         if (value.failed()) return value;
-        tal_t* one = value;
-        ref sample = q_collect(&one, 1);
+        ref sample = q_enlist(value);
         return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
     }
     q_results values(groups.count());
