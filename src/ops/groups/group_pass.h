@@ -94,8 +94,9 @@ private:
     void begin(input_block& b, int64_t at, int64_t end) const {
         b.at = at;
         b.rows = rows.block(at, end, b.row_scratch);
-        if (!b.rows.rows || b.rows.marks) b.next = {&ahead, b.rows.start + block_rows};
-        else b.next = {};
+        const bool goes_on = at + block_rows < end || tal_pool_threads() == 1; // the next task may be another worker's
+        b.next = {};
+        if (goes_on && (!b.rows.rows || b.rows.marks)) b.next = {&ahead, b.rows.start + block_rows};
     }
     bool read(uint32_t worker, input_block& b) {
         expression_run* run = wanted.empty() ? nullptr : &runs[worker];
