@@ -38,6 +38,7 @@ private:
     };
     side prepare(const operand& from, int64_t unit, bool orders, bool clock) const;
     const void* load(const side& s, const void* items, void* block, int64_t n) const;
+    sides beside_longs(sides s);
 
     tal_type_t result;
     int8_t lane = TAL_I64;

@@ -57,7 +57,7 @@ span_fn choose(int8_t lane, sides s, bool nulls) {
     case TAL_I32: return choose_loop<arithmetic<F>, type_row<TAL_I32>>(s, nulls);
     case TAL_I64: return choose_loop<arithmetic<F>, type_row<TAL_I64>>(s, nulls);
     case TAL_F32: return choose_sides<arithmetic<F>, type_row<TAL_F32>, false>(s);
-    default: return choose_sides<arithmetic<F>, type_row<TAL_F64>, false>(s);
+    default: return choose_real_sides<arithmetic<F>, false>(s);
     }
 }
 
@@ -68,7 +68,7 @@ span_fn add_loop(tal_op op, int8_t lane, sides s, bool nulls) {
     case tal_op::add: return choose<plus>(lane, s, nulls);
     case tal_op::sub: return choose<minus>(lane, s, nulls);
     case tal_op::mul: return choose<times>(lane, s, nulls);
-    case tal_op::div: return choose_sides<arithmetic<over>, type_row<TAL_F64>, false>(s);
+    case tal_op::div: return choose_real_sides<arithmetic<over>, false>(s);
     default: return nullptr;
     }
 }
