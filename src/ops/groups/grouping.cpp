@@ -104,8 +104,8 @@ tal_err_t sort_groups(found_groups& groups, const key_codes& keys, int key_count
 } // namespace
 
 tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, const row_set& rows,
-                      const expression* computed, found_groups* out) {
-    grouping way(keys, plan, rows, computed);
+                      const expression* computed, found_groups* out, row_scan* scan) {
+    grouping way(keys, plan, rows, computed, scan);
     outcome o = way.run(out);
     if (o == outcome::outside) {
         if (tal_err_t status = keys.measure()) return status;
