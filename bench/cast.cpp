@@ -20,7 +20,7 @@ int main() {
         char text[16];
         int n = snprintf(text, sizeof text, "%d.%02d.%02d", int(1990 + random() % 60), int(1 + random() % 12),
                          int(1 + random() % 28));
-        strings = tal_list_push(std::move(strings), tal_charv(text, size_t(n)));
+        strings = tal_list_push(std::move(strings), tal_charv({text, size_t(n)}));
     }
     // Saturates and keeps nulls, as the cast does.
     double loop = best_of(5, [&] {

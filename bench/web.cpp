@@ -76,7 +76,7 @@ void say(int socket, const std::string& bytes) { tal_sock_send(socket, bytes.dat
 
 std::string frame(const std::string& payload) {
     const ref bytes = q_ws_frame(Q_WS_BINARY, payload, true);
-    return {tal_data<char>(bytes), size_t(bytes->len)};
+    return std::string(chars_of(bytes));
 }
 
 // Takes messages of `large` bytes, and says one byte after each.

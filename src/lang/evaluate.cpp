@@ -9,7 +9,6 @@
 #include "lang/reader.h"
 #include "lang/run_state.h"
 #include "vec/dict.h"
-#include "vec/sym.h"
 
 tal_t talric_leaving = [] {
     tal_t mark{};
@@ -50,8 +49,8 @@ void tal_clear_error_trace() { trace.clear(); }
 ref tal_get_error_trace() {
     ref all = tal_list_new(int64_t(trace.size()));
     for (const talric_frame& f : trace) {
-        ref name = f.nfo ? share(tal_items(f.nfo)[0]) : tal_str("<unknown>", 9);
-        ref text = f.nfo ? share(tal_items(f.nfo)[1]) : tal_str("", 0);
+        ref name = f.nfo ? share(tal_items(f.nfo)[0]) : tal_str("<unknown>");
+        ref text = f.nfo ? share(tal_items(f.nfo)[1]) : tal_str("");
         all = tal_list_push(std::move(all),
                             tal_list_of(tal_i64(int64_t(f.span)), std::move(name), ref(), std::move(text)));
     }

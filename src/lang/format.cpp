@@ -19,7 +19,8 @@
 
 namespace {
 
-int precision = 2, line_width = 80;
+constexpr int precision = 2; // digits behind the point
+constexpr size_t line_width = 80;
 constexpr int64_t shown_items = 50, shown_rows = 20, shown_columns = 10, pretty_items = 20;
 constexpr size_t cell_bytes = 63;
 constexpr size_t longest_display = 1 << 20; // a list that holds one list many times has no end that anybody would see
@@ -38,7 +39,7 @@ void put_real(text& out, double x) {
     double magnitude = std::log10(std::fabs(x));
     bool fixed = x == 0 || !(magnitude > 6 || magnitude < -1);
     text digits = fixed ? fmt::format("{:.{}f}", x + 0.0, precision) : fmt::format("{:.{}e}", x, precision);
-    if (fixed && precision > 0) digits.resize(std::max(digits.find_last_not_of('0') + 1, digits.find('.') + 2));
+    if (fixed) digits.resize(std::max(digits.find_last_not_of('0') + 1, digits.find('.') + 2));
     out += digits;
 }
 
@@ -70,7 +71,7 @@ void put_item_or_null(text& out, const typename T::item& x) {
 void put_string(text& out, std::string_view s) { out.append(1, '"').append(s).append(1, '"'); }
 
 void put_atom(text& out, const tal_t* x) {
-    if (x->type == -TAL_STR) return put_string(out, {tal_str_ptr(x), tal_str_len(x)});
+    if (x->type == -TAL_STR) return put_string(out, string_of(x));
     if (x->type < -TAL_TIME || (x->type == -TAL_CHARV && tal_atom_is_null(x))) {
         out += x->type == -TAL_CHARV ? "null" : "?";
         return;
@@ -95,7 +96,7 @@ void put_vector(text& out, const tal_t* v, fmt_mode mode) {
         if (i) out += ' ';
         size_t item = out.size();
         put_row(out, v, i);
-        if (mode == fmt_mode::display && out.size() - start > size_t(line_width)) {
+        if (mode == fmt_mode::display && out.size() - start > line_width) {
             out.resize(i ? item : before);
             out += "..";
             break;
@@ -273,7 +274,7 @@ void put_pretty(text& out, const tal_t* x, size_t indent) {
     size_t start = out.size(), column = start - (out.rfind('\n') + 1); // npos + 1 is 0
     put_value(out, x, fmt_mode::display);
     bool list = x && x->type == TAL_LIST, dict = x && x->type == TAL_DICT;
-    if (!(list || dict) || column + (out.size() - start) <= size_t(line_width)) return;
+    if (!(list || dict) || column + (out.size() - start) <= line_width) return;
     out.resize(start);
     text margin(indent + 2, ' ');
     int64_t n = list ? x->len : tal_dict_len(x);
@@ -306,15 +307,3 @@ std::string format_pretty(const tal_t* x) {
     put_pretty(out, x, 0);
     return out;
 }
-
-ref tal_fmt(tal_t* x, int mode) {
-    text out = format_value(x, mode ? fmt_mode::display : fmt_mode::source);
-    return tal_str(out.data(), out.size());
-}
-ref tal_fmt_pp(tal_t* x) {
-    text out = format_pretty(x);
-    return tal_str(out.data(), out.size());
-}
-
-bool tal_fmt_set_precision(int digits) { return digits >= 0 && digits <= 20 && (precision = digits, true); }
-bool tal_fmt_set_width(int columns) { return columns > 0 && (line_width = columns, true); }

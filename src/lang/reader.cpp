@@ -40,7 +40,7 @@ uint64_t tal_nfo_get(const tal_t* nfo, const tal_t* node) {
 }
 
 talric_reader::talric_reader(std::string_view text, std::string_view name)
-    : text(text), name(tal_str(name.data(), name.size())), source(tal_str(text.data(), text.size())) {}
+    : text(text), name(tal_str(name)), source(tal_str(text)) {}
 
 talric_reader::place talric_reader::locate(size_t offset) {
     for (; seen < offset; ++seen) {
@@ -273,7 +273,7 @@ ref talric_reader::string() {
         if (ended()) return malformed();
     }
     const std::string_view raw = text.substr(start, at++ - start);
-    if (!escapes) return tal_str(raw.data(), raw.size());
+    if (!escapes) return tal_str(raw);
     std::string decoded;
     for (size_t i = 0; i < raw.size();) {
         if (int64_t(decoded.size()) >= longest_escaped)
@@ -288,7 +288,7 @@ ref talric_reader::string() {
         if (!known || c == '\'') decoded += '\\';
         decoded += c;
     }
-    return tal_str(decoded.data(), decoded.size());
+    return tal_str(decoded);
 }
 
 // 'c' is a text of one character, 'name a symbol.
@@ -298,11 +298,11 @@ ref talric_reader::quoted() {
         size_t end = at + 1;
         bool known;
         const char c = unescaped(text, end, &known);
-        if (end < text.size() && text[end] == '\'') return at = end + 1, tal_str(&c, 1);
+        if (end < text.size() && text[end] == '\'') return at = end + 1, tal_str({&c, 1});
         return quoted_symbol("");
     }
     const char c = peek();
-    if (c && !std::strchr("\t\n )]}", c) && peek(1) == '\'') return at += 2, tal_str(&c, 1);
+    if (c && !std::strchr("\t\n )]}", c) && peek(1) == '\'') return at += 2, tal_str({&c, 1});
     return quoted_symbol(name_run());
 }
 

@@ -5,9 +5,7 @@
 
 #include "vec/dict.h"
 
-inline bool is_collection(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
 inline const char* type_name(const tal_t* x) { return tal_is_null(x) ? "null" : tal_type_name(x->type); }
-inline std::string_view string_of(const tal_t* str) { return {tal_str_ptr(str), tal_str_len(str)}; }
 
 // A dictionary from names to values.
 struct named_value {

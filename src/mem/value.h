@@ -112,6 +112,8 @@ inline bool tal_is_error(const tal_t* v) { return v && v->type == TAL_ERROR; }
 inline bool tal_is_null(const tal_t* v) { return v == &__tal_null; }
 inline bool tal_is_atom(const tal_t* v) { return v->type < 0; }
 inline bool tal_is_vector(const tal_t* v) { return v->type > 0 && v->type <= TAL_STR; }
+// A vector or a list; it may be absent.
+inline bool is_collection(const tal_t* v) { return v && uint8_t(v->type) <= TAL_STR; }
 inline bool tal_is_slice(const tal_t* v) { return (v->attrs & TAL_ATTR_SLICE) && uint8_t(v->type) <= TAL_STR; }
 inline bool tal_has_index(const tal_t* v) { return tal_is_vector(v) && (v->attrs & TAL_ATTR_INDEX); }
 inline bool tal_may_have_nulls(const tal_t* v) { return v->attrs & TAL_ATTR_HAS_NULLS; }

@@ -7,6 +7,24 @@
 inline constexpr bool is_digit(char c) { return uint8_t(c - '0') < 10; }
 inline constexpr bool is_letter(char c) { return uint8_t((c | 32) - 'a') < 26; }
 
+// A text without the blanks at its beginning, at its end, at both.
+constexpr bool is_one_of(std::string_view characters, char c) {
+    for (const char one : characters)
+        if (c == one) return true;
+    return false;
+}
+constexpr std::string_view trim_start(std::string_view text, std::string_view blanks = " \t") {
+    while (!text.empty() && is_one_of(blanks, text.front())) text.remove_prefix(1);
+    return text;
+}
+constexpr std::string_view trim_end(std::string_view text, std::string_view blanks = " \t") {
+    while (!text.empty() && is_one_of(blanks, text.back())) text.remove_suffix(1);
+    return text;
+}
+constexpr std::string_view trim(std::string_view text, std::string_view blanks = " \t") {
+    return trim_end(trim_start(text, blanks), blanks);
+}
+
 inline std::string in_lower_case(std::string text) {
     for (char& c : text)
         if (is_letter(c)) c |= 32;

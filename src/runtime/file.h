@@ -74,6 +74,7 @@ public:
     tal_new_file(tal_new_file&&) = default;
     ~tal_new_file(); // removes what has not taken its place
 
+    explicit operator bool() const { return bool(file); } // false with errno
     tal_err_t write(const void* bytes, size_t n);
     tal_err_t finish();                               // all of it is on the disk now
     tal_err_t take_place(bool sync_directory = true); // it is the file now; its name stays after a crash once synced

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <cstring>
 #include <ctime>
 #include <linux/futex.h>
 #include <new>
@@ -32,6 +33,12 @@ uint32_t tal_cpu_count() {
     if (sched_getaffinity(0, sizeof set, &set) == 0) return uint32_t(CPU_COUNT(&set));
     long n = sysconf(_SC_NPROCESSORS_ONLN); // more than 1,024 processors do not fit the set
     return n > 0 ? uint32_t(n) : 1;
+}
+
+std::string tal_os_reason(int error) {
+    std::string reason = strerror(error);
+    reason[0] = char(tolower(reason[0]));
+    return reason;
 }
 
 int64_t tal_now_ns() { return clock_ns(CLOCK_REALTIME); }

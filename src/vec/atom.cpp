@@ -59,22 +59,23 @@ bool is_inline(const tal_t* str) { return str->i64 == 0 || (str->u8 >= 1 && str-
 
 } // namespace
 
-ref tal_str(const char* bytes, size_t n) {
-    ref text;
+ref tal_str(std::string_view text) {
+    const size_t n = text.size();
+    ref held;
     if (n > str_atom_inline_max) {
-        text = tal_vec_new(TAL_U8, int64_t(n) + 1);
-        if (text.failed()) return text;
-        std::memcpy(tal_data<char>(text), bytes, n);
-        tal_data<char>(text)[n] = 0;
-        text->len = int64_t(n);
+        held = tal_vec_new(TAL_U8, int64_t(n) + 1);
+        if (held.failed()) return held;
+        std::memcpy(tal_data<char>(held), text.data(), n);
+        tal_data<char>(held)[n] = 0;
+        held->len = int64_t(n);
     }
     ref atom = wide_atom(TAL_STR, 0);
     if (atom.failed()) return atom;
-    if (text) {
-        atom->i64 = int64_t(text.detach());
+    if (held) {
+        atom->i64 = int64_t(held.detach());
     } else if (n) {
         atom->code[0] = char(n);
-        std::memcpy(atom->code + 1, bytes, n);
+        std::memcpy(atom->code + 1, text.data(), n);
     }
     return atom;
 }
@@ -91,8 +92,7 @@ size_t tal_str_len(const tal_t* str) {
 
 int tal_str_cmp(const tal_t* a, const tal_t* b) {
     if (!a || !b || tal_is_error(a) || tal_is_error(b)) return 0;
-    std::string_view x(tal_str_ptr(a), tal_str_len(a)), y(tal_str_ptr(b), tal_str_len(b));
-    return x.compare(y);
+    return string_of(a).compare(string_of(b));
 }
 
 // ---- nulls -------------------------------------------------------------------------------------
@@ -100,7 +100,7 @@ int tal_str_cmp(const tal_t* a, const tal_t* b) {
 ref tal_typed_null(int8_t type) {
     if (type >= 0)
         return tal_error("type", "typed_null: expects a negative atom type tag, got %s", tal_type_name(type));
-    if (type == -TAL_STR) return tal_str("", 0);
+    if (type == -TAL_STR) return tal_str("");
     if (type == -TAL_ENUM) return wide_atom(TAL_ENUM, type_row<TAL_I64>::null());
     return with_type(type, []<class T>(type_tag<T>) { return make_atom<T>(T::null()); });
 }
@@ -120,7 +120,7 @@ ref collection_elem(const tal_t* v, int64_t i) {
     if (v->type == TAL_LIST) return share(tal_items(v)[i]);
     if (v->type == TAL_STR) {
         std::string_view text = tal_str_view(v, i);
-        return tal_str(text.data(), text.size());
+        return tal_str(text);
     }
     if (v->type == TAL_ENUM) {
         ref atom = wide_atom(TAL_ENUM, tal_data<int64_t>(v)[i]);

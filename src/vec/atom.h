@@ -23,10 +23,11 @@ ref tal_minute(int64_t x);
 ref tal_second(int64_t x);
 ref tal_time(int64_t ms);
 ref tal_guid(const void* bytes16);
-ref tal_str(const char* bytes, size_t n); // the engine's string atom, not q's
+ref tal_str(std::string_view text); // the engine's string atom, not q's
 
 const char* tal_str_ptr(const tal_t* str_atom);
 size_t tal_str_len(const tal_t* str_atom);
+inline std::string_view string_of(const tal_t* str_atom) { return {tal_str_ptr(str_atom), tal_str_len(str_atom)}; }
 int tal_str_cmp(const tal_t* a, const tal_t* b);
 
 ref tal_typed_null(int8_t atom_type);

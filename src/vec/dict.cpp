@@ -148,7 +148,7 @@ int64_t tal_dict_find_idx(const tal_t* dict, const tal_t* key) {
     if (key->type != -keys->type) return -1;
     if (keys->type == TAL_SYM) return tal_dict_find_sym(dict, key->i64);
     if (keys->type == TAL_STR) {
-        std::string_view text(tal_str_ptr(key), tal_str_len(key));
+        std::string_view text = string_of(key);
         for (int64_t i = 0; i < keys->len; ++i) {
             if (tal_str_view(keys, i) == text) return i;
         }
@@ -204,7 +204,7 @@ ref append_key(ref&& keys, const tal_t* key) {
     }
     switch (keys->type) {
     case TAL_SYM: return tal_keys_append(std::move(keys), key->i64);
-    case TAL_STR: return tal_str_vec_append(std::move(keys), tal_str_ptr(key), tal_str_len(key));
+    case TAL_STR: return tal_str_vec_append(std::move(keys), string_of(key));
     case TAL_ENUM:
         if (tal_enum_domain(keys) != tal_enum_domain(key)) return tal_error("type", "dict upsert: another enumeration");
         return tal_vec_append(std::move(keys), &key->i64);

@@ -53,9 +53,8 @@ int64_t tal_table_col_name(const tal_t* table, int64_t i);          // -1 when a
 void tal_table_set_col_name(tal_t* table, int64_t i, int64_t name);
 int64_t tal_table_ncols(const tal_t* table);
 int64_t tal_table_nrows(const tal_t* table);
-tal_t* tal_table_schema(const tal_t* table); // the names' symbol ids, a long vector
-ref tal_table_names(const tal_t* table);     // the same as symbols
-ref tal_table_to_dict(const tal_t* table);   // names to columns
+ref tal_table_names(const tal_t* table);   // as symbols
+ref tal_table_to_dict(const tal_t* table); // names to columns
 int64_t tal_parted_nrows(const tal_t* column);
 
 // A table of f(column) for each column.

@@ -49,16 +49,16 @@ failure make_pool_room(ref& pool, uint64_t n) {
     return {};
 }
 
-// Adds a long text to the pool of a vector that may be written.
-failure add_to_pool(tal_t* v, const char* bytes, uint64_t n, tal_str_t* element) {
+// The element's text, if it is long, goes to the pool of a vector that may be written.
+failure add_to_pool(tal_t* v, std::string_view text, tal_str_t* element) {
+    if (!tal_str_is_long(*element)) return {};
     ref& pool = owner(v->pool);
-    const uint64_t at = pool ? pool->len : 0, from = pool ? uint64_t(bytes - tal_data<char>(pool)) : 0;
-    if (failure problem = make_pool_room(pool, n)) return problem;
-    if (from < at) bytes = tal_data<char>(pool) + from; // a text of the pool itself
-    char* to = tal_data<char>(pool) + at;
-    std::memcpy(to, bytes, n);
-    *element = tal_str_element({to, n}, at);
-    pool->len = int64_t(at + n);
+    const uint64_t at = pool ? pool->len : 0, from = pool ? uint64_t(text.data() - tal_data<char>(pool)) : 0;
+    if (failure problem = make_pool_room(pool, text.size())) return problem;
+    const char* bytes = from < at ? tal_data<char>(pool) + from : text.data(); // a text of the pool itself has moved
+    std::memcpy(tal_data<char>(pool) + at, bytes, text.size());
+    element->set_offset(at);
+    pool->len = int64_t(at + text.size());
     return {};
 }
 
@@ -83,38 +83,34 @@ ref tal_str_vec_new(int64_t n, int64_t pool_bytes) {
     return out;
 }
 
-ref tal_str_vec_append(ref&& vec, const char* bytes, uint64_t n) {
+ref tal_str_vec_append(ref&& vec, std::string_view text) {
     if (!vec || vec.failed()) return std::move(vec);
-    if (failure problem = refused("str_vec_append", vec, n)) return problem;
-    tal_str_t element = n <= tal_str_inline_max ? tal_str_element({bytes, n}, 0) : tal_str_t{};
+    if (failure problem = refused("str_vec_append", vec, text.size())) return problem;
+    tal_str_t element = tal_str_element(text, 0); // now: a short text of the vector itself moves with it
     ref out = tal_vec_reserve(std::move(vec), vec->len + 1);
     if (out.failed()) return out;
-    if (n > tal_str_inline_max) {
-        if (failure problem = add_to_pool(out, bytes, n, &element)) {
-            vec = std::move(out);
-            return problem;
-        }
+    if (failure problem = add_to_pool(out, text, &element)) {
+        vec = std::move(out);
+        return problem;
     }
     tal_vec_touch(out);
     tal_data<tal_str_t>(out)[out->len++] = element;
     return out;
 }
 
-ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n) {
+ref tal_str_vec_set(ref&& vec, int64_t i, std::string_view text) {
     if (!vec || vec.failed()) return std::move(vec);
-    if (failure problem = refused("str_vec_set", vec, n)) return problem;
+    if (failure problem = refused("str_vec_set", vec, text.size())) return problem;
     if (i < 0 || i >= vec->len) {
         return tal_error("range", "str_vec_set: index out of bounds [0,%lld), got %lld", (long long)vec->len,
                          (long long)i);
     }
-    tal_str_t element = n <= tal_str_inline_max ? tal_str_element({bytes, n}, 0) : tal_str_t{};
+    tal_str_t element = tal_str_element(text, 0);
     ref out = tal_cow(std::move(vec));
     if (out.failed()) return out;
-    if (n > tal_str_inline_max) {
-        if (failure problem = add_to_pool(out, bytes, n, &element)) {
-            vec = std::move(out);
-            return problem;
-        }
+    if (failure problem = add_to_pool(out, text, &element)) {
+        vec = std::move(out);
+        return problem;
     }
     tal_vec_touch(out);
     tal_str_t& slot = tal_data<tal_str_t>(out)[i];
@@ -147,10 +143,10 @@ ref tal_str_vec_compact(ref&& vec) {
     return out;
 }
 
-ref tal_str_vec_insert_at(tal_t* vec, int64_t i, const char* bytes, uint64_t n) {
+ref tal_str_vec_insert_at(tal_t* vec, int64_t i, std::string_view text) {
     if (!vec || tal_is_error(vec)) return share(vec);
-    if (failure problem = refused("str_vec_insert_at", vec, n)) return problem;
-    ref one = tal_str_vec_append(tal_vec_new(TAL_STR, 1), bytes, n);
+    if (failure problem = refused("str_vec_insert_at", vec, text.size())) return problem;
+    ref one = tal_str_vec_append(tal_vec_new(TAL_STR, 1), text);
     if (one.failed()) return one;
     return tal_vec_insert_vec_at(vec, i, one);
 }
@@ -173,13 +169,6 @@ ref tal_str_vec_from_parts(const char* const* ptrs, const uint32_t* lens, const 
     }
     v->pool = pool.detach();
     return v;
-}
-
-const char* tal_str_vec_get(const tal_t* vec, int64_t i, size_t* len) {
-    bool found = vec && vec->type == TAL_STR && i >= 0 && i < vec->len;
-    std::string_view text = found ? tal_str_view(vec, i) : std::string_view();
-    if (len) *len = text.size();
-    return found ? text.data() : nullptr;
 }
 
 failure tal_str_join_pools(tal_t* joined, std::span<tal_t* const> parts) {

@@ -59,13 +59,13 @@ inline const char* tal_str_pool_bytes(const tal_t* vec) {
 
 // n elements, and a pool with so many bytes, that the caller writes.
 ref tal_str_vec_new(int64_t n, int64_t pool_bytes);
-// `bytes` may be a text of the same vector. An empty text is the null.
-ref tal_str_vec_append(ref&& vec, const char* bytes, uint64_t n);
-ref tal_str_vec_set(ref&& vec, int64_t i, const char* bytes, uint64_t n); // the old text stays in the pool
+// `text` may be one of the same vector. An empty text is the null.
+ref tal_str_vec_append(ref&& vec, std::string_view text);
+ref tal_str_vec_set(ref&& vec, int64_t i, std::string_view text); // the old text stays in the pool
 // May be written, with room for more items whose long texts have so many bytes: adding those cannot fail then.
 ref tal_str_vec_reserve(ref&& vec, int64_t more, int64_t long_bytes);
 ref tal_str_vec_compact(ref&& vec); // drops such texts
-ref tal_str_vec_insert_at(tal_t* vec, int64_t i, const char* bytes, uint64_t n);
+ref tal_str_vec_insert_at(tal_t* vec, int64_t i, std::string_view text);
 // Where `mask` is given and not 0, an empty text.
 ref tal_str_vec_from_parts(const char* const* ptrs, const uint32_t* lens, const uint8_t* mask, int64_t n);
 
@@ -86,5 +86,3 @@ inline std::string_view tal_str_view(const tal_t* vec, int64_t i) {
 // Gives a vector made of the parts' elements, one behind the other, the pool that they need: the shared one where there
 // is one and much of it is in use.
 failure tal_str_join_pools(tal_t* joined, std::span<tal_t* const> parts);
-
-const char* tal_str_vec_get(const tal_t* vec, int64_t i, size_t* len); // null outside the vector

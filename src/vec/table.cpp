@@ -74,8 +74,6 @@ void tal_table_set_col_name(tal_t* table, int64_t i, int64_t name) {
 
 int64_t tal_table_ncols(const tal_t* table) { return is_table(table) ? names_of(table)->len : 0; }
 
-tal_t* tal_table_schema(const tal_t* table) { return is_table(table) ? names_of(table).get() : nullptr; }
-
 ref tal_table_names(const tal_t* table) {
     return tal_vec_from_raw(TAL_SYM, tal_data<int64_t>(names_of(table)), tal_table_ncols(table));
 }

@@ -13,8 +13,6 @@ namespace {
 
 long long ll(int64_t x) { return x; } // for %lld
 
-bool is_collection(const tal_t* v) { return v->type >= TAL_LIST && v->type <= TAL_STR && tal_type_sizes[v->type]; }
-
 // An empty vector or list; its slots are not written.
 ref blank(int8_t type, uint8_t sym_width, int64_t domain, int64_t capacity) {
     uint64_t width = type == TAL_SYM ? 1u << sym_width : tal_type_sizes[type], bytes;
@@ -147,7 +145,9 @@ ref tal_vec_from_raw(int8_t type, const void* items, int64_t len) {
     return v;
 }
 
-ref tal_charv(const char* bytes, size_t n) { return tal_vec_from_raw(TAL_CHARV, n ? bytes : "", int64_t(n)); }
+ref tal_charv(std::string_view text) {
+    return tal_vec_from_raw(TAL_CHARV, text.empty() ? "" : text.data(), int64_t(text.size()));
+}
 
 // ---- growing and writing -----------------------------------------------------------------------
 
@@ -207,11 +207,6 @@ ref tal_vec_insert_at(ref&& vec, int64_t i, const void* item) {
     ++out->len;
     put(out, i, item);
     return out;
-}
-
-const void* tal_vec_get(const tal_t* v, int64_t i) {
-    if (!v || v->type <= 0 || v->type >= TAL_STR || i < 0 || i >= v->len) return nullptr;
-    return tal_data<uint8_t>(v) + i * tal_width(v);
 }
 
 void tal_vec_detach_index(tal_t* v) {
@@ -428,16 +423,6 @@ tal_err_t tal_vec_set_null(tal_t* v, int64_t i) {
         return T::has_null;
     });
     return done ? TAL_OK : TAL_ERR_TYPE;
-}
-
-tal_err_t tal_vec_copy_nulls(tal_t* dst, const tal_t* src) {
-    if (!dst || !src) return TAL_ERR_TYPE;
-    if (!tal_may_have_nulls(src)) return TAL_OK;
-    for (int64_t i = 0, n = std::min(dst->len, src->len); i < n; ++i) {
-        if (!tal_vec_is_null(src, i)) continue;
-        if (tal_err_t status = tal_vec_set_null(dst, i)) return status;
-    }
-    return TAL_OK;
 }
 
 void tal_vec_mark_nulls(tal_t* v) {

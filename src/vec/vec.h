@@ -17,8 +17,7 @@ ref tal_vec_like(const tal_t* v, int64_t len);
 // `with_items`.
 ref tal_column_new(int8_t type, int64_t len);
 ref tal_vec_from_raw(int8_t type, const void* items, int64_t len);
-ref tal_charv(const char* bytes, size_t n); // a q string
-inline ref tal_charv(std::string_view s) { return tal_charv(s.data(), s.size()); }
+ref tal_charv(std::string_view text); // a q string
 
 // What can be appended before the vector moves.
 inline int64_t tal_vec_capacity(const tal_t* v) { return tal_block_bytes(v) / tal_width(v); }
@@ -27,7 +26,6 @@ ref tal_vec_reserve(ref&& v, int64_t capacity); // may be written, with room for
 ref tal_vec_append(ref&& vec, const void* item);
 ref tal_vec_set(ref&& vec, int64_t i, const void* item);
 ref tal_vec_insert_at(ref&& vec, int64_t i, const void* item);
-const void* tal_vec_get(const tal_t* vec, int64_t i); // null outside the vector
 
 ref tal_vec_slice(tal_t* v, int64_t offset, int64_t len); // shares the parent's data
 ref tal_vec_concat(tal_t* a, tal_t* b);                   // of one type; also lists and strings
@@ -51,7 +49,6 @@ inline void tal_vec_touch(tal_t* v) {
 
 bool tal_vec_is_null(const tal_t* vec, int64_t i);
 tal_err_t tal_vec_set_null(tal_t* vec, int64_t i);
-tal_err_t tal_vec_copy_nulls(tal_t* dst, const tal_t* src);
 // Sets or clears the has-nulls mark from the items themselves.
 void tal_vec_mark_nulls(tal_t* vec);
 void tal_vec_mark_new_nulls(tal_t* vec, int64_t from, int64_t n); // the same, when only these were written
@@ -105,6 +102,8 @@ template <class Item>
 std::span<Item> items(tal_t* v) {
     return {tal_data<Item>(v), size_t(v->len)};
 }
+// Those of a vector of characters or bytes as a text.
+inline std::string_view chars_of(const tal_t* v) { return {tal_data<char>(v), size_t(v->len)}; }
 
 ref tal_list_new(int64_t capacity);
 ref tal_list_append(ref&& list, tal_t* item);              // takes its own reference to the item

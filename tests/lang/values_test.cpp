@@ -7,7 +7,6 @@
 #include "ops/items/kernels.h"
 #include "ops/items/unary.h"
 #include "ops/notation.h"
-#include "vec/str.h"
 
 namespace {
 
@@ -15,7 +14,7 @@ struct values : testing::Test {
     static void SetUpTestSuite() { ASSERT_EQ(tal_sym_init(), TAL_OK); }
 };
 
-ref str(std::string_view s) { return tal_str(s.data(), s.size()); }
+ref str(std::string_view s) { return tal_str(s); }
 ref sym(std::string_view s) { return tal_sym(tal_sym_intern(s)); }
 std::string shown(const ref& x) {
     return x.failed() ? std::string(tal_error_msg(x)) : format_value(x, fmt_mode::source);

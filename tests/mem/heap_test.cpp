@@ -131,7 +131,7 @@ TEST(heap, a_deep_list_is_freed_without_a_deep_stack) {
 TEST(heap, what_a_value_owns_dies_and_is_shared_with_it) {
     auto strings = [] {
         ref v = tal_vec_new(TAL_STR, 2);
-        return tal_str_vec_append(std::move(v), "a text above twelve bytes", 25);
+        return tal_str_vec_append(std::move(v), "a text above twelve bytes");
     };
     auto dict = [&] {
         ref keys = tal_vec_new(TAL_SYM, 0), values = tal_list_of(tal_i64(1), strings());
@@ -142,7 +142,7 @@ TEST(heap, what_a_value_owns_dies_and_is_shared_with_it) {
     ref each[] = {tal_list_of(tal_i64(1), tal_guid("0123456789abcdef"), strings()),
                   strings(),
                   dict(),
-                  tal_str("longer than the header", 22),
+                  tal_str("longer than the header"),
                   tal_error("type", "with a text"),
                   tal_vec_slice(window, 1, 1)};
     for (ref& v : each) {

@@ -27,7 +27,7 @@ inline ref random_column(int8_t type, int64_t n, uint64_t distinct, std::mt19937
         for (int64_t i = 0; i < n; ++i) {
             std::string s = text();
             if (type == TAL_STR) {
-                out = tal_str_vec_append(std::move(out), s.data(), s.size());
+                out = tal_str_vec_append(std::move(out), s);
             } else if (type == TAL_LIST) {
                 out = tal_list_push(std::move(out), tal_charv(s));
             } else {

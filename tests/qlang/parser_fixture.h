@@ -50,7 +50,7 @@ inline std::string tree_text(const tal_t* x) {
         for (int64_t i = 0; i < x->len; ++i) out += "`" + std::string(tal_sym_text(tal_sym_at(x, i)));
         return x->attrs & Q_SYM_LIST ? "," + out : x->len ? out : "0#`";
     }
-    if (x->type == TAL_CHARV) return '"' + std::string(tal_data<char>(x), size_t(x->len)) + '"';
+    if (x->type == TAL_CHARV) return '"' + std::string(chars_of(x)) + '"';
     if (x->type > 0 && x->type < TAL_ENUM) {
         for (int64_t i = 0; i < x->len; ++i) {
             ref item = collection_elem(x, i);

@@ -72,7 +72,7 @@ TEST(dict, keys_of_every_type) {
             EXPECT_EQ(tal_dict_find_idx(dict, key), i) << tal_type_name(type);
         }
     }
-    ref dict = empty_dict(TAL_LIST + TAL_STR), key = tal_str("a text of more than twelve", 26), one = tal_i32(1);
+    ref dict = empty_dict(TAL_LIST + TAL_STR), key = tal_str("a text of more than twelve"), one = tal_i32(1);
     dict = tal_dict_upsert(std::move(dict), key, one);
     EXPECT_EQ(tal_dict_get(dict, key)->get(), one.get());
     EXPECT_FALSE(tal_dict_get(dict, one));

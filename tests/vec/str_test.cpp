@@ -2,13 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "vec/dict.h"
-
 namespace {
 
 ref strings(std::initializer_list<std::string_view> texts) {
     ref v = tal_vec_new(TAL_STR, 0);
-    for (std::string_view text : texts) v = tal_str_vec_append(std::move(v), text.data(), text.size());
+    for (std::string_view text : texts) v = tal_str_vec_append(std::move(v), text);
     return v;
 }
 std::vector<std::string> read(const tal_t* v) {
@@ -23,7 +21,7 @@ const std::string twelve(12, 'b'), thirteen(13, 'c'), thirty(30, 'd');
 TEST(str, short_texts_need_no_pool) {
     ref v = strings({"", "a", twelve});
     EXPECT_EQ(v->pool, nullptr);
-    v = tal_str_vec_append(std::move(v), thirteen.data(), 13);
+    v = tal_str_vec_append(std::move(v), thirteen);
     EXPECT_EQ(v->pool->len, 13);
     EXPECT_EQ(read(v), (texts{"", "a", twelve, thirteen}));
 }
@@ -32,16 +30,16 @@ TEST(str, a_text_of_the_vector_itself_can_be_added) {
     ref v = strings({thirty});
     for (int i = 0; i < 100; ++i) {
         std::string_view last = tal_str_view(v, i);
-        v = tal_str_vec_append(std::move(v), last.data(), last.size());
+        v = tal_str_vec_append(std::move(v), last);
     }
     EXPECT_EQ(read(v), texts(101, thirty));
 }
 
 TEST(str, replaced_texts_are_dropped_when_compacted) {
     ref v = strings({thirty, "x", thirteen}), held = v.share();
-    v = tal_str_vec_set(std::move(v), 0, "short", 5);
-    v = tal_str_vec_set(std::move(v), 1, thirty.data(), 30);
-    v = tal_str_vec_set(std::move(v), 1, "y", 1);
+    v = tal_str_vec_set(std::move(v), 0, "short");
+    v = tal_str_vec_set(std::move(v), 1, thirty);
+    v = tal_str_vec_set(std::move(v), 1, "y");
     EXPECT_EQ(v->pool->len, 73);
     v = tal_str_vec_compact(std::move(v));
     EXPECT_EQ(v->pool->len, 13);
@@ -53,7 +51,7 @@ TEST(str, joins_slices_inserts) {
     ref a = strings({"a", thirty}), b = strings({thirteen, "b", twelve});
     ref tail = tal_vec_slice(b, 0, 2), both = tal_vec_concat(a, tail);
     EXPECT_EQ(read(both), (texts{"a", thirty, thirteen, "b"}));
-    ref inserted = tal_str_vec_insert_at(both, 1, thirteen.data(), 13);
+    ref inserted = tal_str_vec_insert_at(both, 1, thirteen);
     EXPECT_EQ(read(inserted), (texts{"a", thirteen, thirty, thirteen, "b"}));
     const char* parts[] = {"a", thirty.data(), thirteen.data()};
     uint32_t lens[] = {1, 30, 13};
@@ -66,15 +64,15 @@ TEST(str, writing_drops_an_attached_index) {
     ref v = strings({"a", thirty});
     v->index = tal_vec_new(TAL_I64, 1).detach();
     v->attrs |= TAL_ATTR_INDEX | TAL_ATTR_SORTED;
-    v = tal_str_vec_set(std::move(v), 1, thirteen.data(), 13);
+    v = tal_str_vec_set(std::move(v), 1, thirteen);
     EXPECT_FALSE(v->attrs & (TAL_ATTR_INDEX | TAL_ATTR_SORTED));
     EXPECT_EQ(read(v), (texts{"a", thirteen}));
 }
 
 TEST(str, atoms_are_ordered_by_bytes) {
-    ref six = tal_str("abcdef", 6), seven = tal_str("abcdefg", 7), empty = tal_str("", 0), high = tal_str("\xff", 1);
-    EXPECT_EQ(std::string_view(tal_str_ptr(six), tal_str_len(six)), "abcdef");
-    EXPECT_EQ(std::string_view(tal_str_ptr(seven), tal_str_len(seven)), "abcdefg");
+    ref six = tal_str("abcdef"), seven = tal_str("abcdefg"), empty = tal_str(""), high = tal_str("\xff");
+    EXPECT_EQ(string_of(six), "abcdef");
+    EXPECT_EQ(string_of(seven), "abcdefg");
     EXPECT_LT(tal_str_cmp(six, seven), 0);
     EXPECT_LT(tal_str_cmp(empty, six), 0);
     EXPECT_GT(tal_str_cmp(high, six), 0);

@@ -35,10 +35,10 @@ TEST(vec, writing_leaves_other_holders_alone) {
     EXPECT_EQ(read(held), (std::vector<int64_t>{1, 2, 3, 4}));
     EXPECT_EQ(read(slice), (std::vector<int64_t>{2, 3}));
 
-    ref text = tal_str_vec_append(tal_vec_new(TAL_STR, 0), "a text of more than twelve bytes", 32);
-    text = tal_str_vec_append(std::move(text), "b", 1);
+    ref text = tal_str_vec_append(tal_vec_new(TAL_STR, 0), "a text of more than twelve bytes");
+    text = tal_str_vec_append(std::move(text), "b");
     ref window = tal_vec_slice(text, 0, 1);
-    ref changed = tal_str_vec_set(window.share(), 0, "another text of more than twelve", 32);
+    ref changed = tal_str_vec_set(window.share(), 0, "another text of more than twelve");
     EXPECT_EQ(tal_str_view(changed, 0), "another text of more than twelve");
     EXPECT_EQ(tal_str_view(text, 0), "a text of more than twelve bytes");
 }

@@ -43,7 +43,7 @@ bool all_null(const tal_t* vector) {
     return tal_may_have_nulls(vector) || vector->len == 0;
 }
 
-ref null_of(int8_t type) { return type == TAL_STR ? tal_str("", 0) : tal_typed_null(int8_t(-type)); }
+ref null_of(int8_t type) { return type == TAL_STR ? tal_str("") : tal_typed_null(int8_t(-type)); }
 
 ref fit_list(fit_rule rule, int8_t type, const tal_t* list) {
     ref atoms = tal_list_new(list->len);

@@ -312,7 +312,8 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
     // What is asked for beside the keys themselves.
     outputs_of_totals outputs;
     if (failure problem = outputs.open(query)) return problem;
-    const std::vector<engine_total>& totals = outputs.totals;
+    std::vector<engine_total> totals = outputs.totals;
+    if (query.outputs.empty()) totals.push_back({agg::first_row});
     out->values.resize(query.outputs.size());
     total_arguments arguments;
     if (failure problem = arguments.open(query, rows, totals)) return problem;
@@ -339,9 +340,9 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
     }
     if (done) {
         out->keys = std::move(found.keys);
-        out->first = std::move(found.first);
-        out->count = out->first->len;
-        if (failure problem = outputs.read(query, std::move(found.values), &out->values)) return problem;
+        out->count = found.count();
+        if (!query.outputs.empty()) return outputs.read(query, std::move(found.values), &out->values);
+        out->first = std::move(found.values.back());
         if (whole) return {};
         const ref numbers = rows.rows().numbers(); // the first rows are places among those in force
         if (numbers.failed()) return numbers.share();
@@ -365,7 +366,7 @@ failure group_values(const talric_query& query, query_rows& rows, bool with_numb
     out->count = groups.numbers.count;
     for (const tal_t* column : columns)
         out->keys.push_back(gather(const_cast<tal_t*>(column), groups.numbers.first.get(), out->count));
-    if (!totals.empty() && n > 0 && arguments.are_columns) {
+    if (!outputs.totals.empty() && n > 0 && arguments.are_columns) {
         if (failure problem =
                 find_totals(query, totals, {groups.numbers.group.get()}, arguments, everything, &done, &found))
             return problem;

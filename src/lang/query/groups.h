@@ -67,9 +67,9 @@ struct grouped_values {
     std::vector<int64_t> names; // of the key columns
     std::vector<ref> keys;      // their values, by group
     std::vector<ref> values;    // of each output
-    ref first;                  // by group: where its first row is. Absent when groups come in that order.
+    ref first;                  // by group: where its first row is. Only without outputs.
     ref number;                 // by row in force: its group. Only where it was asked for.
     int64_t count = 0;
 };
-// Groups as the query's `by` says. Without outputs, `first` names the rows that stand for their groups.
+// Groups as the query's `by` says, in the order of their first rows.
 failure group_values(const talric_query& query, query_rows& rows, bool with_numbers, grouped_values* out);

@@ -5,7 +5,6 @@
 
 #include "lang/query/steps.h"
 #include "ops/groups/part_totals.h"
-#include "ops/rows/column.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
 
@@ -134,14 +133,13 @@ failure group_parts(const talric_query& query, const tal_t* table, bool* done, g
         bool told;
         if (failure problem = find_totals(keys, asked, in_force.rows(), &arguments.computed, &told, &found))
             return problem;
-        if (!told || !merged.add(std::exchange(found, {}), tal_table_nrows(part))) return {};
+        if (!told || !merged.add(std::exchange(found, {}))) return {};
     }
     if (merged.empty()) return {};
     if (failure problem = merged.merge(done, &found)) return problem;
     if (!*done) return {};
     out->keys = std::move(found.keys);
-    out->first = std::move(found.first);
-    out->count = found.values[0]->len;
+    out->count = found.count();
     out->values.resize(query.outputs.size());
     return outputs.read(query, std::move(found.values), &out->values);
 }

@@ -61,12 +61,7 @@ ref ordered_groups(const talric_query& query, grouped_values& groups, query_orde
         names.push_back(query.outputs[i].name);
         columns.push_back(std::move(groups.values[i]));
     }
-    // Groups that the engine found by their keys come by their first rows too; where they are sorted, equal ones do.
-    constexpr int64_t first_row = -2;
-    const bool by_first = bool(groups.first) && order.keys.size() < size_t(query_columns_max);
-    if (by_first) order.keys.emplace_back(first_row, false);
-    return ordered(order, names, columns, groups.count,
-                   [&](int64_t name) { return name == first_row ? groups.first.share() : no_sort_column(name); });
+    return ordered(order, names, columns, groups.count, no_sort_column);
 }
 
 ref select_groups(talric_query& query, query_rows& rows, query_order& order) {

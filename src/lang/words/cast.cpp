@@ -6,11 +6,11 @@
 #include <cstdlib>
 
 #include "lang/format.h"
-#include "lang/function.h"
 #include "lang/values.h"
 #include "ops/items/cast.h"
 #include "ops/rows/fill.h"
 #include "runtime/calendar.h"
+#include "runtime/interrupt.h"
 #include "runtime/num.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -170,7 +170,7 @@ std::string plain_text(const tal_t* x, const char* real) {
     char digits[64];
     switch (-x->type) {
     case TAL_SYM: return std::string(tal_sym_text(x->i64));
-    case TAL_STR: return {tal_str_ptr(x), tal_str_len(x)};
+    case TAL_STR: return std::string(string_of(x));
     case TAL_F64: snprintf(digits, sizeof digits, real, x->f64 == 0 ? 0 : x->f64); return digits;
     default: return format_value(x, fmt_mode::source);
     }
@@ -187,14 +187,14 @@ ref to_symbol(const tal_t* x) {
 }
 
 ref cast_atom(int8_t type, tal_t* x) {
-    if (tal_is_null(x) || tal_atom_is_null(x)) return type == TAL_STR ? tal_str("", 0) : tal_typed_null(-type);
+    if (tal_is_null(x) || tal_atom_is_null(x)) return type == TAL_STR ? tal_str("") : tal_typed_null(-type);
     if (x->type == -type) return share(x);
     if (type == TAL_STR) {
         std::string text = plain_text(x, "%g");
-        return tal_str(text.data(), text.size());
+        return tal_str(text);
     }
     if (x->type == -TAL_STR) {
-        ref parsed = parse(type, {tal_str_ptr(x), tal_str_len(x)});
+        ref parsed = parse(type, string_of(x));
         return parsed ? std::move(parsed) : refuse(x, type);
     }
     if (type == TAL_SYM) return x->type == -TAL_DATETIME ? refuse(x, type) : to_symbol(x);
@@ -215,7 +215,7 @@ ref cast_each(int8_t type, tal_t* x) {
         ref cast = cast_atom(type, item);
         if (cast.failed()) return cast;
         if (type == TAL_STR) {
-            out = tal_str_vec_append(std::move(out), tal_str_ptr(cast), tal_str_len(cast));
+            out = tal_str_vec_append(std::move(out), string_of(cast));
         } else {
             out->len = i + 1;
             if (!store_typed_elem(out, i, cast)) return refuse(item, type);

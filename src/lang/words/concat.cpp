@@ -3,7 +3,6 @@
 
 #include "lang/values.h"
 #include "ops/rows/collect.h"
-#include "vec/str.h"
 
 namespace {
 
@@ -24,12 +23,12 @@ ref as_list(tal_t* x, tal_t* y) {
 
 ref join_texts(tal_t* x, tal_t* y) {
     auto text = [](tal_t* s) {
-        std::string_view view(tal_str_ptr(s), tal_str_len(s));
+        std::string_view view = string_of(s);
         return view.substr(0, view.find_last_not_of('\0') + 1);
     };
     std::string both(text(x));
     both += text(y);
-    return both.size() > 8192 ? tal_error("limit", nullptr) : tal_str(both.data(), both.size());
+    return both.size() > 8192 ? tal_error("limit", nullptr) : tal_str(both);
 }
 
 ref join_tables(tal_t* x, tal_t* y) {

@@ -96,7 +96,7 @@ ref text_at(tal_t* str, tal_t* index) {
                              (long long)text.size());
         picked += text[size_t(at)];
     }
-    return tal_str(picked.data(), picked.size());
+    return tal_str(picked);
 }
 
 } // namespace
@@ -140,7 +140,7 @@ ref take_items(tal_t* x, int64_t n) {
         if (x->type == TAL_LIST) return tal_list_new(0);
         if (x->type == TAL_STR) {
             ref out = tal_vec_new(TAL_STR, size);
-            for (int64_t i = 0; i < size && !out.failed(); ++i) out = tal_str_vec_append(std::move(out), "", 0);
+            for (int64_t i = 0; i < size && !out.failed(); ++i) out = tal_str_vec_append(std::move(out), "");
             return out;
         }
         ref out = tal_vec_of_len(x->type, size);
@@ -162,7 +162,7 @@ ref take_text(tal_t* x, int64_t n) {
         const int64_t first = n < 0 ? (len - size % len) % len : 0;
         out += text[size_t((first + i) % len)];
     }
-    return tal_str(out.data(), out.size());
+    return tal_str(out);
 }
 
 // Both parts of a dictionary, or each column of a table.
@@ -186,7 +186,7 @@ ref take_range(tal_t* x, tal_t* range) {
     if (start < 0) start = std::max<int64_t>(start + len, 0);
     start = std::min(start, len);
     const int64_t n = std::min(amount, len - start);
-    return text ? tal_str(tal_str_ptr(x) + start, size_t(n)) : tal_vec_slice(x, start, n);
+    return text ? tal_str(string_of(x).substr(size_t(start), size_t(n))) : tal_vec_slice(x, start, n);
 }
 
 } // namespace
@@ -295,13 +295,13 @@ ref tal_binr_fn(tal_t* x, tal_t* y) { return count_before("binr", x, y, false, 0
 
 static ref texts(const std::vector<std::string_view>& all) {
     ref out = tal_vec_new(TAL_STR, int64_t(all.size()));
-    for (const std::string_view text : all) out = tal_str_vec_append(std::move(out), text.data(), text.size());
+    for (const std::string_view text : all) out = tal_str_vec_append(std::move(out), text);
     return out;
 }
 
 // A symbol's text; of a vector, all of them.
 ref tal_sym_name_fn(tal_t* x) {
-    if (x->type == -TAL_SYM) return tal_str(tal_sym_text(x->i64).data(), tal_sym_text(x->i64).size());
+    if (x->type == -TAL_SYM) return tal_str(tal_sym_text(x->i64));
     if (x->type != TAL_SYM) return tal_error("type", "sym-name: expected a symbol, got %s", type_name(x));
     std::vector<std::string_view> all;
     for (int64_t i = 0; i < x->len; ++i) all.push_back(tal_sym_text(tal_sym_at(x, i)));

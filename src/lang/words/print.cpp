@@ -35,7 +35,7 @@ std::string_view null_text(int8_t type) {
 void put_plain(std::string& out, const tal_t* x, bool in_format) {
     if (!x || tal_is_error(x)) out += "error";
     else if (tal_is_null(x)) out += "null";
-    else if (x->type == -TAL_STR) out.append(tal_str_ptr(x), tal_str_len(x));
+    else if (x->type == -TAL_STR) out += string_of(x);
     else if (x->type < 0 && x->type != -TAL_SYM && tal_atom_is_null(x)) out += null_text(x->type);
     else if (x->type == -TAL_B8) out += x->u8 ? "true" : "false";
     else if (x->type == -TAL_I64) out += std::to_string(x->i64);
@@ -103,7 +103,7 @@ ref tal_format_fn(tal_t** args, int64_t n) {
         return tal_error("type", "format: format string must be str, got %s", type_name(args[0]));
     if (!is_format(args[0])) return share(args[0]);
     const std::string text = filled_in(args, n);
-    return tal_str(text.data(), text.size());
+    return tal_str(text);
 }
 
 // A symbol is followed to what it names.

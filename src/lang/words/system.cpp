@@ -42,7 +42,7 @@ ref tal_read_file_fn(tal_t* path) {
     if (ref refused = check_path("read", path)) return refused;
     std::string content;
     if (tal_file_read(std::string(string_of(path)).c_str(), content)) return tal_error("io", nullptr);
-    return tal_str(content.data(), content.size());
+    return tal_str(content);
 }
 
 ref tal_write_file_fn(tal_t* path, tal_t* content) {
@@ -105,7 +105,7 @@ ref tal_getenv_fn(tal_t* name) {
     if (name->type != -TAL_STR) return tal_error("type", "getenv expects a string");
     if (ref refused = check_variable(".os.getenv", name)) return refused;
     const char* value = getenv(std::string(string_of(name)).c_str());
-    return tal_str(value ? value : "", value ? strlen(value) : 0);
+    return tal_str(value ? value : "");
 }
 
 ref tal_setenv_fn(tal_t* name, tal_t* value) {
@@ -146,7 +146,7 @@ ref tal_sys_args_fn(tal_t**, int64_t n) {
     return named_values(std::span<named_value>());
 }
 ref tal_internals_fn(tal_t**, int64_t) {
-    return named_values({{"version", tal_str("0.89", 4)}, {"build-date", tal_str("2026-10-26", 10)}});
+    return named_values({{"version", tal_str("0.89")}, {"build-date", tal_str("2026-10-26")}});
 }
 ref tal_sysinfo_fn(tal_t**, int64_t) { return named_values({{"cores", tal_i64(1)}}); }
 ref tal_memstat_fn(tal_t**, int64_t) {

@@ -174,7 +174,7 @@ private:
         int values = tal_may_have_nulls(x) ? plan.find(fold::values, x) : 0;
         const int64_t* count = s.of<int64_t>(values);
         auto mean = [&](auto* state, auto&& number) {
-            return fill_at<type_row<TAL_F64>>(TAL_F64, [&](uint32_t g) {
+            return fill_at<type_row<TAL_F64>>(TAL_F64, [=](uint32_t g) {
                 return count[g] ? clean(number(state[g]) / double(count[g])) : type_row<TAL_F64>::null();
             });
         };
@@ -210,24 +210,33 @@ private:
         const int64_t* count =
             may_lack_values(a, nulls) ? groups.states.of<int64_t>(plan.find(fold::values, a.column)) : nullptr;
         return fill_at<T>(T::code,
-                          [&](uint32_t g) { return !count || count[g] ? typename T::item(state[g]) : T::null(); });
+                          [=](uint32_t g) { return !count || count[g] ? typename T::item(state[g]) : T::null(); });
     }
 
     static double clean(double x) { return x == x ? x : type_row<TAL_F64>::null(); }
 
     template <class T, class State, class F>
     ref fill(int8_t type, const State* state, F&& f) const {
-        return fill_at<T>(type, [&](uint32_t g) { return f(state[g]); });
+        return fill_at<T>(
+            type, [state, f](uint32_t g) { return f(state[g]); }, state);
     }
-    template <class T, class F>
-    ref fill_at(int8_t type, F&& f) const {
+    // f captures by value: what a closure refers to would be read again for every group. States that lie in no order are
+    // fetched ahead.
+    template <class T, class F, class State = char>
+    ref fill_at(int8_t type, F&& f, const State* ahead = nullptr) const {
         ref out = tal_vec_of_len(type, groups.count);
         if (out.failed()) return out;
-        auto* items = tal_data<typename T::item>(out);
         std::atomic<bool> nulls = false;
-        bool ran = parallel_range(groups.count, [&](uint32_t, int64_t start, int64_t end) {
+        bool ran = parallel_range(groups.count, [&, f](uint32_t, int64_t start, int64_t end) {
+            auto* const to = tal_data<typename T::item>(out);
+            const uint32_t* const state = groups.state.get();
             bool any = false;
-            for (int64_t g = start; g < end; ++g) any |= T::is_null(items[g] = typename T::item(f(groups.state[g])));
+            for (int64_t g = start; g < end; ++g) {
+                __builtin_prefetch(ahead + state[std::min(g + 32, end - 1)]);
+                const auto x = typename T::item(f(state[g]));
+                any |= T::is_null(x);
+                to[g] = x;
+            }
             if (any) nulls.store(true, std::memory_order_relaxed);
         });
         if (!ran) return tal_error("cancel", nullptr);
@@ -379,7 +388,8 @@ bool adds_up(const aggregate& a) {
 }
 
 std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count,
-                                const row_set& rows, null_rule nulls, const expression* computed, row_scan* scan) {
+                                const row_set& rows, null_rule nulls, const expression* computed, group_order order,
+                                row_scan* scan) {
     if (count > aggregate_limit) return std::nullopt;
     fold_plan plan;
     for (int k = 0; k < count; ++k) {
@@ -393,12 +403,12 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     for (int k = 0; k < count; ++k) {
         if (wanted[k].step >= 0 && source.parts_of_sum(plan, wanted[k]).empty()) require(plan, wanted[k], nulls);
     }
-    plan.counted = plan.find(fold::first, nullptr) < 0 || std::any_of(wanted, wanted + count, counts_rows);
+    plan.counted = std::any_of(wanted, wanted + count, counts_rows);
     narrowed_keys narrowed;
     key_codes& keys = narrowed.codes;
     found_groups groups;
     tal_err_t status = narrowed.open(key_columns, key_count, rows);
-    if (!status) status = find_groups(keys, key_count, plan, rows, computed, &groups, scan);
+    if (!status) status = find_groups(keys, key_count, order, plan, rows, computed, &groups, scan);
     if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt; // keys that do not fit into a number
     if (status) return failure(status);
 

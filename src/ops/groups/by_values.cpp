@@ -55,7 +55,7 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
     found_groups groups;
     row_set all = row_set::all(rows);
     tal_err_t status = keys.open(columns, n, all);
-    if (!status) status = find_groups(keys, n, plan, all, nullptr, &groups);
+    if (!status) status = find_groups(keys, n, group_order::keys, plan, all, nullptr, &groups);
     if (!status) status = number_rows(keys, groups, all, out);
     for (int k = 0; k < n && !status; ++k) {
         values->push_back(keys.decode(k, groups.code.get(), groups.count));
@@ -307,10 +307,11 @@ std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& 
     }
     key_codes pair_keys;
     fold_plan plan;
+    plan.counted = false;
     found_groups pairs;
     code_numbers number;
     tal_err_t status = pair_keys.open(keys, column);
-    if (!status) status = find_groups(pair_keys, -1, plan, rows, nullptr, &pairs);
+    if (!status) status = find_groups(pair_keys, 0, group_order::any, plan, rows, nullptr, &pairs);
     if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt;
     if (!status && !number.open(keys, groups)) status = TAL_ERR_OOM;
     if (status) return failure(status);

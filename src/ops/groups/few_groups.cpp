@@ -95,6 +95,7 @@ outcome grouping::by_number(found_groups* out) {
 }
 
 outcome grouping::by_code(found_groups* out) {
+    must_tell_occupied();
     int64_t range = int64_t(keys.range());
     const bool busy = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items;
     if (!busy && rows.extent() > tal_task_items) {
@@ -146,8 +147,7 @@ outcome grouping::occupied(found_groups* out, int64_t range) {
     buffer<int64_t> place(tasks + 1);
     if (!place) return outcome::oom;
     const int64_t* count = out->states.of<int64_t>(0);
-    const uint32_t* first =
-        wants_places && !plan.counted ? out->states.of<uint32_t>(plan.find(fold::first, nullptr)) : nullptr;
+    const uint32_t* first = plan.counted ? nullptr : first_places(out->states);
     const auto is_there = [=](int64_t g) { return first ? first[g] != UINT32_MAX : count[g] != 0; };
     auto end_of = [&](int64_t t) { return std::min(range, (t + 1) * tal_task_items); };
     if (!parallel_each(tasks, [&](uint32_t, int64_t t) {

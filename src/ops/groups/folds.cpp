@@ -215,11 +215,13 @@ bool fold_states::grow(int64_t capacity) {
 }
 
 void fold_states::clear(int64_t from, int64_t to) {
-    for (int k = 0; k < plan->step_count; ++k) plan->steps[k].clear(state[k].get(), from, to);
+    for (int k = 0; k < plan->step_count; ++k) {
+        if (plan->steps[k].what != fold::rows || plan->counted) plan->steps[k].clear(state[k].get(), from, to);
+    }
 }
 
 bool fold_states::is_skipped(const fold_plan::step& s, const uint32_t* places) const {
-    return places ? s.what == fold::rows && !plan->counted : s.of_places();
+    return s.what == fold::rows ? !plan->counted : !places && s.of_places();
 }
 
 void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n) {
@@ -268,6 +270,7 @@ void fold_states::update_runs(const uint32_t* group, const void* const* items, c
 void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n, int64_t from) {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
+        if (s.what == fold::rows && !plan->counted) continue;
         s.merge(state[k].get(), other.state[k].get() + from * s.width, group, n);
     }
 }

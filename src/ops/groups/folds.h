@@ -46,7 +46,7 @@ struct fold_plan {
     int computed[aggregate_limit];  // by a step of an expression, where there is one
     int input_count = 0;
     bool places = false; // a step asks for them
-    bool counted = true; // somebody asks for the number of rows; otherwise a group's first place does for both
+    bool counted = true; // somebody asks for the number of rows
     int state_bytes = 0; // of one group
 };
 

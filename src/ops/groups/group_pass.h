@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <span>
 #include <vector>
 
 #include "ops/groups/grouping.h"
@@ -26,12 +27,14 @@ constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 
+class first_codes;
+
 class grouping {
 public:
-    grouping(const key_codes& k, const fold_plan& p, const row_set& r, const expression* e, row_scan* s)
-        : keys(k), plan(p), rows(r), program(e), scan(s) {
-        const int* end = plan.computed + plan.input_count;
-        if (std::all_of(plan.computed, end, [](int step) { return step < 0; })) return;
+    grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e, row_scan* s)
+        : keys(k), order(o), plan(p), rows(r), program(e), scan(s) {
+        const std::span computed(plan.computed, size_t(plan.input_count));
+        if (std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
         runs = std::vector<expression_run>(tal_pool_threads());
         for (int i = 0; i < plan.input_count; ++i) { // a column that a step reads is read once for both
             step[i] = plan.computed[i] >= 0 ? plan.computed[i] : program->step_of(plan.inputs[i]);
@@ -41,6 +44,9 @@ public:
     }
 
     outcome run(found_groups* out);
+    const uint32_t* first_places(const fold_states& states) const {
+        return states.of<uint32_t>(plan.find(fold::first, nullptr));
+    }
 
 private:
     outcome as_one(found_groups* out);
@@ -54,6 +60,7 @@ private:
     bool seem_to_ascend() const;
     bool has_few_codes() const;
     bool are_met_soon() const;
+    void must_tell_occupied() { plan.counted |= !wants_places || plan.find(fold::first, nullptr) < 0; }
     outcome occupied(found_groups* out, int64_t range);
     outcome find_ends(found_groups* out, bool last, uint32_t* found) const;
 
@@ -141,14 +148,16 @@ private:
     struct dealt;
     struct by_size;
     template <class Code, class Part>
-    outcome deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most = INT64_MAX);
+    outcome deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most = INT64_MAX,
+                 first_codes* first = nullptr);
     template <class F>
     static outcome each_part(int64_t parts, F&& f);
     bool choose_borders(by_size* out, int64_t parts) const;
     static bool sort_part(const code_table& table, uint64_t* code, uint32_t* state, uint32_t first_state);
 
     const key_codes& keys;
-    const fold_plan& plan;
+    const group_order order;
+    fold_plan plan; // with what the chosen way needs to know beside
     const row_set& rows;
     const expression* program;
     row_scan* scan; // where conditions are still to be tested on the rows

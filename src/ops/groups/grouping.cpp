@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "ops/groups/group_pass.h"
+#include "ops/order/radix.h"
 #include "ops/order/sort.h"
 
 const uint64_t code_seed = [] {
@@ -17,15 +18,17 @@ outcome grouping::run(found_groups* out) {
     uint64_t range = keys.range();
     int64_t n = rows.extent();
     if (n >= int64_t(UINT32_MAX)) return outcome::limit;
-    const bool few = range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n));
-    wants_places = plan.places && !keys.none() && !(few && are_met_soon());
     if (keys.none()) return as_one(out);
-    if (few) return by_code(out);
-    if (seem_to_ascend()) {
+    const bool few = range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n));
+    wants_places = plan.places;
+    if (!few && seem_to_ascend()) {
         if (outcome o = by_runs(out); o != outcome::unordered) return o;
     }
-    if (has_few_codes()) return by_table(out);
-    return range && range <= 4 * uint64_t(n) ? by_code_in_parts(out) : by_table_in_parts(out);
+    const bool few_codes = !few && has_few_codes();
+    if (!few && !few_codes && range && range <= 4 * uint64_t(n)) return by_code_in_parts(out);
+    if (order == group_order::rows) plan.need(fold::first, nullptr); // by which they are sorted in the end
+    wants_places = plan.places && !(few && are_met_soon());
+    return few ? by_code(out) : few_codes ? by_table(out) : by_table_in_parts(out);
 }
 
 // Whether the first rows seem to have all of the few groups.
@@ -67,8 +70,34 @@ bool grouping::has_few_codes() const {
 
 namespace {
 
-// Puts the groups into the order of their keys.
-tal_err_t sort_groups(found_groups& groups, const key_codes& keys, int key_count) {
+// Moves group order(k) to place k.
+template <class F>
+tal_err_t arrange_groups(found_groups& groups, F&& order) {
+    const int64_t n = groups.count;
+    buffer<uint32_t> state(n);
+    buffer<uint64_t> code(n);
+    if (!state || !code) return TAL_ERR_OOM;
+    const bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t k = start; k < end; ++k) state[k] = groups.state[order(k)], code[k] = groups.code[order(k)];
+    });
+    if (!ran) return TAL_ERR_CANCEL;
+    groups.state = std::move(state);
+    groups.code = std::move(code);
+    groups.in_runs = false;
+    return TAL_OK;
+}
+
+// By what their first places are.
+tal_err_t sort_by_rows(found_groups& groups, const uint32_t* first) {
+    const int64_t n = groups.count;
+    buffer<uint64_t> word(n), other(n);
+    if (!word || !other) return TAL_ERR_OOM;
+    for (int64_t g = 0; g < n; ++g) word[g] = uint64_t{first[groups.state[g]]} << 32 | uint64_t(g);
+    if (!radix_sort(word.get(), other.get(), n, 32, 64)) return TAL_ERR_CANCEL;
+    return arrange_groups(groups, [&](int64_t k) { return uint32_t(word[k]); });
+}
+
+tal_err_t sort_by_keys(found_groups& groups, const key_codes& keys, int key_count) {
     int64_t n = groups.count;
     std::vector<ref> columns;
     if (keys.ordered()) {
@@ -87,25 +116,15 @@ tal_err_t sort_groups(found_groups& groups, const key_codes& keys, int key_count
     for (size_t k = 0; k < columns.size(); ++k) by[k] = columns[k], first[k] = 1;
     ref order = tal_sort_indices(by, none, first, int(columns.size()), n);
     if (order.failed()) return tal_err_from_obj(order);
-    buffer<uint32_t> state(n);
-    buffer<uint64_t> code(n);
-    if (!state || !code) return TAL_ERR_OOM;
     const int64_t* from = tal_data<int64_t>(order);
-    bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t g = start; g < end; ++g) state[g] = groups.state[from[g]], code[g] = groups.code[from[g]];
-    });
-    if (!ran) return TAL_ERR_CANCEL;
-    groups.state = std::move(state);
-    groups.code = std::move(code);
-    groups.in_runs = false;
-    return TAL_OK;
+    return arrange_groups(groups, [&](int64_t k) { return from[k]; });
 }
 
 } // namespace
 
-tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, const row_set& rows,
+tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& plan, const row_set& rows,
                       const expression* computed, found_groups* out, row_scan* scan) {
-    grouping way(keys, plan, rows, computed, scan);
+    grouping way(keys, order, plan, rows, computed, scan);
     outcome o = way.run(out);
     if (o == outcome::outside) {
         if (tal_err_t status = keys.measure()) return status;
@@ -114,7 +133,8 @@ tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, con
     }
     if (o == outcome::oom) return TAL_ERR_OOM;
     if (o != outcome::ok) return o == outcome::cancel ? TAL_ERR_CANCEL : TAL_ERR_TYPE;
-    if (key_count < 0) return TAL_OK;
+    if (order == group_order::any || out->in_order) return TAL_OK;
+    if (order == group_order::rows) return sort_by_rows(*out, way.first_places(out->states));
     const uint64_t* code = out->code.get();
-    return keys.ordered() && std::is_sorted(code, code + out->count) ? TAL_OK : sort_groups(*out, keys, key_count);
+    return keys.ordered() && std::is_sorted(code, code + out->count) ? TAL_OK : sort_by_keys(*out, keys, key_count);
 }

@@ -5,18 +5,18 @@
 #include "ops/index/row_scan.h"
 #include "ops/keys/key_codes.h"
 
-// In ascending order of the keys.
 struct found_groups {
     int64_t count = 0;
     buffer<uint64_t> code;  // by group: its key
     buffer<uint32_t> state; // and where its state is
     fold_states states;
-    bool in_runs = false; // the rows of each group follow each other, in the order of the groups
+    bool in_order = false; // in the one that was asked for
+    bool in_runs = false;  // the rows of each group follow each other, in the order of the groups
 
     int64_t rows(int64_t group) const { return states.of<int64_t>(0)[state[group]]; }
 };
 
-// TAL_ERR_TYPE stands for what another way has to do. With a key_count of -1 the order does not matter. Without keys, and
-// unless the plan asks for places, `scan` tests the rows on the way.
-tal_err_t find_groups(key_codes& keys, int key_count, const fold_plan& plan, const row_set& rows,
+// TAL_ERR_TYPE stands for what another way has to do. Without keys, and unless the plan asks for places, `scan` tests the
+// rows on the way.
+tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& plan, const row_set& rows,
                       const expression* computed, found_groups* out, row_scan* scan = nullptr);

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "ops/groups/first_codes.h"
 #include "ops/groups/group_pass.h"
 #include "ops/order/radix.h"
 
@@ -21,9 +22,9 @@ struct grouping::dealt {
     }
 };
 
-// Leaves `parts` at 0 when one of them would have more than `most` rows.
+// Leaves `parts` at 0 when one of them would have more than `most` rows. `first` is for codes that are places.
 template <class Code, class Part>
-outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most) {
+outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most, first_codes* first) {
     int64_t extent = rows.extent(), n = rows.count();
     // Each task counts its rows by part, and then knows where to put them.
     int64_t chunk =
@@ -33,13 +34,24 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
     out->start = buffer<int64_t>(parts + 1);
     if (!place || !out->start) return outcome::oom;
     std::atomic<outcome> result = outcome::ok;
-    bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
-        int64_t scratch[block_rows], *count = &place[c * parts];
+    const int64_t wanted = !first ? chunks : tal_pool_threads() == 1 ? 1 : 2 * tal_pool_threads();
+    const int64_t length = (chunks + wanted - 1) / wanted, stretches = (chunks + length - 1) / length;
+    if (first) *first = first_codes(stretches, int64_t(keys.range()));
+    bool ran = parallel_each(stretches, [&](uint32_t, int64_t stretch) {
+        if (first && !first->begin(stretch, length * chunk))
+            return result.store(outcome::oom, std::memory_order_relaxed);
+        int64_t scratch[block_rows];
         Code code[block_rows];
-        for (int64_t at = c * chunk, end = std::min(extent, at + chunk); at < end; at += block_rows) {
-            row_block b = rows.block(at, end, scratch);
-            if (!keys.codes(b, code)) return result.store(outcome::outside, std::memory_order_relaxed);
-            for (int64_t i = 0; i < b.n; ++i) ++count[part_of(code[i])];
+        for (int64_t c = stretch * length; c < std::min(chunks, (stretch + 1) * length); ++c) {
+            int64_t* count = &place[c * parts];
+            for (int64_t at = c * chunk, end = std::min(extent, at + chunk); at < end; at += block_rows) {
+                row_block b = rows.block(at, end, scratch);
+                if (!keys.codes(b, code)) return result.store(outcome::outside, std::memory_order_relaxed);
+                for (int64_t i = 0; i < b.n; ++i) ++count[part_of(code[i])];
+                if constexpr (std::is_same_v<Code, uint32_t>) {
+                    if (first) first->add(stretch, code, b.n);
+                }
+            }
         }
     });
     if (!ran) return outcome::cancel;
@@ -102,13 +114,17 @@ outcome grouping::each_part(int64_t parts, F&& f) {
 }
 
 outcome grouping::by_code_in_parts(found_groups* out) {
+    if (order != group_order::rows) must_tell_occupied();
     uint64_t range = keys.range();
     const uint64_t most = std::min<uint64_t>(cache_bytes / plan.state_bytes, range / (2 * tal_pool_threads()));
     int shift = std::bit_width(std::max<uint64_t>(most, 1024)) - 1;
     while ((range >> shift) >= 2048) ++shift;
     dealt<uint32_t> rows_by_part;
     int64_t parts = int64_t((range - 1) >> shift) + 1;
-    outcome o = deal(&rows_by_part, parts, [shift](uint32_t code) { return code >> shift; });
+    first_codes first;
+    outcome o = deal(
+        &rows_by_part, parts, [shift](uint32_t code) { return code >> shift; }, INT64_MAX,
+        order == group_order::rows ? &first : nullptr);
     if (o != outcome::ok) return o;
     if (!out->states.open(plan, int64_t(range))) return outcome::oom;
     o = each_part(parts, [&](int64_t p) {
@@ -121,7 +137,10 @@ outcome grouping::by_code_in_parts(found_groups* out) {
         }
         return true;
     });
-    return o == outcome::ok ? occupied(out, int64_t(range)) : o;
+    if (o != outcome::ok) return o;
+    if (order != group_order::rows) return occupied(out, int64_t(range));
+    const tal_err_t status = first.list(out);
+    return status == TAL_OK ? outcome::ok : status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
 }
 
 // Deals codes out by their size, so that the parts come out in order. The borders are taken from a look

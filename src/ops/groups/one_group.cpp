@@ -16,6 +16,8 @@ bool grouping::drop_others(input_block& b, const uint64_t* marks, int64_t n) con
 }
 
 outcome grouping::as_one(found_groups* out) {
+    must_tell_occupied();
+    out->in_order = true;
     if (!out->states.open(plan, 1)) return outcome::oom;
     out->states.clear(0, 1);
     if (plan.step_count == 1 && !scan) { // only their number was asked for

@@ -16,13 +16,11 @@ part_totals::part_totals(const std::vector<agg>& wanted) : wanted(wanted) {
     }
 }
 
-bool part_totals::add(totals_by_key part, int64_t rows) {
+bool part_totals::add(totals_by_key part) {
     for (size_t i = 0; i < asks.size(); ++i) {
         const tal_t* x = part.values[i];
         if (asks[i].op == agg::sum && (x->type == TAL_F32 || tal_may_have_nulls(x))) return false;
     }
-    for (int64_t& row : items<int64_t>(part.first)) row += rows_before;
-    rows_before += rows;
     parts.push_back(std::move(part));
     return true;
 }
@@ -60,7 +58,7 @@ ref part_totals::averages(size_t column, const row_groups& groups) const {
     for (const totals_by_key& part : parts) {
         const auto* average = tal_data<double>(part.values[column]);
         const auto* count = tal_data<int64_t>(part.values[column + 1]);
-        for (int64_t i = 0; i < part.first->len; ++i) {
+        for (int64_t i = 0; i < part.count(); ++i) {
             values& of = seen[group ? *group++ : 0];
             if (count[i]) of.sum.add(average[i] * double(count[i])), of.count += count[i];
         }
@@ -89,10 +87,6 @@ failure part_totals::merge(bool* done, totals_by_key* out) {
         key_rows words;
         if (failure problem = words.open(columns.data(), int(columns.size()))) return problem;
         if (failure problem = group_rows(words, &groups)) return problem;
-        const ref first = joined([](auto& part) { return part.first.get(); });
-        if (first.failed()) return first.share();
-        out->first = gather(first, groups.first.get(), groups.count);
-        if (out->first.failed()) return out->first.share();
         for (const ref& key : keys) {
             out->keys.push_back(gather(key, groups.first.get(), groups.count));
             if (out->keys.back().failed()) return std::move(out->keys.back());

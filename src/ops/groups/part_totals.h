@@ -21,11 +21,11 @@ public:
     };
     std::vector<question> asks;
 
-    // The groups of the next part, which has so many rows. False where parts do not tell enough: a sum is beyond its
-    // type, or rounded. Then another way has to do all of them.
-    bool add(totals_by_key part, int64_t rows);
+    // The groups of the next part, as their first rows come. False where parts do not tell enough: a sum is beyond its type,
+    // or rounded. Then another way has to do all of them.
+    bool add(totals_by_key part);
     bool empty() const { return parts.empty(); }
-    // Groups in any order, and `first`, which tells theirs; that is absent when there are no keys.
+    // In the same order.
     failure merge(bool* done, totals_by_key* out);
 
 private:
@@ -36,5 +36,4 @@ private:
 
     std::vector<agg> wanted;
     std::vector<totals_by_key> parts;
-    int64_t rows_before = 0;
 };

@@ -101,5 +101,6 @@ outcome grouping::by_runs(found_groups* out) {
     }
     out->count = runs - joined;
     out->in_runs = true;
+    out->in_order = keys.ordered() || order == group_order::rows;
     return outcome::ok;
 }

@@ -12,26 +12,19 @@ bool is_refused(agg op, int8_t type) {
 }
 
 failure find_totals(std::span<tal_t* const> keys, std::span<const aggregate> totals, const row_set& rows,
-                    const expression* computed, bool* done, totals_by_key* out, bool first_rows) {
+                    const expression* computed, bool* done, totals_by_key* out, group_order order) {
     *done = false;
     out->keys.clear();
     out->values.clear();
-    std::vector<aggregate> wanted;
-    if (first_rows) wanted.push_back({agg::first_row, nullptr});
-    wanted.insert(wanted.end(), totals.begin(), totals.end());
-    for (size_t from = 0; from == 0 || from < wanted.size(); from += aggregate_limit) {
-        const int n = int(std::min<size_t>(aggregate_limit, wanted.size() - from));
-        std::optional<ref> got =
-            aggregate_by(keys.data(), int(keys.size()), wanted.data() + from, n, rows, null_rule::report, computed);
+    for (size_t from = 0; from == 0 || from < totals.size(); from += aggregate_limit) {
+        const int n = int(std::min<size_t>(aggregate_limit, totals.size() - from));
+        std::optional<ref> got = aggregate_by(keys.data(), int(keys.size()), totals.data() + from, n, rows,
+                                              null_rule::report, computed, order);
         if (!got) return {};
         if (got->failed()) return std::move(*got);
         const std::span columns(tal_items(*got), size_t((*got)->len));
         for (tal_t* key : columns.first(from ? 0 : keys.size())) out->keys.push_back(share(key));
         for (tal_t* value : columns.subspan(keys.size())) out->values.push_back(share(value));
-    }
-    if (first_rows) {
-        out->first = std::move(out->values.front());
-        out->values.erase(out->values.begin());
     }
     *done = true;
     return {};

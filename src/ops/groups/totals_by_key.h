@@ -7,13 +7,13 @@
 
 struct totals_by_key {
     std::vector<ref> keys, values;
-    ref first; // by group: its first row, where that is asked for
+    int64_t count() const { return (keys.empty() ? values : keys)[0]->len; }
 };
 
-// For the groups of these key columns, which come in ascending order, or over all rows without any. Not done where the
-// engine cannot; then another way has to do it.
+// For the groups of these key columns, or over all rows without any. Not done where the engine cannot; then another way
+// has to do it.
 failure find_totals(std::span<tal_t* const> keys, std::span<const aggregate> totals, const row_set& rows,
-                    const expression* computed, bool* done, totals_by_key* out, bool first_rows = true);
+                    const expression* computed, bool* done, totals_by_key* out, group_order order = group_order::rows);
 
 // Symbols, guids and texts have no sum; of times only durations have one, and none has a product.
 bool is_refused(agg op, int8_t type);

@@ -20,8 +20,6 @@
 
 namespace {
 
-bool is_column(const tal_t* x) { return x && (x->type == TAL_LIST || tal_is_vector(x)); }
-
 // An atom as a column of one item; a list's slot keeps the value as it is.
 ref one_item(tal_t* x) {
     if (tal_is_atom(x) && x->type > -TAL_ENUM) {
@@ -30,7 +28,7 @@ ref one_item(tal_t* x) {
             return tal_vec_from_raw(T::code, &item, 1);
         });
     }
-    if (x->type == -TAL_STR) return tal_str_vec_append(tal_vec_new(TAL_STR, 1), tal_str_ptr(x), tal_str_len(x));
+    if (x->type == -TAL_STR) return tal_str_vec_append(tal_vec_new(TAL_STR, 1), string_of(x));
     ref list = tal_list_new(1);
     if (list.failed()) return list;
     return tal_list_append(std::move(list), x);
@@ -174,7 +172,7 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
 
 // Both arguments of a set operation as columns; a dictionary or table is refused.
 failure checked(const char* name, tal_t* x, tal_t* y) {
-    if (is_column(x) && is_column(y)) return {};
+    if (is_collection(x) && is_collection(y)) return {};
     return tal_error("type", "%s: both args must be lists, got %s and %s", name, tal_type_name(x->type),
                      tal_type_name(y->type));
 }
@@ -210,7 +208,7 @@ std::optional<ref> find_by_attribute(const tal_t* x, tal_t* y) {
 // The same for texts and GUIDs that are searched again and again.
 std::optional<ref> find_by_table(tal_t* x, tal_t* y) {
     if (x->type != TAL_STR && x->type != TAL_GUID) return std::nullopt;
-    const bool single = !is_column(y);
+    const bool single = !is_collection(y);
     const ref items = single ? one_item(y) : share(y);
     std::optional<ref> rows = items.failed() ? std::nullopt : keyed_rows_find_items(x, items);
     if (!rows) return rows;
@@ -221,7 +219,7 @@ std::optional<ref> find_by_table(tal_t* x, tal_t* y) {
 } // namespace
 
 ref tal_find_fn(tal_t* x, tal_t* y) {
-    if (!is_column(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
+    if (!is_collection(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
     if (x->attrs & (TAL_ATTR_INDEX | TAL_ATTR_SORTED)) {
         std::optional<ref> known = find_by_attribute(x, y);
         tal_index_asked(index_route::find, bool(known));
@@ -240,7 +238,7 @@ ref tal_find_fn(tal_t* x, tal_t* y) {
             return tal_i64(at < 0 ? INT64_MIN : at);
         });
     }
-    const bool single = !is_column(y);
+    const bool single = !is_collection(y);
     const ref probes = single ? one_item(y) : share(y);
     if (probes.failed()) return probes.share();
     key_rows keys, wanted;
@@ -253,7 +251,7 @@ ref tal_find_fn(tal_t* x, tal_t* y) {
 
 ref tal_in_fn(tal_t* x, tal_t* y) {
     if (x->type == y->type && tal_is_atom(x)) return tal_bool(atom_eq(x, y));
-    ref found, set = is_column(y) ? share(y) : one_item(y);
+    ref found, set = is_collection(y) ? share(y) : one_item(y);
     if (set.failed()) return set;
     if (x->type == set->type && member_set::admits(x->type) && !tal_has_index(set)) {
         member_set members;
@@ -319,8 +317,9 @@ ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns
 }
 
 ref tal_except_fn(tal_t* x, tal_t* y) {
-    if (!is_column(x)) return tal_error("type", "except: first arg must be a list, got %s", tal_type_name(x->type));
-    if (!is_column(y) && !tal_is_atom(y)) return tal_error("type", "except: no items in a %s", tal_type_name(y->type));
+    if (!is_collection(x)) return tal_error("type", "except: first arg must be a list, got %s", tal_type_name(x->type));
+    if (!is_collection(y) && !tal_is_atom(y))
+        return tal_error("type", "except: no items in a %s", tal_type_name(y->type));
     return members(x, y, false);
 }
 
@@ -380,10 +379,10 @@ ref distinct_vec_eager(tal_t* x) {
 ref tal_distinct_fn(tal_t* x) {
     if (tal_is_error(x)) return share(x);
     if (x->type == -TAL_STR) {
-        std::string bytes(tal_str_ptr(x), tal_str_len(x));
+        std::string bytes(string_of(x));
         std::sort(bytes.begin(), bytes.end(), [](uint8_t a, uint8_t b) { return a < b; });
         bytes.erase(std::unique(bytes.begin(), bytes.end()), bytes.end());
-        return tal_str(bytes.data(), bytes.size());
+        return tal_str(bytes);
     }
     if (tal_is_vector(x)) return distinct_vec_eager(x);
     if (x->type == TAL_TABLE) return tal_table_ncols(x) ? distinct_rows(x) : share(x);

@@ -79,9 +79,7 @@ ref compare_guids(tal_op op, const tal_t* x, const tal_t* y) {
 }
 
 ref compare_strings(tal_op op, const tal_t* x, const tal_t* y) {
-    auto at = [](const tal_t* v, int64_t i) {
-        return tal_is_atom(v) ? std::string_view(tal_str_ptr(v), tal_str_len(v)) : tal_str_view(v, i);
-    };
+    auto at = [](const tal_t* v, int64_t i) { return tal_is_atom(v) ? string_of(v) : tal_str_view(v, i); };
     bool only_same = op == tal_op::eq || op == tal_op::ne;
     return compare_items(op, x, y, [&](int64_t i, int64_t j) {
         std::string_view a = at(x, i), b = at(y, j);

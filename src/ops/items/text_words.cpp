@@ -9,14 +9,13 @@
 #include "ops/rows/column.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
+#include "runtime/ascii.h"
 #include "vec/atom.h"
 
 namespace {
 
 bool is_text(const tal_t* x) { return x->type == -TAL_STR || x->type == -TAL_SYM; }
-std::string_view text_of(const tal_t* x) {
-    return x->type == -TAL_SYM ? tal_sym_text(x->i64) : std::string_view(tal_str_ptr(x), tal_str_len(x));
-}
+std::string_view text_of(const tal_t* x) { return x->type == -TAL_SYM ? tal_sym_text(x->i64) : string_of(x); }
 ref no_text(const char* word, const tal_t* x) {
     return tal_error("type", "%s: expected text, got %s", word, tal_type_name(x->type));
 }
@@ -29,13 +28,13 @@ ref text_column(const char* word, tal_t* x) {
     for (int64_t i = 0; i < x->len && !out.failed(); ++i) {
         const tal_t* item = tal_items(x)[i] ? tal_items(x)[i] : &__tal_null;
         if (!is_text(item)) return no_text(word, item);
-        out = tal_str_vec_append(std::move(out), text_of(item).data(), text_of(item).size());
+        out = tal_str_vec_append(std::move(out), text_of(item));
     }
     return out;
 }
 
 ref atom_of(int8_t type, std::string_view text) {
-    if (type != -TAL_SYM) return tal_str(text.data(), text.size());
+    if (type != -TAL_SYM) return tal_str(text);
     const int64_t id = tal_sym_intern(text);
     return id < 0 ? tal_oom() : tal_sym(id);
 }
@@ -221,10 +220,7 @@ ref tal_upper_fn(tal_t* x) { return in_case("upper", to_upper, x); }
 ref tal_lower_fn(tal_t* x) { return in_case("lower", to_lower, x); }
 
 ref tal_trim_fn(tal_t* x) {
-    return change_texts("trim", x, [](std::string_view text, std::string&) {
-        const size_t first = text.find_first_not_of(' ');
-        return first == text.npos ? std::string_view() : text.substr(first, text.find_last_not_of(' ') + 1 - first);
-    });
+    return change_texts("trim", x, [](std::string_view text, std::string&) { return trim(text, " "); });
 }
 
 ref tal_strlen_fn(tal_t* x) {
@@ -307,7 +303,7 @@ ref tal_join_texts_fn(tal_t** args, int64_t n) {
     if (!any_vector) {
         std::string joined;
         for (const piece& p : pieces) joined += p.text;
-        return tal_str(joined.data(), joined.size());
+        return tal_str(joined);
     }
     if (columns == 1 && last && last->type == TAL_SYM) {
         return change_symbols(last, [&](std::string_view text, std::string& room) -> std::string_view {

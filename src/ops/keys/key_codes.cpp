@@ -212,14 +212,18 @@ ref key_codes::decode(int k, const uint64_t* codes, int64_t n) const {
     ref out = tal_vec_like(d.column, n);
     if (out.failed()) return out;
     std::atomic<bool> null = false;
+    const bool alone = count == 1;
     bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
         with_key_items(d.column, [&]<class T>(type_tag<T>) {
             bool any = false;
             if constexpr (T::cls != type_class::guid) {
                 auto* items = tal_data<typename T::item>(out);
                 for (int64_t i = start; i < end; ++i) {
-                    uint64_t value = codes[i] / d.stride;
-                    if (d.range) value %= d.range;
+                    uint64_t value = codes[i];
+                    if (!alone) {
+                        value /= d.stride;
+                        if (d.range) value %= d.range;
+                    }
                     bool is_null = d.nulls && value == 0;
                     any |= is_null;
                     items[i] = is_null ? T::null() : item_of<T>(value + d.base);

@@ -26,8 +26,6 @@ FOR_EACH_PROCESSOR void widen(const typename T::item* x, int64_t n, uint64_t* ou
     for (int64_t i = 0; i < n; ++i) out[i] = uint64_t(T::is_null(x[i]) ? INT64_MIN : int64_t(x[i]));
 }
 
-bool is_column(const tal_t* v) { return v && (v->type == TAL_LIST || tal_is_vector(v)); }
-
 } // namespace
 
 void key_column::open(ref v, int8_t b) {
@@ -85,8 +83,8 @@ bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const 
         const bool left = a->type == TAL_LIST;
         const tal_t* text = left ? tal_items(a)[i] : tal_items(b)[j];
         const std::string_view other_text = left ? tal_str_view(b, j) : tal_str_view(a, i);
-        if (text && text->type == -TAL_STR) return std::string_view(tal_str_ptr(text), tal_str_len(text)) == other_text;
-        return text && text->type == TAL_CHARV && std::string_view(tal_data<char>(text), text->len) == other_text;
+        if (text && text->type == -TAL_STR) return string_of(text) == other_text;
+        return text && text->type == TAL_CHARV && chars_of(text) == other_text;
     }
     if (a->type == b->type) {
         switch (a->type) {
@@ -148,7 +146,7 @@ tal_err_t key_rows::count_rows(int64_t wanted) {
 tal_err_t key_rows::open(tal_t* const* columns, int n) {
     make_room(n);
     for (int k = 0; k < n; ++k) {
-        if (!is_column(columns[k])) return TAL_ERR_TYPE;
+        if (!is_collection(columns[k])) return TAL_ERR_TYPE;
         column[k].open(share(columns[k]), columns[k]->type);
     }
     return count_rows(-1);
@@ -160,12 +158,12 @@ tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_ro
     right.make_room(n);
     for (int k = 0; k < n; ++k) {
         tal_t *x = left_columns[k], *y = right_columns[k];
-        if (!is_column(x) || !is_column(y)) return TAL_ERR_TYPE;
+        if (!is_collection(x) || !is_collection(y)) return TAL_ERR_TYPE;
         // Positions compare only within one domain.
         bool positions = x->type == TAL_ENUM && y->type == TAL_ENUM && tal_enum_domain(x) == tal_enum_domain(y);
         ref a = x->type == TAL_ENUM && !positions ? tal_enum_image(x) : share(x);
         ref b = y->type == TAL_ENUM && !positions ? tal_enum_image(y) : share(y);
-        if (!is_column(a) || !is_column(b)) return TAL_ERR_TYPE;
+        if (!is_collection(a) || !is_collection(b)) return TAL_ERR_TYPE;
         int8_t left_type = a->type, right_type = b->type;
         left.column[k].open(std::move(a), right_type);
         right.column[k].open(std::move(b), left_type);

@@ -178,7 +178,7 @@ void sort_key::encode(Row row, int64_t n, int depth, uint64_t* out, uint64_t* fo
             for (int64_t i = 0; i < n; ++i) {
                 if (i + ahead < n) __builtin_prefetch(items[row(i + ahead)] + 1);
                 const tal_t* text = items[row(i)];
-                put(i, {tal_data<char>(text), size_t(text->len)});
+                put(i, chars_of(text));
             }
         } else {
             column_view texts(column);

@@ -15,7 +15,7 @@ struct group_inputs {
     // Where they lie in the table, or are computed from it row by row while the groups are found; false when there are
     // others.
     bool open_in_place(const plan_run& run, const plan_step& step, const plan_rows& x) {
-        if (!x.rows.ascending() || x.order) return false;
+        if (!x.rows.ascending()) return false;
         plan_values values(run.steps, x.table, computed);
         for (size_t i = 0; i < step.uses.size(); ++i) {
             const plan_use& use = step.uses[i];
@@ -83,7 +83,6 @@ failure find_numbered(group_inputs& in, int64_t rows, totals_by_key* out) {
     if (!done) return no_way_to(in.totals);
     out->keys.clear();
     for (tal_t* key : in.keys) out->keys.push_back(gather(key, groups.first.get(), groups.count));
-    out->first = {}; // they come in that order
     return {};
 }
 
@@ -109,19 +108,19 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t most) {
     group_inputs in;
     const bool in_place = in.open_in_place(run, step, x);
     if (!in_place) {
-        if (failure problem = x.arrange()) return problem;
         if (failure problem = in.open(run, step, x)) return problem;
     }
     for (const aggregate& a : in.totals) {
         if (a.column && is_refused(a.op, a.column->type)) return not_admitted(a);
     }
-    bool by_key;
+    bool done;
     totals_by_key found;
+    const bool by_key = step.count && most == 0; // nobody looks at the first ones
     const row_set everything = row_set::all(x.rows.count());
-    if (failure problem = find_totals(in.keys, in.totals, in_place ? x.rows : everything, &in.computed, &by_key, &found,
-                                      step.count && most > 0))
+    if (failure problem = find_totals(in.keys, in.totals, in_place ? x.rows : everything, &in.computed, &done, &found,
+                                      by_key ? group_order::keys : group_order::rows))
         return problem;
-    if (!by_key) {
+    if (!done) {
         if (in_place) {
             if (failure problem = in.open(run, step, x)) return problem;
         }
@@ -139,7 +138,7 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t most) {
     }
     const int64_t groups = tal_table_nrows(out);
     if (none && step.count) return {std::move(out), row_set::span(0, 0, groups)};
-    plan_rows made(std::move(out), row_set::all(groups), std::move(found.first));
-    made.by_key = by_key;
+    plan_rows made(std::move(out), row_set::all(groups));
+    made.by_key = by_key && done;
     return made;
 }

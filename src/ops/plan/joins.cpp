@@ -17,9 +17,6 @@ struct join_sides {
         if (x.failed()) return x.table.share();
         y = run.rows(step.tables[1]);
         if (y.failed()) return y.table.share();
-        for (plan_rows* side : {&x, &y}) {
-            if (failure problem = side->arrange()) return problem;
-        }
         for (const plan_use& use : step.uses) {
             left.push_back(columns.emplace_back(run.column(use.step, x)));
             if (columns.back().failed()) return std::move(columns.back());

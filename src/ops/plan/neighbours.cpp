@@ -5,7 +5,6 @@
 plan_rows run_window(plan_run& run, const plan_step& step, int64_t) {
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
-    if (failure problem = x.arrange()) return problem;
     window_frame frame{.running = step.running};
     std::vector<window_call> calls;
     std::vector<int64_t> names;
@@ -36,7 +35,6 @@ plan_rows run_window(plan_run& run, const plan_step& step, int64_t) {
 plan_rows run_pivot(plan_run& run, const plan_step& step, int64_t) {
     plan_rows groups = run.rows(step.tables[0]);
     if (groups.failed()) return groups;
-    if (failure problem = groups.arrange()) return problem;
     const ref table = groups.settled();
     return table.failed() ? table.share() : pivot_cells(table);
 }

@@ -50,13 +50,11 @@ failure choose_parts(const plan_run& run, int step, const tal_t* table, std::vec
     return {};
 }
 
-// The first columns are keys, in the order of their first rows; the others totals.
+// The first columns are keys, the others totals.
 totals_by_key as_totals(const ref& table, int64_t keys) {
     totals_by_key out;
     for (int64_t c = 0; c < tal_table_ncols(table); ++c)
         (c < keys ? out.keys : out.values).push_back(share(tal_table_get_col_idx(table, c)));
-    out.first = tal_vec_of_len(TAL_I64, tal_table_nrows(table));
-    if (!out.first.failed()) std::iota(tal_data<int64_t>(out.first), tal_data<int64_t>(out.first) + out.first->len, 0);
     return out;
 }
 
@@ -100,13 +98,9 @@ std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step)
         if (x.rows.count() == 0) continue;
         part.set(step.tables[0], std::move(x));
         plan_rows groups = run_group(part, asked, INT64_MAX);
-        if (groups.failed()) return groups;
-        if (failure problem = groups.arrange()) return problem;
         const ref found = groups.settled();
         if (found.failed()) return found.share();
-        totals_by_key totals = as_totals(found, step.count);
-        if (totals.first.failed()) return std::move(totals.first);
-        if (!merged.add(std::move(totals), tal_table_nrows(found))) return group_together();
+        if (!merged.add(as_totals(found, step.count))) return group_together();
     }
     bool done = false;
     totals_by_key found;

@@ -25,16 +25,6 @@ failure plan_rows::choose(const ref& places) {
     return {};
 }
 
-failure plan_rows::arrange(int64_t most) {
-    if (!order) return {};
-    const ref by = std::exchange(order, {});
-    tal_t* column = by;
-    ref places = tal_topk_rows(&column, nullptr, nullptr, 1, rows, std::min(most, rows.count()));
-    if (places.failed()) return places;
-    rows = row_set::list(std::move(places), rows.table_rows());
-    return {};
-}
-
 ref plan_rows::settled() const {
     if (failed() || rows.is_all()) return table.share();
     return map_columns(table, [this](tal_t* column) { return rows.column(column); });
@@ -72,8 +62,6 @@ ref plan::run(int step) const {
     plan_run run(*this, step);
     if (!makes_table(steps[size_t(step)].op)) return run.value(step, plan_rows(tal_table_new(0)));
     plan_rows out = run.rows(step);
-    if (out.failed()) return std::move(out.table);
-    if (failure problem = out.arrange()) return problem;
     return out.settled();
 }
 
@@ -114,7 +102,7 @@ plan_rows run_filter(plan_run& run, const plan_step& step, int64_t) {
     return x;
 }
 
-// Whether groups are sorted by their keys, in whose order they lie.
+// Whether groups are sorted by their keys.
 static bool sorts_by_keys(const plan& steps, const plan_step& step) {
     const plan_uses& groups = steps[step.tables[0]].uses;
     if (steps[step.tables[0]].op != plan_op::group || int64_t(step.uses.size()) != steps[step.tables[0]].count)
@@ -130,14 +118,7 @@ static bool sorts_by_keys(const plan& steps, const plan_step& step) {
 plan_rows run_sort(plan_run& run, const plan_step& step, int64_t most) {
     const bool by_keys = sorts_by_keys(run.steps, step);
     plan_rows x = run.rows(step.tables[0], by_keys ? 0 : INT64_MAX); // none of the first rows, but all of them
-    if (x.failed()) return x;
-    if (by_keys && x.by_key) {
-        x.order = {};
-        return x;
-    }
-    if (step.uses.size() == size_t(key_limit)) {
-        if (failure problem = x.arrange()) return problem;
-    }
+    if (x.failed() || (by_keys && x.by_key)) return x;
     const bool in_table = x.rows.ascending() && std::ranges::all_of(step.uses, [&](const plan_use& use) {
                               return run.steps[use.step].op == plan_op::column &&
                                      tal_table_find_col(x.table, run.steps[use.step].name) >= 0;
@@ -148,11 +129,6 @@ plan_rows run_sort(plan_run& run, const plan_step& step, int64_t most) {
         columns.push_back(in_table ? share(tal_table_get_col(x.table, run.steps[use.step].name))
                                    : run.column(use.step, x));
         descends.push_back(use.descends);
-    }
-    if (x.order) { // rows that are equal keep it
-        const ref order = std::exchange(x.order, {});
-        columns.push_back(in_table ? order.share() : x.rows.column(order));
-        descends.push_back(false);
     }
     std::vector<tal_t*> by;
     for (const ref& column : columns) {
@@ -172,7 +148,6 @@ plan_rows run_head(plan_run& run, const plan_step& step, int64_t most) {
     const int64_t wanted = std::min(most, step.count);
     plan_rows x = run.rows(step.tables[0], wanted);
     if (x.failed()) return x;
-    if (failure problem = x.arrange(wanted)) return problem;
     x.rows = x.rows.part(0, std::min(wanted, x.rows.count()));
     return x;
 }
@@ -180,7 +155,6 @@ plan_rows run_head(plan_run& run, const plan_step& step, int64_t most) {
 plan_rows run_tail(plan_run& run, const plan_step& step, int64_t) {
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
-    if (failure problem = x.arrange()) return problem;
     const int64_t n = std::min(step.count, x.rows.count());
     x.rows = x.rows.part(x.rows.count() - n, n);
     return x;
@@ -191,9 +165,6 @@ plan_rows run_project(plan_run& run, const plan_step& step, int64_t most) {
     if (x.failed()) return x;
     const auto lies_there = [&](const plan_use& use) { return run.steps[use.step].op == plan_op::column; };
     const bool in_table = std::ranges::all_of(step.uses, lies_there); // then its columns are shared
-    if (!in_table) {
-        if (failure problem = x.arrange()) return problem;
-    }
     ref out = tal_table_new(int64_t(step.uses.size()));
     for (const plan_use& use : step.uses) {
         ref column;
@@ -207,6 +178,6 @@ plan_rows run_project(plan_run& run, const plan_step& step, int64_t most) {
         out = tal_table_add_col(std::move(out), use.name, column);
         if (out.failed()) return out;
     }
-    if (in_table) return {std::move(out), std::move(x.rows), std::move(x.order)};
+    if (in_table) return {std::move(out), std::move(x.rows)};
     return {std::move(out), row_set::all(x.rows.count())};
 }

@@ -8,25 +8,20 @@
 struct plan_rows {
     ref table; // or an error
     row_set rows;
-    // Groups lie in the order of their keys, and come in that of their first rows, which are these. Whoever sorts them
-    // anyway need not bring them into it.
-    ref order;
-    bool by_key = false; // groups that lie so, with or without their first rows
+    bool by_key = false; // groups in the order of their keys
 
     plan_rows() = default;
-    plan_rows(ref table, row_set rows, ref order = {})
-        : table(std::move(table)), rows(std::move(rows)), order(std::move(order)) {}
+    plan_rows(ref table, row_set rows) : table(std::move(table)), rows(std::move(rows)) {}
     plan_rows(ref whole) : table(std::move(whole)) { // all rows of a table, or an error
         if (!failed()) rows = row_set::all(tal_table_nrows(table));
     }
     plan_rows(failure problem) : table(std::move(problem)) {}
 
     bool failed() const { return table.failed(); }
-    plan_rows share() const { return {table.share(), rows.share(), order.share()}; }
-    failure arrange(int64_t most = INT64_MAX); // in their order, or only so many of the first
-    failure choose(const ref& places);         // among the rows in force
-    ref numbers(const ref& places) const;      // where those places are in the table; -1 stays
-    ref settled() const;                       // a table of the rows in force
+    plan_rows share() const { return {table.share(), rows.share()}; }
+    failure choose(const ref& places);    // among the rows in force
+    ref numbers(const ref& places) const; // where those places are in the table; -1 stays
+    ref settled() const;                  // a table of the rows in force
 };
 
 class plan_run {

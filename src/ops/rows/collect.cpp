@@ -25,8 +25,7 @@ ref vector_of_atoms(int8_t type, tal_t* const* atoms, int64_t n) {
         ref out = tal_vec_new(TAL_STR, n);
         for (int64_t i = 0; i < n && !out.failed(); ++i) {
             bool text = atoms[i]->type == -TAL_STR;
-            out =
-                tal_str_vec_append(std::move(out), text ? tal_str_ptr(atoms[i]) : "", text ? tal_str_len(atoms[i]) : 0);
+            out = tal_str_vec_append(std::move(out), text ? string_of(atoms[i]) : "");
         }
         return out;
     }

@@ -28,5 +28,3 @@ std::optional<ref> tal_weigh(tal_t* weights, tal_t* x, ref* weighted);
 ref tal_weighted_means(const tal_t* weights, const tal_t* weighted);
 struct real_total;
 real_total tal_total_of(const double* x, int64_t n);
-
-double tal_median_dbl_inplace(double* values, int64_t n); // reorders them; none may be a NaN

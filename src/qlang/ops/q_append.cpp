@@ -97,7 +97,7 @@ ref from_rows(tal_t* table, tal_t* list, bool single) {
         ref row = single ? share(list) : q_item(list, i);
         if (!row.failed()) row = q_as_row(table, row);
         if (row.failed()) return row;
-        if (!q_is_list(row) || row->len != count) return q_err(Q_ERR_LENGTH);
+        if (!is_collection(row) || row->len != count) return q_err(Q_ERR_LENGTH);
         rows.push_back(std::move(row));
     }
     std::vector<ref> columns;
@@ -122,7 +122,7 @@ ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
     }
     if (q_is_any_table(rows)) return from_table(table, rows, fill);
     if (rows->type == TAL_DICT) return from_dict(table, rows, fill);
-    if (!q_is_list(rows)) {
+    if (!is_collection(rows)) {
         if (count != 1) return q_err(Q_ERR_TYPE);
         std::vector<ref> columns;
         columns.push_back(q_table_bcast_col(rows, 1));
@@ -174,7 +174,7 @@ public:
         for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
             tal_t* column = tal_table_get_col_idx(table, k);
             ref items = share(tal_table_get_col_idx(rows, k));
-            bool fresh = (column->type == TAL_LIST || column->type == TAL_STR) && column->len == 0;
+            bool fresh = q_type_is_general(column) && column->len == 0;
             if (!fresh && column->type == TAL_LIST) items = q_list_uncollapse(items);
             if (items.failed()) return items;
             bool whole = fresh || (items->len && !tal_takes_items(column, items));

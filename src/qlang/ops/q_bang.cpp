@@ -30,7 +30,7 @@ ref show_and_pass(tal_t* y) {
     if (tal_is_null(y) || q_is_hole(y)) return share(y);
     ref text = q_fmt_repr_charv(y);
     if (text.failed()) return text;
-    return q_console_write({tal_data<char>(text), size_t(text->len)}, true) ? share(y) : q_err(Q_ERR_WSFULL);
+    return q_console_write(chars_of(text), true) ? share(y) : q_err(Q_ERR_WSFULL);
 }
 
 // (decimals;floats) as text.
@@ -38,7 +38,7 @@ ref fixed_decimals(int64_t decimals, double x) {
     int n = std::snprintf(nullptr, 0, "%.*f", int(decimals), x);
     std::string text(size_t(std::max(n, 0)) + 1, 0);
     std::snprintf(text.data(), text.size(), "%.*f", int(decimals), x);
-    return tal_charv(text.data(), text.size() - 1);
+    return tal_charv({text.data(), text.size() - 1});
 }
 
 ref format_floats(tal_t* y) {
@@ -155,7 +155,7 @@ ref q_bang(tal_t* x, tal_t* y) {
         int type = std::abs(y->type);
         return type == TAL_I64 || type == TAL_I32 ? q_enum_ref(x->i64, y) : q_err(Q_ERR_TYPE);
     }
-    if (q_is_list(x) && x->len > 0 && q_type_is_empty_list(y)) {
+    if (is_collection(x) && x->len > 0 && q_type_is_empty_list(y)) {
         ref many = tal_vec_of_len(TAL_LIST, x->len);
         if (many.failed()) return many;
         for (int64_t i = 0; i < x->len; ++i) tal_items(many)[i] = share(y).detach();

@@ -18,8 +18,6 @@ namespace {
 
 enum class side : bool { last_up_to, first_from }; // bin, binr
 
-bool is_list(const tal_t* x) { return x->type == TAL_LIST || tal_is_vector(x); }
-
 // Whether two values have an order, all the way down to the item that decides it.
 bool ordered(tal_t* a, tal_t* b, int* order) {
     nesting level;
@@ -28,8 +26,8 @@ bool ordered(tal_t* a, tal_t* b, int* order) {
         *order = 0;
         return true;
     }
-    if (is_list(a) != is_list(b)) return false;
-    if (!is_list(a)) {
+    if (is_collection(a) != is_collection(b)) return false;
+    if (!is_collection(a)) {
         *order = q_sort_compare(a, b);
         return tal_is_atom(a) && a->type == b->type;
     }
@@ -142,7 +140,7 @@ ref search_any(tal_t* x, tal_t* y, side which) {
         ref at = search_any(tal_dict_vals(x), y, which);
         return at.failed() ? std::move(at) : q_keys_at(tal_dict_keys(x), at);
     }
-    if (!is_list(x) || x->type == TAL_ENUM) return q_err(Q_ERR_TYPE);
+    if (!is_collection(x) || x->type == TAL_ENUM) return q_err(Q_ERR_TYPE);
     if (x->type != TAL_LIST && x->type != TAL_STR && (y->type == x->type || y->type == -x->type) &&
         (x->type != TAL_SYM || tal_is_atom(y) || tal_width(x) == tal_width(y))) {
         return search_vector(x, y, which);

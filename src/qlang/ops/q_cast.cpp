@@ -136,8 +136,8 @@ bool is_float_matrix(const tal_t* x) {
 
 // x holds a designator for each item of y.
 bool is_item_wise(const tal_t* x) {
-    return (x->type == TAL_CHARV && x->len > 1) || x->type == TAL_LIST || x->type == TAL_STR || x->type == TAL_I16 ||
-           x->type == TAL_I64 || x->type == TAL_SYM;
+    return (x->type == TAL_CHARV && x->len > 1) || q_type_is_general(x) || x->type == TAL_I16 || x->type == TAL_I64 ||
+           x->type == TAL_SYM;
 }
 
 } // namespace
@@ -164,11 +164,6 @@ int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity) {
     if (letter == '*' && identity) *identity = true;
     *parse = letter >= 'A' && letter <= 'Z';
     return q_type_of_char(*parse ? char(letter | 32) : letter);
-}
-
-bool q_dollar_names_field(const tal_t* x) {
-    bool parse;
-    return x && x->type == -TAL_SYM && ((q_cast_designator(x, &parse) && !parse) || part_named(x) >= 0);
 }
 
 ref q_dollar_cast(int8_t type, tal_t* y) {
@@ -242,7 +237,7 @@ ref q_dollar(tal_t* x, tal_t* y) {
     if (x->type == -TAL_I64) return q_dollar_pad(x->i64, y);
     if (is_float_matrix(x) && is_float_matrix(y)) return q_apply2(q_registry_lookup_name("mmu", 2), x, y);
     if (is_item_wise(x)) {
-        bool pairs = q_is_list(y);
+        bool pairs = is_collection(y);
         if (pairs && y->len != x->len) return q_err(Q_ERR_LENGTH);
         q_results results(x->len);
         for (int64_t i = 0; i < x->len; ++i) {

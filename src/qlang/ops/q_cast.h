@@ -11,7 +11,6 @@ inline bool q_cast_on_store(int to, int from) {
 ref q_dollar_tok(int8_t type, tal_t* text);
 ref q_dollar_pad(int64_t width, tal_t* text);
 
-bool q_dollar_names_field(const tal_t* x); // `long, `year: a symbol that names a type or a part
 // The type that a designator means (`long, "j", 7h), 0 for none. `parse`: it wants text ("J", -7h).
 int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity = nullptr);
 

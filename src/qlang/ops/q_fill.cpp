@@ -154,7 +154,7 @@ ref q_fills_wrap(tal_t* x) {
 
 ref q_fill_wrap(tal_t* x, tal_t* y) {
     bool one_x = tal_is_atom(x), one_y = tal_is_atom(y);
-    if (!one_x && !one_y && q_is_list(x) && q_is_list(y) && x->len != y->len) return q_err(Q_ERR_LENGTH);
+    if (!one_x && !one_y && is_collection(x) && is_collection(y) && x->len != y->len) return q_err(Q_ERR_LENGTH);
     int64_t n = !one_y ? y->len : one_x ? 1 : x->len;
     if (q_enum_is(x) || q_enum_is(y)) {
         ref a = q_enum_plain(x), b = q_enum_plain(y);

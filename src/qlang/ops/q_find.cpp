@@ -132,7 +132,7 @@ static ref search(tal_t* x, tal_t* y);
 // Where a side is a long list of strings: texts among texts as they are kept, all else as lists.
 static ref search_texts(tal_t* x, tal_t* y) {
     const auto has_texts = [](const tal_t* v) { return v->len > 0 && (v->type == TAL_STR || is_text_list(v)); };
-    if (has_texts(x) && q_is_list(y) && has_texts(y)) return miss_is_count(tal_find_fn(x, y), x->len);
+    if (has_texts(x) && is_collection(y) && has_texts(y)) return miss_is_count(tal_find_fn(x, y), x->len);
     if (has_texts(x) && y->type == TAL_CHARV) return find_item(x, y);
     const ref a = texts_as_list(x), b = texts_as_list(y);
     return a.failed() ? a.share() : b.failed() ? b.share() : search(a, b);

@@ -18,11 +18,11 @@
 
 namespace {
 
-bool is_empty_list(const tal_t* x) { return (x->type == TAL_LIST || x->type == TAL_STR) && x->len == 0; }
+bool is_empty_list(const tal_t* x) { return q_type_is_general(x) && x->len == 0; }
 
 // A vector of one item, or a list of one value.
 ref enlisted(tal_t* x) { return q_collect(&x, 1); }
-ref listed(tal_t* x) { return q_is_list(x) || x->type == TAL_TABLE ? share(x) : enlisted(x); }
+ref listed(tal_t* x) { return is_collection(x) || x->type == TAL_TABLE ? share(x) : enlisted(x); }
 
 // Lists, vectors and atoms one behind the other.
 ref concat(tal_t* x, tal_t* y) {
@@ -110,11 +110,11 @@ bool is_no_row(const ref& error) {
 
 // `x,y`, and `x,:y` with `strict`, which keeps types.
 ref join(ref x, tal_t* y, bool strict) {
-    if (is_empty_list(x) && (q_is_any_table(y) || y->type == TAL_DICT || (q_is_list(y) && y->len == 0)))
+    if (is_empty_list(x) && (q_is_any_table(y) || y->type == TAL_DICT || (is_collection(y) && y->len == 0)))
         return share(y);
-    if (is_empty_list(y) && (q_is_any_table(x) || x->type == TAL_DICT || (q_is_list(x) && x->len == 0))) return x;
+    if (is_empty_list(y) && (q_is_any_table(x) || x->type == TAL_DICT || (is_collection(x) && x->len == 0))) return x;
     if (q_type_is_table(x) && !strict && !q_is_any_table(y) && y->type != TAL_DICT) {
-        if (q_is_list(y)) {
+        if (is_collection(y)) {
             ref rows = q_table_upsert(x.share(), y, true, false);
             if (!rows.failed() || !is_no_row(rows)) return rows;
         }
@@ -146,7 +146,7 @@ ref join(ref x, tal_t* y, bool strict) {
 std::optional<ref> grown(ref& x, tal_t* y) {
     if (tal_is_shared(x) || tal_is_slice(x) || is_empty_list(x)) return std::nullopt;
     if (x->type == TAL_LIST && (y->type < 0 || y->type > TAL_DICT)) return tal_list_append(std::move(x), y);
-    ref more = x->type == TAL_LIST && q_is_list(y) ? q_list_uncollapse(y) : share(y);
+    ref more = x->type == TAL_LIST && is_collection(y) ? q_list_uncollapse(y) : share(y);
     if (more.failed()) return more;
     if (!tal_takes_items(x, more)) return std::nullopt;
     ref out = tal_make_room_for(std::move(x), q_count(more), more);
@@ -198,9 +198,9 @@ ref q_join_amend(ref&& x, tal_t* y) {
         } else if (type != x->type && (y->type < 0 || q_count(y) != 0) && !(x->type == TAL_ENUM)) {
             return q_err(Q_ERR_TYPE);
         }
-    } else if (x->type == TAL_STR && x->len > 0 && q_is_list(y) && q_index_rank(y) == 1) {
+    } else if (x->type == TAL_STR && x->len > 0 && is_collection(y) && q_index_rank(y) == 1) {
         return q_append(std::move(x), y);
-    } else if (x->type == TAL_LIST && x->len > 0 && q_is_list(y) && q_index_rank(x) == q_index_rank(y) + 1) {
+    } else if (x->type == TAL_LIST && x->len > 0 && is_collection(y) && q_index_rank(x) == q_index_rank(y) + 1) {
         // One more item of the kind that the list holds.
         if (!tal_is_shared(x)) return tal_list_append(std::move(x), y);
         made = tal_list_of(share(y));
@@ -227,7 +227,7 @@ ref q_append(ref&& x, tal_t* item) {
             const ref one = tal_list_of(share(item));
             if (std::optional<ref> out = grown(x, one)) return std::move(*out);
         }
-        if (may_be_packed(item)) return tal_str_vec_append(std::move(x), tal_data<char>(item), uint64_t(item->len));
+        if (may_be_packed(item)) return tal_str_vec_append(std::move(x), chars_of(item));
         ref list = texts_as_list(x);
         if (!list.failed()) list = tal_list_append(std::move(list), item);
         if (!list.failed()) x = ref();

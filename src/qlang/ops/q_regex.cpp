@@ -73,7 +73,7 @@ const re2::RE2& of_this_thread(const re2::RE2& program) {
 
 using span = re2::StringPiece;
 span piece_of(std::string_view text) { return {text.data(), text.size()}; }
-ref text_of(const span& s) { return tal_charv(s.data(), s.size()); }
+ref text_of(const span& s) { return tal_charv(s); }
 
 // Behind the character that begins at `at`.
 size_t next_character(std::string_view text, size_t at) {

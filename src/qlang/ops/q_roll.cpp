@@ -5,7 +5,6 @@
 #include <unordered_set>
 #include <vector>
 
-#include "ops/rows/buffer.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
@@ -182,7 +181,7 @@ ref draw_from_atom(int64_t n, tal_t* y, bool deal) {
 
 ref q_roll_wrap(tal_t* x, tal_t* y) {
     if (std::optional<ref> extended = q_enum_extend_try(x, y)) return std::move(*extended);
-    if (q_is_list(x) || q_type_is_dict(x) || q_type_is_table(x)) return q_search_find(x, y);
+    if (is_collection(x) || q_type_is_dict(x) || q_type_is_table(x)) return q_search_find(x, y);
     int64_t n;
     if (!q_type_strict_i64(x, &n)) return q_err(Q_ERR_TYPE);
     bool from_list = y->type == TAL_LIST || (tal_is_vector(y) && y->type != TAL_ENUM);

@@ -19,7 +19,7 @@ bool is_rows(tal_t* table, tal_t* y) {
 } // namespace
 
 bool q_fits_cell(const tal_t* column, const tal_t* x) {
-    if (!q_is_list(x) && x->type != TAL_TABLE) return true;
+    if (!is_collection(x) && x->type != TAL_TABLE) return true;
     if (column->type == TAL_STR && column->len) return q_index_depth(x) == 1;
     if (column->type == TAL_STR || (column->type == TAL_LIST && column->len == 0)) return x->type == TAL_CHARV;
     if (column->type != TAL_LIST) return false;
@@ -32,7 +32,7 @@ bool q_fits_cell(const tal_t* column, const tal_t* x) {
 
 bool q_fits_row(const tal_t* table, tal_t* x) {
     const int64_t n = tal_table_ncols(table);
-    bool fits = q_is_list(x) && x->len == n;
+    bool fits = is_collection(x) && x->len == n;
     for (int64_t k = 0; k < n && fits; ++k) {
         const ref item = q_item(x, k);
         fits = q_fits_cell(tal_table_get_col_idx(table, k), item);

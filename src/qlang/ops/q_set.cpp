@@ -14,8 +14,6 @@
 #include "qlang/ops/q_find.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_math.h"
-#include "qlang/run/q_index.h"
-#include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
 #include "qlang/values/q_table.h"
@@ -103,7 +101,7 @@ ref q_distinct_wrap(tal_t* x) {
         if (std::optional<ref> rows = first_of_each(x)) return std::move(*rows);
         return distinct_rows(x);
     }
-    if (!q_is_list(x)) return q_err(Q_ERR_TYPE);
+    if (!is_collection(x)) return q_err(Q_ERR_TYPE);
     return q_unless_too_deep([&] {
         ref once = distinct_rows(x);
         return once.failed() ? std::move(once) : q_list_collapse(std::move(once));

@@ -11,6 +11,7 @@
 #include "qlang/ops/q_strfmt.h"
 #include "qlang/run/q_env.h"
 #include "qlang/show/q_fmt.h"
+#include "runtime/ascii.h"
 #include "vec/vec.h"
 
 namespace {
@@ -51,7 +52,7 @@ std::string text_of(tal_t* x) {
     std::string_view text;
     if (q_text_of(x, &text, true)) return std::string(text);
     ref shown = q_fmt_repr_charv(x);
-    return shown.failed() ? std::string() : std::string(tal_data<char>(shown), size_t(shown->len));
+    return shown.failed() ? std::string() : std::string(chars_of(shown));
 }
 
 // Hands f the argument in the form that the conversion letter asks for; 0 leaves it to the value.
@@ -305,9 +306,9 @@ template <bool Start, bool End>
 ref strip(tal_t* x) {
     std::string_view text;
     if (!q_text_of(x, &text)) return q_err(Q_ERR_TYPE);
-    constexpr const char* blanks = "\t\n\r ";
-    if constexpr (Start) text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-    if constexpr (End) text = text.substr(0, text.find_last_not_of(blanks) + 1);
+    constexpr std::string_view blanks = "\t\n\r ";
+    if constexpr (Start) text = trim_start(text, blanks);
+    if constexpr (End) text = trim_end(text, blanks);
     return tal_charv(text);
 }
 

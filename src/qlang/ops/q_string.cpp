@@ -13,7 +13,7 @@
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_text.h"
-#include "vec/str.h"
+#include "runtime/ascii.h"
 #include "vec/sym.h"
 
 // ---- string ----
@@ -42,13 +42,13 @@ void add_item_text(text_builder& texts, const tal_t* v, int64_t i) {
 ref text_of_atom(tal_t* x) {
     switch (x->type) {
     case -TAL_SYM: return tal_charv(tal_sym_text(x->i64));
-    case -TAL_CHARV: return tal_charv(x->code, 1);
-    case -TAL_STR: return tal_charv({tal_str_ptr(x), tal_str_len(x)});
+    case -TAL_CHARV: return tal_charv({x->code, 1});
+    case -TAL_STR: return tal_charv(string_of(x));
     case -TAL_B8: return tal_charv(x->u8 ? "1" : "0");
     case -TAL_U8: {
         char text[2];
         write_hex(text, &x->u8, 1);
-        return tal_charv(text, 2);
+        return tal_charv({text, 2});
     }
     }
     if (tal_atom_is_null(x)) return tal_charv("");
@@ -66,7 +66,7 @@ ref q_string_fn(tal_t* x) {
     if (tal_is_null(x) || q_is_hole(x)) return tal_charv("::");
     if (x->type < 0) return text_of_atom(x);
     if (q_carrier(x) == Q_LAMBDA && q_slot(x, Q_LAM_SOURCE)) return share(q_slot(x, Q_LAM_SOURCE));
-    if (!q_is_list(x) || x->type == TAL_LIST) return q_fmt_repr_charv(x);
+    if (!is_collection(x) || x->type == TAL_LIST) return q_fmt_repr_charv(x);
     if (x->type == TAL_STR) return share(x);
     if (x->len >= long_texts && x->type == TAL_SYM) {
         const texts names(x);
@@ -138,8 +138,8 @@ ref stripped(tal_t* x, bool front, bool back) {
         const texts from(x);
         return make_texts(x->len, [&](int64_t i) {
             std::string_view text = from[i];
-            if (front) text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-            if (back) text = text.substr(0, text.find_last_not_of(' ') + 1);
+            if (front) text = trim_start(text, " ");
+            if (back) text = trim_end(text, " ");
             return text;
         });
     }
@@ -151,7 +151,7 @@ ref stripped(tal_t* x, bool front, bool back) {
         }
         return out.done_as_list();
     }
-    if (!q_is_list(x)) return share(x);
+    if (!is_collection(x)) return share(x);
     int64_t from = 0, to = x->len;
     while (front && from < to && q_type_vec_is_null(x, from)) ++from;
     while (back && from < to && q_type_vec_is_null(x, to - 1)) --to;

@@ -261,7 +261,7 @@ ref drop_item(tal_t* x, int64_t at) {
 // A key alone, which can be a list itself, as the list of keys that it stands for.
 ref keys_of(const tal_t* dict, tal_t* x) {
     const bool is_key = x->type != TAL_TABLE && x->type != TAL_DICT && q_index_is_one_key(dict, x);
-    return !is_key ? share(x) : q_is_list(x) ? tal_list_of(share(x)) : q_collect(&x, 1);
+    return !is_key ? share(x) : is_collection(x) ? tal_list_of(share(x)) : q_collect(&x, 1);
 }
 
 bool is_count(const tal_t* x, int64_t* n) { return x->type < 0 && q_type_count_i64(x, n); }
@@ -273,7 +273,7 @@ ref q_take_wrap(tal_t* x, tal_t* y) {
     if (x->type == -TAL_SYM) return q_attr_set_dispatch(x, y);
     if (is_count(x, &n)) return take_count(tal_atom_is_null(x) ? null_i64 : n, y);
     if ((y->type == TAL_TABLE && x->type == TAL_SYM) ||
-        (y->type == TAL_DICT && !q_type_is_int_vec(x) && (q_is_list(x) || x->type == TAL_TABLE))) {
+        (y->type == TAL_DICT && !q_type_is_int_vec(x) && (is_collection(x) || x->type == TAL_TABLE))) {
         const ref keys = y->type == TAL_DICT ? keys_of(y, x) : share(x);
         return keys.failed() ? keys.share() : take_entries(keys, y);
     }
@@ -282,14 +282,14 @@ ref q_take_wrap(tal_t* x, tal_t* y) {
 
 ref q_drop_wrap(tal_t* x, tal_t* y) {
     int64_t n = 0;
-    if (x->type == TAL_DICT && (!has_items(y) || (q_is_list(y) && q_index_is_one_key(x, y)))) {
+    if (x->type == TAL_DICT && (!has_items(y) || (is_collection(y) && q_index_is_one_key(x, y)))) {
         const ref key = keys_of(x, y);
         return key.failed() ? key.share() : drop_entries(key, x);
     }
     if (is_count(x, &n) && has_items(y)) return drop_count(tal_atom_is_null(x) ? null_i64 : n, y);
-    if (q_is_list(x) && !has_items(y) && is_count(y, &n)) return drop_item(x, tal_atom_is_null(y) ? -1 : n);
+    if (is_collection(x) && !has_items(y) && is_count(y, &n)) return drop_item(x, tal_atom_is_null(y) ? -1 : n);
     if (y->type == TAL_DICT || (y->type == TAL_TABLE && (x->type == TAL_SYM || x->type == -TAL_SYM))) {
-        ref keys = q_is_list(x) || x->type == TAL_TABLE ? share(x) : q_collect(&x, 1);
+        ref keys = is_collection(x) || x->type == TAL_TABLE ? share(x) : q_collect(&x, 1);
         return keys.failed() ? std::move(keys) : drop_entries(keys, y);
     }
     return q_type_is_int_vec(x) && has_items(y) ? cut_at(x, y) : q_err(Q_ERR_TYPE);
@@ -311,7 +311,7 @@ ref q_rotate_wrap(tal_t* x, tal_t* y) {
 ref tal_reverse_fn(tal_t* x) {
     if (!has_items(x) || q_count(x) < 2) return share(x);
     int64_t n = q_count(x);
-    if (!q_is_list(x) || x->type == TAL_LIST || x->type == TAL_STR) {
+    if (!is_collection(x) || q_type_is_general(x)) {
         buffer<int64_t> rows(n);
         if (!rows) return q_err(Q_ERR_WSFULL);
         for (int64_t i = 0; i < n; ++i) rows[i] = n - 1 - i;

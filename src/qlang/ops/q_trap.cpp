@@ -3,7 +3,6 @@
 #include "qlang/io/files/q_growth.h"
 #include "qlang/io/files/q_io_set.h"
 #include "qlang/ops/q_join.h"
-#include "qlang/run/q_call.h"
 #include "qlang/run/q_damage.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_index.h"
@@ -48,7 +47,7 @@ bool is_trap(const tal_t* x) { return x->type != -TAL_SYM && (x->type < 0 || x->
 
 ref amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool dot) {
     if (!dot) return q_index_amend(std::move(x), &i, 1, f, y);
-    if (!q_is_list(i)) return q_err(Q_ERR_TYPE);
+    if (!is_collection(i)) return q_err(Q_ERR_TYPE);
     if (i->len > max_path) return q_err(Q_ERR_STACK);
     std::vector<ref> steps;
     std::vector<tal_t*> path;
@@ -102,7 +101,7 @@ bool complete(tal_t** args, int64_t n) {
 } // namespace
 
 ref q_apply_list(tal_t* f, tal_t* list) {
-    if (!q_is_list(list) && list->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
+    if (!is_collection(list) && list->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
     int64_t n = q_count(list);
     if (n < 1 || n > max_dot_args) return q_err(Q_ERR_RANK);
     ref items[max_dot_args];

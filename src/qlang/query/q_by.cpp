@@ -5,7 +5,6 @@
 
 #include "ops/keys/row_groups.h"
 #include "ops/totals/totals.h"
-#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_meta.h"
 #include "qlang/ops/q_set.h"
 #include "qlang/ops/q_sort.h"
@@ -255,8 +254,8 @@ public:
         std::vector<ref> results;
         do {
             const int done = int(results.size()), n = std::min(total - done, aggregate_limit);
-            std::optional<ref> got =
-                aggregate_by(by, by_count, aggregates.data() + done, n, rows, null_rule::word, program, scan);
+            std::optional<ref> got = aggregate_by(by, by_count, aggregates.data() + done, n, rows, null_rule::word,
+                                                  program, group_order::keys, scan);
             if (!got) return {};
             if (got->failed()) return std::move(*got);
             tal_t** column = tal_items(*got);
@@ -312,7 +311,7 @@ private:
             if (counts && adds_rows(tree)) return push(agg::count, ref());
             column[i] = scope->eval(tree);
             if (column[i].failed()) return *problem = std::move(column[i]), false;
-            if (!q_is_list(column[i]) || column[i]->len != scope->count()) return false;
+            if (!is_collection(column[i]) || column[i]->len != scope->count()) return false;
             if (counts) return push(agg::count, ref());
         }
         if (!rule.columns) {
@@ -354,7 +353,7 @@ private:
             if (column.failed()) return false;
             if (program->may_have_nulls(step)) column->attrs |= TAL_ATTR_HAS_NULLS;
         }
-        return q_is_list(column) && (alone || is_computable(column->type)) &&
+        return is_collection(column) && (alone || is_computable(column->type)) &&
                push(known.rule->ops[0], std::move(column), {}, step);
     }
 

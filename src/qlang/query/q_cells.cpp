@@ -7,7 +7,6 @@
 #include "qlang/ops/q_trap.h"
 #include "qlang/ops/q_vs_sv.h"
 #include "qlang/query/q_query.h"
-#include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
 #include "vec/sym.h"
 
@@ -132,7 +131,7 @@ std::optional<ref> q_item_of_none(const tal_t* phrase, const q_source& source) {
 }
 
 bool q_is_cell(const tal_t* phrase, const tal_t* value, const q_source& source, int64_t rows) {
-    if (!q_is_list(value)) return false; // such a value is taken whole anyway
+    if (!is_collection(value)) return false; // such a value is taken whole anyway
     const reader tree(source);
     if (value->type != TAL_CHARV) return tree.is_item(phrase);
     if (!tree.has_rows(phrase)) return true;

@@ -13,7 +13,7 @@ namespace {
 ref put_back(tal_t* results, tal_t* group_rows, int64_t n) {
     ref values = q_raze_wrap(results), rows = q_raze_wrap(group_rows);
     if (values.failed() || rows.failed()) return values.failed() ? std::move(values) : std::move(rows);
-    if (!q_is_list(values) || values->len != n) return q_err(Q_ERR_LENGTH);
+    if (!is_collection(values) || values->len != n) return q_err(Q_ERR_LENGTH);
     buffer<int64_t> from(n);
     if (!from) return q_err(Q_ERR_WSFULL);
     for (int64_t i = 0; i < n; ++i) from[tal_data<int64_t>(rows)[i]] = i;

@@ -113,7 +113,7 @@ ref whole_rows(q_scope& scope) {
         if (entry.failed()) return entry;
         ref rows = scope.rows().numbers();
         tal_t* path = rows;
-        if (!entries.add(q_is_list(entry) ? q_index_at(entry, &path, 1) : q_table_bcast_col(entry, scope.count())))
+        if (!entries.add(is_collection(entry) ? q_index_at(entry, &path, 1) : q_table_bcast_col(entry, scope.count())))
             break;
     }
     ref values = entries.done();
@@ -160,7 +160,7 @@ ref last_row(q_scope& scope) {
     q_results entries(q_count(rows));
     for (int64_t i = 0; i < q_count(rows); ++i) {
         ref entry = q_item(tal_dict_vals(rows), i);
-        if (!entries.add(entry.failed() || !q_is_list(entry) ? std::move(entry) : q_item(entry, last))) break;
+        if (!entries.add(entry.failed() || !is_collection(entry) ? std::move(entry) : q_item(entry, last))) break;
     }
     ref values = entries.done();
     return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(rows)), std::move(values));
@@ -302,7 +302,7 @@ ref choose(tal_t* flags, tal_t* x, tal_t* y) {
         if (q_iterates(side) && q_count(side) != flags->len) return q_err(Q_ERR_LENGTH);
     }
     const uint8_t* flag = tal_data<uint8_t>(flags);
-    if (q_is_list(x) && x->type == y->type && x->type != TAL_LIST && x->type <= TAL_TIME &&
+    if (is_collection(x) && x->type == y->type && x->type != TAL_LIST && x->type <= TAL_TIME &&
         tal_width(x) == tal_width(y)) {
         ref out = tal_vec_like(x, flags->len);
         if (out.failed()) return out;
@@ -325,13 +325,13 @@ ref phrase_at_rows(tal_t* table, tal_t* rows, tal_t* phrase) {
     q_source source;
     if (failure problem = source.open(table)) return problem;
     if (!rows) return q_err(Q_ERR_TYPE);
-    ref numbers = q_is_list(rows) ? share(rows) : q_collect(&rows, 1);
+    ref numbers = is_collection(rows) ? share(rows) : q_collect(&rows, 1);
     if (!numbers.failed() && numbers->type != TAL_I64) numbers = q_dollar_cast(TAL_I64, numbers);
     if (numbers.failed()) return numbers;
     q_scope scope(source, row_set::list(std::move(numbers), source.rows));
     ref value = scope.eval(phrase);
-    return value.failed() || q_is_list(rows) || !q_is_list(value) || value->len != 1 ? std::move(value)
-                                                                                     : q_item(value, 0);
+    return value.failed() || is_collection(rows) || !is_collection(value) || value->len != 1 ? std::move(value)
+                                                                                             : q_item(value, 0);
 }
 
 } // namespace

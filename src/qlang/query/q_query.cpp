@@ -141,7 +141,7 @@ std::optional<ref> q_scope::column(int64_t name) {
         column = now.numbers();
     } else if (column.failed() || now.is_all()) {
         return column;
-    } else if (source.is_dict() && !q_is_list(column)) {
+    } else if (source.is_dict() && !is_collection(column)) {
         ref numbers = now.numbers();
         tal_t* path = numbers;
         column = q_iterates(column) ? q_index_at(column, &path, 1) : q_table_bcast_col(column, now.count());

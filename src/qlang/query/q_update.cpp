@@ -89,7 +89,7 @@ ref store(ref column, tal_t* rows, tal_t* values) {
 ref one_for_each(const tal_t* phrase, ref value, q_scope& scope) {
     const int64_t rows = scope.count();
     const bool repeats =
-        (rows > 0 && q_is_list(value) && value->len == 0) || q_is_cell(phrase, value, scope.source, rows);
+        (rows > 0 && is_collection(value) && value->len == 0) || q_is_cell(phrase, value, scope.source, rows);
     return repeats ? q_table_bcast_col(value, std::max<int64_t>(rows, 1)) : std::move(value);
 }
 
@@ -99,7 +99,7 @@ ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
     if (value.failed()) return value;
     const bool nowhere = scope.count() == 0 && q_is_cell(phrase, value, scope.source, 0);
     value = one_for_each(phrase, std::move(value), scope);
-    if (value.failed() || (all && q_is_list(value) && value->len == scope.source.rows)) return value;
+    if (value.failed() || (all && is_collection(value) && value->len == scope.source.rows)) return value;
     ref column = begin_column(scope.source, name, value, all);
     if (column.failed() || nowhere) return column;
     ref rows = scope.rows().numbers();
@@ -132,7 +132,7 @@ ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups
         int64_t n = group.count();
         ref value = phrase.eval(group);
         if (value.failed()) return value;
-        bool empty = n > 0 && q_is_list(value) && value->len == 0;
+        bool empty = n > 0 && is_collection(value) && value->len == 0;
         value = one_for_each(tree, std::move(value), group);
         if (value.failed()) return value;
         if (!column)

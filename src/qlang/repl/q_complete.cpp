@@ -87,10 +87,9 @@ void q_complete(std::string_view line, std::string_view word, const tal_take_nam
 }
 
 std::string q_complete_hint(std::string_view line) {
-    const size_t begin = line.find_first_not_of(" \t");
-    if (begin == line.npos) return {};
-    const std::string_view name = line.substr(begin, line.find_last_not_of(" \t\n") + 1 - begin);
-    if (name.size() > 64 || is_digit(name[0]) || name[0] == '_' || !std::all_of(name.begin(), name.end(), is_name))
+    const std::string_view name = trim(line, " \t\n");
+    if (name.empty() || name.size() > 64 || is_digit(name[0]) || name[0] == '_' ||
+        !std::all_of(name.begin(), name.end(), is_name))
         return {};
     tal_t* function = q_env_peek(tal_sym_intern(".help.oneline"));
     if (!function) return {};

@@ -142,7 +142,8 @@ inline bool store_long(tal_t* v, int64_t i, int64_t y) {
 
 // The same for any value, where nothing but the item changes.
 bool store_value(tal_t* v, int64_t i, const val& y) {
-    if (!q_is_list(v) || uint64_t(i) >= uint64_t(v->len) || v->rc != 1 || tal_mmod(v) != TAL_MMOD_HEAP) return false;
+    if (!is_collection(v) || uint64_t(i) >= uint64_t(v->len) || v->rc != 1 || tal_mmod(v) != TAL_MMOD_HEAP)
+        return false;
     const int type = y.is_boxed() ? y.get()->type : y.is(val::i64) ? -TAL_I64 : y.is(val::f64) ? -TAL_F64 : -TAL_B8;
     if (v->type == TAL_LIST) {
         if (v->attrs || type > TAL_TIME || (type < 0 && !stays_list(v, i, type)) || !tal_items(v)[i]) return false;
@@ -186,7 +187,8 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     if (right.failed()) return val(std::move(right));
     ref value = target.read();
     if (value.failed()) return val(std::move(value));
-    bool has_items = q_is_list(value) || value->type == TAL_TABLE || value->type == TAL_DICT; // an atom is its own item
+    bool has_items =
+        is_collection(value) || value->type == TAL_TABLE || value->type == TAL_DICT; // an atom is its own item
     target.let_go(value);
     ref changed = q_index_amend(std::move(value), path, n, self.value, right);
     if (changed.failed()) {

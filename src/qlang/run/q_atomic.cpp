@@ -32,7 +32,7 @@ ref same_keys(tal_t* dict, ref values) {
 
 // Pairs items; a side that is no list stands whole beside each.
 ref each_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
-    bool left = q_is_list(x), right = q_is_list(y);
+    bool left = is_collection(x), right = is_collection(y);
     if (left && right && x->len != y->len) return q_err(Q_ERR_LENGTH);
     int64_t n = left ? x->len : y->len;
     if (n == 0) return tal_list_new(0);
@@ -51,7 +51,7 @@ ref each_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
 // for words that may not run there.
 std::optional<ref> each_text_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
     const auto fits = [](const tal_t* v) { return v->type == TAL_STR || tal_is_atom(v) || tal_is_vector(v); };
-    const bool left = q_is_list(x), right = q_is_list(y);
+    const bool left = is_collection(x), right = is_collection(y);
     const int64_t n = left ? x->len : y->len;
     if (!row || !row->dyadic.op || n < long_texts || !fits(x) || !fits(y) || (left && right && x->len != y->len))
         return std::nullopt;
@@ -113,7 +113,7 @@ ref q_atomic2(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
     if (x_dict) return same_keys(x, q_atomic2(f, row, tal_dict_vals(x), y));
     if (y_dict) return same_keys(y, q_atomic2(f, row, x, tal_dict_vals(y)));
     if (x_table || y_table) {
-        if (q_is_list(x_table ? y : x)) return q_err(Q_ERR_TYPE);
+        if (is_collection(x_table ? y : x)) return q_err(Q_ERR_TYPE);
         return q_table_map_cols(x_table ? x : y, [&](tal_t* column) {
             return x_table ? q_atomic2(f, row, column, y) : q_atomic2(f, row, x, column);
         });

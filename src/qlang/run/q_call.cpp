@@ -24,7 +24,7 @@ static bool quick_item(tal_t* v, int64_t i, val& out) {
     }
 }
 static bool quick_item(tal_t* v, q_out index, val& out) {
-    if (index.word == val::i64) return q_is_list(v) && quick_item(v, index.payload, out);
+    if (index.word == val::i64) return is_collection(v) && quick_item(v, index.payload, out);
     if (v->type != TAL_DICT || index.word < val::boxed) return false;
     const tal_t* key = reinterpret_cast<tal_t*>(index.word);
     tal_t *keys = tal_items(v)[0], *values = tal_items(v)[1];

@@ -339,11 +339,11 @@ ref q_dbg_bt_fn(tal_t**, int64_t) {
 }
 
 ref q_dbg_sbt_fn(tal_t* x) {
-    if (!q_is_list(x)) return q_err(Q_ERR_TYPE);
+    if (!is_collection(x)) return q_err(Q_ERR_TYPE);
     std::string out;
     for (int64_t i = 0; x->type == TAL_LIST && i < x->len; ++i) {
         const tal_t* line = tal_items(x)[i];
-        if (line && line->type == TAL_CHARV) out.append(tal_data<char>(line), line->len).append("\n");
+        if (line && line->type == TAL_CHARV) out.append(chars_of(line)).append("\n");
     }
     return tal_charv(out);
 }

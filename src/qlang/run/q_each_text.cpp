@@ -107,7 +107,7 @@ ref q_match_texts(const tal_t* x, const tal_t* y) {
     const tal_str_t *a = tal_data<tal_str_t>(x), *b = y->type == TAL_STR ? tal_data<tal_str_t>(y) : nullptr;
     const char *a_pool = tal_str_pool_bytes(x), *b_pool = b ? tal_str_pool_bytes(y) : nullptr;
     const bool text = y->type == TAL_CHARV && y->len <= UINT32_MAX; // nothing else is like a text
-    const tal_str_t one = text ? tal_str_element({tal_data<char>(y), size_t(y->len)}, 0) : tal_str_t{};
+    const tal_str_t one = text ? tal_str_element(chars_of(y), 0) : tal_str_t{};
     if (text) b_pool = tal_data<char>(y);
     return make_items(TAL_B8, x->len, [=](char* same, int64_t start, int64_t end) {
         if (!b && !text) return std::fill(same + start, same + end, 0), false;

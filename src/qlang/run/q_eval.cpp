@@ -215,7 +215,7 @@ ref q_eval(tal_t* tree) {
     if (tree->type == TAL_ERROR) return share(tree);
     if (tal_interrupted()) return q_err(Q_ERR_STOP);
     if (tree->type == -TAL_SYM) return q_name_value(tree->i64);
-    if (tree->type == TAL_LIST || tree->type == TAL_STR) {
+    if (q_type_is_general(tree)) {
         if (std::optional<ref> lists = q_texts_as_lists(tree)) return lists->failed() ? lists->share() : q_eval(*lists);
     }
     if (tree->type != TAL_LIST && tree->type != TAL_SYM) return share(tree);

@@ -61,7 +61,7 @@ ref take_rows(tal_t* x, tal_t* i) {
 
 // Each item of a list of indexes, or each item of x when the index is elided.
 ref map(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
-    if (i && m == 0 && i->type > 0 && q_index_counts(i->type) && q_is_list(x)) {
+    if (i && m == 0 && i->type > 0 && q_index_counts(i->type) && is_collection(x)) {
         ref picked = take_rows(x, i);
         if (x->type == TAL_LIST && picked && !picked.failed()) picked = q_list_collapse(std::move(picked));
         return q_typed_empty_like(std::move(picked), x);
@@ -79,7 +79,7 @@ ref map(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
 }
 
 ref every_item(tal_t* x, tal_t* const* rest, int64_t m) {
-    if (!q_is_list(x) && x->type != TAL_TABLE && x->type != TAL_DICT) return q_err(Q_ERR_TYPE);
+    if (!is_collection(x) && x->type != TAL_TABLE && x->type != TAL_DICT) return q_err(Q_ERR_TYPE);
     if (m == 0) return share(x);
     if (q_type_is_keyed(x)) return q_err(Q_ERR_NYI);
     if (x->type == TAL_DICT) {
@@ -156,7 +156,7 @@ ref dict_read(tal_t* dict, tal_t* keys, tal_t* const* rest, int64_t m) {
 
 ref one(tal_t* x, tal_t* i) {
     int64_t p = 0;
-    if (!q_is_list(x) || !position_of(i, &p)) return q_err(Q_ERR_TYPE);
+    if (!is_collection(x) || !position_of(i, &p)) return q_err(Q_ERR_TYPE);
     return q_join_item(x, p);
 }
 
@@ -175,7 +175,7 @@ ref table_read(tal_t* x, tal_t* i) {
         }
         return picked;
     }
-    return q_is_list(i) ? map(x, i, nullptr, 0) : q_err(Q_ERR_TYPE);
+    return is_collection(i) ? map(x, i, nullptr, 0) : q_err(Q_ERR_TYPE);
 }
 
 // The values under a list of keys, rows or columns: each goes on by itself, as each would alone.
@@ -215,14 +215,14 @@ ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
     }
     if (x->type == TAL_DICT || x->type == TAL_TABLE) {
         const bool columns = x->type == TAL_DICT && q_index_names_columns(x, i);
-        const bool many = q_is_list(i) && (x->type == TAL_TABLE || columns || !q_index_is_one_key(x, i));
+        const bool many = is_collection(i) && (x->type == TAL_TABLE || columns || !q_index_is_one_key(x, i));
         if (many && m > 0 && i->type == TAL_LIST) return map(x, i, rest, m);
         ref found = x->type == TAL_TABLE ? table_read(x, i)
                     : columns            ? table_read(tal_dict_vals(x), i)
                                          : dict_read(x, i, rest, many || i->type == TAL_TABLE ? m : 0);
         return many ? each_further(std::move(found), rest, m) : further(std::move(found), rest, m);
     }
-    if (q_is_list(i)) return map(x, i, rest, m);
+    if (is_collection(i)) return map(x, i, rest, m);
     return further(one(x, i), rest, m);
 }
 
@@ -250,7 +250,7 @@ bool q_index_names_columns(const tal_t* x, const tal_t* i) {
 
 bool q_index_is_one_key(const tal_t* dict, tal_t* i) {
     const tal_t* keys = tal_dict_keys(dict);
-    if (!q_is_list(i)) return true;
+    if (!is_collection(i)) return true;
     if (keys->type == TAL_LIST && keys->len == 0) return i->type == TAL_CHARV;
     if (keys->type == TAL_STR) return q_index_depth(i) <= 1;
     if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_depth(i) <= q_index_depth(tal_items(keys)[0]);
@@ -264,8 +264,8 @@ ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {
 
 // Keys of one column may be given as that column.
 static bool is_key_column(const tal_t* held, tal_t* keys) {
-    if (!q_is_list(keys) || q_fits_cell(held, keys)) return false;
-    const bool lists = held->type == TAL_LIST || held->type == TAL_STR;
+    if (!is_collection(keys) || q_fits_cell(held, keys)) return false;
+    const bool lists = q_type_is_general(held);
     return keys->type != TAL_LIST || (keys->len && lists && q_fits_cell(held, tal_items(keys)[0]));
 }
 
@@ -288,11 +288,11 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
             return rows.failed() ? std::move(rows) : q_search_find(held, rows);
         }
     }
-    if ((held->type == TAL_LIST || held->type == TAL_STR) && q_is_list(keys) && q_index_is_one_key(dict, keys)) {
+    if (q_type_is_general(held) && is_collection(keys) && q_index_is_one_key(dict, keys)) {
         const ref one = tal_list_of(share(keys)), found = one.failed() ? one.share() : q_search_find(held, one);
         return found.failed() ? found.share() : q_item(found, 0);
     }
-    if (q_is_list(held)) tal_index_on_search(held, q_count(keys));
+    if (is_collection(held)) tal_index_on_search(held, q_count(keys));
     return q_search_find(held, keys);
 }
 
@@ -300,7 +300,7 @@ int64_t q_index_rank(const tal_t* x) {
     int64_t rank = 0;
     while (x && rank <= nesting_limit) { // nothing compares deeper values
         if (x->type == TAL_DICT) x = tal_dict_vals(x);
-        if (!q_is_list(x) && x->type != TAL_TABLE) break;
+        if (!is_collection(x) && x->type != TAL_TABLE) break;
         ++rank;
         if (x->type != TAL_LIST) return rank + (x->type == TAL_TABLE || (x->type == TAL_STR && x->len));
         x = x->len ? tal_items(x)[0] : nullptr;
@@ -329,7 +329,7 @@ bool q_index_is_nested(const tal_t* x) {
 ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     if (n < 1) return q_err(Q_ERR_RANK);
     if ((tal_is_null(noun) || q_is_hole(noun)) && n == 1) return args[0] ? share(args[0]) : tal_null();
-    if (q_is_list(noun) || noun->type == TAL_TABLE || noun->type == TAL_DICT) return q_index_at(noun, args, n);
+    if (is_collection(noun) || noun->type == TAL_TABLE || noun->type == TAL_DICT) return q_index_at(noun, args, n);
     switch (noun->type) {
     case -TAL_I32:
     case -TAL_I64: {
@@ -338,7 +338,7 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
         return request.failed() ? request.share() : q_handles_apply(noun, request);
     }
     case -TAL_STR: {
-        ref text = tal_charv({tal_str_ptr(noun), tal_str_len(noun)});
+        ref text = tal_charv(string_of(noun));
         return text.failed() ? std::move(text) : q_index_at(text, args, n);
     }
     case -TAL_SYM: {

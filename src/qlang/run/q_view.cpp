@@ -6,6 +6,7 @@
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/values/q_list.h"
+#include "runtime/ascii.h"
 #include "vec/sym.h"
 
 q_store_path q_storing;
@@ -107,14 +108,11 @@ bool is_definition(const tal_t* tree) {
 
 // What stands behind `name::`, without a comment; empty when the text is no such definition.
 std::string_view expression_text(std::string_view text, std::string_view name) {
-    auto skip_blanks = [&] { text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size())); };
-    skip_blanks();
+    text = trim_start(text);
     if (!text.starts_with(name)) return {};
-    text.remove_prefix(name.size());
-    skip_blanks();
+    text = trim_start(text.substr(name.size()));
     if (!text.starts_with("::")) return {};
-    text.remove_prefix(2);
-    skip_blanks();
+    text = trim_start(text.substr(2));
     bool quoted = false;
     for (size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '"') quoted = !quoted;
@@ -122,8 +120,7 @@ std::string_view expression_text(std::string_view text, std::string_view name) {
         else if (!quoted && text[i] == '/' && (i == 0 || text[i - 1] == ' ' || text[i - 1] == '\t'))
             text = text.substr(0, i);
     }
-    size_t last = text.find_last_not_of(" \t\r\n");
-    return last == text.npos ? std::string_view() : text.substr(0, last + 1);
+    return trim_end(text, " \t\r\n");
 }
 
 } // namespace

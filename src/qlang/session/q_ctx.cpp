@@ -13,7 +13,9 @@
 #include "qlang/session/q_load.h"
 #include "qlang/session/q_sys.h"
 #include "qlang/show/q_console.h"
+#include "qlang/text/q_lex.h"
 #include "qlang/values/q_text.h"
+#include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "runtime/timer.h"
 #include "vec/str.h"
@@ -48,51 +50,16 @@ void record_error(const tal_t* error) { record_line("'" + std::string(q_err_text
 
 // ---- from lines to statements ----------------------------------------------------------------------------
 
-std::string_view without_end(std::string_view line, std::string_view characters) {
-    return line.substr(0, line.find_last_not_of(characters) + 1);
-}
-
-// Follows a text to tell whether it ends inside brackets or a string.
-class open_construct {
-public:
-    void feed(std::string_view text) {
-        for (char c : text) {
-            if (comment) {
-                comment = c != '\n';
-            } else if (string) {
-                if (escaped) escaped = false;
-                else if (c == '\\') escaped = true;
-                else if (c == '"') string = false;
-            } else if (c == '"') {
-                string = true;
-            } else if (c == '/' && (last == ' ' || last == '\n')) {
-                comment = true;
-            } else if (c == '(' || c == '[' || c == '{') {
-                ++depth;
-            } else if (c == ')' || c == ']' || c == '}') {
-                --depth;
-            }
-            last = c;
-        }
-    }
-    bool inside() const { return string || depth > 0; }
-
-private:
-    int depth = 0;
-    bool string = false, escaped = false, comment = false;
-    char last = '\n';
-};
-
 // Calls run(statement) for each statement. A statement is a line that begins at its first column and
 // the indented lines after it; blank lines and comments between them do not end it. With `joined`
-// all lines are one statement, and a string or bracket that spans lines keeps them as they are.
+// all lines are one statement, and a string or text block that spans lines keeps them as they are.
 template <class Run>
 int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
     text = tal_text_after_mark(text);
     const q_parse_place outer = std::exchange(q_parse_origin, {file, 0});
     q_comments comments(joined ? 0 : file);
     std::string statement;
-    open_construct construct;
+    q_open_state construct;
     bool in_comment = false;
     int status = 0;
     int64_t number = 0, started = 0;
@@ -106,8 +73,8 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
     for (size_t at = 0; at < text.size();) {
         const size_t end = std::min(text.find('\n', at), text.size());
         const std::string_view whole = text.substr(at, end - at);
-        const std::string_view line = without_end(without_end(whole, "\r"), " \t");
-        const std::string_view content = line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
+        const std::string_view line = trim_end(trim_end(whole, "\r"));
+        const std::string_view content = trim_start(line);
         at = end + 1;
         ++number;
         if (number == 1 && whole.starts_with("#!")) continue; // names the program that runs the script
@@ -115,7 +82,7 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
             in_comment = content != "\\";
             continue;
         }
-        const bool inside = joined && construct.inside();
+        const bool inside = construct.is_open();
         if (!inside) {
             if (content == "\\") break;
             if (content.size() > 1 && content[0] == '/') {
@@ -136,12 +103,9 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
             statement += '\n';
             comments.gap();
         }
-        const size_t fresh = statement.size();
         statement += line;
-        if (joined) {
-            construct.feed(std::string_view(statement).substr(fresh ? fresh - 1 : 0));
-            if (construct.inside()) statement += whole.substr(line.size());
-        }
+        if (joined && at < text.size()) q_parse_open_feed(&construct, line);
+        if (construct.is_open()) statement += whole.substr(line.size());
     }
     if (!status) status = finish();
     q_parse_origin = outer;
@@ -298,7 +262,7 @@ ref q_ctx_eval_src(std::string_view text) {
     // Most requests are one line that says one thing.
     if (!text.empty() && (std::isalnum(uint8_t(text[0])) || text[0] == '(') && text.find('\n') == text.npos) {
         const q_parse_place outer = std::exchange(q_parse_origin, {q_parse_origin.file, 1});
-        ref answer = q_eval_text(without_end(text, " \t\r"));
+        ref answer = q_eval_text(trim_end(text, " \t\r"));
         q_parse_origin = outer;
         return answer;
     }

@@ -21,6 +21,7 @@
 #include "qlang/show/q_fmt.h"
 #include "qlang/values/q_text.h"
 #include "qlang/values/q_tok.h"
+#include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "runtime/os.h"
 #include "runtime/pool.h"
@@ -45,11 +46,6 @@ void seed_generator(int64_t seed) {
 bool integer(std::string_view text, int64_t* out) {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *out);
     return error == std::errc() && end == text.data() + text.size();
-}
-
-std::string_view without_blanks(std::string_view text) {
-    const size_t first = text.find_first_not_of(" \t");
-    return first == text.npos ? "" : text.substr(first);
 }
 
 std::string_view first_word(std::string_view text) { return text.substr(0, text.find_first_of(" \t")); }
@@ -114,7 +110,7 @@ std::string_view path_of(const command& c) {
     size_t end = c.line.size();
     for (size_t at = 0; (at = c.line.find(" /", at)) != c.line.npos; ++at)
         if (at + 2 == c.line.size() || c.line[at + 2] == ' ') end = std::min(end, at);
-    return without_blanks(c.line.substr(0, end));
+    return trim_start(c.line.substr(0, end));
 }
 
 // Names of a namespace by kind; views are in a list of their own.
@@ -132,7 +128,7 @@ std::optional<ref> console_size(const command& c) {
         const std::string_view word = first_word(rest);
         if (word == "0N") size[given] = INT64_MIN;
         else if (!integer(word, &size[given])) break;
-        rest = without_blanks(rest.substr(word.size()));
+        rest = trim_start(rest.substr(word.size()));
     }
     if (given == 2) {
         q_console_clip_set(size[0], size[1]);
@@ -145,7 +141,7 @@ std::optional<ref> console_size(const command& c) {
 
 std::optional<ref> http_size(const command& c) {
     int64_t lines, columns;
-    const std::string_view rest = without_blanks(c.line.substr(c.argument.size()));
+    const std::string_view rest = trim_start(c.line.substr(c.argument.size()));
     if (!integer(c.argument, &lines)) return int_pair(settings.http_lines, settings.http_columns);
     if (integer(first_word(rest), &columns)) {
         settings.http_lines = std::clamp<int64_t>(lines, 10, 2000);
@@ -206,7 +202,7 @@ std::optional<ref> restore_callback(const command& c) {
 
 std::optional<ref> time_or_timer(const command& c, bool with_bytes) {
     int64_t ms;
-    const std::string_view rest = without_blanks(c.line.substr(c.argument.size()));
+    const std::string_view rest = trim_start(c.line.substr(c.argument.size()));
     if (!with_bytes && c.repeats < 0 && integer(c.argument, &ms) && (rest.empty() || rest[0] == '/')) {
         if (failure problem = q_sys_set_timer(ms)) return problem;
         return std::nullopt;
@@ -233,7 +229,8 @@ std::optional<ref> listen(const command& c) {
     }
     if (spec.host.empty() && !spec.any_port && spec.lowest == spec.highest && spec.lowest == q_sys_listen_port())
         return std::nullopt;
-    if (!q_sys_listen(spec)) return q_err(Q_ERR_IO);
+    if (!q_sys_listen(spec))
+        return tal_error("io", "%s: %s", tal_os_reason(errno).c_str(), std::string(c.argument).c_str());
     return std::nullopt;
 }
 
@@ -312,8 +309,7 @@ std::optional<ref> display_style(std::string_view argument) {
 
 std::optional<ref> help(std::string_view topic) {
     const bool full = topic.starts_with('?');
-    topic = without_blanks(topic.substr(full));
-    topic = topic.substr(0, topic.find_last_not_of(" \t\r\n") + 1);
+    topic = trim(topic.substr(full), " \t\r\n");
     const ref text = tal_charv(topic);
     static const int64_t show = tal_sym_intern(".help.show"), show_full = tal_sym_intern(".help.full");
     const std::optional<ref> function = q_env_resolve(full ? show_full : show);
@@ -369,7 +365,7 @@ int q_sys_redirect(int descriptor, const std::string& path) {
 }
 
 std::optional<ref> q_sys_run(std::string_view text) {
-    text = without_blanks(text);
+    text = trim_start(text);
     if (text.empty() || text[0] != '\\') return q_err(Q_ERR_TYPE);
     text.remove_prefix(1);
     if (text.starts_with('?')) return help(text.substr(1));
@@ -383,7 +379,7 @@ std::optional<ref> q_sys_run(std::string_view text) {
         if (integer(count, &c.repeats) && c.repeats >= 0) rest.remove_prefix(1 + count.size());
         else c.repeats = -1;
     }
-    c.line = without_blanks(rest);
+    c.line = trim_start(rest);
     c.argument = first_word(c.line);
     if (c.argument == "/") c.argument = c.line = {};
 

@@ -188,11 +188,11 @@ bool put_plain(text_out& out, tal_t* x) {
     if (x->type == TAL_ENUM || x->type == -TAL_ENUM) return put_enum(out, x), true;
     if (x->type == TAL_QFN) return put_carrier(out, x), true;
     if (x->type >= TAL_UNARY && x->type <= TAL_VARY) return put_builtin(out, x), true;
-    if (x->type == -TAL_STR) return q_fmt_quoted(out, {tal_str_ptr(x), tal_str_len(x)}), true;
+    if (x->type == -TAL_STR) return q_fmt_quoted(out, string_of(x)), true;
     if (x->type < 0) return put_atom(out, x), true;
     if (x->type == TAL_CHARV) {
         if (x->len == 1) out.put(',');
-        return q_fmt_quoted(out, {tal_data<char>(x), size_t(x->len)}), true;
+        return q_fmt_quoted(out, chars_of(x)), true;
     }
     if (!tal_is_vector(x) || x->type == TAL_STR) return false;
     if (x->len) {
@@ -287,7 +287,7 @@ void q_fmt_item(text_out& out, const tal_t* vec, int64_t i) {
 }
 
 void q_fmt_atom(text_out& out, const tal_t* atom) {
-    if (atom->type == -TAL_STR) return out.put({tal_str_ptr(atom), tal_str_len(atom)});
+    if (atom->type == -TAL_STR) return out.put(string_of(atom));
     with_type(atom->type, [&]<class T>(type_tag<T>) { put_item<T>(out, atom_item<T>(atom)); });
 }
 
@@ -314,7 +314,7 @@ void q_fmt_quoted(text_out& out, std::string_view s) {
 bool q_fmt_is_fn(const tal_t* x) { return x && (tal_is_null(x) || (x->type >= TAL_LAMBDA && x->type <= TAL_QFN)); }
 
 bool q_fmt_shows_nothing(const tal_t* x) {
-    return x && (tal_is_null(x) || q_is_hole(x) || ((x->type == TAL_LIST || x->type == TAL_STR) && x->len == 0));
+    return x && (tal_is_null(x) || q_is_hole(x) || (q_type_is_general(x) && x->len == 0));
 }
 
 void q_fmt(text_out& out, tal_t* x) {

@@ -47,7 +47,7 @@ column_shape shape_of(const tal_t* v, int64_t rows) {
     for (int64_t i = 0; i < rows; ++i) {
         const tal_t* x = item[i];
         shape.uniform &= x && item[0] && x->type == item[0]->type && (x->type < 0 || q_fmt_is_fn(x));
-        shape.singles &= x && x->type >= 0 && x->type <= TAL_STR && x->len == 1;
+        shape.singles &= is_collection(x) && x->len == 1;
         shape.texts &= x && x->type == TAL_CHARV;
     }
     return shape;
@@ -95,7 +95,7 @@ bool is_matrix_row(const tal_t* x) {
             const tal_t* item = tal_items(x)[i];
             if (!item || tal_is_null(item) || tal_is_error(item) || q_is_hole(item)) return false;
             if (item->type == TAL_CHARV || item->type == -TAL_CHARV || item->type == -TAL_STR) continue;
-            vectors &= item->type >= 0 && item->type <= TAL_STR;
+            vectors &= is_collection(item);
             atoms &= item->type < 0 || q_fmt_is_fn(item);
         }
         return vectors || atoms;
@@ -152,7 +152,7 @@ struct column {
 };
 
 int64_t rows_of(const tal_t* side) {
-    return side->type == TAL_TABLE ? tal_table_nrows(side) : side->type >= 0 && side->type <= TAL_STR ? side->len : 1;
+    return side->type == TAL_TABLE ? tal_table_nrows(side) : is_collection(side) ? side->len : 1;
 }
 
 void gather(tal_t* side, bool key, std::vector<column>& columns, int64_t most) {
@@ -373,7 +373,7 @@ void q_fmt_dict(text_out& out, tal_t* dict) {
     const column_shape key_shape = shape_of(keys, measured),
                        value_shape = shape_of(values, std::min(measured, rows_of(values)));
     auto text_of = [](tal_t* side, int64_t i, column_shape shape, int64_t most) {
-        if (side->type >= 0 && side->type <= TAL_STR) {
+        if (is_collection(side)) {
             const bool typed = side->type != TAL_LIST && side->type != TAL_STR;
             if (typed || shape.uniform) return cell_text(side, i, shape, false, most);
             return cell_text(side, i, {}, false, most);
@@ -400,9 +400,7 @@ bool q_fmt_is_tabular(const tal_t* x) {
     if (!x) return false;
     if (x->type == TAL_TABLE) return true;
     if (x->type != TAL_DICT) return false;
-    auto listed = [](const tal_t* side) {
-        return side->type == TAL_TABLE || (side->type >= 0 && side->type <= TAL_STR);
-    };
+    auto listed = [](const tal_t* side) { return side->type == TAL_TABLE || (is_collection(side)); };
     const tal_t *keys = tal_dict_keys(x), *values = tal_dict_vals(x);
     return (keys->type == TAL_TABLE || values->type == TAL_TABLE) && listed(keys) && listed(values);
 }

@@ -297,8 +297,7 @@ void q_parse_open_feed(q_open_state* state, std::string_view line) {
     if (!state->started) {
         state->started = true;
         const char language = intake_lang(&line);
-        const size_t first = line.find_first_not_of(" \t");
-        if ((language && language != 'q' && !line.empty()) || (first != line.npos && line[first] == '\\')) {
+        if ((language && language != 'q' && !line.empty()) || trim_start(line).starts_with('\\')) {
             state->stopped = true;
             return;
         }

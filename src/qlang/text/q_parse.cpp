@@ -507,9 +507,8 @@ ref q_parse_lang_tree(char letter, std::string_view text) {
     }
     if (letter == 'k') {
         // Clients ask for the settings in this form.
-        std::string_view bare = text;
-        while (!bare.empty() && std::strchr(" \t\r\n", bare.back())) bare.remove_suffix(1);
-        if (bare == R"(.:'["\\",/:"cCegopPstTWz"])") return parse_text(R"(value each "\\",/:"cCegopPstTWz")");
+        if (trim_end(text, " \t\r\n") == R"(.:'["\\",/:"cCegopPstTWz"])")
+            return parse_text(R"(value each "\\",/:"cCegopPstTWz")");
     }
     const char handler[] = {'.', letter, '.', 'e'};
     return intake_tree({handler, 4}, tal_charv(text));
@@ -519,9 +518,8 @@ ref q_parse(std::string_view text) {
     if (!q_registry_ready()) return q_err(Q_ERR_INIT);
     const char language = intake_lang(&text);
     if (language && language != 'q' && !text.empty()) return q_parse_lang_tree(language, text);
-    const size_t first = text.find_first_not_of(" \t");
-    if (first != text.npos && text[first] == '\\') {
-        const std::string_view command = text.substr(first + 1);
+    if (const std::string_view line = trim_start(text); line.starts_with('\\')) {
+        const std::string_view command = line.substr(1);
         return intake_tree("system", command.size() == 1 ? tal_char(command[0]) : tal_charv(command));
     }
     return parse_text(text);

@@ -319,7 +319,7 @@ q_expr q_parser::query() {
 ref text_capture(ref sql, uint8_t* implicit) {
     if (sql.failed()) return sql;
     std::vector<int64_t> names;
-    const std::vector<std::string> spelled = sql_parameters({tal_data<char>(sql), size_t(sql->len)}, false);
+    const std::vector<std::string> spelled = sql_parameters(chars_of(sql), false);
     for (size_t i = 0; i < spelled.size(); ++i) {
         const std::string_view name = spelled[i];
         for (size_t j = 0; j < i; ++j) {

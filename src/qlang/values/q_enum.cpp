@@ -210,8 +210,6 @@ std::optional<ref> q_enum_deref(tal_t* x, int64_t name) {
     return q_index_at(column, &path, 1);
 }
 
-ref q_enum_null_atom(int64_t domain) { return q_enum_stamp(tal_i64(INT64_MIN), domain); }
-
 ref q_enum_null_col(int64_t domain, int64_t n) {
     ref out = tal_vec_of_len(TAL_I64, n);
     if (out.failed()) return out;

@@ -33,7 +33,6 @@ std::optional<ref> q_enum_extend_try(tal_t* domain,
                                      tal_t* y); // `d?y`: adds what the domain lacks; nothing when it is no such call
 std::optional<ref> q_enum_deref(tal_t* enumeration, int64_t column); // a column of the table it refers to
 
-ref q_enum_null_atom(int64_t domain);
 ref q_enum_null_col(int64_t domain, int64_t n);
 ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width); // 4 or 8 bytes each, -1 a null
 // Values as an enumeration over the same domain; 'cast for one that the domain lacks.

@@ -80,15 +80,6 @@ bool q_holds_free_fn(const tal_t* v) {
     }
 }
 
-ref car_put(ref carrier, int i, ref value) {
-    if (carrier.failed()) return carrier;
-    if (!value) return q_err(Q_ERR_OOM);
-    if (value.failed()) return value;
-    tal_t*& slot = tal_data<tal_t*>(carrier)[i];
-    tal_release(std::exchange(slot, value.detach()));
-    return carrier;
-}
-
 void q_lambda_scan::walk(tal_t* node) {
     if (!node || q_is_hole(node) || tal_is_null(node)) return;
     if (node->type == -TAL_SYM) {

@@ -55,7 +55,6 @@ inline bool q_fn_is_restricted(const tal_t* v) { return v && v->type == TAL_QFN 
 bool q_holds_free_fn(const tal_t* v);
 
 ref car_new(q_carrier_kind kind, int64_t slots);
-ref car_put(ref carrier, int i, ref value);
 
 // What a body assigns, reads and holds: each name once, in order of appearance. Null pointers are not
 // collected. Inner lambdas are not entered.

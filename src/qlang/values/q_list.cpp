@@ -10,25 +10,24 @@
 
 int64_t q_count(const tal_t* x) {
     if (!x || x->type == TAL_ERROR) return -1;
-    if (x->type >= 0 && x->type <= TAL_STR) return x->len;
+    if (is_collection(x)) return x->len;
     if (x->type == -TAL_STR) return int64_t(tal_str_len(x));
     if (x->type == TAL_TABLE) return tal_table_nrows(x);
     if (x->type == TAL_DICT) return q_count(tal_dict_keys(x));
     return 1;
 }
 
-bool q_is_list(const tal_t* x) { return x && x->type >= 0 && x->type <= TAL_STR; }
 bool q_holds_lists(const tal_t* x) {
     if (x->type == TAL_STR) return x->len > 0;
-    return x->type == TAL_LIST && std::any_of(tal_items(x), tal_items(x) + x->len, q_is_list);
+    return x->type == TAL_LIST && std::any_of(tal_items(x), tal_items(x) + x->len, is_collection);
 }
-bool q_iterates(const tal_t* x) { return x && ((x->type >= 0 && x->type <= TAL_STR) || x->type == TAL_TABLE); }
+bool q_iterates(const tal_t* x) { return is_collection(x) || (x && x->type == TAL_TABLE); }
 
 ref q_item(tal_t* x, int64_t i) {
     if (x->type == TAL_TABLE) return q_table_row_at(x, i);
     if (x->type == TAL_DICT) return q_item(tal_dict_vals(x), i);
     if (x->type == TAL_STR) return tal_charv(tal_str_view(x, i));
-    return q_is_list(x) ? collection_elem(x, i) : share(x);
+    return is_collection(x) ? collection_elem(x, i) : share(x);
 }
 
 namespace {
@@ -120,7 +119,7 @@ bool q_results::add(ref item) {
     if (!out && !start(plain ? int8_t(-item->type) : text ? int8_t(TAL_STR) : int8_t(TAL_LIST))) return false;
     if (!has_room()) return false;
     if (out->type == TAL_STR && text) {
-        out = tal_str_vec_append(std::move(out), tal_data<char>(item), uint64_t(item->len));
+        out = tal_str_vec_append(std::move(out), chars_of(item));
         return out.failed() ? problem = std::move(out), false : true;
     }
     if (out->type != TAL_LIST) {

@@ -6,7 +6,6 @@
 
 int64_t q_count(const tal_t* x); // what `count` answers; -1 for an error
 bool q_iterates(const tal_t* x); // a list, vector or table: atoms, dictionaries and functions are taken whole
-bool q_is_list(const tal_t* x);  // a list or vector, enumerations included
 ref q_item(tal_t* x, int64_t i); // an item within the count; rows are dictionaries; an atom is its own item
 
 // Borrowed values as one: atoms of one type a vector, records with the same keys a table, else a list.

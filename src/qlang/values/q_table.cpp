@@ -55,7 +55,7 @@ ref table_colnames(tal_t* table) {
 
 ref q_table_from_dict(tal_t* dict) {
     tal_t *names = tal_dict_keys(dict), *columns = tal_dict_vals(dict);
-    if (!names || names->type != TAL_SYM || !q_is_list(columns)) return q_err(Q_ERR_TYPE);
+    if (!names || names->type != TAL_SYM || !is_collection(columns)) return q_err(Q_ERR_TYPE);
     int64_t rows = -1;
     for (int64_t i = 0; i < names->len; ++i) {
         ref column = q_item(columns, i);
@@ -84,7 +84,7 @@ std::vector<tal_t*> q_table_columns(const tal_t* table) {
 int sym_ids(const tal_t* x, int64_t ids[64]) {
     if (!x) return -1;
     if (x->type == -TAL_SYM) return ids[0] = x->i64, 1;
-    if ((x->type != TAL_SYM && x->type != TAL_LIST) || x->len > 64) return x->len == 0 && q_is_list(x) ? 0 : -1;
+    if ((x->type != TAL_SYM && x->type != TAL_LIST) || x->len > 64) return x->len == 0 && is_collection(x) ? 0 : -1;
     for (int64_t i = 0; i < x->len; ++i) {
         if (x->type == TAL_LIST && (!tal_items(x)[i] || tal_items(x)[i]->type != -TAL_SYM)) return -1;
         ids[i] = x->type == TAL_SYM ? tal_sym_at(x, i) : tal_items(x)[i]->i64;
@@ -94,9 +94,9 @@ int sym_ids(const tal_t* x, int64_t ids[64]) {
 
 ref q_join_item(tal_t* x, int64_t i) {
     if (x->type == TAL_TABLE) return q_table_row_at(x, i);
-    if (!q_is_list(x)) return q_item(x, i);
+    if (!is_collection(x)) return q_item(x, i);
     if (uint64_t(i) < uint64_t(x->len)) return q_item(x, i);
-    if (x->type == TAL_LIST || x->type == TAL_STR) return missing_item(x);
+    if (q_type_is_general(x)) return missing_item(x);
     ref null = tal_typed_null(int8_t(-x->type));
     if (x->type == TAL_ENUM && !null.failed()) null->word[1] = uint64_t(tal_enum_domain(x));
     return null;
@@ -155,7 +155,7 @@ ref q_table_bcast_col(tal_t* x, int64_t n) {
         return rows ? gather(one, rows.get(), n) : q_err(Q_ERR_WSFULL);
     }
     if (n >= long_texts && may_be_packed(x)) {
-        const std::string_view text(tal_data<char>(x), size_t(x->len));
+        const std::string_view text = chars_of(x);
         return make_texts(n, [text](int64_t) { return text; });
     }
     ref list = tal_vec_of_len(TAL_LIST, n);

@@ -2,7 +2,6 @@
 
 #include "ops/rows/depth.h"
 #include "ops/rows/texts.h"
-#include "qlang/values/q_fn.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "vec/str.h"
@@ -10,7 +9,7 @@
 bool q_str_view(const tal_t* x, std::string_view* out, uint8_t also) {
     if (!x) return false;
     if (q_text_of(x, out, also & Q_TEXT_SYMBOLS)) return true;
-    if ((also & Q_TEXT_BYTE_VECTORS) && x->type == TAL_U8) return *out = {tal_data<char>(x), size_t(x->len)}, true;
+    if ((also & Q_TEXT_BYTE_VECTORS) && x->type == TAL_U8) return *out = chars_of(x), true;
     if (also == Q_TEXT_BYTES && x->type == -TAL_U8) return *out = {x->code, 1}, true;
     return false;
 }
@@ -20,7 +19,7 @@ ref q_str_in(tal_t* x) {
     std::string_view text;
     if (x->type == TAL_CHARV || x->type == -TAL_CHARV) {
         q_text_of(x, &text);
-        return tal_str(text.data(), text.size());
+        return tal_str(text);
     }
     if (x->type != TAL_LIST) return share(x);
     nesting level;
@@ -51,7 +50,7 @@ bool holds_engine_text(const tal_t* x) {
 
 ref q_str_charv_out(ref x) {
     if (!x || x.failed() || !holds_engine_text(x)) return x;
-    if (x->type == -TAL_STR) return tal_charv({tal_str_ptr(x), tal_str_len(x)});
+    if (x->type == -TAL_STR) return tal_charv(string_of(x));
     if (x->type == TAL_DICT) {
         ref values = q_str_charv_out(share(tal_dict_vals(x)));
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
@@ -176,7 +175,7 @@ ref q_map_numbers(int64_t n, const std::function<ref(int64_t)>& f) {
         bool add(ref value) {
             if (value.failed()) return problem = std::move(value), false;
             if (values.empty() && may_be_packed(value)) {
-                texts.add({tal_data<char>(value), size_t(value->len)});
+                texts.add(chars_of(value));
                 return true;
             }
             if (values.empty() && texts.size()) {

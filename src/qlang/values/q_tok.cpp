@@ -7,7 +7,6 @@
 #include <cstring>
 
 #include "ops/rows/fill.h"
-#include "qlang/values/q_err.h"
 #include "runtime/ascii.h"
 #include "runtime/num.h"
 #include "vec/atom.h"
@@ -348,7 +347,7 @@ int q_tok_date_order_set(int order) { return date_order = order != 0; }
 int q_tok_date_order() { return date_order; }
 
 tal_err_t q_tok_item(int8_t type, std::string_view s, void* out) {
-    s = q_tok_trimmed(s);
+    s = trim(s, " ");
     int64_t x = 0, ns = 0;
     double f = 0;
     bool there;

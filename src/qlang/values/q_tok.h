@@ -10,13 +10,6 @@
 #include "mem/error.h"
 #include "runtime/calendar.h"
 
-// Without the blanks around it.
-inline std::string_view q_tok_trimmed(std::string_view text) {
-    while (text.starts_with(' ')) text.remove_prefix(1);
-    while (text.ends_with(' ')) text.remove_suffix(1);
-    return text;
-}
-
 // An atom of the type: a typed null for text that is not of its form, 'nyi for a type without texts.
 ref q_tok(int8_t type, std::string_view text);
 // The same as an item of a vector, without making a value: TAL_ERR_NYI for a type without texts.

@@ -86,21 +86,6 @@ int8_t q_type_common(int8_t a, int8_t b) {
     return a > 0 && a < type_codes && b > 0 && b < type_codes ? table.cell[a][b] : 0;
 }
 
-int8_t q_type_diff(int8_t code) {
-    if (code <= 0 || code >= TAL_ENUM || !type_infos[code].name) return 0;
-    if (code == TAL_TIMESTAMP) return TAL_TIMESPAN;
-    if (code == TAL_DATETIME) return TAL_F64;
-    switch (type_infos[code].cls) {
-    case type_class::guid:
-    case type_class::character:
-    case type_class::symbol: return 0;
-    case type_class::integer: return std::max(code, int8_t(TAL_I32));
-    case type_class::real:
-    case type_class::duration: return code;
-    default: return TAL_I32;
-    }
-}
-
 int8_t q_type_elem_tag(const tal_t* x) {
     if (!x) return 0;
     if (tal_is_vector(x)) return x->type == TAL_ENUM ? 0 : -x->type;
@@ -194,9 +179,9 @@ bool q_type_vec_is_null(const tal_t* vec, int64_t i) {
 bool q_text_of(const tal_t* x, std::string_view* out, bool symbols) {
     if (!x) return false;
     switch (x->type) {
-    case TAL_CHARV: *out = {tal_data<char>(x), size_t(x->len)}; return true;
+    case TAL_CHARV: *out = chars_of(x); return true;
     case -TAL_CHARV: *out = {reinterpret_cast<const char*>(&x->u8), 1}; return true;
-    case -TAL_STR: *out = {tal_str_ptr(x), tal_str_len(x)}; return true;
+    case -TAL_STR: *out = string_of(x); return true;
     case -TAL_SYM:
         if (symbols) *out = tal_sym_text(x->i64);
         return symbols;

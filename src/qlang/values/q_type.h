@@ -13,7 +13,6 @@ int8_t q_type_of_char(char letter); // 0 for none
 int8_t q_type_of_qname(std::string_view name);
 int8_t q_type_common(int8_t a, int8_t b); // of two vector codes; 0 for none
 
-int8_t q_type_diff(int8_t code);        // type of a difference
 int8_t q_type_elem_tag(const tal_t* x); // the atom type of an item
 ref q_type_empty(int8_t code);
 

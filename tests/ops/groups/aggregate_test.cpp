@@ -85,6 +85,23 @@ TEST_P(aggregates, agree_with_a_loop) {
         ASSERT_DOUBLE_EQ(real(8), double(e.real)) << k;
         ++g;
     }
+
+    // As their first rows come, with and without aggregates that look for rows themselves.
+    std::vector<std::pair<int64_t, int64_t>> in_order; // first row, sum
+    for (auto& [k, e] : want) in_order.emplace_back(e.first, e.sum);
+    std::ranges::sort(in_order);
+    for (const int count : {1, 2}) {
+        const aggregate some[] = {{agg::sum, x}, {agg::last, y}};
+        got = aggregate_by(keys, 1, some, count, rows, null_rule::word, nullptr, group_order::rows).value();
+        ASSERT_EQ(tal_items(got)[0]->len, int64_t(want.size()));
+        for (g = 0; g < int64_t(want.size()); ++g) {
+            const int64_t k = tal_data<int64_t>(tal_items(got)[0])[g];
+            ASSERT_EQ(k, tal_data<int64_t>(key)[in_order[size_t(g)].first]) << g;
+            ASSERT_EQ(tal_data<int32_t>(tal_items(got)[1])[g], in_order[size_t(g)].second) << k;
+            if (count == 1) continue;
+            ASSERT_EQ(tal_data<double>(tal_items(got)[2])[g], tal_data<double>(y)[want[k].last]) << k;
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(ways, aggregates,

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <numeric>
 
 #include "../columns.h"
 #include "ops/rows/equal.h"
@@ -12,15 +11,6 @@
 namespace {
 
 constexpr int64_t n = 600, cuts[] = {0, 1, 150, 150, 151, 400, n};
-
-// By the first row of their groups.
-ref in_order(const ref& column, const ref& first) {
-    if (!first) return column.share();
-    std::vector<int64_t> at(size_t(first->len));
-    std::iota(at.begin(), at.end(), 0);
-    std::ranges::sort(at, {}, [&](int64_t g) { return tal_data<int64_t>(first)[g]; });
-    return gather(column, at.data(), first->len);
-}
 
 // Averages may differ in their last bits.
 bool alike(const ref& a, const ref& b) {
@@ -60,16 +50,15 @@ TEST(part_totals, are_those_of_all_rows) {
                     totals_by_key part;
                     ASSERT_FALSE(
                         find_totals({part_keys, size_t(key_count)}, asked, row_set::all(rows), nullptr, &done, &part));
-                    done = done && parts.add(std::move(part), rows);
+                    done = done && parts.add(std::move(part));
                 }
                 if (!done) continue;
                 ASSERT_FALSE(parts.merge(&done, &merged));
                 ASSERT_TRUE(done);
                 ++merges;
-                EXPECT_TRUE(alike(in_order(merged.values[0], merged.first), in_order(whole.values[0], whole.first)))
+                EXPECT_TRUE(alike(merged.values[0], whole.values[0]))
                     << int(type) << ' ' << int(op) << ' ' << key_count;
-                for (int k = 0; k < key_count; ++k)
-                    EXPECT_TRUE(alike(in_order(merged.keys[k], merged.first), in_order(whole.keys[k], whole.first)));
+                for (int k = 0; k < key_count; ++k) EXPECT_TRUE(alike(merged.keys[k], whole.keys[k]));
             }
         }
     }

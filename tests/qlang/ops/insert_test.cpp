@@ -12,7 +12,7 @@ std::string shown(const char* text) {
     ref value = q_eval_text(text);
     if (value.failed()) return "'" + std::string(q_err_text(value));
     ref out = q_fmt_display_charv(value, true);
-    return std::string(tal_data<char>(out), size_t(out->len));
+    return std::string(chars_of(out));
 }
 
 TEST(insert, a_table_without_memory_stays_whole) {

@@ -13,7 +13,7 @@ std::string answer(const std::string& text) {
     ref value = q_eval_text(text);
     if (value.failed()) return "'" + std::string(q_err_text(value));
     ref shown = q_fmt_repr_charv(value);
-    return {tal_data<char>(shown), size_t(shown->len)};
+    return std::string(chars_of(shown));
 }
 
 using cases = std::initializer_list<std::pair<const char*, const char*>>;

@@ -50,7 +50,7 @@ bool same_bits(const tal_t* a, const tal_t* b) {
 
 std::string shown(tal_t* value) {
     ref text = q_fmt_display_charv(value, true);
-    return std::string(tal_data<char>(text), size_t(text->len));
+    return std::string(chars_of(text));
 }
 
 void compare(const std::string& query, int rows) {

@@ -57,7 +57,7 @@ TEST_F(parse_mutation, broken_text_is_safe) {
         trees += !tree.failed();
         if (ref tokens = q_parse_tokens(view); !tokens.failed()) {
             std::string joined;
-            for (tal_t* piece : items<tal_t*>(tokens)) joined.append(tal_data<char>(piece), size_t(piece->len));
+            for (tal_t* piece : items<tal_t*>(tokens)) joined.append(chars_of(piece));
             ASSERT_EQ(joined, text); // the pieces are the text
         }
         q_open_state state;

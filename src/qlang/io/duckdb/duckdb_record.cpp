@@ -122,7 +122,7 @@ failure qd_staged::take_lists(tal_t* column, const qd_map* declared) {
         starts.push_back(items->len);
         tal_t* cell = tal_items(column)[i];
         if (is_null_cell(cell)) continue;
-        if (!q_is_list(cell) && cell->type != TAL_TABLE) return refuse("a cell is not a list");
+        if (!is_collection(cell) && cell->type != TAL_TABLE) return refuse("a cell is not a list");
         for (int64_t k = 0, n = q_count(cell); k < n && !items.failed(); ++k)
             items = tal_list_push(std::move(items), q_item(cell, k));
         if (items.failed()) return items;
@@ -220,7 +220,7 @@ failure qd_staged::take_tuples(tal_t* column) {
         const tal_t* cell = tal_items(column)[i];
         rows.push_back(is_null_cell(cell) ? -1 : 0);
         if (rows.back() < 0) continue;
-        if (!q_is_list(cell)) return refuse("a cell is not a list");
+        if (!is_collection(cell)) return refuse("a cell is not a list");
         if (n >= 0 && n != q_count(cell)) return refuse("the cells do not agree on their fields");
         n = q_count(cell);
     }

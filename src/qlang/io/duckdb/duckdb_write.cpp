@@ -385,7 +385,7 @@ failure qd_map_write(tal_t* column, int depth, qd_map* map) {
     for (; cells != end; ++cells) {
         if (stands_for_null(*cells) || is_empty(*cells)) continue;
         qd_map cell;
-        if (tal_is_atom(*cells) || !q_is_list(*cells)) return refuse(no_meaning);
+        if (tal_is_atom(*cells) || !is_collection(*cells)) return refuse(no_meaning);
         if (failure why = qd_map_write(*cells, depth + 1, &cell)) return why;
         if (map->leaf && (map->leaf != cell.leaf || map->depth != cell.depth)) return refuse(no_meaning);
         *map = std::move(cell);

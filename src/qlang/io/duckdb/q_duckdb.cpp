@@ -337,7 +337,7 @@ ref execute(qd_slot* slot, tal_t** args) {
         if (types && types->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
         const bool by_name = parameters->type == TAL_DICT && tal_dict_keys(parameters)->type == TAL_SYM;
         if (!q_count(parameters) || tal_is_null(parameters)) parameters = nullptr;
-        else if (!by_name && !q_is_list(parameters) && parameters->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
+        else if (!by_name && !is_collection(parameters) && parameters->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
     }
     return q_duckdb_query(*slot, sql, parameters, types, WithTypes);
 }

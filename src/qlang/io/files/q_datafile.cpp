@@ -171,7 +171,7 @@ failure q_data_file::read_head(byte_span head, bool expanded) {
 failure q_data_file::open(const std::string& wanted, int flags) {
     path = wanted;
     if (!file) file = q_open_stored(path, flags | TAL_FILE_REGULAR);
-    if (!file) return q_err(Q_ERR_IO);
+    if (!file) return q_io_error(path);
     for (;;) {
         struct stat about;
         uint8_t first[q_enum_head_bytes];
@@ -344,7 +344,7 @@ ref q_data_file::read(int64_t rows) const {
         out = read_object();
         if (type == TAL_SYM && !out.failed() && rows < 0 && attribute != 1 && !zipped)
             return q_attr_from_note(std::move(out), path, file, size);
-        if (out.failed() || rows < 0 || !q_is_list(out) || rows >= out->len) return out;
+        if (out.failed() || rows < 0 || !is_collection(out) || rows >= out->len) return out;
         std::vector<int64_t> first(static_cast<size_t>(rows));
         std::iota(first.begin(), first.end(), 0);
         return gather(out, first.data(), rows);
@@ -376,7 +376,7 @@ ref q_data_file::empty() const {
 ref q_wirefile_read_column(const std::string& path) {
     return q_catch_full([&]() -> ref {
         if (tal_path_is(path.c_str()) == TAL_PATH_DIR)
-            return path.ends_with('/') ? q_splay_read(path) : q_err(Q_ERR_IO);
+            return path.ends_with('/') ? q_splay_read(path) : tal_error("io", "is a directory: %s", path.c_str());
         q_data_file f;
         if (failure problem = f.open(path)) return problem;
         return f.read();

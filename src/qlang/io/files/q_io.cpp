@@ -20,6 +20,7 @@
 #include "qlang/run/q_damage.h"
 #include "qlang/run/q_eval.h"
 #include "runtime/file.h"
+#include "runtime/os.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -49,6 +50,11 @@ ref part_of(ref bytes, int64_t offset, int64_t length) {
 }
 
 } // namespace
+
+ref q_io_error(const std::string& path) {
+    const std::string reason = tal_os_reason(errno);
+    return tal_error("io", "%s: %s", reason.c_str(), path.c_str());
+}
 
 int64_t q_io_read_at(int descriptor, uint8_t* to, int64_t n, int64_t offset) {
     int64_t done = 0;
@@ -94,7 +100,7 @@ ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length, boo
     if (expanded) *expanded = false;
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     const tal_file file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_REGULAR);
-    return file ? q_io_read_open(file, offset, length, expanded) : io_error();
+    return file ? q_io_read_open(file, offset, length, expanded) : q_io_error(path);
 }
 
 ref q_io_read_open(const tal_file& file, int64_t offset, int64_t length, bool* expanded) {
@@ -176,8 +182,8 @@ bool q_io_mkdir_parents(const std::string& path) {
 
 failure q_io_batch::open(const std::string& path) {
     if (failure refused = q_io_write_refused(path)) return refused;
-    if (!q_io_mkdir_parents(path)) return io_error();
-    files.emplace_back(path.c_str());
+    if (!q_io_mkdir_parents(path)) return q_io_error(path);
+    if (!files.emplace_back(path.c_str())) return q_io_error(path);
     paths.push_back(path);
     opened = path;
     return {};
@@ -189,7 +195,7 @@ failure q_io_batch::write(const std::string& path, std::initializer_list<byte_sp
     }
     opened.clear();
     for (byte_span piece : pieces) {
-        if (files.back().write(piece.data(), piece.size())) return io_error();
+        if (files.back().write(piece.data(), piece.size())) return q_io_error(path);
     }
     return {};
 }
@@ -204,7 +210,7 @@ failure q_io_batch::commit() {
     for (const std::string& path : gone) unlink(path.c_str());
     for (size_t i = 0; i < files.size(); ++i) {
         q_journal::farewell old(paths[i]);
-        if (files[i].take_place(i + 1 == files.size())) return io_error(); // they lie in one directory
+        if (files[i].take_place(i + 1 == files.size())) return q_io_error(paths[i]); // they lie in one directory
         old.tell();
     }
     return {};
@@ -249,8 +255,6 @@ ref as_chars(ref bytes) {
     return out;
 }
 
-std::string_view chars_in(const tal_t* bytes) { return {tal_data<char>(bytes), size_t(bytes->len)}; }
-
 } // namespace
 
 ref q_hsym_wrap(tal_t* x) {
@@ -267,7 +271,7 @@ ref q_io_file_size(tal_t* x) {
     if (path.empty()) return q_err(Q_ERR_TYPE);
     struct stat about;
     const tal_file file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_REGULAR);
-    if ((file ? fstat(file.get(), &about) : stat(path.c_str(), &about)) != 0) return io_error();
+    if ((file ? fstat(file.get(), &about) : stat(path.c_str(), &about)) != 0) return q_io_error(path);
     const int64_t expanded = q_io_zip_length(path);
     return tal_i64(expanded >= 0 ? expanded : about.st_size);
 }
@@ -301,14 +305,14 @@ ref q_read0_wrap(tal_t* x) {
     if (x->type == -TAL_SYM) {
         return q_catch_full([&] {
             q_lines lines;
-            lines.split(chars_in(bytes));
+            lines.split(chars_of(bytes));
             return q_strings_of_lines(lines.lines);
         });
     }
     ref text = as_chars(std::move(bytes));
     if (text.failed() || x->type != TAL_LIST || x->len == 3 || tal_items(x)[0]->type != -TAL_SYM) return text;
     // From an offset on: without the last line's end.
-    std::string_view kept = chars_in(text);
+    std::string_view kept = chars_of(text);
     if (kept.ends_with('\n')) kept.remove_suffix(1);
     if (kept.ends_with('\r')) kept.remove_suffix(1);
     text->len = int64_t(kept.size());

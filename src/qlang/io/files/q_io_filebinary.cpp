@@ -9,6 +9,7 @@
 #include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"
+#include "runtime/ascii.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
@@ -63,7 +64,7 @@ ref text_column(const field& f, const uint8_t* first, int64_t record, int64_t n)
     ref out = tal_vec_of_len(TAL_LIST, n);
     if (out.failed()) return out;
     for (int64_t i = 0; i < n; ++i) {
-        ref text = tal_charv(reinterpret_cast<const char*>(first + i * record), size_t(f.width));
+        ref text = tal_charv({reinterpret_cast<const char*>(first + i * record), size_t(f.width)});
         if (text.failed()) return text;
         tal_items(out)[i] = text.detach();
     }
@@ -74,9 +75,7 @@ ref symbol_column(const field& f, const uint8_t* first, int64_t record, int64_t 
     std::vector<std::string_view> texts;
     texts.resize(size_t(n));
     for (int64_t i = 0; i < n; ++i) {
-        std::string_view text(reinterpret_cast<const char*>(first + i * record), size_t(f.width));
-        while (!text.empty() && (text.back() == 0 || text.back() == ' ')) text.remove_suffix(1);
-        texts[size_t(i)] = text;
+        texts[size_t(i)] = trim_end({reinterpret_cast<const char*>(first + i * record), size_t(f.width)}, {" \0", 2});
     }
     ref out = tal_vec_of_len(TAL_SYM, n);
     if (out.failed()) return out;

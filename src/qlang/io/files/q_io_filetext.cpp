@@ -1,6 +1,7 @@
 // Dyadic `0:`: writes lines, makes them from tables, and reads delimited, fixed-width and key-value text. What reads
 // columns first cuts the text into fields, and then parses each column's fields as its type (q_io_lines.h).
 #include <algorithm>
+#include <array>
 #include <sys/stat.h>
 
 #include "lang/function.h"
@@ -23,8 +24,6 @@
 
 namespace {
 
-bool is_texts(const tal_t* x) { return x->type == TAL_LIST || x->type == TAL_STR; }
-
 // The texts of a list; false when an item is none.
 bool texts_of(tal_t* list, std::vector<std::string_view>* out) {
     out->resize(size_t(list->len));
@@ -38,7 +37,7 @@ bool texts_of(tal_t* list, std::vector<std::string_view>* out) {
 
 ref write_lines(tal_t* target, tal_t* y) {
     std::vector<std::string_view> lines;
-    if (!q_io_is_fsym(target) || !is_texts(y) || !texts_of(y, &lines)) return q_err(Q_ERR_TYPE);
+    if (!q_io_is_fsym(target) || !q_type_is_general(y) || !texts_of(y, &lines)) return q_err(Q_ERR_TYPE);
     size_t size = 0;
     for (std::string_view line : lines) size += line.size() + 1;
     std::string text;
@@ -51,19 +50,26 @@ ref write_lines(tal_t* target, tal_t* y) {
 // ---- making lines ----
 
 // What a reader would take for the end of a field, of a line or of quotes stands in quotes.
-void put_quoted(std::string& out, std::string_view text, char delimiter) {
-    const char special[] = {delimiter, '"', '\n', '\r'};
-    if (text.find_first_of({special, 4}) == text.npos) {
-        out += text;
-        return;
+struct csv_style {
+    char delimiter;
+    std::array<bool, 256> special = {};
+
+    explicit csv_style(char delimiter) : delimiter(delimiter) {
+        for (char c : {delimiter, '"', '\n', '\r'}) special[uint8_t(c)] = true;
     }
-    out += '"';
-    for (char c : text) out.append(1 + (c == '"'), c);
-    out += '"';
-}
+    void put(std::string& out, std::string_view text) const {
+        if (std::none_of(text.begin(), text.end(), [&](char c) { return special[uint8_t(c)]; })) {
+            out += text;
+            return;
+        }
+        out += '"';
+        for (char c : text) out.append(1 + (c == '"'), c);
+        out += '"';
+    }
+};
 
 // Item i as `string` gives it; a date with hyphens, a month with its letter.
-void put_field(std::string& out, const tal_t* column, int64_t i, char delimiter) {
+void put_field(std::string& out, const tal_t* column, int64_t i, const csv_style& style) {
     std::string_view text;
     char bytes[2];
     text_out made;
@@ -90,10 +96,10 @@ void put_field(std::string& out, const tal_t* column, int64_t i, char delimiter)
             text = made.view();
         }
     }
-    put_quoted(out, text, delimiter);
+    style.put(out, text);
 }
 
-ref lines_of(tal_t* y, char delimiter) {
+ref lines_of(tal_t* y, const csv_style& style) {
     std::vector<ref> columns;
     const bool table = y->type == TAL_TABLE;
     if (!table && y->type != TAL_LIST) return q_err(Q_ERR_TYPE);
@@ -117,8 +123,8 @@ ref lines_of(tal_t* y, char delimiter) {
     if (table) {
         std::string header;
         for (int64_t c = 0; c < n; ++c) {
-            if (c) header += delimiter;
-            put_quoted(header, tal_sym_text(tal_table_col_name(y, c)), delimiter);
+            if (c) header += style.delimiter;
+            style.put(header, tal_sym_text(tal_table_col_name(y, c)));
         }
         *lines++ = tal_charv(header).detach();
     }
@@ -127,8 +133,8 @@ ref lines_of(tal_t* y, char delimiter) {
         for (int64_t i = start; i < end; ++i) {
             line.clear();
             for (size_t c = 0; c < columns.size(); ++c) {
-                if (c) line += delimiter;
-                put_field(line, columns[c], i, delimiter);
+                if (c) line += style.delimiter;
+                put_field(line, columns[c], i, style);
             }
             lines[i] = tal_charv(line).detach();
         }
@@ -203,7 +209,7 @@ failure read_lines(tal_t* y, q_lines* out, bool* one) {
         out->split(from.offset ? bytes : tal_text_after_mark(bytes));
         return {};
     }
-    if (is_texts(y)) {
+    if (q_type_is_general(y)) {
         if (!texts_of(y, &out->lines)) return q_err(Q_ERR_TYPE);
         return {};
     }
@@ -293,7 +299,7 @@ ref read_text(tal_t* format, tal_t* y) {
 ref file_text(tal_t* x, tal_t* y) {
     std::string_view text, record;
     if (x->type == -TAL_SYM) return write_lines(x, y);
-    if (x->type == -TAL_CHARV) return lines_of(y, char(x->u8));
+    if (x->type == -TAL_CHARV) return lines_of(y, csv_style(char(x->u8)));
     if (q_text_of(x, &text)) {
         if (text.size() != 3 && text.size() != 4) return q_err(Q_ERR_TYPE);
         return q_text_of(y, &record) ? key_values(text, record) : q_err(Q_ERR_TYPE);
@@ -314,6 +320,6 @@ ref q_io_filetext_csv_quote(tal_t* x) {
     std::string_view text;
     if (!q_text_of(x, &text)) return q_err(Q_ERR_TYPE);
     std::string out;
-    put_quoted(out, text, ',');
+    csv_style(',').put(out, text);
     return tal_charv(out);
 }

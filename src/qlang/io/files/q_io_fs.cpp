@@ -70,7 +70,7 @@ ref remove_tree(tal_t* x) {
     if (path.starts_with("//") && std::count(path.begin() + 2, path.end(), '/') < 2) return q_err(Q_ERR_DOMAIN);
 
     struct stat about, above;
-    if (lstat(path.c_str(), &about) != 0) return q_err(Q_ERR_IO);
+    if (lstat(path.c_str(), &about) != 0) return q_io_error(path);
     if (S_ISLNK(about.st_mode)) return unlink(path.c_str()) == 0 ? share(x) : q_err(Q_ERR_IO);
     if (!S_ISDIR(about.st_mode)) return q_err(Q_ERR_DOMAIN);
     if (stat((path + "/..").c_str(), &above) != 0) return q_err(Q_ERR_IO);
@@ -102,7 +102,7 @@ ref q_hdel_wrap(tal_t* x) {
         return problem;
     }
     q_journal::farewell old(path);
-    if (remove(path.c_str()) != 0) return q_err(Q_ERR_IO);
+    if (remove(path.c_str()) != 0) return q_io_error(path);
     old.tell();
     return share(x);
 }

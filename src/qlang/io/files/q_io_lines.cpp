@@ -9,6 +9,7 @@
 #include "qlang/io/files/q_text_source.h"
 #include "qlang/values/q_tok.h"
 #include "qlang/values/q_type.h"
+#include "runtime/ascii.h"
 #include "runtime/interrupt.h"
 #include "runtime/num.h"
 #include "runtime/pool.h"
@@ -92,7 +93,7 @@ private:
         if (type == TAL_LIST) {
             for (std::string_view text : texts) to.add_text(text);
         } else if (type == TAL_SYM) {
-            for (std::string_view& text : texts) text = q_tok_trimmed(text);
+            for (std::string_view& text : texts) text = trim(text, " ");
             to.add_symbols(texts.data(), texts.size());
         } else {
             const uint32_t width = tal_type_sizes[type];

@@ -104,7 +104,7 @@ void q_journal::farewell::tell() {
 }
 
 bool q_journal::add(tal_t* message, failure* problem) {
-    const int64_t more = q_is_list(message) ? message->len : 1;
+    const int64_t more = is_collection(message) ? message->len : 1;
     const ref bytes = more ? q_wire_write_items(message) : ref();
     if (bytes.failed()) {
         *problem = bytes.share();

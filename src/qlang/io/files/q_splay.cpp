@@ -16,7 +16,6 @@
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_join.h"
-#include "qlang/run/q_eval.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
@@ -63,7 +62,7 @@ std::string column_path(const std::string& directory, const tal_t* names, int64_
 
 failure open_column(q_data_file& f, const std::string& path) {
     failure problem = f.open(path);
-    if (problem && q_err_is(problem.get(), Q_ERR_IO)) return corrupt(); // `.d` says that it is there
+    if (problem && q_err_class(problem.get()) == "io") return corrupt(); // `.d` says that it is there
     return problem;
 }
 
@@ -76,7 +75,7 @@ failure rows_of(const std::string& first_column, int64_t* rows, bool* adding) {
     if (f.kind != q_data_file::object) return {};
     const ref whole = f.read();
     if (whole.failed()) return whole.share();
-    *rows = q_is_list(whole) ? whole->len : -1;
+    *rows = is_collection(whole) ? whole->len : -1;
     return {};
 }
 
@@ -94,7 +93,7 @@ ref read_once(const std::string& directory) {
         if (failure problem = open_column(f, column_path(directory, names, i))) return problem;
         ref column = f.read(rows);
         if (column.failed()) return column;
-        if (!q_is_list(column) || column->len != rows) return corrupt();
+        if (!is_collection(column) || column->len != rows) return corrupt();
         longer |= f.kind != q_data_file::object && f.count > rows;
         if (column->type == TAL_ENUM) column = q_symbols_resolve(directory, std::move(column));
         if (column.failed()) return column;
@@ -160,7 +159,7 @@ struct column_image {
 
     failure make(ref column) {
         kept = std::move(column);
-        if (kept->type == TAL_LIST || kept->type == TAL_STR) {
+        if (q_type_is_general(kept)) {
             if (failure problem = nested.gather(kept)) return problem;
             has_items = true;
             main.head = q_vector_head(uint8_t(q_nested_type + nested.type), false, kept->len);

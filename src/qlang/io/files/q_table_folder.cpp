@@ -8,7 +8,8 @@
 
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/run/q_damage.h"
-#include "qlang/run/q_eval.h"
+#include "vec/sym.h"
+#include "vec/vec.h"
 
 namespace {
 
@@ -109,20 +110,21 @@ failure q_table_writer::open(const std::string& at) {
     lock = tal_file_open_locked(directory.c_str(), TAL_FILE_READ);
     if (!lock && errno == ENOENT) {
         made = true;
-        if (tal_mkdir_p(directory.c_str())) return io_error();
+        if (tal_mkdir_p(directory.c_str())) return q_io_error(directory);
         lock = tal_file_open_locked(directory.c_str(), TAL_FILE_READ);
     }
-    return lock ? finish(directory) : io_error();
+    if (!lock) return q_io_error(directory);
+    return finish(directory);
 }
 
 failure q_table_writer::write(const std::string& name, std::initializer_list<byte_span> pieces) {
     const std::string folder = directory + std::string(writing);
-    if (!staged && tal_mkdir(folder.c_str())) return io_error();
+    if (!staged && tal_mkdir(folder.c_str())) return q_io_error(directory);
     staged = true;
     const tal_file& file =
         written.emplace_back(tal_file_open((folder + name).c_str(), TAL_FILE_WRITE | TAL_FILE_CREATE));
     for (byte_span piece : pieces) {
-        if (tal_file_write(file, piece.data(), piece.size())) return io_error();
+        if (tal_file_write(file, piece.data(), piece.size())) return q_io_error(directory + name);
     }
     constexpr size_t most_open = 250;
     return written.size() < most_open ? failure() : sync();

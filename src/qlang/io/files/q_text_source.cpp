@@ -52,7 +52,7 @@ failure q_text_source::open_path(const std::string& path) {
     file = {};
     held = q_io_resource_read(path); // an address, a compressed file, or what has no size
     if (held.failed()) return held.share();
-    whole = {tal_data<char>(held), size_t(held->len)};
+    whole = chars_of(held);
     whole_size = whole.size();
     return {};
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "qlang/io/formats/csv_reader.h"
+#include "runtime/ascii.h"
 
 struct csv_cells_seen {
     q_csv_class cls = Q_CSV_EMPTY;
@@ -32,12 +33,6 @@ int64_t agreed_fields(std::vector<int64_t> counts, bool tolerant) {
         if (int64_t(run) >= most) most = int64_t(run), best = counts[i];
     }
     return best;
-}
-
-std::string_view without_blanks(std::string_view s) {
-    while (!s.empty() && (s.front() == ' ' || s.front() == '\t')) s.remove_prefix(1);
-    while (!s.empty() && (s.back() == ' ' || s.back() == '\t')) s.remove_suffix(1);
-    return s;
 }
 
 void make_different(std::vector<int64_t>& names) {
@@ -132,7 +127,7 @@ failure csv_reader::freeze(std::string_view text) {
 
     std::vector<int64_t> names;
     for (size_t k = 0; k < first.size(); ++k) {
-        const std::string_view name = has_header ? without_blanks(first[k].text) : "";
+        const std::string_view name = has_header ? trim(first[k].text) : "";
         names.push_back(tal_sym_intern(!name.empty() ? std::string(name) : k ? "x" + std::to_string(k) : "x"));
     }
     make_different(names);

@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "runtime/ascii.h"
+
 struct csv_dialect {
     char delimiter = ',', quote = '"', escape = '"', comment = 0;
     bool known = false; // the delimiter; before, any of , ; | and tab may end a quoted field
@@ -35,12 +37,8 @@ struct csv_field {
     bool quoted = false;
 };
 inline std::string_view csv_trimmed(const csv_dialect& dialect, const csv_field& field) {
-    std::string_view s = field.text;
-    if (field.quoted) return s;
-    const bool tabs = dialect.delimiter != '\t' || dialect.single_column;
-    while (!s.empty() && (s.front() == ' ' || (tabs && s.front() == '\t'))) s.remove_prefix(1);
-    while (!s.empty() && (s.back() == ' ' || (tabs && s.back() == '\t'))) s.remove_suffix(1);
-    return s;
+    if (field.quoted) return field.text;
+    return dialect.delimiter != '\t' || dialect.single_column ? trim(field.text) : trim(field.text, " ");
 }
 
 // Why a record is no row, or what was wrong with one that is; null when nothing was.

@@ -171,7 +171,7 @@ bool read_cell(const q_csv_formats& formats, std::string_view s, typename T::ite
         *out = item(s[0]);
         return s.size() == 1;
     }
-    s = q_tok_trimmed(s);
+    s = trim(s, " ");
     if (s.empty()) return false;
     int64_t x;
     if constexpr (T::cls == type_class::boolean) {
@@ -280,7 +280,7 @@ bool q_csv_fmt_valid(std::string_view format, bool is_timestamp) {
 
 q_csv_class q_csv_detect(const q_csv_formats& formats, std::string_view cell) {
     if (cell.empty()) return Q_CSV_EMPTY;
-    const std::string_view s = q_tok_trimmed(cell);
+    const std::string_view s = trim(cell, " ");
     if (s.empty()) return Q_CSV_TEXT;
     if (!formats.date.empty() && by_format(formats.date, s)) return Q_CSV_DATE;
     if (!formats.timestamp.empty() && by_format(formats.timestamp, s)) return Q_CSV_TIMESTAMP;

@@ -12,6 +12,7 @@
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_text.h"
+#include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "vec/sym.h"
 
@@ -198,8 +199,7 @@ int guarded(F&& f) {
 // ---- the row below a table's header ----
 
 int64_t cells_of(std::string_view line) {
-    while (line.ends_with(' ') || line.ends_with('\r')) line.remove_suffix(1);
-    line.remove_prefix(std::min(line.find_first_not_of(" >"), line.size()));
+    line = trim_start(trim_end(line, " \r"), " >");
     if (line.starts_with('|')) line.remove_prefix(1);
     if (line.ends_with('|') && !line.ends_with("\\|")) line.remove_suffix(1);
     int64_t n = 1;
@@ -208,8 +208,7 @@ int64_t cells_of(std::string_view line) {
 }
 
 bool is_short_delimiter_row(std::string_view line, std::string_view above) {
-    const size_t start = std::min(line.find_first_not_of(" >"), line.size());
-    const std::string_view row = line.substr(start);
+    const std::string_view row = trim_start(line, " >");
     return row.find('|') != row.npos && row.find('-') != row.npos && row.find_first_not_of("|-: \r") == row.npos &&
            above.find('|') != above.npos && cells_of(row) == cells_of(above);
 }
@@ -221,7 +220,7 @@ std::string_view with_long_dashes(std::string_view text, std::string& changed) {
     for (size_t at = 0; at < text.size();) {
         const size_t end = std::min(text.find('\n', at), text.size());
         const std::string_view line = text.substr(at, end - at);
-        const std::string_view inner = line.substr(std::min(line.find_first_not_of(" >"), line.size()));
+        const std::string_view inner = trim_start(line, " >");
         if (inner.starts_with("```") || inner.starts_with("~~~")) {
             if (fence.empty()) fence = inner.substr(0, 3);
             else if (inner.starts_with(fence)) fence = {};

@@ -92,7 +92,7 @@ void kafka_install_reports(rd_kafka_conf_t* conf, kafka_client* client) {
     });
     kafka.conf_set_stats_cb_(conf, [](rd_kafka_t*, char* json, size_t n, void* client) {
         if (kafka_process_ends()) return 0;
-        const ref name = tal_sym(static_cast<kafka_client*>(client)->alias), text = tal_charv(json, n);
+        const ref name = tal_sym(static_cast<kafka_client*>(client)->alias), text = tal_charv({json, n});
         call(".kafka.statcb", {name, text});
         return 0;
     });

@@ -4,7 +4,6 @@
 
 #include "ops/rows/write.h"
 #include "qlang/io/native/k_call.h"
-#include "qlang/values/q_attr.h"
 #include "runtime/calendar.h"
 #include "vec/sym.h"
 
@@ -113,7 +112,7 @@ K ktn(I t, J n) {
     v->len = n;
     return k_overlay(ref(v));
 }
-K kpn(const C* x, J n) { return n < 0 ? nullptr : k_overlay(tal_charv(x ? x : "", x ? size_t(n) : 0)); }
+K kpn(const C* x, J n) { return n < 0 ? nullptr : k_overlay(tal_charv({x, x ? size_t(n) : 0})); }
 K kp(const C* x) { return kpn(x, x ? J(std::strlen(x)) : 0); }
 
 K knk(I n, ...) {

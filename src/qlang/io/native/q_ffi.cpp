@@ -282,7 +282,7 @@ private:
         if (tal_is_null(x)) return {};
         if (x->type == -TAL_SYM) return *to = copy(tal_sym_text(x->i64)), failure();
         if (x->type == TAL_CHARV && (!x->len || tal_data<char>(x)[x->len - 1]))
-            return *to = copy({tal_data<char>(x), size_t(x->len)}), failure();
+            return *to = copy(chars_of(x)), failure();
         if (x->type == TAL_SYM) return *to = symbols.emplace_front(x).now.data(), failure();
         if (x->type == TAL_LIST) {
             if (x->len == 2 || x->len == 3)

@@ -6,7 +6,6 @@
 
 #include "qlang/io/net/q_handles.h"
 #include "qlang/io/net/q_ipc.h"
-#include "vec/dict.h"
 #include "vec/sym.h"
 
 namespace {
@@ -16,8 +15,8 @@ int64_t integer(const tal_t* x) { return x->type == -TAL_I64 ? x->i64 : x->i32; 
 
 // q's texts are vectors of characters, the engine's are values of their own.
 ref engines_text(ref x) {
-    if (x->type == TAL_CHARV) return tal_str(tal_data<char>(x), size_t(x->len));
-    if (x->type == -TAL_CHARV) return tal_str(reinterpret_cast<const char*>(&x->u8), 1);
+    if (x->type == TAL_CHARV) return tal_str(chars_of(x));
+    if (x->type == -TAL_CHARV) return tal_str({x->code, 1});
     if (x->type != TAL_LIST && x->type != TAL_DICT) return x;
     const auto is_text = [](const tal_t* item) { return item && (item->type == TAL_CHARV || item->type == TAL_LIST); };
     if (std::none_of(tal_items(x), tal_items(x) + x->len, is_text)) return x;
@@ -55,7 +54,7 @@ ref tal_hopen_fn(tal_t** args, int64_t n) {
     }
     // Host, port, user, password; what follows another colon is not meant.
     std::vector<std::string> fields(1);
-    for (const char c : std::string_view(tal_str_ptr(spec), tal_str_len(spec))) {
+    for (const char c : string_of(spec)) {
         if (c == '\0') return tal_error("domain", ".ipc.open: a zero byte in the text");
         if (c != ':') fields.back() += c;
         else if (fields.size() == 4) break;

@@ -71,11 +71,11 @@ ref write_file(q_open_file& to, tal_t* x, bool newline) {
         if (newline) lines += '\n';
     };
     if (x->type == TAL_U8) {
-        text = {tal_data<char>(x), size_t(x->len)};
+        text = chars_of(x);
         add();
     } else if (q_text_of(x, &text)) {
         add();
-    } else if (newline && (x->type == TAL_LIST || x->type == TAL_STR)) {
+    } else if (newline && q_type_is_general(x)) {
         for (int64_t i = 0; i < x->len; ++i) {
             const ref item = collection_elem(x, i);
             if (!q_text_of(item, &text)) return q_err(Q_ERR_TYPE);
@@ -102,8 +102,7 @@ ref q_handles_apply(tal_t* handle, tal_t* x) {
     const int64_t h = handle->type == -TAL_I32 ? int32_t(handle->i64) : handle->i64;
     if (h == 1 || h == -1) return write_texts(x, h < 0, q_console_write);
     if (h == 2 || h == -2) {
-        if (x && x->type == TAL_U8)
-            return q_console_write_err({tal_data<char>(x), size_t(x->len)}, h < 0) ? share(x) : q_err(Q_ERR_IO);
+        if (x && x->type == TAL_U8) return q_console_write_err(chars_of(x), h < 0) ? share(x) : q_err(Q_ERR_IO);
         return write_texts(x, h < 0, q_console_write_err);
     }
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);

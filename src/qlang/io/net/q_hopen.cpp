@@ -13,6 +13,7 @@
 #include "qlang/session/q_dotz.h"
 #include "qlang/values/q_type.h"
 #include "runtime/ascii.h"
+#include "runtime/os.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 
@@ -62,10 +63,10 @@ bool is_ourselves(const q_target& target) {
 ref open_file(const q_target& target) {
     if (target.path.empty()) return q_err(Q_ERR_IO);
     const bool fifo = target.kind == q_target::fifo;
-    if (!fifo && !q_io_mkdir_parents(target.path)) return q_err(Q_ERR_IO);
+    if (!fifo && !q_io_mkdir_parents(target.path)) return q_io_error(target.path);
     const int flags = fifo ? O_RDONLY : O_WRONLY | O_CREAT | O_APPEND;
     const int handle = tal_sock_renumber(open(target.path.c_str(), flags | O_CLOEXEC, 0666));
-    if (handle < 0) return q_err(Q_ERR_IO);
+    if (handle < 0) return q_io_error(target.path);
     std::error_code problem;
     const std::string place = std::filesystem::absolute(target.path, problem);
     q_open_files[handle] = {tal_file(handle), target.path, problem ? target.path : place, fifo, q_ipc_now()};
@@ -78,9 +79,7 @@ std::string why_not_connected(int error) {
     if (error == ECONNREFUSED) return "connection refused";
     if (error == ETIMEDOUT) return "connection timed out";
     if (error == EADDRNOTAVAIL) return "unknown host";
-    std::string reason = strerror(error);
-    reason[0] = char(tolower(reason[0]));
-    return reason;
+    return tal_os_reason(error);
 }
 
 ref open_connection(const q_target& target, int timeout_ms) {

@@ -38,10 +38,10 @@ failure open_journal(const std::string& path, journal_text* journal) {
     switch (tal_path_is(path.c_str())) {
     case TAL_PATH_FILE: break;
     case TAL_PATH_DIR: return q_err(Q_ERR_NYI);
-    default: return q_err(Q_ERR_IO);
+    default: return q_io_error(path);
     }
     const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
-    if (!file) return q_err(Q_ERR_IO);
+    if (!file) return q_io_error(path);
     const bool whole = journal->open(file) && journal->bytes.size() >= header_bytes;
     if (!whole || journal->bytes[0] != 0xff || journal->bytes[1] != 0x01 || journal->bytes[2])
         return q_err(Q_ERR_CORRUPT);

@@ -9,6 +9,7 @@
 #include "qlang/io/wire/q_gz.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
+#include "runtime/ascii.h"
 #include "vec/vec.h"
 
 namespace {
@@ -76,11 +77,11 @@ std::optional<ref> call(const char* name, const ref& function, const ref& argume
 // One of the codings that a client lists, as in `deflate, gzip;q=0.5`. A weight of 0 refuses it.
 bool wants_gzip(std::string_view item) {
     const size_t parameters = std::min(item.find(';'), item.size());
-    if (!q_http_same_word(q_http_trim(item.substr(0, parameters)), "gzip")) return false;
+    if (!q_http_same_word(trim(item.substr(0, parameters)), "gzip")) return false;
     const std::string_view rest = item.substr(parameters);
     const size_t weight = std::min(rest.find("q="), rest.find("Q="));
     if (weight == rest.npos) return true;
-    const std::string_view value = q_http_trim(rest.substr(weight + 2));
+    const std::string_view value = trim(rest.substr(weight + 2));
     return !value.starts_with('0') || (value.starts_with("0.") && value.find_first_of("123456789") != value.npos);
 }
 
@@ -110,7 +111,7 @@ ref compressed(ref response) {
         if (!q_http_same_word(header.name, "Content-Length"))
             out.append(header.name).append(": ").append(header.value).append("\r\n");
     out += "Content-Length: " + std::to_string(packed->len) + "\r\nContent-Encoding: gzip\r\n\r\n";
-    return tal_charv(out.append(tal_data<char>(packed), size_t(packed->len)));
+    return tal_charv(out.append(chars_of(packed)));
 }
 
 // ---- methods -----------------------------------------------------------------------------------
@@ -159,11 +160,11 @@ int q_http_body_size(const q_http_head& request, size_t* size) {
 bool q_http_credentials(const q_http_head& request, std::string* user, std::string* password) {
     const q_http_header* header = request.find("Authorization");
     if (!header || !q_http_same_word(header->value.substr(0, 6), "basic ")) return false;
-    const ref coded = tal_charv(q_http_trim(header->value.substr(6)));
+    const ref coded = tal_charv(trim(header->value.substr(6)));
     if (coded.failed()) return false;
     const ref both = q_dotq_atob_fn(coded);
     if (both.failed()) return false;
-    const std::string_view text(tal_data<char>(both), size_t(both->len));
+    const std::string_view text = chars_of(both);
     const size_t colon = text.find(':');
     if (colon == text.npos) return false;
     *user = text.substr(0, colon);

@@ -134,8 +134,7 @@ int read_document(std::string_view path, bool with_head, ref* out) {
 } // namespace
 
 ref q_http_document(std::string_view target) {
-    target = target.substr(0, target.find_first_of("?#"));
-    target.remove_prefix(std::min(target.find_first_not_of('/'), target.size()));
+    target = trim_start(target.substr(0, target.find_first_of("?#")), "/");
     std::string path;
     if (!decode(target, &path)) return q_http_status(404);
     if (path.empty() || path.ends_with('/')) path += "index.html";

@@ -1,5 +1,6 @@
 // A head is parsed when all of it is there, so its names and values are views into the text that the caller holds.
 #include "qlang/io/web/q_http_message.h"
+#include "runtime/ascii.h"
 
 #include <algorithm>
 #include <cstring>
@@ -46,7 +47,7 @@ int on_value(llhttp_t* parser, const char* text, size_t n) {
     if (l.head_read) return 0;
     if (std::exchange(l.value_read, true)) return -1;
     q_http_header& header = l.head->headers.back();
-    header.value = q_http_trim({text, n});
+    header.value = trim({text, n});
     return names_length(header.name) && l.head->find(header.name)->value != header.value ? -1 : 0;
 }
 
@@ -98,11 +99,6 @@ size_t head_size(std::string_view text, size_t limit) {
 
 bool q_http_same_word(std::string_view a, std::string_view b) {
     return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return lower(x) == lower(y); });
-}
-
-std::string_view q_http_trim(std::string_view text) {
-    const size_t start = std::min(text.find_first_not_of(" \t"), text.size());
-    return text.substr(start, text.find_last_not_of(" \t") + 1 - start);
 }
 
 const q_http_header* q_http_head::find(std::string_view name) const {
@@ -185,7 +181,7 @@ q_http_answer::state q_http_answer::feed(std::string_view bytes) {
     }
     // A coding that is not the chunked one leaves the end of the body to guesses.
     const q_http_header* coding = about.find("Transfer-Encoding");
-    if (coding && !q_http_same_word(q_http_trim(coding->value.substr(coding->value.rfind(',') + 1)), "chunked"))
+    if (coding && !q_http_same_word(trim(coding->value.substr(coding->value.rfind(',') + 1)), "chunked"))
         return malformed;
     if (!coding && about.body_size > q_http_body_limit) return malformed;
     if (bytes.empty()) return more;

@@ -267,7 +267,7 @@ ref printed(Print print) {
     char text[512];
     const int length = memory && print(memory) > 0 ? tls->BIO_read(memory, text, sizeof text) : 0;
     if (memory) tls->BIO_free(memory);
-    return tal_charv(text, size_t(std::max(length, 0)));
+    return tal_charv({text, size_t(std::max(length, 0))});
 }
 
 ref certificate(const SSL* ssl, X509* x) {

@@ -6,7 +6,6 @@
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
-#include "qlang/values/q_text.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 
@@ -72,7 +71,7 @@ bool step_socket(q_connection& c) {
     case q_ws_reader::refused: return say_goodbye(c, frames.code);
     case q_ws_reader::ping: {
         const ref bytes = std::move(frames.payload);
-        const ref pong = q_ws_frame(Q_WS_PONG, {tal_data<char>(bytes), size_t(bytes->len)}, c.web->client);
+        const ref pong = q_ws_frame(Q_WS_PONG, chars_of(bytes), c.web->client);
         return !pong.failed() && q_ipc_send(c, pong);
     }
     case q_ws_reader::message: {
@@ -166,7 +165,7 @@ ref q_web_post(q_connection& c, tal_t* x) {
     if (tal_is_null(x)) return tal_null();
     std::string_view text;
     const bool bytes = x->type == TAL_U8;
-    if (bytes) text = {tal_data<char>(x), size_t(x->len)};
+    if (bytes) text = chars_of(x);
     else if (!q_text_of(x, &text)) return tal_error("io", "a websocket takes texts and bytes");
     const ref frame = q_ws_frame(bytes ? Q_WS_BINARY : Q_WS_TEXT, text, c.web->client);
     if (frame.failed()) return frame.share();

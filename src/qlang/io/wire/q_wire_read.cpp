@@ -309,7 +309,7 @@ private:
     ref engines_own(uint8_t code) {
         uint8_t type;
         std::string_view s;
-        if (code == W_ENGINE_TEXT) return sized(&s) ? tal_str(s.data(), s.size()) : bad();
+        if (code == W_ENGINE_TEXT) return sized(&s) ? tal_str(s) : bad();
         if (code == W_ENGINE_QUOTED) {
             ref atom = text(&s) ? tal_sym(tal_sym_intern(s)) : bad();
             if (!atom.failed()) atom->attrs |= TAL_ATTR_QUOTED;
@@ -332,7 +332,7 @@ private:
         ref out = tal_vec_new(TAL_STR, n);
         for (int32_t i = 0; i < n && !out.failed(); ++i) {
             if (!sized(&s)) return bad();
-            out = tal_str_vec_append(std::move(out), s.data(), s.size());
+            out = tal_str_vec_append(std::move(out), s);
         }
         return out;
     }

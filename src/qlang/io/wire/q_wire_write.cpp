@@ -14,6 +14,7 @@
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_provided.h"
+#include "qlang/values/q_registry.h"
 #include "runtime/ascii.h"
 
 namespace {
@@ -22,6 +23,15 @@ bool all_of(std::string_view text, std::string_view others) {
     return !text.empty() && std::all_of(text.begin(), text.end(), [&](char c) {
         return is_digit(c) || is_letter(c) || others.find(c) != others.npos;
     });
+}
+
+constexpr std::string_view parameter_names = "xyzabcde";
+
+// `x;y;z`
+std::string parameters(int64_t n) {
+    std::string names;
+    for (char name : parameter_names.substr(0, size_t(n))) names.append(names.empty() ? "" : ";").append(1, name);
+    return names;
 }
 
 class wire_writer {
@@ -157,7 +167,7 @@ private:
             return op(W_ENGINE_LAMBDA, 0) && value(f.params) && value(f.body);
         }
         if (x->type == -TAL_SYM) return put(uint8_t(W_ENGINE_QUOTED)) && text(tal_sym_text(x->i64));
-        if (x->type == -TAL_STR) return put(uint8_t(W_ENGINE_TEXT)) && sized({tal_str_ptr(x), tal_str_len(x)});
+        if (x->type == -TAL_STR) return put(uint8_t(W_ENGINE_TEXT)) && sized(string_of(x));
         if (x->type != TAL_STR) return op(W_ENGINE_WORD, uint8_t(x->type)) && text(tal_fn_name(x));
         if (!head(W_ENGINE_TEXTS, mark_of(x), x->len)) return false;
         for (int64_t i = 0; i < x->len; ++i) {
@@ -170,7 +180,7 @@ private:
         const uint8_t code = uint8_t(x->type);
         if (x->type == -TAL_SYM) return put(code) && text(tal_sym_text(x->i64));
         if (x->type == -TAL_STR) {
-            const std::string_view s(tal_str_ptr(x), tal_str_len(x));
+            const std::string_view s = string_of(x);
             return s.size() == 1 ? op(uint8_t(-TAL_CHARV), uint8_t(s[0])) : chars(s);
         }
         if (x->type == -TAL_B8) return op(code, x->u8 != 0);
@@ -246,6 +256,11 @@ private:
         int valence = 0;
         const int number = q_registry_wire_op_of(f, &valence);
         if (number >= 0) return op(valence == 1 ? W_MONAD : W_DYAD, uint8_t(number));
+        q_registry_prov word;
+        if (q_registry_provenance(f, &word)) { // it has no number, but everybody knows its name
+            const std::string names = parameters(word.arguments);
+            return source("", "{[" + names + "]" + word.q_name + "[" + names + "]}");
+        }
         int rank = 0;
         const int64_t name = q_env_native_name(f, &rank);
         const std::string_view named = name < 0 ? std::string_view() : tal_sym_text(name);
@@ -260,7 +275,7 @@ private:
         case Q_LAMBDA: {
             const tal_t *ns = q_slot(f, Q_LAM_NS), *code = q_slot(f, Q_LAM_SOURCE);
             if (!code || code->type != TAL_CHARV) return fail(Q_ERR_NYI);
-            return source(ns ? tal_sym_text(ns->i64) : std::string_view(), {tal_data<char>(code), size_t(code->len)});
+            return source(ns ? tal_sym_text(ns->i64) : std::string_view(), chars_of(code));
         }
         case Q_PROJECTION: {
             int64_t end = f->len;
@@ -294,17 +309,12 @@ private:
 } // namespace
 
 std::string wire_loaded_text(std::string_view library, std::string_view name, int64_t rank) {
-    constexpr std::string_view parameter_names = "xyzabcde";
     if (library.empty() || name.empty() || !all_of(library, "._:/") || !all_of(name, "._") || rank < 1 ||
         rank > int64_t(parameter_names.size()))
         return {};
-    std::string parameters;
-    for (int64_t i = 0; i < rank; ++i) {
-        if (i) parameters += ';';
-        parameters += parameter_names[size_t(i)];
-    }
-    std::string text = "{[" + parameters + "] (`";
-    text.append(library).append(" 2:(`").append(name).append(";" + std::to_string(rank) + "))[" + parameters + "]}");
+    const std::string names = parameters(rank);
+    std::string text = "{[" + names + "] (`";
+    text.append(library).append(" 2:(`").append(name).append(";" + std::to_string(rank) + "))[" + names + "]}");
     return text;
 }
 
@@ -339,9 +349,9 @@ ref q_wire_write_obj(tal_t* value, bool engine) {
 ref q_wire_write_items(tal_t* list) {
     return q_catch_full([&]() -> ref {
         wire_writer writer;
-        const int64_t n = q_is_list(list) ? list->len : 1;
+        const int64_t n = is_collection(list) ? list->len : 1;
         for (int64_t i = 0; i < n; ++i) {
-            const ref item = q_is_list(list) ? q_item(list, i) : share(list);
+            const ref item = is_collection(list) ? q_item(list, i) : share(list);
             if (item.failed()) return item.share();
             if (!writer.value(item)) break;
         }
