@@ -382,8 +382,14 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     return a.op != agg::sum || cls != type_class::instant;
 }
 
+bool adds_up(const aggregate& a) {
+    const bool place = a.op == agg::first || a.op == agg::last || a.op == agg::first_row || a.op == agg::last_row;
+    return !place && !needs_values(a);
+}
+
 std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count,
-                                const row_set& rows, null_rule nulls, const expression* computed, group_order order) {
+                                const row_set& rows, null_rule nulls, const expression* computed, group_order order,
+                                row_scan* scan) {
     if (count > aggregate_limit) return std::nullopt;
     fold_plan plan;
     for (int k = 0; k < count; ++k) {
@@ -402,7 +408,7 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     key_codes& keys = narrowed.codes;
     found_groups groups;
     tal_err_t status = narrowed.open(key_columns, key_count, rows);
-    if (!status) status = find_groups(keys, key_count, order, plan, rows, computed, &groups);
+    if (!status) status = find_groups(keys, key_count, order, plan, rows, computed, &groups, scan);
     if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt; // keys that do not fit into a number
     if (status) return failure(status);
 

@@ -5,6 +5,7 @@
 #include "ops/groups/group_pass.h"
 #include "ops/items/lanes.h"
 
+<<<<<<< HEAD
 // All rows are one group.
 outcome grouping::as_one(found_groups* out) {
     must_tell_occupied();
@@ -39,6 +40,8 @@ FOR_EACH_PROCESSOR static void take_turns(uint32_t* group, int64_t n, uint32_t g
     for (int64_t i = 0; i < n; ++i) group[i] += uint32_t(i) % turns * groups;
 }
 
+=======
+>>>>>>> 8f3d658
 // A counting sort. Four stretches of the block take turns, as rows that follow each other would wait for one place.
 bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const {
     const int64_t n = b.rows.n, quarter = n / 4;

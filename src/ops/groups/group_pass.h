@@ -31,8 +31,8 @@ class first_codes;
 
 class grouping {
 public:
-    grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e)
-        : keys(k), order(o), plan(p), rows(r), program(e) {
+    grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e, row_scan* s)
+        : keys(k), order(o), plan(p), rows(r), program(e), scan(s) {
         keys.each_column([&](const tal_t* column) { ahead.add(column); });
         if (program) program->each_column([&](const tal_t* column) { ahead.add(column); });
         for (int i = 0; i < plan.input_count; ++i) {
@@ -45,6 +45,7 @@ public:
             step[i] = plan.computed[i] >= 0 ? plan.computed[i] : program->step_of(plan.inputs[i]);
             if (step[i] >= 0) wanted.push_back(step[i]);
         }
+        if (scan) scan->compute_too(wanted);
     }
 
     outcome run(found_groups* out);
@@ -91,6 +92,12 @@ private:
         return rows.extent() <= tal_task_items || s.pack();
     }
 
+    bool drop_others(input_block& b, const uint64_t* marks, int64_t n) const;
+    bool open_scratch(input_block& b) const {
+        if (plan.input_count && !b.scratch) b.scratch = buffer<char>(plan.input_count * block_rows * 8);
+        return !plan.input_count || b.scratch;
+    }
+
     void begin(input_block& b, int64_t at, int64_t end) const {
         b.at = at;
         b.rows = rows.block(at, end, b.row_scratch);
@@ -99,15 +106,12 @@ private:
         if (goes_on && (!b.rows.rows || b.rows.marks)) b.next = {&ahead, b.rows.start + block_rows};
     }
     bool read(uint32_t worker, input_block& b) {
-        expression_run* run = wanted.empty() ? nullptr : &runs[worker];
+        expression_run* run = wanted.empty() ? nullptr : scan ? &scan->run(worker) : &runs[worker];
         if (run) {
             if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
             run->begin(b.rows);
         }
-        if (b.rows.rows && plan.input_count && !b.scratch) {
-            b.scratch = buffer<char>(plan.input_count * block_rows * 8);
-            if (!b.scratch) return false;
-        }
+        if (b.rows.rows && !open_scratch(b)) return false;
         for (int k = 0; k < plan.input_count; ++k) {
             b.items[k] = run && step[k] >= 0 ? run->items(step[k])
                                              : block_items(plan.inputs[k], b.rows,
@@ -173,6 +177,7 @@ private:
     fold_plan plan; // with what the chosen way needs to know beside
     const row_set& rows;
     const expression* program;
+    row_scan* scan; // where conditions are still to be tested on the rows
     bool wants_places = false;
     int step[aggregate_limit]; // of it, for each input; -1 where there is none
     std::vector<int> wanted;   // those

@@ -123,8 +123,8 @@ tal_err_t sort_by_keys(found_groups& groups, const key_codes& keys, int key_coun
 } // namespace
 
 tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& plan, const row_set& rows,
-                      const expression* computed, found_groups* out) {
-    grouping way(keys, order, plan, rows, computed);
+                      const expression* computed, found_groups* out, row_scan* scan) {
+    grouping way(keys, order, plan, rows, computed, scan);
     outcome o = way.run(out);
     if (o == outcome::outside) {
         if (tal_err_t status = keys.measure()) return status;

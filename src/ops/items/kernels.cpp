@@ -197,6 +197,18 @@ binary_kernel::binary_kernel(tal_op op, operand a, operand b) : result(result_ty
     if (!is_compare(op)) finish = lane_convert(out_lane, lane);
 }
 
+binary_kernel::bare_loop binary_kernel::bare() const {
+    auto moves = [](const side& s) { return !s.atom && (s.convert || s.scale); };
+    if (moves(left) || moves(right) || finish) return {};
+    bare_loop all{.run = loop};
+    const side* from[] = {&left, &right};
+    for (int k = 0; k < 2; ++k) {
+        if (from[k]->atom) all.sides[k].atom = from[k]->value;
+        else all.sides[k].operand = swapped ? 1 - k : k;
+    }
+    return all;
+}
+
 bool binary_kernel::run(void* out, const void* a, const void* b, int64_t n) const {
     if (swapped) std::swap(a, b);
     if (left.atom) a = &left.value;

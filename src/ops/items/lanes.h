@@ -131,7 +131,7 @@ enum sides : uint8_t { two_vectors, atom_right, atom_left, longs_left, longs_rig
 using span_fn = bool (*)(void* out, const void* a, const void* b, int64_t n);
 
 // The one loop over two operands. Op::apply<T, Nulls>(x, y) answers an item of T, or a byte where
-// Op::compares. An Op that gains from knowing its right side once offers Op::with_right<T>(y).
+// Op::compares. Where floats are expected to have nulls and Op::keeps_nulls, nobody looks for them: the answer is true. An Op that gains from knowing its right side once offers Op::with_right<T>(y).
 template <class Op, class T, sides Sides, bool Nulls>
 FOR_EACH_PROCESSOR bool span_loop(void* out, const void* a, const void* b, int64_t n) {
     using item = typename T::item;
@@ -149,9 +149,10 @@ FOR_EACH_PROCESSOR bool span_loop(void* out, const void* a, const void* b, int64
         if constexpr (std::is_same_v<From, T>) return v;
         else return lane_item<T, From>(v);
     };
-    lane_mask<T> nulls = 0;
+    constexpr bool are_there = T::is_float && Nulls && requires { Op::keeps_nulls; };
+    lane_mask<T> nulls = are_there;
     auto note = [&](result v) {
-        if constexpr (!Op::compares && T::has_null) nulls |= lane_mask<T>(T::is_null(v));
+        if constexpr (!Op::compares && T::has_null && !are_there) nulls |= lane_mask<T>(T::is_null(v));
         return v;
     };
     if constexpr (Sides == atom_right && requires { Op::template with_right<T>(y0); }) {
