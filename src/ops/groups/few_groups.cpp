@@ -5,43 +5,11 @@
 #include "ops/groups/group_pass.h"
 #include "ops/items/lanes.h"
 
-<<<<<<< HEAD
-// All rows are one group.
-outcome grouping::as_one(found_groups* out) {
-    must_tell_occupied();
-    out->in_order = true;
-    if (!out->states.open(plan, 1)) return outcome::oom;
-    out->states.clear(0, 1);
-    if (plan.step_count == 1) { // only their number was asked for
-        *out->states.of<int64_t>(0) = rows.count();
-        return occupied(out, 1);
-    }
-    std::vector<fold_states> own(tal_pool_threads());
-    outcome o = each_block([&](uint32_t worker, input_block& b) {
-        fold_states& s = own[worker];
-        if (!s.capacity()) {
-            if (!s.open(plan, 1)) return outcome::oom;
-            s.clear(0, 1);
-        }
-        if (!read(worker, b)) return outcome::oom;
-        s.total(0, b.items, b.places, 0, b.rows.n);
-        return outcome::ok;
-    });
-    if (o != outcome::ok) return o;
-    const uint32_t only = 0;
-    for (const fold_states& s : own) {
-        if (s.capacity()) out->states.merge(s, &only, 1);
-    }
-    return occupied(out, 1);
-}
-
 // Rows that follow each other would wait for one place, so each of them has another.
 FOR_EACH_PROCESSOR static void take_turns(uint32_t* group, int64_t n, uint32_t groups) {
     for (int64_t i = 0; i < n; ++i) group[i] += uint32_t(i) % turns * groups;
 }
 
-=======
->>>>>>> 8f3d658
 // A counting sort. Four stretches of the block take turns, as rows that follow each other would wait for one place.
 bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const {
     const int64_t n = b.rows.n, quarter = n / 4;
