@@ -83,7 +83,7 @@ FOR_EACH_PROCESSOR bool add_packed(sum* sums, const uint32_t* group, const void*
     for (int64_t i = 0; i < n; i += together) {
         alignas(64) uint64_t words[together * 2];
         _Pragma("GCC unroll 1") // left to be vectorised
-        for (int64_t k = 0; k < together; ++k) by.pack(x[i + k], words + 2 * k, halves + k, lost + k);
+            for (int64_t k = 0; k < together; ++k) by.pack(x[i + k], words + 2 * k, halves + k, lost + k);
         for (int64_t k = 0; k < together; ++k) {
             const sum mine = reinterpret_cast<const sum*>(words)[k];
             if constexpr (Back) sums[group[i + k]] -= mine;
