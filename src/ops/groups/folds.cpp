@@ -34,6 +34,9 @@ struct add_whole {
     static constexpr state none() { return 0; }
     static void add(state& s, typename T::item x) { s += T::is_null(x) ? 0 : state(int64_t(x)); }
     static void total(state& s, const typename T::item* x, int64_t n) { s += state(sum_whole<T, true>(x, n).exact()); }
+    static void marked(state& s, const typename T::item* x, int64_t n, const uint64_t* marks) {
+        s += state(sum_whole<T, true, true>(x, n, marks).exact());
+    }
     static void merge(state& s, const state& other) { s += other; }
 };
 
@@ -61,6 +64,9 @@ struct add_real {
         s.lost = next.lost;
     }
     static void total(state& s, const typename T::item* x, int64_t n) { s.merge(sum_real<T, true>(x, n).total); }
+    static void marked(state& s, const typename T::item* x, int64_t n, const uint64_t* marks) {
+        s.merge(sum_real<T, true, true>(x, n, marks).total);
+    }
     static void merge(state& s, const state& other) { s.merge(other); }
 };
 
@@ -94,6 +100,12 @@ struct outer_place {
 template <class Fold, class Item>
 fold_plan::step make_step(fold what, int input) {
     using state = typename Fold::state;
+    void (*marked)(void*, const void*, int64_t, const uint64_t*) = nullptr;
+    if constexpr (requires { Fold::marked; }) {
+        marked = [](void* one, const void* items, int64_t n, const uint64_t* marks) {
+            Fold::marked(*static_cast<state*>(one), static_cast<const Item*>(items), n, marks);
+        };
+    }
     return {what,
             input,
             sizeof(state),
@@ -108,6 +120,7 @@ fold_plan::step make_step(fold what, int input) {
             [](void* one, const void* items, int64_t n) {
                 Fold::total(*static_cast<state*>(one), static_cast<const Item*>(items), n);
             },
+            marked,
             [](void* states, int64_t from, int64_t to) {
                 auto* s = static_cast<state*>(states);
                 for (int64_t i = from; i < to; ++i) s[i] = Fold::none();
@@ -267,6 +280,14 @@ void fold_states::total(uint32_t group, const void* const* items, const uint32_t
         const fold_plan::step& s = plan->steps[k];
         if (is_skipped(s, places)) continue;
         s.total(state[k].get() + group * int64_t(s.width), items_from(s, items, places, from), n);
+    }
+}
+
+void fold_states::total_marked(const void* const* items, int64_t of, const uint64_t* marks, int64_t n) {
+    *static_cast<int64_t*>(static_cast<void*>(state[0].get())) += n;
+    for (int k = 1; k < plan->step_count; ++k) {
+        const fold_plan::step& s = plan->steps[k];
+        s.marked(state[k].get(), items[s.input], of, marks);
     }
 }
 

@@ -247,16 +247,9 @@ ref grouped(tal_t* by, tal_t* columns, q_scope& scope) {
 
 // ---- ?[t;c;b;a;n;o] ----------------------------------------------------------------------------
 
-ref query(tal_t** args, int64_t n) {
-    tal_t *where = args[1], *by = args[2], *columns = args[3];
-    q_source source;
-    if (failure problem = source.open(args[0])) return problem;
-    if (!by || !columns) return q_err(Q_ERR_TYPE);
-    bool plain = by->type == -TAL_B8, exec = q_is_empty_clause(by);
-    if (source.is_dict() && !exec && !(plain && !by->i64)) return q_err(Q_ERR_NYI);
-
-    q_scope scope(source, row_set::all(source.rows));
-    if (failure problem = scope.where(where)) return problem;
+// From the rows that are left.
+ref answered(tal_t** args, int64_t n, q_scope& scope) {
+    tal_t *by = args[2], *columns = args[3];
     if (n > 4) {
         if (!args[4]) return q_err(Q_ERR_TYPE);
         row_set rows = scope.rows().share();
@@ -267,8 +260,8 @@ ref query(tal_t** args, int64_t n) {
         if (failure problem = limited(rows, args[4], &rows)) return problem;
         scope.set_rows(std::move(rows));
     }
-    if (exec) return executed(columns, scope);
-    if (!plain) {
+    if (q_is_empty_clause(by)) return executed(columns, scope);
+    if (by->type != -TAL_B8) {
         bool groups = by->type == TAL_DICT || by->type == -TAL_SYM || by->type == TAL_SYM;
         return groups ? grouped(by, columns, scope) : q_err(Q_ERR_TYPE);
     }
@@ -276,7 +269,23 @@ ref query(tal_t** args, int64_t n) {
     if (!whole && columns->type != TAL_DICT) return q_err(Q_ERR_NYI);
     ref rows = whole ? whole_rows(scope) : selected(columns, scope);
     if (!rows.failed() && by->i64) rows = q_distinct_wrap(rows);
-    return rows.failed() || !whole || by->i64 || !source.keys ? std::move(rows) : q_bang_enkey(source.keys, rows);
+    const int64_t keys = scope.source.keys;
+    return rows.failed() || !whole || by->i64 || !keys ? std::move(rows) : q_bang_enkey(keys, rows);
+}
+
+ref query(tal_t** args, int64_t n) {
+    tal_t *by = args[2], *columns = args[3];
+    q_source source;
+    if (failure problem = source.open(args[0])) return problem;
+    if (!by || !columns) return q_err(Q_ERR_TYPE);
+    if (source.is_dict() && !q_is_empty_clause(by) && !(by->type == -TAL_B8 && !by->i64)) return q_err(Q_ERR_NYI);
+
+    q_scope scope(source, row_set::all(source.rows));
+    if (failure problem = scope.where(args[1], true)) return problem;
+    ref answer = answered(args, n, scope);
+    if (answer.failed()) return answer;
+    if (failure problem = scope.problem()) return problem;
+    return answer;
 }
 
 // ---- three arguments ---------------------------------------------------------------------------

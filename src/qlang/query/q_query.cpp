@@ -96,6 +96,13 @@ q_scope::q_scope(q_groups& groups, int64_t g) : q_scope(groups.scope->source, gr
 
 const row_set& q_scope::rows() {
     if (!waiting.empty()) failed = apply_waiting();
+    if (untested) {
+        const auto scan = std::move(untested);
+        failed = scan->finish(&in_force);
+        if (failed)
+            in_force = row_set::list(tal_oom(), source.rows); // none, so that nobody takes them for the right ones
+        read.clear();
+    }
     return in_force;
 }
 int64_t q_scope::count() { return rows().count(); }
@@ -110,7 +117,7 @@ failure q_scope::apply_waiting() {
     if (waiting.empty()) return {};
     const std::vector<int> tests = std::exchange(waiting, {});
     row_set rows = std::move(in_force);
-    failure problem = filter(steps, tests.data(), int(tests.size()), &rows);
+    failure problem = filter(steps, tests.data(), int(tests.size()), &rows, &untested);
     if (!problem && rows.failed()) problem = no_rows();
     set_rows(std::move(rows));
     return problem;
@@ -265,7 +272,12 @@ failure q_scope::keep(ref flags) {
     return {};
 }
 
-failure q_scope::where(tal_t* phrases) {
+failure q_scope::problem() {
+    if (failed) return std::move(failed);
+    return in_force.failed() ? failure(no_rows()) : failure();
+}
+
+failure q_scope::where(tal_t* phrases, bool later) {
     if (!phrases || tal_is_null(phrases)) return {};
     if (tal_is_vector(phrases) && phrases->len == 0) return {};
     if (phrases->type != TAL_LIST) return q_err(Q_ERR_TYPE);
@@ -278,7 +290,9 @@ failure q_scope::where(tal_t* phrases) {
         if (!problem && !taken) problem = keep(eval(phrase));
         if (problem) return problem;
     }
-    return apply_waiting();
+    if (failure problem = apply_waiting()) return problem;
+    if (!later) rows();
+    return problem();
 }
 
 // ---- small helpers -----------------------------------------------------------------------------
