@@ -7,6 +7,7 @@
 #include "ops/index/index.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_bin.h"
@@ -360,10 +361,8 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
 
 ref q_index_lift(tal_t* f, tal_t** args, int64_t n) {
     tal_t* target = args[n - 1];
-    int64_t count = q_count(target);
-    ref rows = tal_vec_of_len(TAL_I64, count);
+    ref rows = first_numbers(q_count(target));
     if (rows.failed()) return rows;
-    for (int64_t i = 0; i < count; ++i) tal_data<int64_t>(rows)[i] = i;
     tal_t* lifted[] = {n == 2 ? args[0] : rows.get(), rows.get()};
     ref index = q_call_native(f, lifted, n);
     if (index.failed()) return index;
