@@ -213,8 +213,7 @@ public:
             out.to_byte();
             const uint16_t sizes[] = {uint16_t(n), uint16_t(~n)};
             std::memcpy(out.at, sizes, 4);
-            std::memcpy(out.at + 4, data.data(), n);
-            out.at += 4 + n;
+            out.at = std::copy_n(data.begin(), n, out.at + 4);
             data = data.subspan(n);
         } while (!data.empty());
     }
