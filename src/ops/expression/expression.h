@@ -152,8 +152,12 @@ private:
             if (total > most) total = count = 0;
             for (int64_t n = std::min(total, at_once); n > 0;) {
                 part& p = parts[count - 1];
-                for (; n > 0 && p.lines > 0; --n, --total, --p.lines, p.from += 64) __builtin_prefetch(p.from);
-                if (!p.lines) --count;
+                const int64_t now = std::min(n, p.lines);
+                for (const char* x = p.from; x < p.from + now * 64; x += 64) __builtin_prefetch(x);
+                p = {p.from + now * 64, p.lines - now};
+                count -= !p.lines;
+                total -= now;
+                n -= now;
             }
         }
         struct part {
