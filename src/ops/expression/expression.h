@@ -18,6 +18,7 @@
 #include "ops/expression/member_set.h"
 #include "ops/expression/symbol_memory.h"
 #include "ops/items/kernels.h"
+#include "ops/rows/read_ahead.h"
 #include "ops/rows/row_set.h"
 
 // Whoever goes over whole columns takes so few rows at a time: then memory brings the next ones while these are computed.
@@ -51,6 +52,12 @@ public:
     tal_t* constant_of(int step) const { return steps[size_t(step)].value; }
     tal_t* column_of(int step) const { return steps[size_t(step)].column; } // none for other steps
     int step_of(const tal_t* column) const; // where steps read that column already, else `refused`
+    template <class F>
+    void each_column(F&& f) const { // that steps read
+        for (const step& s : steps) {
+            if (s.column) f(s.column);
+        }
+    }
     bool may_have_nulls(int step) const;
     ref vector_of(int step, int64_t n) const; // n items as the step gives them, not yet written
     int cost(int step) const;                 // roughly, of all that it stands on
@@ -140,33 +147,7 @@ private:
     };
     const void* side(const state& s, int k);
 
-    // What the next block will read. Between steps a processor loses sight of a column, and would begin each block by
-    // waiting for memory; so steps ask for some lines of the cache before they compute.
-    struct lines_ahead {
-        void add(const char* from, int64_t lines) {
-            if (count < 4) parts[count++] = {from, lines};
-            total += lines;
-        }
-        void fetch(int64_t at_once = 32) {
-            constexpr int64_t most = 96; // with more, it does better by itself
-            if (total > most) total = count = 0;
-            for (int64_t n = std::min(total, at_once); n > 0;) {
-                part& p = parts[count - 1];
-                const int64_t now = std::min(n, p.lines);
-                for (const char* x = p.from; x < p.from + now * 64; x += 64) __builtin_prefetch(x);
-                p = {p.from + now * 64, p.lines - now};
-                count -= !p.lines;
-                total -= now;
-                n -= now;
-            }
-        }
-        struct part {
-            const char* from;
-            int64_t lines;
-        } parts[4];
-        int64_t total = 0;
-        int count = 0;
-    } ahead;
+    lines_ahead ahead; // of the columns that are read
     bool compute(int step);
     bool call(int step);
     tal_t* view(int step);

@@ -3,6 +3,12 @@
 #include <numeric>
 
 #include "ops/groups/group_pass.h"
+#include "ops/items/lanes.h"
+
+// Rows that follow each other would wait for one place, so each of them has another.
+FOR_EACH_PROCESSOR static void take_turns(uint32_t* group, int64_t n, uint32_t groups) {
+    for (int64_t i = 0; i < n; ++i) group[i] += uint32_t(i) % turns * groups;
+}
 
 // A counting sort. Four stretches of the block take turns, as rows that follow each other would wait for one place.
 bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const {
@@ -42,21 +48,15 @@ outcome grouping::by_number(found_groups* out) {
     const uint32_t workers = tal_pool_threads();
     std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
     if (!own) return outcome::oom;
-    auto open = [&](fold_states& s, int64_t places) {
-        if (s.capacity()) return true;
-        if (!s.open(plan, places)) return false;
-        s.clear(0, places);
-        return true;
-    };
     outcome o = each_block([&](uint32_t worker, input_block& b) {
         own_groups& g = own[worker];
         if (!g.number) g.number = buffer<uint16_t>::zeroed(range);
-        if (!g.number || !open(g.few, busy_groups * turns)) return outcome::oom;
+        if (!g.number || !open_own(g.few, busy_groups * turns)) return outcome::oom;
         uint32_t code[block_rows], number[block_rows];
         if (!keys.codes(b.rows, code)) return outcome::outside;
         const int64_t n = b.rows.n;
         if (fold_states::in_long_runs(code, n)) {
-            if (!open(g.all, range) || !read(worker, b)) return outcome::oom;
+            if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
             g.all.update_runs(code, b.items, b.places, n);
             return outcome::ok;
         }
@@ -67,8 +67,8 @@ outcome grouping::by_number(found_groups* out) {
             if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
             number[i] = uint32_t(known) - 1;
             if (known) continue;
-            if (!open(g.all, range) || !read(worker, b)) return outcome::oom;
-            g.all.update(code, b.items, b.places, n);
+            if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
+            g.all.update(code, b.items, b.places, n, b.next);
             return outcome::ok;
         }
         const bool sorted = sort_rows(b, number, g.count);
@@ -77,8 +77,8 @@ outcome grouping::by_number(found_groups* out) {
             g.few.update_runs(number, b.items, b.places, n);
             return outcome::ok;
         }
-        for (int64_t i = 0; i < n; ++i) number[i] += uint32_t(i) % turns * uint32_t(busy_groups);
-        g.few.update(number, b.items, b.places, n);
+        take_turns(number, n, busy_groups);
+        g.few.update(number, b.items, b.places, n, b.next);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
@@ -88,6 +88,8 @@ outcome grouping::by_number(found_groups* out) {
     out->states.clear(0, range);
     for (uint32_t w = 0; w < workers; ++w) {
         own_groups& g = own[w];
+        g.few.unpack();
+        g.all.unpack();
         for (uint32_t t = 0; t < turns && g.count; ++t) out->states.merge(g.few, g.code, g.count, t * busy_groups);
         if (g.all.capacity()) out->states.merge(g.all, same.get(), range);
     }
@@ -110,10 +112,7 @@ outcome grouping::by_code(found_groups* out) {
     if (!own) return outcome::oom;
     outcome o = each_block([&](uint32_t worker, input_block& b) {
         fold_states& s = own[worker];
-        if (!s.capacity()) {
-            if (!s.open(plan, range * places)) return outcome::oom;
-            s.clear(0, range * places);
-        }
+        if (!open_own(s, range * places)) return outcome::oom;
         uint32_t group[block_rows];
         if (!keys.codes(b.rows, group)) return outcome::outside;
         const bool in_runs =
@@ -123,10 +122,8 @@ outcome grouping::by_code(found_groups* out) {
             s.update_runs(group, b.items, b.places, b.rows.n);
             return outcome::ok;
         }
-        if (places > 1) {
-            for (int64_t i = 0; i < b.rows.n; ++i) group[i] += uint32_t(i) % turns * uint32_t(range);
-        }
-        s.update(group, b.items, b.places, b.rows.n);
+        if (places > 1) take_turns(group, b.rows.n, uint32_t(range));
+        s.update(group, b.items, b.places, b.rows.n, b.next);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
@@ -136,7 +133,9 @@ outcome grouping::by_code(found_groups* out) {
     if (!into) return outcome::oom;
     for (int64_t i = 0; i < range * places; ++i) into[i] = uint32_t(i % range);
     for (uint32_t w = 0; w < workers; ++w) {
-        if (own[w].capacity()) out->states.merge(own[w], into.get(), range * places);
+        if (!own[w].capacity()) continue;
+        own[w].unpack();
+        out->states.merge(own[w], into.get(), range * places);
     }
     return occupied(out, range);
 }
@@ -232,11 +231,11 @@ outcome grouping::by_table(found_groups* out) {
         if (!g.table.numbers(code, b.rows.n, group)) return outcome::oom;
         int64_t count = g.table.count();
         if (count > g.states.capacity()) {
-            bool room = g.states.capacity() ? g.states.grow(2 * count) : g.states.open(plan, 2 * count);
+            bool room = g.states.capacity() ? g.states.grow(2 * count) : open_own(g.states, 2 * count);
             if (!room) return outcome::oom;
         }
         g.states.clear(before, count);
-        g.states.update(group, b.items, b.places, b.rows.n);
+        g.states.update(group, b.items, b.places, b.rows.n, b.next);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
@@ -251,6 +250,7 @@ outcome grouping::by_table(found_groups* out) {
         int64_t n = own[w].table.count();
         if (!n) continue;
         if (!all.numbers(own[w].table.codes(), n, into.get())) return outcome::oom;
+        own[w].states.unpack();
         out->states.merge(own[w].states, into.get(), n);
     }
     out->count = all.count();

@@ -204,6 +204,8 @@ bool fold_states::open(const fold_plan& p, int64_t capacity) {
 }
 
 bool fold_states::grow(int64_t capacity) {
+    const bool packs = !packed.empty();
+    unpack();
     for (int k = 0; k < plan->step_count; ++k) {
         buffer<char> larger(capacity * plan->steps[k].width);
         if (!larger) return false;
@@ -211,7 +213,7 @@ bool fold_states::grow(int64_t capacity) {
         state[k] = std::move(larger);
     }
     room = capacity;
-    return true;
+    return !packs || pack();
 }
 
 void fold_states::clear(int64_t from, int64_t to) {
@@ -224,11 +226,52 @@ bool fold_states::is_skipped(const fold_plan::step& s, const uint32_t* places) c
     return s.what == fold::rows ? !plan->counted : !places && s.of_places();
 }
 
-void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n) {
+const void* fold_states::items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places,
+                                    int64_t i) const {
+    if (s.input < 0) return places ? places + i : nullptr;
+    return static_cast<const char*>(items[s.input]) + i * tal_width(plan->inputs[s.input]);
+}
+
+bool fold_states::pack() {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        if (is_skipped(s, places)) continue;
-        s.update(state[k].get(), group, s.input < 0 ? places : items[s.input], n);
+        const auto* by = s.input < 0 ? nullptr : packing_of(s.what, plan->inputs[s.input]->type);
+        if (!by) continue;
+        if (packed.empty()) counting = k;
+        packed.resize(size_t(plan->step_count));
+        if (!packed[size_t(k)].open(*by, room)) return false;
+    }
+    return true;
+}
+
+void fold_states::unpack() {
+    for (int k = 0; k < int(packed.size()); ++k) {
+        if (packed[size_t(k)].is_open())
+            packed[size_t(k)].unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
+    }
+    packed.clear();
+}
+
+void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n,
+                         const next_rows& next) {
+    for (int64_t at = 0, m; at < n; at += m) {
+        m = std::min(n - at, next.columns ? read_ahead::at_once : n);
+        next.fetch(at, m);
+        int64_t counted = 0;
+        for (int k = plan->step_count; k-- > 0;) { // the number of rows comes last, as sums may have counted them
+            const fold_plan::step& s = plan->steps[k];
+            if (is_skipped(s, places)) continue;
+            int64_t done = s.what == fold::rows ? counted : 0;
+            if (k < int(packed.size()) && packed[size_t(k)].is_open()) {
+                packed_sums& sums = packed[size_t(k)];
+                int64_t* rows = k == counting ? of<int64_t>(0) : nullptr;
+                if (!sums.has_room(m)) sums.unpack(state[k].get(), rows);
+                done = sums.add(group + at, items_from(s, items, places, at), m);
+                if (rows) counted = done;
+            }
+            if (done < m)
+                s.update(state[k].get(), group + at + done, items_from(s, items, places, at + done), m - done);
+        }
     }
 }
 
@@ -236,17 +279,15 @@ void fold_states::total(uint32_t group, const void* const* items, const uint32_t
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
         if (is_skipped(s, places)) continue;
-        const void* here = places ? places + from : nullptr;
-        if (s.input >= 0) here = static_cast<const char*>(items[s.input]) + from * tal_width(plan->inputs[s.input]);
-        s.total(state[k].get() + group * int64_t(s.width), here, n);
+        s.total(state[k].get() + group * int64_t(s.width), items_from(s, items, places, from), n);
     }
 }
 
-void fold_states::total_marked(const void* const* items, int64_t of, const uint64_t* marks, int64_t n) {
-    *static_cast<int64_t*>(static_cast<void*>(state[0].get())) += n;
+void fold_states::total_marked(const void* const* items, int64_t rows, const uint64_t* marks, int64_t n) {
+    *of<int64_t>(0) += n;
     for (int k = 1; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        s.marked(state[k].get(), items[s.input], of, marks);
+        s.marked(state[k].get(), items[s.input], rows, marks);
     }
 }
 

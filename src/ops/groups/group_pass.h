@@ -33,6 +33,11 @@ class grouping {
 public:
     grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e, row_scan* s)
         : keys(k), order(o), plan(p), rows(r), program(e), scan(s) {
+        keys.each_column([&](const tal_t* column) { ahead.add(column); });
+        if (program) program->each_column([&](const tal_t* column) { ahead.add(column); });
+        for (int i = 0; i < plan.input_count; ++i) {
+            if (plan.computed[i] < 0) ahead.add(plan.inputs[i]);
+        }
         const std::span computed(plan.computed, size_t(plan.input_count));
         if (std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
         runs = std::vector<expression_run>(tal_pool_threads());
@@ -70,6 +75,7 @@ private:
         row_block rows;
         const void* items[aggregate_limit];
         const uint32_t* places = nullptr;
+        next_rows next;
         int64_t row_scratch[block_rows], sorted[block_rows];
         uint32_t place_scratch[block_rows];
         buffer<char> scratch;
@@ -84,9 +90,19 @@ private:
         return !plan.input_count || b.scratch;
     }
 
+    // States of one worker alone.
+    bool open_own(fold_states& s, int64_t groups) const {
+        if (s.capacity()) return true;
+        if (!s.open(plan, groups)) return false;
+        s.clear(0, groups);
+        return rows.extent() <= tal_task_items || s.pack();
+    }
+
     void begin(input_block& b, int64_t at, int64_t end) const {
         b.at = at;
         b.rows = rows.block(at, end, b.row_scratch);
+        if (!b.rows.rows || b.rows.marks) b.next = {&ahead, b.rows.start + block_rows};
+        else b.next = {};
     }
     bool read(uint32_t worker, input_block& b) {
         expression_run* run = wanted.empty() ? nullptr : scan ? &scan->run(worker) : &runs[worker];
@@ -165,4 +181,5 @@ private:
     int step[aggregate_limit]; // of it, for each input; -1 where there is none
     std::vector<int> wanted;   // those
     std::vector<expression_run> runs;
+    read_ahead ahead;
 };

@@ -9,8 +9,31 @@
 
 namespace {
 
+// 0, 1, 2 ...
+template <class Number>
+bool count_up(Number* to, int64_t n) {
+    return parallel_range(
+        n, [to](uint32_t, int64_t start, int64_t end) { std::iota(to + start, to + end, Number(start)); });
+}
+
 class first_rows {
 public:
+    tal_err_t list(const row_table& table, int64_t rows, row_groups* out) {
+        if (tal_err_t status = table.all_differ() ? TAL_OK : mark(table, rows)) return status;
+        out->count = table.all_differ() ? rows : count;
+        out->first = buffer<int64_t>(out->count);
+        if (!out->first) return TAL_ERR_OOM;
+        if (table.all_differ()) return count_up(out->first.get(), rows) ? TAL_OK : TAL_ERR_CANCEL;
+        bool done = parallel_range(words, [&](uint32_t, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) {
+                int64_t* next = &out->first[before[i]];
+                for (uint64_t word = bits[i]; word; word &= word - 1) *next++ = i * 64 + std::countr_zero(word);
+            }
+        });
+        return done ? TAL_OK : TAL_ERR_CANCEL;
+    }
+
+private:
     tal_err_t mark(const row_table& table, int64_t rows) {
         words = rows / 64 + 1;
         bits = buffer<uint64_t>::zeroed(words);
@@ -29,23 +52,7 @@ public:
         return done ? TAL_OK : TAL_ERR_CANCEL;
     }
 
-    tal_err_t list(row_groups* out) const {
-        out->count = count;
-        out->first = buffer<int64_t>(count);
-        if (!out->first) return TAL_ERR_OOM;
-        bool done = parallel_range(words, [&](uint32_t, int64_t start, int64_t end) {
-            for (int64_t i = start; i < end; ++i) {
-                int64_t* next = &out->first[before[i]];
-                for (uint64_t word = bits[i]; word; word &= word - 1) *next++ = i * 64 + std::countr_zero(word);
-            }
-        });
-        return done ? TAL_OK : TAL_ERR_CANCEL;
-    }
-
-    int64_t count = 0;
-
-private:
-    int64_t words = 0;
+    int64_t count = 0, words = 0;
     buffer<uint64_t> bits;
     buffer<int64_t> before; // first rows in the words before
 };
@@ -54,10 +61,8 @@ private:
 
 tal_err_t find_first_rows(const key_rows& keys, row_groups* out) {
     row_table table;
-    first_rows first;
-    tal_err_t status = table.build(keys);
-    if (!status) status = first.mark(table, keys.len());
-    return status ? status : first.list(out);
+    const tal_err_t status = table.build(keys);
+    return status ? status : first_rows().list(table, keys.len(), out);
 }
 
 tal_err_t group_rows(const key_rows& keys, row_groups* out) {
@@ -104,11 +109,9 @@ public:
         out->group = tal_vec_of_len(TAL_I32, n);
         if (out->group.failed()) return TAL_ERR_OOM;
         tal_err_t status = table->build(keys, searches, out->numbers());
-        if (!status) status = first.mark(*table, n);
-        if (!status) status = first.list(out);
-        return !status && first.count > int64_t(UINT32_MAX) ? TAL_ERR_LIMIT : status;
+        if (!status) status = first_rows().list(*table, n, out);
+        return !status && out->count > int64_t(UINT32_MAX) ? TAL_ERR_LIMIT : status;
     }
-    bool all_differ() const { return first.count == n; }
 
     tal_err_t number() {
         uint32_t* group = out->numbers();
@@ -155,7 +158,6 @@ private:
     row_table* table = nullptr;
     row_groups* out = nullptr;
     int64_t n = 0;
-    first_rows first;
 };
 
 } // namespace
@@ -163,11 +165,8 @@ private:
 tal_err_t group_rows(const key_rows& keys, row_table* table, int64_t searches, row_groups* out) {
     row_numbering rows;
     const tal_err_t status = rows.open(keys, table, searches, out);
-    if (status || !rows.all_differ()) return status ? status : rows.number();
-    const bool done = parallel_range(keys.len(), [out](uint32_t, int64_t start, int64_t end) {
-        std::iota(out->numbers() + start, out->numbers() + end, uint32_t(start));
-    });
-    return done ? TAL_OK : TAL_ERR_CANCEL;
+    if (status || !table->all_differ()) return status ? status : rows.number();
+    return count_up(out->numbers(), keys.len()) ? TAL_OK : TAL_ERR_CANCEL;
 }
 
 failure group_rows_in_order(const key_rows& keys, const group_ranks& rank, bool only_count, row_groups* out) {

@@ -91,6 +91,7 @@ tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
         buffer<uint64_t>::zeroed(int64_t(capacity) + 1); // an empty one more, for what lies outside of a direct table
     if (!slots) return TAL_ERR_OOM;
     mask = int64_t(capacity) - 1;
+    repeats = false;
     if (n <= 2 * tal_task_items || tal_pool_threads() == 1) {
         insert<false>(0, n);
         return TAL_OK;
@@ -146,6 +147,7 @@ bool row_table::insert(int64_t begin, int64_t count) {
         return true;
     };
     auto load = [](const uint64_t& slot) { return Shared ? __atomic_load_n(&slot, __ATOMIC_RELAXED) : slot; };
+    bool equal = false;
 
     if (direct) {
         uint64_t made[block];
@@ -158,9 +160,11 @@ bool row_table::insert(int64_t begin, int64_t count) {
                 uint64_t mine = uint64_t(at + i) + 1, seen = load(slot);
                 while ((seen == 0 || mine < seen) && !put(slot, seen, mine)) {
                 }
+                equal |= seen != 0;
                 if (slot_of) slot_of[at + i] = uint32_t(word[i] - lowest);
             }
         }
+        if (equal) repeats = true;
         return true;
     }
     uint64_t hashes[block], made[block];
@@ -190,13 +194,14 @@ bool row_table::insert(int64_t begin, int64_t count) {
                 if ((seen ^ mine) >> 40) continue;
                 const int64_t there = int64_t(seen & row_bits) - 1;
                 if (words ? words[there] != word[i] : !keys->same(there, *keys, at + i)) continue;
-                // Equal rows: the earliest stays, whichever thread came first.
+                equal = true; // the earliest stays, whichever thread came first
                 while (mine < seen && !put(slot, seen, mine)) {
                 }
                 break;
             }
             if (slot_of) slot_of[at + i] = uint32_t(place);
         }
+        if (equal) repeats = true;
         if (most < INT64_MAX && taken.fetch_add(fresh, std::memory_order_relaxed) + fresh > most) return false;
     }
     return true;
@@ -258,9 +263,9 @@ void row_table::find(const key_rows& probes, int64_t start, int64_t n, int64_t* 
         if (direct) {
             const uint64_t *word = in_place ? in_place + start + at : made, *table = slots.get();
             // Hits and misses come in any order: without a branch for the processor to guess.
-            const uint64_t none = uint64_t(mask) + 1;
+            const uint64_t first = lowest, none = uint64_t(mask) + 1;
             for (int64_t i = 0; i < m; ++i)
-                out[at + i] = int64_t(table[std::min(word[i] - lowest, none)] & row_bits) - 1;
+                out[at + i] = int64_t(table[std::min(word[i] - first, none)] & row_bits) - 1;
             continue;
         }
         if (present) {

@@ -170,6 +170,21 @@ ref q_enum_coerce(tal_t* enumeration, tal_t* values) {
     return q_enum_stamp(positions_in(domain, values), domain);
 }
 
+std::optional<ref> q_enum_sought(const tal_t* enumeration, tal_t* symbols) {
+    tal_t* values = nullptr;
+    if (symbols->type != TAL_SYM || q_enum_domain_kind(q_enum_domain(enumeration), &values) != Q_ENUM_SYMBOLS)
+        return std::nullopt;
+    for (int64_t i = 0; i < symbols->len; ++i) {
+        if (tal_sym_at(symbols, i) == 0) return std::nullopt;
+    }
+    ref places = tal_find_fn(values, symbols);
+    if (places.failed()) return places;
+    places = tal_cow(std::move(places));
+    if (places.failed()) return places;
+    for (int64_t& place : items<int64_t>(places)) place = place < 0 ? INT64_MAX : place;
+    return q_enum_stamp(std::move(places), q_enum_domain(enumeration));
+}
+
 ref q_enum_dollar(tal_t* domain, tal_t* y) {
     if (domain->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     return q_enum_stamp(positions_in(domain->i64, y), domain->i64);

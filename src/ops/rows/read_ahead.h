@@ -1,0 +1,71 @@
+// The memory stands idle while a block is computed on. This lets it bring what the next block will read.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "vec/vec.h"
+
+class read_ahead {
+public:
+    static constexpr int64_t at_once = 128; // rows: with more requests than it keeps the processor would wait
+
+    void add(const tal_t* column) {
+        const column_items c{tal_data<char>(column), tal_width(column)};
+        if (std::ranges::find(columns, c.items, &column_items::items) == columns.end()) columns.push_back(c);
+    }
+    [[gnu::always_inline]] void fetch(int64_t row, int64_t n) const { // as a call it would be dropped: it has no effect
+        for (const column_items& c : columns) {
+            for (int64_t at = row * c.width; at < (row + n) * c.width; at += 64) __builtin_prefetch(c.items + at);
+        }
+    }
+
+private:
+    struct column_items {
+        const char* items;
+        uint32_t width;
+    };
+    std::vector<column_items> columns;
+};
+
+// Rows that a pass comes to next; none by default.
+struct next_rows {
+    const read_ahead* columns = nullptr;
+    int64_t start = 0;
+    [[gnu::always_inline]] void fetch(int64_t from, int64_t n) const {
+        if (columns) columns->fetch(start + from, n);
+    }
+};
+
+// The same for loops over blocks that are so short that a processor loses sight of a column between them, and would begin
+// each block by waiting for memory.
+class lines_ahead {
+public:
+    // What follows the items that a block reads of a column, as lines of the cache.
+    void add(const char* from, int64_t lines) {
+        if (count == int(std::size(parts))) return;
+        parts[count++] = {from, lines};
+        total += lines;
+    }
+    void fetch(int64_t n = 32) {
+        constexpr int64_t most = 96; // with more for one loop, the processor does better by itself
+        if (total > most) total = count = 0;
+        for (n = std::min(n, total); n > 0;) {
+            part& p = parts[count - 1];
+            const int64_t now = std::min(n, p.lines);
+            for (const char* x = p.from; x < p.from + now * 64; x += 64) __builtin_prefetch(x);
+            p = {p.from + now * 64, p.lines - now};
+            count -= !p.lines;
+            total -= now;
+            n -= now;
+        }
+    }
+
+private:
+    struct part {
+        const char* from;
+        int64_t lines;
+    } parts[4];
+    int64_t total = 0;
+    int count = 0;
+};
