@@ -10,6 +10,26 @@ FOR_EACH_PROCESSOR static void take_turns(uint32_t* group, int64_t n, uint32_t g
     for (int64_t i = 0; i < n; ++i) group[i] += uint32_t(i) % turns * groups;
 }
 
+// Rows that are left out get codes behind all others, and take turns among them, too.
+FOR_EACH_PROCESSOR static void leave_out(const uint64_t* marks, uint32_t* code, int64_t n, uint32_t range) {
+    auto* half_words = reinterpret_cast<const uint32_t*>(marks);
+    for (int64_t i = 0; i < n; i += 32) {
+        const uint32_t marked = half_words[i / 32], m = uint32_t(std::min<int64_t>(n - i, 32));
+        for (uint32_t k = 0; k < m; ++k) code[i + k] = marked >> k & 1 ? code[i + k] : range + k % turns;
+    }
+}
+
+// A code below range() + turns for each row.
+bool grouping::codes(input_block& b, uint32_t* code) const {
+    if (!keys.codes(b.rows, code)) {
+        if (!b.marks) return false;
+        pick_marked(b); // those that are left out may have any key
+        return keys.codes(b.rows, code);
+    }
+    if (b.marks) leave_out(b.marks, code, b.rows.n, uint32_t(keys.range()));
+    return true;
+}
+
 // A counting sort. Four stretches of the block take turns, as rows that follow each other would wait for one place.
 bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const {
     const int64_t n = b.rows.n, quarter = n / 4;
@@ -38,7 +58,7 @@ bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const
 
 // A few groups whose codes are far apart are numbered, so that they can take turns as well.
 outcome grouping::by_number(found_groups* out) {
-    const int64_t range = int64_t(keys.range());
+    const int64_t range = int64_t(keys.range()) + turns; // with those that are left out
     struct own_groups {
         buffer<uint16_t> number;    // by code, from 1 on
         uint32_t code[busy_groups]; // and back
@@ -48,39 +68,41 @@ outcome grouping::by_number(found_groups* out) {
     const uint32_t workers = tal_pool_threads();
     std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
     if (!own) return outcome::oom;
-    outcome o = each_block([&](uint32_t worker, input_block& b) {
-        own_groups& g = own[worker];
-        if (!g.number) g.number = buffer<uint16_t>::zeroed(range);
-        if (!g.number || !open_own(g.few, busy_groups * turns)) return outcome::oom;
-        uint32_t code[block_rows], number[block_rows];
-        if (!keys.codes(b.rows, code)) return outcome::outside;
-        const int64_t n = b.rows.n;
-        if (fold_states::in_long_runs(code, n)) {
-            if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
-            g.all.update_runs(code, b.items, b.places, n);
+    outcome o = each_block(
+        [&](uint32_t worker, input_block& b) {
+            own_groups& g = own[worker];
+            if (!g.number) g.number = buffer<uint16_t>::zeroed(range);
+            if (!g.number || !open_own(g.few, busy_groups * turns)) return outcome::oom;
+            uint32_t code[block_rows], number[block_rows];
+            if (!codes(b, code)) return outcome::outside;
+            const int64_t n = b.rows.n;
+            if (fold_states::in_long_runs(code, n)) {
+                if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
+                g.all.update_runs(code, b.items, b.places, n);
+                return outcome::ok;
+            }
+            uint32_t unknown = 0;
+            for (int64_t i = 0; i < n; ++i) unknown |= (number[i] = uint32_t(g.number[code[i]]) - 1) >> 31;
+            for (int64_t i = 0; unknown && i < n; ++i) {
+                uint16_t& known = g.number[code[i]];
+                if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
+                number[i] = uint32_t(known) - 1;
+                if (known) continue;
+                if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
+                g.all.update(code, b.items, b.places, n, b.next);
+                return outcome::ok;
+            }
+            const bool sorted = sort_rows(b, number, g.count);
+            if (!read(worker, b)) return outcome::oom;
+            if (sorted) {
+                g.few.update_runs(number, b.items, b.places, n);
+                return outcome::ok;
+            }
+            take_turns(number, n, busy_groups);
+            g.few.update(number, b.items, b.places, n, b.next);
             return outcome::ok;
-        }
-        uint32_t unknown = 0;
-        for (int64_t i = 0; i < n; ++i) unknown |= (number[i] = uint32_t(g.number[code[i]]) - 1) >> 31;
-        for (int64_t i = 0; unknown && i < n; ++i) {
-            uint16_t& known = g.number[code[i]];
-            if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
-            number[i] = uint32_t(known) - 1;
-            if (known) continue;
-            if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
-            g.all.update(code, b.items, b.places, n, b.next);
-            return outcome::ok;
-        }
-        const bool sorted = sort_rows(b, number, g.count);
-        if (!read(worker, b)) return outcome::oom;
-        if (sorted) {
-            g.few.update_runs(number, b.items, b.places, n);
-            return outcome::ok;
-        }
-        take_turns(number, n, busy_groups);
-        g.few.update(number, b.items, b.places, n, b.next);
-        return outcome::ok;
-    });
+        },
+        true);
     if (o != outcome::ok) return o;
     buffer<uint32_t> same(range);
     if (!same || !out->states.open(plan, range)) return outcome::oom;
@@ -93,13 +115,13 @@ outcome grouping::by_number(found_groups* out) {
         for (uint32_t t = 0; t < turns && g.count; ++t) out->states.merge(g.few, g.code, g.count, t * busy_groups);
         if (g.all.capacity()) out->states.merge(g.all, same.get(), range);
     }
-    return occupied(out, range);
+    return occupied(out, range - turns);
 }
 
 outcome grouping::by_code(found_groups* out) {
     must_tell_occupied();
-    int64_t range = int64_t(keys.range());
-    const bool busy = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items;
+    const int64_t range = int64_t(keys.range()) + turns; // with those that are left out
+    const bool busy = keys.range() <= busy_groups && rows.extent() > tal_task_items;
     if (!busy && rows.extent() > tal_task_items) {
         code_table found;
         uint32_t number[block_rows];
@@ -110,22 +132,24 @@ outcome grouping::by_code(found_groups* out) {
     uint32_t workers = tal_pool_threads();
     std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
     if (!own) return outcome::oom;
-    outcome o = each_block([&](uint32_t worker, input_block& b) {
-        fold_states& s = own[worker];
-        if (!open_own(s, range * places)) return outcome::oom;
-        uint32_t group[block_rows];
-        if (!keys.codes(b.rows, group)) return outcome::outside;
-        const bool in_runs =
-            fold_states::in_long_runs(group, b.rows.n) || (places > 1 && sort_rows(b, group, uint32_t(range)));
-        if (!read(worker, b)) return outcome::oom;
-        if (in_runs) {
-            s.update_runs(group, b.items, b.places, b.rows.n);
+    outcome o = each_block(
+        [&](uint32_t worker, input_block& b) {
+            fold_states& s = own[worker];
+            if (!open_own(s, range * places)) return outcome::oom;
+            uint32_t group[block_rows];
+            if (!codes(b, group)) return outcome::outside;
+            const bool in_runs =
+                fold_states::in_long_runs(group, b.rows.n) || (places > 1 && sort_rows(b, group, uint32_t(range)));
+            if (!read(worker, b)) return outcome::oom;
+            if (in_runs) {
+                s.update_runs(group, b.items, b.places, b.rows.n);
+                return outcome::ok;
+            }
+            if (places > 1) take_turns(group, b.rows.n, uint32_t(range));
+            s.update(group, b.items, b.places, b.rows.n, b.next);
             return outcome::ok;
-        }
-        if (places > 1) take_turns(group, b.rows.n, uint32_t(range));
-        s.update(group, b.items, b.places, b.rows.n, b.next);
-        return outcome::ok;
-    });
+        },
+        true);
     if (o != outcome::ok) return o;
     if (!out->states.open(plan, range)) return outcome::oom;
     out->states.clear(0, range);
@@ -137,7 +161,7 @@ outcome grouping::by_code(found_groups* out) {
         own[w].unpack();
         out->states.merge(own[w], into.get(), range * places);
     }
-    return occupied(out, range);
+    return occupied(out, range - turns);
 }
 
 // Lists the groups that have rows.

@@ -64,7 +64,7 @@ struct whole_packing {
     using item = typename T::item;
     explicit whole_packing(const format& how) : bits(how.bits) {}
     void pack(item x, uint64_t* words, uint64_t*, uint64_t*) const {
-        const int64_t v = T::is_null(x) ? 0 : int64_t(x);
+        const int64_t v = int64_t(x) & -int64_t(!T::is_null(x));
         words[0] = uint64_t(v >> (64 - 2 * bits));
         words[1] = uint64_t(v) << 2 * bits >> bits | 1;
     }
@@ -82,7 +82,8 @@ FOR_EACH_PROCESSOR bool add_packed(sum* sums, const uint32_t* group, const void*
     uint64_t halves[together] = {}, lost[together] = {};
     for (int64_t i = 0; i < n; i += together) {
         alignas(64) uint64_t words[together * 2];
-        for (int64_t k = 0; k < together; ++k) by.pack(x[i + k], words + 2 * k, halves + k, lost + k);
+        _Pragma("GCC unroll 1") // left to be vectorised
+            for (int64_t k = 0; k < together; ++k) by.pack(x[i + k], words + 2 * k, halves + k, lost + k);
         for (int64_t k = 0; k < together; ++k) {
             const sum mine = reinterpret_cast<const sum*>(words)[k];
             if constexpr (Back) sums[group[i + k]] -= mine;

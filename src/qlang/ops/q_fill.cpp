@@ -89,18 +89,14 @@ ref q_til_wrap(tal_t* x) {
     default: return tal_error("type", "til: argument must be an i64 atom, got %s", tal_type_name(x->type));
     }
     if (x->i64 < 0) return tal_error("domain", "til: count must be non-negative, got %lld", (long long)(x->i64));
-    return make_items(TAL_I64, x->i64, [](char* items, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) reinterpret_cast<int64_t*>(items)[i] = i;
-        return false;
-    });
+    return first_numbers(x->i64);
 }
 
 ref q_where_wrap(tal_t* x) {
     if (q_type_is_plain_dict(x)) {
         ref at = q_where_wrap(tal_dict_vals(x));
         if (at.failed()) return at;
-        tal_t* path = at;
-        return q_index_at(tal_dict_keys(x), &path, 1);
+        return q_index_at(tal_dict_keys(x), at);
     }
     if (q_type_is_empty_list(x)) return q_type_empty(TAL_I64);
     if (x->type == TAL_B8) return true_positions(x);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "ops/order/sort.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
@@ -51,10 +52,9 @@ int compare_vectors(tal_t* x, tal_t* y) {
 
 // The rows in the order of a list's items; equal items keep theirs.
 ref grade_by_comparing(tal_t* list, bool descending) {
-    ref order = tal_vec_of_len(TAL_I64, list->len);
+    ref order = first_numbers(list->len);
     if (order.failed()) return order;
     int64_t* rows = tal_data<int64_t>(order);
-    for (int64_t i = 0; i < list->len; ++i) rows[i] = i;
     tal_t** item = tal_items(list);
     std::stable_sort(rows, rows + list->len, [=](int64_t a, int64_t b) {
         int c = q_sort_compare(item[a], item[b]);
@@ -153,8 +153,7 @@ ref q_sort_grade(tal_t* x, bool descending) {
     if (q_type_is_dict(x)) {
         ref order = q_sort_grade(tal_dict_vals(x), descending);
         if (order.failed()) return order;
-        tal_t* rows = order;
-        return q_index_at(tal_dict_keys(x), &rows, 1);
+        return q_index_at(tal_dict_keys(x), order);
     }
     if (q_type_is_table(x)) return grade_table(x, descending);
     if (x->type == TAL_LIST) return grade_list(x, descending);

@@ -410,7 +410,7 @@ ref q_wj1_wrap(tal_t** args, int64_t n) { return qj_wj_core(args, n, false); }
 ref q_asof_wrap(tal_t* t, tal_t* y) {
     if (!q_type_is_table(t)) return q_err(Q_ERR_TYPE);
     if (q_type_is_plain_dict(y)) {
-        ref row = q_collect(&y, 1);
+        ref row = q_enlist(y);
         if (row.failed()) return row;
         ref found = q_type_is_table(row) ? q_asof_wrap(t, row) : q_err(Q_ERR_TYPE);
         return found.failed() ? std::move(found) : q_table_row_at(found, 0);

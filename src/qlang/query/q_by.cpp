@@ -191,8 +191,7 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
         q_scope none(scope.source, row_set::list(tal_vec_new(TAL_I64, 0), scope.source.rows));
         ref value = phrase.eval(none);
         if (value.failed()) return value;
-        tal_t* one = value;
-        ref sample = q_collect(&one, 1);
+        ref sample = q_enlist(value);
         return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
     }
     q_results values(groups.count());
@@ -399,7 +398,9 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
         engine_phrases known;
         if (failure problem = known.open(phrases, scope, from)) return problem;
         if (!known.has_all()) continue;
-        if (scope.count() == 0) return {};
+        // Conditions may be tested on the way, if that leaves any row.
+        row_scan* const scan = from == reading::table && plain_keys && known.add_up() ? scope.scan() : nullptr;
+        if (!scan && scope.count() == 0) return {};
         std::vector<ref> columns;
         std::vector<tal_t*> key;
         for (const ref& phrase : by) {
@@ -410,6 +411,15 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
             key.push_back(columns.back());
         }
         if (key.size() < by.size()) continue;
+        if (scan) {
+            if (failure problem = known.run(key.data(), int(key.size()), row_set::all(scope.source.rows), keys, values,
+                                            nullptr, scan))
+                return problem;
+            if (!keys->empty() && q_count(keys->front())) return {};
+            keys->clear();
+            *values = std::vector<ref>(phrases.size());
+            if (scope.count() == 0) return {};
+        }
         const row_set everything = row_set::all(scope.count());
         const row_set& rows = from == reading::table ? scope.rows() : everything;
         return known.run(key.data(), int(key.size()), rows, keys, values);

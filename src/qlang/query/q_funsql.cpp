@@ -74,8 +74,7 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     } else {
         ref numbers = scope.rows().numbers();
         if (numbers.failed()) return numbers;
-        tal_t* path = places;
-        rows = q_index_at(numbers, &path, 1);
+        rows = q_index_at(numbers, places);
     }
     if (rows.failed()) return rows;
     if (rows->type != TAL_I64) return q_err(Q_ERR_TYPE);
@@ -112,8 +111,7 @@ ref whole_rows(q_scope& scope) {
         ref entry = q_item(tal_dict_vals(source.value), i);
         if (entry.failed()) return entry;
         ref rows = scope.rows().numbers();
-        tal_t* path = rows;
-        if (!entries.add(is_collection(entry) ? q_index_at(entry, &path, 1) : q_table_bcast_col(entry, scope.count())))
+        if (!entries.add(is_collection(entry) ? q_index_at(entry, rows) : q_table_bcast_col(entry, scope.count())))
             break;
     }
     ref values = entries.done();
@@ -187,16 +185,14 @@ ref executed_as_one_group(tal_t* columns, q_scope& scope) {
         std::vector<ref> values;
         if (failure problem = eval_all(tal_dict_vals(columns), scope, &values)) return problem;
         for (ref& v : values) {
-            tal_t* one = v;
-            v = q_collect(&one, 1);
+            v = q_enlist(v);
             if (v.failed()) return std::move(v);
         }
         value = q_named_table(tal_dict_keys(columns), std::move(values));
     } else {
         ref all = scope.eval(columns);
         if (all.failed()) return all;
-        tal_t* one = all;
-        value = q_collect(&one, 1);
+        value = q_enlist(all);
     }
     return value.failed() ? std::move(value) : tal_dict_new(std::move(name), std::move(value));
 }
@@ -218,8 +214,7 @@ ref last_rows(tal_t* by, q_scope& scope) {
         bool is_key = false;
         for (int64_t i = 0; i < names->len; ++i) is_key |= tal_sym_at(names, i) == column;
         if (is_key) continue;
-        tal_t* path = numbers[0];
-        ref values = q_index_at(tal_table_get_col_idx(table, k), &path, 1);
+        ref values = q_index_at(tal_table_get_col_idx(table, k), numbers[0]);
         if (values.failed()) return values;
         rest = tal_table_add_col(std::move(rest), column, values);
     }
@@ -325,7 +320,7 @@ ref phrase_at_rows(tal_t* table, tal_t* rows, tal_t* phrase) {
     q_source source;
     if (failure problem = source.open(table)) return problem;
     if (!rows) return q_err(Q_ERR_TYPE);
-    ref numbers = is_collection(rows) ? share(rows) : q_collect(&rows, 1);
+    ref numbers = is_collection(rows) ? share(rows) : q_enlist(rows);
     if (!numbers.failed() && numbers->type != TAL_I64) numbers = q_dollar_cast(TAL_I64, numbers);
     if (numbers.failed()) return numbers;
     q_scope scope(source, row_set::list(std::move(numbers), source.rows));

@@ -143,8 +143,7 @@ std::optional<ref> q_scope::column(int64_t name) {
         return column;
     } else if (source.is_dict() && !is_collection(column)) {
         ref numbers = now.numbers();
-        tal_t* path = numbers;
-        column = q_iterates(column) ? q_index_at(column, &path, 1) : q_table_bcast_col(column, now.count());
+        column = q_iterates(column) ? q_index_at(column, numbers) : q_table_bcast_col(column, now.count());
     } else if (column->type == TAL_LIST) {
         ref whole = std::move(column);
         column = q_typed_empty_like(q_list_collapse(now.column(whole)), whole);
@@ -263,8 +262,7 @@ failure q_scope::keep(ref flags) {
     if (places.failed()) return places;
     ref numbers = now.numbers();
     if (numbers.failed()) return numbers;
-    tal_t* path = places;
-    ref rows = q_index_at(numbers, &path, 1);
+    ref rows = q_index_at(numbers, places);
     if (rows.failed()) return rows;
     if (rows->type != TAL_I64) return q_err(Q_ERR_TYPE);
     for (int64_t row : items<int64_t>(rows)) {
