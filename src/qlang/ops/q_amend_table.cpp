@@ -6,7 +6,6 @@
 #include "ops/rows/write.h"
 #include "qlang/ops/q_amend.h"
 #include "qlang/ops/q_rows.h"
-#include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 
