@@ -66,6 +66,14 @@ ref say_more(ref said, const ref& more) {
 // Items of a column as a value of their own.
 ref cut(tal_t* x, int64_t start, int64_t n) {
     if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return cut(column, start, n); });
+    if (x->type > TAL_LIST && x->type < TAL_STR) { // with nothing between them and their bytes
+        ref copy = tal_vec_like(x, n);
+        if (copy.failed()) return copy;
+        std::memcpy(tal_data<char>(copy), static_cast<const char*>(tal_raw_data(x)) + start * tal_width(x),
+                    size_t(n * tal_width(x)));
+        if (x->attrs & TAL_ATTR_HAS_NULLS) tal_vec_mark_nulls(copy);
+        return copy;
+    }
     const ref window = tal_vec_slice(x, start, n);
     if (window.failed()) return window.share();
     ref copy(tal_alloc_copy(window));
@@ -73,17 +81,21 @@ ref cut(tal_t* x, int64_t start, int64_t n) {
     return n < long_texts ? texts_as_list(copy) : std::move(copy);
 }
 
-// f(row) for each row, as a list.
+// f(row) for each row, on any thread, as a list.
 ref each_row(int64_t n, auto&& f) {
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
-    list->len = 0;
-    for (int64_t i = 0; i < n; ++i) {
-        ref item = f(i);
-        if (item.failed()) return item;
-        tal_items(list)[list->len++] = item.detach();
-    }
-    return list;
+    std::vector<failure> problems(size_t(n / tal_task_items + 1));
+    const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            ref item = f(i);
+            if (item.failed()) return void(problems[size_t(start / tal_task_items)] = std::move(item));
+            tal_items(list)[i] = item.detach();
+        }
+    });
+    for (failure& why : problems)
+        if (why) return std::move(why);
+    return done ? std::move(list) : q_err(Q_ERR_STOP);
 }
 
 ref dictionary(ref keys, ref values) {
