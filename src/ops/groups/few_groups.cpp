@@ -25,32 +25,6 @@ bool grouping::codes(input_block& b, uint32_t* code) const {
     return true;
 }
 
-// A counting sort. Four stretches of the block take turns, as rows that follow each other would wait for one place.
-bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const {
-    const int64_t n = b.rows.n, quarter = n / 4;
-    if (!b.rows.rows || !rows.ascending() || (wants_places && rows.listed()) || groups > sorted_groups ||
-        plan.input_count < 2 || n < 64 * int64_t(groups))
-        return false;
-    uint32_t place[sorted_groups * 4 + 1] = {}, *next = place + 1;
-    const auto each = [n, quarter](auto&& f) {
-        for (int64_t i = 0; i < quarter; ++i) {
-            for (int64_t k = 0; k < 4; ++k) f(k * quarter + i, uint32_t(k));
-        }
-        for (int64_t i = 4 * quarter; i < n; ++i) f(i, 3u);
-    };
-    each([=](int64_t i, uint32_t k) { ++next[group[i] * 4 + k]; });
-    for (uint32_t k = 0; k < groups * 4; ++k) place[k + 1] += place[k];
-    each([=, from = b.rows.rows, to = b.sorted, at = &place[0]](int64_t i, uint32_t k) {
-        to[at[group[i] * 4 + k]++] = from[i];
-    });
-    for (uint32_t g = 0, done = 0; g < groups; ++g) { // each place is now where the next one began
-        std::fill(group + done, group + place[4 * g + 3], g);
-        done = place[4 * g + 3];
-    }
-    b.rows = {b.rows.start, n, b.sorted};
-    return true;
-}
-
 // A few groups whose codes are far apart are numbered, so that they can take turns as well.
 outcome grouping::by_number(found_groups* out) {
     const int64_t range = int64_t(keys.range()) + turns; // with those that are left out
@@ -86,12 +60,7 @@ outcome grouping::by_number(found_groups* out) {
             g.all.update(code, b.items, b.places, n, b.next);
             return outcome::ok;
         }
-        const bool sorted = sort_rows(b, number, g.count);
         if (!read(worker, b)) return outcome::oom;
-        if (sorted) {
-            g.few.update_runs(number, b.items, b.places, n);
-            return outcome::ok;
-        }
         g.few.update(number, b.items, b.places, n, b.next);
         return outcome::ok;
     });
@@ -118,7 +87,7 @@ outcome grouping::by_code(found_groups* out) {
         code_table found;
         uint32_t number[block_rows];
         each_sample(16, [&](const uint64_t* code, int64_t n) { found.numbers(code, n, number); });
-        if (found.count() <= int64_t(busy_groups / 2)) return by_number(out);
+        if (found.count() <= int64_t(crowded_groups)) return by_number(out);
     }
     uint32_t workers = tal_pool_threads();
     std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
@@ -128,14 +97,9 @@ outcome grouping::by_code(found_groups* out) {
         if (!open_own(s, range, busy)) return outcome::oom;
         uint32_t group[block_rows];
         if (!codes(b, group)) return outcome::outside;
-        const bool in_runs =
-            fold_states::in_long_runs(group, b.rows.n) || (busy && sort_rows(b, group, uint32_t(range)));
         if (!read(worker, b)) return outcome::oom;
-        if (in_runs) {
-            s.update_runs(group, b.items, b.places, b.rows.n);
-            return outcome::ok;
-        }
-        s.update(group, b.items, b.places, b.rows.n, b.next);
+        if (fold_states::in_long_runs(group, b.rows.n)) s.update_runs(group, b.items, b.places, b.rows.n);
+        else s.update(group, b.items, b.places, b.rows.n, b.next);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;

@@ -22,7 +22,7 @@
 
 constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
 constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
-constexpr uint32_t sorted_groups = 16;      // and below this, the rows of a block are sorted by their groups
+constexpr uint32_t crowded_groups = 32;     // with fewer, rows that follow each other often meet
 constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
@@ -77,14 +77,11 @@ private:
         const void* items[aggregate_limit];
         const uint32_t* places = nullptr;
         next_rows next;
-        int64_t row_scratch[block_rows], sorted[block_rows];
+        int64_t row_scratch[block_rows];
         uint32_t place_scratch[block_rows];
         buffer<char> scratch;
     };
     bool codes(input_block& b, uint32_t* code) const;
-    // Puts the rows of a block in the order of their groups, where these are few, so that the folds work on runs. Only
-    // for rows that are listed: their items have to be gathered in any case.
-    bool sort_rows(input_block& b, uint32_t* group, uint32_t groups) const;
 
     // States of one worker alone.
     bool open_own(fold_states& s, int64_t groups, bool in_turns = false) const {
