@@ -51,7 +51,8 @@
   known:.parquet.i.exec["SELECT decode(value) AS v FROM parquet_kv_metadata(",.parquet.i.file[file],
     ") WHERE decode(key) = 'q_schema' LIMIT 1"]`v;
   if[not count known;:()];
-  known:.j.k first known;
+  known:@[.j.k;first known;()];
+  if[not $[98h=type known;all`col`logical`iskey in cols known;0b];:()]; / somebody else's
   @[known;cols[known]inter`col`logical`enumdom`attr;{`$x}]}
 .parquet.i.schema:{[file;relation]
   there:.parquet.i.exec"DESCRIBE SELECT * FROM ",relation;

@@ -212,7 +212,7 @@ bool write_behind(tal_t* v, const tal_t* atom) {
     if ((middle & looked_at) != plain || !atom || uint8_t(-atom->type) != type) return false;
     payload how = payloads[type];
     if (type == TAL_SYM && tal_width(v) != 8) how = tal_width(v) == 4 ? payload::small_int : payload::none;
-    uint64_t room = (uint64_t(1) << (middle & 63)) - sizeof(tal_t), n = uint64_t(v->len) + 1;
+    const uint64_t room = tal_block_bytes(v), n = uint64_t(v->len) + 1;
     switch (how) {
     case payload::none: return false;
     case payload::byte: return n <= room && (write_payload<uint8_t>(v, atom), true);
