@@ -186,14 +186,17 @@ void q_screen::send_styles(uint64_t front, uint64_t background) {
     unsent += 'm';
 }
 
+bool q_screen::follow_terminal() {
+    int lines, columns;
+    tal_term_size(&lines, &columns);
+    if (lines == height && columns == width) return false;
+    resize(columns, lines);
+    return resized = true;
+}
+
 void q_screen::present() {
     if (terminal) {
-        int lines, columns;
-        tal_term_size(&lines, &columns);
-        if (lines != height || columns != width) {
-            resize(columns, lines);
-            resized = true;
-        }
+        follow_terminal();
         // Somebody else may have drawn while we were stopped.
         if (tal_term_was_changed()) {
             repaint = true;
