@@ -10,7 +10,7 @@ namespace {
 TEST(insert, a_table_without_memory_stays_whole) {
     q_runtime_create(0, nullptr);
     // So many longs fill a block of 8 MiB: one more, and each column needs another.
-    answer("n:1048572;make:{t::([]a:`s#til n;b:n#1.5;s:`g#n#`a`b;c:n#7);k::([k:til n]v:til n;w:til n)}");
+    answer("n:1048572;make:{t::([]a:`s#til n;b:n#1.5;s:`g#n#`a`b;c:n#7);k::([k:til n]v:til n;w:til n);}");
     for (const char* rows :
          {"`t insert (n+til 10;10#1f;10#`c;til 10)", "`t upsert ([]a:n+til 10)", "t,:([]a:n+til 10;b:1f;s:`c;c:1)",
           "`k insert (n+til 10;til 10;til 10)", "`k upsert ([k:5,n+til 9]v:til 10)"}) {
@@ -31,7 +31,7 @@ TEST(insert, a_table_without_memory_stays_whole) {
         EXPECT_GT(refused, 0);
     }
     // Too little memory to find out is not the answer that values repeat.
-    answer("x:til 20000000");
+    answer("x:til 20000000;");
     tal_heap_gc();
     tal_heap_set_limit(tal_heap_pool_bytes() + (200 << 20));
     std::string unique = answer("`u#x"), grouped = answer("`g#x");
