@@ -85,6 +85,7 @@ tal_t* expression_run::view(int k) {
     if (step.type == TAL_SYM) v->attrs |= uint8_t(std::countr_zero(step.width));
     v->type = step.type;
     v->len = now.n;
+    if (s.items != v + 1 && is_in_pieces(step.column)) s.items = memcpy(v + 1, s.items, size_t(now.n) * step.width);
     if (s.items != v + 1) { // a window into the column
         const bool within = tal_is_slice(step.column);
         v->attrs |= TAL_ATTR_SLICE;

@@ -33,6 +33,7 @@ class grouping {
 public:
     grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e)
         : keys(k), order(o), plan(p), rows(r), program(e) {
+        in_pieces = std::any_of(plan.inputs, plan.inputs + plan.input_count, is_in_pieces);
         const std::span computed(plan.computed, size_t(plan.input_count));
         if (std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
         runs = std::vector<expression_run>(tal_pool_threads());
@@ -87,7 +88,7 @@ private:
             if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
             run->begin(b.rows);
         }
-        if (b.rows.rows && plan.input_count && !b.scratch) {
+        if ((b.rows.rows || in_pieces) && plan.input_count && !b.scratch) {
             b.scratch = buffer<char>(plan.input_count * block_rows * 8);
             if (!b.scratch) return false;
         }
@@ -156,7 +157,7 @@ private:
     fold_plan plan; // with what the chosen way needs to know beside
     const row_set& rows;
     const expression* program;
-    bool wants_places = false;
+    bool wants_places = false, in_pieces; // some inputs
     int step[aggregate_limit]; // of it, for each input; -1 where there is none
     std::vector<int> wanted;   // those
     std::vector<expression_run> runs;

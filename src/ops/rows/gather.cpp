@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 
+#include "ops/rows/pieces.h"
 #include "ops/rows/texts.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -27,9 +28,22 @@ bool pick_some(const Item* from, int64_t len, const Row* rows, int64_t start, in
     return beyond;
 }
 
-// All of them; nothing when it was interrupted.
+// The same for a column in pieces.
 template <class Item, class Row>
-std::optional<bool> pick(const Item* from, int64_t len, const Row* rows, int64_t n, Item null, Item* to) {
+bool pick_some(const column_in_pieces& from, int64_t len, const Row* rows, int64_t start, int64_t end, Item null,
+               Item* to) {
+    bool beyond = false;
+    for (int64_t i = start; i < end; ++i) {
+        const bool there = uint64_t(rows[i]) < uint64_t(len);
+        beyond |= !there;
+        to[i] = there ? from.item<Item>(int64_t(rows[i])) : null;
+    }
+    return beyond;
+}
+
+// All of them; nothing when it was interrupted.
+template <class Items, class Item, class Row>
+std::optional<bool> pick(const Items& from, int64_t len, const Row* rows, int64_t n, Item null, Item* to) {
     if (n <= tal_task_items) return pick_some(from, len, rows, 0, n, null, to);
     std::atomic<bool> missing = false;
     const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
@@ -102,6 +116,8 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     ref out = tal_vec_like(column, n);
     if (out.failed()) return out;
     std::optional<bool> absent = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        if (is_in_pieces(column))
+            return pick(column_in_pieces::of(column), column->len, rows, n, null_item<Item>(column), tal_data<Item>(out));
         return pick(tal_data<Item>(column), column->len, rows, n, null_item<Item>(column), tal_data<Item>(out));
     });
     if (!absent) return tal_error("cancel", nullptr);

@@ -8,6 +8,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/pieces.h"
 #include "runtime/pool.h"
 #include "vec/vec.h"
 
@@ -127,8 +128,11 @@ void copy_rows(const Item* from, const int64_t* rows, int64_t n, Item* to) {
 // The same by the marks of a block, several times as fast; false where they, the items or the processor do not allow it.
 bool copy_marked(const void* column, uint32_t width, const row_block& block, void* to);
 
+const void* items_in_pieces(const tal_t* column, const row_block& block, void* scratch);
+
 // The items of a block as they lie in the column, or copied to `scratch`, which holds block_rows of them.
 inline const void* block_items(const tal_t* column, const row_block& block, void* scratch) {
+    if (is_in_pieces(column)) return items_in_pieces(column, block, scratch);
     uint32_t width = tal_width(column);
     if (!block.rows) return tal_data<char>(column) + block.start * width;
     if (copy_marked(tal_data<char>(column), width, block, scratch)) return scratch;
