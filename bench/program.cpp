@@ -9,7 +9,6 @@
 #include "measure.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
-#include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
 
 static void run(const std::string& command) {

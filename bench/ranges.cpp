@@ -4,7 +4,6 @@
 #include "measure.h"
 #include "ops/index/filter.h"
 #include "ops/index/index.h"
-#include "ops/rows/write.h"
 #include "runtime/pool.h"
 
 namespace {

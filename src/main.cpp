@@ -7,7 +7,6 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include "lang/function.h"
 #include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/net/q_ipc.h"
@@ -18,7 +17,6 @@
 #include "qlang/repl/q_repl.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/session/q_dotz.h"
-#include "qlang/session/q_load.h"
 #include "qlang/session/q_runtime.h"
 #include "qlang/session/q_sys.h"
 #include "qlang/show/q_console.h"

@@ -9,7 +9,6 @@
 #include "lang/reader.h"
 #include "lang/run_state.h"
 #include "vec/dict.h"
-#include "vec/sym.h"
 
 tal_t talric_leaving = [] {
     tal_t mark{};

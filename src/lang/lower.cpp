@@ -8,7 +8,6 @@
 #include "lang/reader.h"
 #include "lang/run_state.h"
 #include "lang/values.h"
-#include "vec/dict.h"
 #include "vec/sym.h"
 
 namespace {

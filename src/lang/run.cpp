@@ -9,7 +9,6 @@
 #include "ops/items/kernels.h"
 #include "ops/items/unary.h"
 #include "ops/rows/parts.h"
-#include "vec/dict.h"
 #include "vec/sym.h"
 
 namespace {

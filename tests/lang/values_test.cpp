@@ -7,7 +7,6 @@
 #include "ops/items/kernels.h"
 #include "ops/items/unary.h"
 #include "ops/notation.h"
-#include "vec/str.h"
 
 namespace {
 

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "vec/dict.h"
-
 namespace {
 
 ref strings(std::initializer_list<std::string_view> texts) {

@@ -5,7 +5,6 @@
 
 #include "lang/query/steps.h"
 #include "ops/groups/part_totals.h"
-#include "ops/rows/column.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
 

@@ -6,11 +6,11 @@
 #include <cstdlib>
 
 #include "lang/format.h"
-#include "lang/function.h"
 #include "lang/values.h"
 #include "ops/items/cast.h"
 #include "ops/rows/fill.h"
 #include "runtime/calendar.h"
+#include "runtime/interrupt.h"
 #include "runtime/num.h"
 #include "vec/str.h"
 #include "vec/sym.h"

@@ -3,7 +3,6 @@
 
 #include "lang/values.h"
 #include "ops/rows/collect.h"
-#include "vec/str.h"
 
 namespace {
 

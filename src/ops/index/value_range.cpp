@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "ops/rows/column.h"
-
 bool value_range::describes(const condition& c) {
     if (c.how == condition::in || c.how == condition::other) return false;
     const int8_t column = c.column->type, value = int8_t(std::abs(c.value->type));

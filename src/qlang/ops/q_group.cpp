@@ -1,9 +1,7 @@
 // `group`: the distinct items, rows or values, and where each of them occurs.
 #include "qlang/ops/q_group.h"
 #include "ops/groups/group.h"
-#include "ops/rows/gather.h"
 #include "qlang/run/q_index.h"
-#include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 

@@ -117,6 +117,7 @@ constexpr bool seeds = true, fills = true;
 
 struct traits {
     int8_t wire = -1;
+    uint8_t arguments = 0;
     const char *over = nullptr, *scan = nullptr;
     uint8_t nested_fold = 0;
     bool side_effect = false, random = false;
@@ -149,8 +150,8 @@ constexpr q_op_row row(const char* name, q_op_class cls, q_op_spec monadic, q_op
     for (q_op_spec* form : {&monadic, &dyadic}) {
         if (form->spread == q_spread::atomic && !t.random) form->by_item = q_by_item::both;
     }
-    return {name,          cls,    monadic, dyadic,        t.iterator, family,    !t.random,
-            t.side_effect, t.over, t.scan,  t.nested_fold, t.wire,     t.identity};
+    return {name,          cls,    monadic, dyadic,        t.iterator, family,      !t.random,
+            t.side_effect, t.over, t.scan,  t.nested_fold, t.wire,     t.arguments, t.identity};
 }
 constexpr q_op_row glyph(const char* name, q_op_spec monadic, q_op_spec dyadic, const char* family, traits t = {}) {
     return row(name, Q_OP_GLYPH, monadic, dyadic, family, t);
@@ -240,13 +241,13 @@ constexpr q_op_row Q_OPS[] = {
     keyword("ujf", none, native("ujf", q_ujf_wrap, texts), "structural"),
     keyword("pj", none, native("pj", q_pj_wrap, texts), "structural"),
     keyword("asof", none, native("asof", q_asof_wrap, texts), "structural"),
-    keyword("ej", engine("ej", q_ej_wrap, texts), none, "structural"),
-    keyword("aj", engine("aj", q_aj_wrap, texts), none, "structural"),
-    keyword("aj0", engine("aj0", q_aj0_wrap, texts), none, "structural"),
-    keyword("ajf", engine("ajf", q_ajf_wrap, texts), none, "structural"),
-    keyword("ajf0", engine("ajf0", q_ajf0_wrap, texts), none, "structural"),
-    keyword("wj", engine("wj", q_wj_wrap, texts), none, "structural"),
-    keyword("wj1", engine("wj1", q_wj1_wrap, texts), none, "structural"),
+    keyword("ej", engine("ej", q_ej_wrap, texts), none, "structural", {.arguments = 3}),
+    keyword("aj", engine("aj", q_aj_wrap, texts), none, "structural", {.arguments = 3}),
+    keyword("aj0", engine("aj0", q_aj0_wrap, texts), none, "structural", {.arguments = 3}),
+    keyword("ajf", engine("ajf", q_ajf_wrap, texts), none, "structural", {.arguments = 3}),
+    keyword("ajf0", engine("ajf0", q_ajf0_wrap, texts), none, "structural", {.arguments = 3}),
+    keyword("wj", engine("wj", q_wj_wrap, texts), none, "structural", {.arguments = 4}),
+    keyword("wj1", engine("wj1", q_wj1_wrap, texts), none, "structural", {.arguments = 4}),
     keyword("bin", none, native("bin", q_bin_wrap), "rowid", {.wire = 26}),
     keyword("binr", none, native("binr", q_binr_wrap), "rowid", {.wire = 34}),
     keyword("xrank", none, qsrc("xrank"), "rowid"),
@@ -316,7 +317,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("rtrim", engine("rtrim", q_rtrim_fn, each_text, texts), none, "none"),
     keyword("like", none, native("like", q_like_wrap, texts, q_by_item::left), "none", {.wire = 25}),
     keyword("ss", none, native("ss", q_ss_wrap, any_thread), "none", {.wire = 27}),
-    keyword("ssr", engine("ssr", q_ssr_wrap, each_text), none, "none"),
+    keyword("ssr", engine("ssr", q_ssr_wrap, each_text), none, "none", {.arguments = 3}),
     keyword("rlike", none, native("rlike", q_rlike_wrap, texts, q_by_item::left), "none"),
     keyword("show", engine("show", show_fn, texts, whole), none, "none", {.side_effect = true}),
     keyword("system", engine("system", q_system_fn), none, "none", {.side_effect = true}),

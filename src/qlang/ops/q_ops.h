@@ -90,6 +90,7 @@ struct q_op_row {
     const char *over_name, *scan_name; // `+` folds as `sum`, scans as `sums`
     uint8_t nested_fold; // an aggregate of a list of lists: 1 folds by the verb it stands for, 2 by `+`, 3 per column
     int8_t wire;         // number in the wire encoding, -1 for none
+    uint8_t arguments;   // of a word that takes more than two; else 0
     q_identity identity;
 
     const q_op_spec& form(int64_t arguments) const { return arguments == 1 ? monadic : dyadic; }

@@ -5,7 +5,6 @@
 #include <unordered_set>
 #include <vector>
 
-#include "ops/rows/buffer.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"

@@ -1,7 +1,7 @@
 // The words for totals along a list: sums, msum, ema and their kin.
 #include "qlang/ops/q_running.h"
 #include "ops/totals/running.h"
-#include "qlang/values/q_fn.h"
+#include "qlang/values/q_type.h"
 
 namespace {
 

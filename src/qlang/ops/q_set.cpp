@@ -14,8 +14,6 @@
 #include "qlang/ops/q_find.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_math.h"
-#include "qlang/run/q_index.h"
-#include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_match.h"
 #include "qlang/values/q_table.h"

@@ -14,7 +14,6 @@
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_text.h"
 #include "runtime/ascii.h"
-#include "vec/str.h"
 #include "vec/sym.h"
 
 // ---- string ----

@@ -3,7 +3,6 @@
 #include "qlang/io/files/q_growth.h"
 #include "qlang/io/files/q_io_set.h"
 #include "qlang/ops/q_join.h"
-#include "qlang/run/q_call.h"
 #include "qlang/run/q_damage.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_index.h"

@@ -4,7 +4,6 @@
 
 #include "ops/rows/texts.h"
 #include "qlang/io/files/q_io_set.h"
-#include "qlang/run/q_call.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

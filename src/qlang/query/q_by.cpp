@@ -5,7 +5,6 @@
 
 #include "ops/keys/row_groups.h"
 #include "ops/totals/totals.h"
-#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_meta.h"
 #include "qlang/ops/q_set.h"
 #include "qlang/ops/q_sort.h"

@@ -7,7 +7,6 @@
 #include "qlang/ops/q_trap.h"
 #include "qlang/ops/q_vs_sv.h"
 #include "qlang/query/q_query.h"
-#include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
 #include "vec/sym.h"
 

@@ -9,7 +9,7 @@
 #include "ops/groups/by_values.h"
 #include "ops/index/filter.h"
 #include "ops/rows/named_columns.h"
-#include "qlang/run/q_env.h"
+#include "qlang/run/q_frame.h"
 #include "qlang/values/q_table.h"
 
 struct q_source {

@@ -2,7 +2,6 @@
 // and the boot layer, which holds the bare names that start-up code made. An assignment amends them
 // in place as long as nobody else holds the dictionaries on its way.
 #include "qlang/run/q_env.h"
-#include "qlang/run/q_damage.h"
 
 #include <algorithm>
 #include <string>
@@ -10,6 +9,8 @@
 
 #include "ops/joins/link.h"
 #include "qlang/io/files/q_io_set.h"
+#include "qlang/run/q_damage.h"
+#include "qlang/run/q_frame.h"
 #include "qlang/text/q_lex.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
@@ -17,8 +18,6 @@
 uint64_t q_env_epoch = 1;
 int64_t q_env_scope_now = -1;
 q_env_hooks q_env_on;
-thread_local constinit q_frame_stack q_frames;
-thread_local constinit q_frame q_frame_slots[q_frame_limit] = {};
 
 namespace {
 
@@ -681,42 +680,6 @@ bool q_env_ctx_ok(std::string_view text) {
         text.remove_prefix(end + 1);
     }
     return false;
-}
-
-namespace {
-
-// The frames that a name is searched in: from the view down to the call that it stands in.
-template <class Visit>
-auto visible_frames(Visit&& visit) -> decltype(visit(q_frame_slots[0])) {
-    const q_frame_stack& s = q_frames;
-    if (s.view == -2) return {};
-    for (int i = s.view >= 0 && s.view < s.depth - 1 ? s.view : s.depth - 1; i >= s.floor; --i) {
-        const q_frame& f = q_frame_slots[i];
-        if (auto found = visit(f)) return found;
-        if (f.opaque()) break;
-    }
-    return {};
-}
-
-tal_t** slot_of(const q_frame& f, int64_t name) {
-    const int64_t* at = std::find(f.names, f.names + f.count, name);
-    return at == f.names + f.count ? nullptr : f.values + (at - f.names);
-}
-
-} // namespace
-
-std::optional<ref> q_env_local_find(int64_t name, bool dotted) {
-    return visible_frames([&](const q_frame& f) -> std::optional<ref> {
-        // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
-        if (dotted && f.opaque()) return std::nullopt;
-        if (tal_t** slot = slot_of(f, name); slot && *slot) return share(*slot);
-        if (f.table) return f.table->column(f.table, name);
-        return std::nullopt;
-    });
-}
-
-tal_t** q_env_local_slot(int64_t name) {
-    return visible_frames([&](const q_frame& f) { return slot_of(f, name); });
 }
 
 // `x set y`: a variable, or a file when the symbol begins with a colon.

@@ -1,4 +1,4 @@
-// Every q variable: globals in a tree of namespace dictionaries, locals in a stack of frames.
+// The global variables, in a tree of namespace dictionaries. Locals lie in frames (q_frame.h).
 #pragma once
 
 #include <optional>
@@ -103,73 +103,5 @@ int64_t q_env_scope_ctx(); // the namespace in force
 int64_t q_env_qualify(int64_t ctx, int64_t name);
 int64_t q_env_fullname(int64_t name, int64_t* ns);
 bool q_env_ctx_ok(std::string_view text);
-
-// Frames. A lambda's locals lie in slots that were numbered when the lambda was built; a name is
-// only searched for where no slot is known: text that is evaluated inside the call, the debugger,
-// qSQL phrases.
-struct alignas(64) q_frame {
-    const int64_t* names = nullptr; // by slot, borrowed from the lambda's Q_LAM_LOCALS
-    tal_t** values = nullptr;       // by slot, each owned or absent
-    tal_t* lambda = nullptr;        // for the debugger; borrowed
-    int32_t count = 0;
-    int32_t view = -1; // set by the push: where searching began before
-    // Of a qSQL phrase: the columns of a table at chosen rows, read when a name asks for one.
-    struct q_table_scope* table = nullptr;
-
-    bool opaque() const { return !table; } // a call: names of the caller cannot be seen through it
-};
-inline constexpr int q_frame_limit = 2048;
-
-// Answers a column of the phrase's table for the rows in force, if it has such a column.
-struct q_table_scope {
-    std::optional<ref> (*column)(q_table_scope* self, int64_t name);
-};
-
-// The frames of one thread; a call costs a copy of its frame and nothing else.
-struct q_frame_stack {
-    int32_t depth = 0, floor = 0, view = -1;
-};
-extern thread_local constinit q_frame_stack q_frames;
-extern thread_local constinit q_frame q_frame_slots[q_frame_limit];
-
-// A frame that is not in use is as a new one, apart from what every call sets: so a call sets
-// nothing else. It keeps the frame's address, which would otherwise be worked out again and again.
-inline q_frame* q_frame_enter(const int64_t* names, tal_t** values, int32_t count,
-                              tal_t* lambda) { // null beyond the limit
-    q_frame_stack& s = q_frames;
-    if (__builtin_expect(s.depth == q_frame_limit, 0)) return nullptr;
-    q_frame* top = &q_frame_slots[s.depth++];
-    asm("" : "+r"(top));
-    top->names = names;
-    top->values = values;
-    top->lambda = lambda;
-    top->count = count;
-    if (__builtin_expect(s.view != -1, 0)) top->view = std::exchange(s.view, -1);
-    return top;
-}
-inline void q_frame_leave(q_frame* top, int taken = 0) { // releases what the frame owns, but the first ones taken
-    q_frame_stack& s = q_frames;
-    --s.depth;
-    for (tal_t **v = top->values + taken, **end = top->values + top->count; v != end; ++v) tal_release(*v);
-    if (__builtin_expect(top->view != -1, 0)) s.view = std::exchange(top->view, -1);
-    top->table = nullptr;
-}
-inline bool q_frame_push(const q_frame& frame) {
-    q_frame* top = q_frame_enter(frame.names, frame.values, frame.count, frame.lambda);
-    if (!top) return false;
-    top->table = frame.table;
-    return true;
-}
-inline void q_frame_pop() { q_frame_leave(&q_frame_slots[q_frames.depth - 1]); }
-inline int q_frame_depth() { return q_frames.depth; }
-inline q_frame* q_frame_at(int depth) { return depth >= 0 && depth < q_frames.depth ? &q_frame_slots[depth] : nullptr; }
-inline q_frame* q_frame_top() { return q_frame_at(q_frames.depth - 1); }
-// Frames below are invisible; a negative one stands for the present depth. Answers the one before.
-inline int q_frame_floor(int n) { return std::exchange(q_frames.floor, n < 0 ? q_frames.depth : n); }
-// Where searching by name starts: -1 the top, -2 nothing is visible. Answers the one before.
-inline int q_frame_view(int n) { return std::exchange(q_frames.view, n); }
-
-std::optional<ref> q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down
-tal_t** q_env_local_slot(int64_t name); // where an assignment by name writes; null when it means a global
 
 ref q_setg_wrap(tal_t* x, tal_t* y); // `set`

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "qlang/run/q_env.h"
+#include "qlang/run/q_frame.h"
 #include "qlang/text/q_parse.h"
 #include "runtime/os.h"
 

@@ -9,7 +9,6 @@
 #include "qlang/screen/q_screen.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_table.h"
-#include "qlang/values/q_text.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
 #include "runtime/term_width.h"

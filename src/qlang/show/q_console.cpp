@@ -15,7 +15,6 @@
 #include "qlang/io/net/q_sys_listen.h"
 #include "qlang/run/q_env.h"
 #include "qlang/show/q_fmt.h"
-#include "runtime/timer.h"
 #include "vec/vec.h"
 
 namespace {

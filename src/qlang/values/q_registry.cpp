@@ -305,7 +305,8 @@ tal_t* q_registry_iter_value(q_iter_id id) { return reg && id >= 0 && id < 6 ? r
 bool q_registry_provenance(const tal_t* fn, q_registry_prov* out) {
     const entry* e = provenance_of(fn);
     if (!e) return false;
-    *out = {e->row->name, e->valence, e->spec_name, e->serialisable};
+    *out = {e->row->name, e->valence, e->spec_name, e->serialisable,
+            e->row->arguments ? e->row->arguments : e->valence};
     return true;
 }
 

@@ -35,6 +35,7 @@ struct q_registry_prov {
     int valence;
     const char* spec_name;
     bool serialisable;
+    int arguments; // how many it takes, which may be more than two
 };
 bool q_registry_provenance(const tal_t* fn, q_registry_prov* out);
 

@@ -2,7 +2,6 @@
 
 #include "ops/rows/depth.h"
 #include "ops/rows/texts.h"
-#include "qlang/values/q_fn.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "vec/str.h"

@@ -7,7 +7,6 @@
 #include <cstring>
 
 #include "ops/rows/fill.h"
-#include "qlang/values/q_err.h"
 #include "runtime/ascii.h"
 #include "runtime/num.h"
 #include "vec/atom.h"

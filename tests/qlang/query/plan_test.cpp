@@ -7,7 +7,6 @@
 
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
-#include "qlang/show/q_fmt.h"
 
 namespace {
 

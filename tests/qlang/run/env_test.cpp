@@ -1,4 +1,5 @@
 #include "qlang/parser_fixture.h"
+#include "qlang/run/q_frame.h"
 
 namespace {
 

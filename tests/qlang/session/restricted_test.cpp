@@ -4,7 +4,6 @@
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
-#include "vec/vec.h"
 
 #include <filesystem>
 #include <fstream>

@@ -1,10 +1,8 @@
 #include "qlang/io/files/q_attr_note.h"
 
-#include "lang/function.h"
 #include "ops/index/index.h"
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_table_folder.h"
-#include "qlang/run/q_eval.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 

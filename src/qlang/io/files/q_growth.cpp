@@ -6,7 +6,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "lang/function.h"
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/io/files/q_io_set.h"
 #include "qlang/io/files/q_journal.h"

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "lang/function.h"
-#include "ops/rows/buffer.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_table_folder.h"
 #include "qlang/io/wire/q_inflate.h"

@@ -16,7 +16,6 @@
 #include "qlang/io/files/q_wirefile.h"
 #include "qlang/ops/q_append.h"
 #include "qlang/ops/q_join.h"
-#include "qlang/run/q_eval.h"
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"

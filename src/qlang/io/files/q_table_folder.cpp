@@ -8,7 +8,8 @@
 
 #include "qlang/io/files/q_datafile.h"
 #include "qlang/run/q_damage.h"
-#include "qlang/run/q_eval.h"
+#include "vec/sym.h"
+#include "vec/vec.h"
 
 namespace {
 

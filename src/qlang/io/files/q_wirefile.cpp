@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <numeric>
 
-#include "lang/function.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/q_attr_note.h"
 #include "qlang/io/files/q_datafile.h"

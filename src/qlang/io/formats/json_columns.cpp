@@ -4,7 +4,6 @@
 #include <unordered_map>
 
 #include "ops/items/lanes.h"
-#include "ops/rows/buffer.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"
 

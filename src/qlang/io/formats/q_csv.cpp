@@ -1,7 +1,7 @@
 #include "qlang/io/formats/q_csv.h"
 
 #include "qlang/io/formats/csv_reader.h"
-#include "qlang/run/q_eval.h"
+#include "qlang/run/q_env.h"
 
 namespace {
 

@@ -8,7 +8,6 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_table.h"
-#include "qlang/values/q_text.h"
 
 namespace {
 

@@ -4,7 +4,6 @@
 
 #include "lang/function.h"
 #include "qlang/run/q_env.h"
-#include "qlang/run/q_eval.h"
 
 namespace {
 

@@ -4,7 +4,6 @@
 
 #include "ops/rows/write.h"
 #include "qlang/io/native/k_call.h"
-#include "qlang/values/q_attr.h"
 #include "runtime/calendar.h"
 #include "vec/sym.h"
 

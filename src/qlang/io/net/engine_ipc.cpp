@@ -6,7 +6,6 @@
 
 #include "qlang/io/net/q_handles.h"
 #include "qlang/io/net/q_ipc.h"
-#include "vec/dict.h"
 #include "vec/sym.h"
 
 namespace {

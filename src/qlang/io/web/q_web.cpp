@@ -6,7 +6,6 @@
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_console.h"
-#include "qlang/values/q_text.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 

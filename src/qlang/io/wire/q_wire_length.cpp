@@ -5,7 +5,7 @@
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/io/wire/q_wire_bytes.h"
 #include "qlang/io/wire/q_wire_codes.h"
-#include "qlang/run/q_eval.h"
+#include "qlang/values/q_fn.h"
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_provided.h"
+#include "qlang/values/q_registry.h"
 #include "runtime/ascii.h"
 
 namespace {
@@ -22,6 +23,15 @@ bool all_of(std::string_view text, std::string_view others) {
     return !text.empty() && std::all_of(text.begin(), text.end(), [&](char c) {
         return is_digit(c) || is_letter(c) || others.find(c) != others.npos;
     });
+}
+
+constexpr std::string_view parameter_names = "xyzabcde";
+
+// `x;y;z`
+std::string parameters(int64_t n) {
+    std::string names;
+    for (char name : parameter_names.substr(0, size_t(n))) names.append(names.empty() ? "" : ";").append(1, name);
+    return names;
 }
 
 class wire_writer {
@@ -246,6 +256,11 @@ private:
         int valence = 0;
         const int number = q_registry_wire_op_of(f, &valence);
         if (number >= 0) return op(valence == 1 ? W_MONAD : W_DYAD, uint8_t(number));
+        q_registry_prov word;
+        if (q_registry_provenance(f, &word)) { // it has no number, but everybody knows its name
+            const std::string names = parameters(word.arguments);
+            return source("", "{[" + names + "]" + word.q_name + "[" + names + "]}");
+        }
         int rank = 0;
         const int64_t name = q_env_native_name(f, &rank);
         const std::string_view named = name < 0 ? std::string_view() : tal_sym_text(name);
@@ -294,17 +309,12 @@ private:
 } // namespace
 
 std::string wire_loaded_text(std::string_view library, std::string_view name, int64_t rank) {
-    constexpr std::string_view parameter_names = "xyzabcde";
     if (library.empty() || name.empty() || !all_of(library, "._:/") || !all_of(name, "._") || rank < 1 ||
         rank > int64_t(parameter_names.size()))
         return {};
-    std::string parameters;
-    for (int64_t i = 0; i < rank; ++i) {
-        if (i) parameters += ';';
-        parameters += parameter_names[size_t(i)];
-    }
-    std::string text = "{[" + parameters + "] (`";
-    text.append(library).append(" 2:(`").append(name).append(";" + std::to_string(rank) + "))[" + parameters + "]}");
+    const std::string names = parameters(rank);
+    std::string text = "{[" + names + "] (`";
+    text.append(library).append(" 2:(`").append(name).append(";" + std::to_string(rank) + "))[" + names + "]}");
     return text;
 }
 
