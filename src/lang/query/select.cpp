@@ -78,18 +78,6 @@ ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
     return ordered_groups(query, groups, order);
 }
 
-// Groups and totals of a table in parts, where each part can tell its own; else nothing.
-ref select_merged(talric_query& query, const tal_t* table) {
-    if (query.by) drop_keys(query);
-    bool done;
-    grouped_values groups;
-    if (failure problem = group_parts(query, table, &done, &groups)) return problem;
-    if (!done) return ref();
-    query_order order;
-    if (failure problem = order.open(query)) return problem;
-    return ordered_groups(query, groups, order);
-}
-
 // ---- row by row --------------------------------------------------------------------------------------------
 
 // Columns as they are: a plan chooses the rows first, and then reads them.
@@ -195,8 +183,10 @@ ref select_rows(talric_query& query, query_rows& rows) {
 ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     talric_query query{"select", place};
     if (failure problem = query.read(args, n)) return problem;
-    ref table = query.eval(query.from);
-    if (table.failed()) return table;
+    const ref from = query.eval(query.from);
+    if (from.failed()) return from.share();
+    columns_in_pieces pieces;
+    ref table = from.share();
     if (table->type != TAL_TABLE)
         return tal_error("type", "select: `from:` must evaluate to a table, got %s", type_name(table));
     if (query.nearest && !query.sorts.empty())
@@ -205,8 +195,10 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     if (int64_t(query.outputs.size()) > query_columns_max)
         return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
     if (has_parts(table)) {
-        if (ref merged = select_merged(query, table)) return merged;
-        if (failure problem = replace(table, read_parts(query, table))) return problem;
+        // Rows that are kept as they are need whole columns; what is worked out of them reads the parts where they lie.
+        const auto is_column = [&](const named_form& output) { return names_column(table, output.form); };
+        const bool computes = !query.nearest && (query.by || !std::ranges::all_of(query.outputs, is_column));
+        if (failure problem = replace(table, read_parts(query, table, computes ? &pieces : nullptr))) return problem;
     }
     query_rows rows(table);
     if (failure problem = rows.where(query)) return problem;

@@ -158,7 +158,7 @@ private:
     const row_set& rows;
     const expression* program;
     bool wants_places = false, in_pieces; // some inputs
-    int step[aggregate_limit]; // of it, for each input; -1 where there is none
-    std::vector<int> wanted;   // those
+    int step[aggregate_limit];            // of it, for each input; -1 where there is none
+    std::vector<int> wanted;              // those
     std::vector<expression_run> runs;
 };

@@ -117,7 +117,8 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     if (out.failed()) return out;
     std::optional<bool> absent = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         if (is_in_pieces(column))
-            return pick(column_in_pieces::of(column), column->len, rows, n, null_item<Item>(column), tal_data<Item>(out));
+            return pick(column_in_pieces::of(column), column->len, rows, n, null_item<Item>(column),
+                        tal_data<Item>(out));
         return pick(tal_data<Item>(column), column->len, rows, n, null_item<Item>(column), tal_data<Item>(out));
     });
     if (!absent) return tal_error("cancel", nullptr);
