@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -30,6 +31,14 @@ constexpr const char* web_address = "https://vorlen.org";
 int complain(const std::string& text) {
     q_console_write_err("q: " + text, true);
     return 2;
+}
+
+// Whoever starts a server may have closed its input and output: the next files to be opened would be taken for them.
+void open_standard_streams() {
+    int stream;
+    do stream = open("/dev/null", O_RDWR);
+    while (stream >= 0 && stream <= STDERR_FILENO);
+    if (stream >= 0) close(stream);
 }
 
 // Deep recursion in q is recursion of ours. The kernel leaves this much room below the main thread's
@@ -201,6 +210,7 @@ int run_scripts(const arguments& given, const char* init) {
 } // namespace
 
 int main(int argc, char** argv) {
+    open_standard_streams();
     const int link = q_worker_link();
     make_room_for_recursion();
     allow_many_files();

@@ -2,6 +2,7 @@
 // `left` down, and reads what the job is only after it holds a task, when nothing can change it.
 #include "runtime/pool.h"
 
+#include <algorithm>
 #include <atomic>
 #include <new>
 #include <sched.h>
@@ -34,6 +35,8 @@ struct {
 constexpr int left_bits = 40;
 alignas(64) std::atomic<uint64_t> left;
 int64_t tasks_left(uint64_t word) { return int64_t(word & ((uint64_t{1} << left_bits) - 1)); }
+constexpr int64_t tasks_of_page = 32;        // longs of so many fill a huge page
+std::atomic<int64_t> at_once;                // tasks that a thread takes, at most
 alignas(64) std::atomic<int64_t> unfinished; // tasks taken or not, but not done
 alignas(64) std::atomic<uint32_t> waiting;   // the dispatching thread sleeps until all is done
 alignas(64) std::atomic<bool> cancelled;
@@ -46,13 +49,18 @@ std::atomic<uint32_t> made, in_use;
 
 thread_local bool in_task;
 
-bool take(uint32_t index, int64_t& task) {
+// Takes the next task, or a few: those of a range lie side by side, and threads that meet in new pages make them twice or
+// wait for each other. The last ones are taken one by one, so that all threads end together. Answers how many.
+int64_t take(uint32_t index, int64_t& task) {
     uint64_t word = left.load(std::memory_order_acquire);
+    int64_t some;
     do {
-        if (!tasks_left(word) || index > in_use.load(std::memory_order_relaxed)) return false;
-    } while (!left.compare_exchange_weak(word, word - 1, std::memory_order_acquire));
+        const int64_t threads = in_use.load(std::memory_order_relaxed) + 1;
+        if (!tasks_left(word) || index >= threads) return 0;
+        some = std::clamp<int64_t>(tasks_left(word) / (2 * threads), 1, at_once.load(std::memory_order_relaxed));
+    } while (!left.compare_exchange_weak(word, word - uint64_t(some), std::memory_order_acquire));
     task = job.tasks - tasks_left(word);
-    return true;
+    return some;
 }
 
 void run(tal_pool_fn fn, void* argument, uint32_t index, int64_t start, int64_t end) {
@@ -68,13 +76,13 @@ void run(tal_pool_fn fn, void* argument, uint32_t index, int64_t start, int64_t 
 void work(uint32_t index) {
     int64_t task, done = 0;
     in_task = true;
-    while (take(index, task)) {
-        if (!cancelled.load(std::memory_order_relaxed)) {
+    while (const int64_t some = take(index, task)) {
+        for (const int64_t end = task + some; task < end && !cancelled.load(std::memory_order_relaxed); ++task) {
             int64_t start = task * job.items;
             run(job.fn, job.argument, index, start, std::min(job.n, start + job.items));
             if (index == 0) tal_progress_pass(task + 1, job.tasks);
         }
-        ++done;
+        done += some;
     }
     in_task = false;
     if (done && unfinished.fetch_sub(done, std::memory_order_acq_rel) == done && waiting.load()) {
@@ -152,6 +160,7 @@ bool dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
     out_of_memory = false;
     job = {fn, argument, n, items, tasks};
     tal_parallel_flag = true;
+    at_once.store(items == 1 ? 1 : tasks_of_page, std::memory_order_relaxed);
     unfinished.store(tasks, std::memory_order_relaxed);
     left.store(((left.load(std::memory_order_relaxed) >> left_bits) + 1) << left_bits | uint64_t(tasks),
                std::memory_order_release);
@@ -211,6 +220,8 @@ uint32_t tal_pool_threads() { return in_use + 1; }
 uint32_t tal_pool_made() { return made; }
 void tal_pool_use(uint32_t n) { in_use = std::min(n, made.load()); }
 
-bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n) { return dispatch(fn, argument, n, tal_task_items); }
+bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
+    return dispatch(fn, argument, n, items);
+}
 bool tal_pool_dispatch_n(tal_pool_fn fn, void* argument, int64_t n) { return dispatch(fn, argument, n, 1); }
 void tal_cancel() { cancelled = true; }

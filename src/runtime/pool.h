@@ -20,18 +20,18 @@ using tal_pool_fn = void (*)(void* argument, uint32_t worker, int64_t start, int
 
 // True when every item ran; false when the dispatch was cancelled. A dispatch within a task runs
 // on that task's thread.
-bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n);   // tasks of 8,192 items
+bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items = tal_task_items); // so many in a task
 bool tal_pool_dispatch_n(tal_pool_fn fn, void* argument, int64_t n); // one task for each item
 void tal_cancel(); // ends the dispatch that is running; safe in a signal handler
 
 // The same with any callable f(worker, start, end).
 template <class F>
-bool parallel_range(int64_t n, F&& f) {
+bool parallel_range(int64_t n, F&& f, int64_t items = tal_task_items) {
     return tal_pool_dispatch(
         [](void* argument, uint32_t worker, int64_t start, int64_t end) {
             (*static_cast<std::remove_reference_t<F>*>(argument))(worker, start, end);
         },
-        (void*)std::addressof(f), n);
+        (void*)std::addressof(f), n, items);
 }
 // f(worker, i) for each i below n.
 template <class F>

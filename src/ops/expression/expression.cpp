@@ -98,12 +98,12 @@ int expression::apply(tal_op op, int x, int y) {
     if (a == TAL_SYM && (op == tal_op::eq || op == tal_op::ne)) return same_symbol(op, x, y);
     if (a == TAL_SYM || a == TAL_GUID) return is_compare(op) ? call(word_of(op), x, y) : refused;
     step s{.how = kind::compute, .type = result, .width = tal_type_sizes[result], .op = op, .from = {x, y}};
-    auto side = [&](int k, bool nulls) {
-        return is_constant(k) ? operand::of(constant_of(k))
-                              : operand{.type = type(k), .nulls = nulls || type(k) == TAL_CHARV};
+    // Nobody looks for nulls among floats until somebody asks for them.
+    const bool real = result == TAL_F64 && op <= tal_op::div, nulls = real || may_have_nulls(x) || may_have_nulls(y);
+    auto side = [&](int k) {
+        return is_constant(k) ? operand::of(constant_of(k)) : operand{.type = type(k), .nulls = nulls};
     };
-    s.kernel.emplace(op, side(x, false), side(y, false));
-    if (may_have_nulls(x) || may_have_nulls(y)) s.careful.emplace(op, side(x, true), side(y, true));
+    s.kernel.emplace(op, side(x), side(y));
     return add(std::move(s));
 }
 

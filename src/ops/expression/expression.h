@@ -20,6 +20,9 @@
 #include "ops/items/kernels.h"
 #include "ops/rows/row_set.h"
 
+// Whoever goes over whole columns takes so few rows at a time: then memory brings the next ones while these are computed.
+inline constexpr int64_t step_rows = 512;
+
 class expression {
 public:
     static constexpr int refused = -1;
@@ -48,6 +51,12 @@ public:
     tal_t* constant_of(int step) const { return steps[size_t(step)].value; }
     tal_t* column_of(int step) const { return steps[size_t(step)].column; } // none for other steps
     int step_of(const tal_t* column) const; // where steps read that column already, else `refused`
+    template <class F>
+    void each_column(F&& f) const { // that steps read
+        for (const step& s : steps) {
+            if (s.column) f(s.column);
+        }
+    }
     bool may_have_nulls(int step) const;
     ref vector_of(int step, int64_t n) const; // n items as the step gives them, not yet written
     int cost(int step) const;                 // roughly, of all that it stands on
@@ -91,8 +100,8 @@ private:
         uint64_t item = 0; // a constant as it lies in a vector
         unary_word unary = nullptr;
         binary_word binary = nullptr;
-        std::optional<binary_kernel> kernel, careful; // the second one expects nulls
-        span_fn same = nullptr;                       // none: no item can be that symbol
+        std::optional<binary_kernel> kernel;
+        span_fn same = nullptr; // none: no item can be that symbol
         std::shared_ptr<const member_set> set;
         std::shared_ptr<const symbol_memory> memory;
     };
@@ -114,23 +123,52 @@ public:
     bool open(const expression& e, const int* wanted, int count, int64_t rows = block_rows);
     bool is_open() const { return program != nullptr; }
 
-    void begin(const row_block& rows); // up to block_rows of them
+    void begin(const row_block& rows); // up to block_rows of them; what is known of the same stretch stays known
     // One item for each of these rows, computed when it is first asked for; null when that failed.
     const void* items(int step);
     // Where the items of a wanted step, on which no other stands, are to be written.
     void write_to(int step, void* place) { states[size_t(step)].out = place; }
-    bool has_nulls(int step) const { return states[size_t(step)].nulls; } // once the items were asked for
+    bool has_nulls(int step); // once the items were asked for
     failure problem() { return std::move(why); }
 
 private:
     struct state {
         const void* items = nullptr;
-        tal_t* room = nullptr; // a header with a block of items behind it
-        void* out = nullptr;   // where they are written: there, as a rule
-        uint64_t block = 0;    // the last one that was computed
-        bool nulls = false;
-        int readers = 0, place = -1; // of its room
+        tal_t* room = nullptr;              // a header with a block of items behind it
+        void* out = nullptr;                // where they are written: there, as a rule
+        uint64_t block = 0;                 // the last one that was computed
+        bool nulls = false, unsure = false; // nobody has looked whether there are some
+        int readers = 0, place = -1;        // of its room
+        // Most steps are one loop, or a column that is read where it lies: nothing else has to be asked for these.
+        binary_kernel::bare_loop loop;
+        const char* column = nullptr;
+        int64_t width = 0;
     };
+    const void* side(const state& s, int k);
+
+    // What the next block will read. Between steps a processor loses sight of a column, and would begin each block by
+    // waiting for memory; so steps ask for some lines of the cache before they compute.
+    struct lines_ahead {
+        void add(const char* from, int64_t lines) {
+            if (count < 4) parts[count++] = {from, lines};
+            total += lines;
+        }
+        void fetch(int64_t at_once = 32) {
+            constexpr int64_t most = 96; // with more, it does better by itself
+            if (total > most) total = count = 0;
+            for (int64_t n = std::min(total, at_once); n > 0;) {
+                part& p = parts[count - 1];
+                for (; n > 0 && p.lines > 0; --n, --total, --p.lines, p.from += 64) __builtin_prefetch(p.from);
+                if (!p.lines) --count;
+            }
+        }
+        struct part {
+            const char* from;
+            int64_t lines;
+        } parts[4];
+        int64_t total = 0;
+        int count = 0;
+    } ahead;
     bool compute(int step);
     bool call(int step);
     tal_t* view(int step);

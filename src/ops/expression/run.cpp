@@ -12,11 +12,15 @@
 
 namespace {
 
-constexpr int64_t room_header = 64; // items begin at a line of the cache
+constexpr int64_t line = 64, page = 4096;
 
-tal_t* room_at(char* rooms, int64_t room, int64_t bytes) {
-    auto start = reinterpret_cast<uintptr_t>(rooms + room * bytes + room_header - 1) / room_header * room_header;
-    return reinterpret_cast<tal_t*>(start + room_header) - 1;
+// Rooms follow each other by whole pages and a line of the cache, and all begin in the last lines of a page, while blocks
+// of long columns begin in the second one. A processor that reads on takes an item that has just been written at the same
+// place of another page for the one it wants, and waits for it; so, as a rule, steps write a little behind what they read.
+int64_t room_bytes(int64_t items) { return (items + line + page - 1) / page * page + line; }
+tal_t* room_at(char* rooms, int count, int room, int64_t bytes) {
+    const auto first_page = (reinterpret_cast<uintptr_t>(rooms) + line * count + page) / page * page;
+    return reinterpret_cast<tal_t*>(first_page - uintptr_t(line * count) + uintptr_t(room * bytes)) - 1;
 }
 
 } // namespace
@@ -45,13 +49,23 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
             if (other.readers == 1 && e.steps[size_t(input)].width == s.width) mine.place = other.place;
         }
         if (mine.place < 0) mine.place = places++;
+        if (s.how == kind::column && !is_in_pieces(s.column)) {
+            mine.column = tal_data<char>(s.column);
+            mine.width = s.width;
+            mine.nulls = tal_may_have_nulls(s.column);
+        }
+        if (s.how != kind::compute) continue;
+        mine.loop = s.kernel->bare();
+        for (auto& side : mine.loop.sides) {
+            if (side.operand >= 0) side.operand = s.from[side.operand];
+        }
     }
-    const int64_t bytes = std::min(rows, block_rows) * widest + 3 * room_header; // never the same lines of the cache
-    rooms = buffer<char>(places * bytes + room_header);
+    const int64_t bytes = room_bytes(std::min(rows, block_rows) * widest);
+    rooms = buffer<char>(places * bytes + 2 * page);
     if (!rooms) return why = TAL_ERR_OOM, false;
     for (state& s : states) {
         if (s.place < 0) continue;
-        s.room = room_at(rooms.get(), s.place, bytes);
+        s.room = room_at(rooms.get(), places, s.place, bytes);
         s.out = s.room + 1;
     }
     program = &e;
@@ -59,18 +73,44 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
 }
 
 void expression_run::begin(const row_block& rows) {
+    if (!rows.rows && !now.rows && rows.start == now.start && rows.n == now.n) return;
+    ahead.fetch(block_rows);
     now = rows;
     ++block;
+}
+
+inline const void* expression_run::side(const state& s, int k) {
+    const auto& from = s.loop.sides[k];
+    return from.operand < 0 ? &from.atom : items(from.operand);
 }
 
 const void* expression_run::items(int step) {
     state& s = states[size_t(step)];
     if (s.block == block) return s.items;
     s.block = block;
+    if (s.column && !now.rows) {
+        s.items = s.column + now.start * s.width;
+        ahead.add(static_cast<const char*>(s.items) + now.n * s.width, now.n * s.width / line);
+        return s.items;
+    }
+    if (s.loop.run) {
+        const void *x = side(s, 0), *y = side(s, 1);
+        if (!x || !y) return s.items = nullptr;
+        ahead.fetch();
+        s.unsure = s.nulls = s.loop.run(s.out, x, y, now.n);
+        return s.items = s.out;
+    }
     s.items = nullptr;
-    s.nulls = false;
+    s.nulls = s.unsure = false;
     if (!compute(step)) s.items = nullptr;
     return s.items;
+}
+
+bool expression_run::has_nulls(int step) {
+    state& s = states[size_t(step)];
+    if (s.nulls && s.unsure) s.nulls = lane_has_null(lane_of(program->steps[size_t(step)].type), s.items, now.n);
+    s.unsure = false;
+    return s.nulls;
 }
 
 // The step's items as a value that lives as long as they do.
@@ -81,7 +121,7 @@ tal_t* expression_run::view(int k) {
     tal_t* v = s.room;
     *v = {};
     v->attrs = TAL_ATTR_NOREF;
-    if (s.nulls) v->attrs |= TAL_ATTR_HAS_NULLS;
+    if (has_nulls(k)) v->attrs |= TAL_ATTR_HAS_NULLS;
     if (step.type == TAL_SYM) v->attrs |= uint8_t(std::countr_zero(step.width));
     v->type = step.type;
     v->len = now.n;
@@ -155,8 +195,8 @@ bool expression_run::compute(int k) {
         break;
     case kind::constant: s.items = &step.item; break;
     case kind::compute: {
-        const bool nulls = has_nulls(step.from[0]) || has_nulls(step.from[1]);
-        s.nulls = (nulls && step.careful ? step.careful : step.kernel)->run(out, in[0], in[1], n);
+        s.nulls = step.kernel->run(out, in[0], in[1], n);
+        s.unsure = true;
         break;
     }
     case kind::same_symbol:

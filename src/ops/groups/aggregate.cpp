@@ -300,13 +300,13 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
 // their groups' numbers, which have the same order, take their place.
 class narrowed_keys {
 public:
-    tal_err_t open(tal_t* const* columns, int n, const row_set& rows) {
+    tal_err_t open(tal_t* const* columns, int n, const row_set& rows, bool may_narrow) {
         if (n > key_limit) return TAL_ERR_LIMIT;
         std::copy(columns, columns + n, now);
         tal_err_t status = codes.open(now, n, rows);
         const bool numbers_do = std::all_of(
             now, now + n, [](const tal_t* x) { return tal_is_vector(x) && x->type != TAL_GUID && x->type != TAL_STR; });
-        while (status == TAL_ERR_TYPE && n > 1 && numbers_do) {
+        while (status == TAL_ERR_TYPE && n > 1 && numbers_do && may_narrow) {
             int widest = -1;
             for (int k = 0; k < n; ++k) {
                 const bool wide =
@@ -384,8 +384,14 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     return a.op != agg::sum || cls != type_class::instant;
 }
 
+bool adds_up(const aggregate& a) {
+    const bool place = a.op == agg::first || a.op == agg::last || a.op == agg::first_row || a.op == agg::last_row;
+    return !place && !needs_values(a);
+}
+
 std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count,
-                                const row_set& rows, null_rule nulls, const expression* computed, group_order order) {
+                                const row_set& rows, null_rule nulls, const expression* computed, group_order order,
+                                row_scan* scan) {
     if (count > aggregate_limit) return std::nullopt;
     fold_plan plan;
     for (int k = 0; k < count; ++k) {
@@ -403,8 +409,8 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     narrowed_keys narrowed;
     key_codes& keys = narrowed.codes;
     found_groups groups;
-    tal_err_t status = narrowed.open(key_columns, key_count, rows);
-    if (!status) status = find_groups(keys, key_count, order, plan, rows, computed, &groups);
+    tal_err_t status = narrowed.open(key_columns, key_count, rows, !scan);
+    if (!status) status = find_groups(keys, key_count, order, plan, rows, computed, &groups, scan);
     if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt; // keys that do not fit into a number
     if (status) return failure(status);
 

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "ops/expression/expression.h"
+#include "ops/index/row_scan.h"
 
 inline constexpr int aggregate_limit = 16;
 
@@ -53,11 +53,16 @@ enum class group_order : uint8_t {
 // Whether `aggregate_by` computes it: with the same bits as the word of that name over each group's rows.
 bool aggregate_admits(const aggregate& wanted, null_rule nulls = null_rule::word);
 
+// Whether it is made of what each row adds, so that rows need to be seen only once, in any order.
+bool adds_up(const aggregate& wanted);
+
 // The type of its results for a column of that type; 0 where that takes a closer look.
 int8_t aggregate_type(agg op, int8_t column);
 
 // A list of columns, the keys' first, then one for each aggregate. Without keys all rows are one group. Nothing when a key
-// or an aggregate is not admitted.
+// or an aggregate is not admitted. Without keys, and for aggregates that only add up, the rows may be those that a `scan`
+// finds on the way: `rows` are then those that it looks at, and `computed` is its expression.
 std::optional<ref> aggregate_by(tal_t* const* keys, int key_count, const aggregate* wanted, int count,
                                 const row_set& rows, null_rule nulls = null_rule::word,
-                                const expression* computed = nullptr, group_order order = group_order::keys);
+                                const expression* computed = nullptr, group_order order = group_order::keys,
+                                row_scan* scan = nullptr);

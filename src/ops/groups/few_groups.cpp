@@ -3,34 +3,31 @@
 #include <numeric>
 
 #include "ops/groups/group_pass.h"
+#include "ops/items/lanes.h"
 
-// All rows are one group.
-outcome grouping::as_one(found_groups* out) {
-    must_tell_occupied();
-    out->in_order = true;
-    if (!out->states.open(plan, 1)) return outcome::oom;
-    out->states.clear(0, 1);
-    if (plan.step_count == 1) { // only their number was asked for
-        *out->states.of<int64_t>(0) = rows.count();
-        return occupied(out, 1);
+// Rows that follow each other would wait for one place, so each of them has another.
+FOR_EACH_PROCESSOR static void take_turns(uint32_t* group, int64_t n, uint32_t groups) {
+    for (int64_t i = 0; i < n; ++i) group[i] += uint32_t(i) % turns * groups;
+}
+
+// Rows that are left out get codes behind all others, and take turns among them, too.
+FOR_EACH_PROCESSOR static void leave_out(const uint64_t* marks, uint32_t* code, int64_t n, uint32_t range) {
+    auto* half_words = reinterpret_cast<const uint32_t*>(marks);
+    for (int64_t i = 0; i < n; i += 32) {
+        const uint32_t marked = half_words[i / 32], m = uint32_t(std::min<int64_t>(n - i, 32));
+        for (uint32_t k = 0; k < m; ++k) code[i + k] = marked >> k & 1 ? code[i + k] : range + k % turns;
     }
-    std::vector<fold_states> own(tal_pool_threads());
-    outcome o = each_block([&](uint32_t worker, input_block& b) {
-        fold_states& s = own[worker];
-        if (!s.capacity()) {
-            if (!s.open(plan, 1)) return outcome::oom;
-            s.clear(0, 1);
-        }
-        if (!read(worker, b)) return outcome::oom;
-        s.total(0, b.items, b.places, 0, b.rows.n);
-        return outcome::ok;
-    });
-    if (o != outcome::ok) return o;
-    const uint32_t only = 0;
-    for (const fold_states& s : own) {
-        if (s.capacity()) out->states.merge(s, &only, 1);
+}
+
+// A code below range() + turns for each row.
+bool grouping::codes(input_block& b, uint32_t* code) const {
+    if (!keys.codes(b.rows, code)) {
+        if (!b.marks) return false;
+        pick_marked(b); // those that are left out may have any key
+        return keys.codes(b.rows, code);
     }
-    return occupied(out, 1);
+    if (b.marks) leave_out(b.marks, code, b.rows.n, uint32_t(keys.range()));
+    return true;
 }
 
 // A counting sort. Four stretches of the block take turns, as rows that follow each other would wait for one place.
@@ -61,7 +58,7 @@ bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const
 
 // A few groups whose codes are far apart are numbered, so that they can take turns as well.
 outcome grouping::by_number(found_groups* out) {
-    const int64_t range = int64_t(keys.range());
+    const int64_t range = int64_t(keys.range()) + turns; // with those that are left out
     struct own_groups {
         buffer<uint16_t> number;    // by code, from 1 on
         uint32_t code[busy_groups]; // and back
@@ -71,45 +68,41 @@ outcome grouping::by_number(found_groups* out) {
     const uint32_t workers = tal_pool_threads();
     std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
     if (!own) return outcome::oom;
-    auto open = [&](fold_states& s, int64_t places) {
-        if (s.capacity()) return true;
-        if (!s.open(plan, places)) return false;
-        s.clear(0, places);
-        return true;
-    };
-    outcome o = each_block([&](uint32_t worker, input_block& b) {
-        own_groups& g = own[worker];
-        if (!g.number) g.number = buffer<uint16_t>::zeroed(range);
-        if (!g.number || !open(g.few, busy_groups * turns)) return outcome::oom;
-        uint32_t code[block_rows], number[block_rows];
-        if (!keys.codes(b.rows, code)) return outcome::outside;
-        const int64_t n = b.rows.n;
-        if (fold_states::in_long_runs(code, n)) {
-            if (!open(g.all, range) || !read(worker, b)) return outcome::oom;
-            g.all.update_runs(code, b.items, b.places, n);
+    outcome o = each_block(
+        [&](uint32_t worker, input_block& b) {
+            own_groups& g = own[worker];
+            if (!g.number) g.number = buffer<uint16_t>::zeroed(range);
+            if (!g.number || !open_own(g.few, busy_groups * turns)) return outcome::oom;
+            uint32_t code[block_rows], number[block_rows];
+            if (!codes(b, code)) return outcome::outside;
+            const int64_t n = b.rows.n;
+            if (fold_states::in_long_runs(code, n)) {
+                if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
+                g.all.update_runs(code, b.items, b.places, n);
+                return outcome::ok;
+            }
+            uint32_t unknown = 0;
+            for (int64_t i = 0; i < n; ++i) unknown |= (number[i] = uint32_t(g.number[code[i]]) - 1) >> 31;
+            for (int64_t i = 0; unknown && i < n; ++i) {
+                uint16_t& known = g.number[code[i]];
+                if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
+                number[i] = uint32_t(known) - 1;
+                if (known) continue;
+                if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
+                g.all.update(code, b.items, b.places, n, b.next);
+                return outcome::ok;
+            }
+            const bool sorted = sort_rows(b, number, g.count);
+            if (!read(worker, b)) return outcome::oom;
+            if (sorted) {
+                g.few.update_runs(number, b.items, b.places, n);
+                return outcome::ok;
+            }
+            take_turns(number, n, busy_groups);
+            g.few.update(number, b.items, b.places, n, b.next);
             return outcome::ok;
-        }
-        uint32_t unknown = 0;
-        for (int64_t i = 0; i < n; ++i) unknown |= (number[i] = uint32_t(g.number[code[i]]) - 1) >> 31;
-        for (int64_t i = 0; unknown && i < n; ++i) {
-            uint16_t& known = g.number[code[i]];
-            if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
-            number[i] = uint32_t(known) - 1;
-            if (known) continue;
-            if (!open(g.all, range) || !read(worker, b)) return outcome::oom;
-            g.all.update(code, b.items, b.places, n);
-            return outcome::ok;
-        }
-        const bool sorted = sort_rows(b, number, g.count);
-        if (!read(worker, b)) return outcome::oom;
-        if (sorted) {
-            g.few.update_runs(number, b.items, b.places, n);
-            return outcome::ok;
-        }
-        for (int64_t i = 0; i < n; ++i) number[i] += uint32_t(i) % turns * uint32_t(busy_groups);
-        g.few.update(number, b.items, b.places, n);
-        return outcome::ok;
-    });
+        },
+        true);
     if (o != outcome::ok) return o;
     buffer<uint32_t> same(range);
     if (!same || !out->states.open(plan, range)) return outcome::oom;
@@ -117,16 +110,18 @@ outcome grouping::by_number(found_groups* out) {
     out->states.clear(0, range);
     for (uint32_t w = 0; w < workers; ++w) {
         own_groups& g = own[w];
+        g.few.unpack();
+        g.all.unpack();
         for (uint32_t t = 0; t < turns && g.count; ++t) out->states.merge(g.few, g.code, g.count, t * busy_groups);
         if (g.all.capacity()) out->states.merge(g.all, same.get(), range);
     }
-    return occupied(out, range);
+    return occupied(out, range - turns);
 }
 
 outcome grouping::by_code(found_groups* out) {
     must_tell_occupied();
-    int64_t range = int64_t(keys.range());
-    const bool busy = uint64_t(range) <= busy_groups && rows.extent() > tal_task_items;
+    const int64_t range = int64_t(keys.range()) + turns; // with those that are left out
+    const bool busy = keys.range() <= busy_groups && rows.extent() > tal_task_items;
     if (!busy && rows.extent() > tal_task_items) {
         code_table found;
         uint32_t number[block_rows];
@@ -137,27 +132,24 @@ outcome grouping::by_code(found_groups* out) {
     uint32_t workers = tal_pool_threads();
     std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
     if (!own) return outcome::oom;
-    outcome o = each_block([&](uint32_t worker, input_block& b) {
-        fold_states& s = own[worker];
-        if (!s.capacity()) {
-            if (!s.open(plan, range * places)) return outcome::oom;
-            s.clear(0, range * places);
-        }
-        uint32_t group[block_rows];
-        if (!keys.codes(b.rows, group)) return outcome::outside;
-        const bool in_runs =
-            fold_states::in_long_runs(group, b.rows.n) || (places > 1 && sort_rows(b, group, uint32_t(range)));
-        if (!read(worker, b)) return outcome::oom;
-        if (in_runs) {
-            s.update_runs(group, b.items, b.places, b.rows.n);
+    outcome o = each_block(
+        [&](uint32_t worker, input_block& b) {
+            fold_states& s = own[worker];
+            if (!open_own(s, range * places)) return outcome::oom;
+            uint32_t group[block_rows];
+            if (!codes(b, group)) return outcome::outside;
+            const bool in_runs =
+                fold_states::in_long_runs(group, b.rows.n) || (places > 1 && sort_rows(b, group, uint32_t(range)));
+            if (!read(worker, b)) return outcome::oom;
+            if (in_runs) {
+                s.update_runs(group, b.items, b.places, b.rows.n);
+                return outcome::ok;
+            }
+            if (places > 1) take_turns(group, b.rows.n, uint32_t(range));
+            s.update(group, b.items, b.places, b.rows.n, b.next);
             return outcome::ok;
-        }
-        if (places > 1) {
-            for (int64_t i = 0; i < b.rows.n; ++i) group[i] += uint32_t(i) % turns * uint32_t(range);
-        }
-        s.update(group, b.items, b.places, b.rows.n);
-        return outcome::ok;
-    });
+        },
+        true);
     if (o != outcome::ok) return o;
     if (!out->states.open(plan, range)) return outcome::oom;
     out->states.clear(0, range);
@@ -165,9 +157,11 @@ outcome grouping::by_code(found_groups* out) {
     if (!into) return outcome::oom;
     for (int64_t i = 0; i < range * places; ++i) into[i] = uint32_t(i % range);
     for (uint32_t w = 0; w < workers; ++w) {
-        if (own[w].capacity()) out->states.merge(own[w], into.get(), range * places);
+        if (!own[w].capacity()) continue;
+        own[w].unpack();
+        out->states.merge(own[w], into.get(), range * places);
     }
-    return occupied(out, range);
+    return occupied(out, range - turns);
 }
 
 // Lists the groups that have rows.
@@ -261,11 +255,11 @@ outcome grouping::by_table(found_groups* out) {
         if (!g.table.numbers(code, b.rows.n, group)) return outcome::oom;
         int64_t count = g.table.count();
         if (count > g.states.capacity()) {
-            bool room = g.states.capacity() ? g.states.grow(2 * count) : g.states.open(plan, 2 * count);
+            bool room = g.states.capacity() ? g.states.grow(2 * count) : open_own(g.states, 2 * count);
             if (!room) return outcome::oom;
         }
         g.states.clear(before, count);
-        g.states.update(group, b.items, b.places, b.rows.n);
+        g.states.update(group, b.items, b.places, b.rows.n, b.next);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
@@ -280,6 +274,7 @@ outcome grouping::by_table(found_groups* out) {
         int64_t n = own[w].table.count();
         if (!n) continue;
         if (!all.numbers(own[w].table.codes(), n, into.get())) return outcome::oom;
+        own[w].states.unpack();
         out->states.merge(own[w].states, into.get(), n);
     }
     out->count = all.count();

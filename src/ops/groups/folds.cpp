@@ -34,6 +34,9 @@ struct add_whole {
     static constexpr state none() { return 0; }
     static void add(state& s, typename T::item x) { s += T::is_null(x) ? 0 : state(int64_t(x)); }
     static void total(state& s, const typename T::item* x, int64_t n) { s += state(sum_whole<T, true>(x, n).exact()); }
+    static void marked(state& s, const typename T::item* x, int64_t n, const uint64_t* marks) {
+        s += state(sum_whole<T, true, true>(x, n, marks).exact());
+    }
     static void merge(state& s, const state& other) { s += other; }
 };
 
@@ -61,6 +64,9 @@ struct add_real {
         s.lost = next.lost;
     }
     static void total(state& s, const typename T::item* x, int64_t n) { s.merge(sum_real<T, true>(x, n).total); }
+    static void marked(state& s, const typename T::item* x, int64_t n, const uint64_t* marks) {
+        s.merge(sum_real<T, true, true>(x, n, marks).total);
+    }
     static void merge(state& s, const state& other) { s.merge(other); }
 };
 
@@ -94,6 +100,12 @@ struct outer_place {
 template <class Fold, class Item>
 fold_plan::step make_step(fold what, int input) {
     using state = typename Fold::state;
+    void (*marked)(void*, const void*, int64_t, const uint64_t*) = nullptr;
+    if constexpr (requires { Fold::marked; }) {
+        marked = [](void* one, const void* items, int64_t n, const uint64_t* marks) {
+            Fold::marked(*static_cast<state*>(one), static_cast<const Item*>(items), n, marks);
+        };
+    }
     return {what,
             input,
             sizeof(state),
@@ -108,6 +120,7 @@ fold_plan::step make_step(fold what, int input) {
             [](void* one, const void* items, int64_t n) {
                 Fold::total(*static_cast<state*>(one), static_cast<const Item*>(items), n);
             },
+            marked,
             [](void* states, int64_t from, int64_t to) {
                 auto* s = static_cast<state*>(states);
                 for (int64_t i = from; i < to; ++i) s[i] = Fold::none();
@@ -191,6 +204,8 @@ bool fold_states::open(const fold_plan& p, int64_t capacity) {
 }
 
 bool fold_states::grow(int64_t capacity) {
+    const bool packs = !packed.empty();
+    unpack();
     for (int k = 0; k < plan->step_count; ++k) {
         buffer<char> larger(capacity * plan->steps[k].width);
         if (!larger) return false;
@@ -198,7 +213,7 @@ bool fold_states::grow(int64_t capacity) {
         state[k] = std::move(larger);
     }
     room = capacity;
-    return true;
+    return !packs || pack();
 }
 
 void fold_states::clear(int64_t from, int64_t to) {
@@ -211,11 +226,52 @@ bool fold_states::is_skipped(const fold_plan::step& s, const uint32_t* places) c
     return s.what == fold::rows ? !plan->counted : !places && s.of_places();
 }
 
-void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n) {
+const void* fold_states::items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places,
+                                    int64_t i) const {
+    if (s.input < 0) return places ? places + i : nullptr;
+    return static_cast<const char*>(items[s.input]) + i * tal_width(plan->inputs[s.input]);
+}
+
+bool fold_states::pack() {
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        if (is_skipped(s, places)) continue;
-        s.update(state[k].get(), group, s.input < 0 ? places : items[s.input], n);
+        const auto* by = s.input < 0 ? nullptr : packing_of(s.what, plan->inputs[s.input]->type);
+        if (!by) continue;
+        if (packed.empty()) counting = k;
+        packed.resize(size_t(plan->step_count));
+        if (!packed[size_t(k)].open(*by, room)) return false;
+    }
+    return true;
+}
+
+void fold_states::unpack() {
+    for (int k = 0; k < int(packed.size()); ++k) {
+        if (packed[size_t(k)].is_open())
+            packed[size_t(k)].unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
+    }
+    packed.clear();
+}
+
+void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n,
+                         const next_rows& next) {
+    for (int64_t at = 0, m; at < n; at += m) {
+        m = std::min(n - at, next.columns ? read_ahead::at_once : n);
+        next.fetch(at, m);
+        int64_t counted = 0;
+        for (int k = plan->step_count; k-- > 0;) { // the number of rows comes last, as sums may have counted them
+            const fold_plan::step& s = plan->steps[k];
+            if (is_skipped(s, places)) continue;
+            int64_t done = s.what == fold::rows ? counted : 0;
+            if (k < int(packed.size()) && packed[size_t(k)].is_open()) {
+                packed_sums& sums = packed[size_t(k)];
+                int64_t* rows = k == counting ? of<int64_t>(0) : nullptr;
+                if (!sums.has_room(m)) sums.unpack(state[k].get(), rows);
+                done = sums.add(group + at, items_from(s, items, places, at), m);
+                if (rows) counted = done;
+            }
+            if (done < m)
+                s.update(state[k].get(), group + at + done, items_from(s, items, places, at + done), m - done);
+        }
     }
 }
 
@@ -223,9 +279,15 @@ void fold_states::total(uint32_t group, const void* const* items, const uint32_t
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
         if (is_skipped(s, places)) continue;
-        const void* here = places ? places + from : nullptr;
-        if (s.input >= 0) here = static_cast<const char*>(items[s.input]) + from * tal_width(plan->inputs[s.input]);
-        s.total(state[k].get() + group * int64_t(s.width), here, n);
+        s.total(state[k].get() + group * int64_t(s.width), items_from(s, items, places, from), n);
+    }
+}
+
+void fold_states::total_marked(const void* const* items, int64_t of, const uint64_t* marks, int64_t n) {
+    *static_cast<int64_t*>(static_cast<void*>(state[0].get())) += n;
+    for (int k = 1; k < plan->step_count; ++k) {
+        const fold_plan::step& s = plan->steps[k];
+        s.marked(state[k].get(), items[s.input], of, marks);
     }
 }
 

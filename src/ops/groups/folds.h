@@ -1,7 +1,11 @@
 // Running states of aggregates, one for each group, and the loops that fold rows into them.
 #pragma once
 
+#include <vector>
+
 #include "ops/groups/aggregate.h"
+#include "ops/groups/packed_sums.h"
+#include "ops/rows/read_ahead.h"
 #include "ops/totals/real_total.h"
 
 enum class fold : uint8_t {
@@ -27,6 +31,8 @@ struct fold_plan {
         uint8_t width; // bytes of a state
         void (*update)(void* states, const uint32_t* group, const void* items, int64_t n);
         void (*total)(void* state, const void* items, int64_t n); // rows that are all of one group
+        // The same for those that have a mark; null where the others must not even be there.
+        void (*marked)(void* state, const void* items, int64_t n, const uint64_t* marks);
         void (*clear)(void* states, int64_t from, int64_t to);
         void (*merge)(void* into, const void* from, const uint32_t* group, int64_t n); // state i into state group[i]
 
@@ -54,10 +60,16 @@ public:
     bool open(const fold_plan& plan, int64_t capacity); // not cleared; false without memory
     bool grow(int64_t capacity);
     void clear(int64_t from, int64_t to);
+    // Until `unpack`, sums go a shorter way to the states. For many rows of one thread; false without memory.
+    bool pack();
+    void unpack();
     // Places ascend; without them the steps that look at them are left out.
-    void update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n);
+    void update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n,
+                const next_rows& next = {});
     // Rows number from ... from + n - 1 of a block, which are all of one group.
     void total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n);
+    // Without places, the rows of a block that have a mark, n of so many. Every step takes marks.
+    void total_marked(const void* const* items, int64_t of, const uint64_t* marks, int64_t n);
     static bool in_long_runs(const uint32_t* group, int64_t n); // of one group each
     void update_runs(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n);
     void join(uint32_t into, uint32_t from) { merge(*this, &into, 1, from); }
@@ -71,8 +83,11 @@ public:
 
 private:
     bool is_skipped(const fold_plan::step& s, const uint32_t* places) const;
+    const void* items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places, int64_t i) const;
 
     const fold_plan* plan = nullptr;
     int64_t room = 0;
     buffer<char> state[fold_plan::most];
+    std::vector<packed_sums> packed; // by step, once there are any
+    int counting = 0;                // the one of them that counts the rows, too
 };

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <span>
 #include <vector>
 
@@ -31,8 +32,13 @@ class first_codes;
 
 class grouping {
 public:
-    grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e)
-        : keys(k), order(o), plan(p), rows(r), program(e) {
+    grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e, row_scan* s)
+        : keys(k), order(o), plan(p), rows(r), program(e), scan(s) {
+        keys.each_column([&](const tal_t* column) { ahead.add(column); });
+        if (program) program->each_column([&](const tal_t* column) { ahead.add(column); });
+        for (int i = 0; i < plan.input_count; ++i) {
+            if (plan.computed[i] < 0) ahead.add(plan.inputs[i]);
+        }
         in_pieces = std::any_of(plan.inputs, plan.inputs + plan.input_count, is_in_pieces);
         const std::span computed(plan.computed, size_t(plan.input_count));
         if (std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
@@ -41,6 +47,7 @@ public:
             step[i] = plan.computed[i] >= 0 ? plan.computed[i] : program->step_of(plan.inputs[i]);
             if (step[i] >= 0) wanted.push_back(step[i]);
         }
+        if (scan) scan->compute_too(wanted);
     }
 
     outcome run(found_groups* out);
@@ -68,30 +75,60 @@ private:
     struct input_block {
         int64_t at; // where it begins in the extent
         row_block rows;
+        const uint64_t* marks = nullptr; // the other rows are left out
         const void* items[aggregate_limit];
         const uint32_t* places = nullptr;
+        next_rows next;
         int64_t row_scratch[block_rows], sorted[block_rows];
         uint32_t place_scratch[block_rows];
         buffer<char> scratch;
     };
+    bool codes(input_block& b, uint32_t* code) const;
     // Puts the rows of a block in the order of their groups, where these are few, so that the folds work on runs. Only
     // for rows that are listed: their items have to be gathered in any case.
     bool sort_rows(input_block& b, uint32_t* group, uint32_t groups) const;
+
+    // States of one worker alone.
+    bool open_own(fold_states& s, int64_t groups) const {
+        if (s.capacity()) return true;
+        if (!s.open(plan, groups)) return false;
+        s.clear(0, groups);
+        return rows.extent() <= tal_task_items || s.pack();
+    }
+
+    bool drop_others(input_block& b, const uint64_t* marks, int64_t n) const;
+    bool open_scratch(input_block& b) const {
+        if (plan.input_count && !b.scratch) b.scratch = buffer<char>(plan.input_count * block_rows * 8);
+        return !plan.input_count || b.scratch;
+    }
 
     void begin(input_block& b, int64_t at, int64_t end) const {
         b.at = at;
         b.rows = rows.block(at, end, b.row_scratch);
     }
+    // Where conditions leave many rows of a block, everything is computed for all of them. False when a test failed.
+    bool begin_marked(uint32_t worker, input_block& b, int64_t at, int64_t end) {
+        const int64_t n = std::min(block_rows, end - at);
+        b.marks = scan ? scan->test(worker, at, n) : rows.bitmap() ? rows.bitmap() + at / 64 : nullptr;
+        if (!b.marks) return begin(b, at, end), !scan;
+        b.at = at;
+        b.rows = {at, n};
+        int64_t kept = 0;
+        for (int64_t w = 0; w < (n + 63) / 64; ++w) kept += std::popcount(b.marks[w]);
+        if (kept == n) b.marks = nullptr;
+        else if (kept < n / 4) pick_marked(b);
+        return true;
+    }
+    static void pick_marked(input_block& b) {
+        b.rows = marked_rows(std::exchange(b.marks, nullptr), b.at, b.rows.n, b.row_scratch);
+    }
     bool read(uint32_t worker, input_block& b) {
-        expression_run* run = wanted.empty() ? nullptr : &runs[worker];
+        expression_run* run = wanted.empty() ? nullptr : scan ? &scan->run(worker) : &runs[worker];
         if (run) {
             if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
             run->begin(b.rows);
         }
-        if ((b.rows.rows || in_pieces) && plan.input_count && !b.scratch) {
-            b.scratch = buffer<char>(plan.input_count * block_rows * 8);
-            if (!b.scratch) return false;
-        }
+        if ((b.rows.rows || in_pieces) && !open_scratch(b)) return false;
         for (int k = 0; k < plan.input_count; ++k) {
             b.items[k] = run && step[k] >= 0 ? run->items(step[k])
                                              : block_items(plan.inputs[k], b.rows,
@@ -112,15 +149,22 @@ private:
     }
 
     // work(worker, block) for all blocks that have rows: it reads what it needs of them, and answers whether to go on.
+    // With `marks`, it can leave out rows itself.
     template <class F>
-    outcome each_block(F&& work) {
+    outcome each_block(F&& work, bool marks = false) {
         std::atomic<outcome> result = outcome::ok;
-        bool ran = parallel_range(rows.extent(), [&](uint32_t worker, int64_t start, int64_t end) {
+        const int64_t first = scan ? scan->first() : 0, extent = scan ? scan->end() - first : rows.extent();
+        bool ran = parallel_range(extent, [&](uint32_t worker, int64_t start, int64_t end) {
             if (result.load(std::memory_order_relaxed) != outcome::ok) return;
             input_block b;
-            for (int64_t at = start; at < end; at += block_rows) {
-                begin(b, at, end);
+            for (int64_t at = first + start, last = first + end; at < last; at += block_rows) {
+                if (!marks) begin(b, at, last);
+                else if (!begin_marked(worker, b, at, last)) return result.store(outcome::limit); // finish() tells why
                 if (!b.rows.n) continue; // states are opened for rows only
+                const bool goes_on =
+                    at + block_rows < last || tal_pool_threads() == 1; // the next task may be another's
+                b.next = {};
+                if (goes_on && (!b.rows.rows || b.rows.marks)) b.next = {&ahead, b.rows.start + block_rows};
                 outcome o = work(worker, b);
                 if (o != outcome::ok) return result.store(o, std::memory_order_relaxed);
             }
@@ -157,8 +201,10 @@ private:
     fold_plan plan; // with what the chosen way needs to know beside
     const row_set& rows;
     const expression* program;
+    row_scan* scan;                       // where conditions are still to be tested on the rows
     bool wants_places = false, in_pieces; // some inputs
     int step[aggregate_limit];            // of it, for each input; -1 where there is none
     std::vector<int> wanted;              // those
     std::vector<expression_run> runs;
+    read_ahead ahead;
 };

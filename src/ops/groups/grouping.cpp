@@ -20,6 +20,7 @@ outcome grouping::run(found_groups* out) {
     if (n >= int64_t(UINT32_MAX)) return outcome::limit;
     if (keys.none()) return as_one(out);
     const bool few = range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n));
+    if (scan && !few) return outcome::limit; // which other way is best depends on the rows that are left
     wants_places = plan.places;
     if (!few && seem_to_ascend()) {
         if (outcome o = by_runs(out); o != outcome::unordered) return o;
@@ -123,10 +124,10 @@ tal_err_t sort_by_keys(found_groups& groups, const key_codes& keys, int key_coun
 } // namespace
 
 tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& plan, const row_set& rows,
-                      const expression* computed, found_groups* out) {
-    grouping way(keys, order, plan, rows, computed);
+                      const expression* computed, found_groups* out, row_scan* scan) {
+    grouping way(keys, order, plan, rows, computed, scan);
     outcome o = way.run(out);
-    if (o == outcome::outside) {
+    if (o == outcome::outside && !scan) {
         if (tal_err_t status = keys.measure()) return status;
         *out = {};
         o = way.run(out);

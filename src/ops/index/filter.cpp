@@ -1,13 +1,8 @@
 // Conditions that a sorted column or an index answers come first and leave a range of rows, or a list. The others
-// are tested on what is left, block by block: each makes a byte for each row, and 64 of them become the bits of one
-// word. A zone index passes or leaves out whole stretches without a look at their items.
+// are tested on what is left.
 #include "ops/index/filter.h"
 
 #include <algorithm>
-#include <atomic>
-#include <bit>
-#include <cstring>
-#include <numeric>
 #include <optional>
 #include <tuple>
 #include <vector>
@@ -42,74 +37,6 @@ condition known_as(const expression& e, int step) {
     return low;
 }
 
-// Whether a null in the column meets the condition.
-bool null_passes(const condition& c) {
-    ref null = tal_vec_like(c.column, 1);
-    if (null.failed()) return true;
-    tal_vec_set_null(null, 0);
-    expression e;
-    const int x = e.column(null), value = e.constant(c.value);
-    const int test = c.how == condition::within ? e.apply(tal_op::min2, e.apply(tal_op::ge, x, value),
-                                                          e.apply(tal_op::le, x, e.constant(c.highest)))
-                                                : e.apply(c.op, x, value);
-    expression_run run;
-    if (test < 0 || !run.open(e, &test, 1, 1)) return true;
-    run.begin({0, 1});
-    const auto* flag = static_cast<const uint8_t*>(run.items(test));
-    return !flag || *flag;
-}
-
-// What a zone index says about a condition of whole stretches of rows, before any of them is tested.
-class zone_verdicts {
-public:
-    enum verdict : uint8_t { unknown, none, all };
-
-    void open(const condition& c) {
-        zones known = tal_index_zones(c.column);
-        value_range range;
-        if (!known.count || !value_range::describes(c)) return;
-        range.open(c);
-        buffer<uint8_t> some(known.count), every(known.count), found(known.count);
-        if (!some || !every || !found) return;
-        range.judge(tal_raw_data(known.least), tal_raw_data(known.greatest), known.count, some.get(), every.get());
-        const bool null_meets = null_passes(c);
-        bool answered = false;
-        for (int64_t z = 0; z < known.count; ++z) {
-            int64_t rows = std::min(c.column->len - (z << known.log2), int64_t{1} << known.log2),
-                    nulls = known.nulls[z];
-            bool any = (nulls < rows && some[z]) || (nulls && null_meets);
-            bool full = (nulls == rows || every[z]) && (!nulls || null_meets);
-            found[z] = !any ? none : full ? all : unknown;
-            answered |= found[z] != unknown;
-        }
-        tal_index_asked(index_route::filter_zone, answered);
-        if (!answered) return;
-        verdicts = std::move(found);
-        log2 = known.log2;
-    }
-
-    verdict of(int64_t start, int64_t end) const {
-        if (!verdicts || start >= end) return unknown;
-        int64_t z = start >> log2, last = (end - 1) >> log2;
-        uint8_t first = verdicts[z];
-        while (z < last && verdicts[z + 1] == first) ++z;
-        return z == last ? verdict(first) : unknown;
-    }
-
-    // Leaves out stretches at both ends in which no row passes.
-    void narrow(int64_t* start, int64_t* end) const {
-        if (!verdicts) return;
-        while (*start < *end && verdicts[*start >> log2] == none)
-            *start = std::min(*end, ((*start >> log2) + 1) << log2);
-        while (*start < *end && verdicts[(*end - 1) >> log2] == none)
-            *end = std::max(*start, ((*end - 1) >> log2) << log2);
-    }
-
-private:
-    buffer<uint8_t> verdicts;
-    int log2 = 0;
-};
-
 // With more than one row in so many a scan is as quick as following an index.
 constexpr int64_t few_of = 16;
 
@@ -123,10 +50,6 @@ bool find_between(const condition& c, int64_t first_row, value_range* range) {
     if (!strange) range->open(c);
     return !strange;
 }
-
-} // namespace
-
-namespace {
 
 bool asks_for_values(const condition& c) {
     return (c.how == condition::in || (c.how == condition::compare && c.op == tal_op::eq)) &&
@@ -176,15 +99,18 @@ public:
         if (rows->is_span(&first)) start = first, end = first + rows->count();
     }
 
-    failure run() {
+    failure run(std::unique_ptr<row_scan>* rest) {
         if (rows->listed()) return test_list(rows->numbers());
         if (std::optional<ref> few = ask_indexes()) return test_list(std::move(*few));
         // A few rows of a long table are not worth a bit for each of its rows.
         if (!before && !left.empty() && end - start <= std::min(total / 64, 32 * tal_task_items))
             return test_list(row_set::span(start, end, total).numbers());
-        ask_zones();
-        if (before || !zones_pass_all()) return test_stretch();
-        *rows = row_set::span(start, end, total);
+        sort_conditions();
+        auto scan = std::make_unique<row_scan>(program, std::move(left), *rows, start, end);
+        if (scan->passes_all()) return *rows = scan->stretch(), failure();
+        if (!scan->open()) return TAL_ERR_OOM;
+        if (!rest) return scan->finish(rows);
+        *rest = std::move(scan);
         return {};
     }
 
@@ -203,7 +129,7 @@ private:
         std::optional<ref> found;
         int answered = expression::refused;
         for (const condition& c : left) {
-            if (c.column && asks_for_values(c)) tal_index_keep_promise(c.column);
+            if (c.column && asks_for_values(c)) tal_index_keep_promise(c.column, true);
         }
         std::erase_if(left, [&](const condition& c) { return c.column && narrows(c); });
         for (const condition& c : left) {
@@ -237,36 +163,21 @@ private:
     }
 
     // What is quickly told, or leaves few rows, is asked first.
-    void open_tests() {
+    void sort_conditions() {
         auto cost = [&](const condition& c) {
             if (c.how == condition::other) return 4 + program.cost(c.step);
             if (c.how == condition::compare) return c.op == tal_op::eq ? 0 : c.op == tal_op::ne ? 3 : 2;
             return c.how == condition::in ? 1 : 2;
         };
         if (left.size() > 1) std::ranges::stable_sort(left, {}, cost);
-        for (const condition& c : left) tests.push_back(c.step);
-    }
-
-    // Prepares the tests, and leaves out the ends of the stretch in which no row can pass one.
-    void ask_zones() {
-        open_tests();
-        known = std::vector<zone_verdicts>(left.size());
-        for (size_t k = 0; k < left.size(); ++k) {
-            if (!left[k].column) continue;
-            if (!before && value_range::describes(left[k])) tal_index_on_range(left[k].column);
-            known[k].open(left[k]);
-            known[k].narrow(&start, &end);
-        }
-    }
-    bool zones_pass_all() const {
-        return start == end ||
-               std::ranges::all_of(known, [&](auto& zones) { return zones.of(start, end) == zone_verdicts::all; });
     }
 
     // Tests a few rows, in ascending order.
     failure test_list(ref list) {
         if (list.failed()) return list;
-        open_tests();
+        sort_conditions();
+        std::vector<int> tests;
+        for (const condition& c : left) tests.push_back(c.step);
         list = tal_cow(std::move(list));
         if (list.failed()) return list;
         int64_t *row = tal_data<int64_t>(list), n = 0;
@@ -293,88 +204,16 @@ private:
         return {};
     }
 
-    // Tests every row of the stretch that is in force: a bit for each.
-    failure test_stretch() {
-        auto bits = buffer<uint64_t>::zeroed((total + 63) / 64 + 1);
-        if (!bits) return TAL_ERR_OOM;
-        int64_t origin = start / 64 * 64; // words belong to one task
-        std::vector<expression_run> runs(tal_pool_threads());
-        std::atomic<bool> failed = false;
-        bool ran = parallel_range(end - origin, [&](uint32_t worker, int64_t task_start, int64_t task_end) {
-            for (int64_t at = origin + task_start; at < origin + task_end; at += block_rows) {
-                if (!test_block(runs[worker], at, std::min(block_rows, origin + task_end - at), &bits[at / 64]))
-                    return failed.store(true, std::memory_order_relaxed);
-            }
-        });
-        if (failed) {
-            for (expression_run& run : runs) {
-                if (failure problem = run.problem()) return problem;
-            }
-        }
-        if (!ran) return TAL_ERR_CANCEL;
-        *rows = row_set::bits(std::move(bits), total);
-        return {};
-    }
-
-    bool test_block(expression_run& run, int64_t at, int64_t n, uint64_t* word) const {
-        const int64_t words = (n + 63) / 64;
-        if (before) memcpy(word, before + at / 64, words * 8);
-        else memset(word, 0xff, words * 8);
-        if (at < start) word[0] &= ~uint64_t{0} << (start - at);
-        if (n % 64) word[words - 1] &= ~(~uint64_t{0} << (n % 64));
-        if (!run.is_open() && !run.open(program, tests.data(), int(tests.size()))) return false;
-        bool begun = false; // the whole block, for tests that may share what they compute
-        for (size_t k = 0; k < tests.size(); ++k) {
-            int64_t alive = 0;
-            for (int64_t w = 0; w < words; ++w) alive += std::popcount(word[w]);
-            if (!alive) return true;
-            const int64_t few = left[k].how == condition::in ? n / 8 : n / 16; // a set costs more than a comparison
-            auto verdict = known[k].of(std::max(at, start), at + n);
-            if (verdict == zone_verdicts::all) continue;
-            if (verdict == zone_verdicts::none) {
-                memset(word, 0, words * 8);
-            } else if (alive < few) {
-                if (!test_marked(run, tests[k], at, words, word)) return false;
-                begun = false;
-            } else {
-                if (!std::exchange(begun, true)) run.begin({at, n});
-                const auto* meets = static_cast<const uint8_t*>(run.items(tests[k]));
-                if (!meets) return false;
-                for (int64_t w = 0; w < words; ++w)
-                    word[w] &= pack_flags(meets + 64 * w, std::min<int64_t>(64, n - 64 * w));
-            }
-        }
-        return true;
-    }
-
-    // The few rows that are left of a block.
-    static bool test_marked(expression_run& run, int test, int64_t at, int64_t words, uint64_t* word) {
-        int64_t picked[block_rows], m = 0;
-        for (int64_t w = 0; w < words; ++w) {
-            for (uint64_t b = word[w]; b; b &= b - 1) picked[m++] = at + w * 64 + std::countr_zero(b);
-        }
-        run.begin({at, m, picked});
-        const auto* meets = static_cast<const uint8_t*>(run.items(test));
-        if (!meets) return false;
-        for (int64_t i = 0; i < m; ++i) {
-            int64_t row = picked[i] - at;
-            word[row / 64] &= ~(uint64_t{!meets[i]} << (row % 64));
-        }
-        return true;
-    }
-
     const expression& program;
     row_set* rows;
     int64_t total, start = 0, end; // of the table, and the stretch in which rows can pass
     const uint64_t* before;        // a bit for each row in force, when they came so
     std::vector<condition> left;   // to be tested
-    std::vector<int> tests;        // one for each of them
-    std::vector<zone_verdicts> known;
 };
 
 } // namespace
 
-failure filter(const expression& e, const int* tests, int count, row_set* rows) {
-    if (failure problem = row_filter(e, tests, count, rows).run()) return problem;
+failure filter(const expression& e, const int* tests, int count, row_set* rows, std::unique_ptr<row_scan>* rest) {
+    if (failure problem = row_filter(e, tests, count, rows).run(rest)) return problem;
     return rows->failed() ? TAL_ERR_OOM : TAL_OK;
 }

@@ -69,7 +69,9 @@ void tal_index_on_search(tal_t* v, int64_t values);
 // indexed by position.
 ref tal_index_promise(ref&& v, index_mark mark);
 std::optional<index_mark> tal_index_promised(const tal_t* v);
-void tal_index_keep_promise(tal_t* v); // before its index is asked for values
+// Before its index is asked for values. Whoever is as well off with one scan sets `again`, and has the index from the second
+// time on.
+void tal_index_keep_promise(tal_t* v, bool again);
 
 index_mark tal_index_mark(const tal_t* index);
 int64_t tal_index_values(const tal_t* index); // how many distinct ones

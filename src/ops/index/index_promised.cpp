@@ -6,6 +6,7 @@ namespace {
 
 struct promise {
     index_mark mark;
+    bool asked = false;
 };
 
 // Any vector is grouped; of the others only a look at the new items could tell.
@@ -32,9 +33,9 @@ std::optional<index_mark> tal_index_promised(const tal_t* v) {
     return index ? std::optional(index_data<promise>(index).mark) : std::nullopt;
 }
 
-void tal_index_keep_promise(tal_t* v) {
+void tal_index_keep_promise(tal_t* v, bool again) {
     const std::optional<index_mark> mark = tal_index_promised(v);
-    if (!mark || tal_parallel_flag) return;
+    if (!mark || tal_parallel_flag || (!std::exchange(index_data<promise>(v->index).asked, true) && again)) return;
     ref index = tal_index_build(v, *mark);
     take_off(v);
     if (index.failed()) return; // the file has changed where nobody looked, or there is no memory

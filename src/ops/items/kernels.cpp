@@ -156,6 +156,23 @@ span_fn find_loop(tal_op op, int8_t lane, sides s, bool nulls) {
     return add_loop(op, lane, s, nulls);
 }
 
+// Where one side are longs and the other floats, the loop reads both as they are.
+sides binary_kernel::beside_longs(sides s) {
+    auto are_longs = [](const side& x) {
+        return !x.atom && x.convert == lane_convert(TAL_F64, TAL_I64) && !x.scale && !x.correct;
+    };
+    auto are_floats = [](const side& x) { return x.atom || (!x.convert && !x.scale); };
+    if (are_longs(left) && are_floats(right)) {
+        left.convert = nullptr;
+        return right.atom ? longs_atom : longs_left;
+    }
+    if (are_longs(right) && are_floats(left)) {
+        right.convert = nullptr;
+        return left.atom ? atom_longs : longs_right;
+    }
+    return s;
+}
+
 binary_kernel::binary_kernel(tal_op op, operand a, operand b) : result(result_type(op, a.type, b.type)) {
     if (result <= 0) return;
     // Remainders, quotients and what is taken away read a char as its code, a blank included.
@@ -173,10 +190,23 @@ binary_kernel::binary_kernel(tal_op op, operand a, operand b) : result(result_ty
     sides s = left.atom == right.atom ? two_vectors : right.atom ? atom_right : atom_left;
     // A float that no integer can hold becomes a null on its way.
     bool nulls = a.nulls || b.nulls || (!is_real(lane) && (is_real(a.lane) || is_real(b.lane)));
+    if (lane == TAL_F64 && (op <= tal_op::div || is_compare(op))) s = beside_longs(s);
     loop = find_loop(op, lane, s, nulls);
     out_lane = lane_of(result);
     out_width = int8_t(lane_width(out_lane));
     if (!is_compare(op)) finish = lane_convert(out_lane, lane);
+}
+
+binary_kernel::bare_loop binary_kernel::bare() const {
+    auto moves = [](const side& s) { return !s.atom && (s.convert || s.scale); };
+    if (moves(left) || moves(right) || finish) return {};
+    bare_loop all{.run = loop};
+    const side* from[] = {&left, &right};
+    for (int k = 0; k < 2; ++k) {
+        if (from[k]->atom) all.sides[k].atom = from[k]->value;
+        else all.sides[k].operand = swapped ? 1 - k : k;
+    }
+    return all;
 }
 
 bool binary_kernel::run(void* out, const void* a, const void* b, int64_t n) const {

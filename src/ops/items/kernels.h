@@ -27,6 +27,17 @@ public:
     // `out` may be one of the operands.
     bool run(void* out, const void* a, const void* b, int64_t n) const;
 
+    // Where that is a single loop over items as they lie: it, and what it takes. A side is an atom's item, or else the
+    // operand of that number.
+    struct bare_loop {
+        span_fn run = nullptr; // none for others
+        struct {
+            int operand = -1;
+            uint64_t atom = 0;
+        } sides[2];
+    };
+    bare_loop bare() const;
+
 private:
     struct side {
         int8_t width = 0; // bytes of an item in memory
@@ -38,6 +49,7 @@ private:
     };
     side prepare(const operand& from, int64_t unit, bool orders, bool clock) const;
     const void* load(const side& s, const void* items, void* block, int64_t n) const;
+    sides beside_longs(sides s);
 
     tal_type_t result;
     int8_t lane = TAL_I64;

@@ -123,24 +123,36 @@ bool is_below(typename T::item x, typename T::item y) {
     else return x < y; // the null is the smallest integer; a NaN is left to the caller
 }
 
-// Which sides are one item that stands at every position.
-enum sides : uint8_t { two_vectors, atom_right, atom_left };
+// Which sides are one item that stands at every position. The latter four are for loops over floats: a vector of longs
+// beside a vector or an atom of floats, read without being converted first.
+enum sides : uint8_t { two_vectors, atom_right, atom_left, longs_left, longs_right, longs_atom, atom_longs };
 
 // Answers whether a null was written.
 using span_fn = bool (*)(void* out, const void* a, const void* b, int64_t n);
 
 // The one loop over two operands. Op::apply<T, Nulls>(x, y) answers an item of T, or a byte where
-// Op::compares. An Op that gains from knowing its right side once offers Op::with_right<T>(y).
+// Op::compares. Where floats are expected to have nulls and Op::keeps_nulls, nobody looks for them: the answer is true. An Op that gains from knowing its right side once offers Op::with_right<T>(y).
 template <class Op, class T, sides Sides, bool Nulls>
 FOR_EACH_PROCESSOR bool span_loop(void* out, const void* a, const void* b, int64_t n) {
     using item = typename T::item;
     using result = std::conditional_t<Op::compares, uint8_t, item>;
     auto* r = static_cast<result*>(out);
-    auto *x = static_cast<const item*>(a), *y = static_cast<const item*>(b);
-    const item x0 = Sides == atom_left ? *x : item{}, y0 = Sides == atom_right ? *y : item{};
-    lane_mask<T> nulls = 0;
+    constexpr bool one_x = Sides == atom_left || Sides == atom_longs,
+                   one_y = Sides == atom_right || Sides == longs_atom;
+    using longs = type_row<TAL_I64>;
+    using left = std::conditional_t<Sides == longs_left || Sides == longs_atom, longs, T>;
+    using right = std::conditional_t<Sides == longs_right || Sides == atom_longs, longs, T>;
+    auto* x = static_cast<const typename left::item*>(a);
+    auto* y = static_cast<const typename right::item*>(b);
+    const item x0 = one_x ? item(*x) : item{}, y0 = one_y ? item(*y) : item{};
+    auto read = []<class From>(type_tag<From>, typename From::item v) {
+        if constexpr (std::is_same_v<From, T>) return v;
+        else return lane_item<T, From>(v);
+    };
+    constexpr bool are_there = T::is_float && Nulls && requires { Op::keeps_nulls; };
+    lane_mask<T> nulls = are_there;
     auto note = [&](result v) {
-        if constexpr (!Op::compares && T::has_null) nulls |= lane_mask<T>(T::is_null(v));
+        if constexpr (!Op::compares && T::has_null && !are_there) nulls |= lane_mask<T>(T::is_null(v));
         return v;
     };
     if constexpr (Sides == atom_right && requires { Op::template with_right<T>(y0); }) {
@@ -150,7 +162,8 @@ FOR_EACH_PROCESSOR bool span_loop(void* out, const void* a, const void* b, int64
     } else {
         INDEPENDENT_ITEMS
         for (int64_t i = 0; i < n; ++i) {
-            r[i] = note(Op::template apply<T, Nulls>(Sides == atom_left ? x0 : x[i], Sides == atom_right ? y0 : y[i]));
+            r[i] = note(Op::template apply<T, Nulls>(one_x ? x0 : read(type_tag<left>{}, x[i]),
+                                                     one_y ? y0 : read(type_tag<right>{}, y[i])));
         }
     }
     return nulls != 0;
@@ -160,6 +173,18 @@ template <class Op, class T, bool Nulls>
 span_fn choose_sides(sides s) {
     if (s == two_vectors) return span_loop<Op, T, two_vectors, Nulls>;
     return s == atom_right ? span_loop<Op, T, atom_right, Nulls> : span_loop<Op, T, atom_left, Nulls>;
+}
+// With longs beside floats.
+template <class Op, bool Nulls>
+span_fn choose_real_sides(sides s) {
+    using real = type_row<TAL_F64>;
+    switch (s) {
+    case longs_left: return span_loop<Op, real, longs_left, Nulls>;
+    case longs_right: return span_loop<Op, real, longs_right, Nulls>;
+    case longs_atom: return span_loop<Op, real, longs_atom, Nulls>;
+    case atom_longs: return span_loop<Op, real, atom_longs, Nulls>;
+    default: return choose_sides<Op, real, Nulls>(s);
+    }
 }
 template <class Op, class T>
 span_fn choose_loop(sides s, bool nulls) {

@@ -5,7 +5,7 @@ namespace {
 
 template <class F>
 struct arithmetic {
-    static constexpr bool compares = false;
+    static constexpr bool compares = false, keeps_nulls = true;
 
     template <class T, bool Nulls>
     static typename T::item apply(typename T::item x, typename T::item y) {
@@ -51,13 +51,18 @@ struct over {
 };
 
 template <class F>
+span_fn choose_real(sides s, bool nulls) {
+    return nulls ? choose_real_sides<arithmetic<F>, true>(s) : choose_real_sides<arithmetic<F>, false>(s);
+}
+
+template <class F>
 span_fn choose(int8_t lane, sides s, bool nulls) {
     switch (lane) {
     case TAL_U8: return choose_sides<arithmetic<F>, type_row<TAL_U8>, false>(s);
     case TAL_I32: return choose_loop<arithmetic<F>, type_row<TAL_I32>>(s, nulls);
     case TAL_I64: return choose_loop<arithmetic<F>, type_row<TAL_I64>>(s, nulls);
     case TAL_F32: return choose_sides<arithmetic<F>, type_row<TAL_F32>, false>(s);
-    default: return choose_sides<arithmetic<F>, type_row<TAL_F64>, false>(s);
+    default: return choose_real<F>(s, nulls);
     }
 }
 
@@ -68,7 +73,7 @@ span_fn add_loop(tal_op op, int8_t lane, sides s, bool nulls) {
     case tal_op::add: return choose<plus>(lane, s, nulls);
     case tal_op::sub: return choose<minus>(lane, s, nulls);
     case tal_op::mul: return choose<times>(lane, s, nulls);
-    case tal_op::div: return choose_sides<arithmetic<over>, type_row<TAL_F64>, false>(s);
+    case tal_op::div: return choose_real<over>(s, nulls);
     default: return nullptr;
     }
 }

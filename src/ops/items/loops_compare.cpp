@@ -47,7 +47,9 @@ struct opposite {
 template <class Op>
 span_fn choose(int8_t lane, sides s, bool nulls) {
     return with_lane(lane, [&]<class T>(type_tag<T>) {
-        if constexpr (T::is_float) return choose_loop<Op, T>(s, nulls);
+        if constexpr (std::is_same_v<T, type_row<TAL_F64>>)
+            return nulls ? choose_real_sides<Op, true>(s) : choose_real_sides<Op, false>(s);
+        else if constexpr (T::is_float) return choose_loop<Op, T>(s, nulls);
         else return choose_sides<Op, T, false>(s);
     });
 }

@@ -277,6 +277,8 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
 } // namespace
 
 ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time) {
+    met_rows met;
+    if (met.open(keys, right_time)) return met.in_whole(join_asof(met.keys, left_time, met.time));
     sort_key times[2];
     tal_t* columns[] = {left_time, right_time};
     if (tal_err_t status = open_times(columns, 2, times)) return failure(status);

@@ -160,6 +160,12 @@ failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out) {
 
 failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_t* to, bool prevailing,
                      row_windows* out) {
+    met_rows met;
+    if (met.open(keys, right_time)) {
+        if (failure problem = join_windows(met.keys, met.time, from, to, prevailing, out)) return problem;
+        out->rows = out->rows ? met.in_whole(std::move(out->rows)) : std::move(met.rows);
+        return out->rows.failed() ? failure(out->rows.share()) : failure();
+    }
     sort_key times[3];
     row_groups left_keys, right_keys;
     key_runs right;

@@ -4,9 +4,11 @@
 #include <atomic>
 #include <cstring>
 
+#include "ops/index/index.h"
 #include "ops/items/cast.h"
 #include "ops/keys/find_ordered.h"
 #include "ops/keys/row_table.h"
+#include "ops/rows/gather.h"
 #include "runtime/pool.h"
 
 tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, row_groups* right, ref* partners) {
@@ -54,6 +56,39 @@ tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, r
         }
     });
     return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+// ---- few rows ------------------------------------------------------------------------------------
+
+bool met_rows::open(const join_keys& all, tal_t* right_time) {
+    constexpr int64_t few = 64, some = 8; // parts of the right table
+    if (all.left_rows > all.right_rows / few) return false;
+    for (int k = 0; k < all.count && !rows; ++k) {
+        tal_t *x = all.left[k], *y = all.right[k];
+        if (!tal_is_vector(x) || !tal_is_vector(y)) continue;
+        const bool positions = x->type == TAL_ENUM && y->type == TAL_ENUM && tal_enum_domain(x) == tal_enum_domain(y);
+        tal_index_keep_promise(y, false);
+        if (!tal_row_index(y) || !(positions || (y->type != TAL_ENUM && tal_index_admits(y, x)))) continue;
+        if (std::optional<ref> met = tal_index_rows(y, x, all.right_rows / some)) rows = std::move(*met);
+    }
+    if (!rows) return false;
+    const auto take = [&](tal_t* column) { return gather(column, tal_data<int64_t>(rows), rows->len); };
+    time = take(right_time);
+    bool whole = !time.failed();
+    for (int k = 0; k < all.count; ++k) {
+        columns.push_back(take(all.right[k]));
+        right.push_back(columns.back().get());
+        whole = whole && !columns.back().failed();
+    }
+    keys = {all.left, right.data(), all.count, all.left_rows, rows->len};
+    return whole;
+}
+
+ref met_rows::in_whole(ref found) const {
+    ref out = tal_cow(std::move(found));
+    if (out.failed()) return out;
+    for (int64_t& row : items<int64_t>(out)) row = row < 0 ? row : tal_data<int64_t>(rows)[row];
+    return out;
 }
 
 // ---- times ---------------------------------------------------------------------------------------

@@ -2,6 +2,8 @@
 // rows laid out key by key. For join.cpp and asof.cpp alone.
 #pragma once
 
+#include <vector>
+
 #include "ops/joins/join.h"
 #include "ops/keys/row_groups.h"
 #include "ops/order/sort.h"
@@ -21,6 +23,23 @@ tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, r
 tal_err_t open_times(tal_t* const* columns, int n, sort_key* times);
 // How often a time is earlier than the one before it.
 tal_err_t count_falls(const sort_key& times, int64_t n, int64_t* falls);
+
+// Few left rows may meet few right ones: those that an index of a right key knows. They are joined like a table of their
+// own.
+struct met_rows {
+    ref rows; // ascending
+    join_keys keys;
+    ref time;
+
+    // False where no index tells, or the left rows are not few. Of the columns with `all`.
+    bool open(const join_keys& all, tal_t* right_time);
+    // Row numbers of that table as those of the whole one.
+    ref in_whole(ref found) const;
+
+private:
+    std::vector<ref> columns;
+    std::vector<tal_t*> right;
+};
 
 // The right rows key by key, and in the order of their times where the keys agree; without times in their own.
 struct key_runs {

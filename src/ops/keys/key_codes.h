@@ -16,6 +16,10 @@ public:
     // After `codes` has met a value outside the guess: looks at all.
     tal_err_t measure() { return fit(true); }
 
+    template <class F>
+    void each_column(F&& f) const {
+        for (int k = 0; k < count; ++k) f(digits[k].column);
+    }
     bool none() const { return count == 0; }
     uint64_t last_range() const { return digits[count - 1].range; } // of the lowest digit; 0 for 64 bits
 

@@ -13,6 +13,8 @@
 
 namespace {
 
+const tal_t* owner_of(const tal_t* column) { return tal_is_slice(column) ? column->parent : column; }
+
 // Moves some of the items; answers whether a row was missing.
 template <class Item, class Row>
 bool pick_some(const Item* from, int64_t len, const Row* rows, int64_t start, int64_t end, Item null, Item* to) {
@@ -42,14 +44,22 @@ bool pick_some(const column_in_pieces& from, int64_t len, const Row* rows, int64
 }
 
 // All of them; nothing when it was interrupted.
-template <class Items, class Item, class Row>
-std::optional<bool> pick(const Items& from, int64_t len, const Row* rows, int64_t n, Item null, Item* to) {
-    if (n <= tal_task_items) return pick_some(from, len, rows, 0, n, null, to);
+template <class Item, class Row>
+std::optional<bool> pick(const tal_t* column, const Row* rows, int64_t n, Item null, Item* to) {
+    // An item of a file may take as long to come as thousands of others: there a few rows are work for all threads.
+    const bool stored = tal_mmod(owner_of(column)) == TAL_MMOD_MAPPED;
+    const int64_t some = stored ? std::clamp<int64_t>(n / 64, 32, tal_task_items) : tal_task_items;
+    const auto pick_these = [&](int64_t start, int64_t end) {
+        if (is_in_pieces(column))
+            return pick_some(column_in_pieces::of(column), column->len, rows, start, end, null, to);
+        return pick_some<Item>(tal_data<Item>(column), column->len, rows, start, end, null, to);
+    };
+    if (n <= some) return pick_these(0, n);
     std::atomic<bool> missing = false;
-    const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
-        if (pick_some(from, len, rows, start, end, null, to)) missing.store(true, std::memory_order_relaxed);
-    });
-    return done ? std::optional(missing.load()) : std::nullopt;
+    const auto part = [&](uint32_t, int64_t start, int64_t end) {
+        if (pick_these(start, end)) missing.store(true, std::memory_order_relaxed);
+    };
+    return parallel_range(n, part, some) ? std::optional(missing.load()) : std::nullopt;
 }
 
 const tal_t long_column = {.type = TAL_I64}; // positions have the nulls of longs
@@ -68,10 +78,8 @@ template <class Row>
 ref gather_strings(tal_t* column, const Row* rows, int64_t n) {
     ref out = tal_vec_of_len(TAL_STR, n);
     if (out.failed()) return out;
-    const tal_t* owner = tal_is_slice(column) ? column->parent : column;
-    if (!pick(tal_data<tal_str_t>(column), column->len, rows, n, tal_str_t{}, tal_data<tal_str_t>(out)))
-        return tal_error("cancel", nullptr);
-    if (owner->pool) out->pool = share(owner->pool).detach(); // the long texts are shared
+    if (!pick(column, rows, n, tal_str_t{}, tal_data<tal_str_t>(out))) return tal_error("cancel", nullptr);
+    if (tal_t* pool = owner_of(column)->pool) out->pool = share(pool).detach(); // the long texts are shared
     return texts_apart(std::move(out));
 }
 
@@ -116,15 +124,11 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     ref out = tal_vec_like(column, n);
     if (out.failed()) return out;
     std::optional<bool> absent = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-        if (is_in_pieces(column))
-            return pick(column_in_pieces::of(column), column->len, rows, n, null_item<Item>(column),
-                        tal_data<Item>(out));
-        return pick(tal_data<Item>(column), column->len, rows, n, null_item<Item>(column), tal_data<Item>(out));
+        return pick(column, rows, n, null_item<Item>(column), tal_data<Item>(out));
     });
     if (!absent) return tal_error("cancel", nullptr);
     if (column->type != TAL_SYM) {
-        const tal_t* owner = tal_is_slice(column) ? column->parent : column;
-        if (tal_may_have_nulls(owner)) out->attrs |= TAL_ATTR_HAS_NULLS;
+        if (tal_may_have_nulls(owner_of(column))) out->attrs |= TAL_ATTR_HAS_NULLS;
         if (*absent && type_infos[column->type].cls != type_class::boolean &&
             type_infos[column->type].cls != type_class::byte && type_infos[column->type].cls != type_class::character) {
             out->attrs |= TAL_ATTR_HAS_NULLS;

@@ -48,7 +48,10 @@ const void* items_in_pieces(const tal_t* column, const row_block& block, void* s
     if (!p->same && (!block.rows || block.marks) && holds(block.start) && holds(last)) {
         const char* const from = p->items - p->start * width; // as if the whole column lay there
         if (!block.rows) return from + block.start * width;
-        if (copy_marked(from, width, block, scratch)) return scratch;
+        if (can_copy_marked(width)) {
+            copy_marked(from + block.start * width, width, block.marks, block.n, scratch);
+            return scratch;
+        }
     }
     with_width(width, [&]<class Item>(type_tag<Item>) {
         auto* to = static_cast<Item*>(scratch);

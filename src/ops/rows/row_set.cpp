@@ -68,10 +68,11 @@ constexpr int64_t ahead = 2048; // bytes, as in copy_rows
 const bool is_wide = __builtin_cpu_supports("avx512f");
 
 WIDE void copy_8(const uint64_t* from, const uint64_t* marks, int64_t n, uint64_t* to) {
-    for (int64_t i = 0; i < n; from += 64, ++marks) {
+    for (int64_t i = 0; i < n; from += 64) {
+        const uint64_t word = *marks++; // what is written to might be marks, for all that the compiler knows
         for (int k = 0; k < 64; k += 8) {
             __builtin_prefetch(from + k + ahead / 8);
-            const auto here = __mmask8(*marks >> k);
+            const auto here = __mmask8(word >> k);
             const int count = std::popcount(here);
             const __m512i items = _mm512_maskz_compress_epi64(here, _mm512_maskz_loadu_epi64(here, from + k));
             if (n - i >= 8) _mm512_storeu_si512(to + i, items);
@@ -82,10 +83,11 @@ WIDE void copy_8(const uint64_t* from, const uint64_t* marks, int64_t n, uint64_
 }
 
 WIDE void copy_4(const uint32_t* from, const uint64_t* marks, int64_t n, uint32_t* to) {
-    for (int64_t i = 0; i < n; from += 64, ++marks) {
+    for (int64_t i = 0; i < n; from += 64) {
+        const uint64_t word = *marks++;
         for (int k = 0; k < 64; k += 16) {
             __builtin_prefetch(from + k + ahead / 4);
-            const auto here = __mmask16(*marks >> k);
+            const auto here = __mmask16(word >> k);
             const int count = std::popcount(here);
             const __m512i items = _mm512_maskz_compress_epi32(here, _mm512_maskz_loadu_epi32(here, from + k));
             if (n - i >= 16) _mm512_storeu_si512(to + i, items);
@@ -200,7 +202,10 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
     int64_t n = std::min(block_rows, end - at);
     if (how == kind::span) return {first + at, n};
     if (how == kind::list) return {at, n, tal_data<int64_t>(chosen) + at};
-    const uint64_t* marks = bitmap() + at / 64;
+    return marked_rows(bitmap() + at / 64, at, n, scratch);
+}
+
+row_block marked_rows(const uint64_t* marks, int64_t at, int64_t n, int64_t* scratch) {
     if (are_set(marks, n)) return {at, n}; // no row is missing: they are read where they lie
     int64_t count = 0;
     for (int64_t w = 0; w < (n + 63) / 64; ++w) count += std::popcount(marks[w]);
@@ -208,12 +213,11 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
     return {at, expand_wide(marks, (n + 63) / 64, at, scratch), scratch, marks};
 }
 
-bool copy_marked(const void* column, uint32_t width, const row_block& block, void* to) {
-    if (!block.marks || (width != 4 && width != 8)) return false;
-    const char* from = static_cast<const char*>(column) + block.start * width;
-    if (width == 8) copy_8(reinterpret_cast<const uint64_t*>(from), block.marks, block.n, static_cast<uint64_t*>(to));
-    else copy_4(reinterpret_cast<const uint32_t*>(from), block.marks, block.n, static_cast<uint32_t*>(to));
-    return true;
+bool can_copy_marked(uint32_t width) { return is_wide && (width == 4 || width == 8); }
+
+void copy_marked(const void* from, uint32_t width, const uint64_t* marks, int64_t n, void* to) {
+    if (width == 8) copy_8(static_cast<const uint64_t*>(from), marks, n, static_cast<uint64_t*>(to));
+    else copy_4(static_cast<const uint32_t*>(from), marks, n, static_cast<uint32_t*>(to));
 }
 
 row_set row_set::keep(const uint8_t* flags) const {

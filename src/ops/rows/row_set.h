@@ -22,6 +22,9 @@ struct row_block {
     const uint64_t* marks = nullptr; // where many of the rows from `start` on are meant: a bit for each, too
 };
 
+// Of n rows from `at` on, those that are marked. There is room for block_rows row numbers in `scratch`.
+row_block marked_rows(const uint64_t* marks, int64_t at, int64_t n, int64_t* scratch);
+
 // Bytes of 0 and 1 as the bits of a word.
 inline uint64_t pack_flags(const uint8_t* bytes) {
     uint64_t word = 0;
@@ -125,8 +128,9 @@ void copy_rows(const Item* from, const int64_t* rows, int64_t n, Item* to) {
     for (; i < n; ++i) to[i] = from[rows[i]];
 }
 
-// The same by the marks of a block, several times as fast; false where they, the items or the processor do not allow it.
-bool copy_marked(const void* column, uint32_t width, const row_block& block, void* to);
+// The same by marks, several times as fast, where the items and the processor allow it: n items are marked.
+bool can_copy_marked(uint32_t width);
+void copy_marked(const void* from, uint32_t width, const uint64_t* marks, int64_t n, void* to);
 
 const void* items_in_pieces(const tal_t* column, const row_block& block, void* scratch);
 
@@ -135,7 +139,10 @@ inline const void* block_items(const tal_t* column, const row_block& block, void
     if (is_in_pieces(column)) return items_in_pieces(column, block, scratch);
     uint32_t width = tal_width(column);
     if (!block.rows) return tal_data<char>(column) + block.start * width;
-    if (copy_marked(tal_data<char>(column), width, block, scratch)) return scratch;
+    if (block.marks && can_copy_marked(width)) {
+        copy_marked(tal_data<char>(column) + block.start * width, width, block.marks, block.n, scratch);
+        return scratch;
+    }
     with_width(width, [&]<class Item>(type_tag<Item>) {
         copy_rows(tal_data<Item>(column), block.rows, block.n, static_cast<Item*>(scratch));
     });

@@ -2,6 +2,9 @@
 // such stretches, and so are rows of one group that follow each other.
 #pragma once
 
+#include <algorithm>
+#include <array>
+
 #include "ops/items/lanes.h"
 #include "ops/totals/real_total.h"
 
@@ -18,21 +21,36 @@ struct whole_sum {
     double real() const { return double(exact()); }
 };
 
-template <class T, bool Nulls>
-FOR_EACH_PROCESSOR whole_sum sum_whole(const typename T::item* x, int64_t n) {
+// The bits of a word, so that loops over items see each one's mark without a shift.
+inline constexpr auto each_bit = [] {
+    std::array<uint64_t, 64> bits{};
+    for (int k = 0; k < 64; ++k) bits[size_t(k)] = uint64_t{1} << k;
+    return bits;
+}();
+
+// With marks, a bit for each item, only those that are marked count, and `count` is not told.
+template <class T, bool Nulls, bool Marked = false>
+FOR_EACH_PROCESSOR whole_sum sum_whole(const typename T::item* x, int64_t n, const uint64_t* marks = nullptr) {
     // Items of one or two bytes cannot fill an int within a block.
     using word = std::conditional_t<sizeof(typename T::item) <= 2, int32_t, int64_t>;
     word high = 0, low = 0, nulls = 0;
-    for (int64_t i = 0; i < n; ++i) {
-        auto v = Nulls && T::is_null(x[i]) ? 0 : x[i];
+    auto add = [&](typename T::item item, bool counts) {
+        auto v = (Nulls && T::is_null(item)) || !counts ? 0 : item;
         if constexpr (sizeof(typename T::item) == 8) {
             high += v >> 32;
             low += v & 0xffffffff;
         } else {
             low += v;
         }
-        if constexpr (Nulls) nulls += T::is_null(x[i]);
+        if constexpr (Nulls) nulls += T::is_null(item);
+    };
+    int64_t i = 0;
+    if constexpr (Marked) {
+        for (; i + 64 <= n; i += 64) {
+            for (int k = 0; k < 64; ++k) add(x[i + k], marks[i / 64] & each_bit[size_t(k)]);
+        }
     }
+    for (; i < n; ++i) add(x[i], !Marked || marks[i / 64] >> (i % 64) & 1);
     return {high, low, n - nulls};
 }
 
@@ -45,19 +63,27 @@ struct real_sum {
     }
 };
 
-// Running sums side by side: so many that compilers keep them in registers.
-template <class T, bool Nulls>
-FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n) {
+// Running sums side by side: so many that compilers keep them in registers. Marks as above.
+template <class T, bool Nulls, bool Marked = false>
+FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n, const uint64_t* marks = nullptr) {
     if constexpr (Nulls) { // a null would show in the sum
-        const real_sum all = sum_real<T, false>(x, n);
+        const real_sum all = sum_real<T, false, Marked>(x, n, marks);
         if (all.total.sum == all.total.sum) return all;
     }
     constexpr int places = 32;
     double sums[places] = {}, lost[places] = {};
-    int64_t i = 0, nulls = 0;
-    for (; i + places <= n; i += places) {
+    auto item = [x](int64_t i, uint64_t mark) {
+        const auto v = double(x[i]);
+        return (Marked && !mark) || (Nulls && v != v) ? 0 : v;
+    };
+    auto marks_at = [marks](int64_t i) { return Marked ? marks[i / 64] >> (i % 64) : 0; };
+    const int64_t rounds_end = n / places * places;
+    for (int64_t i = rounds_end; i < n; ++i)
+        sums[i - rounds_end] = item(i, marks_at(i) & 1); // what is left over begins
+    for (int64_t i = 0; i < rounds_end; i += places) {
+        const uint64_t word = marks_at(i);
         for (int k = 0; k < places; ++k) {
-            double v = Nulls && x[i + k] != x[i + k] ? 0 : double(x[i + k]), next = sums[k] + v, gone = next - sums[k];
+            double v = item(i + k, word & each_bit[size_t(k)]), next = sums[k] + v, gone = next - sums[k];
             lost[k] += (sums[k] - (next - gone)) + (v - gone);
             sums[k] = next;
         }
@@ -69,13 +95,11 @@ FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n) {
             sums[k] = next;
         }
     }
-    real_sum all{{sums[0], lost[0]}};
-    for (; i < n; ++i) all.total.add(Nulls && x[i] != x[i] ? 0 : double(x[i]));
+    int64_t nulls = 0;
     if constexpr (Nulls) {
         for (int64_t k = 0; k < n; ++k) nulls += x[k] != x[k];
     }
-    all.count = n - nulls;
-    return all;
+    return {{sums[0], lost[0]}, n - nulls};
 }
 
 // Starts at the infinity that every item beats. The null of an integer is its smallest value, so it can

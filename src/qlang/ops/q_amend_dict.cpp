@@ -47,7 +47,7 @@ ref amend_keyed(ref&& x, tal_t* key, tal_t* at, q_path rest, const q_change& c, 
     ref row = share(y);
     if (c.f) {
         ref old = at->type < 0 && at->i64 >= count && !c.appends ? first_item(c, values, y != nullptr)
-                                                                 : q_index_at(values, &at, 1);
+                                                                 : q_index_at(values, at);
         row = old.failed() ? std::move(old) : c.apply(old, y);
         if (row.failed()) return row;
         if (row->type < 0) row = q_table_bcast_col(row, tal_table_ncols(values)); // the same for each column
@@ -62,8 +62,8 @@ ref amend_keyed(ref&& x, tal_t* key, tal_t* at, q_path rest, const q_change& c, 
     }
     if (q_type_is_plain_dict(row)) {
         if (!q_amend_fits(values, row)) return q_err(Q_ERR_INDEX);
-        tal_t* only = row; // it may have some of the columns only
-        row = q_collect(&only, 1);
+        // it may have some of the columns only
+        row = q_enlist(row);
     } else {
         row = q_table_rows_normalize(values, row, true);
     }

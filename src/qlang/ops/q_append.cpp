@@ -1,5 +1,5 @@
-// Whatever form new rows come in, they become columns like those of the table first. `growth` then makes room in all
-// columns before it writes to the first. Keyed tables look the keys up and write over the rows that they find.
+// Rows that have the table's columns (q_new_rows.cpp) are added to it. `growth` makes room in all columns before it writes
+// to the first. Keyed tables look the keys up and write over the rows that they find.
 #include "qlang/ops/q_append.h"
 
 #include <algorithm>
@@ -14,154 +14,11 @@
 #include "ops/rows/write.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
-#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_rows.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
-
-// ---- the rows as columns -----------------------------------------------------------------------
-
-namespace {
-
-ref table_like(const tal_t* table, std::vector<ref>& columns) {
-    ref out = tal_table_new(int64_t(columns.size()));
-    for (size_t k = 0; k < columns.size() && !out.failed(); ++k) {
-        if (columns[k].failed()) return std::move(columns[k]);
-        out = tal_table_add_col(std::move(out), tal_table_col_name(table, int64_t(k)), columns[k]);
-    }
-    return out;
-}
-
-ref from_table(tal_t* table, tal_t* rows, bool fill) {
-    ref flat = q_table_flatten(rows);
-    if (flat.failed()) return flat;
-    for (int64_t k = 0; k < tal_table_ncols(flat); ++k) {
-        if (tal_table_find_col(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
-    }
-    std::vector<ref> columns;
-    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
-        tal_t* column = tal_table_get_col(flat, tal_table_col_name(table, k));
-        if (!column && !fill) return q_err(Q_ERR_MISMATCH);
-        if (column) {
-            columns.push_back(share(column));
-        } else {
-            ref null = null_cell_like(tal_table_get_col_idx(table, k));
-            columns.push_back(null.failed() ? std::move(null) : q_table_bcast_col(null, tal_table_nrows(flat)));
-        }
-    }
-    return table_like(table, columns);
-}
-
-ref from_dict(tal_t* table, tal_t* row, bool fill) {
-    tal_t* names = tal_dict_keys(row);
-    if (!names || names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
-    for (int64_t i = 0; i < names->len; ++i) {
-        if (tal_table_find_col(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
-    }
-    std::vector<ref> columns;
-    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
-        int64_t at = tal_dict_find_sym(row, tal_table_col_name(table, k));
-        if (at < 0 && !fill) return q_err(Q_ERR_MISMATCH);
-        ref cell = at < 0 ? null_cell_like(tal_table_get_col_idx(table, k)) : q_item(tal_dict_vals(row), at);
-        columns.push_back(cell.failed() ? std::move(cell) : q_table_bcast_col(cell, 1));
-    }
-    return table_like(table, columns);
-}
-
-// A list with an item for each column, cells repeated for all rows. Nothing when it is no such list.
-std::optional<ref> from_columns(tal_t* table, tal_t* list) {
-    int64_t rows = -1;
-    std::vector<ref> columns;
-    for (int64_t k = 0; k < list->len; ++k) {
-        ref item = q_item(list, k);
-        if (item.failed()) return item;
-        if (item->type == TAL_TABLE || item->type == TAL_DICT) return std::nullopt;
-        if (!q_fits_cell(tal_table_get_col_idx(table, k), item)) {
-            if (rows >= 0 && item->len != rows) return q_err(Q_ERR_LENGTH);
-            rows = item->len;
-        }
-        columns.push_back(std::move(item));
-    }
-    for (int64_t k = 0; k < list->len; ++k) {
-        if (q_fits_cell(tal_table_get_col_idx(table, k), columns[k])) columns[k] = q_table_bcast_col(columns[k], rows);
-    }
-    return table_like(table, columns);
-}
-
-ref from_rows(tal_t* table, tal_t* list, bool single) {
-    int64_t count = tal_table_ncols(table), n = single ? 1 : list->len;
-    std::vector<ref> rows;
-    for (int64_t i = 0; i < n; ++i) {
-        ref row = single ? share(list) : q_item(list, i);
-        if (!row.failed()) row = q_as_row(table, row);
-        if (row.failed()) return row;
-        if (!is_collection(row) || row->len != count) return q_err(Q_ERR_LENGTH);
-        rows.push_back(std::move(row));
-    }
-    std::vector<ref> columns;
-    for (int64_t k = 0; k < count; ++k) {
-        q_results cells(n);
-        for (const ref& row : rows) {
-            if (!cells.add(q_item(row, k))) break;
-        }
-        columns.push_back(rows_col(cells.done_as_list()));
-    }
-    return table_like(table, columns);
-}
-
-} // namespace
-
-ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
-    int64_t count = tal_table_ncols(table);
-    if (!rows) return q_err(Q_ERR_TYPE);
-    if (count == 0) { // the first rows bring the columns
-        if (q_type_is_plain_dict(rows) && tal_dict_keys(rows)->type == TAL_SYM) return q_enlist_wrap(&rows, 1);
-        return q_is_any_table(rows) ? q_table_flatten(rows) : q_err(Q_ERR_TYPE);
-    }
-    if (q_is_any_table(rows)) return from_table(table, rows, fill);
-    if (rows->type == TAL_DICT) return from_dict(table, rows, fill);
-    if (!is_collection(rows)) {
-        if (count != 1) return q_err(Q_ERR_TYPE);
-        std::vector<ref> columns;
-        columns.push_back(q_table_bcast_col(rows, 1));
-        return table_like(table, columns);
-    }
-    if (rows->type == TAL_ENUM) return q_err(Q_ERR_TYPE);
-    if (count == 1 && q_fits_cell(tal_table_get_col_idx(table, 0), rows)) return from_rows(table, rows, true);
-    ref first = rows->len ? q_item(rows, 0) : ref();
-    if (first && first.failed()) return first;
-    if (first && q_fits_cell(tal_table_get_col_idx(table, 0), first)) return from_rows(table, rows, true);
-    if (!fill && rows->len == count) {
-        if (std::optional<ref> out = from_columns(table, rows)) return std::move(*out);
-    }
-    return from_rows(table, rows, false);
-}
-
-ref q_table_rows_typed(tal_t* table, tal_t* rows) {
-    if (tal_table_ncols(table) == 0) return share(rows);
-    std::vector<ref> columns;
-    for (int64_t k = 0; k < tal_table_ncols(rows); ++k) {
-        tal_t *to = tal_table_get_col_idx(table, k), *from = tal_table_get_col_idx(rows, k);
-        if (!to || q_count(from) <= 0 || to->type == from->type || !tal_is_vector(to) || to->type == TAL_STR) {
-            bool other_domain =
-                to && to->type == TAL_ENUM && from->type == TAL_ENUM && tal_enum_domain(to) != tal_enum_domain(from);
-            columns.push_back(other_domain ? q_enum_coerce(to, from) : share(from));
-        } else if (to->type == TAL_ENUM) {
-            columns.push_back(q_enum_coerce(to, from));
-        } else if (to->type == TAL_SYM && from->type == TAL_ENUM) {
-            columns.push_back(q_enum_decay(from));
-        } else if (q_cast_on_store(to->type, from->type)) {
-            columns.push_back(q_dollar_cast(to->type, from));
-        } else {
-            return q_err(Q_ERR_TYPE);
-        }
-    }
-    return table_like(table, columns);
-}
-
-// ---- appending ---------------------------------------------------------------------------------
 
 namespace {
 
@@ -186,9 +43,8 @@ public:
         for (size_t k = 0; k < more.size(); ++k) {
             if (more[k].whole) continue;
             ref& column = owner(columns[k]);
-            ref roomy = tal_make_room_for(std::move(column), added, more[k].items);
-            if (roomy.failed()) return roomy;
-            column = std::move(roomy);
+            failure problem = replace(column, tal_make_room_for(std::move(column), added, more[k].items));
+            if (problem) return problem;
         }
         return {};
     }
@@ -202,13 +58,9 @@ public:
 
     // The places of a table's columns, which nobody else sees any more.
     failure own_columns(ref& table) {
-        ref own = tal_cow(std::move(table));
-        if (own.failed()) return own;
-        table = std::move(own);
+        if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
         ref& list = owner(tal_items(table)[1]);
-        ref own_list = tal_cow(std::move(list));
-        if (own_list.failed()) return own_list;
-        list = std::move(own_list);
+        if (failure problem = replace(list, tal_cow(std::move(list)))) return problem;
         columns = tal_items(list);
         grown = table;
         return {};
@@ -283,12 +135,53 @@ ref find_keys(tal_t* keys, tal_t* wanted) {
     return tal_find_rows_fn(have.data(), want.data(), int(have.size()), tal_table_nrows(wanted));
 }
 
-ref rows_at(tal_t* table, const buffer<int64_t>& rows, int64_t n) { return gather(table, rows.get(), n); }
+// Where rows go that come by key: behind those that are there, or over some of them.
+struct places {
+    explicit places(int64_t n) : fresh(n), source(n), target(n), count(n) {}
 
-} // namespace
+    buffer<int64_t> fresh;          // rows that come behind
+    buffer<int64_t> source, target; // rows that are written over others, and over which
+    int64_t added = 0, replaced = 0;
+
+    failure find(tal_t* keys, tal_t* new_keys, bool insert) {
+        if (!fresh || !source || !target) return q_err(Q_ERR_WSFULL);
+        ref found = find_keys(keys, new_keys);
+        if (found.failed()) return found;
+        const std::span<int64_t> at = items<int64_t>(found);
+        if (insert) {
+            if (std::any_of(at.begin(), at.end(), [](int64_t row) { return row >= 0; })) return q_err(Q_ERR_INSERT);
+            while (added < count) fresh[added] = added, ++added;
+            return {};
+        }
+        // Of a key that comes twice the first row is written over by the rest.
+        const ref first = count > 1 ? find_keys(new_keys, new_keys) : ref();
+        if (first.failed()) return first.share();
+        const int64_t known = tal_table_nrows(keys);
+        for (int64_t i = 0; i < count; ++i) {
+            const int64_t earlier = first ? tal_data<int64_t>(first)[i] : 0;
+            if (at[i] < 0 && earlier == i) {
+                at[i] = known + added;
+                fresh[added++] = i;
+                continue;
+            }
+            if (at[i] < 0) at[i] = at[earlier];
+            target[replaced] = at[i];
+            source[replaced++] = i;
+        }
+        return {};
+    }
+
+    // So many of the new rows, in their order.
+    ref chosen(tal_t* rows, const buffer<int64_t>& which, int64_t n) const {
+        return n == count ? share(rows) : gather(rows, which.get(), n);
+    }
+
+private:
+    int64_t count;
+};
 
 // Long columns of strings become lists where something else is to stand among them.
-static failure take_texts(ref& table, tal_t* more, tal_t* over) {
+failure take_texts(ref& table, tal_t* more, tal_t* over) {
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
         const tal_t* column = tal_table_get_col_idx(table, k);
         const auto fits = [k](tal_t* rows) {
@@ -304,6 +197,8 @@ static failure take_texts(ref& table, tal_t* more, tal_t* over) {
     return {};
 }
 
+} // namespace
+
 ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     if (!q_type_is_keyed(keyed) || !q_type_is_keyed(rows)) return q_err(Q_ERR_TYPE);
     tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
@@ -311,50 +206,22 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
         tal_table_ncols(values) != tal_table_ncols(tal_dict_vals(rows))) {
         return q_err(Q_ERR_TYPE);
     }
-    int64_t known = tal_table_nrows(keys), n = tal_table_nrows(tal_dict_keys(rows));
+    const int64_t n = tal_table_nrows(tal_dict_keys(rows));
     if (n == 0) return std::move(keyed);
-    ref new_keys = q_table_rows_typed(keys, tal_dict_keys(rows)),
-        new_values = q_table_rows_typed(values, tal_dict_vals(rows));
-    if (new_keys.failed()) return new_keys;
-    if (new_values.failed()) return new_values;
-    ref found = find_keys(keys, new_keys);
-    if (found.failed()) return found;
-    std::span<int64_t> at = items<int64_t>(found);
-
-    // Rows to write over, and those that come behind: of a key that comes twice the first, written over by the rest.
-    buffer<int64_t> fresh(n), target(n), source(n);
-    if (!fresh || !target || !source) return q_err(Q_ERR_WSFULL);
-    int64_t added = 0, replaced = 0;
-    if (insert) {
-        if (std::any_of(at.begin(), at.end(), [](int64_t row) { return row >= 0; })) return q_err(Q_ERR_INSERT);
-        for (int64_t i = 0; i < n; ++i) fresh[added++] = i;
-    } else {
-        ref first = n > 1 ? find_keys(new_keys, new_keys) : tal_vec_of_len(TAL_I64, 1);
-        if (first.failed()) return first;
-        if (n == 1) tal_data<int64_t>(first)[0] = 0;
-        for (int64_t i = 0; i < n; ++i) {
-            int64_t earlier = tal_data<int64_t>(first)[i];
-            if (at[i] < 0 && earlier == i) {
-                at[i] = known + added;
-                fresh[added++] = i;
-                continue;
-            }
-            if (at[i] < 0) at[i] = at[earlier];
-            target[replaced] = at[i];
-            source[replaced++] = i;
-        }
-    }
-    bool all_new = added == n;
-    ref more_keys = all_new ? new_keys.share() : rows_at(new_keys, fresh, added);
-    ref more_values = all_new ? new_values.share() : rows_at(new_values, fresh, added);
-    ref over = replaced == n ? new_values.share() : rows_at(new_values, source, replaced);
-    for (ref* part : {&more_keys, &more_values, &over}) {
-        if (part->failed()) return std::move(*part);
+    const ref new_keys = q_table_rows_typed(keys, tal_dict_keys(rows)),
+              new_values = q_table_rows_typed(values, tal_dict_vals(rows));
+    if (new_keys.failed()) return new_keys.share();
+    if (new_values.failed()) return new_values.share();
+    places to(n);
+    if (failure problem = to.find(keys, new_keys, insert)) return problem;
+    const ref more_keys = to.chosen(new_keys, to.fresh, to.added),
+              more_values = to.chosen(new_values, to.fresh, to.added),
+              over = to.chosen(new_values, to.source, to.replaced);
+    for (const ref* part : {&more_keys, &more_values, &over}) {
+        if (part->failed()) return part->share();
     }
 
-    ref own = tal_cow(std::move(keyed));
-    if (own.failed()) return own;
-    keyed = std::move(own);
+    if (failure problem = replace(keyed, tal_cow(std::move(keyed)))) return problem;
     ref &key_table = owner(tal_items(keyed)[0]), &value_table = owner(tal_items(keyed)[1]);
     if (failure problem = take_texts(value_table, more_values, over)) return problem;
     growth longer, wider;
@@ -368,20 +235,20 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
         if (column.failed()) return column;
         if (old->type == TAL_STR) { // room for the texts that come behind and for those that are written over
             ref& slot = owner(wider.columns[k]);
-            ref roomy = tal_make_room_for(std::move(slot), added, tal_table_get_col_idx(more_values, k), column);
-            if (roomy.failed()) return roomy;
-            slot = std::move(roomy);
+            tal_t* behind = tal_table_get_col_idx(more_values, k);
+            failure problem = replace(slot, tal_make_room_for(std::move(slot), to.added, behind, column));
+            if (problem) return problem;
         }
         written.push_back(std::move(column));
     }
     int width = int(tal_table_ncols(key_table));
-    ref together = added && width > 1 ? keyed_rows_take(longer.columns, width) : ref();
+    ref together = to.added && width > 1 ? keyed_rows_take(longer.columns, width) : ref();
     longer.commit();
     keyed_rows_give(longer.columns, width, std::move(together));
     wider.commit();
-    for (size_t k = 0; k < written.size() && replaced; ++k) {
+    for (size_t k = 0; k < written.size() && to.replaced; ++k) {
         if (present && !tal_data<uint8_t>(present)[k]) continue;
-        tal_store_items(wider.columns[k], target.get(), replaced, written[k]);
+        tal_store_items(wider.columns[k], to.target.get(), to.replaced, written[k]);
     }
     keyed->attrs &= ~TAL_ATTR_SORTED;
     return std::move(keyed);

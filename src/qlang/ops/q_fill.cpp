@@ -99,8 +99,7 @@ ref q_where_wrap(tal_t* x) {
     if (q_type_is_plain_dict(x)) {
         ref at = q_where_wrap(tal_dict_vals(x));
         if (at.failed()) return at;
-        tal_t* path = at;
-        return q_index_at(tal_dict_keys(x), &path, 1);
+        return q_index_at(tal_dict_keys(x), at);
     }
     if (q_type_is_empty_list(x)) return q_type_empty(TAL_I64);
     if (x->type == TAL_B8) return true_positions(x);

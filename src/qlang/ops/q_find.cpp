@@ -71,7 +71,7 @@ ref find_each(tal_t* x, tal_t* y, int64_t n) {
 ref find_in_list(tal_t* x, tal_t* y) {
     int64_t n = x->len, rank = list_depth(x), probe_rank = q_index_depth(y);
     if (n > 0 && probe_rank == rank - 2) { // one level short: `("ab";"cd")` searched for "a" as a string
-        ref wrapped = q_collect(&y, 1);
+        ref wrapped = q_enlist(y);
         return wrapped.failed() ? std::move(wrapped) : find_item(x, wrapped);
     }
     if (y->type == TAL_LIST) return n > 0 && probe_rank == rank - 1 ? find_item(x, y) : find_each(x, y, n);

@@ -21,8 +21,7 @@ namespace {
 bool is_empty_list(const tal_t* x) { return q_type_is_general(x) && x->len == 0; }
 
 // A vector of one item, or a list of one value.
-ref enlisted(tal_t* x) { return q_collect(&x, 1); }
-ref listed(tal_t* x) { return is_collection(x) || x->type == TAL_TABLE ? share(x) : enlisted(x); }
+ref listed(tal_t* x) { return is_collection(x) || x->type == TAL_TABLE ? share(x) : q_enlist(x); }
 
 // Lists, vectors and atoms one behind the other.
 ref concat(tal_t* x, tal_t* y) {
@@ -126,8 +125,7 @@ ref join(ref x, tal_t* y, bool strict) {
         return q_table_upsert(std::move(x), y, keys || strict, keys);
     }
     if (x->type == TAL_DICT && q_type_is_table(y)) {
-        tal_t* row = x;
-        ref rows = q_collect(&row, 1);
+        ref rows = q_enlist(x);
         if (rows.failed()) return rows;
         if (rows->type != TAL_TABLE || tal_table_ncols(rows) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
         return q_table_upsert(std::move(rows), y, false, false);
@@ -218,7 +216,7 @@ ref q_join_amend(ref&& x, tal_t* y) {
 
 ref q_append(ref&& x, tal_t* item) {
     if (is_empty_list(x)) {
-        ref out = enlisted(item);
+        ref out = q_enlist(item);
         if (!out.failed()) x = ref();
         return out;
     }
@@ -246,7 +244,7 @@ ref q_append(ref&& x, tal_t* item) {
     if (item->type != -x->type) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_SYM) return tal_keys_append(std::move(x), item->i64);
     if (std::optional<ref> out = grown(x, item)) return std::move(*out);
-    ref one = enlisted(item);
+    ref one = q_enlist(item);
     ref out = one.failed() ? std::move(one) : tal_vec_concat(x, one);
     if (!out.failed()) x = ref();
     return out;

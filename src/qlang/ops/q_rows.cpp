@@ -80,8 +80,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
         int64_t from = named ? tal_data<int64_t>(place)[j] : j;
         ref column = from < count ? q_item(probe, from) : q_err(Q_ERR_TYPE);
         if (!column.failed() && !has_columns && q_fits_cell(tal_table_get_col_idx(table, j), column)) {
-            tal_t* one = column;
-            column = q_collect(&one, 1);
+            column = q_enlist(column);
         } else if (!column.failed()) {
             if (!single && column->len != rows) column = q_err(Q_ERR_LENGTH);
             else rows = column->len, single = false;
@@ -100,4 +99,4 @@ ref q_probe::answer(ref positions) const {
     return q_item(positions, 0);
 }
 
-ref q_keys_at(tal_t* keys, tal_t* positions) { return q_typed_empty_like(q_index_at(keys, &positions, 1), keys); }
+ref q_keys_at(tal_t* keys, tal_t* positions) { return q_typed_empty_like(q_index_at(keys, positions), keys); }

@@ -38,8 +38,7 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         ref in = q_in_wrap(x, y);
         if (in.failed()) return in;
         if (in->type == -TAL_B8) { // an atom is a list of one item here
-            tal_t* one = x;
-            return bool(in->i64) == wanted ? q_collect(&one, 1)
+            return bool(in->i64) == wanted ? q_enlist(x)
                                            : q_type_empty(x->type == TAL_STR ? int8_t(TAL_LIST) : int8_t(-x->type));
         }
         if (in->type != TAL_B8) return q_err(Q_ERR_TYPE);

@@ -153,8 +153,7 @@ ref q_sort_grade(tal_t* x, bool descending) {
     if (q_type_is_dict(x)) {
         ref order = q_sort_grade(tal_dict_vals(x), descending);
         if (order.failed()) return order;
-        tal_t* rows = order;
-        return q_index_at(tal_dict_keys(x), &rows, 1);
+        return q_index_at(tal_dict_keys(x), order);
     }
     if (q_type_is_table(x)) return grade_table(x, descending);
     if (x->type == TAL_LIST) return grade_list(x, descending);

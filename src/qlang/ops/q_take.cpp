@@ -196,7 +196,7 @@ ref take_entries(tal_t* keys, tal_t* x) {
         return columns_at(x, columns);
     }
     if (tal_dict_keys(x)->type != TAL_TABLE) {
-        ref values = q_index_at(x, &keys, 1);
+        ref values = q_index_at(x, keys);
         return values.failed() ? std::move(values) : tal_dict_new(share(keys), std::move(values));
     }
     ref found = q_dict_positions(x, keys);
@@ -261,7 +261,7 @@ ref drop_item(tal_t* x, int64_t at) {
 // A key alone, which can be a list itself, as the list of keys that it stands for.
 ref keys_of(const tal_t* dict, tal_t* x) {
     const bool is_key = x->type != TAL_TABLE && x->type != TAL_DICT && q_index_is_one_key(dict, x);
-    return !is_key ? share(x) : is_collection(x) ? tal_list_of(share(x)) : q_collect(&x, 1);
+    return !is_key ? share(x) : is_collection(x) ? tal_list_of(share(x)) : q_enlist(x);
 }
 
 bool is_count(const tal_t* x, int64_t* n) { return x->type < 0 && q_type_count_i64(x, n); }
@@ -289,7 +289,7 @@ ref q_drop_wrap(tal_t* x, tal_t* y) {
     if (is_count(x, &n) && has_items(y)) return drop_count(tal_atom_is_null(x) ? null_i64 : n, y);
     if (is_collection(x) && !has_items(y) && is_count(y, &n)) return drop_item(x, tal_atom_is_null(y) ? -1 : n);
     if (y->type == TAL_DICT || (y->type == TAL_TABLE && (x->type == TAL_SYM || x->type == -TAL_SYM))) {
-        ref keys = is_collection(x) || x->type == TAL_TABLE ? share(x) : q_collect(&x, 1);
+        ref keys = is_collection(x) || x->type == TAL_TABLE ? share(x) : q_enlist(x);
         return keys.failed() ? std::move(keys) : drop_entries(keys, y);
     }
     return q_type_is_int_vec(x) && has_items(y) ? cut_at(x, y) : q_err(Q_ERR_TYPE);

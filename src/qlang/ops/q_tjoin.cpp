@@ -45,6 +45,7 @@ const int64_t* numbers(const ref& rows) { return tal_data<int64_t>(rows); }
 struct table_keys {
     std::vector<tal_t*> left, right;
     join_keys pairs;
+    std::vector<ref> sought; // columns of the left table as positions in lists of the right one
 
     // False when a table lacks one.
     bool open(tal_t* x, tal_t* y, const int64_t* name, size_t n) {
@@ -52,6 +53,11 @@ struct table_keys {
             left.push_back(tal_table_get_col(x, name[k]));
             right.push_back(tal_table_get_col(y, name[k]));
             if (!left[k] || !right[k]) return false;
+            if (right[k]->type != TAL_ENUM || tal_table_nrows(x) > tal_table_nrows(y) / 8) continue;
+            std::optional<ref> places = q_enum_sought(right[k], left[k]);
+            if (!places || places->failed()) continue;
+            left[k] = places->get();
+            sought.push_back(std::move(*places));
         }
         pairs = {left.data(), right.data(), int(n), tal_table_nrows(x), tal_table_nrows(y)};
         return true;
@@ -404,7 +410,7 @@ ref q_wj1_wrap(tal_t** args, int64_t n) { return qj_wj_core(args, n, false); }
 ref q_asof_wrap(tal_t* t, tal_t* y) {
     if (!q_type_is_table(t)) return q_err(Q_ERR_TYPE);
     if (q_type_is_plain_dict(y)) {
-        ref row = q_collect(&y, 1);
+        ref row = q_enlist(y);
         if (row.failed()) return row;
         ref found = q_type_is_table(row) ? q_asof_wrap(t, row) : q_err(Q_ERR_TYPE);
         return found.failed() ? std::move(found) : q_table_row_at(found, 0);

@@ -191,8 +191,7 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
         q_scope none(scope.source, row_set::list(tal_vec_new(TAL_I64, 0), scope.source.rows));
         ref value = phrase.eval(none);
         if (value.failed()) return value;
-        tal_t* one = value;
-        ref sample = q_collect(&one, 1);
+        ref sample = q_enlist(value);
         return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
     }
     q_results values(groups.count());
@@ -220,6 +219,7 @@ public:
     failure open(const q_phrases& phrases, q_scope& rows_in_force, reading way, bool rows = false) {
         scope = &rows_in_force;
         from = way;
+        program = scope->scan() ? &scope->program() : &own;
         taken.assign(phrases.size(), nullptr);
         for (size_t k = 0; k < phrases.size(); ++k) {
             const size_t before = aggregates.size();
@@ -240,17 +240,21 @@ public:
         return std::ranges::all_of(taken, [](tal_t* phrase) { return phrase != nullptr; });
     }
 
+    bool add_up() const {
+        return int(aggregates.size()) <= aggregate_limit && std::ranges::all_of(aggregates, adds_up);
+    }
+
     // Puts their values, one for each group, where the phrases stand; with `group`, each row's number, one for
     // each row. Nothing is put when the engine does not know such keys.
     failure run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
-                const tal_t* group = nullptr) const {
+                const tal_t* group = nullptr, row_scan* scan = nullptr) const {
         const int total = int(aggregates.size());
         if (total == 0 && !keys) return {};
         std::vector<ref> results;
         do {
             const int done = int(results.size()), n = std::min(total - done, aggregate_limit);
-            std::optional<ref> got =
-                aggregate_by(by, by_count, aggregates.data() + done, n, rows, null_rule::word, &steps);
+            std::optional<ref> got = aggregate_by(by, by_count, aggregates.data() + done, n, rows, null_rule::word,
+                                                  program, group_order::keys, scan);
             if (!got) return {};
             if (got->failed()) return std::move(*got);
             tal_t** column = tal_items(*got);
@@ -328,8 +332,8 @@ private:
     // Whether it has an item for each row, and can be computed: then nobody needs it to be.
     bool adds_rows(tal_t* tree) {
         if (is_column(tree, scope->source) || (tree->type == -TAL_SYM && tal_sym_text(tree->i64) == "i")) return true;
-        const int step = scope->source.rows < q_few_rows ? expression::refused : q_add_step(steps, tree, *scope);
-        return step >= 0 && !steps.is_constant(step);
+        const int step = scope->source.rows < q_few_rows ? expression::refused : q_add_step(*program, tree, *scope);
+        return step >= 0 && !program->is_constant(step);
     }
 
     bool add_in_place(const total& known, bool alone) {
@@ -342,11 +346,11 @@ private:
             column = *scope->source.column(tree->i64);
         } else {
             if (scope->source.rows < q_few_rows) return false;
-            step = q_add_step(steps, tree, *scope);
-            if (step < 0 || steps.is_constant(step)) return false;
-            column = steps.vector_of(step, 0);
+            step = q_add_step(*program, tree, *scope);
+            if (step < 0 || program->is_constant(step)) return false;
+            column = program->vector_of(step, 0);
             if (column.failed()) return false;
-            if (steps.may_have_nulls(step)) column->attrs |= TAL_ATTR_HAS_NULLS;
+            if (program->may_have_nulls(step)) column->attrs |= TAL_ATTR_HAS_NULLS;
         }
         return is_collection(column) && (alone || is_computable(column->type)) &&
                push(known.rule->ops[0], std::move(column), {}, step);
@@ -367,7 +371,7 @@ private:
 
     q_scope* scope = nullptr;
     reading from = reading::packed;
-    expression steps;
+    expression own, *program = &own;
     std::vector<tal_t*> taken; // by phrase, null for those that the engine does not know
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;
@@ -394,7 +398,9 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
         engine_phrases known;
         if (failure problem = known.open(phrases, scope, from)) return problem;
         if (!known.has_all()) continue;
-        if (scope.count() == 0) return {};
+        // Conditions may be tested on the way, if that leaves any row.
+        row_scan* const scan = from == reading::table && plain_keys && known.add_up() ? scope.scan() : nullptr;
+        if (!scan && scope.count() == 0) return {};
         std::vector<ref> columns;
         std::vector<tal_t*> key;
         for (const ref& phrase : by) {
@@ -405,6 +411,15 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
             key.push_back(columns.back());
         }
         if (key.size() < by.size()) continue;
+        if (scan) {
+            if (failure problem = known.run(key.data(), int(key.size()), row_set::all(scope.source.rows), keys, values,
+                                            nullptr, scan))
+                return problem;
+            if (!keys->empty() && q_count(keys->front())) return {};
+            keys->clear();
+            *values = std::vector<ref>(phrases.size());
+            if (scope.count() == 0) return {};
+        }
         const row_set everything = row_set::all(scope.count());
         const row_set& rows = from == reading::table ? scope.rows() : everything;
         return known.run(key.data(), int(key.size()), rows, keys, values);
@@ -431,16 +446,22 @@ std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups&
 
 std::optional<ref> q_total(tal_t* phrase, q_scope& scope) {
     if (q_query_plain || scope.source.is_dict() || scope.source.rows < q_few_rows) return std::nullopt;
-    if (phrase->type != TAL_LIST || scope.count() == 0) return std::nullopt;
+    if (phrase->type != TAL_LIST) return std::nullopt;
     const total known = total_of(phrase, scope.source);
-    if (known && known.args.size() == 1 && is_column(known.args[0], scope.source) && scope.rows().is_all())
+    if (known && known.args.size() == 1 && is_column(known.args[0], scope.source) && !scope.scan() &&
+        scope.rows().is_all())
         return std::nullopt; // the word itself
     engine_phrases aggregates;
     if (failure problem = aggregates.open(q_phrase_alone(phrase), scope, reading::table)) return problem;
     if (!aggregates.has_all()) return std::nullopt;
     std::vector<ref> value(1);
-    if (failure problem = aggregates.run(nullptr, 0, scope.rows(), nullptr, &value)) return problem;
+    row_scan* const scan = aggregates.add_up() ? scope.scan() : nullptr;
+    const row_set everything = row_set::all(scope.source.rows);
+    const row_set& rows = scan ? everything : scope.rows();
+    if (!rows.count()) return std::nullopt;
+    if (failure problem = aggregates.run(nullptr, 0, rows, nullptr, &value, nullptr, scan)) return problem;
     if (!value[0] || value[0].failed()) return value[0] ? std::optional(std::move(value[0])) : std::nullopt;
+    if (!value[0]->len) return std::nullopt; // no row was left
     return q_item(value[0], 0);
 }
 

@@ -74,8 +74,7 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     } else {
         ref numbers = scope.rows().numbers();
         if (numbers.failed()) return numbers;
-        tal_t* path = places;
-        rows = q_index_at(numbers, &path, 1);
+        rows = q_index_at(numbers, places);
     }
     if (rows.failed()) return rows;
     if (rows->type != TAL_I64) return q_err(Q_ERR_TYPE);
@@ -112,8 +111,7 @@ ref whole_rows(q_scope& scope) {
         ref entry = q_item(tal_dict_vals(source.value), i);
         if (entry.failed()) return entry;
         ref rows = scope.rows().numbers();
-        tal_t* path = rows;
-        if (!entries.add(is_collection(entry) ? q_index_at(entry, &path, 1) : q_table_bcast_col(entry, scope.count())))
+        if (!entries.add(is_collection(entry) ? q_index_at(entry, rows) : q_table_bcast_col(entry, scope.count())))
             break;
     }
     ref values = entries.done();
@@ -187,16 +185,14 @@ ref executed_as_one_group(tal_t* columns, q_scope& scope) {
         std::vector<ref> values;
         if (failure problem = eval_all(tal_dict_vals(columns), scope, &values)) return problem;
         for (ref& v : values) {
-            tal_t* one = v;
-            v = q_collect(&one, 1);
+            v = q_enlist(v);
             if (v.failed()) return std::move(v);
         }
         value = q_named_table(tal_dict_keys(columns), std::move(values));
     } else {
         ref all = scope.eval(columns);
         if (all.failed()) return all;
-        tal_t* one = all;
-        value = q_collect(&one, 1);
+        value = q_enlist(all);
     }
     return value.failed() ? std::move(value) : tal_dict_new(std::move(name), std::move(value));
 }
@@ -218,8 +214,7 @@ ref last_rows(tal_t* by, q_scope& scope) {
         bool is_key = false;
         for (int64_t i = 0; i < names->len; ++i) is_key |= tal_sym_at(names, i) == column;
         if (is_key) continue;
-        tal_t* path = numbers[0];
-        ref values = q_index_at(tal_table_get_col_idx(table, k), &path, 1);
+        ref values = q_index_at(tal_table_get_col_idx(table, k), numbers[0]);
         if (values.failed()) return values;
         rest = tal_table_add_col(std::move(rest), column, values);
     }
@@ -252,16 +247,9 @@ ref grouped(tal_t* by, tal_t* columns, q_scope& scope) {
 
 // ---- ?[t;c;b;a;n;o] ----------------------------------------------------------------------------
 
-ref query(tal_t** args, int64_t n) {
-    tal_t *where = args[1], *by = args[2], *columns = args[3];
-    q_source source;
-    if (failure problem = source.open(args[0])) return problem;
-    if (!by || !columns) return q_err(Q_ERR_TYPE);
-    bool plain = by->type == -TAL_B8, exec = q_is_empty_clause(by);
-    if (source.is_dict() && !exec && !(plain && !by->i64)) return q_err(Q_ERR_NYI);
-
-    q_scope scope(source, row_set::all(source.rows));
-    if (failure problem = scope.where(where)) return problem;
+// From the rows that are left.
+ref answered(tal_t** args, int64_t n, q_scope& scope) {
+    tal_t *by = args[2], *columns = args[3];
     if (n > 4) {
         if (!args[4]) return q_err(Q_ERR_TYPE);
         row_set rows = scope.rows().share();
@@ -272,8 +260,8 @@ ref query(tal_t** args, int64_t n) {
         if (failure problem = limited(rows, args[4], &rows)) return problem;
         scope.set_rows(std::move(rows));
     }
-    if (exec) return executed(columns, scope);
-    if (!plain) {
+    if (q_is_empty_clause(by)) return executed(columns, scope);
+    if (by->type != -TAL_B8) {
         bool groups = by->type == TAL_DICT || by->type == -TAL_SYM || by->type == TAL_SYM;
         return groups ? grouped(by, columns, scope) : q_err(Q_ERR_TYPE);
     }
@@ -281,7 +269,23 @@ ref query(tal_t** args, int64_t n) {
     if (!whole && columns->type != TAL_DICT) return q_err(Q_ERR_NYI);
     ref rows = whole ? whole_rows(scope) : selected(columns, scope);
     if (!rows.failed() && by->i64) rows = q_distinct_wrap(rows);
-    return rows.failed() || !whole || by->i64 || !source.keys ? std::move(rows) : q_bang_enkey(source.keys, rows);
+    const int64_t keys = scope.source.keys;
+    return rows.failed() || !whole || by->i64 || !keys ? std::move(rows) : q_bang_enkey(keys, rows);
+}
+
+ref query(tal_t** args, int64_t n) {
+    tal_t *by = args[2], *columns = args[3];
+    q_source source;
+    if (failure problem = source.open(args[0])) return problem;
+    if (!by || !columns) return q_err(Q_ERR_TYPE);
+    if (source.is_dict() && !q_is_empty_clause(by) && !(by->type == -TAL_B8 && !by->i64)) return q_err(Q_ERR_NYI);
+
+    q_scope scope(source, row_set::all(source.rows));
+    if (failure problem = scope.where(args[1], true)) return problem;
+    ref answer = answered(args, n, scope);
+    if (answer.failed()) return answer;
+    if (failure problem = scope.problem()) return problem;
+    return answer;
 }
 
 // ---- three arguments ---------------------------------------------------------------------------
@@ -316,7 +320,7 @@ ref phrase_at_rows(tal_t* table, tal_t* rows, tal_t* phrase) {
     q_source source;
     if (failure problem = source.open(table)) return problem;
     if (!rows) return q_err(Q_ERR_TYPE);
-    ref numbers = is_collection(rows) ? share(rows) : q_collect(&rows, 1);
+    ref numbers = is_collection(rows) ? share(rows) : q_enlist(rows);
     if (!numbers.failed() && numbers->type != TAL_I64) numbers = q_dollar_cast(TAL_I64, numbers);
     if (numbers.failed()) return numbers;
     q_scope scope(source, row_set::list(std::move(numbers), source.rows));

@@ -96,6 +96,13 @@ q_scope::q_scope(q_groups& groups, int64_t g) : q_scope(groups.scope->source, gr
 
 const row_set& q_scope::rows() {
     if (!waiting.empty()) failed = apply_waiting();
+    if (untested) {
+        const auto scan = std::move(untested);
+        failed = scan->finish(&in_force);
+        if (failed)
+            in_force = row_set::list(tal_oom(), source.rows); // none, so that nobody takes them for the right ones
+        read.clear();
+    }
     return in_force;
 }
 int64_t q_scope::count() { return rows().count(); }
@@ -110,7 +117,7 @@ failure q_scope::apply_waiting() {
     if (waiting.empty()) return {};
     const std::vector<int> tests = std::exchange(waiting, {});
     row_set rows = std::move(in_force);
-    failure problem = filter(steps, tests.data(), int(tests.size()), &rows);
+    failure problem = filter(steps, tests.data(), int(tests.size()), &rows, &untested);
     if (!problem && rows.failed()) problem = no_rows();
     set_rows(std::move(rows));
     return problem;
@@ -136,8 +143,7 @@ std::optional<ref> q_scope::column(int64_t name) {
         return column;
     } else if (source.is_dict() && !is_collection(column)) {
         ref numbers = now.numbers();
-        tal_t* path = numbers;
-        column = q_iterates(column) ? q_index_at(column, &path, 1) : q_table_bcast_col(column, now.count());
+        column = q_iterates(column) ? q_index_at(column, numbers) : q_table_bcast_col(column, now.count());
     } else if (column->type == TAL_LIST) {
         ref whole = std::move(column);
         column = q_typed_empty_like(q_list_collapse(now.column(whole)), whole);
@@ -256,8 +262,7 @@ failure q_scope::keep(ref flags) {
     if (places.failed()) return places;
     ref numbers = now.numbers();
     if (numbers.failed()) return numbers;
-    tal_t* path = places;
-    ref rows = q_index_at(numbers, &path, 1);
+    ref rows = q_index_at(numbers, places);
     if (rows.failed()) return rows;
     if (rows->type != TAL_I64) return q_err(Q_ERR_TYPE);
     for (int64_t row : items<int64_t>(rows)) {
@@ -267,7 +272,12 @@ failure q_scope::keep(ref flags) {
     return {};
 }
 
-failure q_scope::where(tal_t* phrases) {
+failure q_scope::problem() {
+    if (failed) return std::move(failed);
+    return in_force.failed() ? failure(no_rows()) : failure();
+}
+
+failure q_scope::where(tal_t* phrases, bool later) {
     if (!phrases || tal_is_null(phrases)) return {};
     if (tal_is_vector(phrases) && phrases->len == 0) return {};
     if (phrases->type != TAL_LIST) return q_err(Q_ERR_TYPE);
@@ -280,7 +290,9 @@ failure q_scope::where(tal_t* phrases) {
         if (!problem && !taken) problem = keep(eval(phrase));
         if (problem) return problem;
     }
-    return apply_waiting();
+    if (failure problem = apply_waiting()) return problem;
+    if (!later) rows();
+    return problem();
 }
 
 // ---- small helpers -----------------------------------------------------------------------------

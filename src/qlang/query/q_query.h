@@ -37,8 +37,12 @@ public:
     ref eval(tal_t* phrase);                 // a parse tree
     ref eval_column(tal_t* phrase);          // an atom is repeated for each row
 
-    // Keeps the rows that meet these phrases, one after another.
-    failure where(tal_t* phrases);
+    // Keeps the rows that meet these phrases, one after another. With `later`, the last of them may be tested when the rows
+    // are first read: then problem() tells in the end whether that went well.
+    failure where(tal_t* phrases, bool later = false);
+    row_scan* scan() { return untested.get(); } // what is left to be tested, for a pass that does so on its way
+    expression& program() { return steps; }     // with the conditions, to which such a pass adds what it computes
+    failure problem();
 
     void set_rows(row_set rows);
 
@@ -53,6 +57,7 @@ private:
     bool wait_for(int step); // whether it is a condition that the engine tests
     expression steps;
     std::vector<int> waiting;
+    std::unique_ptr<row_scan> untested;
     named_columns read; // those that phrases have named
     failure failed;     // why a column could not be read
 };

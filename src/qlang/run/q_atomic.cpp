@@ -364,7 +364,7 @@ ref q_map_lists(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         q_results none(x->len);
         for (int64_t i = 0; i < x->len; ++i) {
             tal_t* item = tal_items(x)[i];
-            const ref listed = item->type < 0 ? q_collect(&item, 1) : ref();
+            const ref listed = item->type < 0 ? q_enlist(item) : ref();
             if (!none.add(!listed ? share(item) : listed.failed() ? listed.share() : tal_vec_like(listed, 0))) break;
         }
         return none.done_as_list();

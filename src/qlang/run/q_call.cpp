@@ -72,8 +72,8 @@ q_out apply(const q_node& self, tal_t** locals) {
     return finish(self, f, row, args.data(), n);
 }
 
-template <class Head>
-inline q_out call_with(const q_node& self, tal_t** locals, Head&& head) {
+// Any number of arguments, all there.
+q_out call_named(const q_node& self, tal_t** locals) {
     int n = self.count - 1;
     call_args args(n);
     if (__builtin_expect(!args, 0)) return error(Q_ERR_STACK);
@@ -82,7 +82,7 @@ inline q_out call_with(const q_node& self, tal_t** locals, Head&& head) {
         if (v.failed()) return v;
         args.push(std::move(v).box());
     }
-    ref f = head();
+    ref f = q_run(*self.kids[0], locals).box();
     if (__builtin_expect(q_carrier(f) == Q_LAMBDA, 1)) {
         failure problem;
         const q_code* code = q_lambda_code(f, &problem);
@@ -102,10 +102,6 @@ using head_fn = tal_t* (*)(const q_node& head, tal_t** locals);
 static tal_t* in_local(const q_node& head, tal_t** locals) { return locals[head.slot]; }
 static tal_t* in_global(const q_node& head, tal_t**) { return q_env_cell_get(&head.cell, head.name); }
 static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.depth - 1].lambda; }
-
-q_out call_named(const q_node& self, tal_t** locals) {
-    return call_with(self, locals, [&] { return q_run(*self.kids[0], locals).box(); });
-}
 
 // Calls of a lambda of so many arguments: what most programs spend their time on, so everything else is
 // kept out of the way.

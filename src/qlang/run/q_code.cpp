@@ -85,13 +85,13 @@ private:
         return made ? node(run::fail, made) : nullptr;
     }
 
-    // A node over the lowered items; a null item is `::`.
-    q_node* with_kids(q_run_fn fn, tal_t* const* trees, int64_t n, bool unused = false) {
+    // A node over the lowered items; a null item is `::`. Nobody looks at the answers behind the first `used`.
+    q_node* with_kids(q_run_fn fn, tal_t* const* trees, int64_t n, int64_t used = INT64_MAX) {
         q_node* made = node(fn);
         const q_node** kids = store.make<const q_node*>(std::max<int64_t>(n, 1));
         if (!made || !kids) return nullptr;
         for (int64_t i = 0; i < n; ++i) {
-            kids[i] = lower(trees[i], unused);
+            kids[i] = lower(trees[i], i >= used);
             if (!kids[i]) return nullptr;
         }
         made->kids = kids;
@@ -213,16 +213,7 @@ private:
     }
 
     q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
-        if (n == 0) return constant(&__tal_null);
-        q_node* made = node(fn);
-        const q_node** kids = store.make<const q_node*>(n);
-        if (!made || !kids) return nullptr;
-        for (int64_t i = 0; i < n; ++i) {
-            if (!(kids[i] = lower(args[i], i > 0))) return nullptr;
-        }
-        made->kids = kids;
-        made->count = int32_t(n);
-        return made;
+        return n == 0 ? constant(&__tal_null) : with_kids(fn, args, n, 1);
     }
 
     q_node* block(tal_t** args, int64_t n, bool unused) {

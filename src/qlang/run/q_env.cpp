@@ -40,11 +40,15 @@ struct native {
     int arity;
 };
 
+// What stands there runs later on behalf of the whole process, says which files the HTTP server gives away, or goes to
+// other servers with our rights: a restricted request may not put anything into it.
+constexpr const char* process_names[] = {".z", ".h", ".Q", ".vl", ".sql", ".duckdb", ".kafka", ".massive"};
+
 struct environment {
     ref root, spaces, boot;
     int64_t ctx = 0;
     int64_t marker, dot, dotq;
-    int64_t process_wide[3]; // namespaces
+    int64_t process_wide[std::size(process_names)];
     std::vector<native> natives;
     ref boxed; // keeps a value alive that was made for a caller who borrows
 };
@@ -228,14 +232,11 @@ bool keeps_sealed(const tal_t* value) {
 
 bool is_locked(const target& t, const tal_t* value) {
     if (!q_registry_sealed()) return false;
-    if (t.top != &env->spaces) return t.count == 1 && q_registry_locked(t.segments[0]);
+    if (t.top != &env->spaces) return q_registry_locked(t.segments[0]);
     if (t.segments[0] != env->dotq) return false;
     return t.count == 1 ? !keeps_sealed(value) : q_registry_locked(t.segments[1]);
 }
 
-// What stands there runs later on behalf of the whole process, or says which files the HTTP server gives away: a
-// restricted request may not put anything into it.
-constexpr const char* process_names[] = {".z", ".h", ".Q"};
 bool is_process_wide(int64_t space) {
     return std::ranges::find(env->process_wide, space) != std::end(env->process_wide);
 }

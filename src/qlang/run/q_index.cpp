@@ -149,9 +149,8 @@ ref dict_read(tal_t* dict, tal_t* keys, tal_t* const* rest, int64_t m) {
         positions = step_fill(tal_dict_keys(dict), std::move(positions), keys);
         if (positions.failed()) return positions;
     }
-    tal_t* path = positions;
     const ref values = values_to_read(dict, rest, m);
-    return values.failed() ? values.share() : q_index_at(values, &path, 1);
+    return values.failed() ? values.share() : q_index_at(values, positions);
 }
 
 ref one(tal_t* x, tal_t* i) {
@@ -368,11 +367,10 @@ ref q_index_lift(tal_t* f, tal_t** args, int64_t n) {
     tal_t* lifted[] = {n == 2 ? args[0] : rows.get(), rows.get()};
     ref index = q_call_native(f, lifted, n);
     if (index.failed()) return index;
-    tal_t* path = index;
-    if (!q_type_is_dict(target)) return q_typed_empty_like(q_index_at(target, &path, 1), target);
+    if (!q_type_is_dict(target)) return q_typed_empty_like(q_index_at(target, index), target);
     bool shifts = index->type == TAL_I64 && tal_may_have_nulls(index);
-    ref keys = shifts ? share(tal_dict_keys(target)) : q_index_at(tal_dict_keys(target), &path, 1);
+    ref keys = shifts ? share(tal_dict_keys(target)) : q_index_at(tal_dict_keys(target), index);
     if (keys.failed()) return keys;
-    ref values = q_index_at(tal_dict_vals(target), &path, 1);
+    ref values = q_index_at(tal_dict_vals(target), index);
     return values.failed() ? std::move(values) : tal_dict_new(std::move(keys), std::move(values));
 }

@@ -254,7 +254,7 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
 
 // The items before those of a vector; `first` has none.
 ref items_before(tal_t* x, tal_t* first) {
-    ref start = q_collect(&first, 1), rest = tal_vec_slice(x, 0, x->len - 1);
+    ref start = q_enlist(first), rest = tal_vec_slice(x, 0, x->len - 1);
     if (start.failed()) return start;
     return rest.failed() ? std::move(rest) : tal_vec_concat(start, rest);
 }

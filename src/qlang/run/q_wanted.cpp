@@ -33,8 +33,7 @@ std::optional<ref> first_rows(tal_t* names, tal_t* table, bool descending, int64
     }
     ref rows = tal_topk_indices(columns, down, nullptr, int(count), tal_table_nrows(table), n);
     if (rows.failed()) return std::nullopt;
-    tal_t* path = rows;
-    return q_index_at(table, &path, 1);
+    return q_index_at(table, rows);
 }
 
 } // namespace

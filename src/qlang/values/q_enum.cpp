@@ -98,13 +98,11 @@ bool q_enum_leads_to(const tal_t* table, int64_t name) {
 
 ref q_enum_stamp(ref x, int64_t domain) {
     if (!x || x.failed()) return x;
-    auto stamp_slots = [&](int64_t n) {
+    auto stamp_slots = [&](int64_t n) -> ref {
         ref own = tal_cow(std::move(x));
         for (int64_t i = 0; i < n && !own.failed(); ++i) {
             ref& slot = owner(tal_items(own)[i]);
-            ref stamped = q_enum_stamp(std::move(slot), domain);
-            if (stamped.failed()) return stamped;
-            slot = std::move(stamped);
+            if (failure problem = replace(slot, q_enum_stamp(std::move(slot), domain))) return problem;
         }
         return own;
     };
@@ -170,6 +168,21 @@ ref q_enum_coerce(tal_t* enumeration, tal_t* values) {
     return q_enum_stamp(positions_in(domain, values), domain);
 }
 
+std::optional<ref> q_enum_sought(const tal_t* enumeration, tal_t* symbols) {
+    tal_t* values = nullptr;
+    if (symbols->type != TAL_SYM || q_enum_domain_kind(q_enum_domain(enumeration), &values) != Q_ENUM_SYMBOLS)
+        return std::nullopt;
+    for (int64_t i = 0; i < symbols->len; ++i) {
+        if (tal_sym_at(symbols, i) == 0) return std::nullopt;
+    }
+    ref places = tal_find_fn(values, symbols);
+    if (places.failed()) return places;
+    places = tal_cow(std::move(places));
+    if (places.failed()) return places;
+    for (int64_t& place : items<int64_t>(places)) place = place < 0 ? INT64_MAX : place;
+    return q_enum_stamp(std::move(places), q_enum_domain(enumeration));
+}
+
 ref q_enum_dollar(tal_t* domain, tal_t* y) {
     if (domain->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     return q_enum_stamp(positions_in(domain->i64, y), domain->i64);
@@ -182,7 +195,7 @@ std::optional<ref> q_enum_extend_try(tal_t* domain, tal_t* y) {
     if (bound && bound->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     ref held = bound ? share(bound) : tal_column_new(TAL_SYM, 0);
     if (held.failed()) return held;
-    ref added = tal_is_atom(y) ? q_collect(&y, 1) : share(y);
+    ref added = tal_is_atom(y) ? q_enlist(y) : share(y);
     added = added.failed() ? std::move(added) : tal_except_fn(added, held);
     added = added.failed() ? std::move(added) : distinct_rows(added);
     if (added.failed()) return added;
@@ -206,8 +219,7 @@ std::optional<ref> q_enum_deref(tal_t* x, int64_t name) {
     if (!column) return std::nullopt;
     ref at = q_enum_positions(x);
     if (at.failed()) return at;
-    tal_t* path = at;
-    return q_index_at(column, &path, 1);
+    return q_index_at(column, at);
 }
 
 ref q_enum_null_col(int64_t domain, int64_t n) {

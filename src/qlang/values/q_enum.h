@@ -37,6 +37,9 @@ ref q_enum_null_col(int64_t domain, int64_t n);
 ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width); // 4 or 8 bytes each, -1 a null
 // Values as an enumeration over the same domain; 'cast for one that the domain lacks.
 ref q_enum_coerce(tal_t* enumeration, tal_t* values);
+// The same for a search: what the domain lacks is a position that no item has. Nothing for what are no symbols, and where a
+// null is among them, which may have a place or none.
+std::optional<ref> q_enum_sought(const tal_t* enumeration, tal_t* symbols);
 // `=` and `<>` with symbols, or without an operation `in`; nothing when the operands are others.
 std::optional<ref> q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op);
 char q_enum_meta_f(const tal_t* column, int64_t* domain); // type letter when the domain is a table, else 0

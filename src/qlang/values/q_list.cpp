@@ -75,8 +75,7 @@ ref q_collect(tal_t* const* items, int64_t n) {
 ref q_collect_item(tal_t* x, int64_t i) {
     if (x->type != TAL_TABLE) {
         const ref item = q_item(x, i);
-        tal_t* only = item;
-        return item.failed() ? item.share() : q_collect(&only, 1);
+        return item.failed() ? item.share() : q_enlist(item);
     }
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);

@@ -10,6 +10,7 @@ ref q_item(tal_t* x, int64_t i); // an item within the count; rows are dictionar
 
 // Borrowed values as one: atoms of one type a vector, records with the same keys a table, else a list.
 ref q_collect(tal_t* const* items, int64_t n);
+inline ref q_enlist(tal_t* x) { return q_collect(&x, 1); }
 // The same for one item of x. A row of a table is cut out as a table: what lies in its cells, tables too, is not
 // taken apart and put together again at each level.
 ref q_collect_item(tal_t* x, int64_t i);

@@ -149,7 +149,7 @@ ref q_table_bcast_col(tal_t* x, int64_t n) {
     if (n <= 0) return x->type < 0 && x->type > -TAL_ENUM ? q_type_empty(int8_t(-x->type)) : tal_list_new(0);
     if (x->type < 0 && x->type >= -TAL_ENUM) {
         // One item, gathered n times, gives the vector of its type.
-        ref one = q_collect(&x, 1);
+        ref one = q_enlist(x);
         buffer<int64_t> rows = buffer<int64_t>::zeroed(n);
         if (one.failed()) return one;
         return rows ? gather(one, rows.get(), n) : q_err(Q_ERR_WSFULL);

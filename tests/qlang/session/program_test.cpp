@@ -113,6 +113,12 @@ TEST_F(program, fires_its_timer_while_it_waits_for_input) {
     EXPECT_EQ(shell("mkfifo quiet && $V timer.q -q <>quiet").status, 3);
 }
 
+TEST_F(program, starts_without_input_and_output) {
+    file("server.q", "\\1 out\n-1\"ready\";\n`:made set 1 2 3;\nexit count get`:made\n");
+    EXPECT_EQ(shell("$V server.q <&- >&- 2>&-").status, 3);
+    EXPECT_EQ(shell("cat out").output, "ready\n");
+}
+
 TEST_F(program, keeps_its_files_from_child_processes) {
     EXPECT_EQ(run({"-q"}, "\\ls /proc/self/fd | wc -l\n").output, run({"-q"}, "\\ls /proc/self/fd | wc -l\n").output);
     const process_outcome outcome = run({"-q"}, "\\ls -l /proc/self/fd | grep -c -e epoll -e vorlen\n");

@@ -23,6 +23,8 @@ TEST(restricted, refuses_what_reaches_the_process) {
                              "@[`.h;`HOME;:;\"/\"]",
                              ".h.ty[`q]:\"x\"",
                              ".Q.s:{x}",
+                             ".massive.url:\"https://elsewhere\"",
+                             ".sql.i.MOMENTS[`avg]:`other",
                              "system\"ls\"",
                              "exit 0",
                              "getenv`HOME",

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "ops/items/lanes.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_tok.h"
@@ -27,16 +28,39 @@ struct duck_string { // a text of up to 12 bytes lies in it
 };
 static_assert(sizeof(duck_string) == 16);
 
-// Where a companion has nothing to say.
-ref absent_column(int kind, int64_t n) {
-    ref out = tal_vec_of_len(QD_CO_TYPES[kind], n);
-    if (out.failed()) return out;
-    with_type(out->type, [&]<class T>(type_tag<T>) {
-        std::fill_n(tal_data<typename T::item>(out), n, T::null());
+// A companion with items up to row n, which has nothing to say there.
+ref silent_until(ref said, int64_t n) {
+    if (said.failed() || said->len >= n) return said;
+    if (said->type == TAL_LIST) {
+        while (!said.failed() && said->len < n) said = tal_list_push(std::move(said), tal_charv(""));
+        return said;
+    }
+    const int64_t before = said->len;
+    said = tal_vec_reserve(std::move(said), n);
+    if (said.failed()) return said;
+    with_type(said->type, [&]<class T>(type_tag<T>) {
+        std::fill_n(tal_data<typename T::item>(said) + before, n - before, T::null());
         return 0;
     });
-    out->attrs |= TAL_ATTR_HAS_NULLS;
-    return out;
+    said->len = n;
+    said->attrs |= TAL_ATTR_HAS_NULLS;
+    return said;
+}
+ref absent_column(int kind, int64_t n) { return silent_until(tal_vec_new(QD_CO_TYPES[kind], n), n); }
+
+// And what was said of the next rows.
+ref say_more(ref said, const ref& more) {
+    const int64_t before = said->len, n = before + more->len;
+    said = tal_vec_reserve(std::move(said), n);
+    if (said.failed()) return said;
+    if (said->type == TAL_LIST)
+        for (int64_t i = 0; i < more->len; ++i) tal_items(said)[before + i] = share(tal_items(more)[i]).detach();
+    else
+        std::memcpy(tal_data<char>(said) + before * tal_width(said), tal_raw_data(more),
+                    size_t(more->len * tal_width(more)));
+    said->len = n;
+    said->attrs |= more->attrs & TAL_ATTR_HAS_NULLS;
+    return said;
 }
 
 // Items of a column as a value of their own.
@@ -66,6 +90,33 @@ ref dictionary(ref keys, ref values) {
     if (keys.failed()) return keys;
     if (values.failed()) return values;
     return tal_dict_new(std::move(keys), std::move(values));
+}
+
+// The first n items, in a block of their size.
+ref without_room(ref x, int64_t n) {
+    x->len = n;
+    const uint64_t bytes = uint64_t(n) * tal_width(x);
+    if (tal_order(x) == tal_order_for_size(bytes)) return x;
+    tal_t* fitting = tal_scratch_realloc(x, bytes);
+    if (!fitting) return q_err(Q_ERR_WSFULL);
+    (void)x.detach();
+    return ref(fitting);
+}
+
+// Whether any of them needs more than that. The flag is as wide as an item, for the sake of whole registers.
+template <class Item, class From, class F, class Odd>
+FOR_EACH_PROCESSOR bool convert(Item* to, const From* from, int64_t n, F value, Odd is_odd) {
+    using flag = std::conditional_t<
+        sizeof(Item) == 2, uint16_t,
+        std::conditional_t<sizeof(Item) == 4, uint32_t, std::conditional_t<sizeof(Item) == 1, uint8_t, uint64_t>>>;
+    flag odd = 0;
+    INDEPENDENT_ITEMS
+    for (int64_t i = 0; i < n; ++i) {
+        const Item item = value(from[i]);
+        to[i] = item;
+        odd |= flag(is_odd(from[i], item));
+    }
+    return odd;
 }
 
 } // namespace
@@ -98,17 +149,46 @@ failure qd_reader::read(duck vector, int64_t n) {
     return why ? std::move(why) : std::move(problem);
 }
 
+failure qd_reader::make_room(int64_t n) {
+    const int8_t type = map.leaf->q_type;
+    if (type == TAL_STR) return {};
+    if (!values) values = type == TAL_SYM ? tal_sym_vec_new(TAL_SYM_W32, n) : tal_vec_new(type, n);
+    if (values.failed()) return values.share();
+    if (failure why = replace(values, tal_vec_reserve(std::move(values), n))) return why;
+    values->len = n;
+    return {};
+}
+
+qd_reader qd_reader::part(int64_t first) const {
+    qd_reader out(map);
+    out.all = this;
+    out.start = first;
+    return out;
+}
+
+failure qd_reader::add(qd_reader& next) {
+    for (int kind = 0; kind < qd_companions; ++kind) {
+        ref& said = companions[kind];
+        const ref more = std::move(next.companions[kind]);
+        if (!more) continue;
+        if (!said) said = more->type == TAL_LIST ? tal_list_new(rows) : tal_vec_new(more->type, rows + more->len);
+        said = silent_until(std::move(said), rows);
+        if (!said.failed()) said = say_more(std::move(said), more);
+        if (said.failed()) return said.share();
+    }
+    std::move(next.strings.begin(), next.strings.end(), std::back_inserter(strings));
+    has_nulls |= next.has_nulls;
+    rows += next.rows;
+    return {};
+}
+
 // ---- numbers -----------------------------------------------------------------------------------
 
 template <class T>
 T* qd_reader::more(int64_t n) {
-    const int8_t type = map.leaf->q_type;
-    if (!values) values = type == TAL_SYM ? tal_sym_vec_new(TAL_SYM_W32, n) : tal_vec_new(type, n);
-    if (!values.failed()) problem = replace(values, tal_vec_reserve(std::move(values), rows + n));
-    if (values.failed()) problem = values.share();
-    if (problem) return nullptr;
-    values->len = rows + n;
-    return tal_data<T>(values) + rows;
+    if (all) return tal_data<T>(all->values) + start + rows;
+    problem = make_room(rows + n);
+    return problem ? nullptr : tal_data<T>(values) + rows;
 }
 
 // Converts all items, whatever lies in NULL rows. Only then it looks for rows that need more than that: `is_odd`
@@ -119,11 +199,7 @@ void qd_reader::numbers(const duck_view& view, int64_t n, F value, Odd is_odd, E
     item* to = more<item>(n);
     if (!to) return;
     const From* from = static_cast<const From*>(view.data);
-    bool odd = false;
-    for (int64_t i = 0; i < n; ++i) {
-        to[i] = value(from[i]);
-        odd |= is_odd(from[i], to[i]);
-    }
+    const bool odd = convert(to, from, n, value, is_odd);
     if (!odd && !view.valid) return;
     for (int64_t i = 0; i < n; ++i) {
         if (!odd && i % 64 == 0 && view.valid[i / 64] == ~uint64_t(0)) {
@@ -131,11 +207,11 @@ void qd_reader::numbers(const duck_view& view, int64_t n, F value, Odd is_odd, E
         } else if (!view.has(i)) {
             to[i] = Q::null();
             if constexpr (!Q::has_null) say_null(rows + i);
-            else values->attrs |= TAL_ATTR_HAS_NULLS;
+            else has_nulls = true;
         } else if (is_odd(from[i], to[i])) {
             if (Q::is_null(to[i])) {
                 to[i] = Q::null();
-                values->attrs |= TAL_ATTR_HAS_NULLS;
+                has_nulls = true;
             }
             explain(rows + i, from[i]);
         }
@@ -188,24 +264,25 @@ template <class Item>
 void qd_reader::say(int kind, int64_t row, Item x) {
     ref& said = companions[kind];
     if (!said) said = tal_vec_new(QD_CO_TYPES[kind], row + 1);
-    if (said.failed()) return void(problem = said.share());
-    if (said->len < row) {
-        const ref nothing = absent_column(kind, row - said->len);
-        if (!nothing.failed()) problem = replace(said, tal_vec_concat(said, nothing));
-        if (problem) return;
-    }
-    problem = replace(said, tal_vec_push<Item>(std::move(said), x));
+    said = silent_until(std::move(said), row);
+    if (!said.failed()) said = tal_vec_push<Item>(std::move(said), x);
+    if (said.failed()) problem = said.share();
 }
 
 void qd_reader::say_text(int64_t row, std::string_view text) {
     ref& said = companions[QD_RAW];
     if (!said) said = tal_list_new(row + 1);
-    while (!said.failed() && said->len <= row)
-        said = tal_list_push(std::move(said), tal_charv(said->len == row ? text : std::string_view()));
+    said = silent_until(std::move(said), row);
+    if (!said.failed()) said = tal_list_push(std::move(said), tal_charv(text));
     if (said.failed()) problem = said.share();
 }
 
 // ---- leaves ------------------------------------------------------------------------------------
+
+text_builder& qd_reader::builder() {
+    if (strings.empty()) strings.emplace_back();
+    return strings.back();
+}
 
 failure qd_reader::read_texts(const duck_view& view, int64_t n) {
     const duck_string* from = static_cast<const duck_string*>(view.data);
@@ -222,11 +299,12 @@ failure qd_reader::read_texts(const duck_view& view, int64_t n) {
         std::copy(ids.begin(), ids.end(), to);
         return {};
     }
+    text_builder& to = builder();
     for (int64_t i = 0; i < n; ++i) {
         if (view.has(i)) {
-            strings.add(from[i]);
+            to.add(from[i]);
         } else {
-            strings.add("");
+            to.add("");
             say_null(rows + i);
         }
     }
@@ -238,7 +316,7 @@ failure qd_reader::read_shown(duck vector, const duck_view& view, int64_t n) {
         std::string text;
         if (!view.has(i)) say_null(rows + i);
         else if (failure why = duck_cell_text(vector, i, &text)) return why;
-        strings.add(text);
+        builder().add(text);
     }
     return std::move(problem);
 }
@@ -445,7 +523,7 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
         int64_t* to = more<int64_t>(n);
         for (int64_t i = 0; i < n && to; ++i) {
             to[i] = least;
-            values->attrs |= TAL_ATTR_HAS_NULLS;
+            has_nulls = true;
             if (!view.has(i)) continue;
             std::string text;
             if (failure why = duck_cell_text(vector, i, &text)) return why;
@@ -519,20 +597,15 @@ failure qd_reader::read_record(duck vector, const duck_view& view, int64_t n) {
 failure qd_reader::finish(qd_column* out) {
     if (is_list()) return finish_list(out);
     if (map.is_record()) return finish_record(out);
-    if (map.leaf->q_type == TAL_STR) values = strings.column();
+    if (map.leaf->q_type == TAL_STR) values = text_builder::join(strings);
     else if (!values) values = map.leaf->q_type == TAL_NULL ? tal_list_new(0) : q_type_empty(map.leaf->q_type);
+    else if (values->len > rows) values = without_room(std::move(values), rows);
     if (values.failed()) return std::move(values);
+    if (has_nulls) values->attrs |= TAL_ATTR_HAS_NULLS;
     for (int kind = 0; kind < qd_companions; ++kind) {
-        ref& said = companions[kind];
-        if (!said) continue;
-        if (said->type == TAL_LIST) {
-            while (!said.failed() && said->len < rows) said = tal_list_push(std::move(said), tal_charv(""));
-        } else if (said->len < rows) {
-            const ref nothing = absent_column(kind, rows - said->len);
-            said = tal_vec_concat(said, nothing);
-        }
-        if (said.failed()) return std::move(said);
-        out->companions[kind] = std::move(said);
+        if (!companions[kind]) continue;
+        out->companions[kind] = silent_until(std::move(companions[kind]), rows);
+        if (out->companions[kind].failed()) return std::move(out->companions[kind]);
     }
     out->values = std::move(values);
     return {};

@@ -1,5 +1,5 @@
-// Results of DuckDB as q tables. Each chunk is taken apart while it is warm: what is flat goes straight into the
-// column, lists and records are gathered as columns of their items and put together at the end.
+// Results of DuckDB as q tables: what is flat goes straight into the column, lists and records are gathered as columns of
+// their items and put together at the end.
 #pragma once
 
 #include "ops/rows/texts.h"
@@ -19,6 +19,19 @@ public:
     failure read(duck vector, int64_t n);                 // appends the first n rows
     failure finish(qd_column* out);
 
+    // Many threads read a flat column at once, each a part of its rows:
+    //
+    //   whole.make_room(2 * n);
+    //   qd_reader low = whole.part(0), high = whole.part(n);
+    //   low.read(...); high.read(...);               // anywhere, n rows each
+    //   whole.add(low); whole.add(high);
+    bool has_parts() const {
+        return !is_list() && !map.is_record() && map.leaf->q_type != TAL_LIST && map.leaf->q_type != TAL_NULL;
+    }
+    failure make_room(int64_t n); // for n rows in all
+    qd_reader part(int64_t first) const;
+    failure add(qd_reader& next);
+
 private:
     struct range {
         int64_t start, count; // in `parts`; a count below 0: NULL
@@ -37,6 +50,7 @@ private:
     template <class Item>
     void say(int companion, int64_t row, Item x);
     void say_text(int64_t row, std::string_view text);
+    text_builder& builder();
     void say_null(int64_t row) { say<uint8_t>(QD_ISNULL, row, 1); }
 
     failure read_leaf(duck vector, const duck_view& view, int64_t n);
@@ -53,8 +67,11 @@ private:
     const qd_map& map;
     int level;
     int64_t rows = 0;
-    ref values;           // of what is flat
-    text_builder strings; // the same for texts
+    ref values; // of what is flat
+    bool has_nulls = false;
+    const qd_reader* all = nullptr; // of a part: its values go there, from row `start` on
+    int64_t start = 0;
+    std::vector<text_builder> strings; // in place of `values` for texts
     ref companions[qd_companions];
     std::vector<qd_reader> parts; // a list's items, a record's fields
     std::vector<range> ranges;    // lists and MAPs: each row's items

@@ -21,14 +21,15 @@ struct {
     std::mutex lock;
     std::condition_variable changed;
     duck busy = nullptr; // the connection that works
-    bool ends = false;
+    bool sleeps = false, ends = false;
     tal_thread* thread = nullptr;
 } watch;
 
 void watch_connection(void*) {
     std::unique_lock guard(watch.lock);
     while (!watch.ends) {
-        if (!watch.busy) watch.changed.wait(guard);
+        watch.sleeps = !watch.busy;
+        if (watch.sleeps) watch.changed.wait(guard);
         else watch.changed.wait_for(guard, std::chrono::milliseconds(50));
         if (watch.busy && tal_interrupted()) duck_ask(duckdb.connection_interrupt, watch.busy);
     }
@@ -40,7 +41,7 @@ public:
         const std::lock_guard guard(watch.lock);
         if (!watch.thread) watch.thread = tal_thread_start(watch_connection, nullptr);
         watch.busy = connection;
-        watch.changed.notify_one();
+        if (watch.sleeps) watch.changed.notify_one(); // short statements in a row need not wake it each time
     }
     ~at_work() {
         const std::lock_guard guard(watch.lock);

@@ -1,6 +1,10 @@
 // The columns of a result, and those beside them, as one q table.
 #include <algorithm>
+#include <atomic>
 #include <cstring>
+#include <deque>
+#include <mutex>
+#include <shared_mutex>
 
 #include "qlang/io/duckdb/duckdb_read.h"
 #include "qlang/io/duckdb/q_duckdb.h"
@@ -56,50 +60,109 @@ failure fold(std::vector<shown_column>& columns, shown_column& companion) {
     return {};
 }
 
-// Each thread reads a column of them; so many that it seldom waits for the others.
-failure some_chunks(qd_result& result, std::vector<duck_chunk>* chunks) {
-    constexpr size_t at_once = 128;
-    for (chunks->clear(); chunks->size() < at_once && !result.at_end();) {
-        duck_chunk chunk;
-        int64_t rows;
-        if (failure why = result.next(&chunk, &rows)) return why;
-        if (!chunk) break;
-        if (rows) chunks->push_back(std::move(chunk));
-    }
-    return {};
-}
+// Reads a result on all threads. Each takes some chunks when it is its turn, so that it knows which rows they are, and
+// reads them into their place while others take the next ones.
+class table_reading {
+public:
+    table_reading(qd_result& result, std::vector<qd_reader>& columns)
+        : result(result), columns(columns), in_order(columns.size()) {}
 
-failure read_column(qd_reader& reader, uint64_t i, const std::vector<duck_chunk>& chunks) {
-    for (const duck_chunk& chunk : chunks) {
-        duck vector = nullptr;
-        uint64_t rows = 0;
-        if (failure why = duck_call(duckdb.data_chunk_get_vector, chunk, i, &vector)) return why;
-        if (failure why = duck_call(duckdb.data_chunk_get_size, chunk, &rows)) return why;
-        if (failure why = reader.read(vector, int64_t(rows))) return why;
+    failure run() {
+        read_some(); // most results have no more
+        const auto work = [&](uint32_t, int64_t) {
+            while (read_some()) {
+            }
+        };
+        if (!result.at_end()) {
+            if (!parallel_each(tal_pool_threads(), work)) return q_err(Q_ERR_STOP);
+            last_long = rows;
+        }
+        for (some_rows& some : taken) {
+            if (some.problem) return std::move(some.problem);
+            for (size_t c = 0; c < columns.size(); ++c)
+                if (failure why = columns[c].add(some.parts[c])) return why;
+        }
+        return {};
     }
-    return {};
-}
 
-// While some chunks are read, each column by a thread, another thread gets the next ones.
-failure read_all(qd_result& result, std::vector<qd_reader>& readers) {
-    std::vector<duck_chunk> chunks, next;
-    std::vector<failure> problems(readers.size() + 1);
-    failure& ended = problems.back();
-    const auto work = [&](uint32_t, int64_t i) {
-        if (!i) ended = some_chunks(result, &next);
-        else problems[size_t(i) - 1] = read_column(readers[size_t(i) - 1], uint64_t(i) - 1, chunks);
+private:
+    struct chunk {
+        duck_chunk data;
+        int64_t rows = 0;
     };
-    if (failure why = some_chunks(result, &chunks)) return why;
-    for (; !chunks.empty(); std::swap(chunks, next)) {
-        const int64_t n = int64_t(readers.size()) + 1;
-        if (result.at_end() && chunks.size() == 1)
-            for (int64_t i = 0; i < n; ++i) work(0, i);
-        else if (!parallel_each(n, work)) return q_err(Q_ERR_STOP);
-        for (failure& why : problems)
-            if (why) return std::move(why);
+    struct some_rows {
+        std::vector<qd_reader> parts; // of each column
+        failure problem;
+    };
+
+    bool read_some() {
+        std::unique_lock turn(taking);
+        if (result.at_end() || failed) return false;
+        some_rows& mine = taken.emplace_back();
+        mine.problem = read(std::move(turn), &mine.parts);
+        if (mine.problem) failed = true;
+        return !mine.problem;
     }
-    return {};
-}
+
+    failure read(std::unique_lock<std::mutex> turn, std::vector<qd_reader>* parts) {
+        constexpr size_t at_once = 32;
+        std::vector<chunk> chunks;
+        const int64_t first = rows;
+        while (chunks.size() < at_once && !result.at_end()) {
+            chunk next;
+            if (failure why = result.next(&next.data, &next.rows)) return why;
+            rows += next.rows;
+            if (next.rows) chunks.push_back(std::move(next));
+        }
+        if (rows > room)
+            if (failure why = make_room()) return why;
+        for (const qd_reader& column : columns) parts->push_back(column.part(first));
+        for (size_t c = 0; c < columns.size(); ++c) {
+            if (columns[c].has_parts()) continue;
+            turn = std::unique_lock(in_order[c]); // only now the one behind us goes on
+            if (failure why = read_column(columns[c], c, chunks)) return why;
+        }
+        turn.unlock();
+        const std::shared_lock stays(moving);
+        for (size_t c = 0; c < columns.size(); ++c)
+            if (columns[c].has_parts())
+                if (failure why = read_column((*parts)[c], c, chunks)) return why;
+        return {};
+    }
+
+    failure make_room() {
+        const std::unique_lock nobody_reads(moving);
+        const auto of = [&](int64_t n) -> failure {
+            for (qd_reader& column : columns)
+                if (column.has_parts())
+                    if (failure why = column.make_room(n)) return why;
+            return room = n, failure();
+        };
+        if (result.at_end()) return of(rows);
+        // Often there are as many as in the last long result, whose memory then serves again.
+        if (rows < last_long && rows > last_long / 64 && !of(last_long)) return {};
+        return of(2 * rows);
+    }
+
+    static failure read_column(qd_reader& reader, uint64_t column, const std::vector<chunk>& chunks) {
+        for (const chunk& some : chunks) {
+            duck vector = nullptr;
+            if (failure why = duck_call(duckdb.data_chunk_get_vector, some.data, column, &vector)) return why;
+            if (failure why = reader.read(vector, some.rows)) return why;
+        }
+        return {};
+    }
+
+    qd_result& result;
+    std::vector<qd_reader>& columns;
+    std::mutex taking;
+    std::vector<std::mutex> in_order; // for columns without parts, which are read from end to end
+    std::shared_mutex moving;         // of columns that grow
+    int64_t rows = 0, room = 0;
+    static inline int64_t last_long = 0; // rows
+    std::deque<some_rows> taken;
+    std::atomic<bool> failed = false;
+};
 
 } // namespace
 
@@ -120,7 +183,7 @@ ref qd_read_table(qd_result& result, const qd_refine& refine) {
             return q_duckdb_fail("two result columns named " + c.name);
         readers.emplace_back(c.map);
     }
-    if (failure why = read_all(result, readers)) return why;
+    if (failure why = table_reading(result, readers).run()) return why;
     for (size_t i = 0; i < columns.size(); ++i)
         if (failure why = readers[i].finish(&columns[i].data)) return why;
     for (shown_column& c : columns)

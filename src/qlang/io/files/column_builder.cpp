@@ -71,9 +71,7 @@ failure table_builder::append(std::span<table_piece> pieces, double share) {
         if (!items) items = tal_column_new(q_type_of_char(letters[k]), 0);
         const int64_t room =
             items.failed() || tal_vec_capacity(items) >= rows ? rows : std::max(expected, rows + rows / 2);
-        ref grown = tal_vec_reserve(std::move(items), room);
-        if (grown.failed()) return grown;
-        items = std::move(grown);
+        if (failure problem = replace(items, tal_vec_reserve(std::move(items), room))) return problem;
         items->len = rows;
     }
     const bool copied = parallel_each(int64_t(pieces.size()), [&](uint32_t, int64_t p) {
@@ -99,10 +97,7 @@ failure table_builder::column::append(size_t k, std::span<table_piece> pieces, i
     if (mixed.empty() && std::ranges::none_of(pieces, is_mixed)) {
         std::vector<text_builder> parts;
         for (table_piece& piece : pieces) parts.push_back(std::move(piece.columns[k].texts));
-        ref grown = text_builder::add_to(std::move(items), parts, expected);
-        if (grown.failed()) return grown;
-        items = std::move(grown);
-        return {};
+        return replace(items, text_builder::add_to(std::move(items), parts, expected));
     }
     for (table_piece& piece : pieces) {
         if (piece.rows) mixed.push_back(std::move(piece.columns[k]));

@@ -14,6 +14,7 @@
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
 #include "qlang/run/q_damage.h"
+#include "runtime/pool.h"
 #include "vec/str.h"
 
 namespace {
@@ -65,11 +66,24 @@ char* file_of(const tal_t* v) { return reinterpret_cast<char*>(const_cast<tal_t*
 
 // ---- compressed columns ----
 
-enum : uint8_t { CLOSED, OPENING, OPEN, DAMAGED };
+enum : uint8_t { CLOSED, OPEN, DAMAGED };
 
-// Each part that was opened is a mapping of its own, of which the system allows some 65,000 in all.
-constexpr int64_t most_parts = 256;
-constexpr int most_columns = 200;
+struct zipped_part {
+    std::atomic<int64_t> taken = 0, expanded = 0; // blocks: by threads that are at it, and those that are ready
+    std::atomic<bool> sound = true;
+    std::atomic<uint8_t> state = CLOSED;
+
+    void close() {
+        taken = expanded = 0;
+        sound = true;
+        state = CLOSED;
+    }
+};
+
+// Each part that was opened is a mapping of its own, of which the system allows some 65,000 in all. So the first columns
+// have many parts, and those of a database that is open with all its days have few.
+constexpr int finely_cut = 64, most_columns = 2000;
+constexpr int64_t parts_of(int columns) { return columns < finely_cut ? 256 : 8; }
 
 // Pages that nobody may touch until their part is expanded. The first part is one block, as opening a column takes no
 // longer than that; the others have more. The handler of faults looks through the list of these without a lock, so an
@@ -84,12 +98,12 @@ struct zipped_column {
     size_t bytes = 0;
     q_mapped_file file;
     q_io_zip_map zip;
-    ref ends, texts;    // of a string vector, whose elements are expanded from these instead
-    int64_t blocks = 1; // in a part but the first two, which share that many
-    std::unique_ptr<std::atomic<uint8_t>[]> states;
+    ref ends, texts;                      // of a string vector, whose elements are expanded from these instead
+    int64_t blocks = 1;                   // in a part but the first two, which share that many
+    std::unique_ptr<zipped_part[]> parts; // numbered from 0 to last_part()
     zipped_column* next = nullptr;
 
-    int64_t parts() const { return part_of(zip.length - 1) + 1; }
+    int64_t last_part() const { return part_of(zip.length - 1); }
     int64_t part_of(int64_t at) const { return at < zip.block ? 0 : at / zip.block / blocks + 1; }
     int64_t first_block(int64_t part) const { return part < 2 ? part : (part - 1) * blocks; }
     int64_t end_block(int64_t part) const { return part ? std::min(part * blocks, int64_t(zip.blocks.size())) : 1; }
@@ -100,6 +114,7 @@ struct zipped_column {
     }
 };
 std::atomic<zipped_column*> columns;
+std::atomic<int> in_use;
 
 std::mutex columns_change;
 
@@ -128,42 +143,41 @@ bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
     abort();
 }
 
-// A part is expanded aside and moved into its place whole: other threads see all of it or none. False when it is open
-// already, or another thread is about to open it.
-bool expand_part(zipped_column& c, int64_t part) {
-    std::atomic<uint8_t>& state = c.states[part];
-    const size_t room = c.room_of(part);
-    uint8_t now = CLOSED;
-    if (!room || !state.compare_exchange_strong(now, OPENING)) return false;
-    auto* aside = reinterpret_cast<uint8_t*>(c.aside(part));
-    bool good = true;
-    const int64_t first = c.first_block(part), end = c.end_block(part);
-    for (int64_t i = first; i < end; ++i) {
-        uint8_t* to = aside + (i - first) * c.zip.block;
-        if (c.ends ? make_elements(c, i, reinterpret_cast<tal_str_t*>(to)) : c.zip.expand(i, to)) continue;
-        good = false;
-    }
-    char* const place = c.begin(part);
-    const void* now_there = good ? mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, place)
-                                 : mmap(place, room, PROT_READ | PROT_WRITE, anonymous | MAP_FIXED, -1, 0);
+// Expands one more block of a part, aside; false when none is left. The last one moves the part into its place whole:
+// other threads see all of it or none.
+bool expand_block(zipped_column& c, int64_t number) {
+    zipped_part& part = c.parts[number];
+    const int64_t first = c.first_block(number), n = c.end_block(number) - first, i = part.taken++;
+    if (i >= n) return false;
+    auto* aside = reinterpret_cast<uint8_t*>(c.aside(number));
+    uint8_t* to = aside + i * c.zip.block;
+    if (!(c.ends ? make_elements(c, first + i, reinterpret_cast<tal_str_t*>(to)) : c.zip.expand(first + i, to)))
+        part.sound = false;
+    if (++part.expanded < n) return true;
+    const size_t room = c.room_of(number);
+    char* const place = c.begin(number);
+    const void* now_there = part.sound ? mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, place)
+                                       : mmap(place, room, PROT_READ | PROT_WRITE, anonymous | MAP_FIXED, -1, 0);
     if (now_there == MAP_FAILED) no_memory();
-    expanded_blocks += end - first;
-    state = good ? OPEN : DAMAGED;
-    state.notify_all();
+    expanded_blocks += n;
+    part.state = part.sound ? OPEN : DAMAGED;
+    part.state.notify_all();
     return true;
 }
 
-// False when it is damaged. Threads that work on a column together need the same part at the same time: those that
-// would have to wait open the next ones meanwhile.
-bool open_part(zipped_column& c, int64_t part) {
+// False when it is damaged. Idle threads of the pool help. Those that work on a column together need the same part at the
+// same time, and expand the next ones while they wait.
+bool open_part(zipped_column& c, int64_t number) {
     constexpr int64_t ahead = 32;
-    expand_part(c, part);
-    const int64_t end = std::min(c.parts(), part + ahead);
-    for (int64_t next = part + 1; c.states[part] == OPENING;) {
-        while (next < end && !expand_part(c, next)) ++next;
-        if (next == end) c.states[part].wait(OPENING);
+    std::atomic<uint8_t>& state = c.parts[number].state;
+    if (state == CLOSED && tal_pool_threads() > 1) // a dispatch without others would only forget that it was cancelled
+        parallel_each(c.end_block(number) - c.first_block(number), [&](uint32_t, int64_t) { expand_block(c, number); });
+    const int64_t end = std::min(c.last_part() + 1, number + ahead);
+    for (int64_t next = number; state == CLOSED;) {
+        while (next < end && state == CLOSED && !expand_block(c, next)) ++next;
+        if (next == end) state.wait(CLOSED);
     }
-    return c.states[part] == OPEN;
+    return state == OPEN;
 }
 
 zipped_column* column_at(const void* address) {
@@ -239,10 +253,10 @@ failure found_damage() {
     const std::lock_guard lock(columns_change);
     for (zipped_column* c = columns; c; c = c->next) {
         const int64_t sound = c->ends ? 0 : 1; // the first part of others has the value's header, and was looked at
-        for (int64_t part = sound; c->data && part < c->parts(); ++part) {
-            if (c->states[part] != DAMAGED) continue;
+        for (int64_t part = sound; c->data && part <= c->last_part(); ++part) {
+            if (c->parts[part].state != DAMAGED) continue;
             mmap(c->begin(part), c->room_of(part), PROT_NONE, anonymous | MAP_FIXED, -1, 0);
-            c->states[part] = CLOSED;
+            c->parts[part].close();
         }
     }
     return q_err(Q_ERR_CORRUPT);
@@ -259,9 +273,9 @@ void unmap(tal_t* v) {
         bytes = c->bytes;
         is_kept = bytes >= huge_page;
         // Neighbours that were not opened go at once.
-        for (int64_t part = 0, end; part < c->parts(); part = end + 1) {
+        for (int64_t part = 0, end; part <= c->last_part(); part = end + 1) {
             size_t closed = 0;
-            for (end = part; end < c->parts() && c->states[end] != OPEN; ++end) closed += c->room_of(end);
+            for (end = part; end <= c->last_part() && c->parts[end].state != OPEN; ++end) closed += c->room_of(end);
             if (!closed) continue;
             munmap(c->aside(part), closed);
             is_kept = false;
@@ -271,11 +285,12 @@ void unmap(tal_t* v) {
             left_behind.replace({file, bytes, c->zip.block, c->blocks});
         }
         c->data = nullptr;
+        --in_use;
         c->file = {};
         c->zip = {};
         ends = std::move(c->ends);
         texts = std::move(c->texts);
-        c->states.reset();
+        c->parts.reset();
     }
     mapped -= int64_t(page + bytes);
     munmap(file - page, is_kept ? page : page + bytes);
@@ -319,6 +334,7 @@ std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t
 // Pages that nobody may touch yet. Null when there is no room for them.
 static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref ends, ref texts) {
     const size_t bytes = in_pages(size_t(zip.length));
+    const int64_t most_parts = parts_of(in_use);
     int64_t blocks = (int64_t(zip.blocks.size()) + most_parts - 1) / most_parts;
     if (blocks > 1) blocks = (blocks * zip.block + huge_page - 1) / huge_page * huge_page / zip.block;
     char* base = reserve_aligned(page + bytes, PROT_NONE, page);
@@ -342,9 +358,10 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
     zipped_column* c;
     {
         const std::lock_guard lock(columns_change);
-        int in_use = 0;
-        for (c = columns; c && c->data; c = c->next) ++in_use;
         if (in_use == most_columns) return give_up();
+        ++in_use;
+        for (c = columns; c && c->data; c = c->next) {
+        }
         const bool fresh = !c;
         if (fresh) c = new zipped_column;
         c->bytes = bytes;
@@ -354,7 +371,7 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         c->texts = std::move(texts);
         c->blocks = blocks;
         c->workshop = workshop;
-        c->states = std::make_unique<std::atomic<uint8_t>[]>(size_t(c->parts()));
+        c->parts = std::make_unique<zipped_part[]>(size_t(c->last_part() + 1));
         c->data = base + page;
         if (fresh) {
             c->next = columns;

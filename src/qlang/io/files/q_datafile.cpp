@@ -259,8 +259,9 @@ ref q_data_file::read_object() const {
 // The first bytes of `name#`. It is compressed only where this file is: texts may look like anything.
 ref q_data_file::read_second(const tal_file& second, int64_t n) const {
     if (!second) return q_err(Q_ERR_IO);
-    if (n < 0) return corrupt();
-    if (zipped) return q_io_read_open(second, 0, n);
+    if (zipped) return n < 0 ? corrupt() : q_io_read_open(second, 0, n);
+    struct stat about;
+    if (fstat(second.get(), &about) != 0 || n < 0 || n > about.st_size) return corrupt();
     ref bytes = tal_vec_of_len(TAL_U8, n);
     if (bytes.failed()) return bytes;
     return q_io_read_at(second.get(), tal_data<uint8_t>(bytes), n, 0) == n ? std::move(bytes) : corrupt();

@@ -125,7 +125,7 @@ failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
         bytes = {reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8};
     } else {
         if (value->type == -f.type) {
-            one = q_collect(&value, 1);
+            one = q_enlist(value);
             if (one.failed()) return one.share();
             value = one;
         }
@@ -222,7 +222,7 @@ bool made(const std::string& path, const tal_file& empty, tal_t* value, failure*
     *problem = batch.open(path);
     if (*problem) return true;
     if (empty ? !tal_file_stands_at(empty, path.c_str()) : tal_path_is(path.c_str()) != TAL_PATH_NONE) return false;
-    const ref items = value->type < 0 ? q_collect(&value, 1) : share(value);
+    const ref items = value->type < 0 ? q_enlist(value) : share(value);
     q_file_image image;
     *problem = items.failed() ? failure(items.share()) : q_wirefile_image(items, &image);
     if (!*problem) *problem = q_wirefile_put(batch, path, image, q_wirefile_default_zip());

@@ -29,7 +29,7 @@ ref save(tal_t* target, tal_t* y, const q_io_zip_how* zip) {
     } else if (q_text_of(y, &text)) {
         problem = q_io_write_all(path, {q_bytes(text)});
     } else {
-        const ref items = y->type < 0 ? q_collect(&y, 1) : share(y);
+        const ref items = y->type < 0 ? q_enlist(y) : share(y);
         if (items.failed()) return items.share();
         if (items->type <= 0 || items->type == TAL_SYM || items->type > TAL_TIME) return q_err(Q_ERR_NYI);
         problem = q_io_write_all(path, {{tal_data<uint8_t>(items), size_t(items->len) * tal_width(items)}});

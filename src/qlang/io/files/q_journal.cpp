@@ -88,17 +88,18 @@ std::optional<q_journal> q_journal::of(tal_file file) {
 }
 
 q_journal::farewell::farewell(const std::string& path) {
-    uint8_t first[3];
+    uint32_t first;
     tal_file old = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
-    if (old && q_io_read_at(old.get(), first, sizeof first, 0) == sizeof first && first[0] == 0xff && first[1] == 1 &&
-        first[2] == TAL_LIST)
+    if (old && q_io_read_at(old.get(), reinterpret_cast<uint8_t*>(&first), sizeof first, 0) == sizeof first &&
+        first == start)
         file = std::move(old);
 }
 
 void q_journal::farewell::tell() {
     struct stat about;
     q_mapped_file head;
-    if (file && !tal_file_lock_ex(file) && fstat(file.get(), &about) == 0 && !about.st_nlink && head.open(file, true))
+    // What nobody can map has no writers to tell, and its lock may be our own.
+    if (file && head.open(file, true) && !tal_file_lock_ex(file) && fstat(file.get(), &about) == 0 && !about.st_nlink)
         replace_header(file, head, farewell_start);
     file = {};
 }

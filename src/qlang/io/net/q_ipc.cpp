@@ -1,6 +1,5 @@
 // One connection is a selector in the event loop. `on_read` gathers what arrives, `step` takes one whole message out
-// of it, `serve` evaluates and answers. The first bytes tell a login from an HTTP request. What the other side does not
-// take yet waits in a queue; who is too slow for too long is cut off.
+// of it, `serve` evaluates and answers. The first bytes tell a login from an HTTP request. Who is too slow for too long is cut off.
 #include "qlang/io/net/q_ipc.h"
 
 #include <algorithm>
@@ -23,11 +22,10 @@
 
 namespace {
 
-constexpr int login_ms = 5'000, stalled_ms = 30'000, farewell_ms = 1'000;
+constexpr int login_ms = 5'000, farewell_ms = 1'000;
 constexpr int64_t turn_ns = 2'000'000; // for what one connection has sent; then the next has its turn
 constexpr int worker_ms = 500;         // for a worker to leave by itself
-constexpr int64_t most_queued = int64_t{1} << 30;
-constexpr int64_t much = 1 << 20; // bytes, for one connection
+constexpr int64_t much = 1 << 20;      // bytes, for one connection
 constexpr size_t login_limit = 512;
 
 std::map<int, q_connection_ref> connections;
@@ -38,10 +36,6 @@ q_connection_ref of(const tal_selector_t& self) { return static_cast<q_connectio
 
 bool is_open(const q_connection& c) { return c.ready && !c.leaving; }
 
-void close_now(q_connection& c) {
-    if (!c.closed) c.loop->remove(c.selector);
-}
-
 // ---- callbacks that users bind in .z -----------------------------------------------------------
 
 std::optional<ref> callback(int64_t name) { // when it is set
@@ -49,13 +43,12 @@ std::optional<ref> callback(int64_t name) { // when it is set
     if (bound && q_is_fn(bound)) return share(bound);
     return std::nullopt;
 }
-std::optional<ref> callback(std::string_view name) { return callback(tal_sym_find(name)); }
 
 // The handle that callbacks are given.
 ref shown(const q_connection& c) { return tal_i32(c.provider < 0 ? c.handle : c.provider); }
 
 void tell(q_connection& c, const std::string& name, const ref& argument) {
-    const std::optional<ref> function = callback(name);
+    const std::optional<ref> function = q_ipc_callback(name);
     if (!function || argument.failed()) return;
     const q_ipc_serving serving(&c, false);
     const ref answer = q_apply1(*function, argument);
@@ -79,169 +72,18 @@ ref sweep(tal_t*) {
         if (is_late(*c, now)) late.push_back(c);
     }
     for (const q_connection_ref& c : late)
-        if (!c->web || !q_web_cut_short(*c)) close_now(*c);
+        if (!c->web || !q_web_cut_short(*c)) q_ipc_drop(*c);
     if (!any) tal_runtime_get_poll()->timers.remove(std::exchange(sweeper, -1));
     return tal_null();
 }
 
-void set_deadline(q_connection& c, int64_t ms) {
-    c.deadline = tal_time_now_ms() + ms;
-    if (sweeper < 0) sweeper = c.loop->timers.add(1000, 0, tal_fn_unary("sweep", 0, sweep));
-}
-
-// ---- sending -----------------------------------------------------------------------------------
-
-// Is there something to do as soon as the socket can be written? Encryption may have to write before it reads on, and
-// the other way round.
-void watch(q_connection& c) {
-    if (c.closed) return;
-    const tal_sock_io_t* io = tal_sock_io(c.handle);
-    const bool to_say = !c.outbox.empty() || (c.leaving && !c.ended);
-    const bool wanted = io ? io->recv_must_write || (to_say && !io->send_must_read) : to_say;
-    if (wanted != c.watches_writes) c.loop->watch_writes(c.selector, c.watches_writes = wanted);
-}
-
-void sent(q_connection& c, size_t n) {
-    c.queued_bytes -= int64_t(n);
-    byte_span& bytes = c.outbox.front().bytes;
-    bytes = bytes.subspan(n);
-    if (!bytes.empty()) return;
-    c.queued_messages -= c.outbox.front().ends_message;
-    c.outbox.pop_front();
-}
-
-// The stream is cut inside a message. The loop will find its end, and close.
-bool give_up(q_connection& c) {
-    shutdown(c.handle, SHUT_RDWR);
-    c.outbox.clear();
-    c.queued_bytes = c.queued_messages = 0;
-    c.deadline = INT64_MAX;
-    return false;
-}
-
-// Sends what is queued, as long as the other side takes some of it within this time. False when the connection broke.
-bool send_queued(q_connection& c, int wait_ms) {
-    if (c.outbox.empty()) return true; // a deadline of its login stays
-    while (!c.outbox.empty()) {
-        const byte_span bytes = c.outbox.front().bytes;
-        const int64_t n = tal_sock_send_some(c.handle, bytes.data(), bytes.size());
-        if (n >= 0) sent(c, size_t(n));
-        else if (errno != EAGAIN) return give_up(c);
-        else if (!wait_ms) return true;
-        else if (tal_sock_wait_writable(c.handle, wait_ms) < 1) return give_up(c);
-    }
-    c.deadline = INT64_MAX;
-    return true;
-}
-
-// The other side closes first: if we did, with bytes of its own unread, it could lose what we sent.
-void hang_up(q_connection& c) {
-    c.ended = tal_sock_end(c.handle);
-    set_deadline(c, login_ms);
-    watch(c);
-}
-
-// Nothing more is read; what was sent before still arrives.
-void leave(q_connection& c) {
-    c.leaving = true;
-    if (c.outbox.empty()) hang_up(c);
-}
-
-void on_read(tal_poll_t& loop, tal_selector_t& self);
-
-void on_write(tal_poll_t& loop, tal_selector_t& self) {
-    const q_connection_ref c = of(self);
-    if (const tal_sock_io_t* io = tal_sock_io(c->handle); io && io->recv_must_write) on_read(loop, self);
-    if (c->closed) return;
-    const int64_t before = c->queued_bytes;
-    send_queued(*c, 0);
-    if (c->queued_bytes && c->queued_bytes < before) set_deadline(*c, stalled_ms);
-    if (c->leaving && !c->ended && c->outbox.empty()) hang_up(*c);
-    watch(*c);
-}
-
-// Sends as much of it as the other side takes now, and queues the rest.
-bool send_piece(q_connection& c, const ref& held, byte_span bytes, bool ends_message) {
-    if (c.outbox.empty()) {
-        const int64_t n = tal_sock_send_some(c.handle, bytes.data(), bytes.size());
-        if (n < 0 && errno != EAGAIN) return give_up(c);
-        if (n > 0) bytes = bytes.subspan(size_t(n));
-        if (bytes.empty()) return true;
-    }
-    c.outbox.push_back({held.share(), bytes, ends_message});
-    c.queued_bytes += int64_t(bytes.size());
-    c.queued_messages += ends_message;
-    return true;
-}
-
-// What we ask of others is on its way before we go on. For those who came to us we never wait: the loop sends the
-// rest as they take it.
-bool send_rest(q_connection& c, bool others_wait) {
-    if (c.outbox.empty()) return c.deadline = INT64_MAX, true;
-    if (c.outbound) return send_queued(c, stalled_ms);
-    if (others_wait) return c.queued_bytes <= most_queued || give_up(c);
-    watch(c);
-    set_deadline(c, stalled_ms);
-    return true;
-}
-
-byte_span all_bytes(const ref& vector) {
-    return {static_cast<const uint8_t*>(tal_raw_data(vector)), size_t(vector->len * tal_width(vector))};
-}
-
-// Why a value cannot be sent; a connection that broke meanwhile is no reason.
-failure say(q_connection& c, tal_t* value, q_wire_type type, bool* open) {
-    std::vector<q_wire_lent> lent;
-    const ref message = q_wire_serialize(value, type, c.compresses ? nullptr : &lent);
-    if (message.failed()) return message.share();
-    *open = !c.closed;
-    if (lent.empty()) return *open = q_ipc_send(c, message), failure();
-    const byte_span bytes = all_bytes(message);
-    const bool others_wait = !c.outbox.empty();
-    size_t done = 0;
-    for (const q_wire_lent& l : lent) {
-        *open = *open && send_piece(c, message, bytes.subspan(done, l.at - done), false) &&
-                send_piece(c, l.vector, all_bytes(l.vector), l.at == bytes.size());
-        done = l.at;
-    }
-    *open = *open && (done == bytes.size() || send_piece(c, message, bytes.subspan(done), true)) &&
-            send_rest(c, others_wait);
-    return {};
-}
-
-void respond(q_connection& c, const ref& value) {
-    bool open;
-    if (failure problem = say(c, value, Q_WIRE_RESPONSE, &open)) {
-        const ref reason = std::move(problem);
-        problem = say(c, reason, Q_WIRE_RESPONSE, &open);
-    }
-}
-
 // ---- login -------------------------------------------------------------------------------------
-
-// Only a clear yes lets somebody in: true, or a number that is neither null nor 0.
-bool says_yes(const tal_t* x) {
-    if (!tal_is_atom(x) || !q_type_is_num_tag(x->type) || tal_atom_is_null(x)) return false;
-    return x->type == -TAL_F64 || x->type == -TAL_F32 ? x->f64 != 0 : q_type_as_i64(x) != 0;
-}
-
-bool is_admitted(q_connection& c, std::string_view password) {
-    if (c.needs_password && !q_ipc_password_ok(c.user, password)) return false;
-    const std::optional<ref> function = callback(".z.pw");
-    if (!function) return true;
-    const ref user = tal_sym(tal_sym_intern(c.user)), secret = tal_charv(password);
-    if (secret.failed()) return false;
-    const q_ipc_serving serving(&c, false);
-    const ref answer = q_apply2(*function, user, secret);
-    if (answer.failed()) q_console_write_err("ipc: .z.pw hook raised an error - rejecting", true);
-    return !answer.failed() && says_yes(answer);
-}
 
 bool log_in(q_connection& c) {
     const byte_span bytes = c.inbox.unread();
     const auto end = std::find(bytes.begin(), bytes.end(), 0);
     const size_t length = size_t(end - bytes.begin());
-    if (length > login_limit) return close_now(c), false;
+    if (length > login_limit) return q_ipc_drop(c), false;
     if (end == bytes.end()) return false;
     std::string text(bytes.begin(), end);
     c.inbox.take(length + 1);
@@ -253,9 +95,9 @@ bool log_in(q_connection& c) {
     }
     const size_t colon = std::min(text.find(':'), text.size());
     c.user = text.substr(0, colon);
-    const bool admitted = is_admitted(c, std::string_view(text).substr(std::min(colon + 1, text.size())));
+    const bool admitted = q_ipc_admits(c, std::string_view(text).substr(std::min(colon + 1, text.size())));
     if (c.closed) return false;
-    if (!admitted || tal_sock_send_some(c.handle, &capability, 1) != 1) return close_now(c), false;
+    if (!admitted || tal_sock_send_some(c.handle, &capability, 1) != 1) return q_ipc_drop(c), false;
     c.ready = true;
     c.compresses = capability && !c.same_machine;
     c.deadline = INT64_MAX;
@@ -264,6 +106,14 @@ bool log_in(q_connection& c) {
 }
 
 // ---- messages ----------------------------------------------------------------------------------
+
+void respond(q_connection& c, const ref& value) {
+    bool open;
+    if (failure problem = q_ipc_say(c, value, Q_WIRE_RESPONSE, &open)) {
+        const ref reason = std::move(problem);
+        problem = q_ipc_say(c, reason, Q_WIRE_RESPONSE, &open);
+    }
+}
 
 ref evaluate(tal_t* value, q_wire_type type) {
     static const int64_t asked = tal_sym_intern(".z.pg"), told = tal_sym_intern(".z.ps");
@@ -292,7 +142,7 @@ bool is_put_off(const q_connection& c) { return c.deferred && !c.deferred_sent; 
 
 // What came is no value, whoever sent it.
 void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
-    if (callback(".z.bm")) {
+    if (q_ipc_callback(".z.bm")) {
         ref both = tal_list_push(tal_list_new(2), shown(c));
         if (!both.failed()) both = tal_list_push(std::move(both), bytes.share());
         tell(c, ".z.bm", both);
@@ -301,10 +151,10 @@ void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
     ref reason = q_err_from_text("badmsg");
     if (type == Q_WIRE_SYNC) {
         respond(c, reason);
-        return leave(c);
+        return q_ipc_leave(c);
     }
     if (type == Q_WIRE_RESPONSE && c.awaiting && !c.response) c.response = std::move(reason);
-    close_now(c);
+    q_ipc_drop(c);
 }
 
 void do_what_it_says(q_connection& c, ref value, q_wire_type type) {
@@ -320,7 +170,7 @@ bool step_long(q_connection& c) {
     while (!intake.is_complete() && !c.inbox.unread().empty()) {
         const std::span<uint8_t> room = intake.room();
         const byte_span bytes = c.inbox.unread().first(std::min(room.size(), c.inbox.unread().size()));
-        if (room.empty()) return close_now(c), false;
+        if (room.empty()) return q_ipc_drop(c), false;
         std::copy(bytes.begin(), bytes.end(), room.begin());
         intake.came(bytes.size());
         c.inbox.take(bytes.size());
@@ -365,7 +215,7 @@ bool step(q_connection& c) {
     const byte_span bytes = c.inbox.unread();
     q_wire_header header;
     if (bytes.size() < q_wire_header_bytes) return c.inbox.keep(), false;
-    if (!q_wire_header_parse(bytes.data(), &header)) return close_now(c), false;
+    if (!q_wire_header_parse(bytes.data(), &header)) return q_ipc_drop(c), false;
     if (bytes.size() < size_t(header.length)) {
         if (!q_wire_intake::fits(header)) return c.inbox.keep(), false;
         c.inbox.take(q_wire_header_bytes);
@@ -406,9 +256,9 @@ bool receive(q_connection& c, bool wait) {
 // On a port that speaks TLS the first byte tells who wants it. True once there is something for us to read.
 bool greet(q_connection& c) {
     const int progress = q_tls_server_greet(c.handle);
-    if (progress < 0) return close_now(c), false;
+    if (progress < 0) return q_ipc_drop(c), false;
     c.greeting = progress == 0;
-    if (!c.greeting) set_deadline(c, login_ms);
+    if (!c.greeting) q_ipc_set_deadline(c, login_ms);
     return !c.greeting;
 }
 
@@ -426,25 +276,31 @@ void take_turn(q_connection& c) {
 }
 
 void read_and_serve(const q_connection_ref& c) {
-    if (c->greeting && !greet(*c)) return watch(*c);
+    if (c->greeting && !greet(*c)) return q_ipc_watch_writes(*c);
     const ref done = q_catch_full([&] {
         const bool open = std::exchange(c->unserved, false) || receive(*c, false);
         take_turn(*c);
         return open ? ref() : tal_null();
     });
     if (done && !done.failed() && c->leaving && !c->outbox.empty()) return c->loop->stop_reading(c->selector);
-    if (done && (done.failed() || !c->web || !q_web_cut_short(*c))) close_now(*c);
+    if (done && (done.failed() || !c->web || !q_web_cut_short(*c))) q_ipc_drop(*c);
     const tal_sock_io_t* io = c->closed ? nullptr : tal_sock_io(c->handle);
     if (!io) return;
     if (io->more) c->loop->again(c->selector);
-    if (io->send_must_read) send_queued(*c, 0);
-    watch(*c);
+    if (io->send_must_read) q_ipc_send_queued(*c, 0);
+    q_ipc_watch_writes(*c);
 }
 
 void on_read(tal_poll_t&, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     tal_interrupt_clear(); // it was meant for what ran before
     read_and_serve(c);
+}
+
+void on_write(tal_poll_t& loop, tal_selector_t& self) {
+    const q_connection_ref c = of(self);
+    if (const tal_sock_io_t* io = tal_sock_io(c->handle); io && io->recv_must_write) on_read(loop, self);
+    if (!c->closed) q_ipc_can_write(*c);
 }
 
 void on_close(tal_poll_t&, tal_selector_t& self) {
@@ -494,7 +350,7 @@ void on_knock(tal_poll_t& loop, tal_selector_t& self) {
         const q_connection_ref c = q_ipc_adopt(loop, socket, false);
         if (!c) continue;
         c->greeting = q_tls_server_mode() != 0;
-        set_deadline(*c, login_ms);
+        q_ipc_set_deadline(*c, login_ms);
         came.push_back(c);
     }
     tal_interrupt_clear();
@@ -593,9 +449,9 @@ void q_ipc_catch_up(q_connection& c) {
 void q_ipc_close(q_connection& c) {
     if (c.web) return q_web_hang_up(c);
     c.quietly = true;
-    send_queued(c, c.outbound ? stalled_ms : 0);
+    q_ipc_send_queued(c, c.outbound ? q_ipc_stalled_ms : 0);
     c.leaving = !c.outbox.empty();
-    if (!c.leaving) close_now(c);
+    if (!c.leaving) q_ipc_drop(c);
 }
 
 void q_ipc_end() {
@@ -603,25 +459,17 @@ void q_ipc_end() {
     std::vector<int> workers;
     for (const auto& [handle, c] : std::exchange(connections, {})) {
         if (c->web) q_web_farewell(*c);
-        send_queued(*c, int(std::max<int64_t>(0, end - tal_time_now_ms())));
+        q_ipc_send_queued(*c, int(std::max<int64_t>(0, end - tal_time_now_ms())));
         if (c->worker > 0) workers.push_back(std::exchange(c->worker, -1));
         c->quietly = true;
-        close_now(*c);
+        q_ipc_drop(*c);
     }
     q_worker_end(workers, worker_ms);
 }
 
-bool q_ipc_send(q_connection& c, const ref& message) {
-    if (c.closed) return false;
-    const ref smaller = c.compresses ? q_wire_compress(message) : ref();
-    const ref& bytes = smaller && !smaller.failed() ? smaller : message;
-    const bool others_wait = !c.outbox.empty();
-    return send_piece(c, bytes, all_bytes(bytes), true) && send_rest(c, others_wait);
-}
-
 failure q_ipc_post(q_connection& c, tal_t* value) {
     bool open;
-    if (failure problem = say(c, value, Q_WIRE_ASYNC, &open)) return problem;
+    if (failure problem = q_ipc_say(c, value, Q_WIRE_ASYNC, &open)) return problem;
     if (!open) return tal_error("io", "ipc async send failed");
     return {};
 }
@@ -631,8 +479,8 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
     if (c.web) return tal_error("nyi", "sync send on a websocket handle");
     if (c.awaiting) return tal_error("io", "nested sync send on busy handle");
     bool open = true;
-    if (failure problem = say(c, value, Q_WIRE_SYNC, &open)) return problem;
-    if (!open || !send_queued(c, stalled_ms)) return tal_error("io", "ipc send failed");
+    if (failure problem = q_ipc_say(c, value, Q_WIRE_SYNC, &open)) return problem;
+    if (!open || !q_ipc_send_queued(c, q_ipc_stalled_ms)) return tal_error("io", "ipc send failed");
     c.awaiting = true;
     if (!c.outbound) tal_sock_set_timeout(c.handle, q_ipc_moment_ms);
     for (;;) {
@@ -640,11 +488,11 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
         }
         if (c.response || c.closed) break;
         if (!open) {
-            close_now(c);
+            q_ipc_drop(c);
             break;
         }
         if (tal_interrupted()) {
-            close_now(c); // the answer would come when something else is asked
+            q_ipc_drop(c); // the answer would come when something else is asked
             c.awaiting = false;
             return q_err(Q_ERR_STOP);
         }
@@ -656,11 +504,16 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
     return std::move(c.response);
 }
 
-std::optional<ref> q_ipc_callback(std::string_view name) { return callback(name); }
-bool q_ipc_admits(q_connection& c, std::string_view password) { return is_admitted(c, password); }
-void q_ipc_set_deadline(q_connection& c, int64_t ms) { ms ? set_deadline(c, ms) : void(c.deadline = INT64_MAX); }
-void q_ipc_leave(q_connection& c) { leave(c); }
-void q_ipc_drop(q_connection& c) { close_now(c); }
+std::optional<ref> q_ipc_callback(std::string_view name) { return callback(tal_sym_find(name)); }
+
+void q_ipc_set_deadline(q_connection& c, int64_t ms) {
+    c.deadline = ms ? tal_time_now_ms() + ms : INT64_MAX;
+    if (ms && sweeper < 0) sweeper = c.loop->timers.add(1000, 0, tal_fn_unary("sweep", 0, sweep));
+}
+
+void q_ipc_drop(q_connection& c) {
+    if (!c.closed) c.loop->remove(c.selector);
+}
 
 bool q_ipc_defer() {
     q_connection* c = current;

@@ -19,7 +19,8 @@
 
 struct q_web_state;
 
-inline constexpr int q_ipc_moment_ms = 100; // so often who waits for an answer looks for Ctrl-C
+inline constexpr int q_ipc_moment_ms = 100;     // so often who waits for an answer looks for Ctrl-C
+inline constexpr int q_ipc_stalled_ms = 30'000; // for the other side to take some of what we send
 
 struct q_connection : std::enable_shared_from_this<q_connection> {
     // What every message needs, together: with thousands of connections each new line of memory takes its time.
@@ -75,15 +76,23 @@ void q_ipc_catch_up(q_connection& c);
 void q_ipc_close(q_connection& c); // without .z.pc; what is queued still goes
 void q_ipc_end();                  // the process ends: sends everything that is queued, and closes
 
+failure q_ipc_post(q_connection& c, tal_t* value); // waits for no answer
+ref q_ipc_request(q_connection& c, tal_t* value);  // waits for the answer
+
+// Sending (q_ipc_send.cpp).
 bool q_ipc_send(q_connection& c, const ref& message); // false: the connection is broken
-failure q_ipc_post(q_connection& c, tal_t* value);    // waits for no answer
-ref q_ipc_request(q_connection& c, tal_t* value);     // waits for the answer
+// Why a value cannot be sent; a connection that broke meanwhile is no reason, but not `open` any more.
+failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open);
+// Sends what is queued, as long as the other side takes some of it within this time. False when the connection broke.
+bool q_ipc_send_queued(q_connection& c, int wait_ms);
+void q_ipc_watch_writes(q_connection& c); // when there is something to do as soon as the socket can be written
+void q_ipc_can_write(q_connection& c);    // that is now
+void q_ipc_leave(q_connection& c);        // nothing more is read; what was sent before still arrives
 
 // For those who read the stream in another way (io/web/q_web.h).
 std::optional<ref> q_ipc_callback(std::string_view name); // the function in .z, when it is set
 bool q_ipc_admits(q_connection& c, std::string_view password);
 void q_ipc_set_deadline(q_connection& c, int64_t ms); // 0: none
-void q_ipc_leave(q_connection& c);                    // nothing more is read; what was sent before still arrives
 void q_ipc_drop(q_connection& c);                     // at once
 
 // The request being served gets its answer later. False when none is, or when another one still waits.
@@ -93,7 +102,6 @@ bool q_ipc_answer_deferred(q_connection& c, const ref& answer); // false when no
 // Who may log in: lines of `user:secret`, the secret plain or its MD5 or SHA-1 in hexadecimal digits.
 bool q_ipc_passwords_load(const char* path); // false with errno
 bool q_ipc_passwords_on();
-bool q_ipc_password_ok(std::string_view user, std::string_view password);
 
 // Handle 0, or code that no connection asked for: nobody is being served, with all rights or with those given.
 class q_ipc_serving {

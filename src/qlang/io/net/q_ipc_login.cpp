@@ -1,10 +1,12 @@
-// The password file.
+// Who may log in: what the password file says, and then the function .z.pw.
 #include <algorithm>
 #include <vector>
 
 #include "ops/items/item_text.h"
 #include "qlang/io/net/q_ipc.h"
 #include "qlang/io/wire/q_codec.h"
+#include "qlang/run/q_eval.h"
+#include "qlang/show/q_console.h"
 #include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "vec/vec.h"
@@ -40,6 +42,17 @@ bool matches(std::string secret, std::string_view password) {
     return same(in_lower_case(std::move(secret)), digits);
 }
 
+bool is_password(std::string_view user, std::string_view password) {
+    const auto found = std::find_if(entries.begin(), entries.end(), [&](const entry& e) { return e.user == user; });
+    return found != entries.end() && matches(found->secret, password);
+}
+
+// Only a clear yes lets somebody in: true, or a number that is neither null nor 0.
+bool says_yes(const tal_t* x) {
+    if (!tal_is_atom(x) || !q_type_is_num_tag(x->type) || tal_atom_is_null(x)) return false;
+    return x->type == -TAL_F64 || x->type == -TAL_F32 ? x->f64 != 0 : q_type_as_i64(x) != 0;
+}
+
 } // namespace
 
 bool q_ipc_passwords_load(const char* path) {
@@ -60,7 +73,14 @@ bool q_ipc_passwords_load(const char* path) {
 
 bool q_ipc_passwords_on() { return active; }
 
-bool q_ipc_password_ok(std::string_view user, std::string_view password) {
-    const auto found = std::find_if(entries.begin(), entries.end(), [&](const entry& e) { return e.user == user; });
-    return found != entries.end() && matches(found->secret, password);
+bool q_ipc_admits(q_connection& c, std::string_view password) {
+    if (c.needs_password && !is_password(c.user, password)) return false;
+    const std::optional<ref> function = q_ipc_callback(".z.pw");
+    if (!function) return true;
+    const ref user = tal_sym(tal_sym_intern(c.user)), secret = tal_charv(password);
+    if (secret.failed()) return false;
+    const q_ipc_serving serving(&c, false);
+    const ref answer = q_apply2(*function, user, secret);
+    if (answer.failed()) q_console_write_err("ipc: .z.pw hook raised an error - rejecting", true);
+    return !answer.failed() && says_yes(answer);
 }

@@ -94,9 +94,7 @@ failure connect(q_provider& p, tal_t* argument) {
     if (!p.is_q()) {
         const ref alias = tal_sym(p.alias);
         tal_t* args[] = {alias, argument};
-        ref token = q_apply_name(name_of(p, "i.open"), args, 2);
-        if (token.failed()) return token;
-        p.token = std::move(token);
+        if (failure problem = replace(p.token, q_apply_name(name_of(p, "i.open"), args, 2))) return problem;
     } else {
         ref handle = p.kind == Q_VL_Q ? connect_q(argument) : start_worker(p.kind, argument, p.directory);
         if (handle.failed()) return handle;

@@ -100,4 +100,9 @@ TEST_F(data_files, expand_compressed_texts_where_they_are_read) {
               "\"/some/path/7\"\n\"/some/path/599999\"\n'corrupt\n  [0]  sum t[`u]like\"*99\"\n\"/some/path/7\"\n");
 }
 
+TEST_F(data_files, open_many_compressed_columns_without_expanding_them) {
+    run("(`:z;15;2;6)set til 100000\n");
+    EXPECT_EQ(run("x:{get`:z}each til 500;\n.Q.c.zblocks[]\ndistinct last each x\n"), "500\n,99999\n");
+}
+
 } // namespace
