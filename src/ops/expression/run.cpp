@@ -187,6 +187,7 @@ bool expression_run::compute(int k) {
     switch (step.how) {
     case kind::column:
         s.items = block_items(step.column, now, out);
+        if (s.items != out) ahead.add(static_cast<const char*>(s.items) + n * step.width, n * step.width / line);
         s.nulls = tal_may_have_nulls(step.column);
         break;
     case kind::row_number:

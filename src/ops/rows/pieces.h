@@ -27,6 +27,11 @@ public:
                    to = pieces.begin() + first[size_t(row >> stretch_bits) + 1];
         return &*std::upper_bound(from, to + 1, row, [](int64_t r, const piece& p) { return r < p.start; }) - 1;
     }
+    // Where the items from a row on lie, up to the end of their piece; null where there are none, or all are the same.
+    const char* place(int64_t row, uint32_t width) const {
+        const piece* p = row < head.len ? with(row) : nullptr;
+        return p && !p->same ? p->items + (row - p->start) * width : nullptr;
+    }
     template <class Item>
     Item item(int64_t row) const {
         const piece* p = with(row);
