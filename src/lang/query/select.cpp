@@ -65,7 +65,6 @@ ref ordered_groups(const talric_query& query, grouped_values& groups, query_orde
 }
 
 ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
-    drop_keys(query);
     grouped_values groups;
     if (failure problem = group_values(query, rows, false, &groups)) return problem;
     for (int64_t c = 0; query.outputs.empty() && c < tal_table_ncols(rows.table); ++c) { // the first row of each group
@@ -194,6 +193,7 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");
     if (int64_t(query.outputs.size()) > query_columns_max)
         return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
+    if (query.by) drop_keys(query);
     if (has_parts(table)) {
         // Rows that are kept as they are need whole columns; what is worked out of them reads the parts where they lie.
         const auto is_column = [&](const named_form& output) { return names_column(table, output.form); };
