@@ -3,6 +3,7 @@
 #pragma once
 
 #include "ops/expression/expression.h"
+#include "ops/index/row_scan.h"
 #include "ops/plan/plan.h"
 
 struct plan_rows {
@@ -36,6 +37,7 @@ public:
     // What a step gives, from now on.
     void set(int step, plan_rows rows) { known[size_t(step)] = std::move(rows); }
     bool knows(int step) const { return bool(known[size_t(step)].table); }
+    bool is_shared(int step) const { return readers[size_t(step)] > 1; }
 
     const plan& steps;
 
@@ -61,6 +63,9 @@ private:
 };
 
 ref missing_column(int64_t name); // the error
+
+// What a filter leaves. With `rest`, row by row tests may be left to do, as in `filter`; `e` has to live as long.
+plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::unique_ptr<row_scan>* rest);
 
 // Groups of a table in parts; nothing for other tables.
 std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step, int64_t most);
