@@ -131,6 +131,7 @@ std::optional<plan_rows> group_while_testing(plan_run& run, const plan_step& ste
         if (done && found.count()) return table_of_groups(step, std::move(found), false);
         if (failure problem = untested->finish(&x.rows)) return problem;
     }
+    if (failure problem = x.lost_rows()) return problem;
     run.set(below, std::move(x));
     return {};
 }

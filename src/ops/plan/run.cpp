@@ -25,6 +25,11 @@ failure plan_rows::choose(const ref& places) {
     return {};
 }
 
+failure plan_rows::lost_rows() const {
+    if (failed() || !rows.failed()) return {};
+    return tal_interrupted() ? TAL_ERR_CANCEL : TAL_ERR_OOM;
+}
+
 ref plan_rows::settled() const {
     if (failed() || rows.is_all()) return table.share();
     return map_columns(table, [this](tal_t* column) { return rows.column(column); });
@@ -49,7 +54,7 @@ plan_rows plan_run::found(int step, int64_t most) {
     if (!makes_table(s.op)) return tal_error("type", "%s is no table", opcode(s.op).name);
     const bool shared = is_shared(step);
     plan_rows out = opcode(s.op).rows(*this, s, shared ? INT64_MAX : most);
-    if (!out.failed() && out.rows.failed()) return failure(tal_interrupted() ? TAL_ERR_CANCEL : TAL_ERR_OOM);
+    if (failure problem = out.lost_rows()) return problem;
     if (shared) made = out.share();
     return out;
 }

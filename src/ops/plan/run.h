@@ -19,6 +19,7 @@ struct plan_rows {
     plan_rows(failure problem) : table(std::move(problem)) {}
 
     bool failed() const { return table.failed(); }
+    failure lost_rows() const; // interrupted, or without memory
     plan_rows share() const { return {table.share(), rows.share()}; }
     failure choose(const ref& places);    // among the rows in force
     ref numbers(const ref& places) const; // where those places are in the table; -1 stays
