@@ -15,6 +15,46 @@ bool grouping::drop_others(input_block& b, const uint64_t* marks, int64_t n) con
     return true;
 }
 
+namespace {
+
+// What one thread adds up.
+class block_totals {
+public:
+    static bool admits(const fold_plan& plan) {
+        return std::all_of(plan.steps + 1, plan.steps + plan.step_count, [](auto& s) { return s.blocks.add; });
+    }
+    bool open(const fold_plan& p) {
+        plan = &p;
+        if (!states.open(p, 1)) return false;
+        states.clear(0, 1);
+        int64_t bytes = 0;
+        for (int k = 0; k < p.step_count; ++k) bytes += room(k);
+        return bool(wide = buffer<char>::zeroed(bytes));
+    }
+    // Of so many rows the n that have a mark, or all.
+    void add(const void* const* items, int64_t rows, const uint64_t* marks, int64_t n) {
+        *states.of<int64_t>(0) += n;
+        each([&](int k, void* s) { plan->steps[k].blocks.add(s, items[plan->steps[k].input], rows, marks); });
+    }
+    void finish() {
+        each([&](int k, void* s) { plan->steps[k].blocks.finish(states.of<char>(k), s); });
+    }
+
+    fold_states states;
+
+private:
+    int64_t room(int k) const { return (plan->steps[k].blocks.width + 63) / 64 * 64; }
+    template <class F>
+    void each(F&& f) {
+        char* at = wide.get();
+        for (int k = 1; k < plan->step_count; at += room(k++)) f(k, at);
+    }
+    const fold_plan* plan = nullptr;
+    buffer<char> wide;
+};
+
+} // namespace
+
 outcome grouping::as_one(found_groups* out) {
     must_tell_occupied();
     out->in_order = true;
@@ -26,17 +66,14 @@ outcome grouping::as_one(found_groups* out) {
     }
     const int64_t first = scan ? scan->first() : 0, extent = scan ? scan->end() - first : rows.extent();
     const uint64_t* const in_force = rows.bitmap();
-    const bool take_marks = std::all_of(plan.steps + 1, plan.steps + plan.step_count, [](auto& s) { return s.marked; });
+    const bool in_blocks = block_totals::admits(plan);
     const bool can_drop =
         std::all_of(plan.inputs, plan.inputs + plan.input_count, [](auto* x) { return can_copy_marked(tal_width(x)); });
-    std::vector<fold_states> own(tal_pool_threads());
+    std::vector<block_totals> own(tal_pool_threads());
     std::atomic<outcome> result = outcome::ok;
     const bool ran = parallel_range(extent, [&](uint32_t worker, int64_t start, int64_t end) {
-        fold_states& s = own[worker];
-        if (!s.capacity()) {
-            if (!s.open(plan, 1)) return result.store(outcome::oom, std::memory_order_relaxed);
-            s.clear(0, 1);
-        }
+        block_totals& mine = own[worker];
+        if (!mine.states.capacity() && !mine.open(plan)) return result.store(outcome::oom, std::memory_order_relaxed);
         input_block b;
         for (int64_t at = first + start; at < first + end; at += step_rows) {
             if (result.load(std::memory_order_relaxed) != outcome::ok) return;
@@ -50,21 +87,23 @@ outcome grouping::as_one(found_groups* out) {
                 for (int64_t w = 0; w < (n + 63) / 64; ++w) kept += std::popcount(marks[w]);
                 if (!kept) continue;
                 if (kept == n) marks = nullptr;
-                if (!marks || !plan.input_count || ((take_marks || can_drop) && kept >= n / 8)) b.rows = {at, n};
+                if (!marks || !plan.input_count || ((in_blocks || can_drop) && kept >= n / 8)) b.rows = {at, n};
                 else b.rows = marked_rows(marks, at, n, b.row_scratch), marks = nullptr;
                 n = kept;
             }
-            if (!read(worker, b) || (marks && !take_marks && !drop_others(b, marks, n)))
+            if (!read(worker, b) || (marks && !in_blocks && !drop_others(b, marks, n)))
                 return result.store(outcome::oom, std::memory_order_relaxed);
-            if (marks && take_marks) s.total_marked(b.items, b.rows.n, marks, n);
-            else s.total(0, b.items, nullptr, 0, n);
+            if (in_blocks) mine.add(b.items, b.rows.n, marks, n);
+            else mine.states.total(0, b.items, nullptr, 0, n);
         }
     });
     if (result != outcome::ok) return result;
     if (!ran) return outcome::cancel;
     const uint32_t only = 0;
-    for (const fold_states& s : own) {
-        if (s.capacity()) out->states.merge(s, &only, 1);
+    for (block_totals& s : own) {
+        if (!s.states.capacity()) continue;
+        if (in_blocks) s.finish();
+        out->states.merge(s.states, &only, 1);
     }
     return occupied(out, 1);
 }
