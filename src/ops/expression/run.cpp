@@ -37,7 +37,7 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
         }
     }
     int places = 0;
-    int64_t widest = 8;
+    int64_t widest = 8, lines = 0, loops = 0;
     for (size_t k = 0; k < n; ++k) {
         const expression::step& s = e.steps[k];
         state& mine = states[k];
@@ -49,7 +49,9 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
             if (other.readers == 1 && e.steps[size_t(input)].width == s.width) mine.place = other.place;
         }
         if (mine.place < 0) mine.place = places++;
+        loops += s.how != kind::column;
         if (s.how == kind::column) {
+            lines += step_rows * s.width / line;
             mine.column = tal_data<char>(s.column);
             mine.width = s.width;
             mine.nulls = tal_may_have_nulls(s.column);
@@ -60,6 +62,7 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
             if (side.operand >= 0) side.operand = s.from[side.operand];
         }
     }
+    ahead.open(lines, std::max<int64_t>(loops, 1));
     const int64_t bytes = room_bytes(std::min(rows, block_rows) * widest);
     rooms = buffer<char>(places * bytes + 2 * page);
     if (!rooms) return why = TAL_ERR_OOM, false;
@@ -74,7 +77,7 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
 
 void expression_run::begin(const row_block& rows) {
     if (!rows.rows && !now.rows && rows.start == now.start && rows.n == now.n) return;
-    ahead.fetch(block_rows);
+    ahead.fetch_all();
     now = rows;
     ++block;
 }
@@ -90,7 +93,7 @@ const void* expression_run::items(int step) {
     s.block = block;
     if (s.column && !now.rows) {
         s.items = s.column + now.start * s.width;
-        ahead.add(static_cast<const char*>(s.items) + now.n * s.width, now.n * s.width / line);
+        if (now.n <= step_rows) ahead.add(static_cast<const char*>(s.items) + now.n * s.width, now.n * s.width / line);
         return s.items;
     }
     if (s.loop.run) {
