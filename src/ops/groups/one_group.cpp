@@ -69,33 +69,45 @@ outcome grouping::as_one(found_groups* out) {
     const bool in_blocks = block_totals::admits(plan);
     const bool can_drop =
         std::all_of(plan.inputs, plan.inputs + plan.input_count, [](auto* x) { return can_copy_marked(tal_width(x)); });
+    const int64_t at_once =
+        std::max(scan ? scan->rows_at_once() : 0, wanted.empty() ? step_rows : program->rows_at_once(wanted));
     std::vector<block_totals> own(tal_pool_threads());
     std::atomic<outcome> result = outcome::ok;
     const bool ran = parallel_range(extent, [&](uint32_t worker, int64_t start, int64_t end) {
         block_totals& mine = own[worker];
         if (!mine.states.capacity() && !mine.open(plan)) return result.store(outcome::oom, std::memory_order_relaxed);
         input_block b;
-        for (int64_t at = first + start; at < first + end; at += step_rows) {
-            if (result.load(std::memory_order_relaxed) != outcome::ok) return;
-            int64_t n = std::min(step_rows, first + end - at);
-            const uint64_t* marks = scan ? scan->test(worker, at, n) : in_force ? in_force + at / 64 : nullptr;
-            if (scan && !marks) return result.store(outcome::limit, std::memory_order_relaxed); // finish() tells why
-            if (!marks) {
-                b.rows = rows.block(at, at + n, b.row_scratch);
-            } else {
-                int64_t kept = 0;
-                for (int64_t w = 0; w < (n + 63) / 64; ++w) kept += std::popcount(marks[w]);
-                if (!kept) continue;
-                if (kept == n) marks = nullptr;
-                if (!marks || !plan.input_count || ((in_blocks || can_drop) && kept >= n / 8)) b.rows = {at, n};
-                else b.rows = marked_rows(marks, at, n, b.row_scratch), marks = nullptr;
-                n = kept;
-            }
+        const auto add = [&](const row_block& some, const uint64_t* marks, int64_t n) { // all of them, or those marked
+            b.rows = some;
             if (!read(worker, b) || (marks && !in_blocks && !drop_others(b, marks, n)))
                 return result.store(outcome::oom, std::memory_order_relaxed);
-            if (in_blocks) mine.add(b.items, b.rows.n, marks, n);
+            if (in_blocks) mine.add(b.items, some.n, marks, n);
             else mine.states.total(0, b.items, nullptr, 0, n);
+        };
+        int64_t waiting = 0; // rows that were few in their blocks
+        const auto add_waiting = [&] {
+            const int64_t n = std::exchange(waiting, 0);
+            if (n) add({0, n, b.row_scratch}, nullptr, n);
+        };
+        for (int64_t at = first + start; at < first + end; at += at_once) {
+            if (result.load(std::memory_order_relaxed) != outcome::ok) return;
+            const int64_t n = std::min(at_once, first + end - at);
+            const uint64_t* marks = scan ? scan->test(worker, at, n) : in_force ? in_force + at / 64 : nullptr;
+            if (scan && !marks) return result.store(outcome::limit, std::memory_order_relaxed); // finish() tells why
+            int64_t marked = 0;
+            for (int64_t w = 0; marks && w < (n + 63) / 64; ++w) marked += std::popcount(marks[w]);
+            if (!marks) {
+                add(rows.block(at, at + n, b.row_scratch), nullptr, n);
+            } else if (marked == n) {
+                add({at, n}, nullptr, n);
+            } else if (plan.input_count && (marked < n / 8 || !(in_blocks || can_drop))) {
+                if (waiting > block_rows - n) add_waiting();
+                waiting += marked_rows(marks, at, n, b.row_scratch + waiting).n;
+            } else if (marked) {
+                add({at, n}, marks, marked);
+            }
         }
+        add_waiting();
     });
     if (result != outcome::ok) return result;
     if (!ran) return outcome::cancel;
