@@ -12,7 +12,7 @@ namespace {
 using sum = packed_sums::sum;
 using format = packed_sums::format;
 
-constexpr int64_t together = 16; // rows that compilers pack side by side
+constexpr int64_t together = 16; // rows
 constexpr int room_above = 8;    // items may be so many bits larger than those that the unit was chosen by
 
 uint64_t word_of(double x) { return std::bit_cast<uint64_t>(x); }
@@ -83,8 +83,8 @@ FOR_EACH_PROCESSOR bool add_packed(sum* sums, int64_t turn, const uint32_t* grou
     uint64_t halves[together] = {}, lost[together] = {};
     for (int64_t i = 0; i < n; i += together) {
         alignas(64) uint64_t words[together * 2];
-        _Pragma("GCC unroll 1") // left to be vectorised
-            for (int64_t k = 0; k < together; ++k) by.pack(x[i + k], words + 2 * k, halves + k, lost + k);
+#pragma GCC unroll 1 // so that compilers find it and pack the rows side by side
+        for (int64_t k = 0; k < together; ++k) by.pack(x[i + k], words + 2 * k, halves + k, lost + k);
         for (int64_t k = 0; k < together; ++k) {
             const sum mine = reinterpret_cast<const sum*>(words)[k];
             sum& all = sums[k % turns * turn + group[i + k]];

@@ -11,6 +11,8 @@
 // states right away.
 #pragma once
 
+#include <cmath>
+
 #include "ops/rows/buffer.h"
 
 class packed_sums {
@@ -20,7 +22,7 @@ public:
         int bits = 0;
         // For floats: an item plus `unit` has lost all but its upper half, and what it lost plus `small_unit` all but the
         // lower half.
-        double unit = 0, small_unit = 0;
+        double unit = NAN, small_unit = NAN; // not chosen yet: nothing fits
     };
     // What it takes for the items of one type and the states of one fold.
     struct packing {
