@@ -15,6 +15,7 @@
 #include "qlang/session/q_runtime.h"
 #include "runtime/loop.h"
 #include "runtime/socket.h"
+#include "server.h"
 
 namespace {
 
@@ -51,15 +52,10 @@ int main(int count, char** arguments) {
         read_all(peer, fresh.get(), size_t(n));
     };
 
-    const std::string here(arguments[0], std::string(arguments[0]).rfind('/') + 1);
-    FILE* server = popen(("timeout 60 " + here + "../vorlen -q -p 0W -eval 'v:til " + std::to_string(numbers) +
-                          ";-1 string system\"p\"' </dev/null")
-                             .c_str(),
-                         "r");
-    char port[16] = "";
-    if (!server || !fgets(port, sizeof port, server) || !q_runtime_create(count, arguments)) return 1;
+    server other("v:til " + std::to_string(numbers));
+    if (!q_runtime_create(count, arguments)) return 1;
     tal_runtime_set_poll(tal_poll_t::create());
-    if (!run("h:hopen " + std::string(port)) || !run("f:{do[x;h\"1\"]}")) return 1;
+    if (!run("h:hopen " + std::to_string(other.port)) || !run("f:{do[x;h\"1\"]}")) return 1;
 
     compare("20,000 requests", best_of(5, [] { run("f " + std::to_string(requests)); }), "plain sockets",
             best_of(5, [&] {
@@ -70,5 +66,5 @@ int main(int count, char** arguments) {
     run("(neg h)\"exit 0\"");
     close(peer);
     waitpid(child, nullptr, 0);
-    return pclose(server);
+    return other.wait();
 }

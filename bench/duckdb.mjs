@@ -1,7 +1,8 @@
 // DuckDB for the benchmarks that run beside it, installed below build/ when it is missing; and our side of them.
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
 import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
@@ -11,6 +12,9 @@ if (!existsSync(home + 'node_modules')) {
     execFileSync('npm', ['install', '--prefix', home, '@duckdb/node-api@2.0.0-r.1'], { stdio: 'inherit' });
 }
 export const { DuckDBInstance } = createRequire(home)('@duckdb/node-api');
+
+// A database of its own, in memory.
+export const connect = async () => (await DuckDBInstance.create(':memory:')).connect();
 
 // The numbers that the program prints when these lines are typed, with as many threads at work as DuckDB has.
 export function ours(threads, lines, cwd) {
@@ -29,7 +33,17 @@ export async function best(database, sql, runs) {
     return least;
 }
 
-export function report(name, ours, theirs) {
+export function report(name, ours, theirs, more = '') {
     console.log(`${name.padEnd(32)} ${ours.toFixed(1).padStart(9)} ms   DuckDB ${theirs.toFixed(1).padStart(9)} ms   ` +
-        `${(theirs / ours).toFixed(2).padStart(6)} times as fast`);
+        `${(theirs / ours).toFixed(2).padStart(6)} times as fast${more}`);
+}
+
+// Calls work(folder) with a folder that is gone afterwards.
+export async function inFolder(work) {
+    const folder = mkdtempSync(tmpdir() + '/vorlen-');
+    try {
+        await work(folder);
+    } finally {
+        rmSync(folder, { recursive: true });
+    }
 }

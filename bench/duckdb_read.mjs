@@ -1,7 +1,7 @@
 // A DuckDB result of 10 million rows in q, in a C array, as Arrow arrays, and in DuckDB's own Node client:
 //   tools/build release bench_duckdb_read && node bench/duckdb_read.mjs [MILLION ROWS]
 import { execFileSync } from 'node:child_process';
-import { DuckDBInstance, report, root } from './duckdb.mjs';
+import { connect, report, root } from './duckdb.mjs';
 
 const million = Number(process.argv[2] ?? 10);
 const setup = `create table t as select i as a, i::double/3 as b, (i%1000)::integer as c, ` +
@@ -11,7 +11,7 @@ const environment = { ...process.env, VORLEN_DUCKDB_LIB: root + 'build/release/l
 const [loop, ours, alone, arrow] = execFileSync(root + 'build/release/bench/duckdb_read', [`${million}000000`, setup, sql], { env: environment })
     .toString().split(' ').map(Number);
 
-const connection = await (await DuckDBInstance.create(':memory:')).connect();
+const connection = await connect();
 await connection.run(setup);
 let client = Infinity;
 for (let run = 0; run < 3; ++run) {

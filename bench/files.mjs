@@ -1,17 +1,14 @@
 // Reading and writing delimited text against DuckDB, with the same number of threads, in turn:
 //   tools/build && node bench/files.mjs [MILLION ROWS]
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { DuckDBInstance, best, ours, report } from './duckdb.mjs';
+import { best, connect, inFolder, ours, report } from './duckdb.mjs';
 
 const million = Number(process.argv[2] ?? 5), threads = 4, runs = 5;
-const folder = mkdtempSync(tmpdir() + '/files-');
-// The quickest of some runs, in milliseconds.
-const quickest = (prepare, expression) => Math.min(...ours(threads, [prepare, ...Array(runs).fill(`\\t r:${expression}`)], folder));
-try {
+await inFolder(async folder => {
+    // The quickest of some runs, in milliseconds.
+    const quickest = (prepare, expression) => Math.min(...ours(threads, [prepare, ...Array(runs).fill(`\\t r:${expression}`)], folder));
     const made = `n:${million}000000;t:([]s:n?\`3;j:n?1000000;f:n?100f;d:2020.01.01+n?1000;c:n?12:00:00)`;
     quickest(`${made};\`:t.csv 0:csv 0:t;`, '1');
-    const database = await (await DuckDBInstance.create(':memory:')).connect();
+    const database = await connect();
     await database.run(`set threads=${threads}`);
     const columns = "{s:'varchar',j:'bigint',f:'double',d:'date',c:'time'}";
     report('read 5 columns, types given', quickest('', '("SJFDV";enlist",")0:`:t.csv'),
@@ -22,6 +19,4 @@ try {
     const start = process.hrtime.bigint();
     await database.run(`copy t to '${folder}/theirs.csv'`);
     report('write', quickest(made, '`:u.csv 0:csv 0:t'), Number(process.hrtime.bigint() - start) / 1e6);
-} finally {
-    rmSync(folder, { recursive: true });
-}
+});

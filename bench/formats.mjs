@@ -1,13 +1,10 @@
 // CSV and JSON Lines as tables against DuckDB, with the same number of threads:
 //   tools/build && node bench/formats.mjs [MILLION ROWS]
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { DuckDBInstance, best, ours, report } from './duckdb.mjs';
+import { best, connect, inFolder, ours, report } from './duckdb.mjs';
 
 const million = Number(process.argv[2] ?? 10), runs = 3;
-const folder = mkdtempSync(tmpdir() + '/formats-');
-try {
-    const database = await (await DuckDBInstance.create(':memory:')).connect();
+await inFolder(async folder => {
+    const database = await connect();
     await database.run(`create table t as select (random()*1e6)::bigint j, round(random()*100,5) f,
         chr(97+(random()*25)::int)||chr(97+(random()*25)::int)||chr(97+(random()*25)::int) s,
         date '2020-01-01'+(random()*1000)::int d, timestamp '2020-01-01'+to_microseconds((random()*1e15)::bigint) p
@@ -25,6 +22,4 @@ try {
             report(`${name}, ${threads} threads`, Math.min(...times), await best(database, `from ${theirs}`, runs));
         }
     }
-} finally {
-    rmSync(folder, { recursive: true });
-}
+});

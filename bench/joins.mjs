@@ -1,6 +1,6 @@
 // Joins against DuckDB on the same rows, with the same number of threads, in one run:
 //   tools/build && node bench/joins.mjs [NAME]
-import { DuckDBInstance, best, ours, report } from './duckdb.mjs';
+import { best, connect, ours, report } from './duckdb.mjs';
 
 const million = 1_000_000, runs = 5;
 
@@ -54,7 +54,7 @@ const cases = [
 ];
 
 for (const test of cases.filter(test => test.name.includes(process.argv[2] ?? ''))) {
-    const database = await (await DuckDBInstance.create(':memory:')).connect();
+    const database = await connect();
     if (test.tables.includes('::syms')) await database.run(`create type syms as enum (select 's' || i from range(1200000) r(i))`);
     for (const statement of test.tables.split(';')) await database.run(statement);
     for (const threads of [1, 8]) {

@@ -1,6 +1,6 @@
 // Sums, extremes, arithmetic and comparison over 10 million rows against DuckDB, with the same number of threads:
 //   tools/build && node bench/numbers_duckdb.mjs
-import { DuckDBInstance, best, ours, report } from './duckdb.mjs';
+import { best, connect, ours, report } from './duckdb.mjs';
 
 const rows = 10_000_000, runs = 7;
 
@@ -24,7 +24,8 @@ const table = `create table t as select 7919 * range % 1000 as j, j::int as i, 1
 
 for (const threads of [1, 8]) {
   console.log(`${threads} thread${threads > 1 ? 's' : ''}`);
-  const database = await (await DuckDBInstance.create(':memory:', { threads: String(threads) })).connect();
+  const database = await connect();
+  await database.run(`set threads=${threads}`);
   await database.run(table);
   const times = ours(threads, [...columns, ...Object.keys(queries).flatMap(query => Array(runs).fill(`\\t ${query}`))]);
   for (const [query, expression] of Object.entries(queries)) {

@@ -2,10 +2,9 @@
 //   tools/build release bench_queries && node bench/queries.mjs [MILLION ROWS...] [WORD]
 // With a word, only the queries whose names match it, as a regular expression: 'where|sum of' are conditions and sums.
 // With one thread, what a plain loop over the same columns takes stands beside them where there is one.
-// DuckDB's results are kept in a table, as ours are kept in memory, and not sent to JavaScript.
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { DuckDBInstance, root } from './duckdb.mjs';
+import { best, connect, report, root } from './duckdb.mjs';
 
 const by = (q, sql) => [`select sum v,avg v,max v by ${q} from t`, `select ${sql}, sum(v), avg(v), max(v) from t group by ${sql}`];
 const values = n => Array.from({ length: n }, (_, i) => i * 331);
@@ -69,39 +68,33 @@ for (const million of numbers.length ? numbers : [10, 100]) {
     const whole = texts.some(query => /^select(\[.*?\])? from|select from/.test(query));
     const read = Object.keys(columns).filter(name => whole || texts.some(query => new RegExp(`\\b${name}\\b`).test(query)));
     const grouped = texts.some(query => query.includes('from u')) ? ['u'] : [];
-    const process = spawn(root + 'build/release/bench/queries', [String(rows), ...read, ...grouped], { stdio: ['pipe', 'pipe', 'inherit'] });
-    const answers = createInterface({ input: process.stdout })[Symbol.asyncIterator]();
+    const vorlen = spawn(root + 'build/release/bench/queries', [String(rows), ...read, ...grouped], { stdio: ['pipe', 'pipe', 'inherit'] });
+    const answers = createInterface({ input: vorlen.stdout })[Symbol.asyncIterator]();
     await answers.next();
     const ours = async query => {
-        process.stdin.write(query + '\n');
+        vorlen.stdin.write(query + '\n');
         return Number((await answers.next()).value);
     };
 
-    const database = await (await DuckDBInstance.create(':memory:')).connect();
-    const theirs = async sql => {
-        const start = globalThis.process.hrtime.bigint();
-        await database.run(`create or replace temp table r as ${sql}`);
-        return Number(globalThis.process.hrtime.bigint() - start) / 1e6;
-    };
+    const database = await connect();
     await database.run(`create type s100 as enum (select 's' || i from range(100) r(i))`);
     await database.run(`create type s10k as enum (select 's' || i from range(10000) r(i))`);
     await database.run(`create table t as select ${read.map(name => `${columns[name]} ${name}`)} from range(${rows}) r(i)`);
 
     for (const threads of [1, 8]) {
-        process.stdin.write(`threads ${threads}\n`);
+        vorlen.stdin.write(`threads ${threads}\n`);
         await database.run(`set threads=${threads}`);
         console.log(`\n${million} million rows, ${threads} thread${threads > 1 ? 's' : ''}`);
         for (const [name, [query, sql]] of chosen) {
-            let mine = Infinity, best = Infinity;
+            let mine = Infinity, theirs = Infinity;
             for (let run = 0; run < (million > 20 ? 3 : 5); ++run) {
                 mine = Math.min(mine, await ours(query));
-                best = Math.min(best, await theirs(sql));
+                theirs = Math.min(theirs, await best(database, sql, 1));
             }
             const loop = threads === 1 ? await ours(`loop ${name}`) : 0;
-            console.log(`${name.padEnd(30)} ${mine.toFixed(1).padStart(9)} ms   DuckDB ${best.toFixed(1).padStart(9)} ms   ` +
-                `${(best / mine).toFixed(2).padStart(6)} times as fast` + (loop > 0 ? `   plain loop ${loop.toFixed(1)}` : ''));
+            report(name, mine, theirs, loop > 0 ? `   plain loop ${loop.toFixed(1)}` : '');
         }
     }
-    process.stdin.end();
+    vorlen.stdin.end();
     database.closeSync?.();
 }

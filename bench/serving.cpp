@@ -15,6 +15,7 @@
 
 #include "measure.h"
 #include "runtime/socket.h"
+#include "server.h"
 
 namespace {
 
@@ -93,11 +94,7 @@ int main(int count, char** arguments) {
 
     int plain = 0;
     const pid_t child = serve_plainly(&plain);
-    const std::string here(arguments[0], std::string(arguments[0]).rfind('/') + 1);
-    FILE* server =
-        popen(("timeout 100 " + here + "../vorlen -q -p 0W -eval '-1 string system\"p\"' </dev/null").c_str(), "r");
-    int port = 0;
-    if (!server || fscanf(server, "%d", &port) != 1) return 1;
+    server own;
 
     // Runs take turns, so that both meet the machine in the same moods; the best of each counts.
     const auto race = [&](const std::string& what, const clients& ours, const char* peer, const clients& theirs) {
@@ -110,18 +107,18 @@ int main(int count, char** arguments) {
     };
     for (const int n : {1, 100, 1000}) {
         if (count > 1 && n != atoi(arguments[1])) continue; // to look at one of them
-        const clients ours(port, n, true), theirs(plain, n, false);
+        const clients ours(own.port, n, true), theirs(plain, n, false);
         race(std::to_string(n) + " connections", ours, "plain epoll", theirs);
     }
-    const clients busy(port, 1, true);
+    const clients busy(own.port, 1, true);
     const double alone = best_of(10, [&] { busy.ask(rounds); });
-    const clients idle(port, 10'000, true);
+    const clients idle(own.port, 10'000, true);
     compare("one beside 10,000 that are idle", best_of(10, [&] { busy.ask(rounds); }), "alone", alone);
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
-    const int last = tal_sock_connect("127.0.0.1", uint16_t(port), 0);
+    const int last = tal_sock_connect("127.0.0.1", uint16_t(own.port), 0);
     tal_sock_send(last, ":\3", 3);
     const std::string goodbye("\1\0\0\0\24\0\0\0\12\0\6\0\0\0exit 0", 20);
     tal_sock_send(last, goodbye.data(), goodbye.size());
-    return pclose(server);
+    return own.wait();
 }

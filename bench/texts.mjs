@@ -1,9 +1,7 @@
 // Columns of text against DuckDB, with the same number of threads, in turn:
 //   tools/build && node bench/texts.mjs [MILLION ROWS] [WORD]
 // A table of web hits: long addresses, a million different ones, and search phrases that are mostly empty.
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { DuckDBInstance, best, ours, report } from './duckdb.mjs';
+import { best, connect, inFolder, ours, report } from './duckdb.mjs';
 
 const million = Number(process.argv[2] ?? 10), word = process.argv[3] ?? '', runs = 3;
 const queries = {
@@ -21,9 +19,8 @@ const queries = {
     'replace a pattern': ['.regexp.replace[u;"/([0-9]+)";":\\\\1"]', "select regexp_replace(u, '/([0-9]+)', ':\\1') from t"],
 };
 
-const folder = mkdtempSync(tmpdir() + '/texts-');
-try {
-    const database = await (await DuckDBInstance.create(':memory:')).connect();
+await inFolder(async folder => {
+    const database = await connect();
     const scattered = '(i * 2654435761 % 4294967291)';
     await database.run(`copy (select ${scattered} % 100 k,
         'http://site.example/some/section/' || ${scattered} % 10 || '/' || ${scattered} % 1000000 || '?from=mail' u,
@@ -44,6 +41,4 @@ try {
         const [[theirs]] = (await (await database.run("select sum(memory_usage_bytes)::double from duckdb_memory()")).getRows());
         console.log(`peak ${(answers[0] / 2 ** 30).toFixed(1)} GB, DuckDB holds ${(theirs / 2 ** 30).toFixed(1)} GB`);
     }
-} finally {
-    rmSync(folder, { recursive: true });
-}
+});

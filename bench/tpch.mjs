@@ -4,7 +4,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
-import { best, DuckDBInstance, report, root } from './duckdb.mjs';
+import { best, connect, report, root } from './duckdb.mjs';
 
 const scale = Number(process.argv.slice(2).find(Number) ?? 1), chosen = process.argv.slice(2).filter(x => !Number(x));
 const folder = `${root}build/tpch/${scale}`, program = root + 'build/release/vorlen';
@@ -14,7 +14,7 @@ if (!existsSync(folder + '/lineitem.csv')) { // the last one
         { stdio: ['ignore', 'inherit', 'inherit'] });
 }
 
-const database = await (await DuckDBInstance.create(':memory:')).connect();
+const database = await connect();
 const tables = {
     region: 'r_regionkey bigint, r_name symbol, r_comment varchar',
     nation: 'n_nationkey bigint, n_name symbol, n_regionkey bigint, n_comment varchar',

@@ -1,5 +1,6 @@
 // Every value an allocation of its own, for the address sanitizer.
 #include "mem/blocks.h"
+#include "mem/extremes.h"
 
 #ifdef TAL_BLOCKS_FROM_MALLOC
 
@@ -31,8 +32,7 @@ tal_t* tal_alloc_slow(uint64_t data_bytes) {
     v->order = order;
     v->rc = 1;
     ++made;
-    for (int64_t was = peak; was < now && !peak.compare_exchange_weak(was, now);) {
-    }
+    keep_greatest(peak, now);
     return v;
 }
 

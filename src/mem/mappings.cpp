@@ -8,6 +8,7 @@
 #include <mutex>
 #include <new>
 
+#include "mem/extremes.h"
 #include "mem/pages.h"
 
 std::atomic<void*> address_map[uint64_t{1} << (48 - pool_order)];
@@ -22,12 +23,6 @@ constexpr int64_t worth_asking = int64_t{256} << 20;
 // stands half a line behind the start, and there is one page more for what this moves out at the end.
 constexpr int64_t header_at = 64 - sizeof(tal_t);
 constexpr size_t mapping_bytes(int order) { return bytes_of(order) + 4096; }
-
-void raise(std::atomic<int64_t>& peak, int64_t now) {
-    int64_t was = peak.load(std::memory_order_relaxed);
-    while (was < now && !peak.compare_exchange_weak(was, now, std::memory_order_relaxed)) {
-    }
-}
 
 int64_t memory_limit() {
     int64_t set = memory.limit.load(std::memory_order_relaxed);
@@ -112,9 +107,11 @@ thread_local const void* zeroed;
 
 } // namespace
 
-void hold(int64_t bytes) { raise(memory.held_peak, memory.held.fetch_add(bytes, std::memory_order_relaxed) + bytes); }
+void hold(int64_t bytes) {
+    keep_greatest(memory.held_peak, memory.held.fetch_add(bytes, std::memory_order_relaxed) + bytes);
+}
 void carve(int64_t bytes) {
-    raise(memory.carved_peak, memory.carved.fetch_add(bytes, std::memory_order_relaxed) + bytes);
+    keep_greatest(memory.carved_peak, memory.carved.fetch_add(bytes, std::memory_order_relaxed) + bytes);
 }
 
 bool room_for(int64_t bytes) {

@@ -91,10 +91,7 @@ static ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t 
     if (column->type == TAL_LIST && more->type != TAL_LIST && !more.failed()) more = boxed_items(more);
     if (more.failed()) return more;
     const ref both = tal_vec_concat(column, more);
-    ref from = make_items(TAL_I64, column->len, [](char* out, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) reinterpret_cast<int64_t*>(out)[i] = i;
-        return false;
-    });
+    ref from = first_numbers(column->len);
     if (both.failed()) return both.share();
     if (from.failed()) return from;
     for (int64_t k = 0; k < n; ++k) tal_data<int64_t>(from)[rows[k]] = column->len + (each ? k : 0);

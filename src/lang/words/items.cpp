@@ -218,10 +218,7 @@ ref tal_take_fn(tal_t* x, tal_t* n) {
 ref tal_til_fn(tal_t* n) {
     if (n->type != -TAL_I64) return tal_error("type", "til: argument must be an i64 atom, got %s", type_name(n));
     if (n->i64 < 0) return tal_error("domain", "til: count must be non-negative, got %lld", (long long)n->i64);
-    return make_items(TAL_I64, n->i64, [](char* out, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) reinterpret_cast<int64_t*>(out)[i] = i;
-        return false;
-    });
+    return first_numbers(n->i64);
 }
 
 ref tal_rand_fn(tal_t* count, tal_t* max) {

@@ -18,6 +18,7 @@
 #include "ops/expression/member_set.h"
 #include "ops/expression/symbol_memory.h"
 #include "ops/items/kernels.h"
+#include "ops/rows/read_ahead.h"
 #include "ops/rows/row_set.h"
 
 // Whoever goes over whole columns takes so few rows at a time: then memory brings the next ones while these are computed.
@@ -146,29 +147,7 @@ private:
     };
     const void* side(const state& s, int k);
 
-    // What the next block will read. Between steps a processor loses sight of a column, and would begin each block by
-    // waiting for memory; so steps ask for some lines of the cache before they compute.
-    struct lines_ahead {
-        void add(const char* from, int64_t lines) {
-            if (count < 4) parts[count++] = {from, lines};
-            total += lines;
-        }
-        void fetch(int64_t at_once = 32) {
-            constexpr int64_t most = 96; // with more, it does better by itself
-            if (total > most) total = count = 0;
-            for (int64_t n = std::min(total, at_once); n > 0;) {
-                part& p = parts[count - 1];
-                for (; n > 0 && p.lines > 0; --n, --total, --p.lines, p.from += 64) __builtin_prefetch(p.from);
-                if (!p.lines) --count;
-            }
-        }
-        struct part {
-            const char* from;
-            int64_t lines;
-        } parts[4];
-        int64_t total = 0;
-        int count = 0;
-    } ahead;
+    lines_ahead ahead; // of the columns that are read
     bool compute(int step);
     bool call(int step);
     tal_t* view(int step);

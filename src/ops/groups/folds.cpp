@@ -291,11 +291,11 @@ void fold_states::total(uint32_t group, const void* const* items, const uint32_t
     }
 }
 
-void fold_states::total_marked(const void* const* items, int64_t of, const uint64_t* marks, int64_t n) {
-    *static_cast<int64_t*>(static_cast<void*>(state[0].get())) += n;
+void fold_states::total_marked(const void* const* items, int64_t rows, const uint64_t* marks, int64_t n) {
+    *of<int64_t>(0) += n;
     for (int k = 1; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
-        s.marked(state[k].get(), items[s.input], of, marks);
+        s.marked(state[k].get(), items[s.input], rows, marks);
     }
 }
 

@@ -72,8 +72,8 @@ public:
                 const next_rows& next = {});
     // Rows number from ... from + n - 1 of a block, which are all of one group.
     void total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n);
-    // Without places, the rows of a block that have a mark, n of so many. Every step takes marks.
-    void total_marked(const void* const* items, int64_t of, const uint64_t* marks, int64_t n);
+    // Of so many rows that are all of one group, the n that have a mark. Every step takes marks.
+    void total_marked(const void* const* items, int64_t rows, const uint64_t* marks, int64_t n);
     static bool in_long_runs(const uint32_t* group, int64_t n); // of one group each
     void update_runs(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n);
     void join(uint32_t into, uint32_t from) { merge(*this, &into, 1, from); }

@@ -50,7 +50,7 @@ outcome grouping::as_one(found_groups* out) {
                 for (int64_t w = 0; w < (n + 63) / 64; ++w) kept += std::popcount(marks[w]);
                 if (!kept) continue;
                 if (kept == n) marks = nullptr;
-                if (!marks || ((take_marks || can_drop) && kept >= n / 4)) b.rows = {at, n};
+                if (!marks || !plan.input_count || ((take_marks || can_drop) && kept >= n / 8)) b.rows = {at, n};
                 else b.rows = marked_rows(marks, at, n, b.row_scratch), marks = nullptr;
                 n = kept;
             }

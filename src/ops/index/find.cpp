@@ -6,6 +6,7 @@
 #include <atomic>
 #include <string>
 
+#include "mem/extremes.h"
 #include "ops/expression/member_set.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
@@ -52,8 +53,7 @@ int64_t scan(const key_rows& keys, const key_rows& probe, int64_t probe_row) {
             if (!any) continue;
             for (int64_t i = 0; i < m; ++i) {
                 if (word[i] != wanted || !keys.same(at + i, probe, probe_row)) continue;
-                for (int64_t best = found; at + i < best && !found.compare_exchange_weak(best, at + i);) {
-                }
+                keep_least(found, at + i);
                 return;
             }
         }
@@ -115,11 +115,7 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
             table.find(keys, at, some, probe);
             for (int64_t i = 0; i < some; ++i) {
                 if (probe[i] < 0) continue;
-                int64_t& first = hit[probe[i]];
-                for (int64_t seen = __atomic_load_n(&first, __ATOMIC_RELAXED);
-                     at + i < seen &&
-                     !__atomic_compare_exchange_n(&first, &seen, at + i, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);) {
-                }
+                keep_least(std::atomic_ref(hit[probe[i]]), at + i);
             }
         }
     });

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "mem/extremes.h"
 #include "runtime/interrupt.h"
 #include "vec/dict.h"
 
@@ -47,8 +48,7 @@ failure find_nearest(const nearest_query& wanted, const tal_t* table, const row_
             const int64_t row = block.rows ? block.rows[i] : block.start + i;
             const tal_t* x = tal_items(column)[row];
             if (!is_numbers(x) || x->len != length) {
-                for (int64_t seen = wrong; row < seen && !wrong.compare_exchange_weak(seen, row);) {
-                }
+                keep_least(wrong, row);
                 return;
             }
             with_type(x->type, [&]<class T>(type_tag<T>) {

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "mem/extremes.h"
 #include "ops/items/lanes.h"
 #include "runtime/pool.h"
 
@@ -144,10 +145,8 @@ tal_err_t key_codes::fit(digit& d, bool guess) const {
                     row_block b = set->block(at, end, rows);
                     auto* x = static_cast<const typename T::item*>(block_items(d.column, b, scratch));
                     word_range r = d.nulls ? range_of<T, true>(x, b.n) : range_of<T, false>(x, b.n);
-                    for (uint64_t seen = low; r.low < seen && !low.compare_exchange_weak(seen, r.low);) {
-                    }
-                    for (uint64_t seen = high; r.high > seen && !high.compare_exchange_weak(seen, r.high);) {
-                    }
+                    keep_least(low, r.low);
+                    keep_greatest(high, r.high);
                 }
             };
             bool done = true;

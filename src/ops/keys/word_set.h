@@ -5,6 +5,7 @@
 #include <atomic>
 #include <utility>
 
+#include "mem/extremes.h"
 #include "ops/items/lanes.h"
 #include "ops/rows/buffer.h"
 #include "runtime/pool.h"
@@ -23,10 +24,8 @@ bool widen_range(int64_t n, int64_t* low, int64_t* high, F&& ends) {
     std::atomic<int64_t> least = *low, greatest = *high;
     const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
         const auto [a, b] = ends(start, end);
-        for (int64_t seen = least; a < seen && !least.compare_exchange_weak(seen, a);) {
-        }
-        for (int64_t seen = greatest; b > seen && !greatest.compare_exchange_weak(seen, b);) {
-        }
+        keep_least(least, a);
+        keep_greatest(greatest, b);
     });
     *low = least, *high = greatest;
     return done;

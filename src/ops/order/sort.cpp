@@ -11,6 +11,7 @@
 #include <numeric>
 #include <vector>
 
+#include "mem/extremes.h"
 #include "ops/order/radix.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
@@ -84,10 +85,8 @@ struct word_range {
             down |= word[i] < word[i - 1];
             up |= word[i] >= word[i - 1];
         }
-        for (uint64_t seen = low; least < seen && !low.compare_exchange_weak(seen, least);) {
-        }
-        for (uint64_t seen = high; most > seen && !high.compare_exchange_weak(seen, most);) {
-        }
+        keep_least(low, least);
+        keep_greatest(high, most);
         varying |= vary;
         if (down) falls = true;
         if (up) rises = true;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <vector>
 
+#include "mem/extremes.h"
 #include "ops/items/lanes.h"
 #include "ops/keys/key_column.h"
 #include "ops/order/sort.h"
@@ -73,17 +74,16 @@ ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_
         uint64_t word[block_rows];
         if (b.rows) keys[0].words(b.rows, b.n, 0, word);
         else keys[0].words(b.start, b.n, 0, word);
-        uint64_t most = limit.load(std::memory_order_relaxed);
+        const uint64_t most = limit.load(std::memory_order_relaxed);
         if (!any_within(word, b.n, most)) return;
         auto& [own, room] = found[worker];
         for (int64_t i = 0; i < b.n; ++i) {
             if (word[i] <= most) own.push_back({word[i], b.rows ? b.rows[i] : b.start + i});
         }
         if (own.size() <= room) return;
-        uint64_t mine = cut(own, size_t(k), decided);
+        const uint64_t mine = cut(own, size_t(k), decided);
         room = 2 * own.size() + 1024;
-        while (mine < most && !limit.compare_exchange_weak(most, mine)) {
-        }
+        keep_least(limit, mine);
     };
     // Where many rows are asked for, a stretch without any row as good needs no look at which ones those are.
     const bool dense = rows.bitmap() && total > rows.extent() / 4;

@@ -37,3 +37,11 @@ ref make_items(int8_t type, int64_t n, F&& part) {
     char* items = tal_data<char>(out);
     return fill_items(std::move(out), [&](int64_t start, int64_t end) { return part(items, start, end); });
 }
+
+// 0 1 2 ... n - 1
+inline ref first_numbers(int64_t n) {
+    return make_items(TAL_I64, n, [](char* out, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) reinterpret_cast<int64_t*>(out)[i] = i;
+        return false;
+    });
+}

@@ -36,3 +36,36 @@ struct next_rows {
         if (columns) columns->fetch(start + from, n);
     }
 };
+
+// The same for loops over blocks that are so short that a processor loses sight of a column between them, and would begin
+// each block by waiting for memory.
+class lines_ahead {
+public:
+    // What follows the items that a block reads of a column, as lines of the cache.
+    void add(const char* from, int64_t lines) {
+        if (count == int(std::size(parts))) return;
+        parts[count++] = {from, lines};
+        total += lines;
+    }
+    void fetch(int64_t n = 32) {
+        constexpr int64_t most = 96; // with more for one loop, the processor does better by itself
+        if (total > most) total = count = 0;
+        for (n = std::min(n, total); n > 0;) {
+            part& p = parts[count - 1];
+            const int64_t now = std::min(n, p.lines);
+            for (const char* x = p.from; x < p.from + now * 64; x += 64) __builtin_prefetch(x);
+            p = {p.from + now * 64, p.lines - now};
+            count -= !p.lines;
+            total -= now;
+            n -= now;
+        }
+    }
+
+private:
+    struct part {
+        const char* from;
+        int64_t lines;
+    } parts[4];
+    int64_t total = 0;
+    int count = 0;
+};

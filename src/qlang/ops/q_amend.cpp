@@ -12,7 +12,6 @@
 #include "qlang/ops/q_rows.h"
 #include "qlang/ops/q_trap.h"
 #include "qlang/run/q_caller.h"
-#include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"

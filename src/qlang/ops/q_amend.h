@@ -2,9 +2,8 @@
 // back, so that what nobody else holds changes in place; whatever fails puts everything back first.
 #pragma once
 
-#include <span>
-
 #include "qlang/run/q_code.h"
+#include "qlang/run/q_index.h"
 
 // What happens to an item: it becomes y, or f[item;y], or f[item].
 struct q_change {
@@ -16,8 +15,6 @@ struct q_change {
 
     ref apply(tal_t* item, tal_t* y) const;
 };
-
-using q_path = std::span<tal_t* const>; // the indexes behind the first one
 
 ref q_amend(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);
 ref q_amend_dict(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);

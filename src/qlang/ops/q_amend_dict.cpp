@@ -6,7 +6,6 @@
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_rows.h"
-#include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 

@@ -1,12 +1,11 @@
 // Amending tables: columns by name, rows by number, and both at once in either order.
 #include <algorithm>
 
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/ops/q_amend.h"
-#include "qlang/ops/q_fill.h"
 #include "qlang/ops/q_rows.h"
-#include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 
@@ -153,7 +152,7 @@ bool works_by_item(const q_op_row* row) { return row && row->family == q_family:
 ref amend_row_by_row(ref&& table, tal_t* i, const q_change& c, tal_t* y) {
     int64_t p = 0;
     if (q_index_elided(i) || i->type >= 0) {
-        const ref count = tal_i64(tal_table_nrows(table)), rows = q_index_elided(i) ? q_til_wrap(count) : share(i);
+        const ref rows = q_index_elided(i) ? first_numbers(tal_table_nrows(table)) : share(i);
         return rows.failed() ? rows.share() : q_amend_each(std::move(table), rows, {}, c, y);
     }
     if (!q_type_count_i64(i, &p) || p < 0 || p >= tal_table_nrows(table)) return q_err(Q_ERR_INDEX);

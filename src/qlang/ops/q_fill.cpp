@@ -89,10 +89,7 @@ ref q_til_wrap(tal_t* x) {
     default: return tal_error("type", "til: argument must be an i64 atom, got %s", tal_type_name(x->type));
     }
     if (x->i64 < 0) return tal_error("domain", "til: count must be non-negative, got %lld", (long long)(x->i64));
-    return make_items(TAL_I64, x->i64, [](char* items, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) reinterpret_cast<int64_t*>(items)[i] = i;
-        return false;
-    });
+    return first_numbers(x->i64);
 }
 
 ref q_where_wrap(tal_t* x) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "ops/order/sort.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
@@ -51,10 +52,9 @@ int compare_vectors(tal_t* x, tal_t* y) {
 
 // The rows in the order of a list's items; equal items keep theirs.
 ref grade_by_comparing(tal_t* list, bool descending) {
-    ref order = tal_vec_of_len(TAL_I64, list->len);
+    ref order = first_numbers(list->len);
     if (order.failed()) return order;
     int64_t* rows = tal_data<int64_t>(order);
-    for (int64_t i = 0; i < list->len; ++i) rows[i] = i;
     tal_t** item = tal_items(list);
     std::stable_sort(rows, rows + list->len, [=](int64_t a, int64_t b) {
         int c = q_sort_compare(item[a], item[b]);

@@ -7,6 +7,7 @@
 #include "ops/index/index.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_bin.h"
@@ -29,19 +30,18 @@ bool position_of(const tal_t* i, int64_t* out) {
     return true;
 }
 
-ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m);
+ref walk(tal_t* x, tal_t* i, q_path rest);
 
 // Goes on into a value met on the way; functions in it are applied to the next index.
-ref further(ref v, tal_t* const* rest, int64_t m) {
+ref further(ref v, q_path rest) {
     if (!v) return q_err(Q_ERR_TYPE);
-    while (!v.failed() && m > 0 && rest[0] && q_is_fn(v)) {
+    while (!v.failed() && !rest.empty() && rest[0] && q_is_fn(v)) {
         tal_t* arg = rest[0];
         v = q_apply(v, &arg, 1);
-        ++rest;
-        --m;
+        rest = rest.subspan(1);
     }
-    if (v.failed() || m == 0) return v;
-    return walk(v, rest[0], rest + 1, m - 1);
+    if (v.failed() || rest.empty()) return v;
+    return walk(v, rest[0], rest.subspan(1));
 }
 
 // Positions given as a typed vector, in one pass over the data.
@@ -60,8 +60,8 @@ ref take_rows(tal_t* x, tal_t* i) {
 }
 
 // Each item of a list of indexes, or each item of x when the index is elided.
-ref map(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
-    if (i && m == 0 && i->type > 0 && q_index_counts(i->type) && is_collection(x)) {
+ref map(tal_t* x, tal_t* i, q_path rest) {
+    if (i && rest.empty() && i->type > 0 && q_index_counts(i->type) && is_collection(x)) {
         ref picked = take_rows(x, i);
         if (x->type == TAL_LIST && picked && !picked.failed()) picked = q_list_collapse(std::move(picked));
         return q_typed_empty_like(std::move(picked), x);
@@ -71,26 +71,26 @@ ref map(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
     q_results results(std::max<int64_t>(n, 0));
     for (int64_t k = 0; k < n; ++k) {
         ref item = q_item(source, k);
-        if (!item.failed()) item = i ? walk(x, item, rest, m) : further(std::move(item), rest, m);
+        if (!item.failed()) item = i ? walk(x, item, rest) : further(std::move(item), rest);
         if (!results.add(std::move(item))) break;
     }
     ref out = results.done();
-    return m == 0 ? q_typed_empty_like(std::move(out), x) : std::move(out);
+    return rest.empty() ? q_typed_empty_like(std::move(out), x) : std::move(out);
 }
 
-ref every_item(tal_t* x, tal_t* const* rest, int64_t m) {
+ref every_item(tal_t* x, q_path rest) {
     if (!is_collection(x) && x->type != TAL_TABLE && x->type != TAL_DICT) return q_err(Q_ERR_TYPE);
-    if (m == 0) return share(x);
+    if (rest.empty()) return share(x);
     if (q_type_is_keyed(x)) return q_err(Q_ERR_NYI);
     if (x->type == TAL_DICT) {
-        ref values = map(tal_dict_vals(x), nullptr, rest, m);
+        ref values = map(tal_dict_vals(x), nullptr, rest);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
     }
     if (x->type == TAL_TABLE && rest[0] && rest[0]->type == -TAL_SYM) {
-        ref column = walk(x, rest[0], nullptr, 0);
-        return column.failed() || m == 1 ? std::move(column) : walk(column, nullptr, rest + 1, m - 1);
+        ref column = walk(x, rest[0], {});
+        return column.failed() || rest.size() == 1 ? std::move(column) : walk(column, nullptr, rest.subspan(1));
     }
-    return map(x, nullptr, rest, m);
+    return map(x, nullptr, rest);
 }
 
 // ---- dictionaries ----
@@ -134,22 +134,22 @@ ref step_fill(tal_t* dict_keys, ref positions, tal_t* keys) {
 }
 
 // The values that an index behind the keys leaves: of a table the column that it names.
-ref values_to_read(tal_t* dict, tal_t* const* rest, int64_t m) {
+ref values_to_read(tal_t* dict, q_path rest) {
     tal_t* values = tal_dict_vals(dict);
-    if (m == 0 || values->type != TAL_TABLE || q_index_elided(rest[0]) || rest[0]->type != -TAL_SYM)
+    if (rest.empty() || values->type != TAL_TABLE || q_index_elided(rest[0]) || rest[0]->type != -TAL_SYM)
         return share(values);
     tal_t* column = tal_table_get_col(values, rest[0]->i64);
     return column ? tal_table_add_col(tal_table_new(1), rest[0]->i64, column) : share(values);
 }
 
-ref dict_read(tal_t* dict, tal_t* keys, tal_t* const* rest, int64_t m) {
+ref dict_read(tal_t* dict, tal_t* keys, q_path rest) {
     ref positions = q_dict_positions(dict, keys);
     if (positions.failed()) return positions;
     if (is_step(dict)) {
         positions = step_fill(tal_dict_keys(dict), std::move(positions), keys);
         if (positions.failed()) return positions;
     }
-    const ref values = values_to_read(dict, rest, m);
+    const ref values = values_to_read(dict, rest);
     return values.failed() ? values.share() : q_index_at(values, positions);
 }
 
@@ -174,55 +174,55 @@ ref table_read(tal_t* x, tal_t* i) {
         }
         return picked;
     }
-    return is_collection(i) ? map(x, i, nullptr, 0) : q_err(Q_ERR_TYPE);
+    return is_collection(i) ? map(x, i, {}) : q_err(Q_ERR_TYPE);
 }
 
 // The values under a list of keys, rows or columns: each goes on by itself, as each would alone.
-ref each_further(ref values, tal_t* const* rest, int64_t m) {
-    if (values.failed() || m == 0) return values;
+ref each_further(ref values, q_path rest) {
+    if (values.failed() || rest.empty()) return values;
     if (values->type != TAL_TABLE || q_index_elided(rest[0]) || std::abs(rest[0]->type) != TAL_SYM)
-        return m == 1 && q_index_elided(rest[0]) ? std::move(values) : map(values, nullptr, rest, m);
+        return rest.size() == 1 && q_index_elided(rest[0]) ? std::move(values) : map(values, nullptr, rest);
     ref cells = table_read(values, rest[0]);
-    if (rest[0]->type < 0) return each_further(std::move(cells), rest + 1, m - 1);
+    if (rest[0]->type < 0) return each_further(std::move(cells), rest.subspan(1));
     if (!cells.failed()) cells = q_flip_wrap(cells); // a list for each row
-    if (cells.failed() || m == 1) return cells;
+    if (cells.failed() || rest.size() == 1) return cells;
     q_results rows(cells->len);
     for (int64_t k = 0; k < cells->len; ++k) {
-        if (!rows.add(each_further(q_item(cells, k), rest + 1, m - 1))) break;
+        if (!rows.add(each_further(q_item(cells, k), rest.subspan(1)))) break;
     }
     return rows.done();
 }
 
-ref walk(tal_t* x, tal_t* i, tal_t* const* rest, int64_t m) {
+ref walk(tal_t* x, tal_t* i, q_path rest) {
     if (!x) return q_err(Q_ERR_TYPE);
     if (x->type == TAL_ERROR) return share(x);
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
-    if (q_index_elided(i)) return every_item(x, rest, m);
+    if (q_index_elided(i)) return every_item(x, rest);
     if (i->type == TAL_STR) {
         const ref keys = texts_as_list(i);
-        return keys.failed() ? keys.share() : walk(x, keys, rest, m);
+        return keys.failed() ? keys.share() : walk(x, keys, rest);
     }
     const bool by_rows = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE; // a dictionary is one key then
     if (q_type_is_plain_dict(i) && !by_rows) {
-        ref values = walk(x, tal_dict_vals(i), rest, m);
+        ref values = walk(x, tal_dict_vals(i), rest);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
     }
-    if (x->type == TAL_TABLE && m > 0 && rest[0] && rest[0]->type == -TAL_SYM && std::abs(i->type) == TAL_I64) {
+    if (x->type == TAL_TABLE && !rest.empty() && rest[0] && rest[0]->type == -TAL_SYM && std::abs(i->type) == TAL_I64) {
         // Some rows of one column, without making rows of the others.
-        if (tal_t* column = tal_table_get_col(x, rest[0]->i64)) return walk(column, i, rest + 1, m - 1);
+        if (tal_t* column = tal_table_get_col(x, rest[0]->i64)) return walk(column, i, rest.subspan(1));
     }
     if (x->type == TAL_DICT || x->type == TAL_TABLE) {
         const bool columns = x->type == TAL_DICT && q_index_names_columns(x, i);
         const bool many = is_collection(i) && (x->type == TAL_TABLE || columns || !q_index_is_one_key(x, i));
-        if (many && m > 0 && i->type == TAL_LIST) return map(x, i, rest, m);
+        if (many && !rest.empty() && i->type == TAL_LIST) return map(x, i, rest);
         ref found = x->type == TAL_TABLE ? table_read(x, i)
                     : columns            ? table_read(tal_dict_vals(x), i)
-                                         : dict_read(x, i, rest, many || i->type == TAL_TABLE ? m : 0);
-        return many ? each_further(std::move(found), rest, m) : further(std::move(found), rest, m);
+                                         : dict_read(x, i, many || i->type == TAL_TABLE ? rest : q_path());
+        return many ? each_further(std::move(found), rest) : further(std::move(found), rest);
     }
-    if (is_collection(i)) return map(x, i, rest, m);
-    return further(one(x, i), rest, m);
+    if (is_collection(i)) return map(x, i, rest);
+    return further(one(x, i), rest);
 }
 
 } // namespace
@@ -258,7 +258,7 @@ bool q_index_is_one_key(const tal_t* dict, tal_t* i) {
 }
 
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {
-    return n <= 0 ? share(x) : walk(x, path[0], path + 1, n - 1);
+    return n <= 0 ? share(x) : walk(x, path[0], {path + 1, size_t(n - 1)});
 }
 
 // Keys of one column may be given as that column.
@@ -360,10 +360,8 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
 
 ref q_index_lift(tal_t* f, tal_t** args, int64_t n) {
     tal_t* target = args[n - 1];
-    int64_t count = q_count(target);
-    ref rows = tal_vec_of_len(TAL_I64, count);
+    ref rows = first_numbers(q_count(target));
     if (rows.failed()) return rows;
-    for (int64_t i = 0; i < count; ++i) tal_data<int64_t>(rows)[i] = i;
     tal_t* lifted[] = {n == 2 ? args[0] : rows.get(), rows.get()};
     ref index = q_call_native(f, lifted, n);
     if (index.failed()) return index;

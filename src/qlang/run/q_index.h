@@ -2,7 +2,11 @@
 // depth: an atom selects, a list maps, an elided index takes every item.
 #pragma once
 
+#include <span>
+
 #include "qlang/run/q_eval.h"
+
+using q_path = std::span<tal_t* const>; // indexes, the outermost first
 
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n); // an absent index or `::` is an elided one
 inline ref q_index_at(tal_t* x, tal_t* i) { return q_index_at(x, &i, 1); }

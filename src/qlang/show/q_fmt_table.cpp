@@ -400,7 +400,7 @@ bool q_fmt_is_tabular(const tal_t* x) {
     if (!x) return false;
     if (x->type == TAL_TABLE) return true;
     if (x->type != TAL_DICT) return false;
-    auto listed = [](const tal_t* side) { return side->type == TAL_TABLE || (is_collection(side)); };
+    auto listed = [](const tal_t* side) { return side->type == TAL_TABLE || is_collection(side); };
     const tal_t *keys = tal_dict_keys(x), *values = tal_dict_vals(x);
     return (keys->type == TAL_TABLE || values->type == TAL_TABLE) && listed(keys) && listed(values);
 }

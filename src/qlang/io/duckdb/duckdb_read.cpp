@@ -1,6 +1,7 @@
 #include "qlang/io/duckdb/duckdb_read.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -27,6 +28,16 @@ struct duck_string { // a text of up to 12 bytes lies in it
     operator std::string_view() const { return {size <= 12 ? inlined : text, size}; }
 };
 static_assert(sizeof(duck_string) == 16);
+
+// Both sides keep a short text in the same way, but for what may lie behind it.
+tal_str_t short_text(const duck_string& from) {
+    constexpr uint64_t ones = ~uint64_t(0);
+    alignas(8) constexpr static uint64_t ones_and_zeros[4] = {ones, ones};
+    uint64_t text[2], counts[2];
+    std::memcpy(text, &from, sizeof text);
+    std::memcpy(counts, reinterpret_cast<const char*>(ones_and_zeros) + tal_str_inline_max - from.size, sizeof counts);
+    return std::bit_cast<tal_str_t>(std::array{text[0] & counts[0], text[1] & counts[1]});
+}
 
 // A companion with items up to row n, which has nothing to say there.
 ref silent_until(ref said, int64_t n) {
@@ -66,6 +77,14 @@ ref say_more(ref said, const ref& more) {
 // Items of a column as a value of their own.
 ref cut(tal_t* x, int64_t start, int64_t n) {
     if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return cut(column, start, n); });
+    if (x->type > TAL_LIST && x->type < TAL_STR) { // with nothing between them and their bytes
+        ref copy = tal_vec_like(x, n);
+        if (copy.failed()) return copy;
+        std::memcpy(tal_data<char>(copy), static_cast<const char*>(tal_raw_data(x)) + start * tal_width(x),
+                    size_t(n * tal_width(x)));
+        if (x->attrs & TAL_ATTR_HAS_NULLS) tal_vec_mark_nulls(copy);
+        return copy;
+    }
     const ref window = tal_vec_slice(x, start, n);
     if (window.failed()) return window.share();
     ref copy(tal_alloc_copy(window));
@@ -73,17 +92,21 @@ ref cut(tal_t* x, int64_t start, int64_t n) {
     return n < long_texts ? texts_as_list(copy) : std::move(copy);
 }
 
-// f(row) for each row, as a list.
+// f(row) for each row, on any thread, as a list.
 ref each_row(int64_t n, auto&& f) {
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
-    list->len = 0;
-    for (int64_t i = 0; i < n; ++i) {
-        ref item = f(i);
-        if (item.failed()) return item;
-        tal_items(list)[list->len++] = item.detach();
-    }
-    return list;
+    std::vector<failure> problems(size_t(n / tal_task_items + 1));
+    const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            ref item = f(i);
+            if (item.failed()) return void(problems[size_t(start / tal_task_items)] = std::move(item));
+            tal_items(list)[i] = item.detach();
+        }
+    });
+    for (failure& why : problems)
+        if (why) return std::move(why);
+    return done ? std::move(list) : q_err(Q_ERR_STOP);
 }
 
 ref dictionary(ref keys, ref values) {
@@ -151,7 +174,6 @@ failure qd_reader::read(duck vector, int64_t n) {
 
 failure qd_reader::make_room(int64_t n) {
     const int8_t type = map.leaf->q_type;
-    if (type == TAL_STR) return {};
     if (!values) values = type == TAL_SYM ? tal_sym_vec_new(TAL_SYM_W32, n) : tal_vec_new(type, n);
     if (values.failed()) return values.share();
     if (failure why = replace(values, tal_vec_reserve(std::move(values), n))) return why;
@@ -176,7 +198,7 @@ failure qd_reader::add(qd_reader& next) {
         if (!said.failed()) said = say_more(std::move(said), more);
         if (said.failed()) return said.share();
     }
-    std::move(next.strings.begin(), next.strings.end(), std::back_inserter(strings));
+    if (next.long_bytes) pools.push_back({rows, rows + next.rows, std::move(next.long_bytes)});
     has_nulls |= next.has_nulls;
     rows += next.rows;
     return {};
@@ -279,9 +301,40 @@ void qd_reader::say_text(int64_t row, std::string_view text) {
 
 // ---- leaves ------------------------------------------------------------------------------------
 
-text_builder& qd_reader::builder() {
-    if (strings.empty()) strings.emplace_back();
-    return strings.back();
+// What a string vector keeps of a text. The bytes of long ones are gathered apart.
+tal_str_t qd_reader::keep(std::string_view text) {
+    tal_str_t out = tal_str_element(text, 0);
+    if (!tal_str_is_long(out)) return out;
+    const int64_t at = long_bytes ? long_bytes->len : 0, n = at + out.len;
+    if (!long_bytes) long_bytes = tal_vec_new(TAL_U8, std::max<int64_t>(n, 4000));
+    if (!long_bytes.failed()) long_bytes = tal_vec_reserve(std::move(long_bytes), n);
+    if (long_bytes.failed()) return problem = long_bytes.share(), tal_str_t{};
+    std::memcpy(tal_data<char>(long_bytes) + at, text.data(), out.len);
+    long_bytes->len = n;
+    out.set_offset(uint64_t(at));
+    return out;
+}
+
+// Puts the bytes of all long texts together.
+failure qd_reader::join_pools() {
+    if (long_bytes) pools.push_back({0, rows, std::move(long_bytes)});
+    std::vector<int64_t> places = {0};
+    for (const pool& some : pools) places.push_back(places.back() + some.bytes->len);
+    if (!places.back()) return {};
+    ref bytes = pools.size() == 1 ? std::move(pools[0].bytes) : tal_vec_of_len(TAL_U8, places.back());
+    if (bytes.failed()) return bytes;
+    const bool done =
+        pools.size() == 1 || parallel_each(int64_t(pools.size()), [&](uint32_t, int64_t i) {
+            const pool& some = pools[size_t(i)];
+            const int64_t place = places[size_t(i)];
+            std::memcpy(tal_data<char>(bytes) + place, tal_data<char>(some.bytes), size_t(some.bytes->len));
+            for (int64_t row = some.first; row < some.end; ++row) {
+                tal_str_t& text = tal_data<tal_str_t>(values)[row];
+                if (tal_str_is_long(text)) text.set_offset(text.offset() + uint64_t(place));
+            }
+        });
+    owner(values->pool) = std::move(bytes);
+    return done ? failure() : failure(q_err(Q_ERR_STOP));
 }
 
 failure qd_reader::read_texts(const duck_view& view, int64_t n) {
@@ -299,24 +352,25 @@ failure qd_reader::read_texts(const duck_view& view, int64_t n) {
         std::copy(ids.begin(), ids.end(), to);
         return {};
     }
-    text_builder& to = builder();
-    for (int64_t i = 0; i < n; ++i) {
-        if (view.has(i)) {
-            to.add(from[i]);
-        } else {
-            to.add("");
+    tal_str_t* to = more<tal_str_t>(n);
+    for (int64_t i = 0; i < n && to; ++i) {
+        if (!view.has(i)) {
+            to[i] = {};
             say_null(rows + i);
+        } else {
+            to[i] = from[i].size <= tal_str_inline_max ? short_text(from[i]) : keep(from[i]);
         }
     }
     return std::move(problem);
 }
 
 failure qd_reader::read_shown(duck vector, const duck_view& view, int64_t n) {
-    for (int64_t i = 0; i < n; ++i) {
-        std::string text;
+    tal_str_t* to = more<tal_str_t>(n);
+    for (int64_t i = 0; i < n && to; ++i) {
+        std::string text; // none where it is NULL
         if (!view.has(i)) say_null(rows + i);
         else if (failure why = duck_cell_text(vector, i, &text)) return why;
-        builder().add(text);
+        to[i] = keep(text);
     }
     return std::move(problem);
 }
@@ -597,9 +651,13 @@ failure qd_reader::read_record(duck vector, const duck_view& view, int64_t n) {
 failure qd_reader::finish(qd_column* out) {
     if (is_list()) return finish_list(out);
     if (map.is_record()) return finish_record(out);
-    if (map.leaf->q_type == TAL_STR) values = text_builder::join(strings);
-    else if (!values) values = map.leaf->q_type == TAL_NULL ? tal_list_new(0) : q_type_empty(map.leaf->q_type);
+    const bool is_text = map.leaf->q_type == TAL_STR;
+    if (!values) values = is_text || map.leaf->q_type == TAL_NULL ? tal_list_new(0) : q_type_empty(map.leaf->q_type);
     else if (values->len > rows) values = without_room(std::move(values), rows);
+    if (values.failed()) return std::move(values);
+    if (is_text)
+        if (failure why = join_pools()) return why;
+    if (is_text && rows < long_texts) values = texts_as_list(values);
     if (values.failed()) return std::move(values);
     if (has_nulls) values->attrs |= TAL_ATTR_HAS_NULLS;
     for (int kind = 0; kind < qd_companions; ++kind) {

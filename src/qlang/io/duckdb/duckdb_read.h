@@ -50,7 +50,8 @@ private:
     template <class Item>
     void say(int companion, int64_t row, Item x);
     void say_text(int64_t row, std::string_view text);
-    text_builder& builder();
+    tal_str_t keep(std::string_view text);
+    failure join_pools();
     void say_null(int64_t row) { say<uint8_t>(QD_ISNULL, row, 1); }
 
     failure read_leaf(duck vector, const duck_view& view, int64_t n);
@@ -71,7 +72,12 @@ private:
     bool has_nulls = false;
     const qd_reader* all = nullptr; // of a part: its values go there, from row `start` on
     int64_t start = 0;
-    std::vector<text_builder> strings; // in place of `values` for texts
+    ref long_bytes; // of texts in these rows
+    struct pool {
+        int64_t first, end; // rows
+        ref bytes;
+    };
+    std::vector<pool> pools; // and of those in parts
     ref companions[qd_companions];
     std::vector<qd_reader> parts; // a list's items, a record's fields
     std::vector<range> ranges;    // lists and MAPs: each row's items

@@ -71,8 +71,15 @@ std::string attribute(const MD_ATTRIBUTE& a) {
     return out;
 }
 
+// Rows that are shorter than their table's header are filled up. Beyond this many cells, and one for each byte, the text
+// has not meant them.
+constexpr size_t most_filled_up = 1 << 19;
+
 class document {
 public:
+    explicit document(std::string_view source) : most_cells(source.size() + most_filled_up) {}
+    bool has_too_many_cells() const { return cell_count > most_cells; }
+
     void enter(MD_BLOCKTYPE type, const void* detail) {
         end_paragraph();
         switch (type) {
@@ -110,6 +117,7 @@ public:
             row = tal_list_push(std::move(row), tal_charv(text));
             text.clear();
             in_cell = false;
+            ++cell_count;
             return;
         default: break;
         }
@@ -183,6 +191,7 @@ private:
     bool implicit = false, in_cell = false, in_html = false;
     std::string text;
     ref cells, row;
+    size_t cell_count = 0, most_cells;
 };
 
 // What is thrown must not pass through the library.
@@ -257,14 +266,16 @@ ref parse(tal_t* x) {
         return guarded([&] { static_cast<document*>(to)->enter(type, detail); });
     };
     parser.leave_block = [](MD_BLOCKTYPE type, void*, void* to) {
-        return guarded([&] { static_cast<document*>(to)->leave(type); });
+        document& d = *static_cast<document*>(to);
+        return guarded([&] { d.leave(type); }) + d.has_too_many_cells();
     };
     parser.enter_span = parser.leave_span = [](MD_SPANTYPE, void*, void*) { return 0; };
     parser.text = [](MD_TEXTTYPE type, const char* more, MD_SIZE n, void* to) {
         return guarded([&] { static_cast<document*>(to)->add(type, {more, n}); });
     };
-    document blocks;
-    return md_parse(text.data(), MD_SIZE(text.size()), &parser, &blocks) ? q_err(Q_ERR_WSFULL) : blocks.table();
+    document blocks(text);
+    if (!md_parse(text.data(), MD_SIZE(text.size()), &parser, &blocks)) return blocks.table();
+    return q_err(blocks.has_too_many_cells() ? Q_ERR_LIMIT : Q_ERR_WSFULL);
 }
 
 ref html(tal_t* x) {

@@ -1,13 +1,12 @@
-// Deflate streams: zlib compresses, q_inflate.h expands. The gzip header and trailer are written and checked here: a member
+// Deflate streams in their wrappers. The gzip header and trailer are written and checked here: a member
 // must end where the input ends, and its data must have the length and checksum that it names.
 #include "qlang/io/wire/q_gz.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
-#include <limits>
 #include <zlib.h>
 
+#include "qlang/io/wire/q_deflate.h"
 #include "qlang/io/wire/q_inflate.h"
 #include "vec/vec.h"
 
@@ -17,35 +16,11 @@ constexpr size_t header_bytes = 10, trailer_bytes = 8;
 constexpr uint32_t largest_member = 32u << 20;
 enum : uint8_t { has_header_crc = 2, has_extra = 4, has_name = 8, has_comment = 16, reserved = 0xe0 };
 
-// zlib counts what is left in 32 bits; longer ranges are handed over piece by piece.
-int deflate_all(z_stream& stream, byte_span in, std::span<uint8_t> out) {
-    constexpr size_t piece = std::numeric_limits<uInt>::max();
-    stream.next_in = const_cast<Bytef*>(in.data());
-    stream.next_out = out.data();
-    size_t in_left = in.size(), out_left = out.size();
-    int status = Z_OK;
-    while (status == Z_OK) {
-        if (!stream.avail_in) in_left -= stream.avail_in = uInt(std::min(in_left, piece));
-        if (!stream.avail_out) out_left -= stream.avail_out = uInt(std::min(out_left, piece));
-        if (!stream.avail_out) return Z_BUF_ERROR;
-        status = deflate(&stream, in_left ? Z_NO_FLUSH : Z_FINISH);
-    }
-    return status;
-}
-
-// Compresses behind `room` bytes that the caller fills; negative window bits leave out the zlib wrapper.
-ref deflate_into_vector(byte_span data, int level, int window_bits, size_t room, size_t behind) {
-    z_stream stream{};
-    if (deflateInit2(&stream, level, Z_DEFLATED, window_bits, 8, Z_DEFAULT_STRATEGY) != Z_OK)
-        return q_err(Q_ERR_WSFULL);
-    const size_t bound = deflateBound(&stream, data.size());
-    ref out = tal_vec_of_len(TAL_U8, int64_t(room + bound + behind));
-    int status = Z_MEM_ERROR;
-    if (!out.failed()) status = deflate_all(stream, data, {tal_data<uint8_t>(out) + room, bound});
-    const size_t made = stream.next_out ? size_t(stream.next_out - tal_data<uint8_t>(out)) : 0;
-    deflateEnd(&stream);
-    if (status != Z_STREAM_END) return q_err(Q_ERR_WSFULL);
-    out->len = int64_t(made + behind);
+// Compresses between `room` bytes and others that the caller fills.
+ref deflate_into_vector(byte_span data, int level, size_t room, size_t behind) {
+    ref out = tal_vec_of_len(TAL_U8, int64_t(room + q_deflate_bound(data.size()) + behind));
+    if (out.failed()) return q_err(Q_ERR_WSFULL);
+    out->len = int64_t(room + q_deflate(data, level, tal_data<uint8_t>(out) + room) + behind);
     return out;
 }
 
@@ -82,7 +57,7 @@ size_t skip_header(byte_span in) {
 
 ref q_gz_deflate(byte_span data, int level) {
     if (level < 1 || level > 9) return q_err(Q_ERR_DOMAIN);
-    ref out = deflate_into_vector(data, level, -15, header_bytes, trailer_bytes);
+    ref out = deflate_into_vector(data, level, header_bytes, trailer_bytes);
     if (out.failed()) return out;
     constexpr uint8_t header[header_bytes] = {0x1f, 0x8b, 8, 0, 0, 0, 0, 0, 0, 255}; // deflate, no time, system unknown
     uint8_t* bytes = tal_data<uint8_t>(out);
@@ -115,5 +90,12 @@ ref q_gz_inflate(byte_span member) {
 
 ref q_gz_deflate_zlib(byte_span data, int level) {
     if (level < 0 || level > 9) return q_err(Q_ERR_DOMAIN);
-    return deflate_into_vector(data, level, 15, 0, 0);
+    ref out = deflate_into_vector(data, level, 2, 4);
+    if (out.failed()) return out;
+    uint8_t* bytes = tal_data<uint8_t>(out);
+    bytes[0] = 0x78; // deflate, looking back 32 KB; the second byte makes a multiple of 31
+    bytes[1] = level < 2 ? 0x01 : level < 6 ? 0x5e : level == 6 ? 0x9c : 0xda;
+    const uint32_t sum = uint32_t(adler32_z(1, data.data(), data.size()));
+    for (int i = 0; i < 4; ++i) bytes[out->len - 4 + i] = uint8_t(sum >> (24 - 8 * i));
+    return out;
 }

@@ -1,12 +1,13 @@
 // Streams of every kind that zlib writes, whole, cut and damaged: we expand them as zlib does, or refuse them as it does.
 #include "qlang/io/wire/q_inflate.h"
 
-#include <functional>
 #include <random>
 #include <vector>
 
 #include <gtest/gtest.h>
 #include <zlib.h>
+
+#include "vec/vec.h"
 
 namespace {
 
@@ -57,22 +58,30 @@ bytes deflated(const bytes& data, int level, int strategy) {
     return out;
 }
 
+// Noise, text, numbers, what repeats itself near and far, and long runs.
+bytes sample(int kind, size_t size, std::mt19937& random) {
+    const auto any = [&](size_t below) { return random() % below; };
+    bytes b;
+    while (b.size() < size) {
+        const uint8_t noise = uint8_t(random());
+        b.push_back(kind == 0   ? noise
+                    : kind == 1 ? uint8_t("select a,b from t"[any(17)])
+                    : kind == 2 ? (b.size() % 8 < 3 ? noise : uint8_t(0))
+                    : kind == 3 ? (b.size() < 40 || any(30) == 0 ? noise : b[b.size() - 1 - any(33)])
+                                : uint8_t(b.size() / 700));
+    }
+    return b;
+}
+constexpr int samples = 5;
+
 } // namespace
 
 TEST(inflate, does_what_zlib_does) {
     std::mt19937 random(1);
     const auto any = [&](size_t below) { return random() % below; };
-    const std::function<uint8_t(const bytes&)> kinds[] = {
-        [&](const bytes&) { return uint8_t(random()); },
-        [&](const bytes&) { return uint8_t("select a,b from t"[any(17)]); },
-        [&](const bytes& b) { return b.size() % 8 < 3 ? uint8_t(random()) : uint8_t(0); }, // numbers
-        [&](const bytes& b) { return b.size() < 40 || any(30) == 0 ? uint8_t(random()) : b[b.size() - 1 - any(33)]; },
-        [&](const bytes& b) { return uint8_t(b.size() / 700); },
-    };
-    for (const auto& next : kinds) {
+    for (int kind = 0; kind < samples; ++kind) {
         for (const size_t size : {0, 1, 300, 100'000}) {
-            bytes data;
-            while (data.size() < size) data.push_back(next(data));
+            const bytes data = sample(kind, size, random);
             for (const auto& [level, strategy] : {std::pair(0, Z_DEFAULT_STRATEGY), std::pair(6, Z_DEFAULT_STRATEGY),
                                                   std::pair(6, Z_HUFFMAN_ONLY), std::pair(9, Z_FIXED)}) {
                 const bytes stream = deflated(data, level, strategy);
@@ -94,4 +103,21 @@ TEST(inflate, does_what_zlib_does) {
             }
         }
     }
+}
+
+TEST(deflate, writes_what_zlib_reads_and_as_short) {
+    std::mt19937 random(2);
+    const auto check = [](const bytes& data, int level) {
+        const ref made = q_gz_deflate_zlib(data, level);
+        const uint8_t* from = tal_data<uint8_t>(made);
+        const bytes stream(from, from + made->len);
+        ASSERT_EQ(by_zlib(stream, data.size()), (outcome{true, stream.size(), data}));
+        EXPECT_LE(double(stream.size()), 20 + 1.15 * double(deflated(data, level, Z_DEFAULT_STRATEGY).size()));
+    };
+    for (int kind = 0; kind < samples; ++kind) {
+        for (const size_t size : {0, 1, 3, 4, 5, 300, 40'000, 100'000}) {
+            for (int level = 0; level <= 9; ++level) check(sample(kind, size, random), level);
+        }
+    }
+    check(bytes(100'000'000), 1);
 }
