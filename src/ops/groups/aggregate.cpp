@@ -232,7 +232,7 @@ private:
             const uint32_t* const state = groups.state.get();
             bool any = false;
             for (int64_t g = start; g < end; ++g) {
-                __builtin_prefetch(ahead + state[std::min(g + 32, end - 1)]);
+                if (ahead) __builtin_prefetch(ahead + state[std::min(g + 32, end - 1)]);
                 const auto x = typename T::item(f(state[g]));
                 any |= T::is_null(x);
                 to[g] = x;

@@ -245,7 +245,7 @@ bool fold_states::pack() {
         const fold_plan::step& s = plan->steps[k];
         const auto* by = s.input < 0 ? nullptr : packing_of(s.what, plan->inputs[s.input]->type);
         if (!by) continue;
-        if (packed.empty()) counting = k;
+        if (packed.empty() && plan->counted) counting = k;
         packed.resize(size_t(plan->step_count));
         if (!packed[size_t(k)].open(*by, all_places(), turn)) return false;
     }

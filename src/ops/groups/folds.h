@@ -94,5 +94,5 @@ private:
     int64_t room = 0, turn = 0;
     buffer<char> state[fold_plan::most];
     std::vector<packed_sums> packed; // by step, once there are any
-    int counting = 0;                // the one of them that counts the rows, too
+    int counting = -1;               // the one of them that counts the rows, too
 };
