@@ -11,6 +11,7 @@
 // tells the user what is wrong.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -21,7 +22,8 @@
 #include "ops/rows/read_ahead.h"
 #include "ops/rows/row_set.h"
 
-// Whoever goes over whole columns takes so few rows at a time: then memory brings the next ones while these are computed.
+// Whoever goes over whole columns takes so few rows at a time, as long as steps are loops: what they read and write lies in
+// the first cache then, and memory brings the next rows meanwhile. Words that are called want longer vectors.
 inline constexpr int64_t step_rows = 512;
 
 class expression {
@@ -61,6 +63,11 @@ public:
     bool may_have_nulls(int step) const;
     ref vector_of(int step, int64_t n) const; // n items as the step gives them, not yet written
     int cost(int step) const;                 // roughly, of all that it stands on
+    bool calls_words(int step) const;
+    bool is_one_loop(int step) const; // over columns and constants
+    int64_t rows_at_once(const std::vector<int>& wanted) const {
+        return std::ranges::any_of(wanted, [&](int k) { return calls_words(k); }) ? block_rows : step_rows;
+    }
 
     // For those who know a shorter way to the answer: a column beside a constant, as `column op value`, or
     // `column in value` where `among`; and flags that are true where two others are.
