@@ -91,6 +91,7 @@ public:
 private:
     int64_t all_places() const { return turn ? turns * turn : room; }
     bool is_skipped(const fold_plan::step& s, const uint32_t* places) const;
+    void update_step(int k, const uint32_t* group, const void* items, int64_t n, const next_rows& next);
     const void* items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places, int64_t i) const;
 
     const fold_plan* plan = nullptr;
