@@ -199,7 +199,7 @@ ref q_dollar_tok(int8_t type, tal_t* y) {
         return each_item(y, [&](tal_t* item) { return item ? q_dollar_tok(type, item) : q_err(Q_ERR_TYPE); });
     }
     std::string_view text;
-    return q_text_of(y, &text, true) ? q_tok(type, text) : q_err(Q_ERR_TYPE);
+    return q_text_of(y, &text, Q_TEXT_SYMBOLS) ? q_tok(type, text) : q_err(Q_ERR_TYPE);
 }
 
 ref q_dollar_pad(int64_t width, tal_t* y) {
@@ -216,7 +216,7 @@ ref q_dollar_pad(int64_t width, tal_t* y) {
         return padded.done_as_list();
     }
     std::string_view text;
-    if (!q_text_of(y, &text, true)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(y, &text, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     if (width == INT64_MIN) return q_err(Q_ERR_LIMIT);
     uint64_t size = uint64_t(width < 0 ? -width : width), kept = std::min<uint64_t>(size, text.size());
     ref out = tal_vec_of_len(TAL_CHARV, int64_t(size));

@@ -6,14 +6,6 @@
 #include "qlang/values/q_table.h"
 #include "vec/str.h"
 
-bool q_str_view(const tal_t* x, std::string_view* out, uint8_t also) {
-    if (!x) return false;
-    if (q_text_of(x, out, also & Q_TEXT_SYMBOLS)) return true;
-    if ((also & Q_TEXT_BYTE_VECTORS) && x->type == TAL_U8) return *out = chars_of(x), true;
-    if (also == Q_TEXT_BYTES && x->type == -TAL_U8) return *out = {x->code, 1}, true;
-    return false;
-}
-
 ref q_str_in(tal_t* x) {
     if (!x) return {};
     std::string_view text;

@@ -7,10 +7,6 @@
 
 #include "qlang/values/q_type.h"
 
-// Which values count as text besides strings and chars.
-enum q_text_kinds : uint8_t { Q_TEXT_ONLY = 0, Q_TEXT_SYMBOLS = 1, Q_TEXT_BYTE_VECTORS = 2, Q_TEXT_BYTES = 6 };
-bool q_str_view(const tal_t* x, std::string_view* out, uint8_t also = Q_TEXT_ONLY); // alive while x is
-
 ref q_str_in(tal_t* x);     // char vectors as the engine's strings, also within lists
 ref q_str_charv_out(ref x); // and back
 
