@@ -73,20 +73,7 @@ ref search_vector(tal_t* x, tal_t* y, side which) {
         const item* first = tal_data<item>(x);
         int64_t n = x->len;
         auto position = [&](const item& probe) {
-            int64_t at = search(n, which, [&](int64_t i) {
-                const item& there = first[i];
-                if constexpr (T::cls == type_class::symbol) {
-                    if (there == probe) return 0;
-                    return tal_sym_text(int64_t(there)).compare(tal_sym_text(int64_t(probe)));
-                } else if constexpr (T::cls == type_class::guid) {
-                    return memcmp(&there, &probe, sizeof there);
-                } else if constexpr (T::is_float) {
-                    if (there != there || probe != probe) return (probe != probe) - (there != there);
-                    return (there > probe) - (there < probe);
-                } else {
-                    return (there > probe) - (there < probe);
-                }
-            });
+            const int64_t at = search(n, which, [&](int64_t i) { return q_compare_items<T>(first[i], probe); });
             return which == side::first_from ? std::min(at, n - 1) : at;
         };
         if (tal_is_atom(y)) return tal_i64(position(atom_item<T>(y)));
