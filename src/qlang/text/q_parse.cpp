@@ -534,9 +534,7 @@ bool q_parse_is_assign(const tal_t* tree) {
     const bool assigns = tal_is_null(item[0]) || q_is_assign_head(item[0]) ||
                          (item[0] && item[0]->type == -TAL_SYM && q_marker_row(item[0]->i64));
     if (!assigns || tree->len != 3 || q_is_hole(item[2])) return false;
-    const tal_t* target = item[1];
-    return q_is_name(target) ||
-           (target && target->type == TAL_LIST && target->len > 1 && q_is_name(tal_items(target)[0]));
+    return is_assignable(item[1]);
 }
 
 void q_ast_fill_empty_stmts(tal_t* tree) {
