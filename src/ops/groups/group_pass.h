@@ -38,6 +38,7 @@ public:
         for (int i = 0; i < plan.input_count; ++i) {
             if (plan.computed[i] < 0) ahead.add(plan.inputs[i]);
         }
+        in_pieces = std::any_of(plan.inputs, plan.inputs + plan.input_count, is_in_pieces);
         const std::span computed(plan.computed, size_t(plan.input_count));
         if (std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
         runs = std::vector<expression_run>(tal_pool_threads());
@@ -123,7 +124,7 @@ private:
             if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
             run->begin(b.rows);
         }
-        if (b.rows.rows && !open_scratch(b)) return false;
+        if ((b.rows.rows || in_pieces) && !open_scratch(b)) return false;
         for (int k = 0; k < plan.input_count; ++k) {
             b.items[k] = run && step[k] >= 0 ? run->items(step[k])
                                              : block_items(plan.inputs[k], b.rows,
@@ -196,10 +197,10 @@ private:
     fold_plan plan; // with what the chosen way needs to know beside
     const row_set& rows;
     const expression* program;
-    row_scan* scan; // where conditions are still to be tested on the rows
-    bool wants_places = false;
-    int step[aggregate_limit]; // of it, for each input; -1 where there is none
-    std::vector<int> wanted;   // those
+    row_scan* scan;                       // where conditions are still to be tested on the rows
+    bool wants_places = false, in_pieces; // some inputs
+    int step[aggregate_limit];            // of it, for each input; -1 where there is none
+    std::vector<int> wanted;              // those
     std::vector<expression_run> runs;
     read_ahead ahead;
 };
