@@ -16,6 +16,7 @@
 namespace {
 
 int sign(auto a, auto b) { return a < b ? -1 : b < a; }
+int sign(std::string_view a, std::string_view b) { return sign(a.compare(b), 0); }
 
 // Lists, then each type's atoms before its vectors, then functions by kind.
 int class_of(const tal_t* x) {
@@ -25,16 +26,25 @@ int class_of(const tal_t* x) {
     return t == 0 ? 1 : t < 0 ? -2 * t : t < TAL_LAMBDA ? 2 * t + 1 : 2 * t;
 }
 
+template <class T>
+int compare_items(const typename T::item& a, const typename T::item& b) {
+    if constexpr (T::cls == type_class::guid) return sign(memcmp(&a, &b, sizeof a), 0);
+    else if constexpr (T::cls == type_class::symbol)
+        return a == b ? 0 : sign(tal_sym_text(int64_t(a)), tal_sym_text(int64_t(b)));
+    else if constexpr (T::is_float) return a != a || b != b ? (b != b) - (a != a) : sign(a, b);
+    else return sign(a, b);
+}
+
 int compare_vectors(tal_t* x, tal_t* y) {
     int64_t n = std::min(x->len, y->len);
     int answer = 0;
     if (x->type == TAL_SYM) {
         for (int64_t i = 0; i < n && !answer; ++i)
-            answer = sign(q_compare_items<type_row<TAL_SYM>>(tal_sym_at(x, i), tal_sym_at(y, i)), 0);
+            answer = compare_items<type_row<TAL_SYM>>(tal_sym_at(x, i), tal_sym_at(y, i));
     } else {
         with_type(x->type, [&]<class T>(type_tag<T>) {
             const auto *a = tal_data<typename T::item>(x), *b = tal_data<typename T::item>(y);
-            for (int64_t i = 0; i < n && !answer; ++i) answer = sign(q_compare_items<T>(a[i], b[i]), 0);
+            for (int64_t i = 0; i < n && !answer; ++i) answer = compare_items<T>(a[i], b[i]);
         });
     }
     return answer ? answer : sign(x->len, y->len);
@@ -113,9 +123,8 @@ int q_sort_compare(tal_t* a, tal_t* b) {
     if (int c = sign(class_of(a), class_of(b))) return c;
     if (a->type == -TAL_STR) return sign(tal_str_cmp(a, b), 0);
     if (tal_is_atom(a)) {
-        return with_type(a->type, [&]<class T>(type_tag<T>) {
-            return sign(q_compare_items<T>(atom_item<T>(a), atom_item<T>(b)), 0);
-        });
+        return with_type(a->type,
+                         [&]<class T>(type_tag<T>) { return compare_items<T>(atom_item<T>(a), atom_item<T>(b)); });
     }
     if (tal_is_vector(a)) return compare_vectors(a, b);
     switch (a->type) {

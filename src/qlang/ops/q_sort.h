@@ -2,22 +2,7 @@
 // unlike values follow one total order of all q values.
 #pragma once
 
-#include <cstring>
-
 #include "qlang/values/q_type.h"
-
-// Two items of a type: below, at or above zero as a stands before b, with it or behind it.
-template <class T>
-int q_compare_items(const typename T::item& a, const typename T::item& b) {
-    if constexpr (T::cls == type_class::guid) {
-        return std::memcmp(&a, &b, sizeof a);
-    } else if constexpr (T::cls == type_class::symbol) {
-        return a == b ? 0 : tal_sym_text(int64_t(a)).compare(tal_sym_text(int64_t(b)));
-    } else {
-        if (T::is_float && (a != a || b != b)) return (b != b) - (a != a);
-        return (a > b) - (a < b);
-    }
-}
 
 // -1, 0 or 1. Unlike types order by type, atoms before vectors of theirs, lists first; nulls are the least.
 int q_sort_compare(tal_t* a, tal_t* b);
