@@ -97,7 +97,8 @@ struct zipped_column {
     int64_t blocks = 1;                         // in a part but the first two, which share that many
     std::unique_ptr<zipped_part[]> parts;       // numbered from 0 to last_part()
     std::unique_ptr<std::atomic<bool>[]> taken; // blocks that a thread has expanded, or is at
-    std::mutex moving;                          // of parts into their places
+    std::atomic<bool> is_located = false;       // whether all blocks of the file are known
+    std::mutex moving; // held while the blocks are found, and while parts move into their places
     zipped_column* next = nullptr;
 
     int64_t last_part() const { return part_of(zip.length - 1); }
@@ -162,6 +163,11 @@ bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
 void expand_blocks(zipped_column& c, int64_t first, int64_t end) {
     while (first < end && c.taken[first].exchange(true)) ++first;
     if (first == end) return;
+    if (end > 1 && !c.is_located) {
+        const std::lock_guard lock(c.moving);
+        if (!c.is_located) c.zip.find_blocks();
+        c.is_located = true;
+    }
     int64_t mine = first + 1;
     while (mine < end && !c.taken[mine].exchange(true)) ++mine;
     const auto expand = [&](int64_t from, int64_t n) {
@@ -428,6 +434,7 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         c->texts = std::move(texts);
         c->blocks = blocks;
         c->workshop = workshop;
+        c->is_located = c->ends || c->zip.blocks.size() == 1;
         c->taken = std::make_unique<std::atomic<bool>[]>(c->zip.blocks.size());
         c->parts = std::make_unique<zipped_part[]>(size_t(c->last_part() + 1));
         c->data = base + page;
@@ -444,7 +451,7 @@ std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, i
     q_mapped_file file;
     q_io_zip_map zip;
     if (!file.open(descriptor)) return std::nullopt;
-    if (failure problem = q_io_zip_open(descriptor, file.bytes, &zip)) return problem;
+    if (failure problem = q_io_zip_open(descriptor, file.bytes, &zip, true)) return problem;
     const int64_t n = at + count * tal_type_sizes[type];
     if (zip.length < n) return q_err(Q_ERR_CORRUPT);
     zipped_column* c = closed_pages(std::move(file), std::move(zip), {}, {});

@@ -129,7 +129,7 @@ failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out,
         return corrupt();
     std::memcpy(&t, mapped.data() + mapped.size() - sizeof t, sizeof t);
     if (failure problem = trailer_problem(t, int64_t(mapped.size()))) return problem;
-    const byte_span payload = mapped.subspan(magic_bytes, size_t(t.payload));
+    const byte_span payload = out->payload = mapped.subspan(magic_bytes, size_t(t.payload));
     out->length = t.length;
     out->block = t.block;
     out->stored = t.algorithm == 0;
@@ -151,10 +151,25 @@ failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out,
         if (n <= 0 || uint64_t(n) > payload.size() - at) return corrupt();
         out->blocks.push_back(payload.subspan(at, size_t(n)));
         at += size_t(n);
-        if (first_only) return {};
+        if (first_only) {
+            out->blocks.resize(size_t(t.blocks));
+            return {};
+        }
     }
     if (at != payload.size()) return corrupt();
     return {};
+}
+
+void q_io_zip_map::find_blocks() {
+    size_t at = 8 + blocks[0].size();
+    for (size_t i = 1; i < blocks.size() && payload.size() - at >= 8; ++i) {
+        int64_t n;
+        std::memcpy(&n, payload.data() + at, sizeof n);
+        at += sizeof n;
+        if (n <= 0 || uint64_t(n) > payload.size() - at) return;
+        blocks[i] = payload.subspan(at, size_t(n));
+        at += size_t(n);
+    }
 }
 
 bool q_io_zip_map::expand(int64_t first, int64_t n, uint8_t* to) const {
