@@ -145,16 +145,14 @@ private:
         tal_t* room = nullptr;              // a header with a block of items behind it
         void* out = nullptr;                // where they are written: there, as a rule
         uint64_t block = 0;                 // the last one that was computed
-        bool nulls = false, unsure = false; // nobody has looked whether there are some
+        bool nulls = false, unsure = false; // there may be some, but nobody has looked
         int readers = 0, place = -1;        // of its room
         // Most steps are one loop, or a column that is read where it lies: nothing else has to be asked for these.
         binary_kernel::bare_loop loop;
-        const char* column = nullptr;
-        int64_t width = 0;
+        const char* column = nullptr; // its items
+        int64_t width = 0;            // of one
     };
-    const void* side(const state& s, int k);
-
-    lines_ahead ahead; // of the columns that are read
+    const void* side(const state& s, int k); // of the loop
     bool compute(int step);
     bool call(int step);
     tal_t* view(int step);
@@ -164,6 +162,7 @@ private:
     uint64_t block = 0;
     std::vector<state> states;
     buffer<char> rooms;
+    lines_ahead ahead; // of the columns that are read
     failure why;
 };
 
