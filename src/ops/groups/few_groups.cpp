@@ -82,7 +82,7 @@ outcome grouping::by_number(found_groups* out) {
 outcome grouping::by_code(found_groups* out) {
     must_tell_occupied();
     const int64_t range = int64_t(keys.range()) + turns; // with those that are left out
-    const bool busy = keys.range() <= busy_groups && rows.extent() > tal_task_items;
+    const bool busy = keys.range() <= busy_groups && rows.extent() > block_rows;
     if (!busy && rows.extent() > tal_task_items) {
         code_table found;
         uint32_t number[block_rows];

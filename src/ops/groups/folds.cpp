@@ -93,10 +93,13 @@ struct extreme {
     }
     static void add(state& s, item x) {
         if constexpr (Least && !T::is_float && T::has_null) s = T::is_null(x) || x >= s ? s : x;
-        else s = (Least ? x < s : x > s) ? x : s;
+        else merge(s, state(x));
     }
     static void total(state& s, const item* x, int64_t n) { merge(s, state(find_extreme<T, Least, true>(x, n).value)); }
-    static void merge(state& s, const state& other) { s = (Least ? other < s : other > s) ? other : s; }
+    static void merge(state& s, state other) { // by value: one instruction for floats
+        const state now = s;
+        s = (Least ? other < now : other > now) ? other : now;
+    }
 };
 
 template <bool First>

@@ -89,7 +89,7 @@ private:
         if (s.capacity()) return true;
         if (!s.open(plan, groups, in_turns)) return false;
         s.clear(0, groups);
-        return rows.extent() <= tal_task_items || s.pack();
+        return rows.extent() <= block_rows || s.pack();
     }
 
     bool drop_others(input_block& b, const uint64_t* marks, int64_t n) const;
