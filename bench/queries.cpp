@@ -41,9 +41,14 @@ static std::map<std::string, std::function<void()>> plain_loops(const tal_t* t) 
     };
     const auto by_symbol = [n, s](auto value) {
         return [=] {
-            auto sum = std::vector<double>(size_t(tal_sym_count()));
-            for (int64_t i = 0; i < n; ++i) sum[s[i]] += value(i);
-            keep(sum);
+            auto sums = std::vector<double>(size_t(tal_sym_count()));
+            // In registers, as a loop over plain arrays would have them.
+            const auto item = value;
+            const auto* const symbol = s;
+            const int64_t rows = n;
+            double* const sum = sums.data();
+            for (int64_t i = 0; i < rows; ++i) sum[symbol[i]] += item(i);
+            keep(sums);
         };
     };
     const auto product = [=](int64_t i) { return double(v[i]) * w[i]; };

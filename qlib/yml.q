@@ -65,17 +65,20 @@
   .yml.i.parse each{2_'x}each(where .yml.i.isitem each x)cut x}
 
 .yml.i.name:{`$$[10h=type x;x;0>type x;string x;","sv{$[10h=type x;x;string x]}each x]}
+/ A key and its value. With ? and : they stand on lines of their own
+.yml.i.pair:{
+  head:first x;
+  if["?"=first head;:(.yml.i.name .yml.i.parse enlist[2_head],1_x;::)];
+  if[":"=first head;:(`;.yml.i.parse enlist[2_head],1_x)];
+  i:.yml.i.colon head;
+  (.yml.i.name .yml.i.key trim i#head;.yml.i.parse enlist[ltrim(1+i)_head],1_x)}
 .yml.i.mapping:{
   x:x where not"#"=first each x;
   starts:where(not(first each x)in" ]}")&(0<count each x)&not .yml.i.isitem each x;
-  both:{[names;piece]
-    head:first piece;
-    if["?"=first head;:(names[0],.yml.i.name .yml.i.parse enlist[2_head],1_piece;names[1],enlist(::))];
-    if[":"=first head;names[1;count[names 1]-1]:.yml.i.parse enlist[2_head],1_piece;:names];
-    i:.yml.i.colon head;
-    (names[0],.yml.i.name .yml.i.key trim i#head;names[1],enlist .yml.i.parse enlist[ltrim(1+i)_head],1_piece)
-    }/[(0#`;enlist(::));starts cut x]; / what stands first keeps the values a list of anything
-  both[0]!{x}each 1_both 1}
+  if[not count starts;:(0#`)!()];
+  pairs:.yml.i.pair each pieces:starts cut x;
+  keyed:not":"=first each first each pieces;
+  (pairs[;0]where keyed)!{x}each pairs[;1]last each(group sums keyed)1+til sum keyed}
 .yml.i.key:{$[first[x]in"\"'";.yml.i.parseSimple x;x]}
 
 / What stands behind the closing quote may only be a comment

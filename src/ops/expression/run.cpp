@@ -49,7 +49,7 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
             if (other.readers == 1 && e.steps[size_t(input)].width == s.width) mine.place = other.place;
         }
         if (mine.place < 0) mine.place = places++;
-        if (s.how == kind::column) {
+        if (s.how == kind::column && !is_in_pieces(s.column)) {
             mine.column = tal_data<char>(s.column);
             mine.width = s.width;
             mine.nulls = tal_may_have_nulls(s.column);
@@ -125,6 +125,7 @@ tal_t* expression_run::view(int k) {
     if (step.type == TAL_SYM) v->attrs |= uint8_t(std::countr_zero(step.width));
     v->type = step.type;
     v->len = now.n;
+    if (s.items != v + 1 && is_in_pieces(step.column)) s.items = memcpy(v + 1, s.items, size_t(now.n) * step.width);
     if (s.items != v + 1) { // a window into the column
         const bool within = tal_is_slice(step.column);
         v->attrs |= TAL_ATTR_SLICE;
@@ -186,6 +187,7 @@ bool expression_run::compute(int k) {
     switch (step.how) {
     case kind::column:
         s.items = block_items(step.column, now, out);
+        if (s.items != out) ahead.add(static_cast<const char*>(s.items) + n * step.width, n * step.width / line);
         s.nulls = tal_may_have_nulls(step.column);
         break;
     case kind::row_number:

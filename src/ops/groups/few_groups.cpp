@@ -5,17 +5,12 @@
 #include "ops/groups/group_pass.h"
 #include "ops/items/lanes.h"
 
-// Rows that follow each other would wait for one place, so each of them has another.
-FOR_EACH_PROCESSOR static void take_turns(uint32_t* group, int64_t n, uint32_t groups) {
-    for (int64_t i = 0; i < n; ++i) group[i] += uint32_t(i) % turns * groups;
-}
-
-// Rows that are left out get codes behind all others, and take turns among them, too.
+// Rows that are left out get codes behind all others, and take turns among them, too. There is room for whole words.
 FOR_EACH_PROCESSOR static void leave_out(const uint64_t* marks, uint32_t* code, int64_t n, uint32_t range) {
     auto* half_words = reinterpret_cast<const uint32_t*>(marks);
     for (int64_t i = 0; i < n; i += 32) {
-        const uint32_t marked = half_words[i / 32], m = uint32_t(std::min<int64_t>(n - i, 32));
-        for (uint32_t k = 0; k < m; ++k) code[i + k] = marked >> k & 1 ? code[i + k] : range + k % turns;
+        const uint32_t marked = half_words[i / 32];
+        for (uint32_t k = 0; k < 32; ++k) code[i + k] = marked >> k & 1 ? code[i + k] : range + k % uint32_t(turns);
     }
 }
 
@@ -27,32 +22,6 @@ bool grouping::codes(input_block& b, uint32_t* code) const {
         return keys.codes(b.rows, code);
     }
     if (b.marks) leave_out(b.marks, code, b.rows.n, uint32_t(keys.range()));
-    return true;
-}
-
-// A counting sort. Four stretches of the block take turns, as rows that follow each other would wait for one place.
-bool grouping::sort_rows(input_block& b, uint32_t* group, uint32_t groups) const {
-    const int64_t n = b.rows.n, quarter = n / 4;
-    if (!b.rows.rows || !rows.ascending() || (wants_places && rows.listed()) || groups > sorted_groups ||
-        plan.input_count < 2 || n < 64 * int64_t(groups))
-        return false;
-    uint32_t place[sorted_groups * 4 + 1] = {}, *next = place + 1;
-    const auto each = [n, quarter](auto&& f) {
-        for (int64_t i = 0; i < quarter; ++i) {
-            for (int64_t k = 0; k < 4; ++k) f(k * quarter + i, uint32_t(k));
-        }
-        for (int64_t i = 4 * quarter; i < n; ++i) f(i, 3u);
-    };
-    each([=](int64_t i, uint32_t k) { ++next[group[i] * 4 + k]; });
-    for (uint32_t k = 0; k < groups * 4; ++k) place[k + 1] += place[k];
-    each([=, from = b.rows.rows, to = b.sorted, at = &place[0]](int64_t i, uint32_t k) {
-        to[at[group[i] * 4 + k]++] = from[i];
-    });
-    for (uint32_t g = 0, done = 0; g < groups; ++g) { // each place is now where the next one began
-        std::fill(group + done, group + place[4 * g + 3], g);
-        done = place[4 * g + 3];
-    }
-    b.rows = {b.rows.start, n, b.sorted};
     return true;
 }
 
@@ -68,41 +37,33 @@ outcome grouping::by_number(found_groups* out) {
     const uint32_t workers = tal_pool_threads();
     std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
     if (!own) return outcome::oom;
-    outcome o = each_block(
-        [&](uint32_t worker, input_block& b) {
-            own_groups& g = own[worker];
-            if (!g.number) g.number = buffer<uint16_t>::zeroed(range);
-            if (!g.number || !open_own(g.few, busy_groups * turns)) return outcome::oom;
-            uint32_t code[block_rows], number[block_rows];
-            if (!codes(b, code)) return outcome::outside;
-            const int64_t n = b.rows.n;
-            if (fold_states::in_long_runs(code, n)) {
-                if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
-                g.all.update_runs(code, b.items, b.places, n);
-                return outcome::ok;
-            }
-            uint32_t unknown = 0;
-            for (int64_t i = 0; i < n; ++i) unknown |= (number[i] = uint32_t(g.number[code[i]]) - 1) >> 31;
-            for (int64_t i = 0; unknown && i < n; ++i) {
-                uint16_t& known = g.number[code[i]];
-                if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
-                number[i] = uint32_t(known) - 1;
-                if (known) continue;
-                if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
-                g.all.update(code, b.items, b.places, n, b.next);
-                return outcome::ok;
-            }
-            const bool sorted = sort_rows(b, number, g.count);
-            if (!read(worker, b)) return outcome::oom;
-            if (sorted) {
-                g.few.update_runs(number, b.items, b.places, n);
-                return outcome::ok;
-            }
-            take_turns(number, n, busy_groups);
-            g.few.update(number, b.items, b.places, n, b.next);
+    outcome o = each_block<true>([&](uint32_t worker, input_block& b) {
+        own_groups& g = own[worker];
+        if (!g.number) g.number = buffer<uint16_t>::zeroed(range);
+        if (!g.number || !open_own(g.few, busy_groups, true)) return outcome::oom;
+        uint32_t code[block_rows], number[block_rows];
+        if (!codes(b, code)) return outcome::outside;
+        const int64_t n = b.rows.n;
+        if (fold_states::in_long_runs(code, n)) {
+            if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
+            g.all.update_runs(code, b.items, b.places, n);
             return outcome::ok;
-        },
-        true);
+        }
+        uint32_t unknown = 0;
+        for (int64_t i = 0; i < n; ++i) unknown |= (number[i] = uint32_t(g.number[code[i]]) - 1) >> 31;
+        for (int64_t i = 0; unknown && i < n; ++i) {
+            uint16_t& known = g.number[code[i]];
+            if (!known && g.count < busy_groups) g.code[g.count++] = code[i], known = uint16_t(g.count);
+            number[i] = uint32_t(known) - 1;
+            if (known) continue;
+            if (!open_own(g.all, range) || !read(worker, b)) return outcome::oom;
+            g.all.update(code, b.items, b.places, n, b.next);
+            return outcome::ok;
+        }
+        if (!read(worker, b)) return outcome::oom;
+        g.few.update(number, b.items, b.places, n, b.next);
+        return outcome::ok;
+    });
     if (o != outcome::ok) return o;
     buffer<uint32_t> same(range);
     if (!same || !out->states.open(plan, range)) return outcome::oom;
@@ -112,7 +73,7 @@ outcome grouping::by_number(found_groups* out) {
         own_groups& g = own[w];
         g.few.unpack();
         g.all.unpack();
-        for (uint32_t t = 0; t < turns && g.count; ++t) out->states.merge(g.few, g.code, g.count, t * busy_groups);
+        if (g.count) out->states.merge(g.few, g.code, g.count);
         if (g.all.capacity()) out->states.merge(g.all, same.get(), range);
     }
     return occupied(out, range - turns);
@@ -126,40 +87,31 @@ outcome grouping::by_code(found_groups* out) {
         code_table found;
         uint32_t number[block_rows];
         each_sample(16, [&](const uint64_t* code, int64_t n) { found.numbers(code, n, number); });
-        if (found.count() <= int64_t(busy_groups / 2)) return by_number(out);
+        if (found.count() <= int64_t(crowded_groups)) return by_number(out);
     }
-    const uint32_t places = busy ? turns : 1;
     uint32_t workers = tal_pool_threads();
     std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
     if (!own) return outcome::oom;
-    outcome o = each_block(
-        [&](uint32_t worker, input_block& b) {
-            fold_states& s = own[worker];
-            if (!open_own(s, range * places)) return outcome::oom;
-            uint32_t group[block_rows];
-            if (!codes(b, group)) return outcome::outside;
-            const bool in_runs =
-                fold_states::in_long_runs(group, b.rows.n) || (places > 1 && sort_rows(b, group, uint32_t(range)));
-            if (!read(worker, b)) return outcome::oom;
-            if (in_runs) {
-                s.update_runs(group, b.items, b.places, b.rows.n);
-                return outcome::ok;
-            }
-            if (places > 1) take_turns(group, b.rows.n, uint32_t(range));
-            s.update(group, b.items, b.places, b.rows.n, b.next);
-            return outcome::ok;
-        },
-        true);
+    outcome o = each_block<true>([&](uint32_t worker, input_block& b) {
+        fold_states& s = own[worker];
+        if (!open_own(s, range, busy)) return outcome::oom;
+        uint32_t group[block_rows];
+        if (!codes(b, group)) return outcome::outside;
+        if (!read(worker, b)) return outcome::oom;
+        if (fold_states::in_long_runs(group, b.rows.n)) s.update_runs(group, b.items, b.places, b.rows.n);
+        else s.update(group, b.items, b.places, b.rows.n, b.next);
+        return outcome::ok;
+    });
     if (o != outcome::ok) return o;
     if (!out->states.open(plan, range)) return outcome::oom;
     out->states.clear(0, range);
-    buffer<uint32_t> into(range * places);
-    if (!into) return outcome::oom;
-    for (int64_t i = 0; i < range * places; ++i) into[i] = uint32_t(i % range);
+    buffer<uint32_t> same(range);
+    if (!same) return outcome::oom;
+    std::iota(same.get(), same.get() + range, 0);
     for (uint32_t w = 0; w < workers; ++w) {
         if (!own[w].capacity()) continue;
         own[w].unpack();
-        out->states.merge(own[w], into.get(), range * places);
+        out->states.merge(own[w], same.get(), range);
     }
     return occupied(out, range - turns);
 }

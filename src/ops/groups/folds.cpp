@@ -109,13 +109,18 @@ fold_plan::step make_step(fold what, int input) {
     return {what,
             input,
             sizeof(state),
-            [](void* states, const uint32_t* group, const void* items, int64_t n) {
+            [](void* states, const uint32_t* group, const void* items, int64_t n, int64_t turn) {
                 auto* s = static_cast<state*>(states);
                 auto* x = static_cast<const Item*>(items);
-                for (int64_t i = 0; i < n; ++i) {
-                    if constexpr (std::is_same_v<Item, char>) Fold::add(s[group[i]], 0);
-                    else Fold::add(s[group[i]], x[i]);
+                const auto add = [=](state* mine, int64_t i) {
+                    if constexpr (std::is_same_v<Item, char>) Fold::add(mine[group[i]], 0);
+                    else Fold::add(mine[group[i]], x[i]);
+                };
+                int64_t i = 0;
+                for (; i + turns <= n; i += turns) {
+                    for (int64_t k = 0; k < turns; ++k) add(s + k * turn, i + k);
                 }
+                for (; i < n; ++i) add(s, i);
             },
             [](void* one, const void* items, int64_t n) {
                 Fold::total(*static_cast<state*>(one), static_cast<const Item*>(items), n);
@@ -193,11 +198,12 @@ int fold_plan::need(fold what, tal_t* column, int by) {
     return step_count++;
 }
 
-bool fold_states::open(const fold_plan& p, int64_t capacity) {
+bool fold_states::open(const fold_plan& p, int64_t capacity, bool in_turns) {
     plan = &p;
     room = capacity;
+    turn = in_turns ? capacity : 0;
     for (int k = 0; k < p.step_count; ++k) {
-        state[k] = buffer<char>(capacity * p.steps[k].width);
+        state[k] = buffer<char>(all_places() * p.steps[k].width);
         if (!state[k]) return false;
     }
     return true;
@@ -218,7 +224,9 @@ bool fold_states::grow(int64_t capacity) {
 
 void fold_states::clear(int64_t from, int64_t to) {
     for (int k = 0; k < plan->step_count; ++k) {
-        if (plan->steps[k].what != fold::rows || plan->counted) plan->steps[k].clear(state[k].get(), from, to);
+        const fold_plan::step& s = plan->steps[k];
+        if (s.what == fold::rows && !plan->counted) continue;
+        for (int64_t at = 0; at < all_places(); at += room) s.clear(state[k].get(), at + from, at + to);
     }
 }
 
@@ -239,7 +247,7 @@ bool fold_states::pack() {
         if (!by) continue;
         if (packed.empty()) counting = k;
         packed.resize(size_t(plan->step_count));
-        if (!packed[size_t(k)].open(*by, room)) return false;
+        if (!packed[size_t(k)].open(*by, all_places(), turn)) return false;
     }
     return true;
 }
@@ -270,7 +278,7 @@ void fold_states::update(const uint32_t* group, const void* const* items, const 
                 if (rows) counted = done;
             }
             if (done < m)
-                s.update(state[k].get(), group + at + done, items_from(s, items, places, at + done), m - done);
+                s.update(state[k].get(), group + at + done, items_from(s, items, places, at + done), m - done, turn);
         }
     }
 }
@@ -312,6 +320,7 @@ void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t
     for (int k = 0; k < plan->step_count; ++k) {
         const fold_plan::step& s = plan->steps[k];
         if (s.what == fold::rows && !plan->counted) continue;
-        s.merge(state[k].get(), other.state[k].get() + from * s.width, group, n);
+        for (int64_t at = from; at < other.all_places(); at += other.room)
+            s.merge(state[k].get(), other.state[k].get() + at * s.width, group, n);
     }
 }

@@ -21,6 +21,9 @@ enum class fold : uint8_t {
     last,
 };
 
+// Rows that follow each other would wait for one state, so they can take turns among several.
+constexpr int64_t turns = 4;
+
 __extension__ using wide_total = __int128;
 
 // What a set of aggregates needs: each column once, each fold of it once.
@@ -29,7 +32,8 @@ struct fold_plan {
         fold what;
         int input;     // -1 for none, or for places of rows
         uint8_t width; // bytes of a state
-        void (*update)(void* states, const uint32_t* group, const void* items, int64_t n);
+        // For the states of the next turn, `turn` of them are passed over.
+        void (*update)(void* states, const uint32_t* group, const void* items, int64_t n, int64_t turn);
         void (*total)(void* state, const void* items, int64_t n); // rows that are all of one group
         // The same for those that have a mark; null where the others must not even be there.
         void (*marked)(void* state, const void* items, int64_t n, const uint64_t* marks);
@@ -57,7 +61,7 @@ struct fold_plan {
 // The states of a plan for groups 0 ... capacity - 1.
 class fold_states {
 public:
-    bool open(const fold_plan& plan, int64_t capacity); // not cleared; false without memory
+    bool open(const fold_plan& plan, int64_t capacity, bool in_turns = false); // not cleared; false without memory
     bool grow(int64_t capacity);
     void clear(int64_t from, int64_t to);
     // Until `unpack`, sums go a shorter way to the states. For many rows of one thread; false without memory.
@@ -82,11 +86,12 @@ public:
     }
 
 private:
+    int64_t all_places() const { return turn ? turns * turn : room; }
     bool is_skipped(const fold_plan::step& s, const uint32_t* places) const;
     const void* items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places, int64_t i) const;
 
     const fold_plan* plan = nullptr;
-    int64_t room = 0;
+    int64_t room = 0, turn = 0;
     buffer<char> state[fold_plan::most];
     std::vector<packed_sums> packed; // by step, once there are any
     int counting = 0;                // the one of them that counts the rows, too

@@ -22,8 +22,7 @@
 
 constexpr uint64_t few_groups = 1 << 15;    // states of so many stay in a core's cache
 constexpr uint64_t busy_groups = 512;       // below, rows that follow each other would wait for one state
-constexpr uint32_t turns = 4;               // so they take turns among several
-constexpr uint32_t sorted_groups = 16;      // and below this, the rows of a block are sorted by their groups
+constexpr uint32_t crowded_groups = 32;     // with fewer, rows that follow each other often meet
 constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
@@ -39,6 +38,7 @@ public:
         for (int i = 0; i < plan.input_count; ++i) {
             if (plan.computed[i] < 0) ahead.add(plan.inputs[i]);
         }
+        in_pieces = std::any_of(plan.inputs, plan.inputs + plan.input_count, is_in_pieces);
         const std::span computed(plan.computed, size_t(plan.input_count));
         if (std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
         runs = std::vector<expression_run>(tal_pool_threads());
@@ -78,19 +78,16 @@ private:
         const void* items[aggregate_limit];
         const uint32_t* places = nullptr;
         next_rows next;
-        int64_t row_scratch[block_rows], sorted[block_rows];
+        int64_t row_scratch[block_rows];
         uint32_t place_scratch[block_rows];
         buffer<char> scratch;
     };
     bool codes(input_block& b, uint32_t* code) const;
-    // Puts the rows of a block in the order of their groups, where these are few, so that the folds work on runs. Only
-    // for rows that are listed: their items have to be gathered in any case.
-    bool sort_rows(input_block& b, uint32_t* group, uint32_t groups) const;
 
     // States of one worker alone.
-    bool open_own(fold_states& s, int64_t groups) const {
+    bool open_own(fold_states& s, int64_t groups, bool in_turns = false) const {
         if (s.capacity()) return true;
-        if (!s.open(plan, groups)) return false;
+        if (!s.open(plan, groups, in_turns)) return false;
         s.clear(0, groups);
         return rows.extent() <= tal_task_items || s.pack();
     }
@@ -127,7 +124,7 @@ private:
             if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
             run->begin(b.rows);
         }
-        if (b.rows.rows && !open_scratch(b)) return false;
+        if ((b.rows.rows || in_pieces) && !open_scratch(b)) return false;
         for (int k = 0; k < plan.input_count; ++k) {
             b.items[k] = run && step[k] >= 0 ? run->items(step[k])
                                              : block_items(plan.inputs[k], b.rows,
@@ -148,16 +145,16 @@ private:
     }
 
     // work(worker, block) for all blocks that have rows: it reads what it needs of them, and answers whether to go on.
-    // With `marks`, it can leave out rows itself.
-    template <class F>
-    outcome each_block(F&& work, bool marks = false) {
+    // With Marks, it can leave out rows itself.
+    template <bool Marks = false, class F>
+    outcome each_block(F&& work) {
         std::atomic<outcome> result = outcome::ok;
         const int64_t first = scan ? scan->first() : 0, extent = scan ? scan->end() - first : rows.extent();
         bool ran = parallel_range(extent, [&](uint32_t worker, int64_t start, int64_t end) {
             if (result.load(std::memory_order_relaxed) != outcome::ok) return;
             input_block b;
             for (int64_t at = first + start, last = first + end; at < last; at += block_rows) {
-                if (!marks) begin(b, at, last);
+                if (!Marks) begin(b, at, last);
                 else if (!begin_marked(worker, b, at, last)) return result.store(outcome::limit); // finish() tells why
                 if (!b.rows.n) continue; // states are opened for rows only
                 const bool goes_on =
@@ -200,10 +197,10 @@ private:
     fold_plan plan; // with what the chosen way needs to know beside
     const row_set& rows;
     const expression* program;
-    row_scan* scan; // where conditions are still to be tested on the rows
-    bool wants_places = false;
-    int step[aggregate_limit]; // of it, for each input; -1 where there is none
-    std::vector<int> wanted;   // those
+    row_scan* scan;                       // where conditions are still to be tested on the rows
+    bool wants_places = false, in_pieces; // some inputs
+    int step[aggregate_limit];            // of it, for each input; -1 where there is none
+    std::vector<int> wanted;              // those
     std::vector<expression_run> runs;
     read_ahead ahead;
 };

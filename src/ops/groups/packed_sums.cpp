@@ -76,7 +76,8 @@ struct whole_packing {
 };
 
 template <class Packing, bool Back>
-FOR_EACH_PROCESSOR bool add_packed(sum* sums, const uint32_t* group, const void* items, int64_t n, const format& how) {
+FOR_EACH_PROCESSOR bool add_packed(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n,
+                                   const format& how) {
     const Packing by(how);
     auto* x = static_cast<const typename Packing::item*>(items);
     uint64_t halves[together] = {}, lost[together] = {};
@@ -86,8 +87,9 @@ FOR_EACH_PROCESSOR bool add_packed(sum* sums, const uint32_t* group, const void*
             for (int64_t k = 0; k < together; ++k) by.pack(x[i + k], words + 2 * k, halves + k, lost + k);
         for (int64_t k = 0; k < together; ++k) {
             const sum mine = reinterpret_cast<const sum*>(words)[k];
-            if constexpr (Back) sums[group[i + k]] -= mine;
-            else sums[group[i + k]] += mine;
+            sum& all = sums[k % turns * turn + group[i + k]];
+            if constexpr (Back) all -= mine;
+            else all += mine;
         }
     }
     uint64_t all_halves = 0, all_lost = 0;
@@ -110,8 +112,8 @@ template <class Packing, class State>
 const packed_sums::packing* packing_by() {
     static constexpr packed_sums::packing all = {
         add_packed<Packing, false>,
-        [](sum* sums, const uint32_t* group, const void* items, int64_t n, const format& how) {
-            add_packed<Packing, true>(sums, group, items, n, how);
+        [](sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n, const format& how) {
+            add_packed<Packing, true>(sums, turn, group, items, n, how);
         },
         [] {
             if constexpr (requires { &Packing::choose_unit; }) return Packing::choose_unit;
@@ -132,7 +134,8 @@ const packed_sums::packing* packing_of(fold what, int8_t type) {
     });
 }
 
-bool packed_sums::open(const packing& functions, int64_t n) {
+bool packed_sums::open(const packing& functions, int64_t n, int64_t to_next_turn) {
+    turn = to_next_turn;
     by = &functions;
     groups = n;
     how.bits = std::clamp(int(std::bit_width(uint64_t(n))) + 5, 14, 18); // unpacking is to cost little
@@ -143,8 +146,8 @@ bool packed_sums::open(const packing& functions, int64_t n) {
 int64_t packed_sums::add(const uint32_t* group, const void* items, int64_t n) {
     n = n / together * together;
     const auto fits = [&] {
-        if (by->add(sums.get(), group, items, n, how)) return true;
-        by->take_back(sums.get(), group, items, n, how);
+        if (by->add(sums.get(), turn, group, items, n, how)) return true;
+        by->take_back(sums.get(), turn, group, items, n, how);
         return false;
     };
     bool fit = fits();

@@ -25,13 +25,14 @@ public:
     // What it takes for the items of one type and the states of one fold.
     struct packing {
         // Rows come by the dozen (`together`). False when an item does not fit; then they have to be taken back.
-        bool (*add)(sum* sums, const uint32_t* group, const void* items, int64_t n, const format& how);
-        void (*take_back)(sum* sums, const uint32_t* group, const void* items, int64_t n, const format& how);
+        bool (*add)(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n, const format& how);
+        void (*take_back)(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n,
+                          const format& how);
         void (*choose_unit)(const void* items, int64_t n, format* how); // none where all items fit
         void (*unpack)(const sum* sums, int64_t groups, const format& how, void* states, int64_t* rows);
     };
 
-    bool open(const packing& by, int64_t groups); // false without memory
+    bool open(const packing& by, int64_t groups, int64_t turn); // false without memory
     bool is_open() const { return bool(sums); }
     bool has_room(int64_t n) const { return waiting + n < int64_t{1} << how.bits; }
 
@@ -43,7 +44,7 @@ private:
     const packing* by = nullptr;
     format how;
     buffer<sum> sums;
-    int64_t groups = 0, waiting = 0; // rows
+    int64_t groups = 0, turn = 0, waiting = 0; // rows
 };
 
 enum class fold : uint8_t;

@@ -99,7 +99,7 @@ ref total_of_none(agg op, const ref& of_nulls) {
 } // namespace
 
 plan_rows run_group(plan_run& run, const plan_step& step, int64_t most) {
-    if (std::optional<plan_rows> merged = group_parts(run, step)) return std::move(*merged);
+    if (std::optional<plan_rows> merged = group_parts(run, step, most)) return std::move(*merged);
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
     const bool none = x.rows.count() == 0;

@@ -62,8 +62,8 @@ private:
 
 ref missing_column(int64_t name); // the error
 
-// Groups of a table in parts, found part by part where parts can tell their own; nothing for other tables.
-std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step);
+// Groups of a table in parts; nothing for other tables.
+std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step, int64_t most);
 
 plan_runner run_table, run_filter, run_sort, run_group, run_join, run_antijoin, run_project, run_window, run_pivot,
     run_nearest, run_head, run_tail;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "ops/rows/pieces.h"
 #include "vec/vec.h"
 
 class read_ahead {
@@ -11,21 +12,28 @@ public:
     static constexpr int64_t at_once = 128; // rows: with more requests than it keeps the processor would wait
 
     void add(const tal_t* column) {
+        if (is_in_pieces(column)) return pieces.push_back({&column_in_pieces::of(column), tal_width(column)});
         const column_items c{tal_data<char>(column), tal_width(column)};
         if (std::ranges::find(columns, c.items, &column_items::items) == columns.end()) columns.push_back(c);
     }
     [[gnu::always_inline]] void fetch(int64_t row, int64_t n) const { // as a call it would be dropped: it has no effect
-        for (const column_items& c : columns) {
-            for (int64_t at = row * c.width; at < (row + n) * c.width; at += 64) __builtin_prefetch(c.items + at);
+        for (const column_items& c : columns) fetch_bytes(c.items + row * c.width, n * c.width);
+        for (const auto& [column, width] : pieces) {
+            if (const char* from = column->place(row, width)) fetch_bytes(from, n * width);
         }
     }
 
 private:
+    [[gnu::always_inline]] static void fetch_bytes(const char* from, int64_t n) {
+        for (int64_t at = 0; at < n; at += 64) __builtin_prefetch(from + at);
+    }
+
     struct column_items {
         const char* items;
         uint32_t width;
     };
     std::vector<column_items> columns;
+    std::vector<std::pair<const column_in_pieces*, uint32_t>> pieces; // with their widths
 };
 
 // Rows that a pass comes to next; none by default.

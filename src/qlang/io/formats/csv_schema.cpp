@@ -1,5 +1,6 @@
 // The schema of delimited text, from its first records: delimiter, header, names, types.
 #include <algorithm>
+#include <unordered_map>
 
 #include "qlang/io/formats/csv_reader.h"
 #include "runtime/ascii.h"
@@ -36,12 +37,14 @@ int64_t agreed_fields(std::vector<int64_t> counts, bool tolerant) {
 }
 
 void make_different(std::vector<int64_t>& names) {
-    for (size_t i = 0; i < names.size(); ++i) {
-        const auto taken = [&](int64_t name) {
-            return std::find(names.begin(), names.begin() + i, name) != names.begin() + i;
-        };
-        const std::string stem(tal_sym_text(names[i]));
-        for (int n = 1; taken(names[i]); ++n) names[i] = tal_sym_intern(stem + "_" + std::to_string(n));
+    std::unordered_map<int64_t, int> taken; // and the first number that may be free behind the name
+    for (int64_t& name : names) {
+        const auto [same, is_first] = taken.try_emplace(name, 1);
+        if (is_first) continue;
+        const std::string stem(tal_sym_text(name));
+        int& number = same->second; // stays where it is when others are added
+        do name = tal_sym_intern(stem + "_" + std::to_string(number++));
+        while (!taken.try_emplace(name, 1).second);
     }
 }
 

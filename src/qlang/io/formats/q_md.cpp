@@ -14,6 +14,7 @@
 #include "qlang/values/q_text.h"
 #include "runtime/ascii.h"
 #include "runtime/file.h"
+#include "runtime/utf8.h"
 #include "vec/sym.h"
 
 // Exported by the library, in none of its headers.
@@ -32,8 +33,7 @@ constexpr int64_t none = type_row<TAL_I64>::null();
 
 void put_code_point(std::string& out, unsigned c) {
     const bool is_character = c != 0 && c <= 0x10ffff && (c < 0xd800 || c > 0xdfff);
-    char bytes[4];
-    out.append(bytes, size_t(q_utf8_enc(is_character ? c : 0xfffd, bytes)));
+    out += tal_utf8_text(is_character ? c : 0xfffd);
 }
 
 // `&amp;`, `&#65;` or `&#x41;`; a name that nobody knows stays as it is.
@@ -71,8 +71,15 @@ std::string attribute(const MD_ATTRIBUTE& a) {
     return out;
 }
 
+// Rows that are shorter than their table's header are filled up. Beyond this many cells, and one for each byte, the text
+// has not meant them.
+constexpr size_t most_filled_up = 1 << 19;
+
 class document {
 public:
+    explicit document(std::string_view source) : most_cells(source.size() + most_filled_up) {}
+    bool has_too_many_cells() const { return cell_count > most_cells; }
+
     void enter(MD_BLOCKTYPE type, const void* detail) {
         end_paragraph();
         switch (type) {
@@ -110,6 +117,7 @@ public:
             row = tal_list_push(std::move(row), tal_charv(text));
             text.clear();
             in_cell = false;
+            ++cell_count;
             return;
         default: break;
         }
@@ -183,6 +191,7 @@ private:
     bool implicit = false, in_cell = false, in_html = false;
     std::string text;
     ref cells, row;
+    size_t cell_count = 0, most_cells;
 };
 
 // What is thrown must not pass through the library.
@@ -240,7 +249,7 @@ std::string_view with_long_dashes(std::string_view text, std::string& changed) {
 }
 
 failure source_of(tal_t* x, std::string_view* text, std::string& changed) {
-    if (!q_str_view(x, text)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(x, text)) return q_err(Q_ERR_TYPE);
     *text = tal_text_after_mark(*text);
     *text = with_long_dashes(*text, changed);
     if (text->size() > UINT32_MAX) return q_err(Q_ERR_LIMIT);
@@ -257,14 +266,16 @@ ref parse(tal_t* x) {
         return guarded([&] { static_cast<document*>(to)->enter(type, detail); });
     };
     parser.leave_block = [](MD_BLOCKTYPE type, void*, void* to) {
-        return guarded([&] { static_cast<document*>(to)->leave(type); });
+        document& d = *static_cast<document*>(to);
+        return guarded([&] { d.leave(type); }) + d.has_too_many_cells();
     };
     parser.enter_span = parser.leave_span = [](MD_SPANTYPE, void*, void*) { return 0; };
     parser.text = [](MD_TEXTTYPE type, const char* more, MD_SIZE n, void* to) {
         return guarded([&] { static_cast<document*>(to)->add(type, {more, n}); });
     };
-    document blocks;
-    return md_parse(text.data(), MD_SIZE(text.size()), &parser, &blocks) ? q_err(Q_ERR_WSFULL) : blocks.table();
+    document blocks(text);
+    if (!md_parse(text.data(), MD_SIZE(text.size()), &parser, &blocks)) return blocks.table();
+    return q_err(blocks.has_too_many_cells() ? Q_ERR_LIMIT : Q_ERR_WSFULL);
 }
 
 ref html(tal_t* x) {
