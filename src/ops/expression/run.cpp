@@ -244,7 +244,7 @@ ref evaluate(const expression& e, int step, const row_set& rows) {
     std::vector<expression_run> runs(tal_pool_threads());
     std::atomic<bool> nulls = false, failed = false;
     const uint32_t width = tal_width(out);
-    const int64_t some_rows = e.is_one_loop(step) ? block_rows : e.rows_at_once({step});
+    const int64_t some_rows = e.is_one_loop(step) ? block_rows : e.rows_at_once({step}, rows.extent());
     const bool ran = rows.each_block([&](uint32_t worker, int64_t place, const row_block& b) {
         expression_run& run = runs[worker];
         if (failed.load(std::memory_order_relaxed)) return;

@@ -69,8 +69,9 @@ outcome grouping::as_one(found_groups* out) {
     const bool in_blocks = block_totals::admits(plan);
     const bool can_drop =
         std::all_of(plan.inputs, plan.inputs + plan.input_count, [](auto* x) { return can_copy_marked(tal_width(x)); });
-    const int64_t at_once =
-        std::max(scan ? scan->rows_at_once() : 0, wanted.empty() ? step_rows : program->rows_at_once(wanted));
+    const int64_t at_once = scan             ? scan->rows_at_once()
+                            : wanted.empty() ? block_rows
+                                             : program->rows_at_once(wanted, extent);
     std::vector<block_totals> own(tal_pool_threads());
     std::atomic<outcome> result = outcome::ok;
     const bool ran = parallel_range(extent, [&](uint32_t worker, int64_t start, int64_t end) {
