@@ -259,7 +259,7 @@ bool fold_states::pack() {
         const fold_plan::step& s = plan->steps[k];
         const auto* by = s.input < 0 ? nullptr : packing_of(s.what, plan->inputs[s.input]->type);
         if (!by) continue;
-        if (packed.empty()) counting = k;
+        if (packed.empty() && plan->counted) counting = k;
         packed.resize(size_t(plan->step_count));
         if (!packed[size_t(k)].open(*by, all_places(), turn)) return false;
     }
@@ -272,28 +272,42 @@ void fold_states::unpack() {
             packed[size_t(k)].unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
     }
     packed.clear();
+    counting = -1;
 }
 
 void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n,
                          const next_rows& next) {
-    for (int64_t at = 0, m; at < n; at += m) {
-        m = std::min(n - at, next.columns ? read_ahead::at_once : n);
-        next.fetch(at, m);
-        int64_t counted = 0;
-        for (int k = plan->step_count; k-- > 0;) { // the number of rows comes last, as sums may have counted them
+    // States that take turns are few. Others push a block out of the first cache, so all steps look at a part of it.
+    const int64_t some = turn || !next.columns ? n : read_ahead::at_once;
+    for (int64_t at = 0; at < n; at += some) {
+        next_rows to_fetch = next.from(at);
+        for (int k = 0; k < plan->step_count; ++k) {
             const fold_plan::step& s = plan->steps[k];
-            if (is_skipped(s, places)) continue;
-            int64_t done = s.what == fold::rows ? counted : 0;
-            if (k < int(packed.size()) && packed[size_t(k)].is_open()) {
-                packed_sums& sums = packed[size_t(k)];
-                int64_t* rows = k == counting ? of<int64_t>(0) : nullptr;
-                if (!sums.has_room(m)) sums.unpack(state[k].get(), rows);
-                done = sums.add(group + at, items_from(s, items, places, at), m);
-                if (rows) counted = done;
-            }
-            if (done < m)
-                s.update(state[k].get(), group + at + done, items_from(s, items, places, at + done), m - done, turn);
+            if (is_skipped(s, places) || (s.what == fold::rows && counting >= 0)) continue;
+            update_step(k, group + at, items_from(s, items, places, at), std::min(n - at, some),
+                        std::exchange(to_fetch, {}));
         }
+    }
+}
+
+void fold_states::update_step(int k, const uint32_t* group, const void* items, int64_t n, const next_rows& next) {
+    const fold_plan::step& s = plan->steps[k];
+    const int64_t width = s.input < 0 ? sizeof(uint32_t) : tal_width(plan->inputs[s.input]);
+    packed_sums* const sums = k < int(packed.size()) && packed[size_t(k)].is_open() ? &packed[size_t(k)] : nullptr;
+    for (int64_t at = 0, m; at < n; at += m) {
+        const void* const x = items ? static_cast<const char*>(items) + at * width : nullptr;
+        if (!sums) {
+            m = std::min(n - at, next.columns ? read_ahead::at_once : n);
+            next.fetch(at, m);
+            s.update(state[k].get(), group + at, x, m, turn);
+            continue;
+        }
+        m = std::min(n - at, sums->at_once());
+        if (!sums->has_room(m)) sums->unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
+        const int64_t done = sums->add(group + at, x, m, next.from(at));
+        if (done == m) continue;
+        s.update(state[k].get(), group + at + done, static_cast<const char*>(x) + done * width, m - done, turn);
+        if (k == counting) plan->steps[0].update(state[0].get(), group + at + done, nullptr, m - done, turn);
     }
 }
 

@@ -91,11 +91,12 @@ public:
 private:
     int64_t all_places() const { return turn ? turns * turn : room; }
     bool is_skipped(const fold_plan::step& s, const uint32_t* places) const;
+    void update_step(int k, const uint32_t* group, const void* items, int64_t n, const next_rows& next);
     const void* items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places, int64_t i) const;
 
     const fold_plan* plan = nullptr;
     int64_t room = 0, turn = 0;
     buffer<char> state[fold_plan::most];
     std::vector<packed_sums> packed; // by step, once there are any
-    int counting = 0;                // the one of them that counts the rows, too
+    int counting = -1;               // the one of them that counts the rows, too
 };

@@ -140,7 +140,7 @@ private:
 
     // Where the rows of a block that begins at `at` are within the extent.
     void place_rows(const row_block& b, int64_t at, uint32_t* place) const {
-        const bool marked = rows.bitmap() && b.rows;
+        const bool marked = (scan || rows.bitmap()) && b.rows;
         for (int64_t i = 0; i < b.n; ++i) place[i] = uint32_t(marked ? b.rows[i] : at + i);
     }
 

@@ -43,6 +43,7 @@ struct next_rows {
     [[gnu::always_inline]] void fetch(int64_t from, int64_t n) const {
         if (columns) columns->fetch(start + from, n);
     }
+    next_rows from(int64_t row) const { return {columns, start + row}; }
 };
 
 // The same for loops over blocks that are so short that a processor loses sight of a column between them, and would begin
