@@ -136,8 +136,11 @@ public:
     void begin(const row_block& rows); // up to block_rows of them; what is known of the same stretch stays known
     // One item for each of these rows, computed when it is first asked for; null when that failed.
     const void* items(int step);
-    // Where the items of a wanted step, on which no other stands, are to be written.
-    void write_to(int step, void* place) { states[size_t(step)].out = place; }
+    // Where the items of a wanted step, on which no other stands, are to be written; null for a place of their own.
+    void write_to(int step, void* place) {
+        state& s = states[size_t(step)];
+        s.out = place ? place : s.room + 1;
+    }
     bool has_nulls(int step); // once the items were asked for
     failure problem() { return std::move(why); }
 
