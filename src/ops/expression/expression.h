@@ -22,9 +22,10 @@
 #include "ops/rows/read_ahead.h"
 #include "ops/rows/row_set.h"
 
-// Whoever goes over whole columns takes so few rows at a time, as long as steps are loops: what they read and write lies in
+// Whoever goes over long columns takes so few rows at a time, as long as steps are loops: what they read and write lies in
 // the first cache then, and memory brings the next rows meanwhile. Words that are called want longer vectors.
 inline constexpr int64_t step_rows = 512;
+inline constexpr int64_t long_column = 1 << 18; // others lie in a cache already
 
 class expression {
 public:
@@ -65,8 +66,9 @@ public:
     int cost(int step) const;                 // roughly, of all that it stands on
     bool calls_words(int step) const;
     bool is_one_loop(int step) const; // over columns and constants
-    int64_t rows_at_once(const std::vector<int>& wanted) const {
-        return std::ranges::any_of(wanted, [&](int k) { return calls_words(k); }) ? block_rows : step_rows;
+    int64_t rows_at_once(const std::vector<int>& wanted, int64_t rows) const {
+        const bool calls = std::ranges::any_of(wanted, [&](int k) { return calls_words(k); });
+        return calls || rows < long_column ? block_rows : step_rows;
     }
 
     // For those who know a shorter way to the answer: a column beside a constant, as `column op value`, or
@@ -134,8 +136,11 @@ public:
     void begin(const row_block& rows); // up to block_rows of them; what is known of the same stretch stays known
     // One item for each of these rows, computed when it is first asked for; null when that failed.
     const void* items(int step);
-    // Where the items of a wanted step, on which no other stands, are to be written.
-    void write_to(int step, void* place) { states[size_t(step)].out = place; }
+    // Where the items of a wanted step, on which no other stands, are to be written; null for a place of their own.
+    void write_to(int step, void* place) {
+        state& s = states[size_t(step)];
+        s.out = place ? place : s.room + 1;
+    }
     bool has_nulls(int step); // once the items were asked for
     failure problem() { return std::move(why); }
 

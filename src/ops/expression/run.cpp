@@ -244,23 +244,31 @@ ref evaluate(const expression& e, int step, const row_set& rows) {
     std::vector<expression_run> runs(tal_pool_threads());
     std::atomic<bool> nulls = false, failed = false;
     const uint32_t width = tal_width(out);
-    const int64_t some_rows = e.is_one_loop(step) ? block_rows : e.rows_at_once({step});
+    const int64_t some_rows = e.is_one_loop(step) ? block_rows : e.rows_at_once({step}, rows.extent());
+    const bool drops = can_copy_marked(width) && !e.calls_words(step) && !e.is_one_loop(step);
     const bool ran = rows.each_block([&](uint32_t worker, int64_t place, const row_block& b) {
         expression_run& run = runs[worker];
         if (failed.load(std::memory_order_relaxed)) return;
         if (!run.is_open() && !run.open(e, &step, 1)) return failed.store(true, std::memory_order_relaxed);
         char* to = tal_data<char>(out) + place * width;
-        const auto compute = [&](const row_block& some) {
+        const auto compute = [&](const row_block& some, const uint64_t* marks) { // all of them, or those marked
             run.begin(some);
-            run.write_to(step, to);
+            run.write_to(step, marks ? nullptr : to);
             const void* items = run.items(step);
             if (!items) return failed.store(true, std::memory_order_relaxed);
-            if (items != to) memcpy(to, items, size_t(some.n) * width); // a column's own
+            int64_t n = some.n;
+            if (marks) copy_marked(items, width, marks, n = count_marks(marks, n), to);
+            else if (items != to) memcpy(to, items, size_t(n) * width); // a column's own
             if (run.has_nulls(step)) nulls.store(true, std::memory_order_relaxed);
-            to += some.n * width;
+            to += n * width;
         };
-        if (b.rows) return compute(b);
-        for (int64_t at = 0; at < b.n; at += some_rows) compute({b.start + at, std::min(some_rows, b.n - at)});
+        // Where many rows are meant, all are computed: that is less work than to gather what is read for them.
+        const int64_t whole = std::min(block_rows, rows.table_rows() - b.start);
+        const bool computes_all = b.marks && drops && b.n >= whole / 4;
+        if (b.rows && !computes_all) return compute(b, nullptr);
+        const int64_t n = computes_all ? whole : b.n;
+        for (int64_t at = 0; at < n; at += some_rows)
+            compute({b.start + at, std::min(some_rows, n - at)}, computes_all ? b.marks + at / 64 : nullptr);
     });
     for (expression_run& run : runs) {
         if (failure problem = run.problem()) return problem;

@@ -1,7 +1,5 @@
 // Without keys all rows are one group, and the folds work on whole blocks. Where conditions leave many rows of a block,
 // everything is computed for all of them, and folds pass over the others.
-#include <bit>
-
 #include "ops/groups/group_pass.h"
 
 // For folds that cannot pass over a row: leaves out what was computed for those without a mark; n have one.
@@ -69,8 +67,9 @@ outcome grouping::as_one(found_groups* out) {
     const bool in_blocks = block_totals::admits(plan);
     const bool can_drop =
         std::all_of(plan.inputs, plan.inputs + plan.input_count, [](auto* x) { return can_copy_marked(tal_width(x)); });
-    const int64_t at_once =
-        std::max(scan ? scan->rows_at_once() : 0, wanted.empty() ? step_rows : program->rows_at_once(wanted));
+    const int64_t at_once = scan             ? scan->rows_at_once()
+                            : wanted.empty() ? block_rows
+                                             : program->rows_at_once(wanted, extent);
     std::vector<block_totals> own(tal_pool_threads());
     std::atomic<outcome> result = outcome::ok;
     const bool ran = parallel_range(extent, [&](uint32_t worker, int64_t start, int64_t end) {
@@ -94,8 +93,7 @@ outcome grouping::as_one(found_groups* out) {
             const int64_t n = std::min(at_once, first + end - at);
             const uint64_t* marks = scan ? scan->test(worker, at, n) : in_force ? in_force + at / 64 : nullptr;
             if (scan && !marks) return result.store(outcome::limit, std::memory_order_relaxed); // finish() tells why
-            int64_t marked = 0;
-            for (int64_t w = 0; marks && w < (n + 63) / 64; ++w) marked += std::popcount(marks[w]);
+            const int64_t marked = marks ? count_marks(marks, n) : 0;
             if (!marks) {
                 add(rows.block(at, at + n, b.row_scratch), nullptr, n);
             } else if (marked == n) {

@@ -207,8 +207,7 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
 
 row_block marked_rows(const uint64_t* marks, int64_t at, int64_t n, int64_t* scratch) {
     if (are_set(marks, n)) return {at, n}; // no row is missing: they are read where they lie
-    int64_t count = 0;
-    for (int64_t w = 0; w < (n + 63) / 64; ++w) count += std::popcount(marks[w]);
+    const int64_t count = count_marks(marks, n);
     if (!is_wide || count < n / 8) return {at, expand(marks, (n + 63) / 64, at, scratch), scratch};
     return {at, expand_wide(marks, (n + 63) / 64, at, scratch), scratch, marks};
 }

@@ -3,6 +3,7 @@
 // the cache when the next one reads it.
 #pragma once
 
+#include <bit>
 #include <cstring>
 #include <memory>
 
@@ -22,6 +23,11 @@ struct row_block {
     const uint64_t* marks = nullptr; // where many of the rows from `start` on are meant: a bit for each, too
 };
 
+inline int64_t count_marks(const uint64_t* marks, int64_t n) { // of n rows; the bits behind them are clear
+    int64_t count = 0;
+    for (int64_t w = 0; w < (n + 63) / 64; ++w) count += std::popcount(marks[w]);
+    return count;
+}
 // Of n rows from `at` on, those that are marked. There is room for block_rows row numbers in `scratch`.
 row_block marked_rows(const uint64_t* marks, int64_t at, int64_t n, int64_t* scratch);
 

@@ -123,6 +123,14 @@ FOR_EACH_PROCESSOR int64_t count_nulls(const typename T::item* x, int64_t n) {
 
 template <class T, bool Nulls>
 real_sum sum_real(const typename T::item* x, int64_t n) {
+    if (n < real_lanes::count) {
+        real_sum few{{}, n};
+        for (int64_t i = 0; i < n; ++i) {
+            if (Nulls && x[i] != x[i]) --few.count;
+            else few.total.add(double(x[i]));
+        }
+        return few;
+    }
     real_lanes all;
     add_reals<T, false, false>(all, x, n, nullptr);
     const real_total total = all.total();
