@@ -11,7 +11,6 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_table_folder.h"
-#include "qlang/io/wire/q_inflate.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -158,21 +157,16 @@ failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out,
 }
 
 bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
-    const byte_span from = blocks[size_t(i)];
-    const size_t n = size_t(size_of(i));
-    if (stored) {
-        std::memcpy(to, from.data(), n);
-        return true;
-    }
-    q_inflated progress;
-    return q_inflate_zlib(from, {to, n}, &progress) && progress.produced == n && progress.consumed == from.size();
+    const std::span data(to, size_t(size_of(i)));
+    if (!stored) return q_gz_inflate_zlib(blocks[size_t(i)], data);
+    std::copy_n(blocks[0].data(), data.size(), to);
+    return true;
 }
 
 bool q_io_zip_map::expand_head(std::span<uint8_t> to) const {
-    if (stored) return std::copy_n(blocks[0].data(), to.size(), to.data()), true;
-    q_inflated progress;
-    q_inflate_zlib(blocks[0], to, &progress);
-    return progress.produced == to.size();
+    if (!stored) return q_gz_inflate_head(blocks[0], to);
+    std::copy_n(blocks[0].data(), to.size(), to.data());
+    return true;
 }
 
 ref q_io_unzip(const tal_file& file, int64_t offset, int64_t length) {
