@@ -40,7 +40,7 @@ public:
         }
         in_pieces = std::any_of(plan.inputs, plan.inputs + plan.input_count, is_in_pieces);
         const std::span computed(plan.computed, size_t(plan.input_count));
-        if (std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
+        if (!scan && std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
         runs = std::vector<expression_run>(tal_pool_threads());
         for (int i = 0; i < plan.input_count; ++i) { // a column that a step reads is read once for both
             step[i] = plan.computed[i] >= 0 ? plan.computed[i] : program->step_of(plan.inputs[i]);
@@ -140,7 +140,7 @@ private:
 
     // Where the rows of a block that begins at `at` are within the extent.
     void place_rows(const row_block& b, int64_t at, uint32_t* place) const {
-        const bool marked = rows.bitmap() && b.rows;
+        const bool marked = (scan || rows.bitmap()) && b.rows;
         for (int64_t i = 0; i < b.n; ++i) place[i] = uint32_t(marked ? b.rows[i] : at + i);
     }
 
