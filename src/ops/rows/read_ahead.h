@@ -43,37 +43,39 @@ struct next_rows {
     [[gnu::always_inline]] void fetch(int64_t from, int64_t n) const {
         if (columns) columns->fetch(start + from, n);
     }
+    next_rows from(int64_t row) const { return {columns, start + row}; }
 };
 
 // The same for loops over blocks that are so short that a processor loses sight of a column between them, and would begin
 // each block by waiting for memory.
 class lines_ahead {
 public:
-    // What follows the items that a block reads of a column, as lines of the cache.
+    // How many lines of the cache a block reads of its columns, and how many loops share the work of asking for the next
+    // ones. A single loop over several columns does better without: the processor sees these coming.
+    void open(int64_t lines, int64_t loops) { share = loops == 1 && lines > 64 ? 0 : (lines + loops - 1) / loops; }
+    // What follows the items that a block reads of a column.
     void add(const char* from, int64_t lines) {
-        if (count == int(std::size(parts))) return;
+        if (!share || count == int(std::size(parts))) return;
         parts[count++] = {from, lines};
-        total += lines;
     }
-    void fetch(int64_t n = 32) {
-        constexpr int64_t most = 96; // with more for one loop, the processor does better by itself
-        if (total > most) total = count = 0;
-        for (n = std::min(n, total); n > 0;) {
+    void fetch() { fetch(share); }
+    void fetch_all() { fetch(INT64_MAX); }
+
+private:
+    void fetch(int64_t n) {
+        while (count && n > 0) {
             part& p = parts[count - 1];
             const int64_t now = std::min(n, p.lines);
             for (const char* x = p.from; x < p.from + now * 64; x += 64) __builtin_prefetch(x);
             p = {p.from + now * 64, p.lines - now};
             count -= !p.lines;
-            total -= now;
             n -= now;
         }
     }
-
-private:
     struct part {
         const char* from;
         int64_t lines;
     } parts[4];
-    int64_t total = 0;
     int count = 0;
+    int64_t share = 0;
 };

@@ -142,7 +142,8 @@ bool is_item_wise(const tal_t* x) {
 
 } // namespace
 
-int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity) {
+// The type that a designator means (`long, "j", 7h), 0 for none. `parse`: it wants text ("J", -7h).
+static int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity) {
     *parse = false;
     if (identity) *identity = false;
     if (x->type == -TAL_I16) {
@@ -202,7 +203,7 @@ ref q_dollar_tok(int8_t type, tal_t* y) {
     return q_text_of(y, &text, Q_TEXT_SYMBOLS) ? q_tok(type, text) : q_err(Q_ERR_TYPE);
 }
 
-ref q_dollar_pad(int64_t width, tal_t* y) {
+static ref q_dollar_pad(int64_t width, tal_t* y) {
     if (y->type == TAL_STR) {
         return q_str_map(y, [width](tal_t* text) { return q_dollar_pad(width, text); });
     }

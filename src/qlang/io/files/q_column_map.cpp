@@ -69,15 +69,9 @@ char* file_of(const tal_t* v) { return reinterpret_cast<char*>(const_cast<tal_t*
 enum : uint8_t { CLOSED, READY, OPEN, DAMAGED }; // READY: all of it was expanded, aside
 
 struct zipped_part {
-    std::atomic<int64_t> taken = 0, expanded = 0; // blocks: by threads that are at it, and those that are ready
+    std::atomic<int64_t> expanded = 0; // blocks
     std::atomic<bool> sound = true;
     std::atomic<uint8_t> state = CLOSED;
-
-    void close() {
-        taken = expanded = 0;
-        sound = true;
-        state = CLOSED;
-    }
 };
 
 // Each part that was opened is a mapping of its own, of which the system allows some 65,000 in all. So the first columns
@@ -99,10 +93,11 @@ struct zipped_column {
     size_t bytes = 0;
     q_mapped_file file;
     q_io_zip_map zip;
-    ref ends, texts;                      // of a string vector, whose elements are expanded from these instead
-    int64_t blocks = 1;                   // in a part but the first two, which share that many
-    std::unique_ptr<zipped_part[]> parts; // numbered from 0 to last_part()
-    std::mutex moving;                    // of parts into their places
+    ref ends, texts;                            // of a string vector, whose elements are expanded from these instead
+    int64_t blocks = 1;                         // in a part but the first two, which share that many
+    std::unique_ptr<zipped_part[]> parts;       // numbered from 0 to last_part()
+    std::unique_ptr<std::atomic<bool>[]> taken; // blocks that a thread has expanded, or is at
+    std::mutex moving;                          // of parts into their places
     zipped_column* next = nullptr;
 
     int64_t last_part() const { return part_of(zip.length - 1); }
@@ -163,27 +158,39 @@ struct empty_pages {
 
 bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
 
-// Expands one more block of a part, aside; false when none is left.
-bool expand_block(zipped_column& c, int64_t number) {
-    zipped_part& part = c.parts[number];
-    const int64_t first = c.first_block(number), n = c.end_block(number) - first, i = part.taken++;
-    if (i >= n) return false;
-    auto* to = reinterpret_cast<uint8_t*>(c.aside(number)) + i * c.zip.block;
-    if (!(c.ends ? make_elements(c, first + i, reinterpret_cast<tal_str_t*>(to)) : c.zip.expand(first + i, to)))
-        part.sound = false;
-    if (++part.expanded < n) return true;
-    expanded_blocks += n;
-    part.state = READY;
-    part.state.notify_all();
-    return true;
+// Expands those blocks, aside, that no thread has taken.
+void expand_blocks(zipped_column& c, int64_t first, int64_t end) {
+    while (first < end && c.taken[first].exchange(true)) ++first;
+    if (first == end) return;
+    int64_t mine = first + 1;
+    while (mine < end && !c.taken[mine].exchange(true)) ++mine;
+    const auto expand = [&](int64_t from, int64_t n) {
+        char* to = c.workshop + from * c.zip.block;
+        if (!c.ends) return c.zip.expand(from, n, reinterpret_cast<uint8_t*>(to));
+        bool good = true;
+        for (; n--; ++from, to += c.zip.block) good &= make_elements(c, from, reinterpret_cast<tal_str_t*>(to));
+        return good;
+    };
+    const bool good = expand(first, mine - first);
+    expanded_blocks += mine - first;
+    for (; first < mine; ++first) {
+        const int64_t number = c.part_of(first * c.zip.block);
+        zipped_part& part = c.parts[number];
+        if (!good && !expand(first, 1)) part.sound = false;
+        if (++part.expanded < c.end_block(number) - c.first_block(number)) continue;
+        part.state = READY;
+        part.state.notify_all();
+    }
 }
 
 // A part that is ready goes to its place, whole: other threads see all of it or none. As each such change stops all of them
 // for a moment, its neighbours go with it. A damaged part stays closed until somebody needs it, who is told; then it reads
-// as zeros.
-void move_ready(zipped_column& c, int64_t number) {
-    const std::lock_guard lock(c.moving);
-    if (c.parts[number].state != READY) return;
+// as zeros. False when another thread is at it, and this one is not `patient`.
+bool move_ready(zipped_column& c, int64_t number, bool patient) {
+    std::unique_lock lock(c.moving, std::defer_lock);
+    if (patient) lock.lock();
+    else if (!lock.try_lock()) return false;
+    if (c.parts[number].state != READY) return true;
     const auto is_good = [&](int64_t part) { return c.parts[part].state == READY && c.parts[part].sound; };
     const bool good = is_good(number);
     int64_t first = number, end = number + 1;
@@ -198,26 +205,34 @@ void move_ready(zipped_column& c, int64_t number) {
         c.parts[first].state = good ? OPEN : DAMAGED;
         c.parts[first].state.notify_all();
     }
+    return true;
 }
 
 // False when it is damaged. Whoever has read up to here will read on, so as much again is expanded with it. Idle threads
-// of the pool help, and so do those that wait for the same part.
+// of the pool help. Those that work on a column together need the same part at the same time: while they would have to
+// wait, they expand what comes next.
 bool open_part(zipped_column& c, int64_t number) {
-    constexpr int64_t most_blocks = 32;
+    constexpr int64_t most = 32, ahead = 128, at_once = q_io_zip_map::at_once; // blocks
     std::atomic<uint8_t>& state = c.parts[number].state;
     int64_t end = number + 1;
     for (int64_t before = number - 1; before >= 0 && c.parts[before].state == OPEN; --before) {
-        if (end > c.last_part() || (end - number) * c.blocks >= most_blocks) break;
+        if (end > c.last_part() || (end - number) * c.blocks >= most) break;
         ++end;
     }
-    const int64_t block = c.first_block(number);
+    const int64_t first = c.first_block(number), wanted = c.end_block(end - 1),
+                  last = std::min(wanted + ahead, int64_t(c.zip.blocks.size()));
+    const auto expand = [&](uint32_t, int64_t from, int64_t to) { expand_blocks(c, first + from, first + to); };
     if (state == CLOSED && tal_pool_threads() > 1) // a dispatch without others would only forget that it was cancelled
-        parallel_each(c.end_block(end - 1) - block,
-                      [&](uint32_t, int64_t i) { expand_block(c, c.part_of((block + i) * c.zip.block)); });
-    for (int64_t next = number; state < OPEN;) {
-        if (next < end) next += !expand_block(c, next);
-        else if (state == READY) move_ready(c, number);
-        else state.wait(CLOSED);
+        parallel_range(wanted - first, expand, at_once);
+    for (int64_t next = first; state < OPEN;) {
+        if (next >= wanted && state == READY && move_ready(c, number, next == last)) break;
+        if (next == last) {
+            state.wait(CLOSED);
+            continue;
+        }
+        const int64_t stop = std::min(next + at_once, next < wanted ? wanted : last);
+        expand_blocks(c, next, stop);
+        next = stop;
     }
     return state == OPEN;
 }
@@ -298,7 +313,10 @@ failure found_damage() {
         for (int64_t part = sound; c->data && part <= c->last_part(); ++part) {
             if (c->parts[part].state != DAMAGED) continue;
             mmap(c->begin(part), c->room_of(part), PROT_NONE, anonymous | MAP_FIXED, -1, 0);
-            c->parts[part].close();
+            std::fill(&c->taken[c->first_block(part)], &c->taken[c->end_block(part)], false);
+            c->parts[part].expanded = 0;
+            c->parts[part].sound = true;
+            c->parts[part].state = CLOSED;
         }
     }
     return q_err(Q_ERR_CORRUPT);
@@ -331,6 +349,7 @@ void unmap(tal_t* v) {
         ends = std::move(c->ends);
         texts = std::move(c->texts);
         c->parts.reset();
+        c->taken.reset();
     }
     mapped -= int64_t(page + bytes);
     munmap(file - page, page + bytes);
@@ -409,6 +428,7 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         c->texts = std::move(texts);
         c->blocks = blocks;
         c->workshop = workshop;
+        c->taken = std::make_unique<std::atomic<bool>[]>(c->zip.blocks.size());
         c->parts = std::make_unique<zipped_part[]>(size_t(c->last_part() + 1));
         c->data = base + page;
         if (fresh) {

@@ -157,15 +157,18 @@ failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out,
     return {};
 }
 
-bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
-    const byte_span from = blocks[size_t(i)];
-    const size_t n = size_t(size_of(i));
-    if (stored) {
-        std::memcpy(to, from.data(), n);
-        return true;
+bool q_io_zip_map::expand(int64_t first, int64_t n, uint8_t* to) const {
+    if (stored) return std::copy_n(blocks[0].data(), length, to), true;
+    const auto room = [&](int64_t i) { return std::span(to + (i - first) * block, size_t(size_of(i))); };
+    int64_t i = first, end = first + n;
+    for (; i + 2 <= end; i += 2) {
+        const std::span<uint8_t> rooms[] = {room(i), room(i + 1)};
+        if (!q_inflate_zlib_two(&blocks[size_t(i)], rooms)) return false;
     }
+    if (i == end) return true;
     q_inflated progress;
-    return q_inflate_zlib(from, {to, n}, &progress) && progress.produced == n && progress.consumed == from.size();
+    return q_inflate_zlib(blocks[size_t(i)], room(i), &progress) && progress.produced == room(i).size() &&
+           progress.consumed == blocks[size_t(i)].size();
 }
 
 bool q_io_zip_map::expand_head(std::span<uint8_t> to) const {
@@ -189,9 +192,10 @@ ref q_io_unzip(const tal_file& file, int64_t offset, int64_t length) {
     if (out.failed()) return out;
     uint8_t* data = tal_data<uint8_t>(out);
     std::atomic<bool> damaged = false;
-    parallel_each(blocks, [&](uint32_t, int64_t i) {
-        if (!map.expand(first + i, data + i * map.block)) damaged = true;
-    });
+    const auto expand = [&](uint32_t, int64_t from, int64_t to) {
+        if (!map.expand(first + from, to - from, data + from * map.block)) damaged = true;
+    };
+    parallel_range(blocks, expand, map.at_once);
     if (damaged) return corrupt();
     if (offset > start) std::memmove(data, data + (offset - start), size_t(n));
     out->len = n;

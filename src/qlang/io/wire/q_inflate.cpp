@@ -125,7 +125,12 @@ struct code_table {
     }
 };
 
+// What a turn of the quick loops may write and read: three bytes at most, or two and what is repeated.
+constexpr ptrdiff_t room_out = 2 + 258 + 16, room_in = 32;
+
 struct inflater {
+    enum : uint8_t { HEAD, CODES, DONE, DAMAGED } at = HEAD; // of a block; `last` is the last one
+    bool last = false;
     const uint8_t *in, *in_end;
     uint8_t *out, *out_begin, *out_end;
     uint64_t bits = 0; // `count` of them are there; those above are either 0 or what follows
@@ -133,6 +138,9 @@ struct inflater {
     uint32_t missing = 0; // zeros behind the end of the stream
     code_table<11, 2400> symbols;
     code_table<8, 500> places;
+
+    inflater(byte_span stream, std::span<uint8_t> room)
+        : in(stream.data()), in_end(in + stream.size()), out(room.data()), out_begin(out), out_end(out + room.size()) {}
 
     void refill() {
         while (count <= 56) {
@@ -149,6 +157,9 @@ struct inflater {
     void drop(uint32_t n) {
         bits >>= n;
         count -= n;
+    }
+    bool is_near_end(const uint8_t* from, const uint8_t* to) const {
+        return in_end - from < room_in || out_end - to < room_out;
     }
     bool is_past_end() const { return missing > count; }
     void to_whole_byte() {
@@ -242,13 +253,6 @@ struct inflater {
     }
 
     // The codes of a block up to its end. False for damage, and where there is no more room.
-    bool block() {
-        if (!quick()) return false;
-        return at_end || careful();
-    }
-
-    // As long as neither end is near.
-    bool quick();
     bool careful() {
         for (;;) {
             refill();
@@ -274,70 +278,77 @@ struct inflater {
             if (fits < length) return false;
         }
     }
-    bool at_end = false; // of a block
 
-    bool run() {
-        for (bool last = false; !last;) {
+    // On to the codes of the next block that has some, or to the end.
+    void read_heads() {
+        while (at == HEAD) {
+            if (last) {
+                at = is_past_end() ? DAMAGED : DONE;
+                to_whole_byte();
+                return;
+            }
             refill();
             last = take(1);
             const uint32_t kind = take(2);
-            if (kind == 3) return false;
-            if (kind == 0 ? !stored() : !(kind == 1 ? fixed_codes() : codes()) || !block()) return false;
+            if (kind == 0 ? !stored() : kind == 3 || !(kind == 1 ? fixed_codes() : codes())) at = DAMAGED;
+            else if (kind) at = CODES;
         }
-        if (is_past_end()) return false;
-        to_whole_byte();
-        return true;
     }
 };
 
-// Three bytes at most, or two and what is repeated: what a turn may write and read.
-constexpr ptrdiff_t room_out = 2 + 258 + 16, room_in = 32;
-
-FOR_EACH_PROCESSOR bool decode(inflater& state) {
+// An inflater as the quick loops have it, in registers.
+struct quick {
+    inflater& state;
     const uint8_t* in = state.in;
     uint8_t* out = state.out;
     uint64_t bits = state.bits;
     uint32_t count = state.count;
-    const auto leave = [&](bool good) __attribute__((always_inline)) {
+
+    [[gnu::always_inline]] explicit quick(inflater& s) : state(s) {}
+    [[gnu::always_inline]] ~quick() {
         state.in = in;
         state.out = out;
         state.bits = bits;
         state.count = count;
-        return good;
-    };
-    const auto refill = [&]() __attribute__((always_inline)) {
+    }
+    [[gnu::always_inline]] void refill() {
         uint64_t word;
         std::memcpy(&word, in, sizeof word);
         bits |= word << count;
         in += (63 - count) >> 3;
         count |= 56;
-    };
-    const auto drop = [&](uint32_t n) __attribute__((always_inline)) {
+    }
+    [[gnu::always_inline]] void drop(uint32_t n) {
         bits >>= n;
         count -= n;
-    };
-    const auto byte = [&](code_entry e) __attribute__((always_inline)) {
+    }
+    [[gnu::always_inline]] void byte(code_entry e) {
         *out++ = uint8_t(value_of(e));
         drop(all_bits(e));
-    };
-    const auto first = [&](uint64_t at) __attribute__((always_inline)) {
-        return state.symbols.entries[low(at, state.symbols.index_bits)];
-    };
-    state.at_end = false;
-    if (state.missing) return true;
-    while (state.in_end - in >= room_in && state.out_end - out >= room_out) {
+    }
+    [[gnu::always_inline]] code_entry first() const {
+        return state.symbols.entries[low(bits, state.symbols.index_bits)];
+    }
+    [[gnu::always_inline]] bool stop(bool at_end) {
+        state.at = at_end ? inflater::HEAD : inflater::DAMAGED;
+        return false;
+    }
+
+    // Some bytes, or something that is repeated. False near either end, at the end of the block, and for damage.
+    [[gnu::always_inline]] bool turn() {
+        if (state.is_near_end(in, out)) return false;
         refill();
-        code_entry e = first(bits);
+        code_entry e = first();
         // Bytes mostly come several at a time.
         if (e & LITERAL) {
             byte(e);
-            e = first(bits);
+            e = first();
             if (e & LITERAL) {
                 byte(e);
-                e = first(bits);
+                e = first();
                 if (e & LITERAL) {
                     byte(e);
-                    continue;
+                    return true;
                 }
             }
         }
@@ -345,27 +356,56 @@ FOR_EACH_PROCESSOR bool decode(inflater& state) {
             e = state.symbols.second(e, bits);
             if (e & LITERAL) {
                 byte(e);
-                continue;
+                return true;
             }
         }
         const size_t length = value_of(e) + (low(bits, all_bits(e)) >> code_bits(e));
         drop(all_bits(e));
-        if (!(e & NUMBER)) {
-            state.at_end = e & END;
-            return leave(state.at_end);
-        }
+        if (!(e & NUMBER)) return stop(e & END);
         refill();
         e = state.places.find(bits);
         const size_t distance = value_of(e) + (low(bits, all_bits(e)) >> code_bits(e));
         drop(all_bits(e));
-        if (!(e & NUMBER) || distance > size_t(out - state.out_begin)) return leave(false);
+        if (!(e & NUMBER) || distance > size_t(out - state.out_begin)) return stop(false);
         inflater::repeat(out, distance, length);
         out += length;
+        return true;
     }
-    return leave(true);
+};
+
+FOR_EACH_PROCESSOR void decode(inflater& one) {
+    quick x(one);
+    while (x.turn()) {
+    }
+}
+// Where a code lies is known when the one before has been found. While the processor waits for that, it gets on with the
+// other stream.
+FOR_EACH_PROCESSOR void decode(inflater& one, inflater& other) {
+    quick x(one), y(other);
+    while (x.turn() && y.turn()) {
+    }
 }
 
-bool inflater::quick() { return decode(*this); }
+void finish_block(inflater& s) { s.at = s.careful() ? inflater::HEAD : inflater::DAMAGED; }
+
+bool expand(inflater& s) {
+    for (s.read_heads(); s.at == inflater::CODES; s.read_heads()) {
+        decode(s);
+        if (s.at == inflater::CODES) finish_block(s);
+    }
+    return s.at == inflater::DONE;
+}
+bool expand(inflater& one, inflater& other) {
+    for (;;) {
+        one.read_heads();
+        other.read_heads();
+        if (one.at != inflater::CODES || other.at != inflater::CODES) break;
+        decode(one, other);
+        for (inflater* s : {&one, &other})
+            if (s->at == inflater::CODES && s->is_near_end(s->in, s->out)) finish_block(*s);
+    }
+    return expand(one) && expand(other);
+}
 
 // Sums of bytes, and of those sums, both modulo 65,521. Neighbouring bytes are added up in lanes of their own.
 FOR_EACH_PROCESSOR uint32_t checksum(const uint8_t* at, size_t n) {
@@ -393,30 +433,45 @@ FOR_EACH_PROCESSOR uint32_t checksum(const uint8_t* at, size_t n) {
     return uint32_t(sums % modulus) << 16 | uint32_t(sum % modulus);
 }
 
+// zlib's frame around a stream.
+constexpr size_t head_bytes = 2, sum_bytes = 4;
+
+bool has_head(byte_span stream) {
+    return stream.size() >= head_bytes + sum_bytes && (stream[0] & 15) == 8 && stream[0] >> 4 <= 7 &&
+           !(stream[1] & 32) && (stream[0] << 8 | stream[1]) % 31 == 0;
+}
+byte_span without_frame(byte_span stream) { return stream.subspan(head_bytes, stream.size() - head_bytes - sum_bytes); }
+bool is_sum_of(const uint8_t* sum, byte_span data) {
+    return checksum(data.data(), data.size()) ==
+           (uint32_t(sum[0]) << 24 | uint32_t(sum[1]) << 16 | uint32_t(sum[2]) << 8 | sum[3]);
+}
+
 } // namespace
 
 bool q_inflate(byte_span stream, std::span<uint8_t> out, q_inflated* progress) {
-    inflater state;
-    state.in = stream.data();
-    state.in_end = stream.data() + stream.size();
-    state.out = state.out_begin = out.data();
-    state.out_end = out.data() + out.size();
-    const bool good = state.run();
+    inflater state(stream, out);
+    const bool good = expand(state);
     *progress = {size_t(state.out - state.out_begin), size_t(state.in - stream.data())};
     return good;
 }
 
 bool q_inflate_zlib(byte_span stream, std::span<uint8_t> out, q_inflated* progress) {
-    constexpr size_t head = 2, foot = 4;
     *progress = {};
-    if (stream.size() < head + foot || (stream[0] & 15) != 8 || stream[0] >> 4 > 7 || (stream[1] & 32) ||
-        (stream[0] << 8 | stream[1]) % 31)
-        return false;
-    const bool good = q_inflate(stream.subspan(head, stream.size() - head - foot), out, progress);
-    progress->consumed += head;
+    if (!has_head(stream)) return false;
+    const bool good = q_inflate(without_frame(stream), out, progress);
+    progress->consumed += head_bytes;
     if (!good) return false;
     const uint8_t* sum = stream.data() + progress->consumed;
-    progress->consumed += foot;
-    return checksum(out.data(), progress->produced) ==
-           (uint32_t(sum[0]) << 24 | uint32_t(sum[1]) << 16 | uint32_t(sum[2]) << 8 | sum[3]);
+    progress->consumed += sum_bytes;
+    return is_sum_of(sum, out.first(progress->produced));
+}
+
+bool q_inflate_zlib_two(const byte_span streams[2], const std::span<uint8_t> out[2]) {
+    if (!has_head(streams[0]) || !has_head(streams[1])) return false;
+    inflater one(without_frame(streams[0]), out[0]), other(without_frame(streams[1]), out[1]);
+    if (!expand(one, other)) return false;
+    const auto is_whole = [](const inflater& s) {
+        return s.in == s.in_end && s.out == s.out_end && is_sum_of(s.in, {s.out_begin, s.out});
+    };
+    return is_whole(one) && is_whole(other);
 }

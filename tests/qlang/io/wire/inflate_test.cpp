@@ -29,6 +29,14 @@ outcome by_us(const bytes& stream, size_t room) {
     return o;
 }
 
+// Whether it is whole, when it is expanded together with another stream that is.
+bool by_us_beside(const bytes& other, const bytes& others_data, const bytes& stream, size_t size) {
+    bytes rooms[] = {bytes(others_data.size()), bytes(size)};
+    const byte_span streams[] = {other, stream};
+    const std::span<uint8_t> out[] = {rooms[0], rooms[1]};
+    return q_inflate_zlib_two(streams, out) && rooms[0] == others_data && rooms[1] == by_us(stream, size).data;
+}
+
 outcome by_zlib(const bytes& stream, size_t room) {
     outcome o{false, 0, bytes(room + 1)}; // with no room at all it would not begin
     z_stream z{};
@@ -79,6 +87,7 @@ constexpr int samples = 5;
 TEST(inflate, does_what_zlib_does) {
     std::mt19937 random(1);
     const auto any = [&](size_t below) { return random() % below; };
+    bytes other = deflated({}, 6, Z_DEFAULT_STRATEGY), others_data;
     for (int kind = 0; kind < samples; ++kind) {
         for (const size_t size : {0, 1, 300, 100'000}) {
             const bytes data = sample(kind, size, random);
@@ -86,6 +95,7 @@ TEST(inflate, does_what_zlib_does) {
                                                   std::pair(6, Z_HUFFMAN_ONLY), std::pair(9, Z_FIXED)}) {
                 const bytes stream = deflated(data, level, strategy);
                 ASSERT_EQ(by_us(stream, size), (outcome{true, stream.size(), data}));
+                ASSERT_TRUE(by_us_beside(other, others_data, stream, size));
                 if (size) {
                     ASSERT_EQ(by_us(stream, size / 2), by_zlib(stream, size / 2));
                 }
@@ -99,7 +109,11 @@ TEST(inflate, does_what_zlib_does) {
                     if (ours.good) {
                         ASSERT_EQ(ours, theirs);
                     }
+                    ASSERT_EQ(by_us_beside(other, others_data, damaged, size),
+                              ours.good && ours.consumed == damaged.size() && ours.data.size() == size);
                 }
+                other = stream;
+                others_data = data;
             }
         }
     }
