@@ -27,8 +27,6 @@ constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 
-class first_codes;
-
 class grouping {
 public:
     grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e, row_scan* s)
@@ -186,7 +184,7 @@ private:
     struct by_size;
     template <class Code, class Part>
     outcome deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most = INT64_MAX,
-                 first_codes* first = nullptr);
+                 found_groups* listed = nullptr);
     template <class F>
     static outcome each_part(int64_t parts, F&& f);
     bool choose_borders(by_size* out, int64_t parts) const;
