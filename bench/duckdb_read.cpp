@@ -91,9 +91,13 @@ int main(int argc, char** argv) {
     const auto run = [&](const qd_take& take) {
         return 1000 * best_of(7, [&] { keep(qd_run(*slot, argv[3], nullptr, take)); });
     };
+    const auto export_all = [&] { return 1000 * best_of(7, [&] { export_arrow(*slot, argv[3]); }); };
+    // At first malloc gives large blocks back to the system each time. Once the loop has freed its arrays it keeps them,
+    // so that the export, which takes its memory there, need not wait for the system any more.
+    const double arrow = export_all();
     const double loop = run(copy_chunks), ours = run(q_duckdb_codec_result_to_table);
-    const double arrow = 1000 * best_of(7, [&] { export_arrow(*slot, argv[3]); });
+    const double arrow_in_kept_memory = export_all();
     tal_pool_use(0);
-    printf("%f %f %f %f\n", loop, ours, run(q_duckdb_codec_result_to_table), arrow);
+    printf("%f %f %f %f %f\n", loop, ours, run(q_duckdb_codec_result_to_table), arrow, arrow_in_kept_memory);
     q_runtime_destroy();
 }

@@ -38,8 +38,9 @@ public:
         for (int i = 0; i < plan.input_count; ++i) {
             if (plan.computed[i] < 0) ahead.add(plan.inputs[i]);
         }
+        in_pieces = std::any_of(plan.inputs, plan.inputs + plan.input_count, is_in_pieces);
         const std::span computed(plan.computed, size_t(plan.input_count));
-        if (std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
+        if (!scan && std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
         runs = std::vector<expression_run>(tal_pool_threads());
         for (int i = 0; i < plan.input_count; ++i) { // a column that a step reads is read once for both
             step[i] = plan.computed[i] >= 0 ? plan.computed[i] : program->step_of(plan.inputs[i]);
@@ -123,7 +124,7 @@ private:
             if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
             run->begin(b.rows);
         }
-        if (b.rows.rows && !open_scratch(b)) return false;
+        if ((b.rows.rows || in_pieces) && !open_scratch(b)) return false;
         for (int k = 0; k < plan.input_count; ++k) {
             b.items[k] = run && step[k] >= 0 ? run->items(step[k])
                                              : block_items(plan.inputs[k], b.rows,
@@ -139,7 +140,7 @@ private:
 
     // Where the rows of a block that begins at `at` are within the extent.
     void place_rows(const row_block& b, int64_t at, uint32_t* place) const {
-        const bool marked = rows.bitmap() && b.rows;
+        const bool marked = (scan || rows.bitmap()) && b.rows;
         for (int64_t i = 0; i < b.n; ++i) place[i] = uint32_t(marked ? b.rows[i] : at + i);
     }
 
@@ -196,10 +197,10 @@ private:
     fold_plan plan; // with what the chosen way needs to know beside
     const row_set& rows;
     const expression* program;
-    row_scan* scan; // where conditions are still to be tested on the rows
-    bool wants_places = false;
-    int step[aggregate_limit]; // of it, for each input; -1 where there is none
-    std::vector<int> wanted;   // those
+    row_scan* scan;                       // where conditions are still to be tested on the rows
+    bool wants_places = false, in_pieces; // some inputs
+    int step[aggregate_limit];            // of it, for each input; -1 where there is none
+    std::vector<int> wanted;              // those
     std::vector<expression_run> runs;
     read_ahead ahead;
 };

@@ -261,13 +261,14 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
     key_runs runs;
     if (tal_err_t status = runs.open(right_keys, m, &right, falls == 0)) return status;
     const int64_t* row = runs.rows ? tal_data<int64_t>(runs.rows) : nullptr;
-    bool ran = parallel_range(n, [&](uint32_t, int64_t from, int64_t to) {
+    std::vector<std::vector<int64_t>> found(tal_pool_threads());
+    bool ran = parallel_range(n, [&](uint32_t worker, int64_t from, int64_t to) {
         uint64_t time[join_block];
         int64_t place[join_block];
         for (int64_t at = from; at < to; at += join_block) {
             int64_t some = std::min(join_block, to - at);
             left.words(at, some, 0, time);
-            runs.search(left_keys.numbers() + at, time, some, place);
+            runs.search(left_keys.numbers() + at, time, some, place, found[worker]);
             for (int64_t i = 0; i < some; ++i) {
                 bool found = time[i] && place[i] >= 0 && runs.times[place[i]];
                 out[at + i] = !found ? -1 : row ? row[place[i]] : place[i];

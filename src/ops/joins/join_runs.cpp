@@ -187,7 +187,8 @@ tal_err_t key_runs::lies_so(const row_groups& right, int64_t n, const sort_key* 
 }
 
 tal_err_t key_runs::open(const row_groups& right, int64_t n, sort_key* time, bool in_order) {
-    start = buffer<int64_t>(right.count + 2);
+    count = right.count;
+    start = buffer<int64_t>(count + 2);
     if (time) times = buffer<uint64_t>(n);
     if (!start || (time && !times)) return TAL_ERR_OOM;
 
@@ -222,12 +223,24 @@ tal_err_t key_runs::open(const row_groups& right, int64_t n, sort_key* time, boo
 }
 
 // All searches take a step before any takes the next: then the memory serves many of them at once.
-void key_runs::search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const {
+void key_runs::search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place,
+                      std::vector<int64_t>& found) const {
+    constexpr int64_t most_remembered = 1 << 16, close = 8;
+    if (found.empty() && count <= most_remembered) found.assign(start.get(), start.get() + count);
     int64_t left[join_block], longest = 0;
     for (int64_t i = 0; i < n; ++i) {
-        bool known = key[i] != no_key && start[key[i]] < start[key[i] + 1];
-        place[i] = known ? start[key[i]] : 0;
-        left[i] = known ? start[key[i] + 1] - place[i] : 0;
+        const uint32_t k = key[i];
+        const bool known = k != no_key && start[k] < start[k + 1];
+        int64_t at = known ? start[k] : 0, end = known ? start[k + 1] : 0;
+        if (known && !found.empty() && times[found[k]] <= time[i]) {
+            at = found[k];
+            const int64_t near = std::min(end, at + close);
+            while (at + 1 < near && times[at + 1] <= time[i]) ++at;
+            if (at + 1 < near || near == end) end = at + 1;
+            found[k] = at;
+        }
+        place[i] = at;
+        left[i] = end - at;
         longest = std::max(longest, left[i]);
     }
     for (; longest > 1; longest -= longest / 2) {
@@ -239,5 +252,6 @@ void key_runs::search(const uint32_t* key, const uint64_t* time, int64_t n, int6
     }
     for (int64_t i = 0; i < n; ++i) {
         if (left[i] == 0 || times[place[i]] > time[i]) place[i] = -1;
+        else if (!found.empty()) found[key[i]] = place[i];
     }
 }

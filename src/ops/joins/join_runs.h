@@ -50,9 +50,12 @@ struct key_runs {
     // With `in_order` the times never fall, and the rows need only be dealt to their keys.
     tal_err_t open(const row_groups& right, int64_t n, sort_key* time = nullptr, bool in_order = true);
 
-    // For up to `join_block` keys and times the last place that is not later, or -1.
-    void search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const;
+    // For up to `join_block` keys and times the last place that is not later, or -1. `found` is what a thread remembers:
+    // where it was for each key. Rows in the order of time find theirs close behind.
+    void search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place,
+                std::vector<int64_t>& found) const;
 
 private:
+    int64_t count = 0; // of keys
     tal_err_t lies_so(const row_groups& right, int64_t n, const sort_key* time, bool* yes);
 };

@@ -271,11 +271,12 @@ ref row_set::numbers() const {
 }
 
 ref row_set::column(tal_t* source) const {
-    if (is_all()) return ::share(source);
+    const bool pieces = is_in_pieces(source);
+    if (is_all() && !pieces) return ::share(source);
     bool vector = tal_is_vector(source) && source->type != TAL_STR;
-    if (how == kind::span && (source->type == TAL_LIST || tal_is_vector(source)))
+    if (how == kind::span && !pieces && (source->type == TAL_LIST || tal_is_vector(source)))
         return tal_vec_slice(source, first, selected);
-    if (how == kind::bits && vector) {
+    if (how == kind::bits ? vector : pieces && how == kind::span) {
         ref out = tal_vec_like(source, selected);
         if (out.failed()) return out;
         if (tal_may_have_nulls(source) && source->type != TAL_SYM) out->attrs |= TAL_ATTR_HAS_NULLS;

@@ -8,6 +8,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/pieces.h"
 #include "runtime/pool.h"
 #include "vec/vec.h"
 
@@ -131,8 +132,11 @@ void copy_rows(const Item* from, const int64_t* rows, int64_t n, Item* to) {
 bool can_copy_marked(uint32_t width);
 void copy_marked(const void* from, uint32_t width, const uint64_t* marks, int64_t n, void* to);
 
+const void* items_in_pieces(const tal_t* column, const row_block& block, void* scratch);
+
 // The items of a block as they lie in the column, or copied to `scratch`, which holds block_rows of them.
 inline const void* block_items(const tal_t* column, const row_block& block, void* scratch) {
+    if (is_in_pieces(column)) return items_in_pieces(column, block, scratch);
     uint32_t width = tal_width(column);
     if (!block.rows) return tal_data<char>(column) + block.start * width;
     if (block.marks && can_copy_marked(width)) {

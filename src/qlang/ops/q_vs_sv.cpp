@@ -335,7 +335,7 @@ ref join(int8_t type, tal_t* list, std::string_view separator, bool behind_last)
         tal_t* item = tal_items(list)[i];
         std::string_view text;
         const bool single = item->type == -TAL_CHARV || item->type == -TAL_U8;
-        if (single || !q_str_view(item, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
+        if (single || !q_text_of(item, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
         out += text;
         if (behind_last || i + 1 < list->len) out += separator;
     }
@@ -360,14 +360,14 @@ ref q_vs_wrap(tal_t* x, tal_t* y) {
         if (type == TAL_CHARV && y->type == TAL_STR && q_text_of(x, &separator) && !separator.empty())
             return split_each(y, separator);
         const bool single = y->type == -TAL_CHARV || y->type == -TAL_U8;
-        if (q_str_view(y, &text, Q_TEXT_BYTES) && !(type == TAL_U8 && single)) {
-            q_str_view(x, &separator, Q_TEXT_BYTES);
+        if (q_text_of(y, &text, Q_TEXT_BYTES) && !(type == TAL_U8 && single)) {
+            q_text_of(x, &separator, Q_TEXT_BYTES);
             return split(type, text, separator);
         }
     }
     if (is_null_symbol(x)) {
         if (y->type == -TAL_SYM) return split_name(tal_sym_text(y->i64));
-        return q_str_view(y, &text, Q_TEXT_BYTES) ? q_str_split_lines(text) : q_err(Q_ERR_TYPE);
+        return q_text_of(y, &text, Q_TEXT_BYTES) ? q_str_split_lines(text) : q_err(Q_ERR_TYPE);
     }
     if (x->type == -TAL_U8) return bytes_from(y);
     if (x->type == -TAL_B8) return bits_from(y);
@@ -406,7 +406,7 @@ ref q_sv_wrap(tal_t* x, tal_t* y) {
         const ref list = texts_as_list(y);
         return list.failed() ? list.share() : q_sv_wrap(x, list);
     }
-    if (type && y->type == TAL_LIST && q_str_view(x, &separator, Q_TEXT_BYTES)) return join(type, y, separator, false);
+    if (type && y->type == TAL_LIST && q_text_of(x, &separator, Q_TEXT_BYTES)) return join(type, y, separator, false);
     if (is_null_symbol(x)) {
         if (y->type == TAL_SYM) return join_names(y);
         return y->type == TAL_LIST ? join(TAL_CHARV, y, "\n", true) : q_err(Q_ERR_TYPE);
