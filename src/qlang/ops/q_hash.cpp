@@ -59,8 +59,7 @@ const algorithm algorithms[] = {
 
 ref hash_one(const algorithm& how, uint64_t seed, const tal_t* x) {
     std::string_view bytes;
-    if (x->type == -TAL_SYM) bytes = tal_sym_text(x->i64);
-    else if (!q_text_of(x, &bytes, Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(x, &bytes, Q_TEXT_SYMBOLS | Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
     if (how.short_input && bytes.size() > INT32_MAX) return q_err(Q_ERR_LIMIT);
     const digest made = how.run(bytes, seed);
     return how.bytes == 16 ? tal_vec_from_raw(TAL_U8, made.half, 16) : tal_i64(int64_t(made.half[0]));

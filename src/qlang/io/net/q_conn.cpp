@@ -43,7 +43,7 @@ std::vector<connection_row> connection_rows() {
                         .kind = tal_sym_intern("socket"),
                         .protocol = tal_sym_intern(c->web ? "ws" : "q"),
                         .family = tal_sym_intern(c->local_socket ? "unix" : "tcp"),
-                        .messages = c->queued_messages,
+                        .messages = c->queued_messages(),
                         .bytes = c->queued_bytes,
                         .outbound = c->outbound,
                         .user = tal_sym_intern(c->user),
@@ -122,7 +122,7 @@ struct facts {
         protocol.push_back(c->web ? 'w' : 'q');
         family.push_back(c->local_socket ? 'u' : 't');
         compressed.push_back(0);
-        messages.push_back(c->queued_messages);
+        messages.push_back(c->queued_messages());
         bytes.push_back(c->queued_bytes);
         return {};
     }

@@ -170,17 +170,16 @@ ref q_dotq_gz_fn(tal_t** args, int64_t n) {
     if (n != 1) return q_err(Q_ERR_RANK);
     tal_t* x = args[0];
     if (tal_is_null(x)) return tal_bool(true);
-    auto span_of = [](std::string_view s) { return byte_span(reinterpret_cast<const uint8_t*>(s.data()), s.size()); };
     std::string_view data;
     if (x && x->type == TAL_LIST && x->len == 2) {
         tal_t* level = tal_items(x)[0];
         if (level->type != -TAL_I64 || !q_text_of(tal_items(x)[1], &data, Q_TEXT_BYTE_VECTORS))
             return q_err(Q_ERR_TYPE);
         if (level->i64 < 1 || level->i64 > 9) return q_err(Q_ERR_DOMAIN);
-        return q_gz_deflate(span_of(data), int(level->i64));
+        return q_gz_deflate(q_bytes(data), int(level->i64));
     }
     if (!q_text_of(x, &data, Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
-    ref out = q_gz_inflate(span_of(data));
+    ref out = q_gz_inflate(q_bytes(data));
     if (!out.failed() && x->type != TAL_U8) out->type = TAL_CHARV;
     return out;
 }

@@ -1,12 +1,8 @@
 // Deflate streams: gzip members, and the zlib streams of compressed files.
 #pragma once
 
-#include <cstdint>
-#include <span>
-
+#include "qlang/io/wire/q_bytes.h"
 #include "qlang/values/q_err.h"
-
-using byte_span = std::span<const uint8_t>;
 
 ref q_gz_deflate(byte_span data, int level); // a byte vector; levels 1 to 9
 ref q_gz_inflate(byte_span member);          // one member that fills the whole input, up to 32 MiB of data
