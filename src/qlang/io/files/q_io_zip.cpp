@@ -11,7 +11,6 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_table_folder.h"
-#include "qlang/io/wire/q_inflate.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -174,23 +173,16 @@ void q_io_zip_map::find_blocks() {
 
 bool q_io_zip_map::expand(int64_t first, int64_t n, uint8_t* to) const {
     if (stored) return std::copy_n(blocks[0].data(), length, to), true;
-    const auto room = [&](int64_t i) { return std::span(to + (i - first) * block, size_t(size_of(i))); };
-    int64_t i = first, end = first + n;
-    for (; i + 2 <= end; i += 2) {
-        const std::span<uint8_t> rooms[] = {room(i), room(i + 1)};
-        if (!q_inflate_zlib_two(&blocks[size_t(i)], rooms)) return false;
+    for (int64_t i = first; i < first + n; ++i, to += block) {
+        if (!q_gz_inflate_zlib(blocks[size_t(i)], {to, size_t(size_of(i))})) return false;
     }
-    if (i == end) return true;
-    q_inflated progress;
-    return q_inflate_zlib(blocks[size_t(i)], room(i), &progress) && progress.produced == room(i).size() &&
-           progress.consumed == blocks[size_t(i)].size();
+    return true;
 }
 
 bool q_io_zip_map::expand_head(std::span<uint8_t> to) const {
-    if (stored) return std::copy_n(blocks[0].data(), to.size(), to.data()), true;
-    q_inflated progress;
-    q_inflate_zlib(blocks[0], to, &progress);
-    return progress.produced == to.size();
+    if (!stored) return q_gz_inflate_head(blocks[0], to);
+    std::copy_n(blocks[0].data(), to.size(), to.data());
+    return true;
 }
 
 ref q_io_unzip(const tal_file& file, int64_t offset, int64_t length) {
