@@ -159,34 +159,24 @@ struct empty_pages {
 
 bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
 
-// Expands those blocks, aside, that no thread has taken.
-void expand_blocks(zipped_column& c, int64_t first, int64_t end) {
-    while (first < end && c.taken[first].exchange(true)) ++first;
-    if (first == end) return;
-    if (end > 1 && !c.is_located) {
+// Expands a block, aside, unless a thread has taken it already.
+void expand_block(zipped_column& c, int64_t block) {
+    if (c.taken[block].exchange(true)) return;
+    if (block && !c.is_located) {
         const std::lock_guard lock(c.moving);
         if (!c.is_located) c.zip.find_blocks();
         c.is_located = true;
     }
-    int64_t mine = first + 1;
-    while (mine < end && !c.taken[mine].exchange(true)) ++mine;
-    const auto expand = [&](int64_t from, int64_t n) {
-        char* to = c.workshop + from * c.zip.block;
-        if (!c.ends) return c.zip.expand(from, n, reinterpret_cast<uint8_t*>(to));
-        bool good = true;
-        for (; n--; ++from, to += c.zip.block) good &= make_elements(c, from, reinterpret_cast<tal_str_t*>(to));
-        return good;
-    };
-    const bool good = expand(first, mine - first);
-    expanded_blocks += mine - first;
-    for (; first < mine; ++first) {
-        const int64_t number = c.part_of(first * c.zip.block);
-        zipped_part& part = c.parts[number];
-        if (!good && !expand(first, 1)) part.sound = false;
-        if (++part.expanded < c.end_block(number) - c.first_block(number)) continue;
-        part.state = READY;
-        part.state.notify_all();
-    }
+    char* to = c.workshop + block * c.zip.block;
+    const int64_t number = c.part_of(block * c.zip.block);
+    zipped_part& part = c.parts[number];
+    if (!(c.ends ? make_elements(c, block, reinterpret_cast<tal_str_t*>(to))
+                 : c.zip.expand(block, reinterpret_cast<uint8_t*>(to))))
+        part.sound = false;
+    ++expanded_blocks;
+    if (++part.expanded < c.end_block(number) - c.first_block(number)) return;
+    part.state = READY;
+    part.state.notify_all();
 }
 
 // A part that is ready goes to its place, whole: other threads see all of it or none. As each such change stops all of them
@@ -218,7 +208,7 @@ bool move_ready(zipped_column& c, int64_t number, bool patient) {
 // of the pool help. Those that work on a column together need the same part at the same time: while they would have to
 // wait, they expand what comes next.
 bool open_part(zipped_column& c, int64_t number) {
-    constexpr int64_t most = 32, ahead = 128, at_once = q_io_zip_map::at_once; // blocks
+    constexpr int64_t most = 32, ahead = 128; // blocks
     std::atomic<uint8_t>& state = c.parts[number].state;
     int64_t end = number + 1;
     for (int64_t before = number - 1; before >= 0 && c.parts[before].state == OPEN; --before) {
@@ -227,18 +217,12 @@ bool open_part(zipped_column& c, int64_t number) {
     }
     const int64_t first = c.first_block(number), wanted = c.end_block(end - 1),
                   last = std::min(wanted + ahead, int64_t(c.zip.blocks.size()));
-    const auto expand = [&](uint32_t, int64_t from, int64_t to) { expand_blocks(c, first + from, first + to); };
     if (state == CLOSED && tal_pool_threads() > 1) // a dispatch without others would only forget that it was cancelled
-        parallel_range(wanted - first, expand, at_once);
+        parallel_each(wanted - first, [&](uint32_t, int64_t i) { expand_block(c, first + i); });
     for (int64_t next = first; state < OPEN;) {
         if (next >= wanted && state == READY && move_ready(c, number, next == last)) break;
-        if (next == last) {
-            state.wait(CLOSED);
-            continue;
-        }
-        const int64_t stop = std::min(next + at_once, next < wanted ? wanted : last);
-        expand_blocks(c, next, stop);
-        next = stop;
+        if (next < last) expand_block(c, next++);
+        else state.wait(CLOSED);
     }
     return state == OPEN;
 }

@@ -171,11 +171,9 @@ void q_io_zip_map::find_blocks() {
     }
 }
 
-bool q_io_zip_map::expand(int64_t first, int64_t n, uint8_t* to) const {
-    if (stored) return std::copy_n(blocks[0].data(), length, to), true;
-    for (int64_t i = first; i < first + n; ++i, to += block) {
-        if (!q_gz_inflate_zlib(blocks[size_t(i)], {to, size_t(size_of(i))})) return false;
-    }
+bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
+    if (!stored) return q_gz_inflate_zlib(blocks[size_t(i)], {to, size_t(size_of(i))});
+    std::copy_n(blocks[0].data(), length, to);
     return true;
 }
 
@@ -199,10 +197,9 @@ ref q_io_unzip(const tal_file& file, int64_t offset, int64_t length) {
     if (out.failed()) return out;
     uint8_t* data = tal_data<uint8_t>(out);
     std::atomic<bool> damaged = false;
-    const auto expand = [&](uint32_t, int64_t from, int64_t to) {
-        if (!map.expand(first + from, to - from, data + from * map.block)) damaged = true;
-    };
-    parallel_range(blocks, expand, map.at_once);
+    parallel_each(blocks, [&](uint32_t, int64_t i) {
+        if (!map.expand(first + i, data + i * map.block)) damaged = true;
+    });
     if (damaged) return corrupt();
     if (offset > start) std::memmove(data, data + (offset - start), size_t(n));
     out->len = n;

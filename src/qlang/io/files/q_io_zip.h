@@ -31,9 +31,7 @@ struct q_io_zip_map {
     byte_span payload; // all of them, with their lengths
 
     int64_t size_of(int64_t i) const { return std::min(block, length - i * block); }
-    static constexpr int64_t at_once = 2; // so many together are quicker than one by one
-    // Blocks that follow each other. False when one is damaged. Any thread may call it.
-    bool expand(int64_t first, int64_t n, uint8_t* to) const;
+    bool expand(int64_t i, uint8_t* to) const;     // false when it is damaged. Any thread may call it
     void find_blocks();                            // behind the first one. What is damaged stays empty
     bool expand_head(std::span<uint8_t> to) const; // as many bytes of the first one
 };
