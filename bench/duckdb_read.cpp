@@ -88,12 +88,22 @@ int main(int argc, char** argv) {
     const ref main = q_eval_text(".duckdb.main[]");
     qd_slot* slot = main.failed() ? nullptr : qd_resolve(main);
     if (!slot || qd_run(*slot, argv[2], nullptr, {}).failed()) return fprintf(stderr, "no DuckDB\n"), 1;
-    const auto run = [&](const qd_take& take) {
-        return 1000 * best_of(7, [&] { keep(qd_run(*slot, argv[3], nullptr, take)); });
-    };
-    const double loop = run(copy_chunks), ours = run(q_duckdb_codec_result_to_table);
-    const double arrow = 1000 * best_of(7, [&] { export_arrow(*slot, argv[3]); });
-    tal_pool_use(0);
-    printf("%f %f %f %f\n", loop, ours, run(q_duckdb_codec_result_to_table), arrow);
+    const auto read = [&](const qd_take& take) { keep(qd_run(*slot, argv[3], nullptr, take)); };
+    const auto arrow = [&] { export_arrow(*slot, argv[3]); };
+    // At first malloc gives large blocks back to the system each time. Once the loop has freed its arrays it keeps them,
+    // so that the export, which takes its memory there, need not wait for the system any more.
+    const double arrow_at_first = best_of(7, arrow);
+    double loop = 1e9, ours = 1e9, alone = 1e9, arrow_in_kept_memory = 1e9;
+    const auto take_turn = [](double& best, auto&& f) { best = std::min(best, best_of(1, f)); };
+    for (int turn = 0; turn < 7; ++turn) { // so that what the machine does otherwise slows all of them
+        take_turn(loop, [&] { read(copy_chunks); });
+        take_turn(ours, [&] { read(q_duckdb_codec_result_to_table); });
+        tal_pool_use(0);
+        take_turn(alone, [&] { read(q_duckdb_codec_result_to_table); });
+        tal_pool_use(7);
+        take_turn(arrow_in_kept_memory, arrow);
+    }
+    for (const double seconds : {loop, ours, alone, arrow_at_first, arrow_in_kept_memory})
+        printf("%f ", 1000 * seconds);
     q_runtime_destroy();
 }

@@ -8,7 +8,7 @@ const setup = `create table t as select i as a, i::double/3 as b, (i%1000)::inte
     `timestamp '2020-01-01'+to_microseconds(i) as d, (i%7)::smallint as e from range(${million}000000) r(i)`;
 const sql = 'select a,b,c,d,e from t';
 const environment = { ...process.env, VORLEN_DUCKDB_LIB: root + 'build/release/libduckdb.so' };
-const [loop, ours, alone, arrow] = execFileSync(root + 'build/release/bench/duckdb_read', [`${million}000000`, setup, sql], { env: environment })
+const [loop, ours, alone, arrow, arrowKept] = execFileSync(root + 'build/release/bench/duckdb_read', [`${million}000000`, setup, sql], { env: environment })
     .toString().split(' ').map(Number);
 
 const connection = await connect();
@@ -24,4 +24,5 @@ for (let run = 0; run < 3; ++run) {
 report('8 threads, loop that copies', ours, loop);
 report('1 thread, loop that copies', alone, loop);
 report("8 threads, DuckDB's Arrow export", ours, arrow);
+report('8 threads, it in kept memory', ours, arrowKept);
 report("8 threads, DuckDB's Node client", ours, client);

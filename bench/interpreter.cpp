@@ -27,14 +27,11 @@ const struct {
 };
 
 std::string python_script() {
-    std::string script = R"(
-import time,functools
+    std::string script = python_run + R"(
 def f(x): return x+1
 def fib(x): return x if x<2 else fib(x-1)+fib(x-2)
 v=[0]*10000000
 m=list(range(1000000))
-def run(what,g):
- t=time.perf_counter();g();print(what+'\t'+str(time.perf_counter()-t))
 )";
     for (const auto& p : programs) script += std::string("def g():\n ") + p.python + "\nrun('" + p.what + "',g)\n";
     return script;

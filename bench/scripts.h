@@ -6,6 +6,13 @@
 #include <map>
 #include <string>
 
+// In Python: run(what, function) prints such a line.
+inline const std::string python_run = R"(
+import time,functools
+def run(what,g):
+ t=time.perf_counter();g();print(what+'\t'+str(time.perf_counter()-t))
+)";
+
 // The quickest run of each program, in seconds, by its name.
 class quickest {
 public:

@@ -45,14 +45,11 @@ const struct {
 };
 
 std::string python_script() {
-    std::string script = R"(
-import time,functools
+    std::string script = python_run + R"(
 def fib(n): return n if n<2 else fib(n-1)+fib(n-2)
 double=lambda x:x*2
 add=lambda a,x:a+x
 m=list(range(1000000))
-def run(what,g):
- t=time.perf_counter();g();print(what+'\t'+str(time.perf_counter()-t))
 )";
     for (const auto& p : programs) script += std::string("run('") + p.what + "',lambda:" + p.python + ")\n";
     return script;

@@ -1,9 +1,13 @@
 // For tests of what happens without memory, in a build that can refuse one allocation of many.
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <string>
+#include <vector>
 
+#include "build_paths.h"
 #include "mem/blocks.h"
 #include "temporary_folder.h"
 
@@ -17,6 +21,16 @@ private:
     std::filesystem::path before = std::filesystem::current_path();
     temporary_folder folder;
 };
+
+// Those of a folder of the tests, by name.
+inline std::vector<std::string> transcripts_in(const char* folder) {
+    std::vector<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(std::string(REPOSITORY "/tests/") + folder)) {
+        if (file.path().extension() == ".txt") names.push_back(file.path().stem());
+    }
+    std::sort(names.begin(), names.end());
+    return names;
+}
 
 // Does the same again and again, each time with another of its allocations refused. What is slow is refused fewer.
 template <class Run>

@@ -177,6 +177,29 @@ text line(size_t width) {
     return out;
 }
 
+// The first rows of a column, or where it has more the first and the last ones.
+shown_column shown(const tal_t* table, int64_t c, int64_t high, bool more_rows) {
+    const tal_t* column = tal_table_get_col_idx(table, c);
+    shown_column s{text(tal_sym_text(tal_table_col_name(table, c))), type_name(column)};
+    if (s.name.empty()) s.name = "?";
+    s.width = std::max(characters(s.name), characters(s.type));
+    for (int64_t r = 0; r < high; ++r) {
+        const int64_t row = more_rows && r >= high / 2 ? r + column->len - high : r;
+        text cell;
+        if (row < column->len) put_row(cell, column, row);
+        else cell = "NA";
+        if (cell.size() > cell_bytes) {
+            size_t end = cell_bytes;
+            while (end > 0 && (cell[end] & 0xc0) == 0x80) --end; // not within a character
+            cell.resize(end);
+        }
+        s.width = std::max(s.width, characters(cell));
+        s.cells.push_back(std::move(cell));
+    }
+    s.width += 2;
+    return s;
+}
+
 //  ┌───┬─── a border, a line of names, one of types, the rows, and how many there are of each
 void put_table(text& out, const tal_t* table) {
     int64_t columns = tal_table_ncols(table), rows = tal_table_nrows(table);
@@ -186,29 +209,8 @@ void put_table(text& out, const tal_t* table) {
         return;
     }
     bool more_columns = wide < columns, more_rows = high < rows;
-    std::vector<shown_column> all(wide);
-    for (int64_t c = 0; c < wide; ++c) {
-        const tal_t* column = tal_table_get_col_idx(table, c);
-        shown_column& s = all[c];
-        s.name = tal_sym_text(tal_table_col_name(table, c));
-        if (s.name.empty()) s.name = "?";
-        s.type = type_name(column);
-        s.width = std::max(characters(s.name), characters(s.type));
-        for (int64_t r = 0; r < high; ++r) {
-            int64_t row = more_rows && r >= high / 2 ? r + column->len - high : r;
-            text cell;
-            if (row < column->len) put_row(cell, column, row);
-            else cell = "NA";
-            if (cell.size() > cell_bytes) {
-                size_t end = cell_bytes;
-                while (end > 0 && (cell[end] & 0xc0) == 0x80) --end; // not within a character
-                cell.resize(end);
-            }
-            s.width = std::max(s.width, characters(cell));
-            s.cells.push_back(std::move(cell));
-        }
-        s.width += 2;
-    }
+    std::vector<shown_column> all;
+    for (int64_t c = 0; c < wide; ++c) all.push_back(shown(table, c, high, more_rows));
     text footer = fmt::format(" {} rows ({} shown) {} columns ({} shown)", rows, high, columns, wide);
     size_t inner = size_t(wide - 1) + (more_columns ? 4 : 0);
     for (auto& s : all) inner += s.width;

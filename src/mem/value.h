@@ -102,7 +102,7 @@ static_assert(offsetof(tal_t, order) == 16 && offsetof(tal_t, attrs) == 17 && of
 extern tal_t __tal_null; // recognised by identity
 extern tal_t __tal_oom;  // stands for every error that could not be allocated
 
-enum : uint8_t { TAL_MMOD_HEAP = 0, TAL_MMOD_MAPPED = 3 };
+enum : uint8_t { TAL_MMOD_HEAP = 0, TAL_MMOD_PIECES = 1, TAL_MMOD_MAPPED = 3 }; // pieces: ops/rows/pieces.h
 
 inline uint8_t tal_order(const tal_t* v) { return v->order & 63; }
 inline uint8_t tal_mmod(const tal_t* v) { return v->order >> 6; }

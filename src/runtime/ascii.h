@@ -7,12 +7,13 @@
 inline constexpr bool is_digit(char c) { return uint8_t(c - '0') < 10; }
 inline constexpr bool is_letter(char c) { return uint8_t((c | 32) - 'a') < 26; }
 
-// A text without the blanks at its beginning, at its end, at both.
 constexpr bool is_one_of(std::string_view characters, char c) {
     for (const char one : characters)
         if (c == one) return true;
     return false;
 }
+
+// A text without the blanks at its beginning, at its end, at both.
 constexpr std::string_view trim_start(std::string_view text, std::string_view blanks = " \t") {
     while (!text.empty() && is_one_of(blanks, text.front())) text.remove_prefix(1);
     return text;

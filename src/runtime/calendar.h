@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "vec/types.h"
+
 struct civil_date {
     int64_t year;
     int month, day; // from 1
@@ -58,12 +60,11 @@ constexpr int64_t month_from_days(int64_t days) {
 struct day_time {
     int64_t day, ns;
 };
-inline constexpr int64_t day_ns = 86'400'000'000'000;
 
-constexpr day_time timestamp_split(int64_t ns) { return {floor_div(ns, day_ns), floor_mod(ns, day_ns)}; }
+constexpr day_time timestamp_split(int64_t ns) { return {floor_div(ns, ns_per_day), floor_mod(ns, ns_per_day)}; }
 // The way back; false when no timestamp is that moment, nulls and infinities included.
 constexpr bool timestamp_join(int64_t days, int64_t ns, int64_t* out) {
-    __int128 sum = __int128(days) * day_ns + ns;
+    __int128 sum = __int128(days) * ns_per_day + ns;
     if (sum <= INT64_MIN || sum > INT64_MAX) return false;
     *out = int64_t(sum);
     return true;
@@ -82,11 +83,11 @@ inline day_time datetime_split(double days) {
     if (!(std::fabs(days) < 9e15))
         return days < 0 ? day_time{-106752, 763'145'224'193} : day_time{106751, 85'636'854'775'807};
     double whole = std::floor(days);
-    int64_t ns = std::llround((days - whole) * double(day_ns));
+    int64_t ns = std::llround((days - whole) * double(ns_per_day));
     double step = std::nextafter(std::fabs(days), INFINITY) - std::fabs(days);
     int64_t ms = (ns + 500'000) / 1'000'000 * 1'000'000;
-    if (double(std::abs(ms - ns)) <= step * double(day_ns)) ns = ms;
-    if (ns >= day_ns) return {int64_t(whole) + 1, ns - day_ns};
+    if (double(std::abs(ms - ns)) <= step * double(ns_per_day)) ns = ms;
+    if (ns >= ns_per_day) return {int64_t(whole) + 1, ns - ns_per_day};
     return {int64_t(whole), ns};
 }
 inline int64_t datetime_to_timestamp(double days) { // the nearest infinity when it has no such moment

@@ -73,7 +73,7 @@ tal_file tal_file_open(const char* path, int flags) {
     tal_file file(patiently([&] { return open(path, mode | O_CLOEXEC, flags & TAL_FILE_PRIVATE ? 0600 : 0666); }));
     struct stat about;
     if (!file || !(flags & TAL_FILE_REGULAR) || (fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode))) return file;
-    errno = file && S_ISDIR(about.st_mode) ? EISDIR : EINVAL;
+    errno = S_ISDIR(about.st_mode) ? EISDIR : EINVAL;
     return tal_file();
 }
 

@@ -1,7 +1,8 @@
-// Reads the characters of text that may hold anything.
+// Characters as bytes: read from text that may hold anything, and written.
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 struct tal_utf8_char {
@@ -28,4 +29,13 @@ inline tal_utf8_char tal_utf8_first(std::string_view text) {
         code = code << 6 | (next & 0x3f);
     }
     return {code, bytes, true};
+}
+
+inline std::string tal_utf8_text(uint32_t code) {
+    if (code < 0x80) return {char(code)};
+    const int n = code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+    std::string text(size_t(n), 0);
+    for (int i = n - 1; i > 0; --i, code >>= 6) text[size_t(i)] = char(0x80 | (code & 0x3f));
+    text[0] = char((0xf00 >> n) | code);
+    return text;
 }

@@ -11,7 +11,6 @@
 #include <fstream>
 #include <iostream>
 
-#include "build_paths.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
 #include "refused_memory.h"
@@ -21,10 +20,8 @@ namespace fs = std::filesystem;
 namespace {
 
 std::vector<std::string> transcripts() {
-    std::vector<std::string> names;
-    for (const auto& file : fs::directory_iterator(REPOSITORY "/tests/q")) names.push_back(file.path().stem());
+    std::vector<std::string> names = transcripts_in("q");
     std::erase(names, "native"); // the C functions in it do not look whether they got memory
-    std::sort(names.begin(), names.end());
     return names;
 }
 

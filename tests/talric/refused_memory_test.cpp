@@ -7,30 +7,16 @@
 
 #ifdef TAL_BLOCKS_FROM_MALLOC
 
-#include <algorithm>
-#include <filesystem>
 #include <fstream>
 #include <iostream>
 
-#include "build_paths.h"
 #include "lang/engine.h"
 #include "lang/evaluate.h"
 #include "lang/format.h"
 #include "refused_memory.h"
 #include "vec/vec.h"
 
-namespace fs = std::filesystem;
-
 namespace {
-
-std::vector<std::string> transcripts() {
-    std::vector<std::string> names;
-    for (const auto& file : fs::directory_iterator(REPOSITORY "/tests/talric")) {
-        if (file.path().extension() == ".txt") names.push_back(file.path().stem());
-    }
-    std::sort(names.begin(), names.end());
-    return names;
-}
 
 class talric_refused_memory : public testing::TestWithParam<std::string> {
 protected:
@@ -101,7 +87,7 @@ TEST(talric_without_memory, changes_that_fail_change_nothing) {
     tal_runtime_destroy();
 }
 
-INSTANTIATE_TEST_SUITE_P(transcript, talric_refused_memory, testing::ValuesIn(transcripts()),
+INSTANTIATE_TEST_SUITE_P(transcript, talric_refused_memory, testing::ValuesIn(transcripts_in("talric")),
                          [](const auto& transcript) { return transcript.param; });
 
 #endif

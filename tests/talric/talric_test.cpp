@@ -198,9 +198,9 @@ TEST_F(talric, tables_in_parts_answer_like_one) {
     EXPECT_EQ(eval("(select {from: p})"), "schema: columns have different parts");
 }
 
-// Parts as long as these are grouped by themselves.
-TEST_F(talric, long_parts_are_merged) {
-    const int64_t rows[] = {200'000, 0, 100'000, 300'000};
+// Rows are read where they lie, also those of a block that goes on from one part into the next.
+TEST_F(talric, parts_are_read_where_they_lie) {
+    const int64_t rows[] = {200'000, 0, 99'999, 300'001};
     ref size = tal_list_new(4), key = tal_list_new(4);
     int64_t next = 0;
     for (const int64_t n : rows) {

@@ -302,87 +302,113 @@ private:
     named_columns arranged; // with the rows of each group together
 };
 
-} // namespace
+// A query by groups. Either the engine finds all that it asks for in one pass over the rows, or each row gets the number
+// of its group first.
+class group_query {
+public:
+    group_query(const talric_query& query, query_rows& rows) : query(query), rows(rows) {}
 
-failure group_values(const talric_query& query, query_rows& rows, bool with_numbers, grouped_values* out) {
-    std::vector<group_key> keys;
-    if (failure problem = keys_of(query, rows, &keys)) return problem;
-    const int64_t n = rows.count();
-
-    // What is asked for beside the keys themselves.
-    outputs_of_totals outputs;
-    if (failure problem = outputs.open(query)) return problem;
-    std::vector<engine_total> totals = outputs.totals;
-    if (query.outputs.empty()) totals.push_back({agg::first_row});
-    out->values.resize(query.outputs.size());
-    total_arguments arguments;
-    if (failure problem = arguments.open(query, rows, totals)) return problem;
-    // Where columns of the table are all that is needed, they are read where they lie.
-    const bool all_totals = outputs.are_all() && !with_numbers && n > 0;
-    const bool whole = all_totals && arguments.lie_in_table() &&
-                       std::all_of(keys.begin(), keys.end(), [](const group_key& key) { return !key.column; });
-    std::vector<tal_t*> columns;
-    for (group_key& key : keys) {
-        out->names.push_back(key.name);
-        if (!key.column) key.column = whole ? share(tal_table_get_col(rows.table, key.name)) : rows.column(key.name);
-        if (key.column.failed()) return std::move(key.column);
-        columns.push_back(key.column);
+    failure open(grouped_values* out) {
+        if (failure problem = keys_of(query, rows, &keys)) return problem;
+        for (const group_key& key : keys) out->names.push_back(key.name);
+        out->values.resize(query.outputs.size());
+        if (failure problem = outputs.open(query)) return problem;
+        totals = outputs.totals;
+        if (query.outputs.empty()) totals.push_back({agg::first_row}); // beside the keys themselves
+        return arguments.open(query, rows, totals);
     }
-    if (failure problem = arguments.read(rows, whole)) return problem;
 
-    bool done = false;
-    totals_by_key found;
-    const row_set everything = row_set::all(n);
-    if (all_totals && arguments.are_columns) {
+    // False in `done` where that is not possible.
+    failure answer_by_engine(bool* done, grouped_values* out) {
+        if (!outputs.are_all() || rows.count() == 0) return {};
+        // Where columns of the table are all that is needed, they are read where they lie.
+        const bool whole = arguments.lie_in_table() &&
+                           std::all_of(keys.begin(), keys.end(), [](const group_key& key) { return !key.column; });
+        if (failure problem = read(whole)) return problem;
+        if (!arguments.are_columns) return {};
+        totals_by_key found;
+        const row_set everything = row_set::all(rows.count());
         if (failure problem =
-                find_totals(query, totals, columns, arguments, whole ? rows.rows() : everything, &done, &found))
+                find_totals(query, totals, columns, arguments, whole ? rows.rows() : everything, done, &found))
             return problem;
-    }
-    if (done) {
+        if (!*done) return {};
         out->keys = std::move(found.keys);
         out->count = found.count();
         if (!query.outputs.empty()) return outputs.read(query, std::move(found.values), &out->values);
+        if (!whole) return first_rows(tal_data<int64_t>(found.values.back()), out);
         out->first = std::move(found.values.back());
-        if (whole) return {};
-        const ref numbers = rows.rows().numbers(); // the first rows are places among those in force
-        if (numbers.failed()) return numbers.share();
-        out->first = gather(numbers, tal_data<int64_t>(out->first), out->count);
         return {};
     }
 
-    // Row by row.
-    if (whole) {
-        for (size_t i = 0; i < keys.size(); ++i) {
-            keys[i].column = rows.column(keys[i].name);
-            if (keys[i].column.failed()) return std::move(keys[i].column);
-            columns[i] = keys[i].column;
+    failure answer_by_rows(bool with_numbers, grouped_values* out) {
+        if (failure problem = read(false)) return problem;
+        numbered_groups groups;
+        if (failure problem = groups.open(rows, columns)) return problem;
+        const int64_t* first = groups.numbers.first.get();
+        out->count = groups.numbers.count;
+        for (tal_t* column : columns) out->keys.push_back(gather(column, first, out->count));
+        if (!outputs.totals.empty() && rows.count() > 0 && arguments.are_columns) {
+            bool done = false;
+            totals_by_key found;
+            if (failure problem = find_totals(query, totals, {groups.numbers.group.get()}, arguments,
+                                              row_set::all(rows.count()), &done, &found))
+                return problem;
+            if (done) {
+                if (failure problem = outputs.read(query, std::move(found.values), &out->values)) return problem;
+            }
         }
+        for (size_t i = 0; i < query.outputs.size(); ++i) {
+            if (!out->values[i]) out->values[i] = groups.by_group(query, query.outputs[i].form);
+            if (out->values[i].failed()) return std::move(out->values[i]);
+        }
+        if (with_numbers) out->number = std::move(groups.numbers.group);
+        return query.outputs.empty() ? first_rows(first, out) : failure();
+    }
+
+private:
+    // The keys and what is aggregated: where they lie in the table, or at the rows in force.
+    failure read(bool whole) {
+        if (!columns.empty() && !in_table) return {}; // so they are already
+        for (group_key& key : keys) {
+            if (!key.column || in_table)
+                key.column = whole ? share(tal_table_get_col(rows.table, key.name)) : rows.column(key.name);
+            if (key.column.failed()) return std::move(key.column);
+        }
+        columns.assign(keys.size(), nullptr);
+        std::transform(keys.begin(), keys.end(), columns.begin(),
+                       [](const group_key& key) { return key.column.get(); });
         arguments.columns.clear();
         arguments.steps.clear();
-        if (failure problem = arguments.read(rows, false)) return problem;
+        in_table = whole;
+        return arguments.read(rows, whole);
     }
-    numbered_groups groups;
-    if (failure problem = groups.open(rows, columns)) return problem;
-    out->count = groups.numbers.count;
-    for (const tal_t* column : columns)
-        out->keys.push_back(gather(const_cast<tal_t*>(column), groups.numbers.first.get(), out->count));
-    if (!outputs.totals.empty() && n > 0 && arguments.are_columns) {
-        if (failure problem =
-                find_totals(query, totals, {groups.numbers.group.get()}, arguments, everything, &done, &found))
-            return problem;
-        if (done) {
-            if (failure problem = outputs.read(query, std::move(found.values), &out->values)) return problem;
-        }
-    }
-    for (size_t i = 0; i < query.outputs.size(); ++i) {
-        if (!out->values[i]) out->values[i] = groups.by_group(query, query.outputs[i].form);
-        if (out->values[i].failed()) return std::move(out->values[i]);
-    }
-    if (query.outputs.empty()) {
+
+    // Each group's first row, given as its place among the rows in force.
+    failure first_rows(const int64_t* places, grouped_values* out) {
         const ref numbers = rows.rows().numbers();
         if (numbers.failed()) return numbers.share();
-        out->first = gather(numbers, groups.numbers.first.get(), out->count);
+        out->first = gather(numbers, places, out->count);
+        return {};
     }
-    if (with_numbers) out->number = std::move(groups.numbers.group);
-    return {};
+
+    const talric_query& query;
+    query_rows& rows;
+    std::vector<group_key> keys;
+    outputs_of_totals outputs;
+    std::vector<engine_total> totals;
+    total_arguments arguments;
+    std::vector<tal_t*> columns; // of the keys, once read
+    bool in_table = false;       // they are the table's own
+};
+
+} // namespace
+
+failure group_values(const talric_query& query, query_rows& rows, bool with_numbers, grouped_values* out) {
+    group_query groups(query, rows);
+    if (failure problem = groups.open(out)) return problem;
+    bool done = false;
+    if (!with_numbers) {
+        if (failure problem = groups.answer_by_engine(&done, out)) return problem;
+    }
+    return done ? failure() : groups.answer_by_rows(with_numbers, out);
 }

@@ -4,7 +4,6 @@
 #include <numeric>
 
 #include "lang/query/steps.h"
-#include "ops/groups/part_totals.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
 
@@ -73,73 +72,11 @@ failure open_parts(const talric_query& query, const tal_t* table, std::vector<in
     return numbered ? failure() : choose_parts(query, table, parts);
 }
 
-// These parts with the columns that the query looks at.
-ref read_table(const talric_query& query, const tal_t* table, const std::vector<int64_t>& rows,
-               const std::vector<int64_t>& parts) {
-    return join_parts(table, rows, parts, [&](int64_t name) { return query.nearest || is_read(query, name); });
-}
-
-// Whether each part can tell its own totals, of groups that columns name: what is asked of a row looks at no others.
-bool is_merged(const talric_query& query, const tal_t* table, const outputs_of_totals& outputs) {
-    const auto looks_at_rows = [&](tal_t* form) { return !form || looks_at_keys(table, table, form); };
-    const auto is_told = [&](const engine_total& total) {
-        return part_totals::admits(total.op) && looks_at_rows(total.arguments[0]);
-    };
-    const bool by_columns = !query.by || query.by->type == TAL_SYM || names_column(table, query.by);
-    return by_columns && looks_at_rows(query.where) && outputs.are_all() && !outputs.totals.empty() &&
-           std::ranges::all_of(outputs.totals, is_told);
-}
-
 } // namespace
 
-ref read_parts(const talric_query& query, tal_t* table) {
+ref read_parts(const talric_query& query, tal_t* table, columns_in_pieces* pieces) {
     std::vector<int64_t> rows, parts;
     if (failure problem = open_parts(query, table, &rows, &parts)) return problem;
-    return read_table(query, table, rows, parts);
-}
-
-failure group_parts(const talric_query& query, const tal_t* table, bool* done, grouped_values* out) {
-    *done = false;
-    outputs_of_totals outputs;
-    if (failure problem = outputs.open(query)) return problem;
-    if (!is_merged(query, table, outputs)) return {};
-    if (query.by && query.by->type == -TAL_SYM) out->names.push_back(query.by->i64);
-    for (int64_t i = 0; query.by && query.by->type == TAL_SYM && i < query.by->len; ++i)
-        out->names.push_back(tal_sym_at(query.by, i));
-    std::vector<int64_t> rows, parts;
-    if (failure problem = open_parts(query, table, &rows, &parts)) return problem;
-    std::vector<agg> ops;
-    for (const engine_total& total : outputs.totals) ops.push_back(total.op);
-    part_totals merged(ops);
-    totals_by_key found;
-    for (const std::vector<int64_t>& run : runs_of_parts(rows, parts)) {
-        const ref part = read_table(query, table, rows, run);
-        if (part.failed()) return part.share();
-        query_rows in_force(part);
-        if (failure problem = in_force.where(query)) return problem;
-        if (in_force.count() == 0) continue;
-        total_arguments arguments;
-        if (failure problem = arguments.open(query, in_force, outputs.totals)) return problem;
-        std::vector<tal_t*> keys;
-        for (const int64_t name : out->names) keys.push_back(tal_table_get_col(part, name));
-        if (!arguments.lie_in_table() || std::ranges::count(keys, nullptr)) return {};
-        if (failure problem = arguments.read(in_force, true)) return problem;
-        std::vector<aggregate> wanted, asked;
-        if (failure problem = as_aggregates(query, outputs.totals, arguments, &wanted)) return problem;
-        for (auto [total, op] : merged.asks) {
-            asked.push_back(wanted[total]);
-            asked.back().op = op;
-        }
-        bool told;
-        if (failure problem = find_totals(keys, asked, in_force.rows(), &arguments.computed, &told, &found))
-            return problem;
-        if (!told || !merged.add(std::exchange(found, {}))) return {};
-    }
-    if (merged.empty()) return {};
-    if (failure problem = merged.merge(done, &found)) return problem;
-    if (!*done) return {};
-    out->keys = std::move(found.keys);
-    out->count = found.count();
-    out->values.resize(query.outputs.size());
-    return outputs.read(query, std::move(found.values), &out->values);
+    return join_parts(
+        table, rows, parts, [&](int64_t name) { return query.nearest || is_read(query, name); }, pieces);
 }

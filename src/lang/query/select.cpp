@@ -65,7 +65,6 @@ ref ordered_groups(const talric_query& query, grouped_values& groups, query_orde
 }
 
 ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
-    drop_keys(query);
     grouped_values groups;
     if (failure problem = group_values(query, rows, false, &groups)) return problem;
     for (int64_t c = 0; query.outputs.empty() && c < tal_table_ncols(rows.table); ++c) { // the first row of each group
@@ -75,18 +74,6 @@ ref select_groups(talric_query& query, query_rows& rows, query_order& order) {
         groups.keys.push_back(
             gather(tal_table_get_col_idx(rows.table, c), tal_data<int64_t>(groups.first), groups.first->len));
     }
-    return ordered_groups(query, groups, order);
-}
-
-// Groups and totals of a table in parts, where each part can tell its own; else nothing.
-ref select_merged(talric_query& query, const tal_t* table) {
-    if (query.by) drop_keys(query);
-    bool done;
-    grouped_values groups;
-    if (failure problem = group_parts(query, table, &done, &groups)) return problem;
-    if (!done) return ref();
-    query_order order;
-    if (failure problem = order.open(query)) return problem;
     return ordered_groups(query, groups, order);
 }
 
@@ -195,8 +182,10 @@ ref select_rows(talric_query& query, query_rows& rows) {
 ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     talric_query query{"select", place};
     if (failure problem = query.read(args, n)) return problem;
-    ref table = query.eval(query.from);
-    if (table.failed()) return table;
+    const ref from = query.eval(query.from);
+    if (from.failed()) return from.share();
+    columns_in_pieces pieces;
+    ref table = from.share();
     if (table->type != TAL_TABLE)
         return tal_error("type", "select: `from:` must evaluate to a table, got %s", type_name(table));
     if (query.nearest && !query.sorts.empty())
@@ -204,9 +193,12 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");
     if (int64_t(query.outputs.size()) > query_columns_max)
         return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
+    if (query.by) drop_keys(query);
     if (has_parts(table)) {
-        if (ref merged = select_merged(query, table)) return merged;
-        if (failure problem = replace(table, read_parts(query, table))) return problem;
+        // Rows that are kept as they are need whole columns; what is worked out of them reads the parts where they lie.
+        const auto is_column = [&](const named_form& output) { return names_column(table, output.form); };
+        const bool computes = !query.nearest && (query.by || !std::ranges::all_of(query.outputs, is_column));
+        if (failure problem = replace(table, read_parts(query, table, computes ? &pieces : nullptr))) return problem;
     }
     query_rows rows(table);
     if (failure problem = rows.where(query)) return problem;

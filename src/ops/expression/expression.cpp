@@ -208,6 +208,16 @@ int expression::cost(int k) const {
     return sum;
 }
 
+bool expression::calls_words(int k) const {
+    const step& s = steps[size_t(k)];
+    return s.how == kind::call ||
+           std::ranges::any_of(s.from, [&](int input) { return input >= 0 && calls_words(input); });
+}
+
+bool expression::is_one_loop(int k) const {
+    return std::ranges::all_of(steps[size_t(k)].from, [&](int x) { return x < 0 || is_constant(x) || column_of(x); });
+}
+
 expression::comparison expression::compares(int k) const {
     const step& s = steps[size_t(k)];
     if (s.how == kind::in) {

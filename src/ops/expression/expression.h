@@ -11,6 +11,7 @@
 // tells the user what is wrong.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -21,8 +22,10 @@
 #include "ops/rows/read_ahead.h"
 #include "ops/rows/row_set.h"
 
-// Whoever goes over whole columns takes so few rows at a time: then memory brings the next ones while these are computed.
+// Whoever goes over long columns takes so few rows at a time, as long as steps are loops: what they read and write lies in
+// the first cache then, and memory brings the next rows meanwhile. Words that are called want longer vectors.
 inline constexpr int64_t step_rows = 512;
+inline constexpr int64_t long_column = 1 << 18; // others lie in a cache already
 
 class expression {
 public:
@@ -61,6 +64,12 @@ public:
     bool may_have_nulls(int step) const;
     ref vector_of(int step, int64_t n) const; // n items as the step gives them, not yet written
     int cost(int step) const;                 // roughly, of all that it stands on
+    bool calls_words(int step) const;
+    bool is_one_loop(int step) const; // over columns and constants
+    int64_t rows_at_once(const std::vector<int>& wanted, int64_t rows) const {
+        const bool calls = std::ranges::any_of(wanted, [&](int k) { return calls_words(k); });
+        return calls || rows < long_column ? block_rows : step_rows;
+    }
 
     // For those who know a shorter way to the answer: a column beside a constant, as `column op value`, or
     // `column in value` where `among`; and flags that are true where two others are.
@@ -127,8 +136,11 @@ public:
     void begin(const row_block& rows); // up to block_rows of them; what is known of the same stretch stays known
     // One item for each of these rows, computed when it is first asked for; null when that failed.
     const void* items(int step);
-    // Where the items of a wanted step, on which no other stands, are to be written.
-    void write_to(int step, void* place) { states[size_t(step)].out = place; }
+    // Where the items of a wanted step, on which no other stands, are to be written; null for a place of their own.
+    void write_to(int step, void* place) {
+        state& s = states[size_t(step)];
+        s.out = place ? place : s.room + 1;
+    }
     bool has_nulls(int step); // once the items were asked for
     failure problem() { return std::move(why); }
 
@@ -138,16 +150,14 @@ private:
         tal_t* room = nullptr;              // a header with a block of items behind it
         void* out = nullptr;                // where they are written: there, as a rule
         uint64_t block = 0;                 // the last one that was computed
-        bool nulls = false, unsure = false; // nobody has looked whether there are some
+        bool nulls = false, unsure = false; // there may be some, but nobody has looked
         int readers = 0, place = -1;        // of its room
         // Most steps are one loop, or a column that is read where it lies: nothing else has to be asked for these.
         binary_kernel::bare_loop loop;
-        const char* column = nullptr;
-        int64_t width = 0;
+        const char* column = nullptr; // its items
+        int64_t width = 0;            // of one
     };
-    const void* side(const state& s, int k);
-
-    lines_ahead ahead; // of the columns that are read
+    const void* side(const state& s, int k); // of the loop
     bool compute(int step);
     bool call(int step);
     tal_t* view(int step);
@@ -157,6 +167,7 @@ private:
     uint64_t block = 0;
     std::vector<state> states;
     buffer<char> rooms;
+    lines_ahead ahead; // of the columns that are read
     failure why;
 };
 

@@ -37,7 +37,7 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
         }
     }
     int places = 0;
-    int64_t widest = 8;
+    int64_t widest = 8, lines = 0, loops = 0;
     for (size_t k = 0; k < n; ++k) {
         const expression::step& s = e.steps[k];
         state& mine = states[k];
@@ -49,7 +49,9 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
             if (other.readers == 1 && e.steps[size_t(input)].width == s.width) mine.place = other.place;
         }
         if (mine.place < 0) mine.place = places++;
-        if (s.how == kind::column) {
+        loops += s.how != kind::column || std::find(wanted, wanted + count, int(k)) != wanted + count;
+        if (s.how == kind::column && !is_in_pieces(s.column)) {
+            lines += step_rows * s.width / line;
             mine.column = tal_data<char>(s.column);
             mine.width = s.width;
             mine.nulls = tal_may_have_nulls(s.column);
@@ -60,6 +62,7 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
             if (side.operand >= 0) side.operand = s.from[side.operand];
         }
     }
+    ahead.open(lines, std::max<int64_t>(loops, 1));
     const int64_t bytes = room_bytes(std::min(rows, block_rows) * widest);
     rooms = buffer<char>(places * bytes + 2 * page);
     if (!rooms) return why = TAL_ERR_OOM, false;
@@ -74,7 +77,7 @@ bool expression_run::open(const expression& e, const int* wanted, int count, int
 
 void expression_run::begin(const row_block& rows) {
     if (!rows.rows && !now.rows && rows.start == now.start && rows.n == now.n) return;
-    ahead.fetch(block_rows);
+    ahead.fetch_all();
     now = rows;
     ++block;
 }
@@ -90,7 +93,7 @@ const void* expression_run::items(int step) {
     s.block = block;
     if (s.column && !now.rows) {
         s.items = s.column + now.start * s.width;
-        ahead.add(static_cast<const char*>(s.items) + now.n * s.width, now.n * s.width / line);
+        if (now.n <= step_rows) ahead.add(static_cast<const char*>(s.items) + now.n * s.width, now.n * s.width / line);
         return s.items;
     }
     if (s.loop.run) {
@@ -125,6 +128,7 @@ tal_t* expression_run::view(int k) {
     if (step.type == TAL_SYM) v->attrs |= uint8_t(std::countr_zero(step.width));
     v->type = step.type;
     v->len = now.n;
+    if (s.items != v + 1 && is_in_pieces(step.column)) s.items = memcpy(v + 1, s.items, size_t(now.n) * step.width);
     if (s.items != v + 1) { // a window into the column
         const bool within = tal_is_slice(step.column);
         v->attrs |= TAL_ATTR_SLICE;
@@ -186,6 +190,7 @@ bool expression_run::compute(int k) {
     switch (step.how) {
     case kind::column:
         s.items = block_items(step.column, now, out);
+        if (s.items != out) ahead.add(static_cast<const char*>(s.items) + n * step.width, n * step.width / line);
         s.nulls = tal_may_have_nulls(step.column);
         break;
     case kind::row_number:
@@ -239,17 +244,31 @@ ref evaluate(const expression& e, int step, const row_set& rows) {
     std::vector<expression_run> runs(tal_pool_threads());
     std::atomic<bool> nulls = false, failed = false;
     const uint32_t width = tal_width(out);
+    const int64_t some_rows = e.is_one_loop(step) ? block_rows : e.rows_at_once({step}, rows.extent());
+    const bool drops = can_copy_marked(width) && !e.calls_words(step) && !e.is_one_loop(step);
     const bool ran = rows.each_block([&](uint32_t worker, int64_t place, const row_block& b) {
         expression_run& run = runs[worker];
         if (failed.load(std::memory_order_relaxed)) return;
         if (!run.is_open() && !run.open(e, &step, 1)) return failed.store(true, std::memory_order_relaxed);
-        run.begin(b);
         char* to = tal_data<char>(out) + place * width;
-        run.write_to(step, to);
-        const void* items = run.items(step);
-        if (!items) return failed.store(true, std::memory_order_relaxed);
-        if (items != to) memcpy(to, items, size_t(b.n) * width); // a column's own
-        if (run.has_nulls(step)) nulls.store(true, std::memory_order_relaxed);
+        const auto compute = [&](const row_block& some, const uint64_t* marks) { // all of them, or those marked
+            run.begin(some);
+            run.write_to(step, marks ? nullptr : to);
+            const void* items = run.items(step);
+            if (!items) return failed.store(true, std::memory_order_relaxed);
+            int64_t n = some.n;
+            if (marks) copy_marked(items, width, marks, n = count_marks(marks, n), to);
+            else if (items != to) memcpy(to, items, size_t(n) * width); // a column's own
+            if (run.has_nulls(step)) nulls.store(true, std::memory_order_relaxed);
+            to += n * width;
+        };
+        // Where many rows are meant, all are computed: that is less work than to gather what is read for them.
+        const int64_t whole = std::min(block_rows, rows.table_rows() - b.start);
+        const bool computes_all = b.marks && drops && b.n >= whole / 4;
+        if (b.rows && !computes_all) return compute(b, nullptr);
+        const int64_t n = computes_all ? whole : b.n;
+        for (int64_t at = 0; at < n; at += some_rows)
+            compute({b.start + at, std::min(some_rows, n - at)}, computes_all ? b.marks + at / 64 : nullptr);
     });
     for (expression_run& run : runs) {
         if (failure problem = run.problem()) return problem;

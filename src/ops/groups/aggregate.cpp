@@ -174,9 +174,10 @@ private:
         int values = tal_may_have_nulls(x) ? plan.find(fold::values, x) : 0;
         const int64_t* count = s.of<int64_t>(values);
         auto mean = [&](auto* state, auto&& number) {
-            return fill_at<type_row<TAL_F64>>(TAL_F64, [=](uint32_t g) {
+            const auto value = [=](uint32_t g) {
                 return count[g] ? clean(number(state[g]) / double(count[g])) : type_row<TAL_F64>::null();
-            });
+            };
+            return fill_at<type_row<TAL_F64>>(TAL_F64, value, count, state);
         };
         if (real >= 0) return mean(s.of<real_total>(real), [](const real_total& v) { return v.value(); });
         if (wide >= 0)
@@ -209,8 +210,8 @@ private:
     ref of_values(const aggregate& a, const State* state) const {
         const int64_t* count =
             may_lack_values(a, nulls) ? groups.states.of<int64_t>(plan.find(fold::values, a.column)) : nullptr;
-        return fill_at<T>(T::code,
-                          [=](uint32_t g) { return !count || count[g] ? typename T::item(state[g]) : T::null(); });
+        return fill_at<T>(
+            T::code, [=](uint32_t g) { return !count || count[g] ? typename T::item(state[g]) : T::null(); }, state);
     }
 
     static double clean(double x) { return x == x ? x : type_row<TAL_F64>::null(); }
@@ -220,10 +221,10 @@ private:
         return fill_at<T>(
             type, [state, f](uint32_t g) { return f(state[g]); }, state);
     }
-    // f captures by value: what a closure refers to would be read again for every group. States that lie in no order are
-    // fetched ahead.
-    template <class T, class F, class State = char>
-    ref fill_at(int8_t type, F&& f, const State* ahead = nullptr) const {
+    // f captures by value: what a closure refers to would be read again for every group. The states that it reads are
+    // fetched ahead, as they may lie in no order.
+    template <class T, class F, class... State>
+    ref fill_at(int8_t type, F&& f, const State*... states) const {
         ref out = tal_vec_of_len(type, groups.count);
         if (out.failed()) return out;
         std::atomic<bool> nulls = false;
@@ -232,7 +233,8 @@ private:
             const uint32_t* const state = groups.state.get();
             bool any = false;
             for (int64_t g = start; g < end; ++g) {
-                if (ahead) __builtin_prefetch(ahead + state[std::min(g + 32, end - 1)]);
+                [[maybe_unused]] const uint32_t soon = state[std::min(g + 32, end - 1)];
+                (__builtin_prefetch(states + soon), ...);
                 const auto x = typename T::item(f(state[g]));
                 any |= T::is_null(x);
                 to[g] = x;

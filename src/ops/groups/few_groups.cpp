@@ -82,7 +82,7 @@ outcome grouping::by_number(found_groups* out) {
 outcome grouping::by_code(found_groups* out) {
     must_tell_occupied();
     const int64_t range = int64_t(keys.range()) + turns; // with those that are left out
-    const bool busy = keys.range() <= busy_groups && rows.extent() > tal_task_items;
+    const bool busy = keys.range() <= busy_groups && rows.extent() > block_rows;
     if (!busy && rows.extent() > tal_task_items) {
         code_table found;
         uint32_t number[block_rows];
@@ -155,6 +155,10 @@ outcome grouping::occupied(found_groups* out, int64_t range) {
 
 // The first or the last place of each code, in rounds that look at twice as many rows as the one before.
 outcome grouping::find_ends(found_groups* out, bool last, uint32_t* found) const {
+    if (!out->count) return outcome::ok;
+    row_set passed;
+    if (scan && scan->finish(&passed)) return outcome::oom;
+    const row_set& rows = scan ? passed : this->rows;
     const int64_t extent = rows.extent(), tasks = (extent + tal_task_items - 1) / tal_task_items;
     const uint32_t none = last ? 0 : UINT32_MAX; // place 0 is the last that is looked at
     std::atomic<int64_t> missing = out->count;

@@ -1,30 +1,35 @@
 #include "ops/groups/first_codes.h"
 
 #include <algorithm>
-#include <span>
 
 #include "runtime/pool.h"
 
-bool first_codes::begin(int64_t s, int64_t rows) {
-    stretches[size_t(s)] = {buffer<uint64_t>::zeroed(range / 64 + 1), buffer<uint32_t>(std::min(range, rows))};
-    return stretches[size_t(s)].met && stretches[size_t(s)].codes;
+bool first_codes::open(uint32_t* room, int64_t rows, int64_t length, int64_t range) {
+    const int64_t count = (rows + length - 1) / length;
+    words = range / 64 + 1;
+    marks = buffer<uint64_t>(count * words);
+    if (!marks) return false;
+    for (int64_t s = 0; s < count; ++s) stretches.push_back({marks.get() + s * words, room + s * length});
+    return true;
 }
+
+void first_codes::begin(int64_t s) { std::fill_n(stretches[size_t(s)].met, words, 0); }
 
 void first_codes::add(int64_t s, const uint32_t* code, int64_t n) {
     stretch& mine = stretches[size_t(s)];
-    uint64_t* const met = mine.met.get();
-    uint32_t* next = mine.codes.get() + mine.count;
+    uint64_t* const met = mine.met;
+    uint32_t* next = mine.codes + mine.count;
     for (int64_t i = 0; i < n; ++i) {
         uint64_t &word = met[code[i] / 64], bit = uint64_t{1} << code[i] % 64;
         if (word & bit) continue;
         word |= bit;
         *next++ = code[i];
     }
-    mine.count = next - mine.codes.get();
+    mine.count = next - mine.codes;
 }
 
 tal_err_t first_codes::list(found_groups* out) {
-    bool ran = parallel_range(range / 64 + 1, [this](uint32_t, int64_t start, int64_t end) {
+    bool ran = parallel_range(words, [this](uint32_t, int64_t start, int64_t end) {
         for (int64_t w = start; w < end; ++w) {
             uint64_t before = 0;
             for (stretch& s : stretches) before |= std::exchange(s.met[w], before);
@@ -32,7 +37,7 @@ tal_err_t first_codes::list(found_groups* out) {
     });
     ran = ran && parallel_each(int64_t(stretches.size()) - 1, [this](uint32_t, int64_t before) {
               stretch& s = stretches[size_t(before) + 1];
-              uint32_t* const codes = s.codes.get();
+              uint32_t* const codes = s.codes;
               int64_t kept = 0;
               for (int64_t i = 0; i < s.count; ++i) {
                   const uint32_t code = codes[kept] = codes[i];

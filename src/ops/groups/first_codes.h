@@ -9,19 +9,19 @@
 
 class first_codes {
 public:
-    first_codes() = default;
-    first_codes(int64_t stretches, int64_t range) : range(range), stretches(size_t(stretches)) {}
-
-    bool begin(int64_t stretch, int64_t rows);                  // so many; false without memory
+    // `room` has a place for each row, and stretches are as long as told.
+    bool open(uint32_t* room, int64_t rows, int64_t length, int64_t range); // false without memory
+    void begin(int64_t stretch);
     void add(int64_t stretch, const uint32_t* code, int64_t n); // of its next rows
     tal_err_t list(found_groups* out);                          // codes are places of states, too
 
 private:
     struct stretch {
-        buffer<uint64_t> met; // a bit for each code
-        buffer<uint32_t> codes;
+        uint64_t* met; // a bit for each code
+        uint32_t* codes;
         int64_t count = 0;
     };
-    int64_t range = 0;
+    int64_t words = 0; // of `met`
+    buffer<uint64_t> marks;
     std::vector<stretch> stretches;
 };

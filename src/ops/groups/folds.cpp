@@ -26,6 +26,12 @@ struct count_values : count_rows<int64_t> {
     static void total(int64_t& s, const item* x, int64_t n) {
         for (int64_t i = 0; i < n; ++i) s += !T::is_null(x[i]);
     }
+    using wide = int64_t;
+    static void add_block(wide& s, const item* x, int64_t n, const uint64_t* marks) {
+        if (!marks) return total(s, x, n);
+        for (int64_t i = 0; i < n; ++i) s += T::is_null(x[i]) ? 0 : marks[i / 64] >> (i % 64) & 1;
+    }
+    static void finish(int64_t& s, const wide& all) { s += all; }
 };
 
 template <class T, class State>
@@ -34,9 +40,11 @@ struct add_whole {
     static constexpr state none() { return 0; }
     static void add(state& s, typename T::item x) { s += T::is_null(x) ? 0 : state(int64_t(x)); }
     static void total(state& s, const typename T::item* x, int64_t n) { s += state(sum_whole<T, true>(x, n).exact()); }
-    static void marked(state& s, const typename T::item* x, int64_t n, const uint64_t* marks) {
-        s += state(sum_whole<T, true, true>(x, n, marks).exact());
+    using wide = whole_sum;
+    static void add_block(wide& s, const typename T::item* x, int64_t n, const uint64_t* marks) {
+        s.merge(marks ? sum_whole<T, true, true>(x, n, marks) : sum_whole<T, true>(x, n));
     }
+    static void finish(state& s, const wide& all) { s += state(all.exact()); }
     static void merge(state& s, const state& other) { s += other; }
 };
 
@@ -64,9 +72,12 @@ struct add_real {
         s.lost = next.lost;
     }
     static void total(state& s, const typename T::item* x, int64_t n) { s.merge(sum_real<T, true>(x, n).total); }
-    static void marked(state& s, const typename T::item* x, int64_t n, const uint64_t* marks) {
-        s.merge(sum_real<T, true, true>(x, n, marks).total);
+    using wide = real_lanes;
+    static void add_block(wide& s, const typename T::item* x, int64_t n, const uint64_t* marks) {
+        if (marks) add_reals<T, true, true>(s, x, n, marks);
+        else add_reals<T, true, false>(s, x, n, nullptr);
     }
+    static void finish(state& s, wide& all) { s.merge(all.total()); }
     static void merge(state& s, const state& other) { s.merge(other); }
 };
 
@@ -82,10 +93,13 @@ struct extreme {
     }
     static void add(state& s, item x) {
         if constexpr (Least && !T::is_float && T::has_null) s = T::is_null(x) || x >= s ? s : x;
-        else s = (Least ? x < s : x > s) ? x : s;
+        else merge(s, state(x));
     }
     static void total(state& s, const item* x, int64_t n) { merge(s, state(find_extreme<T, Least, true>(x, n).value)); }
-    static void merge(state& s, const state& other) { s = (Least ? other < s : other > s) ? other : s; }
+    static void merge(state& s, state other) { // by value: one instruction for floats
+        const state now = s;
+        s = (Least ? other < now : other > now) ? other : now;
+    }
 };
 
 template <bool First>
@@ -100,11 +114,14 @@ struct outer_place {
 template <class Fold, class Item>
 fold_plan::step make_step(fold what, int input) {
     using state = typename Fold::state;
-    void (*marked)(void*, const void*, int64_t, const uint64_t*) = nullptr;
-    if constexpr (requires { Fold::marked; }) {
-        marked = [](void* one, const void* items, int64_t n, const uint64_t* marks) {
-            Fold::marked(*static_cast<state*>(one), static_cast<const Item*>(items), n, marks);
-        };
+    fold_plan::step::stream blocks;
+    if constexpr (requires { Fold::add_block; }) {
+        using wide = typename Fold::wide;
+        blocks = {sizeof(wide),
+                  [](void* s, const void* items, int64_t n, const uint64_t* marks) {
+                      Fold::add_block(*static_cast<wide*>(s), static_cast<const Item*>(items), n, marks);
+                  },
+                  [](void* one, void* s) { Fold::finish(*static_cast<state*>(one), *static_cast<wide*>(s)); }};
     }
     return {what,
             input,
@@ -125,7 +142,7 @@ fold_plan::step make_step(fold what, int input) {
             [](void* one, const void* items, int64_t n) {
                 Fold::total(*static_cast<state*>(one), static_cast<const Item*>(items), n);
             },
-            marked,
+            blocks,
             [](void* states, int64_t from, int64_t to) {
                 auto* s = static_cast<state*>(states);
                 for (int64_t i = from; i < to; ++i) s[i] = Fold::none();
@@ -245,7 +262,7 @@ bool fold_states::pack() {
         const fold_plan::step& s = plan->steps[k];
         const auto* by = s.input < 0 ? nullptr : packing_of(s.what, plan->inputs[s.input]->type);
         if (!by) continue;
-        if (packed.empty()) counting = k;
+        if (packed.empty() && plan->counted) counting = k;
         packed.resize(size_t(plan->step_count));
         if (!packed[size_t(k)].open(*by, all_places(), turn)) return false;
     }
@@ -258,28 +275,42 @@ void fold_states::unpack() {
             packed[size_t(k)].unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
     }
     packed.clear();
+    counting = -1;
 }
 
 void fold_states::update(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n,
                          const next_rows& next) {
-    for (int64_t at = 0, m; at < n; at += m) {
-        m = std::min(n - at, next.columns ? read_ahead::at_once : n);
-        next.fetch(at, m);
-        int64_t counted = 0;
-        for (int k = plan->step_count; k-- > 0;) { // the number of rows comes last, as sums may have counted them
+    // States that take turns are few. Others push a block out of the first cache, so all steps look at a part of it.
+    const int64_t some = turn || !next.columns ? n : read_ahead::at_once;
+    for (int64_t at = 0; at < n; at += some) {
+        next_rows to_fetch = next.from(at);
+        for (int k = 0; k < plan->step_count; ++k) {
             const fold_plan::step& s = plan->steps[k];
-            if (is_skipped(s, places)) continue;
-            int64_t done = s.what == fold::rows ? counted : 0;
-            if (k < int(packed.size()) && packed[size_t(k)].is_open()) {
-                packed_sums& sums = packed[size_t(k)];
-                int64_t* rows = k == counting ? of<int64_t>(0) : nullptr;
-                if (!sums.has_room(m)) sums.unpack(state[k].get(), rows);
-                done = sums.add(group + at, items_from(s, items, places, at), m);
-                if (rows) counted = done;
-            }
-            if (done < m)
-                s.update(state[k].get(), group + at + done, items_from(s, items, places, at + done), m - done, turn);
+            if (is_skipped(s, places) || (s.what == fold::rows && counting >= 0)) continue;
+            update_step(k, group + at, items_from(s, items, places, at), std::min(n - at, some),
+                        std::exchange(to_fetch, {}));
         }
+    }
+}
+
+void fold_states::update_step(int k, const uint32_t* group, const void* items, int64_t n, const next_rows& next) {
+    const fold_plan::step& s = plan->steps[k];
+    const int64_t width = s.input < 0 ? sizeof(uint32_t) : tal_width(plan->inputs[s.input]);
+    packed_sums* const sums = k < int(packed.size()) && packed[size_t(k)].is_open() ? &packed[size_t(k)] : nullptr;
+    for (int64_t at = 0, m; at < n; at += m) {
+        const void* const x = items ? static_cast<const char*>(items) + at * width : nullptr;
+        if (!sums) {
+            m = std::min(n - at, next.columns ? read_ahead::at_once : n);
+            next.fetch(at, m);
+            s.update(state[k].get(), group + at, x, m, turn);
+            continue;
+        }
+        m = std::min(n - at, sums->at_once());
+        if (!sums->has_room(m)) sums->unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
+        const int64_t done = sums->add(group + at, x, m, next.from(at));
+        if (done == m) continue;
+        s.update(state[k].get(), group + at + done, static_cast<const char*>(x) + done * width, m - done, turn);
+        if (k == counting) plan->steps[0].update(state[0].get(), group + at + done, nullptr, m - done, turn);
     }
 }
 
@@ -288,14 +319,6 @@ void fold_states::total(uint32_t group, const void* const* items, const uint32_t
         const fold_plan::step& s = plan->steps[k];
         if (is_skipped(s, places)) continue;
         s.total(state[k].get() + group * int64_t(s.width), items_from(s, items, places, from), n);
-    }
-}
-
-void fold_states::total_marked(const void* const* items, int64_t rows, const uint64_t* marks, int64_t n) {
-    *of<int64_t>(0) += n;
-    for (int k = 1; k < plan->step_count; ++k) {
-        const fold_plan::step& s = plan->steps[k];
-        s.marked(state[k].get(), items[s.input], rows, marks);
     }
 }
 

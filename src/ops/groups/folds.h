@@ -35,8 +35,13 @@ struct fold_plan {
         // For the states of the next turn, `turn` of them are passed over.
         void (*update)(void* states, const uint32_t* group, const void* items, int64_t n, int64_t turn);
         void (*total)(void* state, const void* items, int64_t n); // rows that are all of one group
-        // The same for those that have a mark; null where the others must not even be there.
-        void (*marked)(void* state, const void* items, int64_t n, const uint64_t* marks);
+        // Block after block of one group's rows may go to a wider state, zero at first. With marks, only those that have
+        // one count. None for folds that cannot pass over a row.
+        struct stream {
+            int64_t width = 0;
+            void (*add)(void* wide, const void* items, int64_t n, const uint64_t* marks) = nullptr;
+            void (*finish)(void* state, void* wide) = nullptr;
+        } blocks;
         void (*clear)(void* states, int64_t from, int64_t to);
         void (*merge)(void* into, const void* from, const uint32_t* group, int64_t n); // state i into state group[i]
 
@@ -72,8 +77,6 @@ public:
                 const next_rows& next = {});
     // Rows number from ... from + n - 1 of a block, which are all of one group.
     void total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n);
-    // Of so many rows that are all of one group, the n that have a mark. Every step takes marks.
-    void total_marked(const void* const* items, int64_t rows, const uint64_t* marks, int64_t n);
     static bool in_long_runs(const uint32_t* group, int64_t n); // of one group each
     void update_runs(const uint32_t* group, const void* const* items, const uint32_t* places, int64_t n);
     void join(uint32_t into, uint32_t from) { merge(*this, &into, 1, from); }
@@ -88,11 +91,12 @@ public:
 private:
     int64_t all_places() const { return turn ? turns * turn : room; }
     bool is_skipped(const fold_plan::step& s, const uint32_t* places) const;
+    void update_step(int k, const uint32_t* group, const void* items, int64_t n, const next_rows& next);
     const void* items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places, int64_t i) const;
 
     const fold_plan* plan = nullptr;
     int64_t room = 0, turn = 0;
     buffer<char> state[fold_plan::most];
     std::vector<packed_sums> packed; // by step, once there are any
-    int counting = 0;                // the one of them that counts the rows, too
+    int counting = -1;               // the one of them that counts the rows, too
 };

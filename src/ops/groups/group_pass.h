@@ -27,8 +27,6 @@ constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 
-class first_codes;
-
 class grouping {
 public:
     grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e, row_scan* s)
@@ -38,8 +36,9 @@ public:
         for (int i = 0; i < plan.input_count; ++i) {
             if (plan.computed[i] < 0) ahead.add(plan.inputs[i]);
         }
+        in_pieces = std::any_of(plan.inputs, plan.inputs + plan.input_count, is_in_pieces);
         const std::span computed(plan.computed, size_t(plan.input_count));
-        if (std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
+        if (!scan && std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
         runs = std::vector<expression_run>(tal_pool_threads());
         for (int i = 0; i < plan.input_count; ++i) { // a column that a step reads is read once for both
             step[i] = plan.computed[i] >= 0 ? plan.computed[i] : program->step_of(plan.inputs[i]);
@@ -88,7 +87,7 @@ private:
         if (s.capacity()) return true;
         if (!s.open(plan, groups, in_turns)) return false;
         s.clear(0, groups);
-        return rows.extent() <= tal_task_items || s.pack();
+        return rows.extent() <= block_rows || s.pack();
     }
 
     bool drop_others(input_block& b, const uint64_t* marks, int64_t n) const;
@@ -123,7 +122,7 @@ private:
             if (!run->is_open() && !run->open(*program, wanted.data(), int(wanted.size()))) return false;
             run->begin(b.rows);
         }
-        if (b.rows.rows && !open_scratch(b)) return false;
+        if ((b.rows.rows || in_pieces) && !open_scratch(b)) return false;
         for (int k = 0; k < plan.input_count; ++k) {
             b.items[k] = run && step[k] >= 0 ? run->items(step[k])
                                              : block_items(plan.inputs[k], b.rows,
@@ -139,7 +138,7 @@ private:
 
     // Where the rows of a block that begins at `at` are within the extent.
     void place_rows(const row_block& b, int64_t at, uint32_t* place) const {
-        const bool marked = rows.bitmap() && b.rows;
+        const bool marked = (scan || rows.bitmap()) && b.rows;
         for (int64_t i = 0; i < b.n; ++i) place[i] = uint32_t(marked ? b.rows[i] : at + i);
     }
 
@@ -185,7 +184,7 @@ private:
     struct by_size;
     template <class Code, class Part>
     outcome deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most = INT64_MAX,
-                 first_codes* first = nullptr);
+                 found_groups* listed = nullptr);
     template <class F>
     static outcome each_part(int64_t parts, F&& f);
     bool choose_borders(by_size* out, int64_t parts) const;
@@ -196,10 +195,10 @@ private:
     fold_plan plan; // with what the chosen way needs to know beside
     const row_set& rows;
     const expression* program;
-    row_scan* scan; // where conditions are still to be tested on the rows
-    bool wants_places = false;
-    int step[aggregate_limit]; // of it, for each input; -1 where there is none
-    std::vector<int> wanted;   // those
+    row_scan* scan;                       // where conditions are still to be tested on the rows
+    bool wants_places = false, in_pieces; // some inputs
+    int step[aggregate_limit];            // of it, for each input; -1 where there is none
+    std::vector<int> wanted;              // those
     std::vector<expression_run> runs;
     read_ahead ahead;
 };

@@ -29,6 +29,7 @@ outcome grouping::run(found_groups* out) {
     if (!few && !few_codes && range && range <= 4 * uint64_t(n)) return by_code_in_parts(out);
     if (order == group_order::rows) plan.need(fold::first, nullptr); // by which they are sorted in the end
     wants_places = plan.places && !(few && are_met_soon());
+    if (scan && wants_places) return outcome::limit;
     return few ? by_code(out) : few_codes ? by_table(out) : by_table_in_parts(out);
 }
 

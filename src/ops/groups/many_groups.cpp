@@ -22,9 +22,10 @@ struct grouping::dealt {
     }
 };
 
-// Leaves `parts` at 0 when one of them would have more than `most` rows. `first` is for codes that are places.
+// Leaves `parts` at 0 when one of them would have more than `most` rows. Where codes are places, `listed` receives the
+// groups in the order of their first rows.
 template <class Code, class Part>
-outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most, first_codes* first) {
+outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most, found_groups* listed) {
     int64_t extent = rows.extent(), n = rows.count();
     // Each task counts its rows by part, and then knows where to put them.
     int64_t chunk =
@@ -34,12 +35,16 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
     out->start = buffer<int64_t>(parts + 1);
     if (!place || !out->start) return outcome::oom;
     std::atomic<outcome> result = outcome::ok;
-    const int64_t wanted = !first ? chunks : tal_pool_threads() == 1 ? 1 : 2 * tal_pool_threads();
+    const int64_t wanted = !listed ? chunks : tal_pool_threads() == 1 ? 1 : 2 * tal_pool_threads();
     const int64_t length = (chunks + wanted - 1) / wanted, stretches = (chunks + length - 1) / length;
-    if (first) *first = first_codes(stretches, int64_t(keys.range()));
+    first_codes first;
+    if (listed) { // they are kept where the codes will lie
+        out->code = buffer<Code>(extent);
+        auto* const room = reinterpret_cast<uint32_t*>(out->code.get());
+        if (!room || !first.open(room, extent, length * chunk, int64_t(keys.range()))) return outcome::oom;
+    }
     bool ran = parallel_each(stretches, [&](uint32_t, int64_t stretch) {
-        if (first && !first->begin(stretch, length * chunk))
-            return result.store(outcome::oom, std::memory_order_relaxed);
+        if (listed) first.begin(stretch);
         int64_t scratch[block_rows];
         Code code[block_rows];
         for (int64_t c = stretch * length; c < std::min(chunks, (stretch + 1) * length); ++c) {
@@ -49,13 +54,15 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
                 if (!keys.codes(b, code)) return result.store(outcome::outside, std::memory_order_relaxed);
                 for (int64_t i = 0; i < b.n; ++i) ++count[part_of(code[i])];
                 if constexpr (std::is_same_v<Code, uint32_t>) {
-                    if (first) first->add(stretch, code, b.n);
+                    if (listed) first.add(stretch, code, b.n);
                 }
             }
         }
     });
     if (!ran) return outcome::cancel;
     if (result != outcome::ok) return result;
+    if (tal_err_t status = listed ? first.list(listed) : TAL_OK)
+        return status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
     int64_t sum = 0;
     for (int64_t p = 0; p < parts; ++p) {
         out->start[p] = sum;
@@ -64,7 +71,7 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
     }
     out->start[parts] = sum;
     out->parts = parts;
-    out->code = buffer<Code>(n);
+    if (!out->code) out->code = buffer<Code>(n);
     if (!out->code) return outcome::oom;
     for (int k = 0; k < plan.input_count; ++k) {
         out->items[k] = buffer<char>(n * tal_width(plan.inputs[k]));
@@ -114,17 +121,16 @@ outcome grouping::each_part(int64_t parts, F&& f) {
 }
 
 outcome grouping::by_code_in_parts(found_groups* out) {
-    if (order != group_order::rows) must_tell_occupied();
+    const bool by_rows = order == group_order::rows;
+    if (!by_rows) must_tell_occupied();
     uint64_t range = keys.range();
     const uint64_t most = std::min<uint64_t>(cache_bytes / plan.state_bytes, range / (2 * tal_pool_threads()));
     int shift = std::bit_width(std::max<uint64_t>(most, 1024)) - 1;
     while ((range >> shift) >= 2048) ++shift;
     dealt<uint32_t> rows_by_part;
     int64_t parts = int64_t((range - 1) >> shift) + 1;
-    first_codes first;
     outcome o = deal(
-        &rows_by_part, parts, [shift](uint32_t code) { return code >> shift; }, INT64_MAX,
-        order == group_order::rows ? &first : nullptr);
+        &rows_by_part, parts, [shift](uint32_t code) { return code >> shift; }, INT64_MAX, by_rows ? out : nullptr);
     if (o != outcome::ok) return o;
     if (!out->states.open(plan, int64_t(range))) return outcome::oom;
     o = each_part(parts, [&](int64_t p) {
@@ -138,9 +144,7 @@ outcome grouping::by_code_in_parts(found_groups* out) {
         return true;
     });
     if (o != outcome::ok) return o;
-    if (order != group_order::rows) return occupied(out, int64_t(range));
-    const tal_err_t status = first.list(out);
-    return status == TAL_OK ? outcome::ok : status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
+    return by_rows ? outcome::ok : occupied(out, int64_t(range));
 }
 
 // Deals codes out by their size, so that the parts come out in order. The borders are taken from a look

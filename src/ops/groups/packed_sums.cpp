@@ -12,7 +12,7 @@ namespace {
 using sum = packed_sums::sum;
 using format = packed_sums::format;
 
-constexpr int64_t together = 16; // rows that compilers pack side by side
+constexpr int64_t together = 16; // rows
 constexpr int room_above = 8;    // items may be so many bits larger than those that the unit was chosen by
 
 uint64_t word_of(double x) { return std::bit_cast<uint64_t>(x); }
@@ -77,14 +77,15 @@ struct whole_packing {
 
 template <class Packing, bool Back>
 FOR_EACH_PROCESSOR bool add_packed(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n,
-                                   const format& how) {
+                                   const format& how, const next_rows& next) {
     const Packing by(how);
     auto* x = static_cast<const typename Packing::item*>(items);
     uint64_t halves[together] = {}, lost[together] = {};
     for (int64_t i = 0; i < n; i += together) {
+        if (i % read_ahead::at_once == 0) next.fetch(i, read_ahead::at_once);
         alignas(64) uint64_t words[together * 2];
-        _Pragma("GCC unroll 1") // left to be vectorised
-            for (int64_t k = 0; k < together; ++k) by.pack(x[i + k], words + 2 * k, halves + k, lost + k);
+#pragma GCC unroll 1 // so that compilers find it and pack the rows side by side
+        for (int64_t k = 0; k < together; ++k) by.pack(x[i + k], words + 2 * k, halves + k, lost + k);
         for (int64_t k = 0; k < together; ++k) {
             const sum mine = reinterpret_cast<const sum*>(words)[k];
             sum& all = sums[k % turns * turn + group[i + k]];
@@ -110,16 +111,13 @@ FOR_EACH_PROCESSOR void unpack_sums(const sum* sums, int64_t n, const format& ho
 
 template <class Packing, class State>
 const packed_sums::packing* packing_by() {
-    static constexpr packed_sums::packing all = {
-        add_packed<Packing, false>,
-        [](sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n, const format& how) {
-            add_packed<Packing, true>(sums, turn, group, items, n, how);
-        },
-        [] {
-            if constexpr (requires { &Packing::choose_unit; }) return Packing::choose_unit;
-            else return nullptr;
-        }(),
-        unpack_sums<Packing, State>};
+    static constexpr packed_sums::packing all = {add_packed<Packing, false>, add_packed<Packing, true>,
+                                                 [] {
+                                                     if constexpr (requires { &Packing::choose_unit; })
+                                                         return Packing::choose_unit;
+                                                     else return nullptr;
+                                                 }(),
+                                                 unpack_sums<Packing, State>};
     return &all;
 }
 
@@ -143,18 +141,19 @@ bool packed_sums::open(const packing& functions, int64_t n, int64_t to_next_turn
     return bool(sums);
 }
 
-int64_t packed_sums::add(const uint32_t* group, const void* items, int64_t n) {
+int64_t packed_sums::add(const uint32_t* group, const void* items, int64_t n, const next_rows& next) {
     n = n / together * together;
-    const auto fits = [&] {
-        if (by->add(sums.get(), turn, group, items, n, how)) return true;
-        by->take_back(sums.get(), turn, group, items, n, how);
+    const auto fits = [&](const next_rows& rows_to_fetch) {
+        if (by->add(sums.get(), turn, group, items, n, how, rows_to_fetch)) return true;
+        by->take_back(sums.get(), turn, group, items, n, how, {});
         return false;
     };
-    bool fit = fits();
+    bool fit = fits(next);
     if (!fit && !waiting) {
         by->choose_unit(items, n, &how);
-        fit = fits();
+        fit = fits({});
     }
+    picky |= !fit;
     if (!fit) return 0;
     waiting += n;
     return n;
@@ -165,4 +164,5 @@ void packed_sums::unpack(void* states, int64_t* rows) {
     by->unpack(sums.get(), groups, how, states, rows);
     std::fill(sums.get(), sums.get() + groups, sum{});
     waiting = 0;
+    picky = false;
 }

@@ -11,7 +11,11 @@
 // states right away.
 #pragma once
 
+#include <cmath>
+
 #include "ops/rows/buffer.h"
+#include "ops/rows/read_ahead.h"
+#include "ops/rows/row_set.h"
 
 class packed_sums {
 public:
@@ -20,24 +24,27 @@ public:
         int bits = 0;
         // For floats: an item plus `unit` has lost all but its upper half, and what it lost plus `small_unit` all but the
         // lower half.
-        double unit = 0, small_unit = 0;
+        double unit = NAN, small_unit = NAN; // not chosen yet: nothing fits
     };
     // What it takes for the items of one type and the states of one fold.
     struct packing {
         // Rows come by the dozen (`together`). False when an item does not fit; then they have to be taken back.
-        bool (*add)(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n, const format& how);
-        void (*take_back)(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n,
-                          const format& how);
+        bool (*add)(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n, const format& how,
+                    const next_rows& next);
+        bool (*take_back)(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n,
+                          const format& how, const next_rows& next);
         void (*choose_unit)(const void* items, int64_t n, format* how); // none where all items fit
         void (*unpack)(const sum* sums, int64_t groups, const format& how, void* states, int64_t* rows);
     };
 
     bool open(const packing& by, int64_t groups, int64_t turn); // false without memory
     bool is_open() const { return bool(sums); }
+    // How many rows to add at once: few of them once some did not fit.
+    int64_t at_once() const { return picky ? 128 : block_rows; }
     bool has_room(int64_t n) const { return waiting + n < int64_t{1} << how.bits; }
 
     // Answers how many of the rows it took. The others have to go into the states.
-    int64_t add(const uint32_t* group, const void* items, int64_t n);
+    int64_t add(const uint32_t* group, const void* items, int64_t n, const next_rows& next);
     void unpack(void* states, int64_t* rows); // `rows` may be none
 
 private:
@@ -45,6 +52,7 @@ private:
     format how;
     buffer<sum> sums;
     int64_t groups = 0, turn = 0, waiting = 0; // rows
+    bool picky = false;
 };
 
 enum class fold : uint8_t;

@@ -12,14 +12,14 @@ bool is_refused(agg op, int8_t type) {
 }
 
 failure find_totals(std::span<tal_t* const> keys, std::span<const aggregate> totals, const row_set& rows,
-                    const expression* computed, bool* done, totals_by_key* out, group_order order) {
+                    const expression* computed, bool* done, totals_by_key* out, group_order order, row_scan* scan) {
     *done = false;
     out->keys.clear();
     out->values.clear();
     for (size_t from = 0; from == 0 || from < totals.size(); from += aggregate_limit) {
         const int n = int(std::min<size_t>(aggregate_limit, totals.size() - from));
         std::optional<ref> got = aggregate_by(keys.data(), int(keys.size()), totals.data() + from, n, rows,
-                                              null_rule::report, computed, order);
+                                              null_rule::report, computed, order, scan);
         if (!got) return {};
         if (got->failed()) return std::move(*got);
         const std::span columns(tal_items(*got), size_t((*got)->len));

@@ -364,7 +364,8 @@ ref distinct_rows(tal_t* x) {
     return groups.count == x->len && !table ? share(x) : gather(x, groups.first.get(), groups.count);
 }
 
-ref distinct_vec_eager(tal_t* x) {
+// Each value once: numbers and times ascend, everything else in the order of first appearance.
+static ref distinct_vec_eager(tal_t* x) {
     ref values = distinct_rows(x);
     if (values.failed() || x->len < 2 || x->type == TAL_GUID || x->type == TAL_SYM || x->type == TAL_STR ||
         x->type == TAL_LIST)

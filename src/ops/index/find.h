@@ -23,5 +23,3 @@ ref tal_sect_fn(tal_t* x, tal_t* y);
 ref tal_distinct_fn(tal_t* x);
 // Each value once, or each row of a table, in the order of first appearance.
 ref distinct_rows(tal_t* x);
-// Each value once: numbers and times ascend, everything else in the order of first appearance.
-ref distinct_vec_eager(tal_t* x);

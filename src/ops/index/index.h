@@ -77,8 +77,7 @@ index_mark tal_index_mark(const tal_t* index);
 int64_t tal_index_values(const tal_t* index); // how many distinct ones
 // Beside the attribute: no value but null comes twice. Items that break it drop the index.
 bool tal_index_is_distinct(const tal_t* index);
-bool tal_index_keep_distinct(tal_t* v);      // of a vector's new index; false, and nothing kept, where it is not so
-int64_t tal_index_slots(const tal_t* index); // places in the hash table
+bool tal_index_keep_distinct(tal_t* v); // of a vector's new index; false, and nothing kept, where it is not so
 
 // The index of an attribute, which knows all rows of a value; else null.
 inline const tal_t* tal_row_index(const tal_t* v) {

@@ -337,7 +337,6 @@ bool tal_index_keep_distinct(tal_t* v) {
     hash_data& d = data_of(v->index);
     return d.distinct = d.values - (nulls > 0) == v->len - nulls;
 }
-int64_t tal_index_slots(const tal_t* index) { return data_of(index).slots->len / 8; }
 
 bool tal_index_admits(const tal_t* v, const tal_t* values) {
     int a = v->type == TAL_ENUM ? int(TAL_I64) : v->type, b = std::abs(values->type);
@@ -475,7 +474,7 @@ std::optional<ref> rows_by_group(const tal_t* v) {
 }
 
 void describe(const tal_t* v, index_facts& facts) {
-    facts.emplace_back("capacity", tal_i64(tal_index_slots(v->index)));
+    facts.emplace_back("capacity", tal_i64(data_of(v->index).slots->len / 8));
     facts.emplace_back("n_keys", tal_i64(tal_index_values(v->index)));
 }
 

@@ -118,9 +118,10 @@ failure row_scan::finish(row_set* rows) {
     for (const part& p : parts) tested += p.tested;
     if (tested != last - first()) {
         std::atomic<bool> failed = false;
+        const int64_t some = rows_at_once();
         const bool ran = parallel_range(last - first(), [&](uint32_t worker, int64_t task_start, int64_t task_end) {
-            for (int64_t at = task_start; at < task_end && !failed.load(std::memory_order_relaxed); at += step_rows) {
-                if (!test(worker, first() + at, std::min(step_rows, task_end - at))) failed = true;
+            for (int64_t at = task_start; at < task_end && !failed.load(std::memory_order_relaxed); at += some) {
+                if (!test(worker, first() + at, std::min(some, task_end - at))) failed = true;
             }
         });
         for (part& p : parts) {

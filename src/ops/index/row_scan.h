@@ -37,6 +37,9 @@ public:
     // Other steps of the expression that will be asked for once a block was tested, and where.
     void compute_too(std::vector<int> steps) { others = std::move(steps); }
     expression_run& run(uint32_t worker) { return parts[worker].run; }
+    int64_t rows_at_once() const {
+        return std::max(program.rows_at_once(tests, last - start), program.rows_at_once(others, last - start));
+    }
     // Tests the rows unless somebody has, and gives those that passed.
     failure finish(row_set* rows);
 

@@ -190,6 +190,10 @@ binary_kernel::binary_kernel(tal_op op, operand a, operand b) : result(result_ty
     sides s = left.atom == right.atom ? two_vectors : right.atom ? atom_right : atom_left;
     // A float that no integer can hold becomes a null on its way.
     bool nulls = a.nulls || b.nulls || (!is_real(lane) && (is_real(a.lane) || is_real(b.lane)));
+    // Nothing but a null is equal to a null, or below any other value.
+    const operand &x = swapped ? b : a, &y = swapped ? a : b;
+    const bool same = op == tal_op::eq || op == tal_op::ne;
+    if (is_compare(op) && ((x.atom && !x.nulls) || (same && y.atom && !y.nulls))) nulls = false;
     if (lane == TAL_F64 && (op <= tal_op::div || is_compare(op))) s = beside_longs(s);
     loop = find_loop(op, lane, s, nulls);
     out_lane = lane_of(result);

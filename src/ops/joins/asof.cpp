@@ -5,6 +5,7 @@
 #include <mutex>
 #include <vector>
 
+#include "ops/index/index.h"
 #include "ops/joins/join_runs.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
@@ -160,6 +161,8 @@ tal_err_t time_walk::run(int64_t* out) {
 }
 
 // A few left rows are looked up one by one.
+constexpr int64_t single_look_ups = 4;
+
 class single_rows {
 public:
     single_rows(const join_keys& keys, const sort_key& left, const sort_key& right)
@@ -242,9 +245,9 @@ void leave_out_nulls(const join_keys& keys, int64_t* out) {
 tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, bool sorted, int64_t* out) {
     const int64_t n = keys.left_rows, m = keys.right_rows;
     int64_t falls;
-    if (sorted && n <= 4) return find_singly(keys, left, right, true, out);
+    if (sorted && n <= single_look_ups) return find_singly(keys, left, right, true, out);
     if (tal_err_t status = count_falls(right, m, &falls)) return status;
-    if (n <= 4) return find_singly(keys, left, right, falls == 0, out);
+    if (n <= single_look_ups) return find_singly(keys, left, right, falls == 0, out);
 
     // A table in the order of its keys, and of time within them, falls once for each key. It is searched as it lies.
     const bool by_key = falls && falls < m / 8;
@@ -258,13 +261,14 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
     key_runs runs;
     if (tal_err_t status = runs.open(right_keys, m, &right, falls == 0)) return status;
     const int64_t* row = runs.rows ? tal_data<int64_t>(runs.rows) : nullptr;
-    bool ran = parallel_range(n, [&](uint32_t, int64_t from, int64_t to) {
+    std::vector<std::vector<int64_t>> found(tal_pool_threads());
+    bool ran = parallel_range(n, [&](uint32_t worker, int64_t from, int64_t to) {
         uint64_t time[join_block];
         int64_t place[join_block];
         for (int64_t at = from; at < to; at += join_block) {
             int64_t some = std::min(join_block, to - at);
             left.words(at, some, 0, time);
-            runs.search(left_keys.numbers() + at, time, some, place);
+            runs.search(left_keys.numbers() + at, time, some, place, found[worker]);
             for (int64_t i = 0; i < some; ++i) {
                 bool found = time[i] && place[i] >= 0 && runs.times[place[i]];
                 out[at + i] = !found ? -1 : row ? row[place[i]] : place[i];
@@ -277,14 +281,17 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
 } // namespace
 
 ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time) {
+    const bool sorted = !tal_is_slice(right_time) && (right_time->attrs & TAL_ATTR_SORTED);
+    const bool indexed =
+        std::any_of(keys.right, keys.right + keys.count, [](tal_t* key) { return tal_row_index(key); });
     met_rows met;
-    if (met.open(keys, right_time)) return met.in_whole(join_asof(met.keys, left_time, met.time));
+    if ((!sorted || indexed || keys.left_rows > single_look_ups) && met.open(keys, right_time))
+        return met.in_whole(join_asof(met.keys, left_time, met.time));
     sort_key times[2];
     tal_t* columns[] = {left_time, right_time};
     if (tal_err_t status = open_times(columns, 2, times)) return failure(status);
     ref answer = tal_vec_of_len(TAL_I64, keys.left_rows);
     if (answer.failed()) return answer;
-    bool sorted = !tal_is_slice(right_time) && (right_time->attrs & TAL_ATTR_SORTED);
     if (tal_err_t status = find_in_force(keys, times[0], times[1], sorted, tal_data<int64_t>(answer)))
         return failure(status);
     leave_out_nulls(keys, tal_data<int64_t>(answer));

@@ -1,6 +1,7 @@
 #include "ops/joins/join.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 #include <vector>
 
@@ -181,7 +182,8 @@ failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_
     if (out->first.failed() || out->last.failed()) return tal_oom();
     const uint32_t* left_key = left_keys.numbers();
     auto *first = tal_data<int64_t>(out->first), *last = tal_data<int64_t>(out->last);
-    bool ran = parallel_range(keys.left_rows, [&](uint32_t, int64_t begin, int64_t end) {
+    std::vector<std::array<std::vector<int64_t>, 2>> found(tal_pool_threads());
+    bool ran = parallel_range(keys.left_rows, [&](uint32_t worker, int64_t begin, int64_t end) {
         uint64_t low[join_block], high[join_block];
         for (int64_t at = begin; at < end; at += join_block) {
             int64_t n = std::min(join_block, end - at);
@@ -192,8 +194,8 @@ failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_
                 from_start[i] = low[i] == 0;
                 low[i] -= low[i] != 0;
             }
-            right.search(&left_key[at], low, n, first + at);
-            right.search(&left_key[at], high, n, last + at);
+            right.search(&left_key[at], low, n, first + at, found[worker][0]);
+            right.search(&left_key[at], high, n, last + at, found[worker][1]);
             for (int64_t i = at; i < at + n; ++i) {
                 uint32_t key = left_key[i];
                 int64_t start = key == no_key ? 0 : right.start[key];

@@ -4,6 +4,8 @@
 #include <atomic>
 #include <cstring>
 
+#include "ops/index/filter.h"
+#include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/items/cast.h"
 #include "ops/keys/find_ordered.h"
@@ -60,16 +62,35 @@ tal_err_t number_keys(const join_keys& keys, bool from_left, row_groups* left, r
 
 // ---- few rows ------------------------------------------------------------------------------------
 
+// The rows, ascending, whose items are among those wanted, where they are no more than `most`: from an index, or by a look
+// at all rows for a few values.
+static std::optional<ref> rows_among(tal_t* wanted, tal_t* column, int64_t most) {
+    constexpr int64_t few_values = 16;
+    if (!tal_is_vector(wanted) || !tal_is_vector(column) || wanted->type != column->type) return std::nullopt;
+    const bool positions = column->type == TAL_ENUM;
+    if (positions && tal_enum_domain(wanted) != tal_enum_domain(column)) return std::nullopt;
+    if (tal_row_index(column)) return tal_index_rows(column, wanted, most);
+    const ref places = positions ? tal_vec_from_raw(TAL_I64, tal_data<int64_t>(wanted), wanted->len) : share(wanted),
+              values = places.failed() ? places.share() : distinct_rows(places);
+    if (values.failed()) return std::nullopt;
+    if (values->len > few_values) {
+        tal_index_keep_promise(column, true);
+        return std::nullopt;
+    }
+    expression e;
+    const int met = e.in(positions ? e.positions(column) : e.column(column), values);
+    row_set rows = row_set::all(column->len);
+    if (met == expression::refused || filter(e, &met, 1, &rows) || rows.count() > most) return std::nullopt;
+    ref numbers = rows.numbers();
+    return numbers.failed() ? std::nullopt : std::optional(std::move(numbers));
+}
+
 bool met_rows::open(const join_keys& all, tal_t* right_time) {
     constexpr int64_t few = 64, some = 8; // parts of the right table
-    if (all.left_rows > all.right_rows / few) return false;
+    if (all.right_rows < join_block || all.left_rows > all.right_rows / few) return false;
     for (int k = 0; k < all.count && !rows; ++k) {
-        tal_t *x = all.left[k], *y = all.right[k];
-        if (!tal_is_vector(x) || !tal_is_vector(y)) continue;
-        const bool positions = x->type == TAL_ENUM && y->type == TAL_ENUM && tal_enum_domain(x) == tal_enum_domain(y);
-        tal_index_keep_promise(y, false);
-        if (!tal_row_index(y) || !(positions || (y->type != TAL_ENUM && tal_index_admits(y, x)))) continue;
-        if (std::optional<ref> met = tal_index_rows(y, x, all.right_rows / some)) rows = std::move(*met);
+        if (std::optional<ref> met = rows_among(all.left[k], all.right[k], all.right_rows / some))
+            rows = std::move(*met);
     }
     if (!rows) return false;
     const auto take = [&](tal_t* column) { return gather(column, tal_data<int64_t>(rows), rows->len); };
@@ -166,7 +187,8 @@ tal_err_t key_runs::lies_so(const row_groups& right, int64_t n, const sort_key* 
 }
 
 tal_err_t key_runs::open(const row_groups& right, int64_t n, sort_key* time, bool in_order) {
-    start = buffer<int64_t>(right.count + 2);
+    count = right.count;
+    start = buffer<int64_t>(count + 2);
     if (time) times = buffer<uint64_t>(n);
     if (!start || (time && !times)) return TAL_ERR_OOM;
 
@@ -201,12 +223,24 @@ tal_err_t key_runs::open(const row_groups& right, int64_t n, sort_key* time, boo
 }
 
 // All searches take a step before any takes the next: then the memory serves many of them at once.
-void key_runs::search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const {
+void key_runs::search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place,
+                      std::vector<int64_t>& found) const {
+    constexpr int64_t most_remembered = 1 << 16, close = 8;
+    if (found.empty() && count <= most_remembered) found.assign(start.get(), start.get() + count);
     int64_t left[join_block], longest = 0;
     for (int64_t i = 0; i < n; ++i) {
-        bool known = key[i] != no_key && start[key[i]] < start[key[i] + 1];
-        place[i] = known ? start[key[i]] : 0;
-        left[i] = known ? start[key[i] + 1] - place[i] : 0;
+        const uint32_t k = key[i];
+        const bool known = k != no_key && start[k] < start[k + 1];
+        int64_t at = known ? start[k] : 0, end = known ? start[k + 1] : 0;
+        if (known && !found.empty() && times[found[k]] <= time[i]) {
+            at = found[k];
+            const int64_t near = std::min(end, at + close);
+            while (at + 1 < near && times[at + 1] <= time[i]) ++at;
+            if (at + 1 < near || near == end) end = at + 1;
+            found[k] = at;
+        }
+        place[i] = at;
+        left[i] = end - at;
         longest = std::max(longest, left[i]);
     }
     for (; longest > 1; longest -= longest / 2) {
@@ -218,5 +252,6 @@ void key_runs::search(const uint32_t* key, const uint64_t* time, int64_t n, int6
     }
     for (int64_t i = 0; i < n; ++i) {
         if (left[i] == 0 || times[place[i]] > time[i]) place[i] = -1;
+        else if (!found.empty()) found[key[i]] = place[i];
     }
 }

@@ -24,14 +24,14 @@ tal_err_t open_times(tal_t* const* columns, int n, sort_key* times);
 // How often a time is earlier than the one before it.
 tal_err_t count_falls(const sort_key& times, int64_t n, int64_t* falls);
 
-// Few left rows may meet few right ones: those that an index of a right key knows. They are joined like a table of their
+// Few left rows may meet few right ones: those with one of the left values in a key. They are joined like a table of their
 // own.
 struct met_rows {
     ref rows; // ascending
     join_keys keys;
     ref time;
 
-    // False where no index tells, or the left rows are not few. Of the columns with `all`.
+    // False where they are not few, or finding them takes too long.
     bool open(const join_keys& all, tal_t* right_time);
     // Row numbers of that table as those of the whole one.
     ref in_whole(ref found) const;
@@ -50,9 +50,12 @@ struct key_runs {
     // With `in_order` the times never fall, and the rows need only be dealt to their keys.
     tal_err_t open(const row_groups& right, int64_t n, sort_key* time = nullptr, bool in_order = true);
 
-    // For up to `join_block` keys and times the last place that is not later, or -1.
-    void search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place) const;
+    // For up to `join_block` keys and times the last place that is not later, or -1. `found` is what a thread remembers:
+    // where it was for each key. Rows in the order of time find theirs close behind.
+    void search(const uint32_t* key, const uint64_t* time, int64_t n, int64_t* place,
+                std::vector<int64_t>& found) const;
 
 private:
+    int64_t count = 0; // of keys
     tal_err_t lies_so(const row_groups& right, int64_t n, const sort_key* time, bool* yes);
 };

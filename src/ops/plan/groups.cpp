@@ -96,10 +96,56 @@ ref total_of_none(agg op, const ref& of_nulls) {
     return zero;
 }
 
+ref table_of_groups(const plan_step& step, totals_by_key&& found, bool none) {
+    ref out = tal_table_new(int64_t(step.uses.size()));
+    size_t key = 0, total = 0;
+    for (const plan_use& use : step.uses) {
+        ref column = use.total ? std::move(found.values[total++]) : std::move(found.keys[key++]);
+        if (none && use.total && !step.count) column = total_of_none(*use.total, column);
+        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), use.name, column);
+        if (out.failed()) return out;
+    }
+    return out;
+}
+
+// A filter right below may test its rows while they are grouped. Nothing where it cannot; the run knows its rows then.
+std::optional<plan_rows> group_while_testing(plan_run& run, const plan_step& step, group_order order) {
+    const int below = step.tables[0];
+    if (run.steps[below].op != plan_op::filter || run.is_shared(below) || run.knows(below) || !step.count) return {};
+    group_inputs in;
+    std::unique_ptr<row_scan> untested;
+    plan_rows x = filter_rows(run, run.steps[below], in.computed, &untested);
+    if (x.failed()) return x;
+    if (untested) {
+        const auto fits = [](const aggregate& a) {
+            return adds_up(a) && !(a.column && is_refused(a.op, a.column->type));
+        };
+        bool done = false;
+        totals_by_key found;
+        if (in.open_in_place(run, step, x) && in.totals.size() <= aggregate_limit &&
+            std::ranges::all_of(in.totals, fits)) {
+            if (failure problem =
+                    find_totals(in.keys, in.totals, x.rows, &in.computed, &done, &found, order, untested.get()))
+                return problem;
+        }
+        if (done && found.count()) return table_of_groups(step, std::move(found), false);
+        if (failure problem = untested->finish(&x.rows)) return problem;
+    }
+    if (failure problem = x.lost_rows()) return problem;
+    run.set(below, std::move(x));
+    return {};
+}
+
 } // namespace
 
 plan_rows run_group(plan_run& run, const plan_step& step, int64_t most) {
-    if (std::optional<plan_rows> merged = group_parts(run, step)) return std::move(*merged);
+    if (std::optional<plan_rows> merged = group_parts(run, step, most)) return std::move(*merged);
+    const bool by_key = step.count && most == 0; // nobody looks at the first ones
+    const group_order order = by_key ? group_order::keys : group_order::rows;
+    if (std::optional<plan_rows> grouped = group_while_testing(run, step, order)) {
+        grouped->by_key = by_key;
+        return std::move(*grouped);
+    }
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
     const bool none = x.rows.count() == 0;
@@ -115,10 +161,9 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t most) {
     }
     bool done;
     totals_by_key found;
-    const bool by_key = step.count && most == 0; // nobody looks at the first ones
     const row_set everything = row_set::all(x.rows.count());
-    if (failure problem = find_totals(in.keys, in.totals, in_place ? x.rows : everything, &in.computed, &done, &found,
-                                      by_key ? group_order::keys : group_order::rows))
+    if (failure problem =
+            find_totals(in.keys, in.totals, in_place ? x.rows : everything, &in.computed, &done, &found, order))
         return problem;
     if (!done) {
         if (in_place) {
@@ -128,14 +173,8 @@ plan_rows run_group(plan_run& run, const plan_step& step, int64_t most) {
         if (in.keys.empty()) return no_way_to(in.totals);
         if (failure problem = find_numbered(in, everything.count(), &found)) return problem;
     }
-    ref out = tal_table_new(int64_t(step.uses.size()));
-    size_t key = 0, total = 0;
-    for (const plan_use& use : step.uses) {
-        ref column = use.total ? std::move(found.values[total++]) : std::move(found.keys[key++]);
-        if (none && use.total && !step.count) column = total_of_none(*use.total, column);
-        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), use.name, column);
-        if (out.failed()) return out;
-    }
+    ref out = table_of_groups(step, std::move(found), none);
+    if (out.failed()) return out;
     const int64_t groups = tal_table_nrows(out);
     if (none && step.count) return {std::move(out), row_set::span(0, 0, groups)};
     plan_rows made(std::move(out), row_set::all(groups));

@@ -1,10 +1,9 @@
-// Groups of a table in parts: the steps between them and the table run for each part, and the totals are merged.
+// Groups of a table in parts: conditions on their keys choose some, and the rows are read where they lie.
 #include "ops/rows/parts.h"
 
 #include <algorithm>
 #include <numeric>
 
-#include "ops/groups/part_totals.h"
 #include "ops/plan/run.h"
 
 namespace {
@@ -50,17 +49,9 @@ failure choose_parts(const plan_run& run, int step, const tal_t* table, std::vec
     return {};
 }
 
-// The first columns are keys, the others totals.
-totals_by_key as_totals(const ref& table, int64_t keys) {
-    totals_by_key out;
-    for (int64_t c = 0; c < tal_table_ncols(table); ++c)
-        (c < keys ? out.keys : out.values).push_back(share(tal_table_get_col_idx(table, c)));
-    return out;
-}
-
 } // namespace
 
-std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step) {
+std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step, int64_t most) {
     const plan& steps = run.steps;
     const int source = source_of(steps, step.tables[0]);
     const tal_t* table = steps[source].value;
@@ -71,47 +62,10 @@ std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step)
     std::iota(chosen.begin(), chosen.end(), 0);
     if (failure problem = choose_parts(run, step.tables[0], table, &chosen)) return problem;
     const std::vector<int64_t> names = names_in(steps, step);
-    const auto is_read = [&](int64_t name) { return std::ranges::count(names, name) > 0; };
-    const auto group_together = [&] {
-        plan_run whole(steps, step.tables[0]);
-        whole.set(source, join_parts(table, rows, chosen, is_read));
-        return run_group(whole, step, INT64_MAX);
-    };
-
-    std::vector<agg> wanted;
-    for (const plan_use& use : step.uses) {
-        if (use.total) wanted.push_back(*use.total);
-    }
-    if (!std::ranges::all_of(wanted, part_totals::admits)) return group_together();
-    part_totals merged(wanted);
-    plan_step asked = step.copy(); // of each part
-    asked.uses.resize(size_t(step.count));
-    for (auto [total, op] : merged.asks) {
-        asked.uses.push_back(step.uses[size_t(step.count) + total]);
-        asked.uses.back().total = op;
-    }
-    for (const std::vector<int64_t>& parts : runs_of_parts(rows, chosen)) {
-        plan_run part(steps, step.tables[0]);
-        part.set(source, join_parts(table, rows, parts, is_read));
-        plan_rows x = part.rows(step.tables[0]);
-        if (x.failed()) return x;
-        if (x.rows.count() == 0) continue;
-        part.set(step.tables[0], std::move(x));
-        plan_rows groups = run_group(part, asked, INT64_MAX);
-        const ref found = groups.settled();
-        if (found.failed()) return found.share();
-        if (!merged.add(as_totals(found, step.count))) return group_together();
-    }
-    bool done = false;
-    totals_by_key found;
-    if (!merged.empty()) {
-        if (failure problem = merged.merge(&done, &found)) return problem;
-    }
-    if (!done) return group_together();
-    ref out = tal_table_new(int64_t(step.uses.size()));
-    for (size_t i = 0; i < step.uses.size() && !out.failed(); ++i) {
-        const size_t keys = found.keys.size();
-        out = tal_table_add_col(std::move(out), step.uses[i].name, i < keys ? found.keys[i] : found.values[i - keys]);
-    }
-    return out;
+    columns_in_pieces pieces;
+    plan_run whole(steps, step.tables[0]);
+    whole.set(source,
+              join_parts(
+                  table, rows, chosen, [&](int64_t name) { return std::ranges::count(names, name) > 0; }, &pieces));
+    return run_group(whole, step, most);
 }

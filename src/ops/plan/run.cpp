@@ -25,6 +25,11 @@ failure plan_rows::choose(const ref& places) {
     return {};
 }
 
+failure plan_rows::lost_rows() const {
+    if (failed() || !rows.failed()) return {};
+    return tal_interrupted() ? TAL_ERR_CANCEL : TAL_ERR_OOM;
+}
+
 ref plan_rows::settled() const {
     if (failed() || rows.is_all()) return table.share();
     return map_columns(table, [this](tal_t* column) { return rows.column(column); });
@@ -47,9 +52,9 @@ plan_rows plan_run::found(int step, int64_t most) {
     if (made.table) return made.share();
     const plan_step& s = steps[step];
     if (!makes_table(s.op)) return tal_error("type", "%s is no table", opcode(s.op).name);
-    const bool shared = readers[size_t(step)] > 1;
+    const bool shared = is_shared(step);
     plan_rows out = opcode(s.op).rows(*this, s, shared ? INT64_MAX : most);
-    if (!out.failed() && out.rows.failed()) return failure(tal_interrupted() ? TAL_ERR_CANCEL : TAL_ERR_OOM);
+    if (failure problem = out.lost_rows()) return problem;
     if (shared) made = out.share();
     return out;
 }
@@ -72,9 +77,13 @@ plan_rows run_table(plan_run&, const plan_step& step, int64_t) {
 }
 
 plan_rows run_filter(plan_run& run, const plan_step& step, int64_t) {
+    expression e;
+    return filter_rows(run, step, e, nullptr);
+}
+
+plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::unique_ptr<row_scan>* rest) {
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
-    expression e;
     plan_values values(run.steps, x.table, e);
     std::vector<int> tests, others;
     for (const plan_use& use : step.uses) {
@@ -83,7 +92,8 @@ plan_rows run_filter(plan_run& run, const plan_step& step, int64_t) {
         (loops ? tests : others).push_back(loops ? test : use.step);
     }
     if (!tests.empty()) {
-        if (failure problem = filter(e, tests.data(), int(tests.size()), &x.rows)) return problem;
+        if (failure problem = filter(e, tests.data(), int(tests.size()), &x.rows, others.empty() ? rest : nullptr))
+            return problem;
     }
     for (const int test : others) {
         const ref flags = run.value(test, x);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "ops/expression/expression.h"
+#include "ops/index/row_scan.h"
 #include "ops/plan/plan.h"
 
 struct plan_rows {
@@ -18,6 +19,7 @@ struct plan_rows {
     plan_rows(failure problem) : table(std::move(problem)) {}
 
     bool failed() const { return table.failed(); }
+    failure lost_rows() const; // interrupted, or without memory
     plan_rows share() const { return {table.share(), rows.share()}; }
     failure choose(const ref& places);    // among the rows in force
     ref numbers(const ref& places) const; // where those places are in the table; -1 stays
@@ -36,6 +38,7 @@ public:
     // What a step gives, from now on.
     void set(int step, plan_rows rows) { known[size_t(step)] = std::move(rows); }
     bool knows(int step) const { return bool(known[size_t(step)].table); }
+    bool is_shared(int step) const { return readers[size_t(step)] > 1; }
 
     const plan& steps;
 
@@ -62,8 +65,11 @@ private:
 
 ref missing_column(int64_t name); // the error
 
-// Groups of a table in parts, found part by part where parts can tell their own; nothing for other tables.
-std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step);
+// What a filter leaves. With `rest`, row by row tests may be left to do, as in `filter`; `e` has to live as long.
+plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::unique_ptr<row_scan>* rest);
+
+// Groups of a table in parts; nothing for other tables.
+std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step, int64_t most);
 
 plan_runner run_table, run_filter, run_sort, run_group, run_join, run_antijoin, run_project, run_window, run_pivot,
     run_nearest, run_head, run_tail;

@@ -161,9 +161,7 @@ ref spread_lists(tal_t* table, ref (*raze)(tal_t*)) {
         if (tal_t* column = tal_table_get_col_idx(table, c); column->type == TAL_LIST) lists.push_back(column);
     }
     std::vector<int64_t> source; // the row that each new one comes from
-    auto items_in = [](const tal_t* cell) {
-        return cell && (cell->type == TAL_LIST || tal_is_vector(cell)) ? cell->len : 1;
-    };
+    auto items_in = [](const tal_t* cell) { return is_collection(cell) ? cell->len : 1; };
     for (int64_t r = 0; r < rows; ++r) {
         int64_t n = lists.empty() ? 1 : items_in(tal_items(lists[0])[r]);
         for (const tal_t* list : lists) {

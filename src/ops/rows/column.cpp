@@ -58,8 +58,8 @@ std::string_view column_view::text(int64_t i) const {
     if (type != TAL_LIST) return {};
     const tal_t* x = static_cast<tal_t* const*>(data)[i];
     if (!x) return {};
-    if (x->type == TAL_CHARV) return {tal_data<char>(x), size_t(x->len)};
-    if (x->type == -TAL_STR) return {tal_str_ptr(x), tal_str_len(x)};
+    if (x->type == TAL_CHARV) return chars_of(x);
+    if (x->type == -TAL_STR) return string_of(x);
     if (x->type == -TAL_SYM) return tal_sym_text(x->i64);
     return {};
 }

@@ -21,7 +21,7 @@ double number(const tal_t* atom) {
 
 bool same_atoms(const tal_t* a, const tal_t* b) {
     if (a->type == -TAL_STR) {
-        return tal_str_len(a) == tal_str_len(b) && !memcmp(tal_str_ptr(a), tal_str_ptr(b), tal_str_len(a));
+        return string_of(a) == string_of(b);
     }
     return with_type(a->type, [&]<class T>(type_tag<T>) { return atom_item<T>(a) == atom_item<T>(b); });
 }
@@ -60,8 +60,7 @@ bool same_vectors(const tal_t* a, const tal_t* b) {
 // The engine's string and q's.
 bool same_text(const tal_t* a, const tal_t* b) {
     if (a->type != -TAL_STR) std::swap(a, b);
-    return a->type == -TAL_STR && b->type == TAL_CHARV &&
-           std::string_view(tal_str_ptr(a), tal_str_len(a)) == std::string_view(tal_data<char>(b), size_t(b->len));
+    return a->type == -TAL_STR && b->type == TAL_CHARV && string_of(a) == chars_of(b);
 }
 
 // A string vector and a list of char vectors.
@@ -70,8 +69,7 @@ bool same_texts(const tal_t* a, const tal_t* b) {
     if (a->type != TAL_STR || b->type != TAL_LIST || a->len != b->len) return false;
     for (int64_t i = 0; i < a->len; ++i) {
         const tal_t* text = tal_items(b)[i];
-        if (!text || text->type != TAL_CHARV || tal_str_view(a, i) != std::string_view(tal_data<char>(text), text->len))
-            return false;
+        if (!text || text->type != TAL_CHARV || tal_str_view(a, i) != chars_of(text)) return false;
     }
     return true;
 }

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 
+#include "ops/rows/pieces.h"
 #include "ops/rows/texts.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -29,17 +30,34 @@ bool pick_some(const Item* from, int64_t len, const Row* rows, int64_t start, in
     return beyond;
 }
 
+// The same for a column in pieces.
+template <class Item, class Row>
+bool pick_some(const column_in_pieces& from, int64_t len, const Row* rows, int64_t start, int64_t end, Item null,
+               Item* to) {
+    bool beyond = false;
+    for (int64_t i = start; i < end; ++i) {
+        const bool there = uint64_t(rows[i]) < uint64_t(len);
+        beyond |= !there;
+        to[i] = there ? from.item<Item>(int64_t(rows[i])) : null;
+    }
+    return beyond;
+}
+
 // All of them; nothing when it was interrupted.
 template <class Item, class Row>
 std::optional<bool> pick(const tal_t* column, const Row* rows, int64_t n, Item null, Item* to) {
     // An item of a file may take as long to come as thousands of others: there a few rows are work for all threads.
     const bool stored = tal_mmod(owner_of(column)) == TAL_MMOD_MAPPED;
     const int64_t some = stored ? std::clamp<int64_t>(n / 64, 32, tal_task_items) : tal_task_items;
-    const Item* from = tal_data<Item>(column);
-    if (n <= some) return pick_some(from, column->len, rows, 0, n, null, to);
+    const auto pick_these = [&](int64_t start, int64_t end) {
+        if (is_in_pieces(column))
+            return pick_some(column_in_pieces::of(column), column->len, rows, start, end, null, to);
+        return pick_some<Item>(tal_data<Item>(column), column->len, rows, start, end, null, to);
+    };
+    if (n <= some) return pick_these(0, n);
     std::atomic<bool> missing = false;
     const auto part = [&](uint32_t, int64_t start, int64_t end) {
-        if (pick_some(from, column->len, rows, start, end, null, to)) missing.store(true, std::memory_order_relaxed);
+        if (pick_these(start, end)) missing.store(true, std::memory_order_relaxed);
     };
     return parallel_range(n, part, some) ? std::optional(missing.load()) : std::nullopt;
 }

@@ -70,7 +70,27 @@ static ref repeat_keys(tal_t* keys, const std::vector<int64_t>& rows, const std:
     return out;
 }
 
-ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts) {
+// The same columns in pieces, where their items are all that there is to them.
+static tal_t* in_pieces(tal_t* column, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts,
+                        columns_in_pieces* pieces) {
+    const int8_t type = type_of_items(column);
+    const auto first = std::ranges::find_if(parts, [&](int64_t p) { return rows[size_t(p)] > 0; });
+    if (first == parts.end() || type <= TAL_LIST || type > TAL_ENUM) return nullptr;
+    const bool keys = is_part_key(column);
+    column_in_pieces& made = pieces->emplace_back(keys ? part_keys(column) : tal_items(column)[*first]);
+    for (const int64_t p : parts) {
+        if (rows[size_t(p)] == 0) continue;
+        if (keys) made.repeat(part_keys(column), p, rows[size_t(p)]);
+        else if (!made.add(tal_items(column)[p])) return nullptr;
+    }
+    return made.close();
+}
+
+ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vector<int64_t>& parts,
+               columns_in_pieces* pieces) {
+    if (pieces && is_in_parts(column)) {
+        if (tal_t* made = in_pieces(column, rows, parts, pieces)) return share(made);
+    }
     if (is_part_key(column)) return repeat_keys(part_keys(column), rows, parts);
     const bool plain = !is_in_parts(column);
     if (plain && parts.size() == rows.size()) return share(column);
@@ -89,20 +109,6 @@ ref join_parts(tal_t* column, const std::vector<int64_t>& rows, const std::vecto
     if (some->len == 0) return type == TAL_LIST ? tal_list_new(0) : tal_vec_new(type, 0);
     ref joined = join_alike(some);
     return joined ? std::move(joined) : tal_error("schema", "parts of a column have different types");
-}
-
-std::vector<std::vector<int64_t>> runs_of_parts(const std::vector<int64_t>& rows, const std::vector<int64_t>& parts) {
-    constexpr int64_t long_part = 1 << 18, most = 1 << 20;
-    std::vector<std::vector<int64_t>> runs;
-    int64_t in_run = most;
-    for (const int64_t p : parts) {
-        const int64_t more = rows[size_t(p)];
-        if (more == 0) continue;
-        if (more >= long_part || in_run + more > most) runs.emplace_back(), in_run = 0;
-        runs.back().push_back(p);
-        in_run += more >= long_part ? most : more;
-    }
-    return runs;
 }
 
 // The columns' rows in all parts.

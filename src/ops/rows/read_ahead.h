@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "ops/rows/pieces.h"
 #include "vec/vec.h"
 
 class read_ahead {
@@ -11,21 +12,28 @@ public:
     static constexpr int64_t at_once = 128; // rows: with more requests than it keeps the processor would wait
 
     void add(const tal_t* column) {
+        if (is_in_pieces(column)) return pieces.push_back({&column_in_pieces::of(column), tal_width(column)});
         const column_items c{tal_data<char>(column), tal_width(column)};
         if (std::ranges::find(columns, c.items, &column_items::items) == columns.end()) columns.push_back(c);
     }
     [[gnu::always_inline]] void fetch(int64_t row, int64_t n) const { // as a call it would be dropped: it has no effect
-        for (const column_items& c : columns) {
-            for (int64_t at = row * c.width; at < (row + n) * c.width; at += 64) __builtin_prefetch(c.items + at);
+        for (const column_items& c : columns) fetch_bytes(c.items + row * c.width, n * c.width);
+        for (const auto& [column, width] : pieces) {
+            if (const char* from = column->place(row, width)) fetch_bytes(from, n * width);
         }
     }
 
 private:
+    [[gnu::always_inline]] static void fetch_bytes(const char* from, int64_t n) {
+        for (int64_t at = 0; at < n; at += 64) __builtin_prefetch(from + at);
+    }
+
     struct column_items {
         const char* items;
         uint32_t width;
     };
     std::vector<column_items> columns;
+    std::vector<std::pair<const column_in_pieces*, uint32_t>> pieces; // with their widths
 };
 
 // Rows that a pass comes to next; none by default.
@@ -35,37 +43,39 @@ struct next_rows {
     [[gnu::always_inline]] void fetch(int64_t from, int64_t n) const {
         if (columns) columns->fetch(start + from, n);
     }
+    next_rows from(int64_t row) const { return {columns, start + row}; }
 };
 
 // The same for loops over blocks that are so short that a processor loses sight of a column between them, and would begin
 // each block by waiting for memory.
 class lines_ahead {
 public:
-    // What follows the items that a block reads of a column, as lines of the cache.
+    // How many lines of the cache a block reads of its columns, and how many loops share the work of asking for the next
+    // ones. A single loop over several columns does better without: the processor sees these coming.
+    void open(int64_t lines, int64_t loops) { share = loops == 1 && lines > 64 ? 0 : (lines + loops - 1) / loops; }
+    // What follows the items that a block reads of a column.
     void add(const char* from, int64_t lines) {
-        if (count == int(std::size(parts))) return;
+        if (!share || count == int(std::size(parts))) return;
         parts[count++] = {from, lines};
-        total += lines;
     }
-    void fetch(int64_t n = 32) {
-        constexpr int64_t most = 96; // with more for one loop, the processor does better by itself
-        if (total > most) total = count = 0;
-        for (n = std::min(n, total); n > 0;) {
+    void fetch() { fetch(share); }
+    void fetch_all() { fetch(INT64_MAX); }
+
+private:
+    void fetch(int64_t n) {
+        while (count && n > 0) {
             part& p = parts[count - 1];
             const int64_t now = std::min(n, p.lines);
             for (const char* x = p.from; x < p.from + now * 64; x += 64) __builtin_prefetch(x);
             p = {p.from + now * 64, p.lines - now};
             count -= !p.lines;
-            total -= now;
             n -= now;
         }
     }
-
-private:
     struct part {
         const char* from;
         int64_t lines;
     } parts[4];
-    int64_t total = 0;
     int count = 0;
+    int64_t share = 0;
 };

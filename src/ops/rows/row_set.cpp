@@ -207,8 +207,7 @@ row_block row_set::block(int64_t at, int64_t end, int64_t* scratch) const {
 
 row_block marked_rows(const uint64_t* marks, int64_t at, int64_t n, int64_t* scratch) {
     if (are_set(marks, n)) return {at, n}; // no row is missing: they are read where they lie
-    int64_t count = 0;
-    for (int64_t w = 0; w < (n + 63) / 64; ++w) count += std::popcount(marks[w]);
+    const int64_t count = count_marks(marks, n);
     if (!is_wide || count < n / 8) return {at, expand(marks, (n + 63) / 64, at, scratch), scratch};
     return {at, expand_wide(marks, (n + 63) / 64, at, scratch), scratch, marks};
 }
@@ -271,11 +270,12 @@ ref row_set::numbers() const {
 }
 
 ref row_set::column(tal_t* source) const {
-    if (is_all()) return ::share(source);
+    const bool pieces = is_in_pieces(source);
+    if (is_all() && !pieces) return ::share(source);
     bool vector = tal_is_vector(source) && source->type != TAL_STR;
-    if (how == kind::span && (source->type == TAL_LIST || tal_is_vector(source)))
+    if (how == kind::span && !pieces && (source->type == TAL_LIST || tal_is_vector(source)))
         return tal_vec_slice(source, first, selected);
-    if (how == kind::bits && vector) {
+    if (how == kind::bits ? vector : pieces && how == kind::span) {
         ref out = tal_vec_like(source, selected);
         if (out.failed()) return out;
         if (tal_may_have_nulls(source) && source->type != TAL_SYM) out->attrs |= TAL_ATTR_HAS_NULLS;

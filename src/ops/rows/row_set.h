@@ -3,11 +3,13 @@
 // the cache when the next one reads it.
 #pragma once
 
+#include <bit>
 #include <cstring>
 #include <memory>
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/pieces.h"
 #include "runtime/pool.h"
 #include "vec/vec.h"
 
@@ -21,6 +23,11 @@ struct row_block {
     const uint64_t* marks = nullptr; // where many of the rows from `start` on are meant: a bit for each, too
 };
 
+inline int64_t count_marks(const uint64_t* marks, int64_t n) { // of n rows; the bits behind them are clear
+    int64_t count = 0;
+    for (int64_t w = 0; w < (n + 63) / 64; ++w) count += std::popcount(marks[w]);
+    return count;
+}
 // Of n rows from `at` on, those that are marked. There is room for block_rows row numbers in `scratch`.
 row_block marked_rows(const uint64_t* marks, int64_t at, int64_t n, int64_t* scratch);
 
@@ -131,8 +138,11 @@ void copy_rows(const Item* from, const int64_t* rows, int64_t n, Item* to) {
 bool can_copy_marked(uint32_t width);
 void copy_marked(const void* from, uint32_t width, const uint64_t* marks, int64_t n, void* to);
 
+const void* items_in_pieces(const tal_t* column, const row_block& block, void* scratch);
+
 // The items of a block as they lie in the column, or copied to `scratch`, which holds block_rows of them.
 inline const void* block_items(const tal_t* column, const row_block& block, void* scratch) {
+    if (is_in_pieces(column)) return items_in_pieces(column, block, scratch);
     uint32_t width = tal_width(column);
     if (!block.rows) return tal_data<char>(column) + block.start * width;
     if (block.marks && can_copy_marked(width)) {

@@ -43,8 +43,6 @@ bool ascends_at(const typename T::item& a, const typename T::item& b) {
     else return T::is_null(a) || a <= b;
 }
 
-std::string_view text_of(const tal_t* atom) { return {tal_str_ptr(atom), tal_str_len(atom)}; }
-
 constexpr int64_t many_texts = 1 << 15; // worth the pool
 
 // Behind the items of a vector that has room for them.
@@ -164,7 +162,7 @@ void tal_append_atom(tal_t* v, const tal_t* atom) {
     ref index = take_index(v);
     v->len = n + 1;
     if (v->type == TAL_STR) {
-        tal_data<tal_str_t>(v)[n] = tal_str_keep(v, text_of(atom));
+        tal_data<tal_str_t>(v)[n] = tal_str_keep(v, string_of(atom));
     } else if (v->type == TAL_ENUM) {
         tal_data<int64_t>(v)[n] = atom->i64;
         if (atom->i64 == INT64_MIN) v->attrs |= TAL_ATTR_HAS_NULLS;
@@ -278,7 +276,7 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
         return;
     }
     if (v->type == TAL_STR && one) {
-        const tal_str_t text = tal_str_keep(v, text_of(from));
+        const tal_str_t text = tal_str_keep(v, string_of(from));
         for (int64_t k = 0; k < n; ++k) tal_data<tal_str_t>(v)[rows[k]] = text;
         return;
     }

@@ -28,7 +28,7 @@ inline constexpr auto each_bit = [] {
     return bits;
 }();
 
-// With marks, a bit for each item, only those that are marked count, and `count` is not told.
+// With marks, a bit for each item, only those that are marked add something; `count` is not told then.
 template <class T, bool Nulls, bool Marked = false>
 FOR_EACH_PROCESSOR whole_sum sum_whole(const typename T::item* x, int64_t n, const uint64_t* marks = nullptr) {
     // Items of one or two bytes cannot fill an int within a block.
@@ -54,6 +54,57 @@ FOR_EACH_PROCESSOR whole_sum sum_whole(const typename T::item* x, int64_t n, con
     return {high, low, n - nulls};
 }
 
+// Running sums of floats side by side: so many that compilers keep them in registers.
+struct real_lanes {
+    static constexpr int count = 32;
+    double sums[count] = {}, lost[count] = {};
+
+    real_total total() {
+        for (int half = count / 2; half > 0; half /= 2) {
+            for (int k = 0; k < half; ++k) {
+                double x0 = sums[k], y0 = sums[k + half], next = x0 + y0, gone = next - x0;
+                lost[k] += lost[k + half] + ((x0 - (next - gone)) + (y0 - gone));
+                sums[k] = next;
+            }
+        }
+        return {sums[0], lost[0]};
+    }
+};
+
+// A processor adds with two of its units and computes x*y+z with two others. Where half of the additions are written as
+// x*1+y, which is the same number, all four have something to do.
+#if defined(__x86_64__) && !defined(__clang__)
+#define FUSE_PRODUCTS __attribute__((optimize("fp-contract=fast")))
+#else
+#define FUSE_PRODUCTS
+#endif
+
+template <class T, bool Nulls, bool Marked>
+FUSE_PRODUCTS FOR_EACH_PROCESSOR void add_reals(real_lanes& to, const typename T::item* x, int64_t n,
+                                                const uint64_t* marks) {
+    constexpr int count = real_lanes::count;
+    double one = 1;
+    asm("" : "+m"(one)); // or a compiler would leave out the products
+    real_lanes all = to;
+    auto item = [x](int64_t i, uint64_t mark) {
+        const auto v = double(x[i]);
+        return (Marked && !mark) || (Nulls && v != v) ? 0 : v;
+    };
+    auto marks_at = [marks](int64_t i) { return Marked ? marks[i / 64] >> (i % 64) : 0; };
+    auto add = [&](int k, double v) {
+        double next = all.sums[k] + v, gone = next - all.sums[k] * one;
+        all.lost[k] = all.lost[k] * one + ((all.sums[k] - (next - gone * one)) + (v - gone));
+        all.sums[k] = next;
+    };
+    int64_t i = 0;
+    for (; i + count <= n; i += count) {
+        const uint64_t word = marks_at(i);
+        for (int k = 0; k < count; ++k) add(k, item(i + k, word & each_bit[size_t(k)]));
+    }
+    for (int k = 0; i < n; ++i, ++k) add(k, item(i, marks_at(i) & 1));
+    to = all;
+}
+
 struct real_sum {
     real_total total;
     int64_t count = 0;
@@ -63,43 +114,30 @@ struct real_sum {
     }
 };
 
-// Running sums side by side: so many that compilers keep them in registers. Marks as above.
-template <class T, bool Nulls, bool Marked = false>
-FOR_EACH_PROCESSOR real_sum sum_real(const typename T::item* x, int64_t n, const uint64_t* marks = nullptr) {
-    if constexpr (Nulls) { // a null would show in the sum
-        const real_sum all = sum_real<T, false, Marked>(x, n, marks);
-        if (all.total.sum == all.total.sum) return all;
-    }
-    constexpr int places = 32;
-    double sums[places] = {}, lost[places] = {};
-    auto item = [x](int64_t i, uint64_t mark) {
-        const auto v = double(x[i]);
-        return (Marked && !mark) || (Nulls && v != v) ? 0 : v;
-    };
-    auto marks_at = [marks](int64_t i) { return Marked ? marks[i / 64] >> (i % 64) : 0; };
-    const int64_t rounds_end = n / places * places;
-    for (int64_t i = rounds_end; i < n; ++i)
-        sums[i - rounds_end] = item(i, marks_at(i) & 1); // what is left over begins
-    for (int64_t i = 0; i < rounds_end; i += places) {
-        const uint64_t word = marks_at(i);
-        for (int k = 0; k < places; ++k) {
-            double v = item(i + k, word & each_bit[size_t(k)]), next = sums[k] + v, gone = next - sums[k];
-            lost[k] += (sums[k] - (next - gone)) + (v - gone);
-            sums[k] = next;
-        }
-    }
-    for (int half = places / 2; half > 0; half /= 2) {
-        for (int k = 0; k < half; ++k) {
-            double x0 = sums[k], y0 = sums[k + half], next = x0 + y0, gone = next - x0;
-            lost[k] += lost[k + half] + ((x0 - (next - gone)) + (y0 - gone));
-            sums[k] = next;
-        }
-    }
+template <class T>
+FOR_EACH_PROCESSOR int64_t count_nulls(const typename T::item* x, int64_t n) {
     int64_t nulls = 0;
-    if constexpr (Nulls) {
-        for (int64_t k = 0; k < n; ++k) nulls += x[k] != x[k];
+    for (int64_t k = 0; k < n; ++k) nulls += x[k] != x[k];
+    return nulls;
+}
+
+template <class T, bool Nulls>
+real_sum sum_real(const typename T::item* x, int64_t n) {
+    if (n < real_lanes::count) {
+        real_sum few{{}, n};
+        for (int64_t i = 0; i < n; ++i) {
+            if (Nulls && x[i] != x[i]) --few.count;
+            else few.total.add(double(x[i]));
+        }
+        return few;
     }
-    return {{sums[0], lost[0]}, n - nulls};
+    real_lanes all;
+    add_reals<T, false, false>(all, x, n, nullptr);
+    const real_total total = all.total();
+    if (!Nulls || total.sum == total.sum) return {total, n}; // a null would show
+    all = {};
+    add_reals<T, true, false>(all, x, n, nullptr);
+    return {all.total(), n - count_nulls<T>(x, n)};
 }
 
 // Starts at the infinity that every item beats. The null of an integer is its smallest value, so it can

@@ -107,7 +107,8 @@ tal_unary_fn numbered(int64_t n) {
 
 } // namespace
 
-ref q_dict_of(tal_t* keys, tal_t* values) {
+// 'length and 'type where they are no pair of lists.
+static ref q_dict_of(tal_t* keys, tal_t* values) {
     bool pair = keys->type == TAL_SYM && values->type == -TAL_SYM;
     if (!pair) {
         if (keys->type == TAL_DICT || values->type == TAL_DICT) return q_err(Q_ERR_TYPE);
@@ -141,7 +142,7 @@ ref q_bang_enkey(int64_t n, tal_t* t) {
     return status ? q_env_err(status) : tal_sym(name);
 }
 
-ref q_bang_dispatch(int64_t n, tal_t* y) {
+static ref q_bang_dispatch(int64_t n, tal_t* y) {
     if (n >= 0) return q_bang_enkey(n, y);
     if (n == null_i64) return show_and_pass(y);
     tal_unary_fn fn = numbered(n);

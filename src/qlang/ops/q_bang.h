@@ -4,8 +4,6 @@
 #include "qlang/run/q_eval.h"
 
 ref q_bang(tal_t* x, tal_t* y);
-ref q_bang_dispatch(int64_t number, tal_t* y);
 ref q_bang_enkey(int64_t columns, tal_t* table); // 0 unkeys
-ref q_dict_of(tal_t* keys, tal_t* values);       // 'length and 'type where they are no pair of lists
 
 ref q_funsql_bang_wrap(tal_t** args, int64_t n); // `x!y`

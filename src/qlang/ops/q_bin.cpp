@@ -66,36 +66,63 @@ bool probe_list(tal_t* x, const int64_t* rows, int64_t n, tal_t* y, side which, 
     return fine;
 }
 
+// For each of m probes, how many of n places come before it: `before(place, probe)` holds for those, and for none behind
+// them. All probes take the same steps, and none waits for what another one reads.
+template <class Before>
+void count_before(int64_t n, int64_t m, int64_t* count, Before&& before) {
+    std::fill_n(count, m, 0);
+    for (int64_t half; n > 1; n -= half) {
+        half = n / 2;
+        for (int64_t k = 0; k < m; ++k) count[k] += before(count[k] + half - 1, k) ? half : 0;
+    }
+    for (int64_t k = 0; k < m && n; ++k) count[k] += before(count[k], k);
+}
+
+// Whether an item stands before the probe, or where `equal` with it. No NaN does.
+template <class T>
+bool stands_before(const typename T::item& there, const typename T::item& probe, bool equal) {
+    if constexpr (T::cls == type_class::symbol) {
+        const int order = there == probe ? 0 : tal_sym_text(int64_t(there)).compare(tal_sym_text(int64_t(probe)));
+        return order < int(equal);
+    } else if constexpr (T::cls == type_class::guid) {
+        return memcmp(&there, &probe, sizeof there) < int(equal);
+    } else {
+        return equal ? there <= probe : there < probe;
+    }
+}
+
 // Vectors of one type, without making atoms.
 ref search_vector(tal_t* x, tal_t* y, side which) {
     return with_items(x, [&]<class T>(type_tag<T>) {
         using item = typename T::item;
         const item* first = tal_data<item>(x);
-        int64_t n = x->len;
-        auto position = [&](const item& probe) {
-            int64_t at = search(n, which, [&](int64_t i) {
-                const item& there = first[i];
-                if constexpr (T::cls == type_class::symbol) {
-                    if (there == probe) return 0;
-                    return tal_sym_text(int64_t(there)).compare(tal_sym_text(int64_t(probe)));
-                } else if constexpr (T::cls == type_class::guid) {
-                    return memcmp(&there, &probe, sizeof there);
-                } else if constexpr (T::is_float) {
-                    if (there != there || probe != probe) return (probe != probe) - (there != there);
-                    return (there > probe) - (there < probe);
-                } else {
-                    return (there > probe) - (there < probe);
-                }
-            });
-            return which == side::first_from ? std::min(at, n - 1) : at;
+        const int64_t n = x->len;
+        const bool up_to = which == side::last_up_to;
+        int64_t nulls = 0; // they are the lowest, but a NaN has no order
+        if constexpr (T::is_float) count_before(n, 1, &nulls, [&](int64_t i, int64_t) { return first[i] != first[i]; });
+        const auto find = [=](const item* probe, int64_t m, int64_t* out) {
+            const item* numbers = first + nulls;
+            count_before(n - nulls, m, out,
+                         [=](int64_t i, int64_t k) { return stands_before<T>(numbers[i], probe[k], up_to); });
+            for (int64_t k = 0; k < m; ++k) {
+                const bool is_null = nulls && T::is_null(probe[k]);
+                const int64_t before = is_null && !up_to ? 0 : nulls + out[k];
+                out[k] = up_to ? before - 1 : std::min(before, n - 1);
+            }
         };
-        if (tal_is_atom(y)) return tal_i64(position(atom_item<T>(y)));
+        if (tal_is_atom(y)) {
+            const item probe = atom_item<T>(y);
+            int64_t at;
+            find(&probe, 1, &at);
+            return tal_i64(at);
+        }
         ref answer = tal_vec_of_len(TAL_I64, y->len);
         if (answer.failed()) return answer;
         const item* probe = tal_data<item>(y);
         int64_t* out = tal_data<int64_t>(answer);
         bool done = parallel_range(y->len, [&](uint32_t, int64_t start, int64_t end) {
-            for (int64_t i = start; i < end; ++i) out[i] = position(probe[i]);
+            constexpr int64_t together = 16;
+            for (int64_t i = start; i < end; i += together) find(probe + i, std::min(together, end - i), out + i);
         });
         return done ? std::move(answer) : tal_error("cancel", nullptr);
     });

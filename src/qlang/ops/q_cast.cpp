@@ -142,7 +142,8 @@ bool is_item_wise(const tal_t* x) {
 
 } // namespace
 
-int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity) {
+// The type that a designator means (`long, "j", 7h), 0 for none. `parse`: it wants text ("J", -7h).
+static int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity) {
     *parse = false;
     if (identity) *identity = false;
     if (x->type == -TAL_I16) {
@@ -199,10 +200,10 @@ ref q_dollar_tok(int8_t type, tal_t* y) {
         return each_item(y, [&](tal_t* item) { return item ? q_dollar_tok(type, item) : q_err(Q_ERR_TYPE); });
     }
     std::string_view text;
-    return q_text_of(y, &text, true) ? q_tok(type, text) : q_err(Q_ERR_TYPE);
+    return q_text_of(y, &text, Q_TEXT_SYMBOLS) ? q_tok(type, text) : q_err(Q_ERR_TYPE);
 }
 
-ref q_dollar_pad(int64_t width, tal_t* y) {
+static ref q_dollar_pad(int64_t width, tal_t* y) {
     if (y->type == TAL_STR) {
         return q_str_map(y, [width](tal_t* text) { return q_dollar_pad(width, text); });
     }
@@ -216,7 +217,7 @@ ref q_dollar_pad(int64_t width, tal_t* y) {
         return padded.done_as_list();
     }
     std::string_view text;
-    if (!q_text_of(y, &text, true)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(y, &text, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     if (width == INT64_MIN) return q_err(Q_ERR_LIMIT);
     uint64_t size = uint64_t(width < 0 ? -width : width), kept = std::min<uint64_t>(size, text.size());
     ref out = tal_vec_of_len(TAL_CHARV, int64_t(size));

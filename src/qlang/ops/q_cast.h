@@ -9,9 +9,5 @@ inline bool q_cast_on_store(int to, int from) {
     return (to == TAL_I64 && from == TAL_I32) || (to == TAL_I32 && from == TAL_I64);
 }
 ref q_dollar_tok(int8_t type, tal_t* text);
-ref q_dollar_pad(int64_t width, tal_t* text);
-
-// The type that a designator means (`long, "j", 7h), 0 for none. `parse`: it wants text ("J", -7h).
-int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity = nullptr);
 
 ref q_dollar(tal_t* x, tal_t* y); // `x$y`

@@ -59,8 +59,7 @@ const algorithm algorithms[] = {
 
 ref hash_one(const algorithm& how, uint64_t seed, const tal_t* x) {
     std::string_view bytes;
-    if (x->type == -TAL_SYM) bytes = tal_sym_text(x->i64);
-    else if (!q_str_view(x, &bytes, Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(x, &bytes, Q_TEXT_SYMBOLS | Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
     if (how.short_input && bytes.size() > INT32_MAX) return q_err(Q_ERR_LIMIT);
     const digest made = how.run(bytes, seed);
     return how.bytes == 16 ? tal_vec_from_raw(TAL_U8, made.half, 16) : tal_i64(int64_t(made.half[0]));
@@ -89,7 +88,7 @@ ref hash_fn(tal_t** args, int64_t n) {
     if (n != 3) return q_err(Q_ERR_RANK);
     std::string_view name;
     int64_t seed;
-    if (!q_text_of(args[0], &name, true) || !q_type_strict_i64(args[1], &seed)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(args[0], &name, Q_TEXT_SYMBOLS) || !q_type_strict_i64(args[1], &seed)) return q_err(Q_ERR_TYPE);
     for (const algorithm& how : algorithms) {
         if (how.name != name) continue;
         if (how.short_seed && uint64_t(seed) > UINT32_MAX) return q_err(Q_ERR_DOMAIN);

@@ -148,19 +148,20 @@ template <ref (*F)(const re2::RE2&, std::string_view)>
 ref over_texts(tal_t** args, int64_t n) {
     if (n != 2) return q_err(Q_ERR_RANK);
     std::string_view pattern;
-    if (!q_text_of(args[1], &pattern, true)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(args[1], &pattern, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     const re2::RE2* program = compile(pattern);
     if (!program) return q_err(Q_ERR_REGEX);
     const bool many = args[0]->type == TAL_STR;
     return q_str_subject_map(args[0], 0, [&](tal_t* item) {
         std::string_view text;
-        return q_text_of(item, &text, true) ? F(many ? of_this_thread(*program) : *program, text) : q_err(Q_ERR_TYPE);
+        return q_text_of(item, &text, Q_TEXT_SYMBOLS) ? F(many ? of_this_thread(*program) : *program, text)
+                                                      : q_err(Q_ERR_TYPE);
     });
 }
 
 ref test(tal_t* subject, tal_t* pattern_text, bool whole) {
     std::string_view pattern;
-    if (!q_text_of(pattern_text, &pattern, true)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(pattern_text, &pattern, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     const compiled* known = find_compiled(pattern);
     if (!known) return q_err(Q_ERR_REGEX);
     const auto anchor = whole ? re2::RE2::ANCHOR_BOTH : re2::RE2::UNANCHORED;
@@ -184,10 +185,10 @@ ref replace_fn(tal_t** args, int64_t n) {
     bool all;
     if (failure problem = q_truth_err(args[3], &all)) return problem;
     std::string_view pattern, rewrite;
-    if (!q_text_of(args[1], &pattern, true)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(args[1], &pattern, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     const re2::RE2* program = compile(pattern);
     if (!program) return q_err(Q_ERR_REGEX);
-    if (args[0]->type == TAL_STR && q_text_of(args[2], &rewrite, true)) {
+    if (args[0]->type == TAL_STR && q_text_of(args[2], &rewrite, Q_TEXT_SYMBOLS)) {
         std::string why;
         if (!program->CheckRewriteString(piece_of(rewrite), &why)) return q_err(Q_ERR_REGEX);
         const texts from(args[0]);
@@ -202,7 +203,8 @@ ref replace_fn(tal_t** args, int64_t n) {
     }
     return q_str_subject_map(args[0], 0, [&](tal_t* item) {
         std::string_view text;
-        if (!q_text_of(item, &text, true) || !q_text_of(args[2], &rewrite, true)) return q_err(Q_ERR_TYPE);
+        if (!q_text_of(item, &text, Q_TEXT_SYMBOLS) || !q_text_of(args[2], &rewrite, Q_TEXT_SYMBOLS))
+            return q_err(Q_ERR_TYPE);
         std::string out(text), why;
         if (!program->CheckRewriteString(piece_of(rewrite), &why)) return q_err(Q_ERR_REGEX);
         if (all) re2::RE2::GlobalReplace(&out, *program, piece_of(rewrite));
@@ -215,7 +217,8 @@ ref escape_fn(tal_t** args, int64_t n) {
     if (n != 1) return q_err(Q_ERR_RANK);
     return q_str_subject_map(args[0], 0, [](tal_t* item) {
         std::string_view text;
-        return q_text_of(item, &text, true) ? tal_charv(re2::RE2::QuoteMeta(piece_of(text))) : q_err(Q_ERR_TYPE);
+        return q_text_of(item, &text, Q_TEXT_SYMBOLS) ? tal_charv(re2::RE2::QuoteMeta(piece_of(text)))
+                                                      : q_err(Q_ERR_TYPE);
     });
 }
 

@@ -50,7 +50,7 @@ int64_t integer_of(const tal_t* x) {
 // Text as it is, everything else as q writes it.
 std::string text_of(tal_t* x) {
     std::string_view text;
-    if (q_text_of(x, &text, true)) return std::string(text);
+    if (q_text_of(x, &text, Q_TEXT_SYMBOLS)) return std::string(text);
     ref shown = q_fmt_repr_charv(x);
     return shown.failed() ? std::string() : std::string(chars_of(shown));
 }

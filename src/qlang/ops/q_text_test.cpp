@@ -52,7 +52,7 @@ std::optional<ref> test_texts(tal_t* x, const text_test& test) {
     const bool whole = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
         for (int64_t i = start; i < end && only_texts.load(std::memory_order_relaxed); ++i) {
             std::string_view text;
-            if (q_text_of(tal_items(x)[i], &text, true)) tal_data<uint8_t>(out)[i] = test(text);
+            if (q_text_of(tal_items(x)[i], &text, Q_TEXT_SYMBOLS)) tal_data<uint8_t>(out)[i] = test(text);
             else only_texts.store(false, std::memory_order_relaxed);
         }
     });
@@ -71,7 +71,7 @@ ref q_str_test(tal_t* x, bool nested, const text_test& test) {
     }
     return q_str_subject_map(x, TAL_B8, [&](tal_t* item) {
         std::string_view text;
-        if (q_text_of(item, &text, true)) return tal_bool(test(text));
+        if (q_text_of(item, &text, Q_TEXT_SYMBOLS)) return tal_bool(test(text));
         return nested && item != x ? q_str_test(item, nested, test) : q_err(Q_ERR_TYPE);
     });
 }

@@ -84,7 +84,9 @@ bool alike(const tal_t* a, const tal_t* b) {
 // The items of `own`, replaced by those of `other` where there is such a row.
 ref take_over(tal_t* own, tal_t* other, const ref& rows) {
     int64_t n = rows->len, m = q_count(other);
-    ref coerced = own->type == TAL_ENUM ? q_enum_coerce(own, other) : share(other);
+    ref coerced = own->type == TAL_ENUM  ? q_enum_coerce(own, other)
+                  : own->type == TAL_SYM ? q_enum_plain(other)
+                                         : share(other);
     if (coerced.failed()) return coerced;
     if (alike(own, coerced)) {
         ref out = tal_vec_like(own, n);

@@ -100,7 +100,8 @@ bool complete(tal_t** args, int64_t n) {
 
 } // namespace
 
-ref q_apply_list(tal_t* f, tal_t* list) {
+// `f . args`
+static ref q_apply_list(tal_t* f, tal_t* list) {
     if (!is_collection(list) && list->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
     int64_t n = q_count(list);
     if (n < 1 || n > max_dot_args) return q_err(Q_ERR_RANK);

@@ -344,6 +344,7 @@ private:
         int step = expression::refused;
         if (is_column(tree, scope->source)) {
             column = *scope->source.column(tree->i64);
+            if (scope->scan()) program->column(column); // read together with those of the conditions
         } else {
             if (scope->source.rows < q_few_rows) return false;
             step = q_add_step(*program, tree, *scope);
@@ -460,6 +461,7 @@ std::optional<ref> q_total(tal_t* phrase, q_scope& scope) {
     const row_set& rows = scan ? everything : scope.rows();
     if (!rows.count()) return std::nullopt;
     if (failure problem = aggregates.run(nullptr, 0, rows, nullptr, &value, nullptr, scan)) return problem;
+    if (scan) scope.rows(); // all of them were tested: the next phrase finds the marks
     if (!value[0] || value[0].failed()) return value[0] ? std::optional(std::move(value[0])) : std::nullopt;
     if (!value[0]->len) return std::nullopt; // no row was left
     return q_item(value[0], 0);

@@ -296,18 +296,13 @@ ref choose(tal_t* flags, tal_t* x, tal_t* y) {
     for (tal_t* side : {x, y}) {
         if (q_iterates(side) && q_count(side) != flags->len) return q_err(Q_ERR_LENGTH);
     }
-    const uint8_t* flag = tal_data<uint8_t>(flags);
-    if (is_collection(x) && x->type == y->type && x->type != TAL_LIST && x->type <= TAL_TIME &&
-        tal_width(x) == tal_width(y)) {
-        ref out = tal_vec_like(x, flags->len);
-        if (out.failed()) return out;
-        with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
-            Item *a = tal_data<Item>(x), *b = tal_data<Item>(y), *to = tal_data<Item>(out);
-            for (int64_t i = 0; i < flags->len; ++i) to[i] = flag[i] ? a[i] : b[i];
-        });
-        tal_vec_mark_nulls(out);
-        return out;
+    if (const int type = std::abs(x->type); type == std::abs(y->type) && type && type <= TAL_TIME) {
+        expression e;
+        const auto side = [&](tal_t* v) { return tal_is_atom(v) ? e.constant(v) : e.column(v); };
+        const int chosen = e.choose(e.column(flags), side(x), side(y));
+        if (chosen != expression::refused) return evaluate(e, chosen, row_set::all(flags->len));
     }
+    const uint8_t* flag = tal_data<uint8_t>(flags);
     q_results items(flags->len);
     for (int64_t i = 0; i < flags->len; ++i) {
         tal_t* side = flag[i] ? x : y;

@@ -177,7 +177,7 @@ bool suspends(const tal_t* error) {
     if (q_call_level::leaves_no_room() || q_depth::leaves_no_room() || q_frame_depth() > q_frame_limit - 100)
         return false;
     const bool stopped = q_err_is(error, Q_ERR_STOP) || tal_interrupted(); // whatever the engine calls it then
-    return reader && current().mode != Q_DBG_OFF && !q_dbg_trapped() && !stopped && !memory_ended(error);
+    return reader && current().mode != Q_DBG_OFF && !current().traps && !stopped && !memory_ended(error);
 }
 
 // An error is looked at once, where it first appears.
@@ -244,7 +244,6 @@ ref q_dbg_trap::caught(ref result) {
     if (result.failed() && !q_err_is(result, Q_ERR_RETURN)) q_env_ctx_set(context);
     return result;
 }
-bool q_dbg_trapped() { return current().traps > 0; }
 
 void q_dbg_set_reader(q_dbg_reader r) { reader = r; }
 int q_dbg_prompt_frames() { return prompt_frames; }

@@ -38,7 +38,6 @@ public:
 private:
     int64_t context;
 };
-bool q_dbg_trapped();
 
 // Reads a line at the debug prompt: false at the end of input. Without a reader nothing suspends.
 using q_dbg_reader = bool (*)(const std::string& prompt, std::string* line);

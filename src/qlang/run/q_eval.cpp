@@ -181,7 +181,7 @@ q_out signal(const q_node& self, tal_t** locals) {
     ref x = q_run(*self.kids[0], locals).box();
     if (x.failed()) return val(std::move(x));
     std::string_view text;
-    if (!q_text_of(x, &text, true) || x->type == -TAL_CHARV) return error(Q_ERR_STYPE);
+    if (!q_text_of(x, &text, Q_TEXT_SYMBOLS) || x->type == -TAL_CHARV) return error(Q_ERR_STYPE);
     ref payload = tal_charv(text);
     return payload.failed() ? val(std::move(payload)) : val(q_err_signal(Q_ERR_SIGNAL, payload));
 }

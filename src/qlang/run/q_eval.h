@@ -27,7 +27,6 @@ inline ref q_apply2(tal_t* f, tal_t* x, tal_t* y) {
 // The same for a function that is known to be the built-in word of a row (null: none).
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
 ref q_apply_word(std::string_view word, tal_t** args, int64_t n); // a built-in word by its name
-ref q_apply_list(tal_t* f, tal_t* args);                          // `f . args`
 ref q_apply_name(int64_t name, tal_t** args, int64_t n);          // a function by its variable's name
 
 failure q_truth_err(tal_t* x, bool* out); // why x is no condition

@@ -12,6 +12,7 @@
 #include "runtime/os.h"
 #include "runtime/term_mode.h"
 #include "runtime/term_width.h"
+#include "runtime/utf8.h"
 
 namespace {
 
@@ -49,15 +50,10 @@ int nearest(const rgb& color, int colors) {
     return best;
 }
 
-std::string utf8(uint32_t code) {
-    char text[4];
-    return {text, size_t(q_utf8_enc(code, text))};
-}
-
 // 0 for what has no cell of its own: what commands the terminal, and what goes on top of the character before it.
 int columns_of(uint32_t code) {
     if (code < 0x300) return code >= ' ' && (code < 0x7f || code >= 0xa0);
-    return tal_term_first(utf8(code)).columns;
+    return tal_term_first(tal_utf8_text(code)).columns;
 }
 
 bool has(const char* name, std::string_view part) {
@@ -186,14 +182,17 @@ void q_screen::send_styles(uint64_t front, uint64_t background) {
     unsent += 'm';
 }
 
+bool q_screen::follow_terminal() {
+    int lines, columns;
+    tal_term_size(&lines, &columns);
+    if (lines == height && columns == width) return false;
+    resize(columns, lines);
+    return resized = true;
+}
+
 void q_screen::present() {
     if (terminal) {
-        int lines, columns;
-        tal_term_size(&lines, &columns);
-        if (lines != height || columns != width) {
-            resize(columns, lines);
-            resized = true;
-        }
+        follow_terminal();
         // Somebody else may have drawn while we were stopped.
         if (tal_term_was_changed()) {
             repaint = true;
@@ -219,7 +218,7 @@ void q_screen::present() {
                 front = from->front, background = from->back;
                 send_styles(front, background);
             }
-            unsent += columns == cells ? utf8(from->code) : " ";
+            unsent += columns == cells ? tal_utf8_text(from->code) : " ";
             *to = *from;
             if (cells == 2) to[1].code = right_half;
             x = next - 1;

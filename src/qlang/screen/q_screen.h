@@ -69,6 +69,7 @@ private:
     q_screen() = default;
     void open(int width, int height);
     void resize(int width, int height);
+    bool follow_terminal(); // takes its size when that has changed
     void send_styles(uint64_t front, uint64_t back);
     void send_color(uint64_t style, bool background);
     void flush();

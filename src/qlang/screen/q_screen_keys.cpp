@@ -129,13 +129,7 @@ bool q_screen::wait(int64_t ms) {
         const int ready = poll(&input, 1, ms < 0 ? -1 : int(std::clamp<int64_t>(left, 0, INT32_MAX)));
         if (ready >= 0) return ready > 0;
         if (errno != EINTR || tal_interrupted()) return false;
-        int lines, columns;
-        tal_term_size(&lines, &columns);
-        if (lines != height || columns != width) {
-            resize(columns, lines);
-            resized = true;
-            return false;
-        }
+        if (follow_terminal()) return false;
     }
 }
 

@@ -238,10 +238,7 @@ void event_values(const std::optional<screen_event>& event, ref* out) {
     const auto number = [](const std::optional<int64_t>& x) { return x ? tal_i64(*x) : tal_typed_null(-TAL_I64); };
     std::string name = e.name;
     if (name.empty() && e.kind != screen_event::key) name = kinds[e.kind];
-    if (name.empty()) {
-        char text[4];
-        name.assign(text, size_t(q_utf8_enc(e.code, text)));
-    }
+    if (name.empty()) name = tal_utf8_text(e.code);
     out[0] = symbol(kinds[e.kind]);
     out[1] = symbol(name);
     out[2] = e.code < 128 ? tal_char(e.code ? char(e.code) : ' ') : tal_i64(e.code);

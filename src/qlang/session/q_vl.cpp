@@ -82,7 +82,7 @@ constexpr struct {
 
 ref load_natives(tal_t* x) {
     std::string_view name;
-    if (!q_text_of(x, &name, true)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(x, &name, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     for (const auto& set : native_sets) {
         if (set.name != name) continue;
         if (!set.bind) return q_err(Q_ERR_NYI);
@@ -140,7 +140,7 @@ std::string file_of(std::string_view name) {
 // The text of a library's script, as it would be run.
 ref script_fn(tal_t* x) {
     std::string_view name;
-    if (!q_text_of(x, &name, true)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(x, &name, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     const std::string file = file_of(name);
     std::string text;
     if (!file.empty() && tal_file_read(file.c_str(), text) == TAL_OK) return tal_charv(text);

@@ -180,9 +180,19 @@ void put_strings(text_out& out, const tal_t* v) {
     }
 }
 
+void put_attribute(text_out& out, tal_t* x) {
+    if (!tal_is_vector(x) || x->type == TAL_STR) return;
+    const char letter = q_attr_letter(x);
+    if (!letter) return;
+    out.put('`');
+    out.put(letter);
+    out.put('#');
+}
+
 // What a typed vector, an atom or a function shows; false for what has a layout of its own.
 bool put_plain(text_out& out, tal_t* x) {
     if (!x) return true;
+    put_attribute(out, x);
     if (tal_is_null(x)) return out.put("::"), true;
     if (tal_is_error(x)) return true;
     if (x->type == TAL_ENUM || x->type == -TAL_ENUM) return put_enum(out, x), true;
@@ -203,15 +213,6 @@ bool put_plain(text_out& out, tal_t* x) {
         out.put("$()");
     }
     return true;
-}
-
-void put_attribute(text_out& out, tal_t* x) {
-    if (!tal_is_vector(x) || x->type == TAL_STR) return;
-    const char letter = q_attr_letter(x);
-    if (!letter) return;
-    out.put('`');
-    out.put(letter);
-    out.put('#');
 }
 
 void put_list(text_out& out, tal_t* list) {
@@ -320,7 +321,6 @@ bool q_fmt_shows_nothing(const tal_t* x) {
 void q_fmt(text_out& out, tal_t* x) {
     const q_depth nesting;
     if (nesting.exceeded()) return out.put("..");
-    if (x) put_attribute(out, x);
     if (put_plain(out, x)) return;
     switch (x->type) {
     case TAL_LIST: return put_list(out, x);
@@ -334,70 +334,66 @@ void q_fmt(text_out& out, tal_t* x) {
     }
 }
 
+namespace {
+
+// `(a;b)`, and `,a` for a single one.
+template <class F>
+void put_in_line(text_out& out, int64_t n, F&& put) {
+    out.put(n == 1 ? ',' : '(');
+    for (int64_t i = 0; i < n && !out.line_done(); ++i) {
+        if (i) out.put(';');
+        put(i);
+    }
+    if (n != 1) out.put(')');
+}
+
+void repr_table(text_out& out, const tal_t* table) {
+    const int64_t n = tal_table_ncols(table);
+    out.put(n == 1 ? "+(," : "+");
+    for (int64_t i = 0; i < n; ++i) {
+        out.put('`');
+        out.put(tal_sym_text(tal_table_col_name(table, i)));
+    }
+    out.put(n == 1 ? ")!" : n ? "!" : "`!");
+    put_in_line(out, n, [&](int64_t i) { q_fmt_repr(out, tal_table_get_col_idx(table, i)); });
+}
+
+void repr_dict(text_out& out, tal_t* dict) {
+    const ref key_side = q_list_collapse(share(tal_dict_keys(dict))),
+              value_side = q_list_collapse(share(tal_dict_vals(dict)));
+    text_out keys;
+    q_fmt_repr(keys, key_side);
+    const std::string text = keys.finish();
+    const bool group = text.starts_with('+') || text.starts_with(',') || text.find('$') != text.npos;
+    if (q_provider_carrier_is(dict)) out.put('+');
+    if (group) out.put('(');
+    out.put(text);
+    out.put(group ? ")!" : "!");
+    q_fmt_repr(out, value_side);
+}
+
+} // namespace
+
 void q_fmt_repr(text_out& out, tal_t* x) {
     const q_depth nesting;
     if (nesting.exceeded()) return out.put("..");
-    if (x) put_attribute(out, x);
     if (put_plain(out, x)) return;
     switch (x->type) {
-    case TAL_TABLE: {
-        const int64_t n = tal_table_ncols(x);
-        out.put("+");
-        if (n == 1) out.put("(");
-        for (int64_t i = 0; i < n; ++i) {
-            if (n == 1) out.put(',');
-            out.put('`');
-            out.put(tal_sym_text(tal_table_col_name(x, i)));
-        }
-        out.put(n == 1 ? ")!" : n ? "!" : "`!");
-        if (n == 1) out.put(',');
-        else out.put('(');
-        for (int64_t i = 0; i < n && !out.done(); ++i) {
-            if (i) out.put(';');
-            q_fmt_repr(out, tal_table_get_col_idx(x, i));
-        }
-        if (n != 1) out.put(')');
-        return;
-    }
-    case TAL_DICT: {
-        const ref key_side = q_list_collapse(share(tal_dict_keys(x))),
-                  value_side = q_list_collapse(share(tal_dict_vals(x)));
-        text_out keys;
-        q_fmt_repr(keys, key_side);
-        const std::string text = keys.finish();
-        const bool group = text.starts_with('+') || text.starts_with(',') || text.find('$') != text.npos;
-        if (q_provider_carrier_is(x)) out.put('+');
-        if (group) out.put('(');
-        out.put(text);
-        if (group) out.put(')');
-        out.put('!');
-        return q_fmt_repr(out, value_side);
-    }
+    case TAL_TABLE: return repr_table(out, x);
+    case TAL_DICT: return repr_dict(out, x);
     case TAL_LIST: {
-        const int64_t n = x->len;
         tal_t** item = tal_items(x);
-        if (n == 0 || (n == 1 && item[0] == q_registry_list_value())) return out.put("()");
-        if (n == 1) out.put(',');
-        else out.put('(');
-        for (int64_t i = 0; i < n && !out.line_done(); ++i) {
-            if (i) out.put(';');
+        if (x->len == 1 && item[0] == q_registry_list_value()) return out.put("()");
+        return put_in_line(out, x->len, [&](int64_t i) {
             if (item[i] && !q_is_hole(item[i])) q_fmt_repr(out, item[i]);
-        }
-        if (n > 1) out.put(')');
-        return;
+        });
     }
-    case TAL_STR: {
-        if (x->len == 0) return out.put("()");
-        out.put(x->len > 1 ? '(' : ',');
-        for (int64_t i = 0; i < x->len && !out.line_done(); ++i) {
+    case TAL_STR:
+        return put_in_line(out, x->len, [&](int64_t i) {
             const std::string_view s = tal_str_view(x, i);
-            if (i) out.put(';');
             if (s.size() == 1) out.put(',');
             q_fmt_quoted(out, s);
-        }
-        if (x->len > 1) out.put(')');
-        return;
-    }
+        });
     default: q_fmt(out, x);
     }
 }

@@ -100,16 +100,14 @@ ref q_node_of(ref head, ref items, tal_t* filler) {
     return out;
 }
 
-ref q_name_tree(int64_t name) { return tal_sym(name); }
-
 ref q_embed(int64_t name, int valence) {
     if (name == q_sym_double_colon) return tal_null();
     if (const q_op_row* row = q_marker_row(name)) {
         tal_t* fn = q_registry_row_value(row, 1); // `#:` is the one-argument form
-        return fn ? share(fn) : q_name_tree(name);
+        return fn ? share(fn) : tal_sym(name);
     }
     tal_t* fn = name == q_sym_colon ? nullptr : q_registry_lookup(name, valence);
-    return fn ? share(fn) : q_name_tree(name);
+    return fn ? share(fn) : tal_sym(name);
 }
 ref q_embed(q_expr verb, int valence) { return verb.tree ? std::move(verb.tree) : q_embed(verb.sym, valence); }
 
@@ -126,7 +124,7 @@ failure q_parser::statements(collector& out) {
     for (;;) {
         q_expr e = expression();
         if (e.failed()) return std::move(e.tree);
-        out.add(e.kind == q_expr::NONE ? ref() : e.sym >= 0 ? q_name_tree(e.sym) : std::move(e.tree));
+        out.add(e.take());
         if (at->kind != Q_TOK_SEMI) return {};
         if (out.size() == max_statements) return q_err(Q_ERR_PARSE);
         ++at;
@@ -144,8 +142,7 @@ q_expr q_parser::expression(q_place phrase) {
         if (level.too_deep()) return q_expr::error(Q_ERR_LIMIT);
         q_expr value = expression(phrase);
         if (value.failed()) return value;
-        return q_expr::noun(
-            char_node(returns ? ':' : '\'', value.sym >= 0 ? q_name_tree(value.sym) : std::move(value.tree)));
+        return q_expr::noun(char_node(returns ? ':' : '\'', value.take()));
     }
     if (at->kind == Q_TOK_NAME && q_is_query_word(text.substr(at->start, at->len))) return query();
     if (at->kind == Q_TOK_VERB) {
@@ -209,10 +206,10 @@ q_expr q_parser::dyadic(q_expr left, q_expr verb, q_place phrase) {
     if (missing) {
         if (verb.sym == q_sym_double_colon) verb.sym = q_glyph_sym('@');
         right.tree = ref(&q_hole_obj);
-    } else if (right.sym >= 0) {
-        right.tree = q_name_tree(right.sym);
+    } else {
+        right.tree = right.take();
     }
-    ref head = verb.sym >= 0 && q_marker_row(verb.sym) ? q_name_tree(verb.sym) : q_embed(std::move(verb), 2);
+    ref head = verb.sym >= 0 && q_marker_row(verb.sym) ? tal_sym(verb.sym) : q_embed(std::move(verb), 2);
     const bool builtin = q_is_builtin(head);
     ref node = tal_list_of(head, left.tree, right.tree);
     if (right.open) mark(node, Q_NODE_OPEN);
@@ -230,15 +227,14 @@ q_expr q_parser::prefix(q_expr verb, q_expr argument) {
         if (q_is_name(operand) || q_is_builtin(operand) || (operand && operand->type == TAL_QFN))
             return q_expr::error(Q_ERR_PARSE);
     }
-    ref head = q_embed(std::move(verb), 1),
-        value = argument.sym >= 0 ? q_name_tree(argument.sym) : or_null(std::move(argument.tree));
+    ref head = q_embed(std::move(verb), 1), value = or_null(argument.take());
     ref node = tal_list_of(head, value);
     if (argument.open) mark(node, Q_NODE_OPEN);
     return q_expr::noun(std::move(node), argument.open);
 }
 
 q_expr q_parser::juxtaposition(q_expr left, q_expr argument) {
-    ref value = argument.sym >= 0 ? q_name_tree(argument.sym) : or_null(std::move(argument.tree));
+    ref value = or_null(argument.take());
     if ((left.tree->type == TAL_BINARY || left.tree->type == TAL_VARY) && argument.kind == q_expr::NOUN &&
         !q_is_builtin(value)) {
         // A verb in parentheses before one argument means its form for one.
@@ -292,7 +288,7 @@ q_expr q_parser::plain_term(q_place phrase) {
         if (q_is_query_word(word)) return query();
         if (implicit && t.len == 1 && word[0] >= 'x' && word[0] <= 'z') *implicit |= uint8_t(1 << (word[0] - 'x'));
         ++at;
-        return q_expr::noun(q_name_tree(t.sym));
+        return q_expr::noun(tal_sym(t.sym));
     }
     case Q_TOK_NOUN: {
         ref value(std::exchange(t.value, nullptr));
@@ -483,7 +479,7 @@ ref parse_text(std::string_view text) {
 
 // A keyword or handler applied to text.
 ref intake_tree(std::string_view name, ref payload) {
-    ref head = q_name_tree(tal_sym_intern(name));
+    ref head = tal_sym(tal_sym_intern(name));
     return tal_list_of(head, payload);
 }
 
@@ -538,9 +534,7 @@ bool q_parse_is_assign(const tal_t* tree) {
     const bool assigns = tal_is_null(item[0]) || q_is_assign_head(item[0]) ||
                          (item[0] && item[0]->type == -TAL_SYM && q_marker_row(item[0]->i64));
     if (!assigns || tree->len != 3 || q_is_hole(item[2])) return false;
-    const tal_t* target = item[1];
-    return q_is_name(target) ||
-           (target && target->type == TAL_LIST && target->len > 1 && q_is_name(tal_items(target)[0]));
+    return is_assignable(item[1]);
 }
 
 void q_ast_fill_empty_stmts(tal_t* tree) {

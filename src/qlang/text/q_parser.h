@@ -15,6 +15,7 @@ struct q_expr {
     ref tree;
 
     bool failed() const { return kind == FAILED; }
+    ref take() { return sym >= 0 ? tal_sym(sym) : std::move(tree); } // as a value; absent when there is nothing
     static q_expr noun(ref tree, bool open = false) {
         const kind_t kind = tree.failed() ? FAILED : NOUN;
         return {kind, open, -1, std::move(tree)};
@@ -89,7 +90,6 @@ ref q_embed(q_expr verb, int valence);
 ref bang_tree(ref x, ref y); // x!y
 
 // A name as it stands in a tree, and whether a tree is one.
-ref q_name_tree(int64_t name);
 inline bool q_is_name(const tal_t* x) { return x && x->type == -TAL_SYM && !(x->attrs & Q_SYM_LITERAL); }
 // (`:`; name; value): a named column.
 bool binding_node(const tal_t* tree, int64_t* name, tal_t** value);

@@ -224,7 +224,7 @@ failure q_parser::phrases(q_place phrase, ref* out) {
             if (list.size()) return q_err(Q_ERR_PARSE);
             break;
         }
-        list.add(e.sym >= 0 ? q_name_tree(e.sym) : std::move(e.tree));
+        list.add(e.take());
     } while (is_verb(',') && ++at);
     if (list.size() > size_t(max_phrases)) return q_err(Q_ERR_LIMIT);
     *out = list.list();
@@ -236,7 +236,7 @@ failure q_parser::sort_column(ref* sort) {
     const int64_t grade = at->sym;
     if (!is_verb('<') && !is_verb('>')) return q_err(Q_ERR_PARSE);
     if ((++at)->kind != Q_TOK_NAME) return q_err(Q_ERR_PARSE);
-    ref fn = q_embed(grade, 1), name = q_name_tree(at++->sym), pair = tal_list_of(fn, name);
+    ref fn = q_embed(grade, 1), name = tal_sym(at++->sym), pair = tal_list_of(fn, name);
     *sort = tal_list_of(pair);
     if (sort->failed()) return std::move(*sort);
     return {};
@@ -253,7 +253,7 @@ failure q_parser::limit_and_sort(ref* limit, ref* sort) {
         q_expr e = expression();
         if (e.failed()) return std::move(e.tree);
         if (e.kind == q_expr::NONE) return q_err(Q_ERR_PARSE);
-        *limit = e.sym >= 0 ? q_name_tree(e.sym) : std::move(e.tree);
+        *limit = e.take();
         if (take(Q_TOK_SEMI)) {
             if (failure error = sort_column(sort)) return error;
         }
@@ -293,7 +293,7 @@ q_expr q_parser::query() {
     }
     if (table.failed()) return table;
     if (table.kind == q_expr::NONE) return q_expr::error(Q_ERR_PARSE);
-    if (table.sym >= 0) table.tree = q_name_tree(table.sym);
+    table.tree = table.take();
     if (is_name("where")) {
         ++at;
         if (failure error = phrases(Q_WHERE, &where)) return q_expr::noun(std::move(error));
@@ -333,13 +333,13 @@ ref text_capture(ref sql, uint8_t* implicit) {
     }
     if (names.empty()) return sql;
     ref keys = symbols(names), values = tal_list_new(int64_t(names.size()));
-    for (int64_t name : names) values = tal_list_push(std::move(values), q_name_tree(name));
+    for (int64_t name : names) values = tal_list_push(std::move(values), tal_sym(name));
     if (values.failed()) return values;
     ref list = share(q_registry_list_value());
     if (names.size() == 1) {
-        ref enlist = q_name_tree(tal_sym_intern("enlist")), name = q_name_tree(names[0]);
+        ref enlist = tal_sym(tal_sym_intern("enlist")), name = tal_sym(names[0]);
         values = tal_list_of(enlist, name);
-        ref again = q_name_tree(tal_sym_intern("enlist"));
+        ref again = tal_sym(tal_sym_intern("enlist"));
         keys = tal_list_of(again, keys);
     } else {
         keys = tal_list_of(keys);

@@ -19,9 +19,14 @@ ref row_atom(const q_op_row* row) { return row ? tal_i64(int64_t(row)) : ref(); 
 
 // Carriers are built slot by slot; a slot may stay absent, a failed part is the answer.
 ref carrier_of(q_carrier_kind kind, std::initializer_list<ref*> parts, int64_t slots) {
-    ref carrier = car_new(kind, slots);
-    if (carrier.failed()) return carrier;
+    ref carrier(tal_alloc(uint64_t(slots) * sizeof(tal_t*)));
+    if (!carrier) return tal_oom();
+    carrier->type = TAL_QFN;
+    carrier->bytes[0] = kind;
+    carrier->bytes[2] = tal_eval_get_restricted();
+    carrier->len = slots;
     tal_t** slot = tal_data<tal_t*>(carrier);
+    std::fill_n(slot, slots, nullptr);
     for (ref* part : parts) {
         if (part->failed()) return std::move(*part);
         *slot++ = part->detach();
@@ -53,17 +58,6 @@ void name_inner(tal_t* node, std::string& name) {
 }
 
 } // namespace
-
-ref car_new(q_carrier_kind kind, int64_t slots) {
-    tal_t* v = tal_alloc(uint64_t(slots) * sizeof(tal_t*));
-    if (!v) return tal_oom();
-    v->type = TAL_QFN;
-    v->bytes[0] = kind;
-    v->bytes[2] = tal_eval_get_restricted();
-    v->len = slots;
-    std::fill_n(tal_data<tal_t*>(v), slots, nullptr);
-    return ref(v);
-}
 
 bool q_holds_free_fn(const tal_t* v) {
     if (!v) return false;

@@ -54,8 +54,6 @@ inline bool q_fn_is_restricted(const tal_t* v) { return v && v->type == TAL_QFN 
 // Whether the value is, or has in it, a function that would run with all the rights of its caller.
 bool q_holds_free_fn(const tal_t* v);
 
-ref car_new(q_carrier_kind kind, int64_t slots);
-
 // What a body assigns, reads and holds: each name once, in order of appearance. Null pointers are not
 // collected. Inner lambdas are not entered.
 struct q_lambda_scan {

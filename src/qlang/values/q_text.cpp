@@ -6,35 +6,6 @@
 #include "qlang/values/q_table.h"
 #include "vec/str.h"
 
-bool q_str_view(const tal_t* x, std::string_view* out, uint8_t also) {
-    if (!x) return false;
-    if (q_text_of(x, out, also & Q_TEXT_SYMBOLS)) return true;
-    if ((also & Q_TEXT_BYTE_VECTORS) && x->type == TAL_U8) return *out = chars_of(x), true;
-    if (also == Q_TEXT_BYTES && x->type == -TAL_U8) return *out = {x->code, 1}, true;
-    return false;
-}
-
-ref q_str_in(tal_t* x) {
-    if (!x) return {};
-    std::string_view text;
-    if (x->type == TAL_CHARV || x->type == -TAL_CHARV) {
-        q_text_of(x, &text);
-        return tal_str(text);
-    }
-    if (x->type != TAL_LIST) return share(x);
-    nesting level;
-    if (level.too_deep()) return q_err(Q_ERR_STACK);
-    bool holds_text = std::any_of(tal_items(x), tal_items(x) + x->len, [](const tal_t* i) {
-        return i && (i->type == TAL_CHARV || i->type == -TAL_CHARV || i->type == TAL_LIST);
-    });
-    if (!holds_text) return share(x);
-    q_results out(x->len);
-    for (int64_t i = 0; i < x->len; ++i) {
-        if (!out.add(q_str_in(tal_items(x)[i]))) break;
-    }
-    return out.done_as_list();
-}
-
 namespace {
 
 bool holds_engine_text(const tal_t* x) {

@@ -1,5 +1,4 @@
-// Text of any kind, read without caring which: q's char vectors and chars, the engine's strings,
-// symbols. And the way between q's text and the engine's.
+// Lists of strings in the forms that the engine keeps and that q knows, and functions of each text in them.
 #pragma once
 
 #include <functional>
@@ -7,12 +6,7 @@
 
 #include "qlang/values/q_type.h"
 
-// Which values count as text besides strings and chars.
-enum q_text_kinds : uint8_t { Q_TEXT_ONLY = 0, Q_TEXT_SYMBOLS = 1, Q_TEXT_BYTE_VECTORS = 2, Q_TEXT_BYTES = 6 };
-bool q_str_view(const tal_t* x, std::string_view* out, uint8_t also = Q_TEXT_ONLY); // alive while x is
-
-ref q_str_in(tal_t* x);     // char vectors as the engine's strings, also within lists
-ref q_str_charv_out(ref x); // and back
+ref q_str_charv_out(ref x); // the engine's strings as char vectors, also within lists
 
 // Long lists of strings are kept as string vectors (ops/rows/texts.h). For those who know lists only: the value with
 // the lists in their place, however deep they lie. Nothing when it has none.

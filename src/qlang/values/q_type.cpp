@@ -176,15 +176,21 @@ bool q_type_vec_is_null(const tal_t* vec, int64_t i) {
     return tal_vec_is_null(vec, i);
 }
 
-bool q_text_of(const tal_t* x, std::string_view* out, bool symbols) {
+bool q_text_of(const tal_t* x, std::string_view* out, uint8_t also) {
     if (!x) return false;
     switch (x->type) {
     case TAL_CHARV: *out = chars_of(x); return true;
-    case -TAL_CHARV: *out = {reinterpret_cast<const char*>(&x->u8), 1}; return true;
+    case -TAL_CHARV: *out = {x->code, 1}; return true;
     case -TAL_STR: *out = string_of(x); return true;
     case -TAL_SYM:
-        if (symbols) *out = tal_sym_text(x->i64);
-        return symbols;
+        if (also & Q_TEXT_SYMBOLS) *out = tal_sym_text(x->i64);
+        return also & Q_TEXT_SYMBOLS;
+    case TAL_U8:
+        if (also & Q_TEXT_BYTE_VECTORS) *out = chars_of(x);
+        return also & Q_TEXT_BYTE_VECTORS;
+    case -TAL_U8:
+        if (also & Q_TEXT_BYTE_ATOMS) *out = {x->code, 1};
+        return also & Q_TEXT_BYTE_ATOMS;
     default: return false;
     }
 }
@@ -204,15 +210,4 @@ ref q_type_unmounted(ref x) {
     if (!q_type_is_mounted(x)) return x;
     ref own(tal_alloc_copy(x));
     return own ? std::move(own) : tal_oom();
-}
-
-int q_utf8_enc(uint32_t c, char out[4]) {
-    if (c < 0x80) {
-        out[0] = char(c);
-        return 1;
-    }
-    const int n = c < 0x800 ? 2 : c < 0x10000 ? 3 : 4;
-    for (int i = n - 1; i > 0; --i, c >>= 6) out[i] = char(0x80 | (c & 0x3f));
-    out[0] = char((0xf00 >> n) | c);
-    return n;
 }

@@ -36,8 +36,15 @@ inline bool q_type_is_general(const tal_t* x) { return x && (x->type == TAL_LIST
 bool q_type_is_inf(const tal_t* atom);
 bool q_type_vec_is_null(const tal_t* vec, int64_t i); // q's view: empty symbols and blanks are nulls
 
-// Text given as a string, a char or the engine's string atom; symbols only where `symbols` is set.
-bool q_text_of(const tal_t* x, std::string_view* out, bool symbols = false);
+// Text given as a string, a char or the engine's string atom, and what else the caller counts as text.
+enum : uint8_t {
+    Q_TEXT_ONLY = 0,
+    Q_TEXT_SYMBOLS = 1,
+    Q_TEXT_BYTE_VECTORS = 2,
+    Q_TEXT_BYTE_ATOMS = 4,
+    Q_TEXT_BYTES = Q_TEXT_BYTE_VECTORS | Q_TEXT_BYTE_ATOMS,
+};
+bool q_text_of(const tal_t* x, std::string_view* out, uint8_t also = Q_TEXT_ONLY); // alive while x is
 // Where a table or dictionary is stored: the header's first byte and second word.
 enum : uint8_t { Q_STORED_NOT = 0, Q_STORED_SPLAYED = 1, Q_STORED_FLIPPED = 2, Q_STORED_PROVIDER = 3 };
 void q_type_coord_mark(tal_t* x, uint8_t kind, int64_t sym);
@@ -45,5 +52,3 @@ uint8_t q_type_coord_kind(const tal_t* x);
 int64_t q_type_coord_sym(const tal_t* x);
 bool q_type_is_mounted(const tal_t* table); // it stands for what a directory holds, and does not change by itself
 ref q_type_unmounted(ref x);                // the same as a value of its own
-
-int q_utf8_enc(uint32_t code_point, char out[4]);

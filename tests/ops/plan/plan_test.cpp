@@ -353,6 +353,25 @@ TEST(plan, groups_sorted_by_their_keys_are_sorted) {
     }
 }
 
+// A long table's rows are tested while they are grouped.
+TEST(plan, groups_what_a_filter_leaves_by_its_first_rows) {
+    constexpr int64_t rows = 700'000;
+    ref t = tal_table_new(2);
+    for (const auto& [name, count] : {std::pair("k", 50), std::pair("x", 1000)}) {
+        const ref column = tal_vec_of_len(TAL_I64, rows);
+        for (int64_t i = 0; i < rows; ++i) tal_data<int64_t>(column)[i] = i * 7919 % 10'007 % count;
+        t = tal_table_add_col(std::move(t), tal_sym_intern(name), column);
+    }
+    notes p;
+    const int k = p.column("k"), x = p.column("x");
+    for (const int64_t least : {0, 300, 990, 999, 5000}) {
+        const int left = p.filter(p.table(t), {p.compare("x", plan_op::ge, least), p.compare("k", plan_op::ne, 7)});
+        const auto sums = [&](int of) { return p.group(of, {{k}}, {{.step = x, .total = agg::sum}}); };
+        const ref alone = p.run(left);
+        EXPECT_EQ(p.answer(sums(left)), p.answer(sums(p.table(alone)))) << least;
+    }
+}
+
 // Random steps, each with the table that it answers when it runs alone.
 class random_plans {
 public:

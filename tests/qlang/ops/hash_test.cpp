@@ -1,22 +1,10 @@
 // The hash functions against values that their authors publish.
 #include <gtest/gtest.h>
 
+#include "qlang/answer.h"
 #include "qlang/ops/q_hash.h"
 #include "qlang/ops/rapidhash.h"
-#include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
-#include "qlang/show/q_fmt.h"
-
-namespace {
-
-std::string answer(const std::string& text) {
-    ref value = q_eval_text(text);
-    if (value.failed()) return "'" + std::string(q_err_text(value));
-    ref shown = q_fmt_display_charv(value, true);
-    return {tal_data<char>(shown), size_t(shown->len - 1)}; // without the line's end
-}
-
-} // namespace
 
 // The usual check of a hash function: keys of every length below 256, each with a seed of its own,
 // and the hash of all results.

@@ -2,49 +2,39 @@
 // attributes, and takes the rows when there is memory again.
 #include <gtest/gtest.h>
 
-#include "qlang/run/q_eval.h"
+#include "qlang/answer.h"
 #include "qlang/session/q_runtime.h"
-#include "qlang/show/q_fmt.h"
 
 namespace {
-
-std::string shown(const char* text) {
-    ref value = q_eval_text(text);
-    if (value.failed()) return "'" + std::string(q_err_text(value));
-    ref out = q_fmt_display_charv(value, true);
-    return std::string(chars_of(out));
-}
 
 TEST(insert, a_table_without_memory_stays_whole) {
     q_runtime_create(0, nullptr);
     // So many longs fill a block of 8 MiB: one more, and each column needs another.
-    shown("n:1048572;make:{t::([]a:`s#til n;b:n#1.5;s:`g#n#`a`b;c:n#7);k::([k:til n]v:til n;w:til n)}");
+    answer("n:1048572;make:{t::([]a:`s#til n;b:n#1.5;s:`g#n#`a`b;c:n#7);k::([k:til n]v:til n;w:til n);}");
     for (const char* rows :
          {"`t insert (n+til 10;10#1f;10#`c;til 10)", "`t upsert ([]a:n+til 10)", "t,:([]a:n+til 10;b:1f;s:`c;c:1)",
           "`k insert (n+til 10;til 10;til 10)", "`k upsert ([k:5,n+til 9]v:til 10)"}) {
         SCOPED_TRACE(rows);
         int refused = 0;
         for (uint64_t mib = 0;; mib += 16) {
-            shown("make[]");
-            std::string before = shown("(count t;count k;exec a from meta t;-2#t;k 5;sum t`a;sum t`c;sum k[;`v])");
+            answer("make[]");
+            std::string before = answer("(count t;count k;exec a from meta t;-2#t;k 5;sum t`a;sum t`c;sum k[;`v])");
             tal_heap_gc();
             tal_heap_set_limit(tal_heap_pool_bytes() + (mib << 20));
-            ref answer = q_eval_text(rows);
-            bool failed = answer.failed();
-            answer = ref();
+            const bool failed = q_eval_text(rows).failed();
             tal_heap_set_limit(0);
             if (!failed) break;
             ++refused;
-            ASSERT_EQ(shown("(count t;count k;exec a from meta t;-2#t;k 5;sum t`a;sum t`c;sum k[;`v])"), before);
-            ASSERT_EQ(shown("count each flip t"), shown("n+0*count each flip t"));
+            ASSERT_EQ(answer("(count t;count k;exec a from meta t;-2#t;k 5;sum t`a;sum t`c;sum k[;`v])"), before);
+            ASSERT_EQ(answer("count each flip t"), answer("n+0*count each flip t"));
         }
         EXPECT_GT(refused, 0);
     }
     // Too little memory to find out is not the answer that values repeat.
-    shown("x:til 20000000");
+    answer("x:til 20000000;");
     tal_heap_gc();
     tal_heap_set_limit(tal_heap_pool_bytes() + (200 << 20));
-    std::string unique = shown("`u#x"), grouped = shown("`g#x");
+    std::string unique = answer("`u#x"), grouped = answer("`g#x");
     tal_heap_set_limit(0);
     EXPECT_EQ(unique, "'oom");
     EXPECT_EQ(grouped, "'oom");

@@ -1,20 +1,12 @@
 // The natives that the scripts of text formatting and regular expressions stand on.
 #include <gtest/gtest.h>
 
+#include "qlang/answer.h"
 #include "qlang/ops/q_regex.h"
 #include "qlang/ops/q_strfmt.h"
-#include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
-#include "qlang/show/q_fmt.h"
 
 namespace {
-
-std::string answer(const std::string& text) {
-    ref value = q_eval_text(text);
-    if (value.failed()) return "'" + std::string(q_err_text(value));
-    ref shown = q_fmt_repr_charv(value);
-    return std::string(chars_of(shown));
-}
 
 using cases = std::initializer_list<std::pair<const char*, const char*>>;
 

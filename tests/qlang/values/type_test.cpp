@@ -74,17 +74,6 @@ TEST_F(type, infinities) {
     }
 }
 
-TEST_F(type, utf8) {
-    const struct {
-        uint32_t code;
-        const char* bytes;
-    } cases[] = {{65, "A"}, {233, "\u00e9"}, {8364, "\u20ac"}, {128512, "\U0001f600"}};
-    for (const auto& c : cases) {
-        char out[4];
-        EXPECT_EQ(std::string(out, size_t(q_utf8_enc(c.code, out))), c.bytes);
-    }
-}
-
 TEST_F(type, errors_carry_their_own_text) {
     const struct {
         const char* text;

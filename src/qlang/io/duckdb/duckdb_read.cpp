@@ -92,21 +92,17 @@ ref cut(tal_t* x, int64_t start, int64_t n) {
     return n < long_texts ? texts_as_list(copy) : std::move(copy);
 }
 
-// f(row) for each row, on any thread, as a list.
+// f(row) for each row, as a list.
 ref each_row(int64_t n, auto&& f) {
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
-    std::vector<failure> problems(size_t(n / tal_task_items + 1));
-    const bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) {
-            ref item = f(i);
-            if (item.failed()) return void(problems[size_t(start / tal_task_items)] = std::move(item));
-            tal_items(list)[i] = item.detach();
-        }
-    });
-    for (failure& why : problems)
-        if (why) return std::move(why);
-    return done ? std::move(list) : q_err(Q_ERR_STOP);
+    list->len = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        ref item = f(i);
+        if (item.failed()) return item;
+        tal_items(list)[list->len++] = item.detach();
+    }
+    return list;
 }
 
 ref dictionary(ref keys, ref values) {

@@ -11,6 +11,7 @@
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
+#include "qlang/values/q_text.h"
 #include "vec/dict.h"
 
 namespace {
@@ -124,6 +125,11 @@ private:
             if (q_enum_is(values)) c.domain = tal_sym_text(q_enum_domain(values));
             c.values = q_enum_plain(values);
             if (c.values.failed()) return refuse(c.name, "enum: the domain resolves to no symbol list");
+            // A string vector is written as it is. Nobody expects one within other values, or beside a column.
+            const bool is_plain = c.values->type == TAL_STR && rows && c.name.find(qd_companion_infix) == c.name.npos;
+            if (std::optional<ref> lists = is_plain ? std::nullopt : q_texts_as_lists(c.values))
+                c.values = std::move(*lists);
+            if (c.values.failed()) return c.values.share();
             if (!c.domain.empty() && c.values->type != TAL_SYM) c.domain.clear(); // it refers to a table's rows
             if (sql_same_name(c.name, row_index)) return refuse(c.name, "reserved for the row index");
             if (const kept_column* other = find(c.name, true))

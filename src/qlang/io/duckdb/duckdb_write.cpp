@@ -151,26 +151,32 @@ private:
         return q_text_of(x, text, true) ? cell::text : cell::other;
     }
     // Both of us keep short texts in place, with zeros behind them.
-    bool put_short_symbol(int64_t i) {
+    bool put_short_text(int64_t i) {
         constexpr uint64_t beyond_ascii = 0x8080808080808080;
-        const std::string_view text = tal_sym_text(tal_sym_at(column, first + i));
-        if (text.size() > 12) return false;
         struct [[gnu::packed]] {
             uint32_t size;
             uint64_t begin;
             uint32_t end;
         } image;
-        image.size = uint32_t(text.size());
-        std::memcpy(&image.begin, text.data(), 8);
-        std::memcpy(&image.end, text.data() + 8, 4);
+        if (column->type == TAL_STR) {
+            std::memcpy(&image, static_cast<const tal_str_t*>(tal_raw_data(column)) + first + i, 16);
+            if (image.size > 12) return false;
+        } else {
+            const std::string_view text = tal_sym_text(tal_sym_at(column, first + i));
+            if (text.size() > 12) return false;
+            image.size = uint32_t(text.size());
+            std::memcpy(&image.begin, text.data(), 8);
+            std::memcpy(&image.end, text.data() + 8, 4);
+        }
         if ((image.begin | image.end) & beyond_ascii) return false;
         std::memcpy(static_cast<uint8_t*>(data) + (row + i) * 16, &image, 16);
         return true;
     }
     failure texts() {
         std::string_view text;
+        const bool may_be_short = column->type == TAL_SYM || column->type == TAL_STR;
         for (int64_t i = 0; i < count; ++i) {
-            if (column->type == TAL_SYM && put_short_symbol(i)) continue;
+            if (may_be_short && put_short_text(i)) continue;
             const cell kind = text_at(first + i, &text);
             if (kind == cell::other) return refuse("cell is not text");
             if (kind == cell::null) {

@@ -509,9 +509,9 @@ ref enter(tal_t** args, int64_t n) {
 }
 
 template <native_fn Run, int Arity, bool TakesHandle = true>
-void bind(const char* name) {
+void bind(const char* name, uint8_t flags = 0) {
     const std::string full = std::string(".duckdb.i.") + name;
-    q_env_bind_native(full.c_str(), tal_fn_vary(name, 0, enter<Run, Arity, TakesHandle>), Arity);
+    q_env_bind_native(full.c_str(), tal_fn_vary(name, flags, enter<Run, Arity, TakesHandle>), Arity);
 }
 
 } // namespace
@@ -541,9 +541,9 @@ void q_duckdb_register() {
     bind<close_handle, 1>("close");
     bind<execute<false>, 2>("exec");
     bind<execute<true>, 2>("execx");
-    bind<store<qd_write::replace>, 3>("set");
-    bind<store<qd_write::append>, 3>("append");
-    bind<store<qd_write::upsert>, 3>("upsert");
+    bind<store<qd_write::replace>, 3>("set", TAL_FN_TEXTS);
+    bind<store<qd_write::append>, 3>("append", TAL_FN_TEXTS);
+    bind<store<qd_write::upsert>, 3>("upsert", TAL_FN_TEXTS);
     bind<with_table<q_duckdb_fetch>, 2>("get");
     bind<with_table<q_duckdb_describe>, 2>("schema");
     bind<with_table<q_duckdb_meta>, 2>("meta");

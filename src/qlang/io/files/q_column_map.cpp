@@ -66,18 +66,12 @@ char* file_of(const tal_t* v) { return reinterpret_cast<char*>(const_cast<tal_t*
 
 // ---- compressed columns ----
 
-enum : uint8_t { CLOSED, OPEN, DAMAGED };
+enum : uint8_t { CLOSED, READY, OPEN, DAMAGED }; // READY: all of it was expanded, aside
 
 struct zipped_part {
-    std::atomic<int64_t> taken = 0, expanded = 0; // blocks: by threads that are at it, and those that are ready
+    std::atomic<int64_t> expanded = 0; // blocks
     std::atomic<bool> sound = true;
     std::atomic<uint8_t> state = CLOSED;
-
-    void close() {
-        taken = expanded = 0;
-        sound = true;
-        state = CLOSED;
-    }
 };
 
 // Each part that was opened is a mapping of its own, of which the system allows some 65,000 in all. So the first columns
@@ -91,16 +85,20 @@ constexpr int64_t parts_of(int columns) { return columns < finely_cut ? 256 : 8;
 //
 //   | page of the header | data |    | as many bytes, where parts are expanded |
 //
-// The pages of a part that was expanded move to the data. What they leave behind is free for anybody.
+// The pages of parts that were expanded move to the data. What they leave behind is free for anybody. Those of the first
+// part are a mapping apart.
 struct zipped_column {
     std::atomic<char*> data = nullptr; // null while it is not in use
     char* workshop = nullptr;
     size_t bytes = 0;
     q_mapped_file file;
     q_io_zip_map zip;
-    ref ends, texts;                      // of a string vector, whose elements are expanded from these instead
-    int64_t blocks = 1;                   // in a part but the first two, which share that many
-    std::unique_ptr<zipped_part[]> parts; // numbered from 0 to last_part()
+    ref ends, texts;                            // of a string vector, whose elements are expanded from these instead
+    int64_t blocks = 1;                         // in a part but the first two, which share that many
+    std::unique_ptr<zipped_part[]> parts;       // numbered from 0 to last_part()
+    std::unique_ptr<std::atomic<bool>[]> taken; // blocks that a thread has expanded, or is at
+    std::atomic<bool> is_located = false;       // whether all blocks of the file are known
+    std::mutex moving; // held while the blocks are found, and while parts move into their places
     zipped_column* next = nullptr;
 
     int64_t last_part() const { return part_of(zip.length - 1); }
@@ -118,24 +116,6 @@ std::atomic<int> in_use;
 
 std::mutex columns_change;
 
-// The pages of the last column that was read whole and has gone. The next one of its shape is expanded there: new pages
-// would cost more than a sum. The system may take them meanwhile.
-struct empty_pages {
-    char* at = nullptr;
-    size_t bytes = 0;
-    int64_t block = 0, blocks = 0; // each part was moved there by itself, and can only move on as that
-
-    void replace(const empty_pages& next) {
-        if (at) munmap(at, bytes);
-        *this = next;
-    }
-    char* take(size_t wanted, int64_t its_block, int64_t its_blocks) {
-        return bytes == wanted && block == its_block && blocks == its_blocks ? std::exchange(*this, {}).at : nullptr;
-    }
-} left_behind; // changes under the lock
-
-bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
-
 [[noreturn]] void no_memory() {
     constexpr std::string_view message = "no memory to expand a compressed column\n";
     if (write(STDERR_FILENO, message.data(), message.size()) < 0) {
@@ -143,39 +123,106 @@ bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
     abort();
 }
 
-// Expands one more block of a part, aside; false when none is left. The last one moves the part into its place whole:
-// other threads see all of it or none.
-bool expand_block(zipped_column& c, int64_t number) {
+void* move_pages(void* from, size_t bytes, void* to) {
+    return mremap(from, bytes, bytes, MREMAP_MAYMOVE | MREMAP_FIXED, to);
+}
+
+// The pages of the last column that was read whole and has gone, but its first part. The next one as long is expanded
+// there: new pages would cost more than a sum. The system may take them meanwhile.
+struct empty_pages {
+    char* at = nullptr;
+    size_t bytes = 0;
+
+    void drop() {
+        if (at) munmap(at, bytes);
+        *this = {};
+    }
+    // Parts will be moved in any pieces, which the system grants only within one mapping. It joins those that have come
+    // back together; this move tells whether it did.
+    bool keep(char* from, size_t n) {
+        drop();
+        at = reserve_aligned(n, PROT_NONE, -uintptr_t(from) % huge_page);
+        if (at && move_pages(from, n, at) == MAP_FAILED)
+            at = nullptr; // what was reserved may be somebody else's by now
+        if (!at) return false;
+        madvise(at, n, MADV_FREE);
+        bytes = n;
+        return true;
+    }
+    bool take(char* to, size_t n) {
+        if (n != bytes) return false;
+        if (move_pages(at, n, to) == MAP_FAILED) no_memory();
+        *this = {};
+        return true;
+    }
+} left_behind; // changes under the lock
+
+bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
+
+// Expands a block, aside, unless a thread has taken it already.
+void expand_block(zipped_column& c, int64_t block) {
+    if (c.taken[block].exchange(true)) return;
+    if (block && !c.is_located) {
+        const std::lock_guard lock(c.moving);
+        if (!c.is_located) c.zip.find_blocks();
+        c.is_located = true;
+    }
+    char* to = c.workshop + block * c.zip.block;
+    const int64_t number = c.part_of(block * c.zip.block);
     zipped_part& part = c.parts[number];
-    const int64_t first = c.first_block(number), n = c.end_block(number) - first, i = part.taken++;
-    if (i >= n) return false;
-    auto* aside = reinterpret_cast<uint8_t*>(c.aside(number));
-    uint8_t* to = aside + i * c.zip.block;
-    if (!(c.ends ? make_elements(c, first + i, reinterpret_cast<tal_str_t*>(to)) : c.zip.expand(first + i, to)))
+    if (!(c.ends ? make_elements(c, block, reinterpret_cast<tal_str_t*>(to))
+                 : c.zip.expand(block, reinterpret_cast<uint8_t*>(to))))
         part.sound = false;
-    if (++part.expanded < n) return true;
-    const size_t room = c.room_of(number);
-    char* const place = c.begin(number);
-    const void* now_there = part.sound ? mremap(aside, room, room, MREMAP_MAYMOVE | MREMAP_FIXED, place)
-                                       : mmap(place, room, PROT_READ | PROT_WRITE, anonymous | MAP_FIXED, -1, 0);
-    if (now_there == MAP_FAILED) no_memory();
-    expanded_blocks += n;
-    part.state = part.sound ? OPEN : DAMAGED;
+    ++expanded_blocks;
+    if (++part.expanded < c.end_block(number) - c.first_block(number)) return;
+    part.state = READY;
     part.state.notify_all();
+}
+
+// A part that is ready goes to its place, whole: other threads see all of it or none. As each such change stops all of them
+// for a moment, its neighbours go with it. A damaged part stays closed until somebody needs it, who is told; then it reads
+// as zeros. False when another thread is at it, and this one is not `patient`.
+bool move_ready(zipped_column& c, int64_t number, bool patient) {
+    std::unique_lock lock(c.moving, std::defer_lock);
+    if (patient) lock.lock();
+    else if (!lock.try_lock()) return false;
+    if (c.parts[number].state != READY) return true;
+    const auto is_good = [&](int64_t part) { return c.parts[part].state == READY && c.parts[part].sound; };
+    const bool good = is_good(number);
+    int64_t first = number, end = number + 1;
+    while (good && first > 1 && is_good(first - 1)) --first;
+    while (good && number && end <= c.last_part() && is_good(end)) ++end;
+    const size_t room = size_t(c.begin(end - 1) - c.begin(first)) + c.room_of(end - 1);
+    char* const place = c.begin(first);
+    const void* now_there = good ? move_pages(c.aside(first), room, place)
+                                 : mmap(place, room, PROT_READ | PROT_WRITE, anonymous | MAP_FIXED, -1, 0);
+    if (now_there == MAP_FAILED) no_memory();
+    for (; first < end; ++first) {
+        c.parts[first].state = good ? OPEN : DAMAGED;
+        c.parts[first].state.notify_all();
+    }
     return true;
 }
 
-// False when it is damaged. Idle threads of the pool help. Those that work on a column together need the same part at the
-// same time, and expand the next ones while they wait.
+// False when it is damaged. Whoever has read up to here will read on, so as much again is expanded with it. Idle threads
+// of the pool help. Those that work on a column together need the same part at the same time: while they would have to
+// wait, they expand what comes next.
 bool open_part(zipped_column& c, int64_t number) {
-    constexpr int64_t ahead = 32;
+    constexpr int64_t most = 32, ahead = 128; // blocks
     std::atomic<uint8_t>& state = c.parts[number].state;
+    int64_t end = number + 1;
+    for (int64_t before = number - 1; before >= 0 && c.parts[before].state == OPEN; --before) {
+        if (end > c.last_part() || (end - number) * c.blocks >= most) break;
+        ++end;
+    }
+    const int64_t first = c.first_block(number), wanted = c.end_block(end - 1),
+                  last = std::min(wanted + ahead, int64_t(c.zip.blocks.size()));
     if (state == CLOSED && tal_pool_threads() > 1) // a dispatch without others would only forget that it was cancelled
-        parallel_each(c.end_block(number) - c.first_block(number), [&](uint32_t, int64_t) { expand_block(c, number); });
-    const int64_t end = std::min(c.last_part() + 1, number + ahead);
-    for (int64_t next = number; state == CLOSED;) {
-        while (next < end && state == CLOSED && !expand_block(c, next)) ++next;
-        if (next == end) state.wait(CLOSED);
+        parallel_each(wanted - first, [&](uint32_t, int64_t i) { expand_block(c, first + i); });
+    for (int64_t next = first; state < OPEN;) {
+        if (next >= wanted && state == READY && move_ready(c, number, next == last)) break;
+        if (next < last) expand_block(c, next++);
+        else state.wait(CLOSED);
     }
     return state == OPEN;
 }
@@ -256,7 +303,10 @@ failure found_damage() {
         for (int64_t part = sound; c->data && part <= c->last_part(); ++part) {
             if (c->parts[part].state != DAMAGED) continue;
             mmap(c->begin(part), c->room_of(part), PROT_NONE, anonymous | MAP_FIXED, -1, 0);
-            c->parts[part].close();
+            std::fill(&c->taken[c->first_block(part)], &c->taken[c->end_block(part)], false);
+            c->parts[part].expanded = 0;
+            c->parts[part].sound = true;
+            c->parts[part].state = CLOSED;
         }
     }
     return q_err(Q_ERR_CORRUPT);
@@ -266,12 +316,11 @@ void unmap(tal_t* v) {
     char* file = file_of(v);
     size_t bytes = in_pages(size_t(head_bytes(v->spare)) + size_t(v->len) * tal_type_sizes[v->type]);
     ref ends, texts; // go when the lock has
-    bool is_kept = false;
     if (v->spare & ZIPPED) {
         const std::lock_guard lock(columns_change);
         zipped_column* c = column_at(file);
         bytes = c->bytes;
-        is_kept = bytes >= huge_page;
+        bool is_kept = bytes >= huge_page;
         // Neighbours that were not opened go at once.
         for (int64_t part = 0, end; part <= c->last_part(); part = end + 1) {
             size_t closed = 0;
@@ -280,10 +329,9 @@ void unmap(tal_t* v) {
             munmap(c->aside(part), closed);
             is_kept = false;
         }
-        if (is_kept) {
-            madvise(file, bytes, MADV_FREE);
-            left_behind.replace({file, bytes, c->zip.block, c->blocks});
-        }
+        const size_t first_part = size_t(c->zip.block);
+        if (is_kept && left_behind.keep(file + first_part, bytes - first_part)) bytes = first_part;
+        mapped -= int64_t(c->bytes - bytes);
         c->data = nullptr;
         --in_use;
         c->file = {};
@@ -291,9 +339,10 @@ void unmap(tal_t* v) {
         ends = std::move(c->ends);
         texts = std::move(c->texts);
         c->parts.reset();
+        c->taken.reset();
     }
     mapped -= int64_t(page + bytes);
-    munmap(file - page, is_kept ? page : page + bytes);
+    munmap(file - page, page + bytes);
 }
 
 bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigaction* before) {
@@ -315,7 +364,7 @@ int64_t q_column_mapped_bytes() { return mapped; }
 int64_t q_column_expanded_blocks() { return expanded_blocks; }
 void q_column_collect() {
     const std::lock_guard lock(columns_change);
-    left_behind.replace({});
+    left_behind.drop();
 }
 
 std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t count) {
@@ -339,15 +388,13 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
     if (blocks > 1) blocks = (blocks * zip.block + huge_page - 1) / huge_page * huge_page / zip.block;
     char* base = reserve_aligned(page + bytes, PROT_NONE, page);
     if (!base) return nullptr;
-    char* workshop;
-    {
+    char* workshop = reserve_aligned(bytes, PROT_READ | PROT_WRITE, 0);
+    if (workshop && bytes >= huge_page) {
+        // The first part, which every column opens, takes no huge page.
+        char* const others = workshop + zip.block;
+        const size_t n = bytes - size_t(zip.block);
         const std::lock_guard lock(columns_change);
-        workshop = left_behind.take(bytes, zip.block, blocks);
-    }
-    if (!workshop) {
-        workshop = reserve_aligned(bytes, PROT_READ | PROT_WRITE, 0);
-        // The first part alone, which every column opens, takes no huge page.
-        if (workshop && bytes > huge_page) madvise(workshop + huge_page, bytes - huge_page, MADV_HUGEPAGE);
+        if (!left_behind.take(others, n)) madvise(others, n, MADV_HUGEPAGE);
     }
     const auto give_up = [&] {
         munmap(base, page + bytes);
@@ -371,6 +418,8 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         c->texts = std::move(texts);
         c->blocks = blocks;
         c->workshop = workshop;
+        c->is_located = c->ends || c->zip.blocks.size() == 1;
+        c->taken = std::make_unique<std::atomic<bool>[]>(c->zip.blocks.size());
         c->parts = std::make_unique<zipped_part[]>(size_t(c->last_part() + 1));
         c->data = base + page;
         if (fresh) {
@@ -386,7 +435,7 @@ std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, i
     q_mapped_file file;
     q_io_zip_map zip;
     if (!file.open(descriptor)) return std::nullopt;
-    if (failure problem = q_io_zip_open(descriptor, file.bytes, &zip)) return problem;
+    if (failure problem = q_io_zip_open(descriptor, file.bytes, &zip, true)) return problem;
     const int64_t n = at + count * tal_type_sizes[type];
     if (zip.length < n) return q_err(Q_ERR_CORRUPT);
     zipped_column* c = closed_pages(std::move(file), std::move(zip), {}, {});

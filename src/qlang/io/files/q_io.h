@@ -6,11 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "qlang/io/wire/q_gz.h" // byte_span
+#include "qlang/io/wire/q_bytes.h"
+#include "qlang/values/q_err.h"
 #include "runtime/file.h"
-
-inline byte_span q_bytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
-inline std::string_view q_chars(byte_span bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 
 bool q_io_is_fsym(const tal_t* x);
 // The path, without its colon, of a file symbol or a text; empty for anything else.

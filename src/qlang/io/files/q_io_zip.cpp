@@ -11,7 +11,6 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_table_folder.h"
-#include "qlang/io/wire/q_inflate.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -129,7 +128,7 @@ failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out,
         return corrupt();
     std::memcpy(&t, mapped.data() + mapped.size() - sizeof t, sizeof t);
     if (failure problem = trailer_problem(t, int64_t(mapped.size()))) return problem;
-    const byte_span payload = mapped.subspan(magic_bytes, size_t(t.payload));
+    const byte_span payload = out->payload = mapped.subspan(magic_bytes, size_t(t.payload));
     out->length = t.length;
     out->block = t.block;
     out->stored = t.algorithm == 0;
@@ -151,28 +150,37 @@ failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out,
         if (n <= 0 || uint64_t(n) > payload.size() - at) return corrupt();
         out->blocks.push_back(payload.subspan(at, size_t(n)));
         at += size_t(n);
-        if (first_only) return {};
+        if (first_only) {
+            out->blocks.resize(size_t(t.blocks));
+            return {};
+        }
     }
     if (at != payload.size()) return corrupt();
     return {};
 }
 
-bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
-    const byte_span from = blocks[size_t(i)];
-    const size_t n = size_t(size_of(i));
-    if (stored) {
-        std::memcpy(to, from.data(), n);
-        return true;
+void q_io_zip_map::find_blocks() {
+    size_t at = 8 + blocks[0].size();
+    for (size_t i = 1; i < blocks.size() && payload.size() - at >= 8; ++i) {
+        int64_t n;
+        std::memcpy(&n, payload.data() + at, sizeof n);
+        at += sizeof n;
+        if (n <= 0 || uint64_t(n) > payload.size() - at) return;
+        blocks[i] = payload.subspan(at, size_t(n));
+        at += size_t(n);
     }
-    q_inflated progress;
-    return q_inflate_zlib(from, {to, n}, &progress) && progress.produced == n && progress.consumed == from.size();
+}
+
+bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {
+    if (!stored) return q_gz_inflate_zlib(blocks[size_t(i)], {to, size_t(size_of(i))});
+    std::copy_n(blocks[0].data(), length, to);
+    return true;
 }
 
 bool q_io_zip_map::expand_head(std::span<uint8_t> to) const {
-    if (stored) return std::copy_n(blocks[0].data(), to.size(), to.data()), true;
-    q_inflated progress;
-    q_inflate_zlib(blocks[0], to, &progress);
-    return progress.produced == to.size();
+    if (!stored) return q_gz_inflate_head(blocks[0], to);
+    std::copy_n(blocks[0].data(), to.size(), to.data());
+    return true;
 }
 
 ref q_io_unzip(const tal_file& file, int64_t offset, int64_t length) {

@@ -28,9 +28,11 @@ struct q_io_zip_map {
     int64_t length = 0, block = 0; // of the data, and of each block but the last
     bool stored = false;
     std::vector<byte_span> blocks;
+    byte_span payload; // all of them, with their lengths
 
     int64_t size_of(int64_t i) const { return std::min(block, length - i * block); }
     bool expand(int64_t i, uint8_t* to) const;     // false when it is damaged. Any thread may call it
+    void find_blocks();                            // behind the first one. What is damaged stays empty
     bool expand_head(std::span<uint8_t> to) const; // as many bytes of the first one
 };
 // `first_only`: for who wants to know no more than what it holds.

@@ -7,9 +7,8 @@
 #include "qlang/run/q_eval.h"
 #include "vec/sym.h"
 
-void q_formats_start() { q_io_read_table = q_io_resource_table; }
-
-ref q_io_resource_table(tal_t* source) {
+// Of csv, tsv, json, ndjson, jsonl and parquet files.
+static ref q_io_resource_table(tal_t* source) {
     const std::string name = q_io_file_path(source);
     const std::string_view path = q_io_claim(name);
     if (path.ends_with(".csv")) return q_csv_read_table(source, 0);
@@ -21,3 +20,5 @@ ref q_io_resource_table(tal_t* source) {
     tal_t* args[] = {source, none, none};
     return q_apply_name(tal_sym_intern(".parquet.read"), args, 3);
 }
+
+void q_formats_start() { q_io_read_table = q_io_resource_table; }

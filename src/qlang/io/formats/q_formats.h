@@ -4,4 +4,3 @@
 #include "mem/ref.h"
 
 void q_formats_start();
-ref q_io_resource_table(tal_t* source); // of csv, tsv, json, ndjson, jsonl and parquet files

@@ -211,7 +211,7 @@ ref json_values(yyjson_val* const* cells, int64_t n, json_numbers numbers) {
 
 ref q_json_deserialize(tal_t* x) {
     std::string_view text;
-    if (!q_str_view(x, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(x, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
     const json_document document(text);
     return document ? json_value(document.root(), json_numbers::floats) : q_err(Q_ERR_PARSE);
 }

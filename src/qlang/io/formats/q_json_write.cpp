@@ -110,7 +110,7 @@ public:
         if (!x || x->type == -TAL_ENUM || x->type == TAL_ENUM) return fail(Q_ERR_NYI);
         if (tal_is_null(x)) return out.put("null"), true;
         std::string_view text;
-        if (q_text_of(x, &text, true)) return put_string(out, text), true;
+        if (q_text_of(x, &text, Q_TEXT_SYMBOLS)) return put_string(out, text), true;
         if (x->type < 0)
             return with_type(x->type, [&]<class T>(type_tag<T>) { return put_item<T>(out, atom_item<T>(x)), true; });
         if (x->type == TAL_TABLE) return put_table(x);
@@ -266,7 +266,7 @@ private:
     // A key is a string in JSON: where a value has another form, it is the string of that form.
     bool put_key(tal_t* key) {
         std::string_view name;
-        if (q_text_of(key, &name, true)) return put_string(out, name), true;
+        if (q_text_of(key, &name, Q_TEXT_SYMBOLS)) return put_string(out, name), true;
         writer alone;
         if (!alone.put(key)) return fail(alone.problem);
         const std::string_view text = alone.out.view();

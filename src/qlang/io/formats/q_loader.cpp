@@ -18,7 +18,8 @@ char letter_of(const tal_t* column) {
 
 } // namespace
 
-failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
+// Absent or `::` answers the table; a symbol names the global; a function takes (batch; rejects; `chunk`rows!..).
+static failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
     if (!target || tal_is_null(target)) return {};
     sink->target = target;
     if (q_is_fn(target)) {
@@ -50,7 +51,8 @@ failure q_loader_arguments(tal_t** args, int64_t n, q_loader_sink* sink, tal_t**
     return q_loader_sink_open(sink, args[1]);
 }
 
-int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name) {
+// -1 when it has no such column
+static int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name) {
     const auto at = std::find(sink.names.begin(), sink.names.end(), name);
     return at == sink.names.end() ? -1 : at - sink.names.begin();
 }

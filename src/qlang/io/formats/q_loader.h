@@ -17,11 +17,8 @@ struct q_loader_sink {
     std::string letters;
 };
 
-// Absent or `::` answers the table; a symbol names the global; a function takes (batch; rejects; `chunk`rows!..).
-failure q_loader_sink_open(q_loader_sink* sink, tal_t* target);
 // Those of a native that reads: source, target, types, options. `::` stands for one that is not given.
 failure q_loader_arguments(tal_t** args, int64_t n, q_loader_sink* sink, tal_t** types);
-int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name); // -1 when it has no such column
 
 // The columns that a read will make: the target's types before those found in the data, the caller's before both.
 struct q_loader_column {

@@ -14,6 +14,7 @@
 #include "qlang/values/q_text.h"
 #include "runtime/ascii.h"
 #include "runtime/file.h"
+#include "runtime/utf8.h"
 #include "vec/sym.h"
 
 // Exported by the library, in none of its headers.
@@ -32,8 +33,7 @@ constexpr int64_t none = type_row<TAL_I64>::null();
 
 void put_code_point(std::string& out, unsigned c) {
     const bool is_character = c != 0 && c <= 0x10ffff && (c < 0xd800 || c > 0xdfff);
-    char bytes[4];
-    out.append(bytes, size_t(q_utf8_enc(is_character ? c : 0xfffd, bytes)));
+    out += tal_utf8_text(is_character ? c : 0xfffd);
 }
 
 // `&amp;`, `&#65;` or `&#x41;`; a name that nobody knows stays as it is.
@@ -249,7 +249,7 @@ std::string_view with_long_dashes(std::string_view text, std::string& changed) {
 }
 
 failure source_of(tal_t* x, std::string_view* text, std::string& changed) {
-    if (!q_str_view(x, text)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(x, text)) return q_err(Q_ERR_TYPE);
     *text = tal_text_after_mark(*text);
     *text = with_long_dashes(*text, changed);
     if (text->size() > UINT32_MAX) return q_err(Q_ERR_LIMIT);

@@ -27,7 +27,7 @@ failure setting_text(tal_t* value, std::string* out) {
     std::string_view text;
     int64_t number;
     if (value->type == -TAL_B8) *out = value->u8 ? "true" : "false";
-    else if (q_str_view(value, &text, Q_TEXT_SYMBOLS | Q_TEXT_BYTE_VECTORS)) *out = text;
+    else if (q_text_of(value, &text, Q_TEXT_SYMBOLS | Q_TEXT_BYTE_VECTORS)) *out = text;
     else if (q_type_is_int_atom(value) && q_type_strict_i64(value, &number)) *out = std::to_string(number);
     else return q_err(Q_ERR_TYPE);
     if (out->size() > longest_value) return q_err(Q_ERR_LIMIT);

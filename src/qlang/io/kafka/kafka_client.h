@@ -13,7 +13,7 @@
 #include "runtime/calendar.h"
 #include "runtime/file.h"
 
-inline constexpr int64_t kafka_epoch = days_1970_to_2000 * day_ns;
+inline constexpr int64_t kafka_epoch = days_1970_to_2000 * ns_per_day;
 inline constexpr int kafka_wait_ms = 5000; // for answers of the cluster
 
 // Settings by name, as the library takes them.

@@ -173,8 +173,8 @@ ref kafka_produce(kafka_client* client, tal_t** args) {
     const auto one = [&](tal_t* name, tal_t* value) -> failure {
         constexpr uint8_t bytes = Q_TEXT_BYTES;
         std::string_view key_text, text;
-        if (!tal_is_null(value) && !q_str_view(value, &text, bytes)) return q_err(Q_ERR_TYPE);
-        if (!tal_is_null(name) && !q_str_view(name, &key_text, bytes | Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
+        if (!tal_is_null(value) && !q_text_of(value, &text, bytes)) return q_err(Q_ERR_TYPE);
+        if (!tal_is_null(name) && !q_text_of(name, &key_text, bytes | Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
         const void* const data = tal_is_null(value) ? nullptr : text.data() ? text.data() : "";
         const void* const key_data = tal_is_null(name) ? nullptr : key_text.data() ? key_text.data() : "";
         return error_of(kafka.producev_(side.handle, RD_KAFKA_VTYPE_TOPIC, topic.c_str(), RD_KAFKA_VTYPE_PARTITION,

@@ -84,8 +84,8 @@ ref q_dl_wrap(tal_t* library, tal_t* function) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     std::string_view file, name;
     int64_t rank;
-    if (!q_text_of(library, &file, true) || function->type != TAL_LIST || function->len != 2 ||
-        !q_text_of(tal_items(function)[0], &name, true) || !q_type_is_int_atom(tal_items(function)[1]) ||
+    if (!q_text_of(library, &file, Q_TEXT_SYMBOLS) || function->type != TAL_LIST || function->len != 2 ||
+        !q_text_of(tal_items(function)[0], &name, Q_TEXT_SYMBOLS) || !q_type_is_int_atom(tal_items(function)[1]) ||
         !q_type_strict_i64(tal_items(function)[1], &rank))
         return q_err(Q_ERR_TYPE);
     if (rank < 1 || rank > max_rank) return q_err(Q_ERR_RANK);

@@ -1,39 +1,19 @@
 #include "qlang/io/net/q_conn.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "qlang/io/net/q_handles.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_env.h"
+#include "qlang/values/q_table.h"
 #include "vec/vec.h"
 
 namespace {
 
-ref strings(const std::vector<std::string>& texts) {
-    ref list = tal_list_new(int64_t(texts.size()));
-    for (const std::string& text : texts)
-        if (!list.failed()) list = tal_list_push(std::move(list), tal_charv(text));
-    return list;
-}
-
 template <class T>
 ref items(int8_t type, const std::vector<T>& from) {
     return tal_vec_from_raw(type, from.data(), int64_t(from.size()));
-}
-
-struct column {
-    const char* name;
-    ref values;
-};
-
-template <size_t N>
-ref table(column (&columns)[N]) {
-    ref out = tal_table_new(N);
-    for (column& c : columns) {
-        if (c.values.failed()) return std::move(c.values);
-        if (!out.failed()) out = tal_table_add_col(std::move(out), tal_sym_intern(c.name), c.values);
-    }
-    return out;
 }
 
 std::string dotted(uint32_t address) {
@@ -42,68 +22,91 @@ std::string dotted(uint32_t address) {
     return text;
 }
 
-ref connections_table(tal_t*) {
-    const int64_t none = tal_sym_intern("");
-    struct row {
-        int32_t handle;
-        int64_t kind, protocol, family, queued, queued_bytes, user, opened;
-        bool outbound;
-        std::string address;
-        int64_t spec = 0, provider = 0, alias = 0; // the empty symbol
-        bool open = true;
-        int32_t pid = INT32_MIN;
-    };
-    std::vector<row> rows;
+// What `.vl.i.conns` says of a handle, column by column. Symbols are their ids, and 0 is the empty one.
+struct connection_row {
+    int32_t handle;
+    int64_t spec = 0, kind, protocol = 0, family = 0;
+    uint8_t compressed = 0;
+    int64_t messages = INT64_MIN, bytes = INT64_MIN; // queued
+    uint8_t outbound;
+    int64_t user = 0;
+    std::string address;
+    int64_t provider = 0, alias = 0, opened;
+    bool is_open = true;
+    int32_t pid = INT32_MIN;
+};
+
+std::vector<connection_row> connection_rows() {
+    std::vector<connection_row> rows;
     for (const q_connection_ref& c : q_ipc_all())
-        rows.push_back({c->handle, tal_sym_intern("socket"), tal_sym_intern(c->web ? "ws" : "q"),
-                        tal_sym_intern(c->local_socket ? "unix" : "tcp"), c->queued_messages, c->queued_bytes,
-                        tal_sym_intern(c->user), c->opened, c->outbound,
-                        c->outbound       ? c->address
-                        : c->local_socket ? ""
-                                          : dotted(c->peer)});
+        rows.push_back({.handle = c->handle,
+                        .kind = tal_sym_intern("socket"),
+                        .protocol = tal_sym_intern(c->web ? "ws" : "q"),
+                        .family = tal_sym_intern(c->local_socket ? "unix" : "tcp"),
+                        .messages = c->queued_messages(),
+                        .bytes = c->queued_bytes,
+                        .outbound = c->outbound,
+                        .user = tal_sym_intern(c->user),
+                        .address = c->outbound       ? c->address
+                                   : c->local_socket ? ""
+                                                     : dotted(c->peer),
+                        .opened = c->opened});
     for (const auto& [handle, file] : q_open_files)
-        rows.push_back({handle, tal_sym_intern(file.fifo ? "fifo" : "file"), none, none, INT64_MIN, INT64_MIN, none,
-                        file.opened, !file.fifo, file.path});
+        rows.push_back({.handle = handle,
+                        .kind = tal_sym_intern(file.fifo ? "fifo" : "file"),
+                        .outbound = !file.fifo,
+                        .address = file.path,
+                        .opened = file.opened});
     for (const q_provider_ref& p : q_provider_all()) {
         const q_connection_ref c = p->socket.lock();
-        rows.push_back({p->handle, tal_sym_intern("provider"), none, none, INT64_MIN, INT64_MIN, none, p->opened, true,
-                        std::string(tal_sym_text(p->spec)), p->spec, tal_sym_intern(q_vl_kinds[p->kind]), p->alias,
-                        p->is_open(), c && c->worker > 0 ? c->worker : INT32_MIN});
+        rows.push_back({.handle = p->handle,
+                        .spec = p->spec,
+                        .kind = tal_sym_intern("provider"),
+                        .outbound = true,
+                        .address = std::string(tal_sym_text(p->spec)),
+                        .provider = tal_sym_intern(q_vl_kinds[p->kind]),
+                        .alias = p->alias,
+                        .opened = p->opened,
+                        .is_open = p->is_open(),
+                        .pid = c && c->worker > 0 ? c->worker : INT32_MIN});
     }
-    std::sort(rows.begin(), rows.end(), [](const row& a, const row& b) { return a.handle < b.handle; });
+    std::sort(rows.begin(), rows.end(), [](const auto& a, const auto& b) { return a.handle < b.handle; });
+    return rows;
+}
 
-    const auto pick = [&]<class T>(int8_t type, auto get, T) {
-        std::vector<T> values;
-        for (const row& r : rows) values.push_back(T(get(r)));
+ref connections_table(tal_t*) {
+    using row = connection_row;
+    const std::vector<row> rows = connection_rows();
+    const auto column = [&](int8_t type, auto get) {
+        std::vector<std::decay_t<std::invoke_result_t<decltype(get), const row&>>> values;
+        for (const row& r : rows) values.push_back(std::invoke(get, r));
         return items(type, values);
     };
-    const auto symbols = [&](auto get) { return pick(TAL_SYM, get, int64_t()); };
-    const auto longs = [&](int8_t type, auto get) { return pick(type, get, int64_t()); };
-    const auto flags = [&](auto get) { return pick(TAL_B8, get, uint8_t()); };
-    std::vector<std::string> addresses;
-    for (const row& r : rows) addresses.push_back(r.address);
-    column columns[] = {
-        {"handle", pick(
-                       TAL_I32, [](const row& r) { return r.handle; }, int32_t())},
-        {"spec", symbols([](const row& r) { return r.spec; })},
-        {"kind", symbols([](const row& r) { return r.kind; })},
-        {"protocol", symbols([](const row& r) { return r.protocol; })},
-        {"family", symbols([](const row& r) { return r.family; })},
-        {"compressed", flags([](const row&) { return 0; })},
-        {"queued_msgs", longs(TAL_I64, [](const row& r) { return r.queued; })},
-        {"queued_bytes", longs(TAL_I64, [](const row& r) { return r.queued_bytes; })},
-        {"outbound", flags([](const row& r) { return r.outbound; })},
-        {"user", symbols([](const row& r) { return r.user; })},
-        {"address", strings(addresses)},
-        {"provider", symbols([](const row& r) { return r.provider; })},
-        {"alias", symbols([](const row& r) { return r.alias; })},
-        {"opened", longs(TAL_TIMESTAMP, [](const row& r) { return r.opened; })},
-        {"state", symbols([](const row& r) { return tal_sym_intern(r.open ? "open" : "closed"); })},
-        {"pid", pick(
-                    TAL_I32, [](const row& r) { return r.pid; }, int32_t())},
-        {"owned", flags([](const row& r) { return r.pid > 0; })},
+    ref addresses = tal_list_new(int64_t(rows.size()));
+    for (const row& r : rows)
+        if (!addresses.failed()) addresses = tal_list_push(std::move(addresses), tal_charv(r.address));
+    ref columns[] = {
+        column(TAL_I32, &row::handle),
+        column(TAL_SYM, &row::spec),
+        column(TAL_SYM, &row::kind),
+        column(TAL_SYM, &row::protocol),
+        column(TAL_SYM, &row::family),
+        column(TAL_B8, &row::compressed),
+        column(TAL_I64, &row::messages),
+        column(TAL_I64, &row::bytes),
+        column(TAL_B8, &row::outbound),
+        column(TAL_SYM, &row::user),
+        std::move(addresses),
+        column(TAL_SYM, &row::provider),
+        column(TAL_SYM, &row::alias),
+        column(TAL_TIMESTAMP, &row::opened),
+        column(TAL_SYM, [](const row& r) { return tal_sym_intern(r.is_open ? "open" : "closed"); }),
+        column(TAL_I32, &row::pid),
+        column(TAL_B8, [](const row& r) { return uint8_t(r.pid > 0); }),
     };
-    return table(columns);
+    return q_table_of({"handle", "spec", "kind", "protocol", "family", "compressed", "queued_msgs", "queued_bytes",
+                       "outbound", "user", "address", "provider", "alias", "opened", "state", "pid", "owned"},
+                      columns);
 }
 
 // The facts of some handles: p protocol, f family, z compressed, n messages and m bytes queued.
@@ -119,7 +122,7 @@ struct facts {
         protocol.push_back(c->web ? 'w' : 'q');
         family.push_back(c->local_socket ? 'u' : 't');
         compressed.push_back(0);
-        messages.push_back(c->queued_messages);
+        messages.push_back(c->queued_messages());
         bytes.push_back(c->queued_bytes);
         return {};
     }
@@ -149,19 +152,10 @@ ref q_conn_bang38(tal_t* x) {
         if (!q_type_is_int_atom(handle)) return q_err(Q_ERR_TYPE);
         if (failure problem = found.add(q_type_as_i64(handle))) return problem;
     }
-    column columns[] = {{"p", items(TAL_CHARV, found.protocol)},
-                        {"f", items(TAL_CHARV, found.family)},
-                        {"z", items(TAL_B8, found.compressed)},
-                        {"n", items(TAL_I64, found.messages)},
-                        {"m", items(TAL_I64, found.bytes)}};
-    if (!one) return table(columns);
-    ref names = tal_vec_new(TAL_SYM, 5), values = tal_list_new(5);
-    for (const column& c : columns) {
-        const int64_t name = tal_sym_intern(c.name);
-        if (!names.failed()) names = tal_vec_append(std::move(names), &name);
-        if (!values.failed()) values = tal_list_push(std::move(values), collection_elem(c.values, 0));
-    }
-    return tal_dict_new(std::move(names), std::move(values));
+    ref columns[] = {items(TAL_CHARV, found.protocol), items(TAL_CHARV, found.family), items(TAL_B8, found.compressed),
+                     items(TAL_I64, found.messages), items(TAL_I64, found.bytes)};
+    ref table = q_table_of({"p", "f", "z", "n", "m"}, columns);
+    return one && !table.failed() ? q_table_row_at(table, 0) : std::move(table);
 }
 
 void q_conn_vl_register() {

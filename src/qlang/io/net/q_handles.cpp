@@ -172,7 +172,7 @@ ref q_handles_deferred(tal_t* x) {
     const q_connection_ref c = q_ipc_find(handle->i64);
     if (!c) return q_err(Q_ERR_DOMAIN);
     std::string_view text;
-    if (is_error->i64 && !q_text_of(value, &text, true)) return q_err(Q_ERR_TYPE);
+    if (is_error->i64 && !q_text_of(value, &text, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     const ref answer = is_error->i64 ? q_err_from_text(text) : share(value);
     return q_ipc_answer_deferred(*c, answer) ? tal_null() : q_err(Q_ERR_DOMAIN);
 }

@@ -151,8 +151,8 @@ q_target q_target_of(std::string_view text) {
 bool q_handles_vl_in(tal_t* x, std::string_view* out) {
     std::string_view text;
     if (x && x->type == TAL_SYM && x->len) text = tal_sym_text(tal_sym_at(x, 0));
-    else if (x && x->type == TAL_LIST && x->len) q_text_of(tal_items(x)[0], &text, true);
-    else q_text_of(x, &text, true);
+    else if (x && x->type == TAL_LIST && x->len) q_text_of(tal_items(x)[0], &text, Q_TEXT_SYMBOLS);
+    else q_text_of(x, &text, Q_TEXT_SYMBOLS);
     if (out) *out = text;
     return text.starts_with(":vl:");
 }
@@ -182,7 +182,7 @@ ref q_hopen_wrap(tal_t* x) {
     if (q_type_is_int_atom(x) && q_type_strict_i64(x, &port)) {
         target = {.kind = q_target::connection, .host = "127.0.0.1"};
         target.port = port > 0 && port < 65536 ? int(port) : 0;
-    } else if (q_text_of(x, &text, true)) {
+    } else if (q_text_of(x, &text, Q_TEXT_SYMBOLS)) {
         if (text.size() > 512 && text.find('/') == text.npos) return q_err(Q_ERR_DOMAIN);
         target = q_target_of(text);
     } else {

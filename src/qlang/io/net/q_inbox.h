@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "qlang/io/wire/q_gz.h" // byte_span
+#include "qlang/io/wire/q_bytes.h"
 
 class q_inbox {
 public:

@@ -8,6 +8,7 @@
 // A connection's handle is its descriptor.
 #pragma once
 
+#include <algorithm>
 #include <list>
 #include <memory>
 #include <string>
@@ -47,7 +48,8 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
     std::list<piece> outbox;      // what the other side did not take yet
     int64_t deadline = INT64_MAX; // of the login, or of the next progress in sending; ms
     ref response;
-    int64_t queued_bytes = 0, queued_messages = 0;
+    int64_t queued_bytes = 0;
+    int64_t queued_messages() const { return std::ranges::count_if(outbox, &piece::ends_message); }
 
     int64_t opened = 0;        // nanoseconds since 2000
     std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us

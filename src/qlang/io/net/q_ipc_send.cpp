@@ -16,7 +16,6 @@ void sent(q_connection& c, size_t n) {
     byte_span& bytes = c.outbox.front().bytes;
     bytes = bytes.subspan(n);
     if (!bytes.empty()) return;
-    c.queued_messages -= c.outbox.front().ends_message;
     c.outbox.pop_front();
 }
 
@@ -24,7 +23,7 @@ void sent(q_connection& c, size_t n) {
 bool give_up(q_connection& c) {
     shutdown(c.handle, SHUT_RDWR);
     c.outbox.clear();
-    c.queued_bytes = c.queued_messages = 0;
+    c.queued_bytes = 0;
     c.deadline = INT64_MAX;
     return false;
 }
@@ -46,7 +45,6 @@ bool send_piece(q_connection& c, const ref& held, byte_span bytes, bool ends_mes
     }
     c.outbox.push_back({held.share(), bytes, ends_message});
     c.queued_bytes += int64_t(bytes.size());
-    c.queued_messages += ends_message;
     return true;
 }
 

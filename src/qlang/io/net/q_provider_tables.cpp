@@ -214,10 +214,16 @@ ref remove_table(int64_t name) {
     return done.failed() ? done.share() : tal_sym(name);
 }
 
+ref fetch_table(tal_t* carrier) {
+    far_table table;
+    if (failure problem = find_table(q_type_coord_sym(carrier), &table)) return problem;
+    return q_provider_call(*table.at, "get", {table.name});
+}
+
 } // namespace
 
 void q_provider_tables_start() {
-    q_provided = {.fetch = q_provider_carrier_table, .get = get_carrier, .set = set_table, .remove = remove_table};
+    q_provided = {.fetch = fetch_table, .get = get_carrier, .set = set_table, .remove = remove_table};
     q_env_on.replaced = replaced;
 }
 
@@ -236,12 +242,6 @@ ref q_provider_carrier(int64_t name, bool afresh) {
     far_table table;
     if (failure problem = find_table(name, &table)) return problem;
     return q_provider_bind(*table.at, table.name->i64, name, afresh);
-}
-
-ref q_provider_carrier_table(tal_t* carrier) {
-    far_table table;
-    if (failure problem = find_table(q_type_coord_sym(carrier), &table)) return problem;
-    return q_provider_call(*table.at, "get", {table.name});
 }
 
 // Asked of the provider; where it cannot tell, of the table itself.

@@ -67,7 +67,7 @@ const EVP_MD* usable(const algorithm& a) {
 failure find(tal_t* name, const algorithm** a, const EVP_MD** how) {
     std::string_view text;
     if (failure missing = start()) return missing;
-    if (!q_text_of(name, &text, true)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(name, &text, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     *a = std::find_if(std::begin(algorithms), std::end(algorithms), [&](const algorithm& x) { return x.name == text; });
     if (*a == std::end(algorithms)) return q_err(Q_ERR_DOMAIN);
     *how = (*a)->theirs ? usable(**a) : nullptr;
@@ -76,7 +76,7 @@ failure find(tal_t* name, const algorithm** a, const EVP_MD** how) {
 }
 
 bool subject(const tal_t* x, std::string_view* bytes) {
-    return q_str_view(x, bytes, Q_TEXT_SYMBOLS | Q_TEXT_BYTE_VECTORS);
+    return q_text_of(x, bytes, Q_TEXT_SYMBOLS | Q_TEXT_BYTE_VECTORS);
 }
 
 ref hash(tal_t* name, tal_t* data) {

@@ -104,7 +104,7 @@ ref compressed(ref response) {
         text.size() - head.size < worth_compressing)
         return response;
     const std::string_view body = text.substr(head.size);
-    const ref packed = q_gz_deflate({reinterpret_cast<const uint8_t*>(body.data()), body.size()}, 6);
+    const ref packed = q_gz_deflate(q_bytes(body), 6);
     if (packed.failed()) return response;
     std::string out(text.substr(0, text.find("\r\n") + 2));
     for (const q_http_header& header : head.headers)

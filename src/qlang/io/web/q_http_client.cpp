@@ -125,7 +125,7 @@ ref body_of(const q_http_answer& answer, int8_t type) {
 ref ask(tal_t* address, const request& r) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     std::string_view text;
-    if (!q_text_of(address, &text, true)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(address, &text, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     std::unique_ptr<q_http_answer> answer;
     if (failure problem = fetch(text, r, &answer)) return problem;
     return body_of(*answer, TAL_CHARV);

@@ -316,14 +316,15 @@ int q_tls_server_mode() { return server_mode; }
 void q_tls_server_mode_set(int mode) { server_mode = mode < 0 || mode > 2 ? 0 : mode; }
 std::string q_tls_server_problem() { return context_of(server) ? "" : server.problem; }
 
-int q_tls_server_sniff(int socket) {
+// Who is it? 1 starts a TLS handshake, 0 something else, -1 said nothing yet.
+static int q_tls_server_sniff(int socket) {
     constexpr uint8_t handshake_record = 22;
     uint8_t first;
     const int64_t n = tal_sock_peek(socket, &first, 1);
     return n < 0 ? -1 : n == 1 && first == handshake_record;
 }
 
-int q_tls_server_handshake(int socket) {
+static int q_tls_server_handshake(int socket) {
     if (!tal_sock_io(socket)) {
         SSL_CTX* context = context_of(server);
         SSL* ssl = context ? tls->SSL_new(context) : nullptr;

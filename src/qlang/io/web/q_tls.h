@@ -13,12 +13,8 @@ int q_tls_server_mode();
 void q_tls_server_mode_set(int mode);
 std::string q_tls_server_problem(); // why nobody can connect encrypted; empty when all is there
 
-// Who is it? 1 starts a TLS handshake, 0 something else, -1 said nothing yet.
-int q_tls_server_sniff(int socket);
-
 // A handshake goes on each time the socket is ready for what its overlay waits for.
 // 1 it is done, 0 more has to come, -1 it failed.
-int q_tls_server_handshake(int socket);
 int q_tls_client_handshake(int socket);
 // Whoever came to a port of this mode: 1 it can be read now, encrypted or plain, 0 more has to come, -1 turn it away.
 int q_tls_server_greet(int socket);

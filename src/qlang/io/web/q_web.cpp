@@ -13,10 +13,7 @@ namespace {
 
 constexpr int body_ms = 30'000;
 
-std::string_view unread(const q_connection& c) {
-    const byte_span bytes = c.inbox.unread();
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
+std::string_view unread(const q_connection& c) { return q_chars(c.inbox.unread()); }
 
 // The last thing that we say. Who was heard to the end loses nothing when we close at once, and then a busy server need
 // not look at the connection again.

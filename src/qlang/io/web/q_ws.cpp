@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstring>
 
+#include "qlang/io/wire/q_bytes.h"
 #include "qlang/io/wire/q_codec.h"
 #include "runtime/rand.h"
 #include "vec/vec.h"
@@ -180,8 +181,7 @@ q_ws_reader::event q_ws_reader::read(std::span<const uint8_t> bytes, size_t* use
 // ---- the opening -------------------------------------------------------------------------------------------------
 
 std::string q_ws_accept_key(std::string_view key) {
-    const auto digest = q_sha1(std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11");
-    return q_base64({reinterpret_cast<const char*>(digest.data()), digest.size()});
+    return q_base64(q_chars(q_sha1(std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11")));
 }
 
 bool q_ws_is_upgrade(const q_http_head& head) {

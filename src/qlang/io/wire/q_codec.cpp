@@ -149,18 +149,18 @@ ref q_md5_fn(tal_t* x) {
 
 ref q_dotq_sha1_fn(tal_t* x) {
     std::string_view bytes;
-    return q_str_view(x, &bytes, Q_TEXT_BYTE_VECTORS) ? byte_vector(q_sha1(bytes)) : q_err(Q_ERR_TYPE);
+    return q_text_of(x, &bytes, Q_TEXT_BYTE_VECTORS) ? byte_vector(q_sha1(bytes)) : q_err(Q_ERR_TYPE);
 }
 
 ref q_dotq_btoa_fn(tal_t* x) {
     std::string_view bytes;
-    return q_str_view(x, &bytes, Q_TEXT_BYTE_VECTORS) ? tal_charv(q_base64(bytes)) : q_err(Q_ERR_TYPE);
+    return q_text_of(x, &bytes, Q_TEXT_BYTE_VECTORS) ? tal_charv(q_base64(bytes)) : q_err(Q_ERR_TYPE);
 }
 
 ref q_dotq_atob_fn(tal_t* x) {
     std::string_view text;
     std::string bytes;
-    if (!q_str_view(x, &text, Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
+    if (!q_text_of(x, &text, Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
     if (!q_base64_decode(text, &bytes)) return q_err(Q_ERR_DOMAIN);
     return tal_vec_from_raw(TAL_U8, bytes.data(), int64_t(bytes.size()));
 }
@@ -170,17 +170,16 @@ ref q_dotq_gz_fn(tal_t** args, int64_t n) {
     if (n != 1) return q_err(Q_ERR_RANK);
     tal_t* x = args[0];
     if (tal_is_null(x)) return tal_bool(true);
-    auto span_of = [](std::string_view s) { return byte_span(reinterpret_cast<const uint8_t*>(s.data()), s.size()); };
     std::string_view data;
     if (x && x->type == TAL_LIST && x->len == 2) {
         tal_t* level = tal_items(x)[0];
-        if (level->type != -TAL_I64 || !q_str_view(tal_items(x)[1], &data, Q_TEXT_BYTE_VECTORS))
+        if (level->type != -TAL_I64 || !q_text_of(tal_items(x)[1], &data, Q_TEXT_BYTE_VECTORS))
             return q_err(Q_ERR_TYPE);
         if (level->i64 < 1 || level->i64 > 9) return q_err(Q_ERR_DOMAIN);
-        return q_gz_deflate(span_of(data), int(level->i64));
+        return q_gz_deflate(q_bytes(data), int(level->i64));
     }
-    if (!q_str_view(x, &data, Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
-    ref out = q_gz_inflate(span_of(data));
+    if (!q_text_of(x, &data, Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
+    ref out = q_gz_inflate(q_bytes(data));
     if (!out.failed() && x->type != TAL_U8) out->type = TAL_CHARV;
     return out;
 }

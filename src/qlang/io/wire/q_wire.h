@@ -9,7 +9,8 @@
 
 #include <vector>
 
-#include "qlang/io/wire/q_gz.h" // byte_span
+#include "qlang/io/wire/q_bytes.h"
+#include "qlang/values/q_err.h"
 
 enum q_wire_type : uint8_t { Q_WIRE_ASYNC, Q_WIRE_SYNC, Q_WIRE_RESPONSE };
 inline constexpr size_t q_wire_header_bytes = 8;
