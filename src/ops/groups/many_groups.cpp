@@ -35,34 +35,33 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
     out->start = buffer<int64_t>(parts + 1);
     if (!place || !out->start) return outcome::oom;
     std::atomic<outcome> result = outcome::ok;
-    const int64_t wanted = !listed ? chunks : tal_pool_threads() == 1 ? 1 : 2 * tal_pool_threads();
-    const int64_t length = (chunks + wanted - 1) / wanted, stretches = (chunks + length - 1) / length;
-    first_codes first;
-    if (listed) { // they are kept where the codes will lie
-        out->code = buffer<Code>(extent);
-        auto* const room = reinterpret_cast<uint32_t*>(out->code.get());
-        if (!room || !first.open(room, extent, length * chunk, int64_t(keys.range()))) return outcome::oom;
-    }
-    bool ran = parallel_each(stretches, [&](uint32_t, int64_t stretch) {
-        if (listed) first.begin(stretch);
+    const auto count_chunks = [&](int64_t first, int64_t last, code_list* codes) {
         int64_t scratch[block_rows];
         Code code[block_rows];
-        for (int64_t c = stretch * length; c < std::min(chunks, (stretch + 1) * length); ++c) {
+        for (int64_t c = first; c < last; ++c) {
             int64_t* count = &place[c * parts];
             for (int64_t at = c * chunk, end = std::min(extent, at + chunk); at < end; at += block_rows) {
                 row_block b = rows.block(at, end, scratch);
                 if (!keys.codes(b, code)) return result.store(outcome::outside, std::memory_order_relaxed);
                 for (int64_t i = 0; i < b.n; ++i) ++count[part_of(code[i])];
                 if constexpr (std::is_same_v<Code, uint32_t>) {
-                    if (listed) first.add(stretch, code, b.n);
+                    if (codes) codes->add(code, b.n);
                 }
             }
         }
-    });
-    if (!ran) return outcome::cancel;
+    };
+    tal_err_t status;
+    if (listed) { // in the memory where the codes will lie
+        out->code = buffer<Code>(extent);
+        if (!out->code) return outcome::oom;
+        auto* const room = reinterpret_cast<uint32_t*>(out->code.get());
+        status = list_first_codes(chunks, chunk, int64_t(keys.range()), room, count_chunks, listed);
+    } else {
+        const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) { count_chunks(c, c + 1, nullptr); });
+        status = ran ? TAL_OK : TAL_ERR_CANCEL;
+    }
+    if (status) return status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
     if (result != outcome::ok) return result;
-    if (tal_err_t status = listed ? first.list(listed) : TAL_OK)
-        return status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
     int64_t sum = 0;
     for (int64_t p = 0; p < parts; ++p) {
         out->start[p] = sum;
@@ -81,7 +80,7 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
         out->places = buffer<uint32_t>(n);
         if (!out->places) return outcome::oom;
     }
-    ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
+    const bool ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
         int64_t* next = &place[c * parts];
         input_block b;
         Code code[block_rows];
