@@ -183,8 +183,8 @@ outcome grouping::by_table_in_parts(found_groups* out) {
     if (o != outcome::ok) return o;
     // A part has at most as many groups as rows: their states begin where the rows do.
     buffer<int64_t> place(parts + 1);
-    buffer<uint32_t> order(n);
-    if (!place || !order || !out->states.open(plan, n)) return outcome::oom;
+    buffer<uint32_t> state(n);
+    if (!place || !state || !out->states.open(plan, n)) return outcome::oom;
     o = each_part(parts, [&](int64_t p) {
         code_table table;
         int64_t start = rows_by_part.start[p];
@@ -200,9 +200,10 @@ outcome grouping::by_table_in_parts(found_groups* out) {
             out->states.update(group, items, rows_by_part.places_at(at), m);
         }
         place[p] = table.count();
-        if (keys.ordered()) return sort_part(table, &rows_by_part.code[start], &order[start], uint32_t(start));
+        if (keys.ordered() && order != group_order::rows)
+            return sort_part(table, &rows_by_part.code[start], &state[start], uint32_t(start));
         if (table.count()) memcpy(&rows_by_part.code[start], table.codes(), table.count() * sizeof(uint64_t));
-        for (int64_t k = 0; k < table.count(); ++k) order[start + k] = uint32_t(start + k);
+        for (int64_t k = 0; k < table.count(); ++k) state[start + k] = uint32_t(start + k);
         return true;
     });
     if (o != outcome::ok) return o;
@@ -213,7 +214,7 @@ outcome grouping::by_table_in_parts(found_groups* out) {
     if (!out->state || !out->code) return outcome::oom;
     return each_part(parts, [&](int64_t p) {
         int64_t start = rows_by_part.start[p], k = place[p], count = place[p + 1] - k;
-        memcpy(&out->state[k], &order[start], count * sizeof(uint32_t));
+        memcpy(&out->state[k], &state[start], count * sizeof(uint32_t));
         memcpy(&out->code[k], &rows_by_part.code[start], count * sizeof(uint64_t));
         return true;
     });
