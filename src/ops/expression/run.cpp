@@ -197,7 +197,10 @@ bool expression_run::compute(int k) {
         if (now.rows) memcpy(out, now.rows, size_t(n) * 8);
         else std::iota(static_cast<int64_t*>(out), static_cast<int64_t*>(out) + n, now.start);
         break;
-    case kind::constant: s.items = &step.item; break;
+    case kind::constant:
+        s.items = &step.item;
+        s.nulls = tal_atom_is_null(program->constant_of(k));
+        break;
     case kind::compute: {
         s.nulls = step.kernel->run(out, in[0], in[1], n);
         s.unsure = true;
