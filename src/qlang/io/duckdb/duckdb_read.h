@@ -29,6 +29,7 @@ public:
         return !is_list() && !map.is_record() && map.leaf->q_type != TAL_LIST && map.leaf->q_type != TAL_NULL;
     }
     failure make_room(int64_t n); // for n rows in all
+    int64_t item_bytes() const { return tal_type_sizes[map.leaf->q_type]; }
     qd_reader part(int64_t first) const;
     failure add(qd_reader& next);
 

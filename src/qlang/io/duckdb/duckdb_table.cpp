@@ -6,6 +6,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "mem/pages.h"
 #include "qlang/io/duckdb/duckdb_read.h"
 #include "qlang/io/duckdb/q_duckdb.h"
 #include "qlang/values/q_list.h"
@@ -65,7 +66,10 @@ failure fold(std::vector<shown_column>& columns, shown_column& companion) {
 class table_reading {
 public:
     table_reading(qd_result& result, std::vector<qd_reader>& columns)
-        : result(result), columns(columns), in_order(columns.size()) {}
+        : result(result), columns(columns), in_order(columns.size()) {
+        for (const qd_reader& column : columns)
+            if (column.has_parts()) row_bytes += column.item_bytes();
+    }
 
     failure run() {
         read_some(); // most results have no more
@@ -75,7 +79,7 @@ public:
         };
         if (!result.at_end()) {
             if (!parallel_each(tal_pool_threads(), work)) return q_err(Q_ERR_STOP);
-            last_long = rows;
+            last_long = rows * row_bytes;
         }
         for (some_rows& some : taken) {
             if (some.problem) return std::move(some.problem);
@@ -132,16 +136,16 @@ private:
 
     failure make_room() {
         const std::unique_lock nobody_reads(moving);
-        const auto of = [&](int64_t n) -> failure {
-            for (qd_reader& column : columns)
-                if (column.has_parts())
-                    if (failure why = column.make_room(n)) return why;
-            return room = n, failure();
-        };
-        if (result.at_end()) return of(rows);
-        // Often there are as many as in the last long result, whose memory then serves again.
-        if (rows < last_long && rows > last_long / 64 && !of(last_long)) return {};
-        return of(2 * rows);
+        int64_t n = result.at_end() ? rows : 2 * rows;
+        // Often a result is as large as the last long one, whose memory then serves again.
+        const int64_t as_before = last_long / std::max<int64_t>(row_bytes, 1);
+        if (!result.at_end() && rows < as_before && rows > as_before / 64 &&
+            last_long < int64_t(tal_available_memory() / 2))
+            n = as_before;
+        for (qd_reader& column : columns)
+            if (column.has_parts())
+                if (failure why = column.make_room(n)) return why;
+        return room = n, failure();
     }
 
     static failure read_column(qd_reader& reader, uint64_t column, const std::vector<chunk>& chunks) {
@@ -158,8 +162,8 @@ private:
     std::mutex taking;
     std::vector<std::mutex> in_order; // for columns without parts, which are read from end to end
     std::shared_mutex moving;         // of columns that grow
-    int64_t rows = 0, room = 0;
-    static inline int64_t last_long = 0; // rows
+    int64_t rows = 0, room = 0, row_bytes = 0;
+    static inline int64_t last_long = 0; // bytes
     std::deque<some_rows> taken;
     std::atomic<bool> failed = false;
 };

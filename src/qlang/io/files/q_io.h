@@ -40,8 +40,8 @@ bool q_io_is_address(std::string_view path);
 bool q_io_is_remote(std::string_view path);         // in an object store, which DuckDB reads and writes
 std::string_view q_io_claim(std::string_view path); // what its ending counts of: an address without its query
 
-// Bytes from an offset on; fewer when the file ends before. -1 for a fault.
 ref q_io_error(const std::string& path); // 'io, and what the system has just said of this file
+// Bytes from an offset on; fewer when the file ends before. -1 for a fault.
 int64_t q_io_read_at(int descriptor, uint8_t* to, int64_t n, int64_t offset);
 
 // A regular file as it was when it was opened, mapped to be read.
