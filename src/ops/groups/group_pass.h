@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <span>
 #include <vector>
 
@@ -107,8 +106,7 @@ private:
         if (!b.marks) return begin(b, at, end), !scan;
         b.at = at;
         b.rows = {at, n};
-        int64_t kept = 0;
-        for (int64_t w = 0; w < (n + 63) / 64; ++w) kept += std::popcount(b.marks[w]);
+        const int64_t kept = count_marks(b.marks, n);
         if (kept == n) b.marks = nullptr;
         else if (kept < n / 4) pick_marked(b);
         return true;

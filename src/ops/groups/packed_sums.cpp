@@ -172,6 +172,7 @@ const packed_sums::packing* packing_of(fold what, int8_t type) {
 bool packed_sums::open(const packing& functions, int64_t n, int64_t to_next_turn) {
     turn = to_next_turn;
     by = &functions;
+    wants_unit = by->choose_unit;
     groups = n;
     how.bits = std::clamp(int(std::bit_width(uint64_t(n))) + 5, 14, 18); // unpacking is to cost little
     sums = buffer<sum>::zeroed(n);
@@ -180,11 +181,14 @@ bool packed_sums::open(const packing& functions, int64_t n, int64_t to_next_turn
 
 int64_t packed_sums::add(const uint32_t* group, const void* items, int64_t n, const next_rows& next, strays* apart) {
     n = n / together * together;
+    if (wants_unit && n) {
+        by->choose_unit(items, n, &how);
+        wants_unit = false;
+    }
     waiting += n;
     if (!has_strays) {
         if (by->add(sums.get(), turn, group, items, n, how, next)) return n;
         by->take_back(sums.get(), turn, group, items, n, how, {});
-        if (waiting == n) by->choose_unit(items, n, &how);
     }
     by->set_apart(group, items, n, how, apart);
     by->add(sums.get(), turn, group, apart->others, n, how, has_strays ? next : next_rows{});
@@ -198,5 +202,5 @@ void packed_sums::unpack(void* states, int64_t* rows) {
     by->unpack(sums.get(), groups, how, states, rows);
     std::fill(sums.get(), sums.get() + groups, sum{});
     waiting = 0;
-    has_strays = wants_unit = false;
+    has_strays = false;
 }

@@ -11,8 +11,6 @@
 // away; where most items are such, another unit is chosen.
 #pragma once
 
-#include <cmath>
-
 #include "ops/rows/buffer.h"
 #include "ops/rows/read_ahead.h"
 #include "ops/rows/row_set.h"
@@ -24,7 +22,7 @@ public:
         int bits = 0;
         // For floats: an item plus `unit` has lost all but its upper half, and what it lost plus `small_unit` all but the
         // lower half.
-        double unit = NAN, small_unit = NAN; // not chosen yet: nothing fits
+        double unit = 0, small_unit = 0;
     };
     struct strays {
         int64_t n = 0;
@@ -58,7 +56,8 @@ private:
     format how;
     buffer<sum> sums;
     int64_t groups = 0, turn = 0, waiting = 0; // rows
-    bool has_strays = false, wants_unit = false;
+    bool has_strays = false;                   // among the last rows
+    bool wants_unit = false;
 };
 
 enum class fold : uint8_t;
