@@ -349,11 +349,24 @@ failure write_lists(duck vector, tal_t* column, const qd_map& map, int64_t first
     return {};
 }
 
+// A mixed column has no type of its own, and gets that of the table which it goes to.
+bool fits(const tal_t* column, const qd_map& map) {
+    const auto is = [&](auto... types) { return ((column->type == types) || ...); };
+    if (map.depth) return is(TAL_LIST);
+    switch (map.leaf->q_type) {
+    case TAL_NULL: return true;
+    case TAL_SYM:
+    case TAL_STR: return is(TAL_CHARV, TAL_SYM, TAL_STR, TAL_LIST);
+    default: return is(map.leaf->q_type);
+    }
+}
+
 } // namespace
 
 failure qd_write_data(duck vector, tal_t* column, const qd_map& map, int64_t first, int64_t row, int64_t count,
                       qd_masks masks) {
     if (count < 1) return {};
+    if (!fits(column, map)) return q_duckdb_fail(std::string(map.leaf->sql) + ": the q column holds something else");
     if (map.depth) return write_lists(vector, column, map, first, row, count, masks);
     return leaf_writer(vector, column, *map.leaf, first, row, count, masks).write();
 }
