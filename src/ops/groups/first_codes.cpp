@@ -1,63 +1,77 @@
+// Each thread lists what is new in its stretch of the rows, and afterwards those codes go that a stretch before it has.
+// There are two rounds of that: the first reads few rows and yet meets most codes, which are no news to the second.
 #include "ops/groups/first_codes.h"
 
 #include <algorithm>
+#include <span>
+#include <vector>
 
 #include "runtime/pool.h"
 
-bool first_codes::open(uint32_t* room, int64_t rows, int64_t length, int64_t range) {
-    const int64_t count = (rows + length - 1) / length;
-    words = range / 64 + 1;
-    marks = buffer<uint64_t>(count * words);
-    if (!marks) return false;
-    for (int64_t s = 0; s < count; ++s) stretches.push_back({marks.get() + s * words, room + s * length});
-    return true;
-}
-
-void first_codes::begin(int64_t s) { std::fill_n(stretches[size_t(s)].met, words, 0); }
-
-void first_codes::add(int64_t s, const uint32_t* code, int64_t n) {
-    stretch& mine = stretches[size_t(s)];
-    uint64_t* const met = mine.met;
-    uint32_t* next = mine.codes + mine.count;
+void code_list::add(const uint32_t* code, int64_t n) {
+    uint32_t* next = codes + count;
     for (int64_t i = 0; i < n; ++i) {
         uint64_t &word = met[code[i] / 64], bit = uint64_t{1} << code[i] % 64;
         if (word & bit) continue;
         word |= bit;
         *next++ = code[i];
     }
-    mine.count = next - mine.codes;
+    count = next - codes;
 }
 
-tal_err_t first_codes::list(found_groups* out) {
-    bool ran = parallel_range(words, [this](uint32_t, int64_t start, int64_t end) {
-        for (int64_t w = start; w < end; ++w) {
-            uint64_t before = 0;
-            for (stretch& s : stretches) before |= std::exchange(s.met[w], before);
+namespace {
+
+// Leaves in each list what is neither known nor in a list before it; all that they have is known then.
+bool keep_first(std::span<code_list> lists, uint64_t* known, int64_t words) {
+    const auto look = [&](uint32_t, int64_t start, int64_t end) {
+        for (const code_list& list : lists) {
+            for (int64_t w = start; w < end; ++w) known[w] |= std::exchange(list.met[w], known[w]);
         }
-    });
-    ran = ran && parallel_each(int64_t(stretches.size()) - 1, [this](uint32_t, int64_t before) {
-              stretch& s = stretches[size_t(before) + 1];
-              uint32_t* const codes = s.codes;
-              int64_t kept = 0;
-              for (int64_t i = 0; i < s.count; ++i) {
-                  const uint32_t code = codes[kept] = codes[i];
-                  kept += !(s.met[code / 64] >> code % 64 & 1);
-              }
-              s.count = kept;
-          });
-    if (!ran) return TAL_ERR_CANCEL;
-    for (const stretch& s : stretches) out->count += s.count;
+    };
+    const auto drop = [&](uint32_t, int64_t before) { // the first list has nothing to drop
+        code_list& list = lists[size_t(before) + 1];
+        int64_t kept = 0;
+        for (int64_t i = 0; i < list.count; ++i) {
+            const uint32_t code = list.codes[kept] = list.codes[i];
+            kept += !(list.met[code / 64] >> code % 64 & 1);
+        }
+        list.count = kept;
+    };
+    return parallel_range(words, look, 512) && parallel_each(int64_t(lists.size()) - 1, drop);
+}
+
+} // namespace
+
+tal_err_t list_first_codes(int64_t chunks, int64_t rows_of_chunk, int64_t range, uint32_t* room,
+                           const std::function<void(int64_t, int64_t, code_list*)>& read, found_groups* out) {
+    const int64_t threads = tal_pool_threads(), most = threads == 1 ? 1 : 2 * threads, words = range / 64 + 1;
+    auto known = buffer<uint64_t>::zeroed(words);
+    buffer<uint64_t> met(most * words);
+    if (!known || !met) return TAL_ERR_OOM;
+    std::vector<code_list> lists;
+    for (int64_t start = 0, end; start < chunks; start = end) {
+        end = start || threads == 1 ? chunks : std::min(chunks, threads);
+        const int64_t length = (end - start + most - 1) / most, before = int64_t(lists.size());
+        for (int64_t c = start; c < end; c += length)
+            lists.push_back({met.get() + (c - start) / length * words, room + c * rows_of_chunk});
+        const std::span round(lists.begin() + before, lists.end());
+        const bool ran = parallel_each(int64_t(round.size()), [&](uint32_t, int64_t s) {
+            code_list& list = round[size_t(s)];
+            std::copy_n(known.get(), words, list.met);
+            read(start + s * length, std::min(end, start + (s + 1) * length), &list);
+        });
+        if (!ran || !keep_first(round, known.get(), words)) return TAL_ERR_CANCEL;
+    }
+    std::vector<int64_t> place;
+    for (const code_list& list : lists) place.push_back(std::exchange(out->count, out->count + list.count));
     out->state = buffer<uint32_t>(out->count);
     out->code = buffer<uint64_t>(out->count);
     if (!out->state || !out->code) return TAL_ERR_OOM;
-    int64_t place = 0;
-    for (const stretch& s : stretches) {
-        ran = ran && parallel_range(s.count, [&](uint32_t, int64_t start, int64_t end) {
-                  for (int64_t i = start; i < end; ++i)
-                      out->state[place + i] = uint32_t(out->code[place + i] = s.codes[i]);
-              });
-        place += s.count;
-    }
     out->in_order = true;
+    const bool ran = parallel_each(int64_t(lists.size()), [&](uint32_t, int64_t s) {
+        const auto& [met, codes, count] = lists[size_t(s)];
+        std::copy_n(codes, count, out->state.get() + place[size_t(s)]);
+        std::copy_n(codes, count, out->code.get() + place[size_t(s)]);
+    });
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }

@@ -1,27 +1,22 @@
 // The codes of rows in the order in which they first occur, gathered on the way of somebody who goes over the rows for
-// another purpose. Those that are new in a stretch of the rows are listed by whoever reads it; in the end those go that a
-// stretch before it has.
+// another purpose.
 #pragma once
 
-#include <vector>
+#include <functional>
 
 #include "ops/groups/grouping.h"
 
-class first_codes {
-public:
-    // `room` has a place for each row, and stretches are as long as told.
-    bool open(uint32_t* room, int64_t rows, int64_t length, int64_t range); // false without memory
-    void begin(int64_t stretch);
-    void add(int64_t stretch, const uint32_t* code, int64_t n); // of its next rows
-    tal_err_t list(found_groups* out);                          // codes are places of states, too
+// Those that are new in a stretch of the rows.
+struct code_list {
+    uint64_t* met;   // a bit for each code
+    uint32_t* codes; // with room for all rows of the stretch
+    int64_t count = 0;
 
-private:
-    struct stretch {
-        uint64_t* met; // a bit for each code
-        uint32_t* codes;
-        int64_t count = 0;
-    };
-    int64_t words = 0; // of `met`
-    buffer<uint64_t> marks;
-    std::vector<stretch> stretches;
+    void add(const uint32_t* code, int64_t n); // of its next rows
 };
+
+// read(first, last, list) goes over the rows of chunk `first` to before `last`, and adds their codes to the list. `room`
+// has a place for each row. Codes are places of states, too.
+tal_err_t list_first_codes(int64_t chunks, int64_t rows_of_chunk, int64_t range, uint32_t* room,
+                           const std::function<void(int64_t first, int64_t last, code_list* list)>& read,
+                           found_groups* out);

@@ -296,22 +296,22 @@ void fold_states::update(const uint32_t* group, const void* const* items, const 
 void fold_states::update_step(int k, const uint32_t* group, const void* items, int64_t n, const next_rows& next) {
     const fold_plan::step& s = plan->steps[k];
     const int64_t width = s.input < 0 ? sizeof(uint32_t) : tal_width(plan->inputs[s.input]);
-    packed_sums* const sums = k < int(packed.size()) && packed[size_t(k)].is_open() ? &packed[size_t(k)] : nullptr;
-    for (int64_t at = 0, m; at < n; at += m) {
-        const void* const x = items ? static_cast<const char*>(items) + at * width : nullptr;
-        if (!sums) {
+    const auto items_at = [=](int64_t i) { return items ? static_cast<const char*>(items) + i * width : nullptr; };
+    if (k >= int(packed.size()) || !packed[size_t(k)].is_open()) {
+        for (int64_t at = 0, m; at < n; at += m) {
             m = std::min(n - at, next.columns ? read_ahead::at_once : n);
             next.fetch(at, m);
-            s.update(state[k].get(), group + at, x, m, turn);
-            continue;
+            s.update(state[k].get(), group + at, items_at(at), m, turn);
         }
-        m = std::min(n - at, sums->at_once());
-        if (!sums->has_room(m)) sums->unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
-        const int64_t done = sums->add(group + at, x, m, next.from(at));
-        if (done == m) continue;
-        s.update(state[k].get(), group + at + done, static_cast<const char*>(x) + done * width, m - done, turn);
-        if (k == counting) plan->steps[0].update(state[0].get(), group + at + done, nullptr, m - done, turn);
+        return;
     }
+    packed_sums& sums = packed[size_t(k)];
+    if (!sums.has_room(n)) sums.unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
+    packed_sums::strays apart;
+    const int64_t done = sums.add(group, items, n, next, &apart);
+    s.update(state[k].get(), apart.group, apart.items, apart.n, turn);
+    s.update(state[k].get(), group + done, items_at(done), n - done, turn);
+    if (k == counting) plan->steps[0].update(state[0].get(), group + done, nullptr, n - done, turn);
 }
 
 void fold_states::total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n) {

@@ -80,7 +80,11 @@ tal_err_t arrange_groups(found_groups& groups, F&& order) {
     buffer<uint64_t> code(n);
     if (!state || !code) return TAL_ERR_OOM;
     const bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t k = start; k < end; ++k) state[k] = groups.state[order(k)], code[k] = groups.code[order(k)];
+        for (int64_t k = start; k < end; ++k) {
+            const int64_t soon = order(std::min(k + 32, end - 1)), from = order(k);
+            __builtin_prefetch(&groups.state[soon]), __builtin_prefetch(&groups.code[soon]);
+            state[k] = groups.state[from], code[k] = groups.code[from];
+        }
     });
     if (!ran) return TAL_ERR_CANCEL;
     groups.state = std::move(state);
@@ -94,8 +98,13 @@ tal_err_t sort_by_rows(found_groups& groups, const uint32_t* first) {
     const int64_t n = groups.count;
     buffer<uint64_t> word(n), other(n);
     if (!word || !other) return TAL_ERR_OOM;
-    for (int64_t g = 0; g < n; ++g) word[g] = uint64_t{first[groups.state[g]]} << 32 | uint64_t(g);
-    if (!radix_sort(word.get(), other.get(), n, 32, 64)) return TAL_ERR_CANCEL;
+    std::atomic<uint64_t> bits = uint64_t{1} << 32; // that any of them has
+    const bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+        uint64_t mine = 0;
+        for (int64_t g = start; g < end; ++g) mine |= word[g] = uint64_t{first[groups.state[g]]} << 32 | uint64_t(g);
+        bits |= mine;
+    });
+    if (!ran || !radix_sort(word.get(), other.get(), n, 32, std::bit_width(bits.load()))) return TAL_ERR_CANCEL;
     return arrange_groups(groups, [&](int64_t k) { return uint32_t(word[k]); });
 }
 

@@ -35,34 +35,33 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
     out->start = buffer<int64_t>(parts + 1);
     if (!place || !out->start) return outcome::oom;
     std::atomic<outcome> result = outcome::ok;
-    const int64_t wanted = !listed ? chunks : tal_pool_threads() == 1 ? 1 : 2 * tal_pool_threads();
-    const int64_t length = (chunks + wanted - 1) / wanted, stretches = (chunks + length - 1) / length;
-    first_codes first;
-    if (listed) { // they are kept where the codes will lie
-        out->code = buffer<Code>(extent);
-        auto* const room = reinterpret_cast<uint32_t*>(out->code.get());
-        if (!room || !first.open(room, extent, length * chunk, int64_t(keys.range()))) return outcome::oom;
-    }
-    bool ran = parallel_each(stretches, [&](uint32_t, int64_t stretch) {
-        if (listed) first.begin(stretch);
+    const auto count_chunks = [&](int64_t first, int64_t last, code_list* codes) {
         int64_t scratch[block_rows];
         Code code[block_rows];
-        for (int64_t c = stretch * length; c < std::min(chunks, (stretch + 1) * length); ++c) {
+        for (int64_t c = first; c < last; ++c) {
             int64_t* count = &place[c * parts];
             for (int64_t at = c * chunk, end = std::min(extent, at + chunk); at < end; at += block_rows) {
                 row_block b = rows.block(at, end, scratch);
                 if (!keys.codes(b, code)) return result.store(outcome::outside, std::memory_order_relaxed);
                 for (int64_t i = 0; i < b.n; ++i) ++count[part_of(code[i])];
                 if constexpr (std::is_same_v<Code, uint32_t>) {
-                    if (listed) first.add(stretch, code, b.n);
+                    if (codes) codes->add(code, b.n);
                 }
             }
         }
-    });
-    if (!ran) return outcome::cancel;
+    };
+    tal_err_t status;
+    if (listed) { // in the memory where the codes will lie
+        out->code = buffer<Code>(extent);
+        if (!out->code) return outcome::oom;
+        auto* const room = reinterpret_cast<uint32_t*>(out->code.get());
+        status = list_first_codes(chunks, chunk, int64_t(keys.range()), room, count_chunks, listed);
+    } else {
+        const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) { count_chunks(c, c + 1, nullptr); });
+        status = ran ? TAL_OK : TAL_ERR_CANCEL;
+    }
+    if (status) return status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
     if (result != outcome::ok) return result;
-    if (tal_err_t status = listed ? first.list(listed) : TAL_OK)
-        return status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
     int64_t sum = 0;
     for (int64_t p = 0; p < parts; ++p) {
         out->start[p] = sum;
@@ -81,7 +80,7 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
         out->places = buffer<uint32_t>(n);
         if (!out->places) return outcome::oom;
     }
-    ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
+    const bool ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
         int64_t* next = &place[c * parts];
         input_block b;
         Code code[block_rows];
@@ -184,8 +183,8 @@ outcome grouping::by_table_in_parts(found_groups* out) {
     if (o != outcome::ok) return o;
     // A part has at most as many groups as rows: their states begin where the rows do.
     buffer<int64_t> place(parts + 1);
-    buffer<uint32_t> order(n);
-    if (!place || !order || !out->states.open(plan, n)) return outcome::oom;
+    buffer<uint32_t> state(n);
+    if (!place || !state || !out->states.open(plan, n)) return outcome::oom;
     o = each_part(parts, [&](int64_t p) {
         code_table table;
         int64_t start = rows_by_part.start[p];
@@ -201,9 +200,10 @@ outcome grouping::by_table_in_parts(found_groups* out) {
             out->states.update(group, items, rows_by_part.places_at(at), m);
         }
         place[p] = table.count();
-        if (keys.ordered()) return sort_part(table, &rows_by_part.code[start], &order[start], uint32_t(start));
+        if (keys.ordered() && order != group_order::rows)
+            return sort_part(table, &rows_by_part.code[start], &state[start], uint32_t(start));
         if (table.count()) memcpy(&rows_by_part.code[start], table.codes(), table.count() * sizeof(uint64_t));
-        for (int64_t k = 0; k < table.count(); ++k) order[start + k] = uint32_t(start + k);
+        for (int64_t k = 0; k < table.count(); ++k) state[start + k] = uint32_t(start + k);
         return true;
     });
     if (o != outcome::ok) return o;
@@ -214,7 +214,7 @@ outcome grouping::by_table_in_parts(found_groups* out) {
     if (!out->state || !out->code) return outcome::oom;
     return each_part(parts, [&](int64_t p) {
         int64_t start = rows_by_part.start[p], k = place[p], count = place[p + 1] - k;
-        memcpy(&out->state[k], &order[start], count * sizeof(uint32_t));
+        memcpy(&out->state[k], &state[start], count * sizeof(uint32_t));
         memcpy(&out->code[k], &rows_by_part.code[start], count * sizeof(uint64_t));
         return true;
     });

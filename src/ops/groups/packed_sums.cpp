@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 
 #include "ops/groups/folds.h"
 #include "ops/items/lanes.h"
@@ -13,7 +14,6 @@ using sum = packed_sums::sum;
 using format = packed_sums::format;
 
 constexpr int64_t together = 16; // rows
-constexpr int room_above = 8;    // items may be so many bits larger than those that the unit was chosen by
 
 uint64_t word_of(double x) { return std::bit_cast<uint64_t>(x); }
 
@@ -35,11 +35,19 @@ struct real_packing {
         *lost |= word_of(rest - (low - small_unit));
     }
     bool fit(uint64_t halves, uint64_t lost) const { return !(halves >> (64 - bits) | lost << 1); }
+    // An item fits when its highest bit is one of so many. The usual ones are to lie in the upper half of these, as there
+    // are always some near zero.
     static void choose_unit(const void* items, int64_t n, format* how) {
+        constexpr int bias = 1023;
         auto* x = static_cast<const item*>(items);
-        double greatest = 0;
-        for (int64_t i = 0; i < n; ++i) greatest = std::max(greatest, std::abs(double(x[i]))); // no NaN
-        const int place = std::clamp(std::ilogb(greatest), -900, 1023) + room_above + how->bits - 62;
+        int64_t sum = 0, count = 0;
+        for (int64_t i = 0; i < n; ++i) {
+            const auto highest = int(word_of(double(x[i])) >> 52 & 0x7ff);
+            const bool counts = highest && highest != 0x7ff; // neither zero nor infinite
+            sum += counts ? highest - bias : 0, count += counts;
+        }
+        const int usual = count ? int(sum / count) : 0, fitting = 75 - 3 * how->bits;
+        const int place = std::clamp(usual + fitting / 4 + how->bits - 62, -900, 970);
         how->unit = std::ldexp(1.5, 52 + place);
         how->small_unit = std::ldexp(1.5, 52 + place - 64 + 2 * how->bits);
     }
@@ -98,6 +106,35 @@ FOR_EACH_PROCESSOR bool add_packed(sum* sums, int64_t turn, const uint32_t* grou
     return by.fit(all_halves, all_lost);
 }
 
+// Which items are sure to fit is told by their size alone.
+template <class Item>
+FOR_EACH_PROCESSOR void set_strays_apart(const uint32_t* group, const void* items, int64_t n, const format& how,
+                                         packed_sums::strays* out) {
+    const double least = how.small_unit / 1.5, most = how.unit / 1.5 / double(1 << (how.bits - 10));
+    auto* x = static_cast<const Item*>(items);
+    auto *others = reinterpret_cast<Item*>(out->others), *strays = reinterpret_cast<Item*>(out->items);
+    uint8_t is_stray[block_rows];
+    INDEPENDENT_ITEMS
+    for (int64_t i = 0; i < n; ++i) {
+        const double size = std::abs(double(x[i]));
+        const Item large = size >= least ? x[i] : 0;
+        others[i] = size <= most ? large : 0;
+    }
+    INDEPENDENT_ITEMS
+    for (int64_t i = 0; i < n; ++i) is_stray[i] = (x[i] < others[i]) | (x[i] > others[i]); // nulls are none
+    int64_t count = 0;
+    for (int64_t i = 0; i < n; i += 8) {
+        uint64_t some;
+        memcpy(&some, is_stray + i, 8);
+        for (int64_t k = i; some && k < i + 8; ++k) {
+            strays[count] = x[k];
+            out->group[count] = group[k];
+            count += is_stray[k];
+        }
+    }
+    out->n = count;
+}
+
 template <class Packing, class State>
 FOR_EACH_PROCESSOR void unpack_sums(const sum* sums, int64_t n, const format& how, void* states, int64_t* rows) {
     const Packing by(how);
@@ -111,13 +148,13 @@ FOR_EACH_PROCESSOR void unpack_sums(const sum* sums, int64_t n, const format& ho
 
 template <class Packing, class State>
 const packed_sums::packing* packing_by() {
-    static constexpr packed_sums::packing all = {add_packed<Packing, false>, add_packed<Packing, true>,
-                                                 [] {
-                                                     if constexpr (requires { &Packing::choose_unit; })
-                                                         return Packing::choose_unit;
-                                                     else return nullptr;
-                                                 }(),
-                                                 unpack_sums<Packing, State>};
+    static constexpr packed_sums::packing all = [] {
+        packed_sums::packing p{add_packed<Packing, false>, add_packed<Packing, true>, nullptr, nullptr,
+                               unpack_sums<Packing, State>};
+        if constexpr (requires { &Packing::choose_unit; })
+            p.choose_unit = Packing::choose_unit, p.set_apart = set_strays_apart<typename Packing::item>;
+        return p;
+    }();
     return &all;
 }
 
@@ -141,21 +178,18 @@ bool packed_sums::open(const packing& functions, int64_t n, int64_t to_next_turn
     return bool(sums);
 }
 
-int64_t packed_sums::add(const uint32_t* group, const void* items, int64_t n, const next_rows& next) {
+int64_t packed_sums::add(const uint32_t* group, const void* items, int64_t n, const next_rows& next, strays* apart) {
     n = n / together * together;
-    const auto fits = [&](const next_rows& rows_to_fetch) {
-        if (by->add(sums.get(), turn, group, items, n, how, rows_to_fetch)) return true;
-        by->take_back(sums.get(), turn, group, items, n, how, {});
-        return false;
-    };
-    bool fit = fits(next);
-    if (!fit && !waiting) {
-        by->choose_unit(items, n, &how);
-        fit = fits({});
-    }
-    picky |= !fit;
-    if (!fit) return 0;
     waiting += n;
+    if (!has_strays) {
+        if (by->add(sums.get(), turn, group, items, n, how, next)) return n;
+        by->take_back(sums.get(), turn, group, items, n, how, {});
+        if (waiting == n) by->choose_unit(items, n, &how);
+    }
+    by->set_apart(group, items, n, how, apart);
+    by->add(sums.get(), turn, group, apart->others, n, how, has_strays ? next : next_rows{});
+    has_strays = apart->n > 0;
+    wants_unit = apart->n > n / 2 && waiting > groups; // unpacking is to cost little
     return n;
 }
 
@@ -164,5 +198,5 @@ void packed_sums::unpack(void* states, int64_t* rows) {
     by->unpack(sums.get(), groups, how, states, rows);
     std::fill(sums.get(), sums.get() + groups, sum{});
     waiting = 0;
-    picky = false;
+    has_strays = wants_unit = false;
 }

@@ -7,8 +7,8 @@
 //     low    lower half << bits | rows
 //
 // Before 2^bits rows have come, all of it moves on into the states of a fold, so that nothing overflows. A float is so
-// many times a unit, which is chosen by the first items. Those that do not fit, far larger or smaller ones, go into the
-// states right away.
+// many times a unit, which is chosen by the first items. Strays, which are far larger or smaller, go into the states right
+// away; where most items are such, another unit is chosen.
 #pragma once
 
 #include <cmath>
@@ -26,25 +26,31 @@ public:
         // lower half.
         double unit = NAN, small_unit = NAN; // not chosen yet: nothing fits
     };
+    struct strays {
+        int64_t n = 0;
+        uint32_t group[block_rows];
+        alignas(8) char items[block_rows * 8];
+        alignas(8) char others[block_rows * 8]; // all items, with zeros in the place of strays
+    };
     // What it takes for the items of one type and the states of one fold.
     struct packing {
-        // Rows come by the dozen (`together`). False when an item does not fit; then they have to be taken back.
+        // Rows come by the dozen (`together`). False when there are strays; then they have to be taken back.
         bool (*add)(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n, const format& how,
                     const next_rows& next);
         bool (*take_back)(sum* sums, int64_t turn, const uint32_t* group, const void* items, int64_t n,
                           const format& how, const next_rows& next);
-        void (*choose_unit)(const void* items, int64_t n, format* how); // none where all items fit
+        // None where all items fit.
+        void (*choose_unit)(const void* items, int64_t n, format* how);
+        void (*set_apart)(const uint32_t* group, const void* items, int64_t n, const format& how, strays* out);
         void (*unpack)(const sum* sums, int64_t groups, const format& how, void* states, int64_t* rows);
     };
 
     bool open(const packing& by, int64_t groups, int64_t turn); // false without memory
     bool is_open() const { return bool(sums); }
-    // How many rows to add at once: few of them once some did not fit.
-    int64_t at_once() const { return picky ? 128 : block_rows; }
-    bool has_room(int64_t n) const { return waiting + n < int64_t{1} << how.bits; }
+    bool has_room(int64_t n) const { return !wants_unit && waiting + n < int64_t{1} << how.bits; }
 
-    // Answers how many of the rows it took. The others have to go into the states.
-    int64_t add(const uint32_t* group, const void* items, int64_t n, const next_rows& next);
+    // For up to block_rows rows. Answers how many it took: the last ones and the strays have to go into the states.
+    int64_t add(const uint32_t* group, const void* items, int64_t n, const next_rows& next, strays* apart);
     void unpack(void* states, int64_t* rows); // `rows` may be none
 
 private:
@@ -52,7 +58,7 @@ private:
     format how;
     buffer<sum> sums;
     int64_t groups = 0, turn = 0, waiting = 0; // rows
-    bool picky = false;
+    bool has_strays = false, wants_unit = false;
 };
 
 enum class fold : uint8_t;

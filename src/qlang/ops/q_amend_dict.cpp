@@ -69,6 +69,7 @@ ref amend_keyed(ref&& x, tal_t* key, tal_t* at, q_path rest, const q_change& c, 
     ref where = q_table_rows_normalize(keys, key, true);
     if (where.failed()) return where;
     if (row.failed()) return row;
+    if (tal_table_nrows(where) != tal_table_nrows(row)) return q_err(Q_ERR_LENGTH);
     ref rows = tal_dict_new(std::move(where), std::move(row));
     return rows.failed() ? std::move(rows) : q_table_upsert(std::move(x), rows, true, true);
 }

@@ -193,8 +193,8 @@ ref q_amend_table(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
         path[0] = i;
         return amend_column(std::move(x), rest[0]->i64, path, c, y);
     }
-    bool truth = !q_index_elided(i) && std::abs(i->type) == TAL_B8; // no row number, as in reading
-    if (!rest.empty() || truth) return q_err(Q_ERR_TYPE);
+    const bool numbers = q_index_elided(i) || ((i->type < 0 || is_collection(i)) && std::abs(i->type) != TAL_B8);
+    if (!rest.empty() || !numbers) return q_err(Q_ERR_TYPE);
     if (!q_index_elided(i) && i->type == TAL_LIST) return q_amend_each(std::move(x), i, rest, c, y);
     if (c.f && !works_by_item(c.row)) return amend_row_by_row(std::move(x), i, c, y);
     // Rows, column by column.

@@ -25,8 +25,9 @@ namespace {
 // Columns that grow together: all that can fail happens in `open`, which leaves their contents alone.
 class growth {
 public:
-    // `table` is held by the caller alone from then on.
-    failure open(ref& table, tal_t* rows) {
+    // `table` is held by the caller alone from then on. There is room, too, for the texts of rows that are written over
+    // others afterwards.
+    failure open(ref& table, tal_t* rows, tal_t* over = nullptr) {
         int64_t added = tal_table_nrows(rows);
         for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
             tal_t* column = tal_table_get_col_idx(table, k);
@@ -41,10 +42,14 @@ public:
         }
         if (failure problem = own_columns(table)) return problem;
         for (size_t k = 0; k < more.size(); ++k) {
-            if (more[k].whole) continue;
-            ref& column = owner(columns[k]);
-            failure problem = replace(column, tal_make_room_for(std::move(column), added, more[k].items));
-            if (problem) return problem;
+            addition& it = more[k];
+            tal_t* written = over ? tal_table_get_col_idx(over, int64_t(k)) : nullptr;
+            if (it.whole && !written) continue;
+            ref& column = it.whole ? it.items : owner(columns[k]);
+            tal_t* behind = it.whole ? nullptr : it.items.get();
+            const int64_t n = it.whole ? 0 : added;
+            if (failure problem = replace(column, tal_make_room_for(std::move(column), n, behind, written)))
+                return problem;
         }
         return {};
     }
@@ -226,19 +231,13 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     if (failure problem = take_texts(value_table, more_values, over)) return problem;
     growth longer, wider;
     if (failure problem = longer.open(key_table, more_keys)) return problem;
-    if (failure problem = wider.open(value_table, more_values)) return problem;
+    if (failure problem = wider.open(value_table, more_values, to.replaced ? over.get() : nullptr)) return problem;
     std::vector<ref> written;
     for (int64_t k = 0; k < tal_table_ncols(over); ++k) {
         ref column = share(tal_table_get_col_idx(over, k));
         const tal_t* old = tal_table_get_col_idx(value_table, k);
         if (old->type == TAL_LIST && old->len) column = q_list_uncollapse(column);
         if (column.failed()) return column;
-        if (old->type == TAL_STR) { // room for the texts that come behind and for those that are written over
-            ref& slot = owner(wider.columns[k]);
-            tal_t* behind = tal_table_get_col_idx(more_values, k);
-            failure problem = replace(slot, tal_make_room_for(std::move(slot), to.added, behind, column));
-            if (problem) return problem;
-        }
         written.push_back(std::move(column));
     }
     int width = int(tal_table_ncols(key_table));

@@ -301,6 +301,7 @@ ref choose(tal_t* flags, tal_t* x, tal_t* y) {
         const auto side = [&](tal_t* v) { return tal_is_atom(v) ? e.constant(v) : e.column(v); };
         const int chosen = e.choose(e.column(flags), side(x), side(y));
         if (chosen != expression::refused) return evaluate(e, chosen, row_set::all(flags->len));
+        if (flags->len == 0) return q_type_empty(int8_t(type));
     }
     const uint8_t* flag = tal_data<uint8_t>(flags);
     q_results items(flags->len);
