@@ -50,8 +50,8 @@ void block_delete_slow(tal_t* v) {
 }
 
 tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
-    // With room for more, as what grows once grows again.
-    tal_t* moved = tal_alloc_slow((uint64_t{1} << tal_order_for_size(data_bytes)) - sizeof(tal_t));
+    // Half as much again, as what grows once grows again.
+    tal_t* moved = data_bytes > INT64_MAX ? nullptr : tal_alloc_slow(data_bytes + data_bytes / 2);
     if (!moved) return nullptr;
     uint8_t order = moved->order;
     std::memcpy(moved, v, sizeof(tal_t) + used_bytes);
