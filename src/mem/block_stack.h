@@ -5,14 +5,6 @@
 
 #include "mem/value.h"
 
-#if defined(__SANITIZE_ADDRESS__)
-#define TAL_BLOCKS_FROM_MALLOC 1
-#elif defined(__has_feature)
-#if __has_feature(address_sanitizer)
-#define TAL_BLOCKS_FROM_MALLOC 1 // the sanitizer then sees where each value ends and when it died
-#endif
-#endif
-
 inline uint8_t tal_order_for_size(uint64_t data_bytes) {
     if (data_bytes > UINT64_MAX - 32) return 63;            // no block is so large
     return uint8_t(std::bit_width((data_bytes + 31) | 32)); // 64 bytes at least

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <malloc.h>
 
 namespace {
 std::atomic<int64_t> made, gone, in_use, peak;
@@ -14,6 +15,12 @@ constexpr int64_t no_limit = int64_t{1} << 34;
 std::atomic<int64_t> limit = no_limit;
 std::atomic<int64_t> until_refused;
 } // namespace
+
+// Not a byte more than was asked for.
+uint64_t tal_block_bytes(const tal_t* v) {
+    const bool is_block = tal_mmod(v) == TAL_MMOD_HEAP && tal_order(v) >= 6; // and no object of the program
+    return (is_block ? malloc_usable_size(const_cast<tal_t*>(v)) : size_t{1} << tal_order(v)) - sizeof(tal_t);
+}
 
 int64_t blocks_refuse(int64_t nth) { return until_refused.exchange(nth); }
 
@@ -23,7 +30,7 @@ tal_t* tal_alloc_slow(uint64_t data_bytes) {
     if (until_refused > 0 && --until_refused == 0) return nullptr;
     int64_t bytes = int64_t{1} << order;
     int64_t now = in_use += bytes;
-    auto* v = now > limit ? nullptr : static_cast<tal_t*>(std::malloc(size_t(bytes)));
+    auto* v = now > limit ? nullptr : static_cast<tal_t*>(std::malloc(sizeof(tal_t) + size_t(data_bytes)));
     if (!v) {
         in_use -= bytes;
         return nullptr;
@@ -43,7 +50,8 @@ void block_delete_slow(tal_t* v) {
 }
 
 tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
-    tal_t* moved = tal_alloc_slow(data_bytes);
+    // Half as much again, as what grows once grows again.
+    tal_t* moved = data_bytes > INT64_MAX ? nullptr : tal_alloc_slow(data_bytes + data_bytes / 2);
     if (!moved) return nullptr;
     uint8_t order = moved->order;
     std::memcpy(moved, v, sizeof(tal_t) + used_bytes);

@@ -6,6 +6,14 @@
 #include <cstddef>
 #include <cstdint>
 
+#if defined(__SANITIZE_ADDRESS__)
+#define TAL_BLOCKS_FROM_MALLOC 1
+#elif defined(__has_feature)
+#if __has_feature(address_sanitizer)
+#define TAL_BLOCKS_FROM_MALLOC 1 // the sanitizer then sees where each value ends and when it died
+#endif
+#endif
+
 // An atom's type is the negative of its vector's.
 enum tal_type_t : int8_t {
     TAL_LIST = 0,
@@ -106,7 +114,11 @@ enum : uint8_t { TAL_MMOD_HEAP = 0, TAL_MMOD_PIECES = 1, TAL_MMOD_MAPPED = 3 }; 
 
 inline uint8_t tal_order(const tal_t* v) { return v->order & 63; }
 inline uint8_t tal_mmod(const tal_t* v) { return v->order >> 6; }
+#ifdef TAL_BLOCKS_FROM_MALLOC
+uint64_t tal_block_bytes(const tal_t* v);
+#else
 inline uint64_t tal_block_bytes(const tal_t* v) { return (uint64_t{1} << tal_order(v)) - sizeof(tal_t); }
+#endif
 
 inline bool tal_is_error(const tal_t* v) { return v && v->type == TAL_ERROR; }
 inline bool tal_is_null(const tal_t* v) { return v == &__tal_null; }
