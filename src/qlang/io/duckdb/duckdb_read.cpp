@@ -122,18 +122,15 @@ ref without_room(ref x, int64_t n) {
     return ref(fitting);
 }
 
-// Whether any of them needs more than that. The flag is as wide as an item, for the sake of whole registers.
-template <class Item, class From, class F, class Odd>
-FOR_EACH_PROCESSOR bool convert(Item* to, const From* from, int64_t n, F value, Odd is_odd) {
-    using flag = std::conditional_t<
-        sizeof(Item) == 2, uint16_t,
-        std::conditional_t<sizeof(Item) == 4, uint32_t, std::conditional_t<sizeof(Item) == 1, uint8_t, uint64_t>>>;
-    flag odd = 0;
+// Whether any of them needs more than that.
+template <class Q, class From, class F, class Odd>
+FOR_EACH_PROCESSOR bool convert(typename Q::item* to, const From* from, int64_t n, F value, Odd is_odd) {
+    lane_mask<Q> odd = 0;
     INDEPENDENT_ITEMS
     for (int64_t i = 0; i < n; ++i) {
-        const Item item = value(from[i]);
+        const typename Q::item item = value(from[i]);
         to[i] = item;
-        odd |= flag(is_odd(from[i], item));
+        odd |= lane_mask<Q>(is_odd(from[i], item));
     }
     return odd;
 }
@@ -217,7 +214,7 @@ void qd_reader::numbers(const duck_view& view, int64_t n, F value, Odd is_odd, E
     item* to = more<item>(n);
     if (!to) return;
     const From* from = static_cast<const From*>(view.data);
-    const bool odd = convert(to, from, n, value, is_odd);
+    const bool odd = convert<Q>(to, from, n, value, is_odd);
     if (!odd && !view.valid) return;
     for (int64_t i = 0; i < n; ++i) {
         if (!odd && i % 64 == 0 && view.valid[i / 64] == ~uint64_t(0)) {
