@@ -78,7 +78,7 @@ bool read_debug_line(const std::string& prompt, std::string* line) {
 bool is_away(tal_poll_t& loop, tal_selector_t& console);
 
 void run_lines() {
-    for (std::string line; take_line(&line);) {
+    for (std::string line; !q_sys_ends() && take_line(&line);) {
         if (input.echo) q_console_write(line, true);
         tal_interrupt_clear();
         q_ctx_run_line(line);

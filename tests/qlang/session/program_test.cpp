@@ -175,11 +175,13 @@ TEST_F(program, waits_for_commands_where_its_parent_waits_for_none) {
     EXPECT_EQ(shell("trap '' CHLD; echo 'system\"echo a\"' | $V -q").output, ",\"a\"\n");
 }
 
-// A command that it waits for ends with it, and `.z.exit` may still run others.
+// A command that it waits for ends with it, and `.z.exit` may still run others. What it was to read next is not run.
 TEST_F(program, ends_when_it_is_told_to) {
     const process_outcome session =
-        run_process({VORLEN_PROGRAM, "-q"}, ".z.exit:{-1 system\"echo bye\";}\nsystem\"kill $PPID;exec sleep 1000\"\n");
+        run_process({VORLEN_PROGRAM, "-q"},
+                    ".z.exit:{-1 system\"echo bye\";}\nsystem\"kill $PPID;exec sleep 1000\"\n-1\"late\";\n");
     EXPECT_EQ(session.status, 128 + SIGTERM);
+    EXPECT_EQ(session.output.find("late"), std::string::npos);
     EXPECT_TRUE(session.output.ends_with("bye\n")) << session.output;
 }
 
