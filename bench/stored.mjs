@@ -1,12 +1,9 @@
 // Stored tables, plain and compressed, against DuckDB on its own file: what a query costs that is the first one after
 // the program has started, and what it costs again. Then whole compressed columns, against reading their bytes.
 //   tools/build && node bench/stored.mjs [MILLION ROWS] [THREADS]
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { DuckDBInstance, ours, report } from './duckdb.mjs';
+import { DuckDBInstance, best, inFolder, ours, report } from './duckdb.mjs';
 
 const rows = Number(process.argv[2] ?? 10) * 1e6, threads = Number(process.argv[3] ?? 8), runs = 5;
-const folder = mkdtempSync(tmpdir() + '/stored-');
 const least = lists => lists[0].map((_, i) => Math.min(...lists.map(list => list[i])));
 const repeated = async run => {
     const all = [];
@@ -28,7 +25,7 @@ const queries = {
 };
 const timed = expression => `s:.z.n;r:${expression};("j"$.z.n-s)%1e6`;
 
-try {
+await inFolder(async folder => {
     ours(threads, [`n:${rows};t:([]${columns.map(([name, q]) => `${name}:${q}`).join(';')})`,
         '`:plain/t/ set .Q.en[`:plain]t;(`:packed/t/;17;2;6)set .Q.en[`:packed]t;'], folder);
     const path = `${folder}/theirs`;
@@ -40,14 +37,9 @@ try {
         const theirs = await repeated(async () => {
             file = await DuckDBInstance.create(path), database = await file.connect();
             await database.run(`set threads=${threads}`);
-            const times = [];
-            for (let i = 0; i < 3; ++i) {
-                const start = process.hrtime.bigint();
-                await database.run(`create or replace temp table r as ${sql}`);
-                times.push(Number(process.hrtime.bigint() - start) / 1e6);
-            }
+            const times = [await best(database, sql, 1), await best(database, sql, 2)];
             database.closeSync(), file.closeSync();
-            return [times[0], Math.min(times[1], times[2])];
+            return times;
         });
         for (const store of ['plain', 'packed']) {
             const times = await repeated(() => ours(threads, ['\\l .', timed(q), timed(q)], `${folder}/${store}`));
@@ -60,6 +52,4 @@ try {
             timed(`sum get\`:${name}`), timed(`read1\`:${name}`), 'r:0']).flat()], `${folder}/packed/t`).slice(2));
         console.log(`${`first sum of ${name}`.padEnd(32)} ${sum.toFixed(1).padStart(9)} ms   read1  ${bytes.toFixed(1).padStart(9)} ms`);
     }
-} finally {
-    rmSync(folder, { recursive: true });
-}
+});

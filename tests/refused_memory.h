@@ -11,17 +11,6 @@
 #include "mem/blocks.h"
 #include "temporary_folder.h"
 
-// The working folder is a new one, until the end.
-class folder_to_work_in {
-public:
-    folder_to_work_in() { std::filesystem::current_path(folder.c_str()); }
-    ~folder_to_work_in() { std::filesystem::current_path(before); }
-
-private:
-    std::filesystem::path before = std::filesystem::current_path();
-    temporary_folder folder;
-};
-
 // Those of a folder of the tests, by name.
 inline std::vector<std::string> transcripts_in(const char* folder) {
     std::vector<std::string> names;

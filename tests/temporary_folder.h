@@ -17,3 +17,14 @@ struct temporary_folder : std::string {
     }
     temporary_folder(const temporary_folder&) = delete;
 };
+
+// The working folder is a new one, until the end.
+class folder_to_work_in {
+public:
+    folder_to_work_in() { std::filesystem::current_path(folder.c_str()); }
+    ~folder_to_work_in() { std::filesystem::current_path(before); }
+
+private:
+    std::filesystem::path before = std::filesystem::current_path();
+    temporary_folder folder;
+};

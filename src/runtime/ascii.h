@@ -26,8 +26,8 @@ constexpr std::string_view trim(std::string_view text, std::string_view blanks =
     return trim_end(trim_start(text, blanks), blanks);
 }
 
+constexpr char in_lower_case(char c) { return is_letter(c) ? char(c | 32) : c; }
 inline std::string in_lower_case(std::string text) {
-    for (char& c : text)
-        if (is_letter(c)) c |= 32;
+    for (char& c : text) c = in_lower_case(c);
     return text;
 }

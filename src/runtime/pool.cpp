@@ -6,7 +6,6 @@
 #include <atomic>
 #include <new>
 #include <sched.h>
-#include <vector>
 
 #include "mem/blocks.h"
 #include "mem/heap.h"
@@ -144,7 +143,9 @@ bool run_here(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
     return true;
 }
 
-bool dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
+} // namespace
+
+bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
     if (n <= 0) return true;
     if (in_task) return run_here(fn, argument, n, items);
     cancelled = false;
@@ -177,8 +178,6 @@ bool dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
     if (out_of_memory) throw std::bad_alloc();
     return !cancelled;
 }
-
-} // namespace
 
 tal_err_t tal_pool_init(uint32_t n) {
     if (n >= worker_limit) return TAL_ERR_LIMIT;
@@ -220,8 +219,4 @@ uint32_t tal_pool_threads() { return in_use + 1; }
 uint32_t tal_pool_made() { return made; }
 void tal_pool_use(uint32_t n) { in_use = std::min(n, made.load()); }
 
-bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
-    return dispatch(fn, argument, n, items);
-}
-bool tal_pool_dispatch_n(tal_pool_fn fn, void* argument, int64_t n) { return dispatch(fn, argument, n, 1); }
 void tal_cancel() { cancelled = true; }

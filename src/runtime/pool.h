@@ -6,8 +6,6 @@
 
 #include "mem/error.h"
 
-struct tal_pool_t;
-
 inline constexpr int64_t tal_task_items = 8192; // items in one task of a range
 
 tal_err_t tal_pool_init(uint32_t workers); // 1,024 or more are refused
@@ -20,8 +18,7 @@ using tal_pool_fn = void (*)(void* argument, uint32_t worker, int64_t start, int
 
 // True when every item ran; false when the dispatch was cancelled. A dispatch within a task runs
 // on that task's thread.
-bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items = tal_task_items); // so many in a task
-bool tal_pool_dispatch_n(tal_pool_fn fn, void* argument, int64_t n); // one task for each item
+bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items); // so many in a task
 void tal_cancel(); // ends the dispatch that is running; safe in a signal handler
 
 // The same with any callable f(worker, start, end).
@@ -36,9 +33,9 @@ bool parallel_range(int64_t n, F&& f, int64_t items = tal_task_items) {
 // f(worker, i) for each i below n.
 template <class F>
 bool parallel_each(int64_t n, F&& f) {
-    return tal_pool_dispatch_n(
+    return tal_pool_dispatch(
         [](void* argument, uint32_t worker, int64_t start, int64_t end) {
             for (int64_t i = start; i < end; ++i) (*static_cast<std::remove_reference_t<F>*>(argument))(worker, i);
         },
-        (void*)std::addressof(f), n);
+        (void*)std::addressof(f), n, 1);
 }

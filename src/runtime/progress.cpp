@@ -53,8 +53,6 @@ void tal_progress_update(const char* name, const char* phase, uint64_t done, uin
     report_if_due(now);
 }
 
-void tal_progress_label(const char* name, const char* phase) { tal_progress_update(name, phase ? phase : "", 0, 0); }
-
 void tal_progress_pass(int64_t part, int64_t parts) {
     if (!listener.call || !current.runs) return;
     current.done = current.total * uint64_t(part) / uint64_t(parts);

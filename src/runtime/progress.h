@@ -18,6 +18,5 @@ using progress_fn = void (*)(const progress_report& report, void* user);
 void tal_progress_set_callback(progress_fn call, void* user, int64_t first_ms = 0, int64_t next_ms = 0);
 // A name that is null stays as it was.
 void tal_progress_update(const char* operation, const char* phase, uint64_t done, uint64_t total);
-void tal_progress_label(const char* operation, const char* phase = nullptr); // a new phase begins
 void tal_progress_pass(int64_t part, int64_t parts); // so much of a pass over its rows is done; the pool tells that
 void tal_progress_end();                             // with a last report, where there was one before

@@ -32,10 +32,7 @@ ref wide_atom(int8_t type, int64_t x) {
 
 } // namespace
 
-ref tal_month(int64_t x) { return wide_atom(TAL_MONTH, x); }
 ref tal_date(int64_t days) { return wide_atom(TAL_DATE, days); }
-ref tal_minute(int64_t x) { return wide_atom(TAL_MINUTE, x); }
-ref tal_second(int64_t x) { return wide_atom(TAL_SECOND, x); }
 ref tal_time(int64_t ms) { return wide_atom(TAL_TIME, ms); }
 
 ref tal_guid(const void* bytes16) {

@@ -15,12 +15,9 @@ ref tal_f32(float x); // the payload holds it as a double
 ref tal_f64(double x);
 ref tal_sym(int64_t id);
 ref tal_timestamp(int64_t ns);
-ref tal_month(int64_t x);
 ref tal_date(int64_t days);
 ref tal_datetime(double days); // any NaN becomes the one null
 ref tal_timespan(int64_t ns);
-ref tal_minute(int64_t x);
-ref tal_second(int64_t x);
 ref tal_time(int64_t ms);
 ref tal_guid(const void* bytes16);
 ref tal_str(std::string_view text); // the engine's string atom, not q's

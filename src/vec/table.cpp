@@ -1,5 +1,4 @@
 // Tables: the names of the columns, a long vector of symbol ids, and the list of the columns.
-#include <algorithm>
 #include <numeric>
 
 #include "vec/dict.h"

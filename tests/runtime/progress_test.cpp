@@ -38,7 +38,7 @@ TEST(progress, is_told_of_long_operations_only) {
 
     reports.clear();
     tal_progress_update("SORT", "keys", 0, 0);
-    while (reports.empty()) tal_progress_label(nullptr);
+    while (reports.empty()) tal_progress_update(nullptr, "", 0, 0);
     EXPECT_EQ(reports[0].operation + reports[0].phase, "SORT");
     tal_progress_end();
     tal_progress_set_callback(nullptr, nullptr, 2000, 100);

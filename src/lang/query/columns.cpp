@@ -1,7 +1,5 @@
 #include "lang/query/columns.h"
 
-#include <algorithm>
-
 #include "lang/values.h"
 #include "ops/index/keyed_rows.h"
 #include "ops/items/cast.h"

@@ -369,14 +369,13 @@ private:
     // The keys and what is aggregated: where they lie in the table, or at the rows in force.
     failure read(bool whole) {
         if (!columns.empty() && !in_table) return {}; // so they are already
+        columns.clear();
         for (group_key& key : keys) {
             if (!key.column || in_table)
                 key.column = whole ? share(tal_table_get_col(rows.table, key.name)) : rows.column(key.name);
             if (key.column.failed()) return std::move(key.column);
+            columns.push_back(key.column);
         }
-        columns.assign(keys.size(), nullptr);
-        std::transform(keys.begin(), keys.end(), columns.begin(),
-                       [](const group_key& key) { return key.column.get(); });
         arguments.columns.clear();
         arguments.steps.clear();
         in_table = whole;

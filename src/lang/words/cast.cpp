@@ -9,6 +9,7 @@
 #include "lang/values.h"
 #include "ops/items/cast.h"
 #include "ops/rows/fill.h"
+#include "runtime/ascii.h"
 #include "runtime/calendar.h"
 #include "runtime/interrupt.h"
 #include "runtime/num.h"
@@ -40,8 +41,7 @@ int8_t target_of(std::string_view name) {
 
 std::string lower(int8_t type) { return tal_type_name(type <= TAL_STR ? int8_t(-type) : type); }
 ref refuse(const tal_t* x, int8_t type) {
-    std::string to = lower(type);
-    for (char& c : to) c = char(tolower(c));
+    const std::string to = in_lower_case(lower(type));
     return tal_error("type", "as: cannot cast %s to %s", type_name(x), to.c_str());
 }
 

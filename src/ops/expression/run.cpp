@@ -201,11 +201,10 @@ bool expression_run::compute(int k) {
         s.items = &step.item;
         s.nulls = tal_atom_is_null(program->constant_of(k));
         break;
-    case kind::compute: {
+    case kind::compute:
         s.nulls = step.kernel->run(out, in[0], in[1], n);
         s.unsure = true;
         break;
-    }
     case kind::same_symbol:
         if (step.same) step.same(out, in[0], in[1], n);
         else memset(out, step.op == tal_op::ne, size_t(n));

@@ -199,9 +199,9 @@ private:
             const int step = !column ? 0 : wide >= 0 ? wide : plan.find(fold::whole, column);
             parts.push_back({s.of<int64_t>(step), wide >= 0 ? 2 : 1, uint64_t(times)});
         }
-        return fill_at<type_row<TAL_I64>>(TAL_I64, [&](uint32_t g) {
+        return fill_at<type_row<TAL_I64>>(TAL_I64, [all = std::span(parts)](uint32_t g) {
             uint64_t sum = 0;
-            for (const part& p : parts) sum += p.times * uint64_t(p.sum[g * p.stride]);
+            for (const part& p : all) sum += p.times * uint64_t(p.sum[g * p.stride]);
             return int64_t(sum);
         });
     }
@@ -363,7 +363,7 @@ int8_t aggregate_type(agg op, int8_t column) {
 
 bool aggregate_admits(const aggregate& a, null_rule nulls) {
     if (a.op == agg::count || a.op == agg::last_row || a.op == agg::first_row) return true;
-    if (!a.column || !(a.column->type == TAL_LIST || tal_is_vector(a.column))) return false;
+    if (!is_collection(a.column)) return false;
     if (a.op == agg::first || a.op == agg::last || a.op == agg::distinct) return true;
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
     if ((a.op == agg::top || a.op == agg::bot) && a.k < 0) return false;

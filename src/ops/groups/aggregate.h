@@ -60,8 +60,8 @@ bool adds_up(const aggregate& wanted);
 int8_t aggregate_type(agg op, int8_t column);
 
 // A list of columns, the keys' first, then one for each aggregate. Without keys all rows are one group. Nothing when a key
-// or an aggregate is not admitted. Without keys, and for aggregates that only add up, the rows may be those that a `scan`
-// finds on the way: `rows` are then those that it looks at, and `computed` is its expression.
+// or an aggregate is not admitted. For aggregates that only add up, the rows may be those that a `scan` finds on the way:
+// `rows` are then those that it looks at, and `computed` is its expression.
 std::optional<ref> aggregate_by(tal_t* const* keys, int key_count, const aggregate* wanted, int count,
                                 const row_set& rows, null_rule nulls = null_rule::word,
                                 const expression* computed = nullptr, group_order order = group_order::keys,

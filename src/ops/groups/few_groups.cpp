@@ -157,7 +157,7 @@ outcome grouping::occupied(found_groups* out, int64_t range) {
 outcome grouping::find_ends(found_groups* out, bool last, uint32_t* found) const {
     if (!out->count) return outcome::ok;
     row_set passed;
-    if (scan && scan->finish(&passed)) return outcome::oom;
+    if (scan && (scan->finish(&passed) || passed.failed())) return outcome::oom;
     const row_set& rows = scan ? passed : this->rows;
     const int64_t extent = rows.extent(), tasks = (extent + tal_task_items - 1) / tal_task_items;
     const uint32_t none = last ? 0 : UINT32_MAX; // place 0 is the last that is looked at

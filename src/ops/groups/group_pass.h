@@ -1,6 +1,7 @@
 // One pass over the rows of a query's groups, for use inside src/ops/groups. How it runs depends on how many groups
 // there can be:
 //
+//   no keys            all rows are one group (one_group.cpp)
 //   keys that ascend   each group is a run of rows (run_groups.cpp)
 //   few groups         each worker has states of its own, which are merged at the end (few_groups.cpp)
 //   many groups        rows are dealt out by their codes first, so that the states of one part fit into the cache
@@ -38,12 +39,12 @@ public:
         in_pieces = std::any_of(plan.inputs, plan.inputs + plan.input_count, is_in_pieces);
         const std::span computed(plan.computed, size_t(plan.input_count));
         if (!scan && std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
-        runs = std::vector<expression_run>(tal_pool_threads());
         for (int i = 0; i < plan.input_count; ++i) { // a column that a step reads is read once for both
             step[i] = plan.computed[i] >= 0 ? plan.computed[i] : program->step_of(plan.inputs[i]);
             if (step[i] >= 0) wanted.push_back(step[i]);
         }
         if (scan) scan->compute_too(wanted);
+        else runs = std::vector<expression_run>(tal_pool_threads());
     }
 
     outcome run(found_groups* out);

@@ -1,4 +1,4 @@
-// Chooses how the groups are found, and puts them into the order of their keys.
+// Chooses how the groups are found, and puts them into the order that is asked for.
 #include "ops/groups/grouping.h"
 
 #include <sys/random.h>

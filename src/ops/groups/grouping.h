@@ -16,7 +16,6 @@ struct found_groups {
     int64_t rows(int64_t group) const { return states.of<int64_t>(0)[state[group]]; }
 };
 
-// TAL_ERR_TYPE stands for what another way has to do. Without keys, and unless the plan asks for places, `scan` tests the
-// rows on the way.
+// TAL_ERR_TYPE stands for what another way has to do. A `scan` tests the rows on the way, unless the plan asks for places.
 tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& plan, const row_set& rows,
                       const expression* computed, found_groups* out, row_scan* scan = nullptr);

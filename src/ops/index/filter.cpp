@@ -129,7 +129,7 @@ private:
         std::optional<ref> found;
         int answered = expression::refused;
         for (const condition& c : left) {
-            if (c.column && asks_for_values(c)) tal_index_keep_promise(c.column, true);
+            if (c.column && asks_for_values(c)) tal_index_keep_promise(c.column);
         }
         std::erase_if(left, [&](const condition& c) { return c.column && narrows(c); });
         for (const condition& c : left) {

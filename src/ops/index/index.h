@@ -69,9 +69,8 @@ void tal_index_on_search(tal_t* v, int64_t values);
 // indexed by position.
 ref tal_index_promise(ref&& v, index_mark mark);
 std::optional<index_mark> tal_index_promised(const tal_t* v);
-// Before its index is asked for values. Whoever is as well off with one scan sets `again`, and has the index from the second
-// time on.
-void tal_index_keep_promise(tal_t* v, bool again);
+// Before its index is asked for values. One scan is as quick as building it, so it is there from the second time on.
+void tal_index_keep_promise(tal_t* v);
 
 index_mark tal_index_mark(const tal_t* index);
 int64_t tal_index_values(const tal_t* index); // how many distinct ones

@@ -1,5 +1,5 @@
 // The attribute of a column from a file: it is known to hold, but an index that a query can use costs a look at all rows.
-// That is put off until a condition asks for it.
+// That is put off until somebody asks for it a second time.
 #include "ops/index/index_kinds.h"
 
 namespace {
@@ -33,9 +33,9 @@ std::optional<index_mark> tal_index_promised(const tal_t* v) {
     return index ? std::optional(index_data<promise>(index).mark) : std::nullopt;
 }
 
-void tal_index_keep_promise(tal_t* v, bool again) {
+void tal_index_keep_promise(tal_t* v) {
     const std::optional<index_mark> mark = tal_index_promised(v);
-    if (!mark || tal_parallel_flag || (!std::exchange(index_data<promise>(v->index).asked, true) && again)) return;
+    if (!mark || tal_parallel_flag || !std::exchange(index_data<promise>(v->index).asked, true)) return;
     ref index = tal_index_build(v, *mark);
     take_off(v);
     if (index.failed()) return; // the file has changed where nobody looked, or there is no memory

@@ -131,7 +131,8 @@ enum sides : uint8_t { two_vectors, atom_right, atom_left, longs_left, longs_rig
 using span_fn = bool (*)(void* out, const void* a, const void* b, int64_t n);
 
 // The one loop over two operands. Op::apply<T, Nulls>(x, y) answers an item of T, or a byte where
-// Op::compares. Where floats are expected to have nulls and Op::keeps_nulls, nobody looks for them: the answer is true. An Op that gains from knowing its right side once offers Op::with_right<T>(y).
+// Op::compares. Where floats are expected to have nulls and Op::keeps_nulls, nobody looks for them: the answer is true.
+// An Op that gains from knowing its right side once offers Op::with_right<T>(y).
 template <class Op, class T, sides Sides, bool Nulls>
 FOR_EACH_PROCESSOR bool span_loop(void* out, const void* a, const void* b, int64_t n) {
     using item = typename T::item;

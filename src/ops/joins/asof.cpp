@@ -270,8 +270,8 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
             left.words(at, some, 0, time);
             runs.search(left_keys.numbers() + at, time, some, place, found[worker]);
             for (int64_t i = 0; i < some; ++i) {
-                bool found = time[i] && place[i] >= 0 && runs.times[place[i]];
-                out[at + i] = !found ? -1 : row ? row[place[i]] : place[i];
+                const bool known = time[i] && place[i] >= 0 && runs.times[place[i]];
+                out[at + i] = !known ? -1 : row ? row[place[i]] : place[i];
             }
         }
     });

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 
 #include "ops/index/filter.h"
 #include "ops/index/find.h"
@@ -74,7 +73,7 @@ static std::optional<ref> rows_among(tal_t* wanted, tal_t* column, int64_t most)
               values = places.failed() ? places.share() : distinct_rows(places);
     if (values.failed()) return std::nullopt;
     if (values->len > few_values) {
-        tal_index_keep_promise(column, true);
+        tal_index_keep_promise(column);
         return std::nullopt;
     }
     expression e;

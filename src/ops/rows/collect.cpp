@@ -97,7 +97,7 @@ static ref join_long(std::span<tal_t* const> parts) {
 ref join_alike(const tal_t* list) {
     std::span parts(tal_items(list), size_t(list->len));
     bool alike = !parts.empty() && std::all_of(parts.begin(), parts.end(), [first = parts[0]](const tal_t* part) {
-        return part && (tal_is_vector(part) || part->type == TAL_LIST) && part->type == first->type &&
+        return is_collection(part) && part->type == first->type &&
                (part->type != TAL_ENUM || tal_enum_domain(part) == tal_enum_domain(first));
     });
     if (!alike) return ref();
@@ -178,7 +178,7 @@ ref spread_lists(tal_t* table, ref (*raze)(tal_t*)) {
         tal_t* column = tal_table_get_col_idx(table, c);
         ref spread = column->type == TAL_LIST ? raze(column) : gather(column, source.data(), total);
         if (spread.failed()) return spread;
-        bool fits = (tal_is_vector(spread) || spread->type == TAL_LIST) && spread->len == total;
+        bool fits = is_collection(spread) && spread->len == total;
         if (!fits) return tal_error("length", "ungroup: a column of lists does not give a value for each new row");
         out = tal_table_add_col(std::move(out), tal_table_col_name(table, c), spread);
     }

@@ -20,9 +20,7 @@ double number(const tal_t* atom) {
 }
 
 bool same_atoms(const tal_t* a, const tal_t* b) {
-    if (a->type == -TAL_STR) {
-        return string_of(a) == string_of(b);
-    }
+    if (a->type == -TAL_STR) return string_of(a) == string_of(b);
     return with_type(a->type, [&]<class T>(type_tag<T>) { return atom_item<T>(a) == atom_item<T>(b); });
 }
 

@@ -63,7 +63,6 @@ bool are_set(const uint64_t* words, int64_t n) {
 
 // Some processors move the marked items of a register together. Items of 4 and 8 bytes, and the numbers of the rows.
 #ifdef __x86_64__
-constexpr int64_t ahead = 2048; // bytes, as in copy_rows
 #define WIDE [[gnu::target("avx512f")]]
 const bool is_wide = __builtin_cpu_supports("avx512f");
 
@@ -71,7 +70,7 @@ WIDE void copy_8(const uint64_t* from, const uint64_t* marks, int64_t n, uint64_
     for (int64_t i = 0; i < n; from += 64) {
         const uint64_t word = *marks++; // what is written to might be marks, for all that the compiler knows
         for (int k = 0; k < 64; k += 8) {
-            __builtin_prefetch(from + k + ahead / 8);
+            __builtin_prefetch(from + k + bytes_ahead / 8);
             const auto here = __mmask8(word >> k);
             const int count = std::popcount(here);
             const __m512i items = _mm512_maskz_compress_epi64(here, _mm512_maskz_loadu_epi64(here, from + k));
@@ -86,7 +85,7 @@ WIDE void copy_4(const uint32_t* from, const uint64_t* marks, int64_t n, uint32_
     for (int64_t i = 0; i < n; from += 64) {
         const uint64_t word = *marks++;
         for (int k = 0; k < 64; k += 16) {
-            __builtin_prefetch(from + k + ahead / 4);
+            __builtin_prefetch(from + k + bytes_ahead / 4);
             const auto here = __mmask16(word >> k);
             const int count = std::popcount(here);
             const __m512i items = _mm512_maskz_compress_epi32(here, _mm512_maskz_loadu_epi32(here, from + k));
@@ -273,8 +272,7 @@ ref row_set::column(tal_t* source) const {
     const bool pieces = is_in_pieces(source);
     if (is_all() && !pieces) return ::share(source);
     bool vector = tal_is_vector(source) && source->type != TAL_STR;
-    if (how == kind::span && !pieces && (source->type == TAL_LIST || tal_is_vector(source)))
-        return tal_vec_slice(source, first, selected);
+    if (how == kind::span && !pieces && is_collection(source)) return tal_vec_slice(source, first, selected);
     if (how == kind::bits ? vector : pieces && how == kind::span) {
         ref out = tal_vec_like(source, selected);
         if (out.failed()) return out;

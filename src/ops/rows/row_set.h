@@ -121,11 +121,13 @@ bool row_set::each_block(F&& f) const {
     });
 }
 
+inline constexpr int64_t bytes_ahead = 2048; // of what is copied
+
 // Takes pointers by value: what a closure refers to would be read again for every item. A block is too short for the
 // processor to see that it reads on and on, so it is told what comes next.
 template <class Item>
 void copy_rows(const Item* from, const int64_t* rows, int64_t n, Item* to) {
-    constexpr int64_t ahead = 2048 / sizeof(Item);
+    constexpr int64_t ahead = bytes_ahead / sizeof(Item);
     int64_t i = 0;
     for (; i + 8 <= n; i += 8) {
         __builtin_prefetch(from + rows[i] + ahead);

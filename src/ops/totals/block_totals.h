@@ -2,7 +2,6 @@
 // such stretches, and so are rows of one group that follow each other.
 #pragma once
 
-#include <algorithm>
 #include <array>
 
 #include "ops/items/lanes.h"

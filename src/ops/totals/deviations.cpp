@@ -320,6 +320,9 @@ constexpr int64_t median_items = 1 << 14; // in a part of a column
 
 struct order_counts {
     int64_t numbers = 0, below = 0, at_from = 0, above = 0;
+    void add(const order_counts& more) {
+        numbers += more.numbers, below += more.below, at_from += more.at_from, above += more.above;
+    }
 };
 
 FOR_EACH_PROCESSOR void count_order(const double* x, int64_t n, double from, double to, order_counts* out) {
@@ -330,7 +333,7 @@ FOR_EACH_PROCESSOR void count_order(const double* x, int64_t n, double from, dou
         at_from += x[i] == from;
         above += x[i] > to;
     }
-    *out = {out->numbers + numbers, out->below + below, out->at_from + at_from, out->above + above};
+    out->add({numbers, below, at_from, above});
 }
 
 // What is known of numbers in ascending order: | below | equal to `from` | between | equal to `to` | above |
@@ -353,8 +356,7 @@ struct order_between {
         between.assign(kept, last);
     }
     void merge(const order_between& other) {
-        count = {count.numbers + other.count.numbers, count.below + other.count.below,
-                 count.at_from + other.count.at_from, count.above + other.count.above};
+        count.add(other.count);
         between.insert(between.end(), other.between.begin(), other.between.end());
     }
     bool holds(int64_t place) const { return place >= count.below && place < count.numbers - count.above; }

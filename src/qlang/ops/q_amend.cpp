@@ -244,8 +244,7 @@ ref q_amend_item(ref&& list, int64_t p, q_path rest, const q_change& c, tal_t* y
     return settled(amend_item(std::move(list), p, rest, c, y), p);
 }
 
-// The value is shared meanwhile, so that the caller's stays whole when
-// one of them fails.
+// The value is shared meanwhile, so that the caller's stays whole when one of them fails.
 ref q_amend_each(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
     operands values{y, y && q_iterates(y)};
     if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);

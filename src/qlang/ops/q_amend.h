@@ -21,7 +21,5 @@ ref q_amend_dict(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);
 ref q_amend_table(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);
 
 ref q_amend_item(ref&& list, int64_t p, q_path rest, const q_change& c, tal_t* y);
-ref q_amend_each(ref&& x, tal_t* i, q_path rest, const q_change& c,
-                 tal_t* y); // a list of indexes, each with its part of y
-
-bool q_amend_fits(const tal_t* table, tal_t* rows); // a row, or a table of rows, has no other columns than these
+// A list of indexes, each with its part of y.
+ref q_amend_each(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);

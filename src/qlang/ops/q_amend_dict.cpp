@@ -60,7 +60,7 @@ ref amend_keyed(ref&& x, tal_t* key, tal_t* at, q_path rest, const q_change& c, 
         row = tal_dict_new(table_colnames(values), std::move(cells));
     }
     if (q_type_is_plain_dict(row)) {
-        if (!q_amend_fits(values, row)) return q_err(Q_ERR_INDEX);
+        if (!q_fits_names(values, row)) return q_err(Q_ERR_INDEX);
         // it may have some of the columns only
         row = q_enlist(row);
     } else {

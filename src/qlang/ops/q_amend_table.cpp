@@ -1,5 +1,5 @@
 // Amending tables: columns by name, rows by number, and both at once in either order.
-#include <algorithm>
+#include <vector>
 
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
@@ -128,7 +128,7 @@ ref amend_columns(ref&& table, tal_t* names, q_path path, const q_change& c, tal
     std::vector<ref> before;
     for (int64_t k = 0; k < names->len; ++k) {
         const int64_t name = tal_sym_at(names, k);
-        if (in_place) before.push_back(q_index_at(tal_table_get_col(out, name), path.data(), 1));
+        if (in_place) before.push_back(q_index_at(tal_table_get_col(out, name), path[0]));
         ref next = amend_column(std::move(out), name, path, c, parts ? tal_items(parts)[k] : nullptr);
         if (!next.failed()) {
             out = std::move(next);
@@ -162,16 +162,6 @@ ref amend_row_by_row(ref&& table, tal_t* i, const q_change& c, tal_t* y) {
 
 } // namespace
 
-bool q_amend_fits(const tal_t* table, tal_t* rows) {
-    const bool many = rows->type == TAL_TABLE;
-    const tal_t* names = tal_dict_keys(rows);
-    if (!many && names->type != TAL_SYM) return false;
-    for (int64_t i = 0, n = many ? tal_table_ncols(rows) : names->len; i < n; ++i) {
-        if (tal_table_find_col(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
-    }
-    return true;
-}
-
 ref q_amend_table(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
     if (y && y->type == TAL_STR) {
         const ref cells = texts_as_list(y);
@@ -200,7 +190,7 @@ ref q_amend_table(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
     // Rows, column by column.
     const bool many = q_index_elided(i) || i->type >= 0;
     const bool named = y && (y->type == TAL_DICT || y->type == TAL_TABLE);
-    if (named && !q_amend_fits(x, y)) return q_err(Q_ERR_INDEX);
+    if (named && !q_fits_names(x, y)) return q_err(Q_ERR_INDEX);
     ref cells, parts;
     if (y && !named && !many) {
         cells = q_as_row(x, y);

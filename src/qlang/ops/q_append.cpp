@@ -13,10 +13,8 @@
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/ops/q_bang.h"
-#include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/ops/q_rows.h"
-#include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 
@@ -155,7 +153,7 @@ struct places {
         const std::span<int64_t> at = items<int64_t>(found);
         if (insert) {
             if (std::any_of(at.begin(), at.end(), [](int64_t row) { return row >= 0; })) return q_err(Q_ERR_INSERT);
-            while (added < count) fresh[added] = added, ++added;
+            added = count;
             return {};
         }
         // Of a key that comes twice the first row is written over by the rest.
@@ -269,7 +267,7 @@ bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
     ref items[key_limit];
     tal_t* wanted[key_limit];
     for (int k = 0; k < columns; ++k) {
-        items[k] = q_collect(&cells[k], 1);
+        items[k] = q_enlist(cells[k]);
         if (items[k].failed()) return false;
         wanted[k] = items[k];
     }

@@ -144,13 +144,12 @@ bool is_item_wise(const tal_t* x) {
 
 // The type that a designator means (`long, "j", 7h), 0 for none. `parse`: it wants text ("J", -7h).
 static int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity) {
-    *parse = false;
-    if (identity) *identity = false;
+    *parse = *identity = false;
     if (x->type == -TAL_I16) {
         int64_t h = x->i64;
         if (h == INT16_MIN) return 0;
         *parse = h <= 0;
-        if (h == 0 && identity) *identity = true;
+        *identity = h == 0;
         h = h < 0 ? -h : h;
         return h < TAL_ENUM && q_type_char(int(h)) ? int8_t(h) : 0;
     }
@@ -162,7 +161,7 @@ static int8_t q_cast_designator(const tal_t* x, bool* parse, bool* identity) {
     }
     if (!q_text_of(x, &text) || text.size() != 1) return 0;
     char letter = text[0];
-    if (letter == '*' && identity) *identity = true;
+    *identity = letter == '*';
     *parse = letter >= 'A' && letter <= 'Z';
     return q_type_of_char(*parse ? char(letter | 32) : letter);
 }

@@ -2,8 +2,6 @@
 // becomes rows of it. A left side that nobody else holds grows where it lies.
 #include "qlang/ops/q_join.h"
 
-#include <algorithm>
-
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/texts.h"

@@ -1,5 +1,4 @@
 // Whatever form new rows come in, they become columns like those of the table.
-#include <algorithm>
 #include <vector>
 
 #include "qlang/ops/q_append.h"
@@ -24,9 +23,7 @@ ref table_like(const tal_t* table, std::vector<ref>& columns) {
 ref from_table(tal_t* table, tal_t* rows, bool fill) {
     ref flat = q_table_flatten(rows);
     if (flat.failed()) return flat;
-    for (int64_t k = 0; k < tal_table_ncols(flat); ++k) {
-        if (tal_table_find_col(table, tal_table_col_name(flat, k)) < 0) return q_err(Q_ERR_MISMATCH);
-    }
+    if (!q_fits_names(table, flat)) return q_err(Q_ERR_MISMATCH);
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
         tal_t* column = tal_table_get_col(flat, tal_table_col_name(table, k));
@@ -44,9 +41,7 @@ ref from_table(tal_t* table, tal_t* rows, bool fill) {
 ref from_dict(tal_t* table, tal_t* row, bool fill) {
     tal_t* names = tal_dict_keys(row);
     if (!names || names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
-    for (int64_t i = 0; i < names->len; ++i) {
-        if (tal_table_find_col(table, tal_sym_at(names, i)) < 0) return q_err(Q_ERR_MISMATCH);
-    }
+    if (!q_fits_names(table, row)) return q_err(Q_ERR_MISMATCH);
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
         int64_t at = tal_dict_find_sym(row, tal_table_col_name(table, k));

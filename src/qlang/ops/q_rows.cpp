@@ -30,6 +30,16 @@ bool q_fits_cell(const tal_t* column, const tal_t* x) {
     return std::ranges::any_of(items, [depth](const tal_t* item) { return q_index_depth(item) == depth; });
 }
 
+bool q_fits_names(const tal_t* table, tal_t* rows) {
+    const bool many = rows->type == TAL_TABLE;
+    const tal_t* names = tal_dict_keys(rows);
+    if (!many && names->type != TAL_SYM) return false;
+    for (int64_t i = 0, n = many ? tal_table_ncols(rows) : names->len; i < n; ++i) {
+        if (tal_table_find_col(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
+    }
+    return true;
+}
+
 bool q_fits_row(const tal_t* table, tal_t* x) {
     const int64_t n = tal_table_ncols(table);
     bool fits = is_collection(x) && x->len == n;

@@ -24,6 +24,8 @@ struct q_probe {
 bool q_fits_cell(const tal_t* column, const tal_t* x);
 bool q_fits_row(const tal_t* table, tal_t* x); // a list with such a value for each column
 ref q_as_row(const tal_t* table, tal_t* x);    // where the table has one column, a cell stands for its row
+// Whether a row with names, or a table of rows, has no other columns than the table.
+bool q_fits_names(const tal_t* table, tal_t* rows);
 
 // Keys by position, an empty answer keeping their type.
 ref q_keys_at(tal_t* keys, tal_t* positions);

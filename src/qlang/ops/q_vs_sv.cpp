@@ -7,7 +7,6 @@
 #include "ops/rows/texts.h"
 #include "qlang/ops/q_vs_sv.h"
 #include "qlang/values/q_list.h"
-#include "qlang/values/q_match.h"
 #include "qlang/values/q_text.h"
 #include "vec/sym.h"
 

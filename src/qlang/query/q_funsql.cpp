@@ -106,11 +106,12 @@ ref whole_rows(q_scope& scope) {
     if (scope.rows().is_all()) return q_type_unmounted(source.value.share());
     if (!source.is_dict())
         return q_table_map_cols(source.value, [&](tal_t* column) { return q_own_column(scope.rows().column(column)); });
+    const ref rows = scope.rows().numbers();
+    if (rows.failed()) return rows.share();
     q_results entries(q_count(source.value));
     for (int64_t i = 0; i < q_count(source.value); ++i) {
         ref entry = q_item(tal_dict_vals(source.value), i);
         if (entry.failed()) return entry;
-        ref rows = scope.rows().numbers();
         if (!entries.add(is_collection(entry) ? q_index_at(entry, rows) : q_table_bcast_col(entry, scope.count())))
             break;
     }

@@ -57,7 +57,7 @@ std::optional<ref> each_text_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t
         return std::nullopt;
     return q_map_numbers(n, [=](int64_t i) {
         const ref a = left ? q_item(x, i) : ref(), b = right ? q_item(y, i) : ref();
-        if ((left && a.failed()) || (right && b.failed())) return a.failed() ? a.share() : b.share();
+        if (a.failed() || b.failed()) return a.failed() ? a.share() : b.share();
         return q_atomic2(f, row, left ? a.get() : x, right ? b.get() : y);
     });
 }

@@ -122,10 +122,8 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
     if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
     if (n == 2 && text_at == 1 && strings->len >= long_texts) {
         if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
-    }
-    if (n == 2 && text_at == 1 && strings->len >= long_texts && casts_all(row, args[0])) {
-        ref out = row->dyadic.f2(args[0], strings);
-        if (!out.failed()) return out;
+        ref cast = casts_all(row, args[0]) ? row->dyadic.f2(args[0], strings) : ref();
+        if (cast && !cast.failed()) return cast;
     }
     if (n == 2 && row && row->calls(q_match_wrap)) {
         const tal_t* other = args[1 - text_at];

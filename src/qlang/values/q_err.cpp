@@ -55,9 +55,7 @@ bool q_err_is(const tal_t* value, q_err_kind kind) { return tal_is_error(value) 
 bool q_err_has_kind(const tal_t* error) { return tal_is_error(error) && kind_of(error) >= 0; }
 
 std::string_view q_err_text(const tal_t* error) {
-    if (q_err_has_kind(error) && is_text(error->payload)) {
-        return {tal_data<char>(error->payload), size_t(error->payload->len)};
-    }
+    if (q_err_has_kind(error) && is_text(error->payload)) return chars_of(error->payload);
     return q_err_class(error);
 }
 

@@ -2,7 +2,6 @@
 // here is what concerns two types at once, and the readers of atoms.
 #include "qlang/values/q_type.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 namespace {

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "process.h"
+#include "temporary_folder.h"
 
 #include "qlang/io/duckdb/duckdb_read.h"
 #include "qlang/io/duckdb/duckdb_write.h"
@@ -18,9 +19,20 @@ namespace {
 struct duckdb_session : testing::Test {
     duckdb_session() { q_runtime_create(0, nullptr); }
     ~duckdb_session() override {
-        tal_interrupt_clear();
         q_runtime_destroy();
         EXPECT_EQ(tal_heap_alive(), 0);
+    }
+
+    // What a text answers when the user ends it after some time.
+    static ref ended_after(int milliseconds, const char* text) {
+        std::thread user([=] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+            tal_interrupt();
+        });
+        ref answer = q_eval_text(text);
+        user.join();
+        tal_interrupt_clear();
+        return answer;
     }
 };
 
@@ -28,37 +40,24 @@ struct duckdb_session : testing::Test {
 
 TEST_F(duckdb_session, a_long_statement_ends_when_the_user_wants_it) {
     ASSERT_FALSE(q_eval_text(".duckdb.main[]").failed());
-    std::thread user([] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
-        tal_interrupt();
-    });
-    const ref answer = q_eval_text(
-        ".duckdb.exec[.duckdb.main[];\"SELECT sum(a.i*b.i) FROM range(10000000) a(i),range(10000000) b(i)\"]");
-    user.join();
+    const ref answer = ended_after(
+        200, ".duckdb.exec[.duckdb.main[];\"SELECT sum(a.i*b.i) FROM range(10000000) a(i),range(10000000) b(i)\"]");
     EXPECT_EQ(q_err_text(answer), "stop");
-    tal_interrupt_clear();
     EXPECT_FALSE(q_eval_text(".duckdb.exec[.duckdb.main[];\"SELECT 1 a\"]").failed());
 }
 
 TEST_F(duckdb_session, a_write_that_the_user_ends_changes_nothing) {
     ASSERT_FALSE(q_eval_text(".duckdb.set[.duckdb.main[];`t;([]x:1 2 3)]").failed());
     ASSERT_FALSE(q_eval_text("t:([]x:til 5000000;s:5000000#(\"abc\";\"defgh\"))").failed());
-    std::thread user([] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        tal_interrupt();
-    });
-    const bool ended = q_eval_text(".duckdb.set[.duckdb.main[];`t;t]").failed();
-    user.join();
-    tal_interrupt_clear();
+    const bool ended = ended_after(100, ".duckdb.set[.duckdb.main[];`t;t]").failed();
     const ref rows = q_eval_text("count .duckdb.get[.duckdb.main[];`t]");
     ASSERT_FALSE(rows.failed());
     EXPECT_EQ(rows->i64, ended ? 3 : 5000000);
 }
 
 TEST(duckdb_option, names_the_file_of_the_main_database) {
-    char folder[] = "/tmp/vorlen-duckdb-XXXXXX";
-    ASSERT_TRUE(mkdtemp(folder));
-    const std::string file = std::string(folder) + "/main.db";
+    const temporary_folder folder;
+    const std::string file = folder + "/main.db";
     const auto run = [&](const std::string& sql, const std::string& connection = ".duckdb.main[]") {
         return run_process({VORLEN_PROGRAM, "-q", "-duckdb", file},
                            "show .duckdb.exec[" + connection + ";\"" + sql + "\"]; exit 7\n",
@@ -69,7 +68,6 @@ TEST(duckdb_option, names_the_file_of_the_main_database) {
     EXPECT_NE(run("FROM kept").output.find("| 42 "), std::string::npos);
     const std::string again = "hopen(`:vl:duckdb:again;\"" + file + "\")";
     EXPECT_NE(run("FROM kept", again).output.find("| 42 "), std::string::npos);
-    std::filesystem::remove_all(folder);
 }
 
 // A column written with masks, and read again: the mask for values keeps nulls of q's, the one for NULL makes some.

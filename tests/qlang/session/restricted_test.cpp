@@ -4,6 +4,7 @@
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
+#include "temporary_folder.h"
 
 #include <filesystem>
 #include <fstream>
@@ -126,10 +127,7 @@ TEST(restricted, keeps_its_functions_restricted) {
 
 // A library's name may load what is stored in the program, and nothing that lies on a disk.
 TEST(restricted, loads_only_stored_libraries) {
-    std::string folder = testing::TempDir() + "restrictedXXXXXX";
-    ASSERT_TRUE(mkdtemp(folder.data()));
-    const auto before = std::filesystem::current_path();
-    std::filesystem::current_path(folder);
+    const folder_to_work_in folder;
     std::filesystem::create_directory("vl");
     std::ofstream("vl/str.q") << ".str.strip:{`disk}";
     std::ofstream("vl/own.q") << ".own.x:1";
@@ -141,6 +139,4 @@ TEST(restricted, loads_only_stored_libraries) {
     tal_eval_set_restricted(false);
     EXPECT_FALSE(q_eval_text(".own.x").failed());
     q_runtime_destroy();
-    std::filesystem::current_path(before);
-    std::filesystem::remove_all(folder);
 }

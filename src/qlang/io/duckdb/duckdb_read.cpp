@@ -186,7 +186,7 @@ failure qd_reader::add(qd_reader& next) {
         ref& said = companions[kind];
         const ref more = std::move(next.companions[kind]);
         if (!more) continue;
-        if (!said) said = more->type == TAL_LIST ? tal_list_new(rows) : tal_vec_new(more->type, rows + more->len);
+        if (!said) said = tal_vec_of_len(more->type, 0);
         said = silent_until(std::move(said), rows);
         if (!said.failed()) said = say_more(std::move(said), more);
         if (said.failed()) return said.share();

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
-#include <optional>
 
 #include "lang/function.h"
 #include "qlang/io/duckdb/q_duckdb.h"

@@ -29,6 +29,7 @@ struct kept_column {
     std::string domain;
     bool is_key = false;
 
+    bool is_companion() const { return name.find(qd_companion_infix) != name.npos; }
     std::string logical() const { return from.map.leaf ? q_duckdb_codec_logical_name(from.map) : ""; }
     bool is_cast() const { return from.text != to.text || is_rebuilt(); }
     bool is_rebuilt() const { return companions[QD_RAW] || companions[QD_HI] || companions[QD_TZOFF]; }
@@ -126,7 +127,7 @@ private:
             c.values = q_enum_plain(values);
             if (c.values.failed()) return refuse(c.name, "enum: the domain resolves to no symbol list");
             // A string vector is written as it is. Nobody expects one within other values, or beside a column.
-            const bool is_plain = c.values->type == TAL_STR && rows && c.name.find(qd_companion_infix) == c.name.npos;
+            const bool is_plain = c.values->type == TAL_STR && rows && !c.is_companion();
             if (std::optional<ref> lists = is_plain ? std::nullopt : q_texts_as_lists(c.values))
                 c.values = std::move(*lists);
             if (c.values.failed()) return c.values.share();
@@ -137,7 +138,7 @@ private:
             columns.push_back(std::move(c));
         }
         for (kept_column& c : columns) { // one that has no type may get one by declaration
-            if (c.name.find(qd_companion_infix) != c.name.npos) continue;
+            if (c.is_companion()) continue;
             if (take_values(c, nullptr)) c.from.map = {};
         }
         return take_companions(with_types);
@@ -148,7 +149,7 @@ private:
         for (kept_column& c : columns) {
             std::string_view parent_name;
             const int kind = qd_companion_of(c.name, &parent_name);
-            if (c.name.find(qd_companion_infix) == c.name.npos) continue;
+            if (!c.is_companion()) continue;
             if (kind < 0) return refuse(c.name, "_q_ is reserved; a companion rides the pair (data;schema)");
             const auto no = [&](const char* why) { return q_duckdb_fail("companion " + c.name + ": " + why); };
             if ((kind == QD_RAW || kind == QD_HI) && !with_types)
@@ -175,7 +176,7 @@ private:
             }
             parent->companions[kind] = c.values.share();
         }
-        std::erase_if(columns, [](const kept_column& c) { return c.name.find(qd_companion_infix) != c.name.npos; });
+        std::erase_if(columns, [](const kept_column& c) { return c.is_companion(); });
         return {};
     }
 

@@ -60,7 +60,7 @@ failure table_builder::append(std::span<table_piece> pieces, double share) {
         more += piece.rows;
     }
     const int64_t rows = count + more;
-    if (!expected && share < 1) expected = int64_t(1.02 * double(rows) / share) + 1000;
+    expect(rows, share);
     if (columns.empty()) columns.resize(letters.size());
     for (size_t k = 0; k < columns.size(); ++k) {
         ref& items = columns[k].items;

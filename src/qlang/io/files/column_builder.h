@@ -74,11 +74,12 @@ public:
         : names(std::move(names)), letters(std::move(letters)) {}
 
     std::vector<table_piece> pieces(int64_t n) const;
-    void expect(int64_t all_rows) { expected = all_rows; } // the same
-    int64_t expected_rows() const { return expected; }
-    // The pieces are empty then. With them, `share` of all that there is to read has been read: columns are made as long
-    // as they will be, and do not move.
-    failure append(std::span<table_piece> pieces, double share = 1);
+    // With so many rows, `share` of all that there is to read has been read: columns are made as long as they will be, and
+    // do not move.
+    void expect(int64_t rows, double share) {
+        if (!expected && share < 1) expected = int64_t(1.02 * double(rows) / share) + 1000;
+    }
+    failure append(std::span<table_piece> pieces, double share = 1); // they are empty then
     int64_t rows() const { return count; }
     ref take(); // the table; the builder is empty then
     failure take_columns(std::vector<ref>* out);

@@ -205,7 +205,7 @@ failure read_lines(tal_t* y, q_lines* out, bool* one) {
         if (problem) return problem;
         out->held = file_bytes(from);
         if (out->held.failed()) return std::move(out->held);
-        const std::string_view bytes(tal_data<char>(out->held), size_t(out->held->len));
+        const std::string_view bytes = chars_of(out->held);
         out->split(from.offset ? bytes : tal_text_after_mark(bytes));
         return {};
     }

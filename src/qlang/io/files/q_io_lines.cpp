@@ -165,7 +165,7 @@ ref q_strings_of_lines(std::span<const std::string_view> lines) {
 
 bool q_fields_of(std::string_view letters, std::vector<q_field>* out) {
     for (char letter : letters) {
-        const char lower = letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter;
+        const char lower = in_lower_case(letter);
         const int8_t type = letter == ' ' ? -1 : letter == '*' ? int8_t(TAL_LIST) : q_type_of_char(lower);
         if (type == 0 && letter != '*') return false;
         out->push_back({type});

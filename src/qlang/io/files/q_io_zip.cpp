@@ -11,6 +11,7 @@
 #include "lang/function.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_table_folder.h"
+#include "qlang/io/wire/q_gz.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"

@@ -8,7 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "qlang/io/wire/q_gz.h"
+#include "qlang/io/wire/q_bytes.h"
+#include "qlang/values/q_err.h"
 #include "runtime/file.h"
 
 inline constexpr std::string_view q_io_zip_magic = "vlzipped";
@@ -35,7 +36,7 @@ struct q_io_zip_map {
     void find_blocks();                            // behind the first one. What is damaged stays empty
     bool expand_head(std::span<uint8_t> to) const; // as many bytes of the first one
 };
-// `first_only`: for who wants to know no more than what it holds.
+// `first_only`: the other blocks are there when find_blocks() has found them.
 failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out, bool first_only = false);
 
 int64_t q_io_zip_length(const std::string& path); // of the data; -1 when the file is not compressed, or damaged

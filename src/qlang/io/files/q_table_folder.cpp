@@ -123,6 +123,7 @@ failure q_table_writer::write(const std::string& name, std::initializer_list<byt
     staged = true;
     const tal_file& file =
         written.emplace_back(tal_file_open((folder + name).c_str(), TAL_FILE_WRITE | TAL_FILE_CREATE));
+    if (!file) return q_io_error(directory + name);
     for (byte_span piece : pieces) {
         if (tal_file_write(file, piece.data(), piece.size())) return q_io_error(directory + name);
     }

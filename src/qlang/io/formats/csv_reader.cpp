@@ -46,8 +46,8 @@ failure csv_reader::read_all(q_text_source& source) {
         if (!delivery.is_table()) {
             const int64_t rows = table.rows();
             if (failure problem = delivery.deliver(table.take(), rows)) return problem;
-        } else if (!table.expected_rows()) {
-            table.expect(int64_t(1.02 * double(source.size()) / double(consumed) * double(table.rows())) + 1000);
+        } else {
+            table.expect(table.rows(), double(consumed) / double(source.size()));
         }
         if (delivery.is_table() && !lines_in_cells && !source.ended()) {
             if (failure problem = read_rest(source, &consumed)) return problem;

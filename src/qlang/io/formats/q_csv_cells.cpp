@@ -18,7 +18,7 @@ int two_digits(const char* s) { return is_digit(s[0]) && is_digit(s[1]) ? (s[0] 
 
 bool is_word(std::string_view s, std::string_view lower_word) {
     return std::equal(s.begin(), s.end(), lower_word.begin(), lower_word.end(),
-                      [](char a, char b) { return (a | (a >= 'A' && a <= 'Z' ? 0x20 : 0)) == b; });
+                      [](char a, char b) { return in_lower_case(a) == b; });
 }
 
 // ---- formats ----

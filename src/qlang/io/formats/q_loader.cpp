@@ -8,6 +8,7 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_table.h"
+#include "runtime/ascii.h"
 
 namespace {
 
@@ -116,8 +117,7 @@ namespace {
 
 failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::vector<q_loader_column>& columns) {
     const auto take = [](q_loader_column& c, char letter) {
-        if (letter >= 'A' && letter <= 'Z') letter = char(letter + 32);
-        c.letter = letter;
+        c.letter = letter = in_lower_case(letter);
         return letter == '*' || letter == ' ' || q_csv_letters.find(letter) != q_csv_letters.npos;
     };
     std::string_view letters;

@@ -1,6 +1,6 @@
 // One connection is a selector in the event loop. `on_read` gathers what arrives, `step` takes one whole message out
-// of it, `serve` evaluates and answers. The first bytes tell a login from an HTTP request. Who is
-// too slow for too long is cut off.
+// of it, `serve` evaluates and answers. The first bytes tell a login from an HTTP request. Who is too slow
+// for too long is cut off.
 #include "qlang/io/net/q_ipc.h"
 
 #include <algorithm>

@@ -15,8 +15,7 @@ void sent(q_connection& c, size_t n) {
     c.queued_bytes -= int64_t(n);
     byte_span& bytes = c.outbox.front().bytes;
     bytes = bytes.subspan(n);
-    if (!bytes.empty()) return;
-    c.outbox.pop_front();
+    if (bytes.empty()) c.outbox.pop_front();
 }
 
 // The stream is cut inside a message. The loop will find its end, and close.

@@ -11,8 +11,6 @@ namespace {
 
 constexpr size_t most_headers = 64, answer_head_limit = 65'536;
 
-char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
-
 // What llhttp calls while it reads.
 struct listener {
     q_http_head* head;
@@ -98,7 +96,8 @@ size_t head_size(std::string_view text, size_t limit) {
 } // namespace
 
 bool q_http_same_word(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return lower(x) == lower(y); });
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](char x, char y) { return in_lower_case(x) == in_lower_case(y); });
 }
 
 const q_http_header* q_http_head::find(std::string_view name) const {
