@@ -8,7 +8,6 @@
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/texts.h"
-#include "qlang/ops/q_find.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
@@ -154,7 +153,7 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
     }
     // Of a key that comes twice in y, the first counts.
     const bool all_taken = std::find(&taken[0], &taken[m], 0) == &taken[m];
-    const ref first = all_taken ? ref() : q_search_find(y_keys, y_keys);
+    const ref first = all_taken ? ref() : q_dict_positions(y, y_keys);
     if (first.failed()) return first.share();
     if (first && first->type != TAL_I64) return q_err(Q_ERR_TYPE);
     for (int64_t i = 0; i < m; ++i) {
