@@ -121,12 +121,12 @@ ref with_null(tal_t* set) {
     return items.failed() ? items.share() : null.failed() ? null.share() : tal_concat_fn(items, null);
 }
 
-ref in_set(tal_t** args, tal_unary_fn set) {
-    const tal_t* head = args[1]->type == TAL_LIST && args[1]->len == 2 ? tal_items(args[1])[0] : nullptr;
-    const bool done = head && head->type == TAL_UNARY && std::string_view(tal_fn_name(head)) == "set of rows";
-    if (done) return ref();
+// The form calls the word itself, not its name, and so it stays as it is from now on.
+ref in_set(tal_t** args, tal_unary_fn fit) {
+    tal_t* set = args[1];
+    const bool constant = set->type != TAL_LIST && set->type != -TAL_SYM;
     return tal_list_of(share(word("in")), share(args[0]),
-                       tal_list_of(tal_fn_unary("set of rows", 0, set), share(args[1])));
+                       constant ? fit(set) : tal_list_of(tal_fn_unary("set", 0, fit), share(set)));
 }
 
 // ---- texts -------------------------------------------------------------------------------------------------
@@ -195,7 +195,7 @@ ref in_engine_words(tal_t* form) {
         ref inner = tal_list_of(share(word("fn")), tal_vec_from_raw(TAL_SYM, &args[0]->i64, 1), share(args[2]));
         return tal_list_of(std::move(inner), share(args[1]));
     }
-    if (n == 2 && is_called(head, "in")) return in_set(args, without_null);
+    if (n == 2 && head->type == -TAL_SYM && is_called(head, "in")) return in_set(args, without_null);
     if (n == 2 && is_called(head, "not-in")) return tal_list_of(share(word("not")), in_set(args, with_null));
     const tal_t* range = args[n - 1];
     if (n == 2 && range->type == TAL_LIST && range->len == 3 && is_called(head, "within") &&
