@@ -9,6 +9,7 @@
 #include "lang/values.h"
 #include "ops/items/cast.h"
 #include "ops/items/text_words.h"
+#include "ops/items/unary.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "vec/sym.h"
@@ -104,27 +105,28 @@ ref concat_fn(tal_t** args, int64_t n) {
     return any_text || n != 2 ? tal_join_texts_fn(args, n) : tal_concat_fn(args[0], args[1]);
 }
 
-// Words that only queries know.
+// Words that only queries know, or that look at each row there.
 constexpr struct {
     std::string_view name;
     int64_t arguments;
     tal_unary_fn unary = nullptr;
     tal_binary_fn binary = nullptr;
     tal_vary_fn vary = nullptr;
-} text_words[] = {
+} column_words[] = {
     {"upper", 1, tal_upper_fn},
     {"lower", 1, tal_lower_fn},
     {"trim", 1, tal_trim_fn},
     {"ilike", 2, nullptr, tal_ilike_fn},
     {"substr", 3, nullptr, nullptr, tal_substr_fn},
     {"replace", 3, nullptr, nullptr, tal_replace_fn},
+    {"nil?", 1, tal_nil_fn},
 };
 
-ref text_word(const tal_t* head, int64_t n) {
+ref column_word(const tal_t* head, int64_t n) {
     if (n > 1 && (head->type == -TAL_SYM ? is_called(head, "concat") : head == word("concat")))
         return tal_fn_vary("concat", 0, concat_fn);
     if (head->type != -TAL_SYM) return ref();
-    for (const auto& known : text_words) {
+    for (const auto& known : column_words) {
         if (known.arguments != n || !is_called(head, known.name)) continue;
         const char* name = known.name.data();
         return known.unary    ? tal_fn_unary(name, 0, known.unary)
@@ -163,7 +165,7 @@ ref in_engine_words(tal_t* form) {
         return tal_list_of(share(head), share(args[0]),
                            tal_list_of(share(word("enlist")), share(ends[0]), share(ends[1])));
     }
-    ref called = text_word(head, n);
+    ref called = column_word(head, n);
     if (!called || called.failed()) return called;
     ref made = tal_list_push(tal_list_new(form->len), std::move(called));
     for (int64_t i = 0; i < n && !made.failed(); ++i) made = tal_list_append(std::move(made), args[i]);
