@@ -7,6 +7,7 @@
 #include "lang/values.h"
 #include "lang/words/results.h"
 #include "ops/rows/gather.h"
+#include "ops/totals/totals.h"
 #include "vec/sym.h"
 
 namespace {
@@ -158,6 +159,8 @@ failure total_arguments::read(query_rows& rows, bool from_table) {
             if (!column.failed() && computed.may_have_nulls(a.step)) column->attrs |= TAL_ATTR_HAS_NULLS;
         } else {
             column = a.step >= 0 ? evaluate(computed, a.step, rows.rows()) : a.part->value();
+            if (tal_is_vector(column) && column->len == 1) column = collection_elem(column, 0);
+            if (tal_is_atom(column)) column = column_of(std::move(column), rows.count()); // it stands in every row
         }
         if (column.failed()) return std::move(column);
         if (from_table) continue;
@@ -178,10 +181,26 @@ failure as_aggregates(const talric_query& query, const std::vector<engine_total>
     return {};
 }
 
+// A total where no row is left.
+static ref total_of_none(const aggregate& a) {
+    if (a.op == agg::count || a.op == agg::distinct) return tal_i64(0);
+    ref none = a.column->type == TAL_LIST ? tal_list_new(0) : tal_vec_new(a.column->type, 0);
+    if (none.failed() || takes_k(a.op)) return none;
+    if (a.op == agg::sum) return tal_sum_fn(none);
+    if (a.op == agg::first || a.op == agg::last) return tal_first_fn(none);
+    const int8_t type = a.op == agg::prd ? tal_prd_fn(none)->type : int8_t(-aggregate_type(a.op, a.column->type));
+    return tal_typed_null(type ? type : -TAL_F64);
+}
+
 failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,
                     const total_arguments& arguments, const row_set& rows, bool* done, totals_by_key* out) {
     std::vector<aggregate> wanted;
     if (failure problem = as_aggregates(query, totals, arguments, &wanted)) return problem;
+    if (keys.empty() && rows.count() == 0) {
+        for (const aggregate& a : wanted) out->values.push_back(column_of(total_of_none(a), 1));
+        *done = true;
+        return {};
+    }
     return find_totals(keys, wanted, rows, &arguments.computed, done, out);
 }
 

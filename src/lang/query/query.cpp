@@ -230,6 +230,9 @@ static ref flags_of(const talric_query& query, ref value, int64_t n) {
         return flags;
     }
     if (value->type == TAL_B8 && value->len == n) return value;
+    if (value->type == TAL_B8 && selects)
+        return query.at(query.where, tal_error("length", "filter: predicate length must match input, got %lld and %lld",
+                                               (long long)n, (long long)value->len));
     return query.at(query.where, tal_error("type",
                                            selects ? "%s: `where:` must produce a boolean mask, got %s"
                                                    : "%s: `where:` must produce a bool mask matching row count, got %s",

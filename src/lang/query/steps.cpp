@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lang/atomic.h"
 #include "lang/query/words.h"
 #include "lang/reader.h"
 #include "lang/values.h"
@@ -43,6 +44,20 @@ row_word kind_of(const tal_t* word, tal_op* op = nullptr) {
 
 bool takes_second_whole(row_word kind) {
     return kind == row_word::in || kind == row_word::within || kind == row_word::like;
+}
+
+// Numbers as flags: neither 0 nor null.
+int flags_of(expression& e, int step) {
+    const int8_t type = step < 0 ? int8_t(0) : e.type(step);
+    if (type == TAL_B8) return step;
+    if (type < TAL_U8 || type > TAL_F64) return expression::refused;
+    if (e.is_constant(step)) {
+        const ref flag = tal_bool(tal_truth(e.constant_of(step)));
+        return e.constant(flag);
+    }
+    const ref zero = tal_i64(0), null = tal_typed_null(-type);
+    const int some = e.apply(tal_op::ne, step, e.constant(zero)), there = e.apply(tal_op::ne, step, e.constant(null));
+    return some < 0 || there < 0 ? expression::refused : e.apply(tal_op::min2, some, there);
 }
 
 bool is_quote(const tal_t* x) {
@@ -120,7 +135,8 @@ int settled_form::add(expression& e, tal_t* x) const {
     if (kind == row_word::unary) return n == 1 ? e.call(tal_fn_body1(word), first) : expression::refused;
     if (kind == row_word::negation) {
         const ref no = tal_bool(false);
-        return n == 1 && e.type(first) == TAL_B8 ? e.apply(tal_op::eq, first, e.constant(no)) : expression::refused;
+        const int flags = n == 1 ? flags_of(e, first) : expression::refused;
+        return flags < 0 ? flags : e.apply(tal_op::eq, flags, e.constant(no));
     }
     if (takes_second_whole(kind)) {
         tal_t* whole = n == 2 && is_quote(args[1]) ? tal_items(args[1])[1] : args[1];
@@ -134,11 +150,10 @@ int settled_form::add(expression& e, tal_t* x) const {
         const int second = n == 2 ? add(e, args[1]) : expression::refused;
         return second < 0 ? second : e.apply(op, first, second);
     }
-    int all = first; // `and` and `or` of flags
+    int all = flags_of(e, first); // `and` and `or`
     for (int64_t i = 1; i < n && all >= 0; ++i) {
-        const int next = add(e, args[i]);
-        if (next < 0 || e.type(all) != TAL_B8 || e.type(next) != TAL_B8) return expression::refused;
-        all = e.apply(kind == row_word::both ? tal_op::min2 : tal_op::max2, all, next);
+        const int next = flags_of(e, add(e, args[i]));
+        all = next < 0 ? next : e.apply(kind == row_word::both ? tal_op::min2 : tal_op::max2, all, next);
     }
     return all;
 }

@@ -5,9 +5,9 @@
 
 // The form with the engine's words, which work for all rows at once; absent when it stays as it is:
 //   (if flags a b), (cond (flags a) ... (else b))   choose row by row
-//   (let name value form), (not-in x set), (within x (list low high))
+//   (let name value form), (in x set), (not-in x set), (within x (list low high))
 //   (upper s), lower, trim, ilike, substr, replace, (concat a b ...)   change texts row by row
-//   (nil? x)   which rows are null
+//   (prod x)   their product; (nil? x)   which of them are null
 ref in_engine_words(tal_t* form);
 
 // `min` and `max` in a query: null when there is nothing to compare. Absent for any other word.
