@@ -59,8 +59,8 @@ enum : uint8_t {
     row(unary, "avg", plain, tal_avg_fn)                            \
     row(unary, "min", plain, tal_min_fn)                            \
     row(unary, "max", plain, tal_max_fn)                            \
-    row(unary, "first", plain, tal_first_fn)                        \
-    row(unary, "last", plain, tal_last_fn)                          \
+    row(unary, "first", plain, talric_first)                        \
+    row(unary, "last", plain, talric_last)                          \
     row(unary, "med", plain, tal_med_fn)                            \
     row(unary, "dev", plain, tal_dev_fn)                            \
     row(unary, "stddev", plain, tal_stddev_fn)                      \

@@ -173,8 +173,7 @@ ref ask_texts(const char* word, tal_t* x, F&& ask) {
 }
 
 ref matches(const char* word, tal_t* x, const tal_t* pattern, glob_dialect dialect) {
-    if (!is_text(pattern))
-        return tal_error("type", "%s: pattern must be str, got %s", word, tal_type_name(pattern->type));
+    if (!is_text(pattern)) return tal_error("type", "%s: pattern must be a string", word);
     const glob matcher(text_of(pattern), dialect);
     return ask_texts<type_row<TAL_B8>>(word, x, [&](std::string_view text) { return matcher.matches(text); });
 }

@@ -62,7 +62,7 @@
 
 / Tables as text. A cell that holds a list becomes one text
 .h.i.cell:{$[10h=type x;x;0h>type x;string x;.h.d sv string x]}
-.h.i.plain:{flip{$[0h=type x;.h.i.cell each x;x]}each flip 0!x}
+.h.i.plain:{flip{$[0h=type x;.h.i.cell each x;x]}each .Q.V 0!x}
 .h.i.texts:{$[0h=type x;x;string x]}
 .h.cd:{"," 0:.h.i.plain x}
 .h.td:{"\t"0:.h.i.plain x}
@@ -108,7 +108,7 @@
 .h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
 / An object for each row on a line of its own; a list that holds only a table becomes one array
 .h.i.json:{$[(0h=type x)&1=count x;enlist"[",(",\n "sv .h.i.json first x),"]";
-  .Q.c.json flip{$[20h=type x;value x;x]}each flip 0!x]}
+  .Q.c.json flip{$[20h=type x;value x;x]}each .Q.V 0!x]}
 / What was written so, as values
 .h.xt:{[format;lines].j.k each lines}
 .h.tx:`raw`json`jsonl`ndjson`csv`txt`tsv`xml`xls`parquet!
