@@ -230,6 +230,7 @@ static ref flags_of(const talric_query& query, ref value, int64_t n) {
         return flags;
     }
     if (value->type == TAL_B8 && value->len == n) return value;
+    if (n == 0 && is_collection(value) && value->len == 0) return tal_vec_new(TAL_B8, 0); // of no type yet
     if (value->type == TAL_B8 && selects)
         return query.at(query.where, tal_error("length", "filter: predicate length must match input, got %lld and %lld",
                                                (long long)n, (long long)value->len));
