@@ -111,15 +111,18 @@ ref settled_form::settled_value() const {
 }
 
 int settled_form::add(expression& e, tal_t* x) const {
+    const auto symbol = [&e](const tal_t* marked) {
+        const ref plain = tal_sym(marked->i64);
+        return e.constant(plain);
+    };
     if (x->type == -TAL_SYM) {
         if (names_column(rows.table, x)) return e.column(tal_table_get_col(rows.table, x->i64));
         if (is_name(x)) return tal_sym_text(x->i64) == "i" ? e.row_number() : expression::refused;
-        const ref plain = tal_sym(x->i64);
-        return e.constant(plain);
+        return symbol(x);
     }
-    if (is_quote(x)) {
+    if (is_quote(x)) { // a value, whatever the columns are called
         tal_t* value = tal_items(x)[1];
-        if (value->type == -TAL_SYM) return add(e, value);
+        if (value->type == -TAL_SYM) return symbol(value);
         if (tal_is_atom(value)) return e.constant(value);
         const bool column = tal_is_vector(value) && value->len == rows.count() && rows.rows().is_all();
         return column ? e.column(value) : expression::refused;
