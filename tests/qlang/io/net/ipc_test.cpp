@@ -124,9 +124,7 @@ TEST(ipc, restricts_clients) {
     ASSERT_TRUE(std::filesystem::exists(table + ".d"));
     const stranger client(s);
     client.say(login + frame(1, std::string("\x62\0\x63\x0b\0\1\0\0\0a\0\xf5:", 13) + table + '\0'));
-    EXPECT_EQ(client.hear(1 << 12).substr(9), std::string("\x80"
-                                                          "badmsg\0",
-                                                          8));
+    EXPECT_EQ(client.hear(1 << 12).substr(9), std::string("\200access\0", 8));
     kill(std::stoi(s.ask("h\".z.i\"")), SIGTERM);
     pclose(std::exchange(s.output, nullptr));
 }
