@@ -37,6 +37,8 @@ std::vector<statement> statements;
 snapshot last;
 q_dbg_reader reader = nullptr;
 
+int first_frame = 0; // that is shown
+
 // The prompt: how many are open, the frame it looks at, the frames when it opened.
 int prompts = 0, cursor = 0, prompt_frames = 0;
 
@@ -58,7 +60,7 @@ statement& current() {
 // Frame numbers of the lambdas in progress, outermost first.
 std::vector<int> live_frames() {
     std::vector<int> live;
-    for (int i = 0, n = q_frame_depth(); i < n; ++i) {
+    for (int i = first_frame, n = q_frame_depth(); i < n; ++i) {
         if (q_frame* f = q_frame_at(i); f && f->lambda) live.push_back(i);
     }
     return live;
@@ -233,6 +235,9 @@ q_dbg_statement::q_dbg_statement(std::string_view text, q_dbg_mode mode, int64_t
 }
 q_dbg_statement::~q_dbg_statement() { statements.pop_back(); }
 
+q_dbg_outside::q_dbg_outside() : before(std::exchange(first_frame, q_frame_depth())) {}
+q_dbg_outside::~q_dbg_outside() { first_frame = before; }
+
 int64_t q_dbg_statement_origin(int64_t* line) {
     *line = current().line;
     return current().file;
@@ -253,7 +258,7 @@ void q_dbg_reset() {
     last = {};
     statements.clear();
     reader = nullptr;
-    prompts = cursor = prompt_frames = 0;
+    prompts = cursor = prompt_frames = first_frame = 0;
     spares.free();
 }
 

@@ -14,6 +14,7 @@
 #include "qlang/io/net/q_worker.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/io/web/q_web.h"
+#include "qlang/run/q_debug.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_fn.h"
@@ -118,6 +119,7 @@ void respond(q_connection& c, const ref& value) {
 
 ref evaluate(tal_t* value, q_wire_type type) {
     static const int64_t asked = tal_sym_intern(".z.pg"), told = tal_sym_intern(".z.ps");
+    const q_dbg_statement in_debugger = q_ctx_request(value);
     const std::optional<ref> function = callback(type == Q_WIRE_SYNC ? asked : told);
     if (!function) return q_ctx_remote_value(value);
     ref answer = q_apply1(*function, value);
