@@ -73,22 +73,30 @@ ref table_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
 
 } // namespace
 
-ref q_atomic1(tal_t* f, tal_t* x) {
+// The word itself, for what has no parts any more.
+static ref call_word(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    if (row && (q_enum_is(args[0]) || q_enum_is(args[n - 1]))) {
+        if (std::optional<ref> answer = q_apply_to_enum(f, row, args, n)) return std::move(*answer);
+    }
+    return q_call_native(f, args, n);
+}
+
+ref q_atomic1(tal_t* f, const q_op_row* row, tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
     if (knows_lists_only(f, x)) {
         const ref list = texts_as_list(x);
-        return list.failed() ? list.share() : texts_packed(q_atomic1(f, list));
+        return list.failed() ? list.share() : texts_packed(q_atomic1(f, row, list));
     }
-    if (!has_parts(x)) return q_call_native(f, &x, 1);
+    if (!has_parts(x)) return call_word(f, row, &x, 1);
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
-    if (x->type == TAL_DICT) return same_keys(x, q_atomic1(f, tal_dict_vals(x)));
-    if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return q_atomic1(f, column); });
+    if (x->type == TAL_DICT) return same_keys(x, q_atomic1(f, row, tal_dict_vals(x)));
+    if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return q_atomic1(f, row, column); });
     if (x->len == 0) return share(x);
     q_results results(x->len);
     for (int64_t i = 0; i < x->len; ++i) {
         if ((i & 4095) == 4095 && tal_interrupted()) return q_err(Q_ERR_STOP);
-        if (!results.add(q_atomic1(f, tal_items(x)[i]))) break;
+        if (!results.add(q_atomic1(f, row, tal_items(x)[i]))) break;
     }
     return results.done();
 }
@@ -102,7 +110,7 @@ ref q_atomic2(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
     }
     if (!has_parts(x) && !has_parts(y)) {
         tal_t* args[] = {x, y};
-        return q_call_native(f, args, 2);
+        return call_word(f, row, args, 2);
     }
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
