@@ -326,13 +326,13 @@ ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     tal_t *x = args[0], *y = args[n - 1];
     if (n == 1) {
         if (x->type == TAL_TABLE) return columns_of(f, row, x, nullptr, true);
-        if (x->type != TAL_LIST || !row->nested_fold) return q_call_native(f, args, n);
+        if (x->type != TAL_LIST || !row->nested_fold) return call_word(f, row, args, n);
         if (x->len == 0) {
             ref empty = q_type_empty(TAL_I64);
             tal_t* instead = empty;
-            return q_call_native(f, &instead, 1);
+            return call_word(f, row, &instead, 1);
         }
-        if (!is_nested(x)) return q_call_native(f, args, n);
+        if (!is_nested(x)) return call_word(f, row, args, n);
         return row->nested_fold == 3 ? each_of_flipped(f, row, args, n) : fold_items(row, x);
     }
     if (x->type == TAL_TABLE && y->type == TAL_TABLE) {
@@ -352,7 +352,7 @@ ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (x->type == TAL_TABLE) return columns_of(f, row, x, y, true);
     if (y->type == TAL_TABLE) return columns_of(f, row, y, x, false);
     if (row->nested_fold && (is_nested(x) || is_nested(y))) return each_of_flipped(f, row, args, n);
-    return q_call_native(f, args, n);
+    return call_word(f, row, args, n);
 }
 
 // ---- running results ----
