@@ -11,6 +11,7 @@
 #include "ops/items/cast.h"
 #include "ops/items/temporal.h"
 #include "ops/items/text_words.h"
+#include "ops/items/unary.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "vec/sym.h"
@@ -147,7 +148,7 @@ ref of_rows(tal_t* x) {
     return any ? std::move(answer) : tal_typed_null(answer->type);
 }
 
-// Words that only queries know.
+// Words that only queries know, or that look at each row there.
 constexpr struct {
     std::string_view name;
     int64_t arguments;
@@ -162,6 +163,7 @@ constexpr struct {
     {"substr", 3, nullptr, nullptr, tal_substr_fn},
     {"replace", 3, nullptr, nullptr, tal_replace_fn},
     {"prod", 1, of_rows<tal_prd_fn>},
+    {"nil?", 1, tal_nil_fn},
 };
 
 ref own_word(const tal_t* head, int64_t n) {

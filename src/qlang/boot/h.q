@@ -134,7 +134,7 @@
 / The browser's console: a page of a value, 32 rows from an offset
 .h.jx:{[offset;text].h.i.page[offset;32;text]}
 .h.i.page:{[offset;rows;text]
-  v:value text;n:$[0>type v;1;99h<type v;1;count v];
+  v:.h.val text;n:$[0>type v;1;99h<type v;1;count v];
   to:{[text;offset;name].h.ha["?",.h.hu text,"[",string[offset],"]";name]}text;
   links:to'[0,(0|offset-32),(offset+32&0|n-1+offset),0|n-32;("home";"up";"down";"end")];
   (" "sv links,enlist string[n],"[",string[offset],"]";""),.h.i.lines .h.i.part[v;offset;rows&32]}
@@ -151,7 +151,7 @@
   if[format<>`json;:.h.i.answer[format;query]];
   .[.h.i.answer;(format;query);{.h.hn["400 Bad Request";`json;.j.j enlist[`error]!enlist x]}]}
 .h.i.answer:{[format;query]
-  v:value(w:.h.i.window query)0;
+  v:.h.val(w:.h.i.window query)0;
   text:.h.tx[format].h.i.part[v]. 1_w;
   .h.i.head["200 OK";.h.i.utf8 .h.i.mime format;enlist"X-Total-Count: ",string count v;$[10h=type text;text;4h=type text;"c"$text;"\n"sv text]]}
 .h.i.wg:{

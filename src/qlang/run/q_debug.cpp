@@ -126,6 +126,12 @@ void print_banner(const tal_t* error) {
     q_console_report(frame_line(cursor, lambda, current(), false));
 }
 
+// The console's, whose namespace may change meanwhile.
+std::string prompt_now() {
+    const std::string prompt = q_sys_prompt();
+    return prompt.empty() ? prompt : prompt + std::string(prompts, ')');
+}
+
 // The value that takes the failed expression's place; nothing when the user gave up.
 std::optional<ref> ask(const tal_t* error) {
     int outer_cursor = cursor, outer_frames = prompt_frames;
@@ -134,10 +140,8 @@ std::optional<ref> ask(const tal_t* error) {
     prompt_frames = q_frame_depth();
     cursor = int(live_frames().size());
     print_banner(error);
-    std::string prompt = q_sys_prompt();
-    if (!prompt.empty()) prompt += std::string(prompts, ')');
     std::optional<ref> answer;
-    for (std::string line; reader(prompt, &line);) {
+    for (std::string line; reader(prompt_now(), &line);) {
         if (line.empty()) continue;
         if (line == "\\") break;
         if (line == "&") {
