@@ -14,6 +14,7 @@
 #include "ops/items/kernels.h"
 #include "ops/joins/link.h"
 #include "ops/order/sort.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/column.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
@@ -228,16 +229,17 @@ ref query_rows::value(const talric_query& query, tal_t* form, const row_set* som
     return at_those(settled.value());
 }
 
-// The flags of a phrase for n rows; an atom counts for all of them.
-static ref flags_of(const talric_query& query, ref value, int64_t n) {
+// The flags of a phrase for n rows. An atom counts for all of them, but may not be all that `update` is told.
+static ref flags_of(const talric_query& query, ref value, int64_t n, bool is_part = false) {
     if (value.failed()) return value;
     const bool selects = std::string_view(query.word) == "select";
-    if (value->type == -TAL_B8 && selects) {
+    if (value->type == -TAL_B8 && (selects || is_part)) {
         ref flags = tal_vec_of_len(TAL_B8, n);
         if (!flags.failed()) std::fill_n(tal_data<uint8_t>(flags), n, value->u8);
         return flags;
     }
     if (value->type == TAL_B8 && value->len == n) return value;
+    if (n == 0 && is_collection(value) && value->len == 0) return tal_vec_new(TAL_B8, 0); // of no type yet
     if (value->type == TAL_B8 && selects)
         return query.at(query.where, tal_error("length", "filter: predicate length must match input, got %lld and %lld",
                                                (long long)n, (long long)value->len));
@@ -273,7 +275,7 @@ failure query_rows::where(const talric_query& query) {
         } else if (!part.is_bound_to_rows()) {
             others.push_back(&part);
         } else {
-            ref mine = flags_of(query, part.value(), count());
+            ref mine = flags_of(query, part.value(), count(), forms.size() > 1);
             flags = flags && !mine.failed() ? tal_binary(tal_op::min2, flags, mine) : std::move(mine);
             if (flags.failed()) return flags;
         }
@@ -288,7 +290,7 @@ failure query_rows::where(const talric_query& query) {
         if (failure problem = keep(flags)) return problem;
     }
     for (const settled_form* part : others) {
-        if (failure problem = keep(flags_of(query, part->value(), count()))) return problem;
+        if (failure problem = keep(flags_of(query, part->value(), count(), forms.size() > 1))) return problem;
     }
     return {};
 }
@@ -304,12 +306,7 @@ ref column_of(ref value, int64_t n) {
         for (int64_t i = 0; i < n && !list.failed(); ++i) list = tal_list_append(std::move(list), value);
         return list;
     }
-    tal_t* atom = value;
-    const ref one = tal_enlist_fn(&atom, 1);
-    ref rows = tal_vec_of_len(TAL_I64, n);
-    if (one.failed() || rows.failed()) return tal_oom();
-    std::fill_n(tal_data<int64_t>(rows), n, 0);
-    return gather(one, tal_data<int64_t>(rows), n);
+    return repeat_atom(value, n);
 }
 
 ref table_of(const std::vector<int64_t>& names, const std::vector<ref>& columns) {

@@ -11,6 +11,7 @@
 #include "ops/items/cast.h"
 #include "ops/items/temporal.h"
 #include "ops/items/text_words.h"
+#include "ops/items/unary.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "vec/sym.h"
@@ -147,7 +148,7 @@ ref of_rows(tal_t* x) {
     return any ? std::move(answer) : tal_typed_null(answer->type);
 }
 
-// Words that only queries know.
+// Words that only queries know, or that look at each row there.
 constexpr struct {
     std::string_view name;
     int64_t arguments;
@@ -162,6 +163,7 @@ constexpr struct {
     {"substr", 3, nullptr, nullptr, tal_substr_fn},
     {"replace", 3, nullptr, nullptr, tal_replace_fn},
     {"prod", 1, of_rows<tal_prd_fn>},
+    {"nil?", 1, tal_nil_fn},
 };
 
 ref own_word(const tal_t* head, int64_t n) {
@@ -195,7 +197,10 @@ ref in_engine_words(tal_t* form) {
         ref inner = tal_list_of(share(word("fn")), tal_vec_from_raw(TAL_SYM, &args[0]->i64, 1), share(args[2]));
         return tal_list_of(std::move(inner), share(args[1]));
     }
-    if (n == 2 && head->type == -TAL_SYM && is_called(head, "in")) return in_set(args, without_null);
+    if (n == 2 && head->type == -TAL_SYM && is_called(head, "in")) {
+        const bool fits = tal_is_vector(args[1]) && !tal_may_have_nulls(args[1]);
+        return fits ? ref() : in_set(args, without_null);
+    }
     if (n == 2 && is_called(head, "not-in")) return tal_list_of(share(word("not")), in_set(args, with_null));
     const tal_t* range = args[n - 1];
     if (n == 2 && range->type == TAL_LIST && range->len == 3 && is_called(head, "within") &&

@@ -125,8 +125,8 @@
   ("value";"value \"2*3\"";"6";"runs q text; of a dictionary, its values");
   ("parse";"parse \"1+2\"";"(+;1;2)";"the tree that a text stands for");
   ("eval";"eval (+;1;2)";"3";"runs a tree");
-  ("get";"get `.Q.n";"\"0123456789\"";"the value of a variable");
-  ("set";"`a set 5";"`a";"assigns the variable that x names");
+  ("get";"get `.Q.n";"\"0123456789\"";"the value of a variable or a file");
+  ("set";"`a set 5";"`a";"assigns the variable, or writes the file, that x names");
   ("show";"show 5";"::";"writes a value to the console");
   ("system";"system \"P\"";"7i";"runs a command, as a backslash does: \\?syscmds");
   ("exit";"exit 0";"";"ends the process with a status");

@@ -44,6 +44,8 @@ ref concat(tal_t* x, tal_t* y) {
         if (b.failed()) return b;
         if (a->type != TAL_ENUM && b->type != TAL_ENUM) return concat(a, b);
     }
+    // An empty vector says nothing of the type.
+    if (is_collection(x) && is_collection(y) && !left->len != !right->len) return std::move(right->len ? right : left);
     ref a = q_list_uncollapse(left), b = q_list_uncollapse(right);
     if (a.failed()) return a;
     if (b.failed()) return b;
