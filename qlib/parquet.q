@@ -38,12 +38,12 @@
   days:"date_part('hour', ",x,") // 24";
   x," + to_days(CAST(",days," AS INTEGER)) - to_microseconds((",days,") * 86400000000)"}
 .parquet.i.in_units:{[unit;x]"CAST(epoch_us(",x,") // ",string[(`minute`second`time!60000000 1000000 1000)unit]," AS INTEGER)"}
-.parquet.i.marked:{[table;types]types,'flip(enlist`attr)!enlist(attr each flip 0!table)types`col}
+.parquet.i.marked:{[table;types]types,'flip(enlist`attr)!enlist(attr each .Q.V 0!table)types`col}
 / Nor does it know intervals below zero: such columns are whole numbers there, which get makes minutes again
 .parquet.i.counted:{[table;types]
   below:{$[0h=type x;any .z.s each x;any(x<0)&not null x]};
   c:exec col from types where dtype like"INTERVAL*";
-  c:c where below each(flip 0!table)c;
+  c:c where below each(.Q.V 0!table)c;
   update dtype:ssr[;"INTERVAL";"COUNT"]each dtype from types where col in c}
 
 / What q knew of the columns when the file was written

@@ -58,7 +58,7 @@
 .qunit.i.types:{asc[key t]#t:exec c!t from meta x}
 .qunit.i.facts:("a table";"the same columns";"as many rows";"the same types";"the same keys")!
   (.Q.qt;{asc cols x};count;.qunit.i.types;keys)
-.qunit.i.cells:{value flip asc[cols x]xcols 0!x}
+.qunit.i.cells:{value .Q.V asc[cols x]xcols 0!x}
 
 / Both are the same; of two tables the columns may stand in another order
 / @eg .qunit.assertEquals[2+2;4;"addition"]
@@ -74,12 +74,12 @@
 / Whether two values have one form, and whether their numbers are near
 .qunit.i.alike:{
   $[(type[x]<>type y)|count[x]<>count y;0b;
-    98h=type x;(cols[x]~cols y)&all .z.s'[value flip x;value flip y];
+    98h=type x;(cols[x]~cols y)&all .z.s'[value .Q.V x;value .Q.V y];
     99h=type x;(key[x]~key y)&.z.s[value x;value y];
     0h=type x;all .z.s'[x;y];
     1b]}
 .qunit.i.near:{[tolerance;x;y]
-  $[98h=type y;all .z.s[tolerance]'[value flip x;value flip y];
+  $[98h=type y;all .z.s[tolerance]'[value .Q.V x;value .Q.V y];
     99h=type y;(key[x]~key y)&.z.s[tolerance;value x;value y];
     0h=type y;all .z.s[tolerance]'[x;y];
     abs[type y]in 8 9h;all(x=y)|(null[x]&null y)|(not null[x]|null y)&(0w>abs y)&
@@ -151,14 +151,14 @@
 
 .qunit.i.rounded:{
   p:.qunit.knownPrecision;
-  $[98h=type x;flip .z.s each flip x;
+  $[98h=type x;flip .z.s each .Q.V x;
     99h=type x;key[x]!.z.s value x;
     0h=type x;.z.s each x;
     abs[type x]in 8 9h;?[0w>abs x;p*floor .5+x%p;x];
     x]}
 .qunit.i.summary:{
   t:0!x;
-  `count`columns`head`tail!(count t;([]name:cols t;hash:{md5"c"$-8!.qunit.i.rounded x}each value flip t);10#t;-10#t)}
+  `count`columns`head`tail!(count t;([]name:cols t;hash:{md5"c"$-8!.qunit.i.rounded x}each value .Q.V t);10#t;-10#t)}
 
 / The same with small differences between floats; of a table a summary is kept
 .qunit.assertAlmostKnown:{[actual;name;msg]

@@ -7,6 +7,7 @@
 #include "lang/values.h"
 #include "lang/words/results.h"
 #include "ops/rows/gather.h"
+#include "ops/totals/totals.h"
 #include "vec/sym.h"
 
 namespace {
@@ -63,12 +64,18 @@ bool as_total(tal_t* form, engine_total* out) {
     return true;
 }
 
+// The same, where groups may look at the values of all rows.
+static bool as_total(const talric_query& query, tal_t* form, engine_total* out) {
+    return as_total(form, out) &&
+           (!query.by || std::ranges::all_of(out->arguments, [](tal_t* x) { return !x || is_same_in_groups(x); }));
+}
+
 static int64_t total_name(size_t i) { return tal_sym_intern("total " + std::to_string(i)); }
 
 // A part of an output as it is over the totals; absent when it needs more than them.
-ref outputs_of_totals::part(tal_t* form) {
+ref outputs_of_totals::part(const talric_query& query, tal_t* form) {
     engine_total total;
-    if (as_total(form, &total)) {
+    if (as_total(query, form, &total)) {
         if (takes_k(total.op)) return ref();
         totals.push_back(total);
         return tal_sym(total_name(totals.size() - 1));
@@ -79,7 +86,7 @@ ref outputs_of_totals::part(tal_t* form) {
     if (tal_stack_is_short()) return tal_error("limit", "eval depth exceeded");
     ref made = tal_list_append(tal_list_new(form->len), const_cast<tal_t*>(word));
     for (int64_t i = 1; i < form->len && !made.failed(); ++i) {
-        ref one = part(tal_items(form)[i]);
+        ref one = part(query, tal_items(form)[i]);
         if (!one || one.failed()) return one;
         made = tal_list_push(std::move(made), std::move(one));
     }
@@ -92,11 +99,11 @@ failure outputs_of_totals::open(const talric_query& query) {
         ref& form = forms.emplace_back();
         const size_t before = totals.size();
         engine_total total;
-        if (as_total(output.form, &total)) {
+        if (as_total(query, output.form, &total)) {
             totals.push_back(total);
             form = tal_i64(int64_t(before));
         } else if (!talric_query_plain && output.form->type == TAL_LIST) {
-            form = part(output.form);
+            form = part(query, output.form);
             if (form.failed()) return std::move(form);
             if (totals.size() == before) form = ref();
         }
@@ -158,6 +165,8 @@ failure total_arguments::read(query_rows& rows, bool from_table) {
             if (!column.failed() && computed.may_have_nulls(a.step)) column->attrs |= TAL_ATTR_HAS_NULLS;
         } else {
             column = a.step >= 0 ? evaluate(computed, a.step, rows.rows()) : a.part->value();
+            if (tal_is_vector(column) && column->len == 1) column = collection_elem(column, 0);
+            if (tal_is_atom(column)) column = column_of(std::move(column), rows.count()); // it stands in every row
         }
         if (column.failed()) return std::move(column);
         if (from_table) continue;
@@ -178,10 +187,26 @@ failure as_aggregates(const talric_query& query, const std::vector<engine_total>
     return {};
 }
 
+// A total where no row is left.
+static ref total_of_none(const aggregate& a) {
+    if (a.op == agg::count || a.op == agg::distinct) return tal_i64(0);
+    ref none = a.column->type == TAL_LIST ? tal_list_new(0) : tal_vec_new(a.column->type, 0);
+    if (none.failed() || takes_k(a.op)) return none;
+    if (a.op == agg::sum) return tal_sum_fn(none);
+    if (a.op == agg::first || a.op == agg::last) return tal_first_fn(none);
+    const int8_t type = a.op == agg::prd ? tal_prd_fn(none)->type : int8_t(-aggregate_type(a.op, a.column->type));
+    return tal_typed_null(type ? type : -TAL_F64);
+}
+
 failure find_totals(const talric_query& query, const std::vector<engine_total>& totals, const std::vector<tal_t*>& keys,
                     const total_arguments& arguments, const row_set& rows, bool* done, totals_by_key* out) {
     std::vector<aggregate> wanted;
     if (failure problem = as_aggregates(query, totals, arguments, &wanted)) return problem;
+    if (keys.empty() && rows.count() == 0) {
+        for (const aggregate& a : wanted) out->values.push_back(column_of(total_of_none(a), 1));
+        *done = true;
+        return {};
+    }
     return find_totals(keys, wanted, rows, &arguments.computed, done, out);
 }
 

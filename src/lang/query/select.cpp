@@ -104,7 +104,7 @@ ref select_columns(const query_order& order, const query_rows& rows, const std::
 failure select_totals(const talric_query& query, query_rows& rows, std::vector<ref>* values) {
     outputs_of_totals outputs;
     if (failure problem = outputs.open(query)) return problem;
-    if (!outputs.are_all() || rows.count() == 0) return {};
+    if (!outputs.are_all()) return {};
     total_arguments arguments;
     if (failure problem = arguments.open(query, rows, outputs.totals)) return problem;
     const bool whole = arguments.lie_in_table();

@@ -6,9 +6,12 @@
 #include "lang/evaluate.h"
 #include "lang/function.h"
 #include "lang/query/query.h"
+#include "lang/reader.h"
 #include "lang/values.h"
 #include "ops/items/cast.h"
+#include "ops/items/temporal.h"
 #include "ops/items/text_words.h"
+#include "ops/items/unary.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "vec/sym.h"
@@ -95,6 +98,38 @@ ref conditions(tal_t** clauses, int64_t n) {
     return made;
 }
 
+// ---- sets --------------------------------------------------------------------------------------------------
+
+// A row that holds a null is neither in a set nor outside of it. So `in` looks at the set without its null, and `not-in`
+// at the set with one.
+ref without_null(tal_t* set) {
+    if (tal_is_atom(set)) return tal_atom_is_null(set) ? tal_vec_new(int8_t(-set->type), 0) : share(set);
+    if (!tal_is_vector(set) || !tal_may_have_nulls(set)) return share(set);
+    const ref rows = tal_vec_of_len(TAL_I64, set->len);
+    if (rows.failed()) return rows.share();
+    int64_t n = 0;
+    for (int64_t i = 0; i < set->len; ++i) {
+        tal_data<int64_t>(rows)[n] = i;
+        n += !tal_vec_is_null(set, i);
+    }
+    return gather(set, tal_data<int64_t>(rows), n);
+}
+ref with_null(tal_t* set) {
+    const int8_t type = set->type < 0 ? int8_t(-set->type) : set->type;
+    const bool number = type >= TAL_I16 && type <= TAL_TIME && type != TAL_CHARV && type != TAL_SYM;
+    if (!number || (!tal_is_atom(set) && !tal_is_vector(set))) return share(set);
+    const ref items = tal_is_atom(set) ? tal_enlist_fn(&set, 1) : share(set), null = tal_typed_null(int8_t(-type));
+    return items.failed() ? items.share() : null.failed() ? null.share() : tal_concat_fn(items, null);
+}
+
+// The form calls the word itself, not its name, and so it stays as it is from now on.
+ref in_set(tal_t** args, tal_unary_fn fit) {
+    tal_t* set = args[1];
+    const bool constant = set->type != TAL_LIST && set->type != -TAL_SYM;
+    return tal_list_of(share(word("in")), share(args[0]),
+                       constant ? fit(set) : tal_list_of(tal_fn_unary("set", 0, fit), share(set)));
+}
+
 // ---- texts -------------------------------------------------------------------------------------------------
 
 // Texts are joined row by row, anything else as elsewhere.
@@ -104,27 +139,38 @@ ref concat_fn(tal_t** args, int64_t n) {
     return any_text || n != 2 ? tal_join_texts_fn(args, n) : tal_concat_fn(args[0], args[1]);
 }
 
-// Words that only queries know.
+// Null when there is nothing but nulls.
+template <auto Total>
+ref of_rows(tal_t* x) {
+    ref answer = Total(x);
+    bool any = !tal_is_vector(x) || answer.failed();
+    for (int64_t i = 0; !any && i < x->len; ++i) any = !tal_vec_is_null(x, i);
+    return any ? std::move(answer) : tal_typed_null(answer->type);
+}
+
+// Words that only queries know, or that look at each row there.
 constexpr struct {
     std::string_view name;
     int64_t arguments;
     tal_unary_fn unary = nullptr;
     tal_binary_fn binary = nullptr;
     tal_vary_fn vary = nullptr;
-} text_words[] = {
+} own_words[] = {
     {"upper", 1, tal_upper_fn},
     {"lower", 1, tal_lower_fn},
     {"trim", 1, tal_trim_fn},
     {"ilike", 2, nullptr, tal_ilike_fn},
     {"substr", 3, nullptr, nullptr, tal_substr_fn},
     {"replace", 3, nullptr, nullptr, tal_replace_fn},
+    {"prod", 1, of_rows<tal_prd_fn>},
+    {"nil?", 1, tal_nil_fn},
 };
 
-ref text_word(const tal_t* head, int64_t n) {
+ref own_word(const tal_t* head, int64_t n) {
     if (n > 1 && (head->type == -TAL_SYM ? is_called(head, "concat") : head == word("concat")))
         return tal_fn_vary("concat", 0, concat_fn);
     if (head->type != -TAL_SYM) return ref();
-    for (const auto& known : text_words) {
+    for (const auto& known : own_words) {
         if (known.arguments != n || !is_called(head, known.name)) continue;
         const char* name = known.name.data();
         return known.unary    ? tal_fn_unary(name, 0, known.unary)
@@ -134,12 +180,9 @@ ref text_word(const tal_t* head, int64_t n) {
     return ref();
 }
 
-template <auto Word>
-ref of_rows(tal_t* x) {
-    bool any = !tal_is_vector(x);
-    for (int64_t i = 0; !any && i < x->len; ++i) any = !tal_vec_is_null(x, i);
-    return any ? Word(x) : tal_typed_null(int8_t(-x->type));
-}
+// What a dotted name cuts the moments of a column to.
+constexpr std::pair<std::string_view, std::string_view> units[] = {
+    {"year", "year"}, {"month", "month"}, {"date", "day"}, {"hour", "hour"}, {"time", "second"}};
 
 } // namespace
 
@@ -154,8 +197,8 @@ ref in_engine_words(tal_t* form) {
         ref inner = tal_list_of(share(word("fn")), tal_vec_from_raw(TAL_SYM, &args[0]->i64, 1), share(args[2]));
         return tal_list_of(std::move(inner), share(args[1]));
     }
-    if (n == 2 && is_called(head, "not-in"))
-        return tal_list_of(share(word("not")), tal_list_of(share(word("in")), share(args[0]), share(args[1])));
+    if (n == 2 && head->type == -TAL_SYM && is_called(head, "in")) return in_set(args, without_null);
+    if (n == 2 && is_called(head, "not-in")) return tal_list_of(share(word("not")), in_set(args, with_null));
     const tal_t* range = args[n - 1];
     if (n == 2 && range->type == TAL_LIST && range->len == 3 && is_called(head, "within") &&
         is_called(tal_items(range)[0], "list")) {
@@ -163,11 +206,24 @@ ref in_engine_words(tal_t* form) {
         return tal_list_of(share(head), share(args[0]),
                            tal_list_of(share(word("enlist")), share(ends[0]), share(ends[1])));
     }
-    ref called = text_word(head, n);
+    ref called = own_word(head, n);
     if (!called || called.failed()) return called;
     ref made = tal_list_push(tal_list_new(form->len), std::move(called));
     for (int64_t i = 0; i < n && !made.failed(); ++i) made = tal_list_append(std::move(made), args[i]);
     return made;
+}
+
+ref in_whole_units(const tal_t* name) {
+    const std::string_view text = tal_sym_text(name->i64);
+    const size_t dot = text.rfind('.');
+    const auto* unit = std::find_if(std::begin(units), std::end(units),
+                                    [&](auto& known) { return known.first == text.substr(dot + 1); });
+    if (unit == std::end(units)) return ref();
+    ref called = tal_sym(tal_sym_intern(unit->second));
+    if (called.failed()) return called;
+    called->attrs |= TAL_ATTR_QUOTED;
+    return tal_list_of(tal_fn_binary("truncate", 0, tal_truncate_fn), tal_sym(tal_sym_intern(text.substr(0, dot))),
+                       std::move(called));
 }
 
 ref extreme_of_rows(const tal_t* word) {

@@ -12,6 +12,7 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/parts.h"
+#include "ops/totals/totals.h"
 #include "runtime/rand.h"
 #include "vec/dict.h"
 
@@ -119,6 +120,25 @@ ref tal_at_fn(tal_t* x, tal_t* i) {
     return tal_error("type", "at: cannot index %s", type_name(x));
 }
 ref tal_get_fn(tal_t* x, tal_t* i) { return tal_at_fn(x, i); }
+
+// The first and the last character of a text, row of a table, or item.
+static ref end_of(tal_t* x, bool last) {
+    const char* word = last ? "last" : "first";
+    if (x->type == -TAL_STR) {
+        const std::string_view text = string_of(x);
+        if (text.empty()) return tal_error("domain", "%s: empty string has no %s char", word, word);
+        return tal_str(text.substr(last ? text.size() - 1 : 0, 1));
+    }
+    if (x->type == TAL_TABLE) {
+        const int64_t rows = tal_table_nrows(x);
+        if (rows == 0) return tal_error("domain", "%s: empty table has no %s row", word, word);
+        const ref row = tal_i64(last ? rows - 1 : 0);
+        return row.failed() ? row.share() : tal_at_fn(x, row);
+    }
+    return last ? tal_last_fn(x) : tal_first_fn(x);
+}
+ref talric_first(tal_t* x) { return end_of(x, false); }
+ref talric_last(tal_t* x) { return end_of(x, true); }
 
 // ---- take --------------------------------------------------------------------------------------------------
 

@@ -25,7 +25,7 @@ type_class class_of(const tal_t* column) { return type_infos[column->type].cls; 
 bool needs_values(const aggregate& a) {
     switch (a.op) {
     case agg::min:
-    case agg::max: return class_of(a.column) == type_class::symbol || class_of(a.column) == type_class::guid;
+    case agg::max: return a.column->type == TAL_STR || a.column->type == TAL_SYM || a.column->type == TAL_GUID;
     case agg::prd: return class_of(a.column) == type_class::real; // which depends on their order
     default: return a.op >= agg::med;
     }
@@ -277,6 +277,7 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     if (reorders) last.column = nullptr;
     ref arranged = reorders ? std::move(last.items) : last.items.share();
     if (arranged.failed()) return arranged;
+    if (arranged->type == TAL_STR) return text_extremes_by_group(arranged, numbers, a.op == agg::max);
     switch (a.op) {
     case agg::cor: {
         ref left = in_groups(rows.column(a.other));
@@ -365,12 +366,14 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     if (a.op == agg::count || a.op == agg::last_row || a.op == agg::first_row) return true;
     if (!is_collection(a.column)) return false;
     if (a.op == agg::first || a.op == agg::last || a.op == agg::distinct) return true;
+    const bool extreme = a.op == agg::min || a.op == agg::max;
+    if (extreme && a.column->type == TAL_STR) return nulls == null_rule::report; // q compares character by character
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
     if ((a.op == agg::top || a.op == agg::bot) && a.k < 0) return false;
     // The word for the median counts nulls; a char vector may hold nulls that no mark tells of.
     if (a.op == agg::med && ((nulls == null_rule::word && tal_may_have_nulls(a.column)) || a.column->type == TAL_CHARV))
         return false;
-    if (a.op == agg::min || a.op == agg::max) return true;
+    if (extreme) return true;
     type_class cls = class_of(a.column);
     if (cls == type_class::guid || cls == type_class::symbol) return false;
     auto is_number = [](type_class c) {

@@ -8,6 +8,8 @@
 #include <cstring>
 
 #include "ops/rows/fill.h"
+#include "ops/rows/gather.h"
+#include "ops/rows/texts.h"
 #include "ops/totals/real_total.h"
 #include "runtime/pool.h"
 #include "vec/str.h"
@@ -249,6 +251,20 @@ ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, int64_t 
         }
     });
     return out;
+}
+
+ref text_extremes_by_group(tal_t* arranged, const row_groups& numbers, bool greatest) {
+    const ref best = tal_vec_of_len(TAL_I64, numbers.count);
+    if (best.failed()) return best.share();
+    const texts all(arranged);
+    const bool ran = each_group(numbers.count, [&](int64_t g) {
+        int64_t at = numbers.start[g];
+        for (int64_t i = at + 1; i < numbers.start[g + 1]; ++i) {
+            if (greatest ? all[at] < all[i] : all[i] < all[at]) at = i;
+        }
+        tal_data<int64_t>(best)[g] = at;
+    });
+    return ran ? gather(arranged, tal_data<int64_t>(best), numbers.count) : tal_error("cancel", nullptr);
 }
 
 namespace {

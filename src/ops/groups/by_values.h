@@ -40,6 +40,8 @@ std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t*
 // The k largest values of each group, from the largest on, or the smallest: a list of vectors. Numbers that
 // are null are left out.
 ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, int64_t k, bool largest);
+// The greatest text of each group, or the least.
+ref text_extremes_by_group(tal_t* arranged, const row_groups& numbers, bool greatest);
 
 // Items start ... end - 1 of a column as a value for one call alone: counting a slice would make all threads
 // wait for one word.

@@ -133,7 +133,16 @@ ref list_numbers(const tal_t* list, const char* word) {
         tal_data<double>(out)[i] =
             null ? type_row<TAL_F64>::null() : *real_reader(item).read(0, 1, tal_data<double>(out) + i);
     }
+    tal_vec_mark_nulls(out);
     return out;
+}
+
+ref refuse(const char* word, const tal_t* x) {
+    const char* type = tal_type_name(x->type);
+    if (tal_is_vector(x)) return tal_error("type", "expects a numeric or temporal vector, got %s", type);
+    if (tal_is_atom(x) || x->type >= TAL_LAMBDA)
+        return tal_error("type", "%s expects a numeric atom, got %s", word, type);
+    return tal_error("type", "%s expects a numeric atom, vector, or list, got %s", word, type);
 }
 
 ref variance(tal_t* x, bool sample, bool root) {
@@ -145,9 +154,7 @@ ref variance(tal_t* x, bool sample, bool root) {
     if (tal_is_atom(x) && (tal_atom_is_null(x) || is_number_or_char(-x->type))) {
         return sample || tal_atom_is_null(x) ? tal_typed_null(-TAL_F64) : tal_f64(0);
     }
-    if (!tal_is_vector(x) || !is_measurable(x->type)) {
-        return tal_error("type", "var/stddev expects a numeric atom, vector, or list, got %s", tal_type_name(x->type));
-    }
+    if (!tal_is_vector(x) || !is_measurable(x->type)) return refuse("var/stddev", x);
     moments m;
     if (!moments_of<false>(x, x, &m)) return tal_error("oom", nullptr);
     if (m.n <= sample) return tal_typed_null(-TAL_F64);
@@ -429,9 +436,7 @@ ref tal_med_fn(tal_t* x) {
         ref numbers = list_numbers(x, "med");
         return numbers.failed() ? std::move(numbers) : tal_med_fn(numbers);
     }
-    if (!tal_is_vector(x) || !is_measurable(x->type)) {
-        return tal_error("type", "med expects a numeric atom, vector, or list, got %s", tal_type_name(x->type));
-    }
+    if (!tal_is_vector(x) || !is_measurable(x->type)) return refuse("med", x);
     return median(x, false);
 }
 

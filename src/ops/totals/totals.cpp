@@ -8,6 +8,7 @@
 #include "ops/items/compare.h"
 #include "ops/totals/block_totals.h"
 #include "ops/totals/reduce.h"
+#include "vec/str.h"
 
 namespace {
 
@@ -212,15 +213,19 @@ ref vector_extreme(const tal_t* x) {
     });
 }
 
-// Symbols by their texts and guids by their bytes; the first of equal ones.
+int item_order(const tal_t* x, int64_t i, int64_t j) {
+    if (x->type == TAL_SYM) return sym_order(tal_sym_at(x, i), tal_sym_at(x, j));
+    if (x->type == TAL_STR) return tal_str_view(x, i).compare(tal_str_view(x, j));
+    return guid_order(tal_data<guid_t>(x)[i], tal_data<guid_t>(x)[j]);
+}
+
+// Symbols and texts byte by byte, as guids; the first of equal ones.
 template <bool Least>
 ref ordered_extreme(const tal_t* x) {
     int64_t best = -1;
     for (int64_t i = 0; i < x->len; ++i) {
         if (tal_vec_is_null(x, i)) continue;
-        int order = best < 0             ? 0
-                    : x->type == TAL_SYM ? sym_order(tal_sym_at(x, i), tal_sym_at(x, best))
-                                         : guid_order(tal_data<guid_t>(x)[i], tal_data<guid_t>(x)[best]);
+        const int order = best < 0 ? 0 : item_order(x, i, best);
         if (best < 0 || (Least ? order < 0 : order > 0)) best = i;
     }
     return best < 0 ? tal_typed_null(-x->type) : collection_elem(x, best);
@@ -249,7 +254,7 @@ ref extreme_of(tal_t* x) {
     if (x->type == TAL_LIST) return list_extreme<Least>(x);
     if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
     const char* word = Least ? "min" : "max";
-    if (x->type == TAL_SYM || x->type == TAL_GUID) return ordered_extreme<Least>(x);
+    if (x->type == TAL_SYM || x->type == TAL_GUID || x->type == TAL_STR) return ordered_extreme<Least>(x);
     if (!tal_is_vector(x) || x->type > TAL_TIME) {
         return tal_error("type", "%s expects a vector, atom, or list, got %s", word, tal_type_name(x->type));
     }

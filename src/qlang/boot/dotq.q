@@ -32,7 +32,7 @@
 .Q.v:{$[-11h=type x;get x;x]};
 .Q.V:{$[0b~.Q.qp x;cols[x]!x cols x;flip x]};
 .Q.ft:{$[99h=type y;(count cols key y)!x 0!y;x y]};
-.Q.ff:{$[count c:cols[y]except cols x;flip(flip x),c!(count x)#'first each 0#'y c;x]};
+.Q.ff:{$[count c:cols[y]except cols x;flip .Q.V[x],c!(count x)#'first each 0#'y c;x]};
 .Q.fu:{$[0>type y;x y;(x d)(d:distinct y)?y]};
 .Q.ind:{x y};
 .Q.addmonths:{("d"$y+m)+x-"d"$m:"m"$x};

@@ -40,8 +40,8 @@
 .q.xcol:{if[99h=type y;:.Q.ft[.z.s x;y]];c:cols y;flip$[99h=type x;c^x c;x,count[x:(),x]_c]!value .Q.V y}
 .q.xcols:{((x where x in c),(c:cols y)except x:(),x)#y}
 
-.q.all:{$[98h=type x;.z.s each flip x;0>type x:"b"$x;x;count x;&/[x];1b]}
-.q.any:{$[98h=type x;.z.s each flip x;0>type x:"b"$x;x;count x;|/[x];0b]}
+.q.all:{$[98h=type x;.z.s each .Q.V x;0>type x:"b"$x;x;count x;&/[x];1b]}
+.q.any:{$[98h=type x;.z.s each .Q.V x;0>type x:"b"$x;x;count x;|/[x];0b]}
 
 .q.tables:{system"a ",$[x~(::);".";string x]}
 .q.views:{system"b ",$[x~(::);".";string x]}

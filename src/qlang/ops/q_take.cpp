@@ -185,6 +185,18 @@ ref rows_at(tal_t* dict, const std::vector<int64_t>& rows) {
     return both_sides(dict, [&](tal_t* side) { return gather(side, rows.data(), int64_t(rows.size())); });
 }
 
+// Only those that the dictionary has.
+ref take_known(tal_t* keys, tal_t* x) {
+    ref found = q_dict_positions(x, keys);
+    if (found.failed()) return found;
+    if (found->type != TAL_I64) return q_err(Q_ERR_TYPE);
+    std::vector<int64_t> rows;
+    for (int64_t at : items<int64_t>(found)) {
+        if (at < q_count(x)) rows.push_back(at);
+    }
+    return rows_at(x, rows);
+}
+
 ref take_entries(tal_t* keys, tal_t* x) {
     if (x->type == TAL_TABLE) {
         std::vector<int64_t> columns;
@@ -195,18 +207,9 @@ ref take_entries(tal_t* keys, tal_t* x) {
         }
         return columns_at(x, columns);
     }
-    if (tal_dict_keys(x)->type != TAL_TABLE) {
-        ref values = q_index_at(x, keys);
-        return values.failed() ? std::move(values) : tal_dict_new(share(keys), std::move(values));
-    }
-    ref found = q_dict_positions(x, keys);
-    if (found.failed()) return found;
-    if (found->type != TAL_I64) return q_err(Q_ERR_TYPE);
-    std::vector<int64_t> rows;
-    for (int64_t at : items<int64_t>(found)) {
-        if (at < q_count(x)) rows.push_back(at);
-    }
-    return rows_at(x, rows);
+    if (tal_dict_keys(x)->type == TAL_TABLE) return take_known(keys, x);
+    ref values = q_index_at(x, keys);
+    return values.failed() ? std::move(values) : tal_dict_new(share(keys), std::move(values));
 }
 
 ref drop_entries(tal_t* keys, tal_t* x) {
@@ -276,6 +279,10 @@ ref q_take_wrap(tal_t* x, tal_t* y) {
         (y->type == TAL_DICT && !q_type_is_int_vec(x) && (is_collection(x) || x->type == TAL_TABLE))) {
         const ref keys = y->type == TAL_DICT ? keys_of(y, x) : share(x);
         return keys.failed() ? keys.share() : take_entries(keys, y);
+    }
+    if (x->type < 0 && q_type_is_plain_dict(y)) {
+        const ref key = q_enlist(x);
+        return key.failed() ? key.share() : take_known(key, y);
     }
     return q_type_is_int_vec(x) ? take_shape(x, y) : q_err(Q_ERR_TYPE);
 }

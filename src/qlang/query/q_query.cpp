@@ -60,6 +60,10 @@ failure q_source::open(tal_t* operand) {
         if (value.failed()) return std::move(value);
     }
     if (!q_type_is_table(value) && !q_type_is_dict(value)) return q_err(Q_ERR_TYPE);
+    if (q_type_coord_kind(value) == Q_STORED_FLIPPED) { // its columns are not there
+        const std::string_view place = tal_sym_text(q_type_coord_sym(value));
+        return place.starts_with(':') ? q_err(Q_ERR_IO) : q_err_name(place);
+    }
     rows = is_dict() ? dict_rows(value) : tal_table_nrows(value);
     return {};
 }

@@ -199,6 +199,7 @@ ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
     if (q_type_is_plain_dict(value)) return update_dict(value, where, by, columns);
     q_source source;
     if (!q_type_is_table(value) && !q_type_is_keyed(value)) return q_err(Q_ERR_TYPE);
+    if (q_type_is_mounted(value) && columns->type != TAL_DICT) return q_err(Q_ERR_SPLAY);
     if (failure problem = source.open(value)) return problem;
     ref out;
     if (is_names(columns) && q_is_empty_clause(where)) {

@@ -326,7 +326,9 @@ void q_fmt(text_out& out, tal_t* x) {
     case TAL_LIST: return put_list(out, x);
     case TAL_STR: return put_strings(out, x);
     case TAL_TABLE: return q_fmt_table(out, x);
-    case TAL_DICT: return q_fmt_is_tabular(x) ? q_fmt_table(out, x) : q_fmt_dict(out, x);
+    case TAL_DICT:
+        if (tal_dict_vals(x)->type == -TAL_SYM) return q_fmt_repr(out, x); // columns of a stored table
+        return q_fmt_is_tabular(x) ? q_fmt_table(out, x) : q_fmt_dict(out, x);
     default:
         out.put('<');
         out.put(tal_type_name(x->type));

@@ -172,6 +172,7 @@ ref null_cell_like(tal_t* column) {
 }
 
 ref q_flip_wrap(tal_t* x) {
+    if (q_type_is_mounted(x)) return tal_dict_new(table_colnames(x), tal_sym(q_type_coord_sym(x)));
     if (x->type == TAL_TABLE) return tal_table_to_dict(x);
     if (q_provider_carrier_is(x)) return q_provider_unflip(x);
     if (x->type == TAL_DICT && tal_dict_vals(x)->type == -TAL_SYM)

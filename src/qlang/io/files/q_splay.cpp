@@ -129,10 +129,12 @@ ref q_splay_read(const std::string& directory) {
 
 ref q_splay_flip(tal_t* names, tal_t* symbol) {
     if (q_is_vl(symbol)) return q_provider_flip(names, symbol->i64);
-    const std::string directory = q_io_file_path(symbol);
-    if (names->type != TAL_SYM || !directory.ends_with('/')) return q_err(Q_ERR_TYPE);
-    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-    const ref whole = q_is_stored(directory + ".d") ? q_splay_read(directory) : tal_table_new(0);
+    if (names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
+    const bool is_file = tal_sym_text(symbol->i64).starts_with(':');
+    const std::string directory = is_file ? q_io_file_path(symbol) : std::string();
+    if (is_file ? !directory.ends_with('/') : !symbol->i64) return q_err(Q_ERR_LENGTH);
+    if (is_file && tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    const ref whole = is_file && q_is_stored(directory + ".d") ? q_splay_read(directory) : tal_table_new(0);
     if (whole.failed()) return whole.share();
     bool there = true;
     for (int64_t i = 0; i < names->len; ++i) there = there && tal_table_get_col(whole, tal_sym_at(names, i));
