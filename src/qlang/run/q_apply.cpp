@@ -166,8 +166,7 @@ ref compose(tal_t** args, int64_t n) {
 
 // `f each x`: the word stands between a function and its argument.
 ref apply_iterator_word(const q_op_row* row, tal_t** args) {
-    if (any_carrier(args, 2))
-        return with_tables(args, 2, [&](tal_t** now) { return apply_iterator_word(row, now); });
+    if (any_carrier(args, 2)) return with_tables(args, 2, [&](tal_t** now) { return apply_iterator_word(row, now); });
     if (row->iterator == Q_EACH && args[1] && args[0] && q_iterates(args[0]))
         return q_each(args[0], nullptr, &args[1], 1);
     const q_op_row* operand = q_is_builtin(args[0]) ? q_registry_operand_row(args[0]) : nullptr;

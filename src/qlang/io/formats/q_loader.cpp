@@ -22,7 +22,8 @@ char letter_of(const tal_t* column) {
 
 // The columns of a table in another database, as `meta` tells them.
 static failure take_far_schema(q_loader_sink* sink, tal_t* carrier) {
-    const ref keyed = q_apply_word("meta", &carrier, 1), columns = keyed.failed() ? keyed.share() : q_table_flatten(keyed);
+    const ref keyed = q_apply_word("meta", &carrier, 1),
+              columns = keyed.failed() ? keyed.share() : q_table_flatten(keyed);
     if (columns.failed()) return columns.share();
     for (int64_t i = 0; i < tal_table_nrows(columns); ++i) {
         const char letter = char(tal_data<uint8_t>(tal_table_get_col_idx(columns, 1))[i]);
