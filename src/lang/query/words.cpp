@@ -197,7 +197,10 @@ ref in_engine_words(tal_t* form) {
         ref inner = tal_list_of(share(word("fn")), tal_vec_from_raw(TAL_SYM, &args[0]->i64, 1), share(args[2]));
         return tal_list_of(std::move(inner), share(args[1]));
     }
-    if (n == 2 && head->type == -TAL_SYM && is_called(head, "in")) return in_set(args, without_null);
+    if (n == 2 && head->type == -TAL_SYM && is_called(head, "in")) {
+        const bool fits = tal_is_vector(args[1]) && !tal_may_have_nulls(args[1]);
+        return fits ? ref() : in_set(args, without_null);
+    }
     if (n == 2 && is_called(head, "not-in")) return tal_list_of(share(word("not")), in_set(args, with_null));
     const tal_t* range = args[n - 1];
     if (n == 2 && range->type == TAL_LIST && range->len == 3 && is_called(head, "within") &&
