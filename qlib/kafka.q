@@ -309,9 +309,15 @@
     out:$[count cols out;(opts[`meta]#landed),'out;opts[`meta]#landed]]];
   (out;`partition`offset xasc bad;buried)}
 
-.kafka.i.oracle:{[target;opts]
+/ The table that a target names, without its rows; :: for a function or a table that is not there yet
+.kafka.i.shape:{[target]
   t:$[-11h=type target;@[get;target;::];::];
-  $[.Q.qt t;.kafka.i.tmp:(cols[t]except opts`meta)#0#0!t;@[{![`.kafka.i;();0b;enlist`tmp]};::;::]];}
+  $[.Q.qt t;0#0!t;
+    98h=type t;[m:0!meta t;flip m[`c]!{$[x in .Q.a;x$();()]}each m`t]; / in another database
+    ::]}
+.kafka.i.oracle:{[target;opts]
+  t:.kafka.i.shape target;
+  $[98h=type t;.kafka.i.tmp:(cols[t]except opts`meta)#t;@[{![`.kafka.i;();0b;enlist`tmp]};::;::]];}
 .kafka.i.has_tmp:{[]`tmp in key`.kafka.i}
 .kafka.i.levers:{[opts;n]
   l:`ignore_errors`store_rejects`rejects_table`sample_size!(1b;1b;`.kafka.i.rj;1|n);
@@ -356,8 +362,8 @@
   `many}
 
 .kafka.i.wanted:{[target;opts]
-  t:$[-11h=type target;@[get;target;::];::];
-  w:$[.Q.qt t;exec c!t from meta t;()!()],$[99h=type opts`types;opts`types;()!()];
+  t:.kafka.i.shape target;
+  w:$[98h=type t;exec c!t from meta t;()!()],$[99h=type opts`types;opts`types;()!()];
   (key[w]except opts`meta)#w}
 .kafka.i.misfit:{[type1;x]
   if[type1 in"sC* ";:0b];

@@ -180,9 +180,9 @@ bool is_same_in_groups(tal_t* form) {
         if (word == tal_lang_builtin("fn")) return is_same_in_groups(parts[form->len - 1]);
     }
     const bool inner = parts[0]->type == TAL_LIST && word_of_call(parts[0]) == tal_lang_builtin("fn"); // of `let`
-    static constexpr std::string_view by_row[] = {"as",   "strlen", "upper",    "lower",     "trim", "ilike", "substr",
-                                                  "list", "concat", "replace",  "choose",    "map",  "pmap",  "pow",
-                                                  "bin",  "binr",   "map-left", "map-right", "xbar", "enlist"};
+    static constexpr std::string_view by_row[] = {
+        "as",     "as F32", "strlen", "upper", "lower", "trim", "ilike",    "substr",    "list", "concat", "replace",
+        "choose", "map",    "pmap",   "pow",   "bin",   "binr", "map-left", "map-right", "xbar", "enlist"};
     const bool known = kind != row_word::none || (word && std::ranges::count(by_row, tal_fn_name(word)));
     if (!known && !inner) return false;
     const int64_t n = takes_second_whole(kind) ? 2 : form->len;

@@ -20,6 +20,7 @@
 #include "qlang/values/q_attr.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 
 namespace {
@@ -143,7 +144,10 @@ ref q_bang_enkey(int64_t n, tal_t* t) {
 }
 
 static ref q_bang_dispatch(int64_t n, tal_t* y) {
-    if (n >= 0) return q_bang_enkey(n, y);
+    if (n >= 0) {
+        const ref table = q_provided_table(y);
+        return table.failed() ? table.share() : q_bang_enkey(n, table);
+    }
     if (n == null_i64) return show_and_pass(y);
     tal_unary_fn fn = numbered(n);
     return fn ? fn(y) : q_err(Q_ERR_NYI);

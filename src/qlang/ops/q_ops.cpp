@@ -63,12 +63,15 @@ constexpr struct {
 } any_thread;
 constexpr struct {
 } each_text;
+constexpr struct {
+} carriers;
 using enum q_enum_use;
 
 constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
 constexpr void say(q_op_spec& s, decltype(texts)) { s.texts = true; }
 constexpr void say(q_op_spec& s, decltype(any_thread)) { s.any_thread = true; }
 constexpr void say(q_op_spec& s, decltype(each_text)) { s.each_text = s.any_thread = true; }
+constexpr void say(q_op_spec& s, decltype(carriers)) { s.carriers = true; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
 constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
@@ -175,7 +178,7 @@ constexpr q_group_rule some_true{1, {agg::max}, q_truth_column}, all_true{1, {ag
 
 //  word, one-argument form, two-argument form, family, traits
 constexpr q_op_row Q_OPS[] = {
-    glyph("+", native("flip", q_flip_wrap, texts), engine("+", tal_add_fn, atomic, tal_op::add), "atomic",
+    glyph("+", native("flip", q_flip_wrap, texts, carriers), engine("+", tal_add_fn, atomic, tal_op::add), "atomic",
           {.wire = 1, .over = "sum", .scan = "sums", .identity = {q_identity::zero, seeds, fills}}),
     glyph("-", native("neg", q_neg_wrap, atomic), engine("-", tal_sub_fn, atomic, tal_op::sub), "atomic",
           {.wire = 2, .identity = {q_identity::zero, false, fills}}),
@@ -322,8 +325,8 @@ constexpr q_op_row Q_OPS[] = {
     keyword("show", engine("show", show_fn, texts, whole), none, "none", {.side_effect = true}),
     keyword("system", engine("system", q_system_fn), none, "none", {.side_effect = true}),
     keyword("exit", native("exit", q_exit_wrap), none, "none", {.wire = 29, .side_effect = true}),
-    keyword("meta", engine("meta", q_meta_fn, texts), none, "structural"),
-    keyword("cols", engine("cols", q_cols_fn, texts), none, "structural"),
+    keyword("meta", engine("meta", q_meta_fn, texts, carriers), none, "structural"),
+    keyword("cols", engine("cols", q_cols_fn, texts, carriers), none, "structural"),
     keyword("attr", native("attr", q_attr_wrap, texts, whole), none, "structural"),
     keyword("abs", engine("abs", tal_abs_fn, atomic), none, "atomic", {.wire = 31}),
     keyword("null", native("nil?", q_null_wrap), none, "atomic", {.wire = 7}),
@@ -343,9 +346,9 @@ constexpr q_op_row Q_OPS[] = {
     keyword("atan", native("atan", q_atan_wrap, atomic), none, "atomic", {.wire = 40}),
     keyword("signum", native("signum", q_signum_wrap), none, "atomic"),
     keyword("ceiling", native("ceiling", q_ceiling_wrap, atomic), none, "atomic"),
-    keyword("flip", native("flip", q_flip_wrap, texts), none, "structural", {.wire = 1}),
-    keyword("keys", native("keys", q_keys_wrap, texts), none, "structural"),
-    keyword("fkeys", native("fkeys", q_fkeys_wrap, texts), none, "structural"),
+    keyword("flip", native("flip", q_flip_wrap, texts, carriers), none, "structural", {.wire = 1}),
+    keyword("keys", native("keys", q_keys_wrap, texts, carriers), none, "structural"),
+    keyword("fkeys", native("fkeys", q_fkeys_wrap, texts, carriers), none, "structural"),
     keyword("ungroup", native("ungroup", q_ungroup_wrap), none, "structural"),
     keyword("xkey", none, native("xkey", q_xkey_wrap, texts), "structural"),
     keyword("xcol", none, qsrc("xcol"), "structural"),
@@ -353,8 +356,9 @@ constexpr q_op_row Q_OPS[] = {
     keyword("xasc", none, qsrc("xasc"), "rowid"),
     keyword("xdesc", none, qsrc("xdesc"), "rowid"),
     keyword("xgroup", none, native("xgroup", q_xgroup_wrap, texts), "rowid"),
-    keyword("insert", none, native("insert", q_insert_wrap, texts), "structural", {.wire = 28, .side_effect = true}),
-    keyword("upsert", none, native("upsert", q_upsert_wrap, texts), "structural", {.side_effect = true}),
+    keyword("insert", none, native("insert", q_insert_wrap, texts, carriers), "structural",
+            {.wire = 28, .side_effect = true}),
+    keyword("upsert", none, native("upsert", q_upsert_wrap, texts, carriers), "structural", {.side_effect = true}),
     keyword("any", named(some_true), none, "aggregate"),
     keyword("all", named(all_true), none, "aggregate"),
     keyword("hopen", native("hopen", q_hopen_wrap), none, "none", {.wire = 44, .side_effect = true}),

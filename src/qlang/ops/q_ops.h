@@ -65,6 +65,7 @@ struct q_op_spec {
     bool texts = false;  // takes long lists of strings as the string vectors that they are kept in (ops/rows/texts.h)
     bool any_thread = false; // looks at nothing but its arguments: for each of many texts it is called on all threads
     bool each_text = false;  // the function itself, given a string vector in the place of a text, answers for each
+    bool carriers = false;   // asks other databases itself for what it wants of a table there (values/q_provided.h)
     bool engine = false;     // the engine's own function: words that name the same one share its value
     q_spread spread = q_spread::direct;
     q_enum_use enums = q_enum_use::symbols;

@@ -193,12 +193,9 @@ ref delete_columns(const q_source& source, tal_t* names, int64_t* keys) {
 }
 
 ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
-    ref fetched;
-    if (q_provider_carrier_is(value)) {
-        fetched = q_provided.fetch(value);
-        if (fetched.failed()) return fetched;
-        value = fetched;
-    }
+    const ref held = q_provided_table(value);
+    if (held.failed()) return held.share();
+    value = held;
     if (q_type_is_plain_dict(value)) return update_dict(value, where, by, columns);
     q_source source;
     if (!q_type_is_table(value) && !q_type_is_keyed(value)) return q_err(Q_ERR_TYPE);

@@ -11,6 +11,7 @@
 #include "qlang/run/q_iter.h"
 #include "qlang/run/q_lambda.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
@@ -40,12 +41,34 @@ std::optional<ref> with_lists(tal_t** args, int64_t n, bool knows, F&& call) {
     return q_texts_packed(call(now));
 }
 
+bool any_carrier(tal_t** args, int64_t n) {
+    return std::any_of(args, args + n, [](const tal_t* x) { return q_provider_carrier_is(x); });
+}
+// What `call` answers for tables of other databases in the place of what stands for them.
+template <class F>
+ref with_tables(tal_t** args, int64_t n, F&& call) {
+    ref tables[max_args];
+    tal_t* now[max_args];
+    for (int64_t i = 0; i < n; ++i) {
+        if (args[i]) tables[i] = q_provided_table(args[i]);
+        if (tables[i].failed()) return std::move(tables[i]);
+        now[i] = tables[i];
+    }
+    return call(now);
+}
+
 // ---- built-in words ----
 
 ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
-    if (n != 1 && n != 2) return q_call_native(f, args, n);
+    if (n != 1 && n != 2) {
+        if (!row || !row->arguments || !any_carrier(args, n)) return q_call_native(f, args, n);
+        return with_tables(args, n, [&](tal_t** now) { return q_call_native(f, now, n); });
+    }
     if (row) {
         for (int64_t i = 0; i < n; ++i) {
+            if (args[i]->type == TAL_DICT && q_provider_carrier_is(args[i]) && !row->form(n).carriers &&
+                row->form(n).enums != q_enum_use::whole)
+                return with_tables(args, n, [&](tal_t** now) { return apply_builtin(f, row, now, n); });
             if (args[i]->type == TAL_ENUM || args[i]->type == -TAL_ENUM) {
                 if (std::optional<ref> answer = q_apply_to_enum(f, row, args, n)) return std::move(*answer);
                 break;
@@ -143,6 +166,7 @@ ref compose(tal_t** args, int64_t n) {
 
 // `f each x`: the word stands between a function and its argument.
 ref apply_iterator_word(const q_op_row* row, tal_t** args) {
+    if (any_carrier(args, 2)) return with_tables(args, 2, [&](tal_t** now) { return apply_iterator_word(row, now); });
     if (row->iterator == Q_EACH && args[1] && args[0] && q_iterates(args[0]))
         return q_each(args[0], nullptr, &args[1], 1);
     const q_op_row* operand = q_is_builtin(args[0]) ? q_registry_operand_row(args[0]) : nullptr;
@@ -196,12 +220,18 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         elided = std::any_of(args, args + n, [](tal_t* x) { return !x; });
     }
 
-    if (!is_fn) return q_noun_index(f, args, n);
+    if (!is_fn) {
+        if (!q_provider_carrier_is(f)) return q_noun_index(f, args, n);
+        const ref table = q_provided.fetch(f);
+        return table.failed() ? table.share() : q_noun_index(table, args, n);
+    }
 
     if (made) {
         const q_call_level level; // the function in it may be another one
         if (level.exceeded()) return q_err(Q_ERR_LIMIT);
         if (kind == Q_PROJECTION) return apply_projection(f, args, n);
+        if (kind == Q_DERIVED && any_carrier(args, n))
+            return with_tables(args, n, [&](tal_t** now) { return dispatch(f, row, now, n); });
         if (kind == Q_DERIVED) return q_iterate(q_fn_iter(f), q_slot(f, Q_DERIV_FN), q_fn_row(f), args, n);
         if (elided) return q_projection_new(f, nullptr, args, n, rank < 0 ? n : rank);
         ref inner = q_apply_row(q_slot(f, 1), nullptr, args, n);
@@ -222,10 +252,10 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         return q_projection_new(f, row ? row : q_registry_row_of(f, 2), args, n, 2);
     }
     if (kind == Q_LAMBDA) {
-        if (!row && n == 2) {
-            const q_op_row* word = q_registry_row_of(f, 2);
-            if (word && word->iterator != Q_NO_ITER) return apply_iterator_word(word, args);
-        }
+        const q_op_row* word = row || n != 2 ? row : q_registry_row_of(f, 2);
+        if (word != row && word->iterator != Q_NO_ITER) return apply_iterator_word(word, args);
+        if (word && any_carrier(args, n))
+            return with_tables(args, n, [&](tal_t** now) { return call_lambda(f, now, n); });
         return call_lambda(f, args, n);
     }
     if (kind == Q_NATIVE) {

@@ -5,6 +5,7 @@
 #include "ops/rows/collect.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/texts.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 #include "runtime/interrupt.h"
 
@@ -36,6 +37,7 @@ namespace {
 std::optional<ref> rows_table(tal_t* const* items, int64_t n) {
     tal_t* keys = tal_dict_keys(items[0]);
     if (!keys || keys->type != TAL_SYM || keys->len == 0 || q_type_is_keyed(items[0])) return std::nullopt;
+    if (std::any_of(items, items + n, q_provider_carrier_is)) return std::nullopt; // each is a table
     for (int64_t i = 1; i < n; ++i) {
         if (!items[i] || items[i]->type != TAL_DICT || !tal_equal(tal_dict_keys(items[i]), keys)) return std::nullopt;
     }

@@ -42,3 +42,6 @@ struct q_provided_access {
     ref (*remove)(int64_t name);
 };
 extern q_provided_access q_provided;
+
+// The table itself where a carrier stands for it; anything else as it is.
+inline ref q_provided_table(tal_t* x) { return q_provider_carrier_is(x) ? q_provided.fetch(x) : share(x); }

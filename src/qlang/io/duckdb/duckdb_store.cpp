@@ -113,7 +113,7 @@ private:
     }
 
     failure take_table(tal_t* given, bool with_types) {
-        const ref x = q_provider_carrier_is(given) ? q_provided.fetch(given) : share(given);
+        const ref x = q_provided_table(given);
         if (x.failed()) return x.share();
         const bool keyed = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE;
         if (x->type != TAL_TABLE && !keyed) return q_duckdb_fail("value: not a table");

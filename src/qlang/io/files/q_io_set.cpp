@@ -40,8 +40,10 @@ std::optional<ref> formatter(std::string_view ending) {
 ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, const std::string& domain = "") {
     const std::string path = q_io_file_path(target);
     if (path.empty()) return q_err(Q_ERR_TYPE);
+    const ref table = path.ends_with('/') ? q_provided_table(value) : ref();
+    if (table.failed()) return table.share();
     if (failure problem =
-            path.ends_with('/') ? q_splay_write(path, domain, value, how) : q_wirefile_write(path, value, how))
+            path.ends_with('/') ? q_splay_write(path, domain, table, how) : q_wirefile_write(path, value, how))
         return problem;
     return share(target);
 }
@@ -72,8 +74,10 @@ ref set_target(tal_t* x, tal_t* y) {
     }
     const std::optional<ref> format = formatter(ending);
     if (!format) return is_format(ending) ? q_err(Q_ERR_NYI) : set_file(x, y, q_wirefile_default_zip());
-    if (!q_type_is_table(y)) return q_err(Q_ERR_TYPE);
-    const ref text = q_apply1(*format, y);
+    const ref table = q_provided_table(y);
+    if (table.failed()) return table.share();
+    if (!q_type_is_table(table)) return q_err(Q_ERR_TYPE);
+    const ref text = q_apply1(*format, table);
     if (text.failed()) return text.share();
     if (q_io_is_remote(q_io_file_path(x))) {
         if (text->type == TAL_U8) return q_err(Q_ERR_NYI);

@@ -15,6 +15,7 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/text/q_lex.h"
 #include "qlang/values/q_enum.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 
 namespace {
@@ -308,8 +309,10 @@ void q_symbols_forget() {
 
 // The table with its symbols enumerated over the list in `directory/sym`. They stay plain where the variable `sym` is
 // another database's.
-ref q_dotq_en_fn(tal_t* x, tal_t* table) {
+ref q_dotq_en_fn(tal_t* x, tal_t* given) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    const ref table = q_provided_table(given);
+    if (table.failed()) return table.share();
     if (!q_io_is_fsym(x) || !q_type_is_table(table)) return q_err(Q_ERR_TYPE);
     return q_catch_full([&]() -> ref {
         std::string path = q_io_file_path(x);
@@ -323,6 +326,6 @@ ref q_dotq_en_fn(tal_t* x, tal_t* table) {
         problem = symbols.commit();
         if (!problem) problem = symbols.bind();
         if (problem) return problem;
-        return symbols.bound ? std::move(out) : share(table);
+        return symbols.bound ? std::move(out) : table.share();
     });
 }

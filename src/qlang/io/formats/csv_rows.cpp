@@ -105,10 +105,8 @@ public:
         if (!csv_split(d, record, fields, texts, &fault)) return refuse({record, at_line}, 0, fault);
         const size_t columns = r.columns.size();
         if (fields.size() > columns) return refuse({record, at_line}, 0, "toomanycolumns");
-        if (fields.size() < columns) {
-            if (!r.o.null_padding) return refuse({record, at_line}, 0, "toofewcolumns");
-            if (!fault) fault = "padded";
-        }
+        const bool padded = fields.size() < columns;
+        if (padded && !r.o.null_padding) return refuse({record, at_line}, 0, "toofewcolumns");
         for (size_t k = 0; k < columns; ++k) {
             const int64_t slot = r.columns[k].slot;
             if (slot < 0) continue;
@@ -116,7 +114,7 @@ public:
             if (k >= fields.size()) cell = {};
             else cell = r.columns[k].letter == 'c' ? fields[k].text : csv_trimmed(d, fields[k]);
         }
-        records[count++] = {record, at_line, fault};
+        records[count++] = {record, at_line, fault, padded};
     }
 
     // Converts the cells that were cut so far.
@@ -151,6 +149,7 @@ public:
             }
         }
         for (size_t i = 0; i < kept; ++i) {
+            if (records[i].padded) note(records[i], 0, "padded");
             if (records[i].fault) note(records[i], 0, records[i].fault);
         }
         out.rows += int64_t(kept);
@@ -168,6 +167,7 @@ private:
         std::string_view text;
         int64_t line;
         csv_fault fault = nullptr; // that it has though it is kept
+        bool padded = false;
     };
 
     // The next record, or null when it takes a closer look.

@@ -14,6 +14,7 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/show/q_fmt.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 #include "runtime/interrupt.h"
 #include "runtime/num.h"
@@ -285,8 +286,10 @@ private:
 
 ref q_json_serialize(tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
+    const ref value = q_provided_table(x);
+    if (value.failed()) return value.share();
     writer json;
-    return json.put(x) ? json.out.take() : q_err(json.problem);
+    return json.put(value) ? json.out.take() : q_err(json.problem);
 }
 
 ref q_json_lines(tal_t* table) {

@@ -7,6 +7,7 @@
 #include "qlang/io/formats/q_csv_cells.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_fn.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 #include "runtime/ascii.h"
 
@@ -18,6 +19,20 @@ char letter_of(const tal_t* column) {
 }
 
 } // namespace
+
+// The columns of a table in another database, as `meta` tells them.
+static failure take_far_schema(q_loader_sink* sink, tal_t* carrier) {
+    const ref keyed = q_apply_word("meta", &carrier, 1),
+              columns = keyed.failed() ? keyed.share() : q_table_flatten(keyed);
+    if (columns.failed()) return columns.share();
+    for (int64_t i = 0; i < tal_table_nrows(columns); ++i) {
+        const char letter = char(tal_data<uint8_t>(tal_table_get_col_idx(columns, 1))[i]);
+        sink->names.push_back(tal_sym_at(tal_table_get_col_idx(columns, 0), i));
+        sink->letters += q_csv_letters.find(letter) == q_csv_letters.npos ? '*' : letter;
+    }
+    sink->has_schema = sink->keyed = true; // `upsert` goes there, whether it has keys or not
+    return {};
+}
 
 // Absent or `::` answers the table; a symbol names the global; a function takes (batch; rejects; `chunk`rows!..).
 static failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
@@ -31,6 +46,7 @@ static failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
     if (target->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     sink->kind = sink->GLOBAL;
     tal_t* table = q_env_handle_get(target->i64);
+    if (q_provider_carrier_is(table)) return take_far_schema(sink, table);
     if (!table || (!q_type_is_table(table) && !q_type_is_keyed(table))) return {};
     sink->keyed = q_type_is_keyed(table);
     sink->has_schema = true;
