@@ -122,7 +122,7 @@
 / ---- options ----
 
 .kafka.i.checks:`meta`types`decode`ignore_errors`store_rejects`rejects_table`max_per_wake`tombstones`path`commit!(
-  ({all((),x)in .kafka.i.META};"symbols from ",", "sv string .kafka.i.META);
+  ({$[count x;11h=abs type x;1b]&all x in .kafka.i.META};"symbols from ",", "sv string .kafka.i.META);
   ({$[(::)~x;1b;99h=type x;11h=type key x;0b]};"a dict of column to type char");
   ({any x~/:`json`bytes`string};"`json, `bytes or `string");
   ({-1h=type x};"a boolean");
@@ -361,7 +361,7 @@
   (key[w]except opts`meta)#w}
 .kafka.i.misfit:{[type1;x]
   if[type1 in"sC* ";:0b];
-  if[10h=type x;:null type1$x];
+  if[10h=type x;:null upper[type1]$x];
   $[type1 in"bhijef";not type[x]in -1 -7 -9h;0b]}
 .kafka.i.why:{[target;opts;verdict;text]
   start:-3!50 sublist text;
@@ -373,9 +373,9 @@
   if[not 99h=type x;:string[verdict],": not a JSON object",$[(::)~opts`path;"";" at the path"],": ",start];
   wanted:.kafka.i.wanted[target;opts];
   if[verdict=`mismatch;
-    :"mismatch: fields "," "sv[string key x]," are not the columns "," "sv string key wanted];
+    :"mismatch: fields ",(" "sv string key x)," are not the columns "," "sv string$[count wanted;key wanted;.kafka.i.has_tmp[];cols .kafka.i.tmp;0#`]];
   if[count absent:key[wanted]except key x;
-    :"type: "," "sv[string absent]," missing, wanted "," "sv string key wanted];
+    :"type: ",(" "sv string absent)," missing, wanted "," "sv string key wanted];
   bad:where .kafka.i.misfit'[wanted;key[wanted]#x];
   if[count bad;:"type: ",string[b]," is ",(.j.j x b),", wanted ",wanted b:first bad];
   string[verdict],": ",start}

@@ -26,15 +26,10 @@
 / The shortest text that is read as the same number
 .sql.i.float:{
   if[(null x)|x in -0w 0w;'`domain];
-  try:{[x;part;end]
-    t:{.Q.f[y;x]}[part]each til 18;
-    t:t where 20>count each t;
-    t:t where x~/:"F"$t,\:end;
-    $[count t;($["."in t 0;t 0;t[0],".0"]),end;""]}"f"$x;
-  if[count t:try["f"$x;""];:t];
-  e:floor 10 xlog abs x;
-  if[count t:try[x%10 xexp e;"e",string e];:t];
-  '`domain}
+  exact:{[x;t]t where 0=x-"F"$t}x:"f"$x; / equal in every bit, unlike x="F"$t
+  if[count t:exact t where 20>count each t:{.Q.f[y;x]}[x]each til 18;:$["."in t 0;t 0;t[0],".0"]];
+  t:ssr[first exact{.j.jd(x;enlist[`prec]!enlist y)}[x]each 1+til 17;"e+";"e"];
+  $["."in t;t;(e#t),".0",(e:t?"e")_t]}
 .sql.i.whole:{
   if[null x;'`domain];
   most:(-5 -6 -7h!("32767";"2147483647";"9223372036854775807"))type x;

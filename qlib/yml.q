@@ -99,6 +99,7 @@
     :ssr[-1_1_part;"''";"'"]];
   x:.yml.i.uncomment x;
   if[not(::)~n:.yml.i.number x;:n];
+  if[x like"[0-9][0-9][0-9][0-9].[0-9][0-9].[0-9][0-9]";:$[null d:"D"$x;x;d]]; / as dump writes a date
   if[x like"[0-9][0-9][0-9][0-9][-.][0-9][0-9][-.][0-9][0-9]*";:.yml.i.timestamp x];
   if[(2<count x)&x like"0x*";if[all(d:lower 2_x)in h:"0123456789abcdef";:16 sv h?d]];
   if[(2<count x)&x like"0o*";if[all(d:2_x)in h:"01234567";:8 sv h?d]];

@@ -31,10 +31,7 @@ ref map_list(int64_t n, F&& f) {
 ref atomic_map_binary_op(tal_binary_fn fn, tal_t* x, tal_t* y) {
     if (!is_list(x) && !is_list(y)) return fn(x, y);
     bool one = !is_list(x) && !tal_is_vector(x), other = !is_list(y) && !tal_is_vector(y);
-    if (!one && !other && x->len != y->len) {
-        return tal_error("length", "operand lengths must match, got %lld and %lld", (long long)x->len,
-                         (long long)y->len);
-    }
+    if (!one && !other && x->len != y->len) return unequal_lengths(operation_of(fn), x, y);
     return map_list(one ? y->len : x->len, [&](int64_t i) {
         ref a = one ? share(x) : collection_elem(x, i), b = other ? share(y) : collection_elem(y, i);
         if (a.failed()) return a;

@@ -103,7 +103,7 @@ enum : uint8_t {
     row(query, "update", restricted_special, tal_update)            \
     row(query, "insert", restricted_special, tal_insert)            \
     row(query, "upsert", restricted_special, tal_upsert)            \
-    row(binary, "xbar", plain, tal_xbar_fn)                         \
+    row(binary, "xbar", atomic, tal_xbar_fn)                        \
     row(vary, "left-join", plain, tal_left_join_fn)                 \
     row(vary, "inner-join", plain, tal_inner_join_fn)               \
     row(vary, "anti-join", plain, tal_anti_join_fn)                 \
@@ -123,7 +123,7 @@ enum : uint8_t {
     row(form, "timeit", special, lowered)                           \
     row(vary, "enlist", plain, tal_enlist_fn)                       \
     row(binary, "dict", plain, tal_dict_fn)                         \
-    row(unary, "nil?", parts, tal_nil_fn)                           \
+    row(unary, "nil?", parts, tal_is_nil_fn)                        \
     row(unary, "where", plain, tal_where_fn)                        \
     row(unary, "group", plain, tal_group_fn)                        \
     row(binary, "concat", plain, tal_concat_fn)                     \

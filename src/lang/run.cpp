@@ -71,7 +71,8 @@ val apply_unary(tal_t* word, val given) {
     const ref x = given_to(word, std::move(given));
     if (x.failed()) return val(x.share());
     const tal_unary_fn body = tal_fn_body1(word);
-    if (tal_is_null(x) && body != tal_type_fn && body != tal_nil_fn && body != tal_ser_fn) return val(null_refused());
+    if (tal_is_null(x) && body != tal_type_fn && body != tal_is_nil_fn && body != tal_ser_fn)
+        return val(null_refused());
     return checked(word->attrs & TAL_FN_ATOMIC ? atomic_map_unary(body, x) : body(x));
 }
 
@@ -80,7 +81,9 @@ val apply_binary(tal_t* word, val left, val right) {
     if (x.failed()) return val(x.share());
     if (y.failed()) return val(y.share());
     const tal_binary_fn body = tal_fn_body2(word);
-    if ((tal_is_null(x) || tal_is_null(y)) && body != tal_eq_fn && body != tal_neq_fn) {
+    if (tal_is_null(x) || tal_is_null(y)) {
+        if (body == tal_eq_fn || body == tal_neq_fn)
+            return val::of((is_null_value(x) && is_null_value(y)) == (body == tal_eq_fn));
         return val(
             tal_error("type", "binary op: null operand not supported, got %s and %s", type_name(x), type_name(y)));
     }

@@ -17,6 +17,8 @@ ref named_values(std::span<named_value> all) {
 
 ref tal_type_fn(tal_t* x) { return tal_sym(tal_sym_intern(type_name(x))); }
 
+ref tal_is_nil_fn(tal_t* x) { return tal_bool(is_null_value(x)); }
+
 ref tal_enlist_fn(tal_t** args, int64_t n) {
     if (n == 0) return tal_vec_new(TAL_I64, 0);
     int8_t type = common_type(args, n);

@@ -22,6 +22,7 @@ ref tal_type_fn(tal_t* x);                  // the type's name
 ref tal_enlist_fn(tal_t** args, int64_t n); // a vector where the items allow it
 ref tal_dict_fn(tal_t* keys, tal_t* values);
 ref tal_table_fn(tal_t* names, tal_t* columns);
+ref tal_is_nil_fn(tal_t* x); // queries ask each row instead (query/words.cpp)
 ref tal_where_fn(tal_t* flags);
 ref tal_within_fn(tal_t* x, tal_t* range);
 ref tal_ungroup_fn(tal_t* table); // a row for each item of the nested columns

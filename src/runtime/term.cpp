@@ -77,11 +77,11 @@ std::string moved(int n, char direction) { return n > 0 ? "\033[" + std::to_stri
 
 // ---- keys ------------------------------------------------------------------------------------------------
 
-void tal_term_t::begin(std::string_view text) {
+void tal_term_t::begin(std::string_view text, std::string typed) {
     prompt = text;
-    line.clear();
+    line = std::move(typed);
     sequence.clear();
-    cursor = 0;
+    cursor = line.size();
     cursor_row = 0;
     shown.clear();
     searching = false;

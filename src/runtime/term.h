@@ -30,7 +30,7 @@ public:
     void key_ended() { sequence.clear(); } // nothing follows: it was Esc alone
     std::string take() { return std::move(line); }
 
-    void begin(std::string_view prompt);
+    void begin(std::string_view prompt, std::string typed = "");
     void draw();
     void redraw() { stale = true, draw(); }
     void hide(); // until the next draw, which begins where the cursor is then

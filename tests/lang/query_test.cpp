@@ -25,7 +25,7 @@ struct query_maker {
     std::string condition(int depth = 0) {
         switch (random() % (depth > 1 ? 5 : 8)) {
         case 0: return "(== s '" + one_of({"x", "y", "nobody"}) + ")";
-        case 1: return "(in a [1 3 5 7])";
+        case 1: return "(" + one_of({"in", "not-in"}) + " " + one_of({"a", "f"}) + " [1 3 0N 7])";
         case 2: return "(within b [2 8])";
         case 3: return "(like s \"" + one_of({"x*", "?", "[xy]"}) + "\")";
         case 4: return "(" + one_of({"<", ">", "<=", ">=", "==", "!="}) + " " + number(1) + " " + number(1) + ")";
@@ -35,9 +35,31 @@ struct query_maker {
         }
     }
     std::string total() {
-        return one_of({"(sum a)", "(count b)", "(max f)", "(min a)", "(first s)", "(last f)", "(avg b)", "(med b)",
-                       "(count (distinct s))", "(- (max a) (min a))", "(twice (sum a) 1)", "(sum (* a b))", "(dev b)",
-                       "(/ (sum (* a b)) (sum b))", "(neg (+ 1 (max f)))"});
+        return one_of({"(sum a)",
+                       "(count b)",
+                       "(max f)",
+                       "(min a)",
+                       "(first s)",
+                       "(last f)",
+                       "(avg b)",
+                       "(med b)",
+                       "(count (distinct s))",
+                       "(- (max a) (min a))",
+                       "(twice (sum a) 1)",
+                       "(sum (* a b))",
+                       "(dev b)",
+                       "(/ (sum (* a b)) (sum b))",
+                       "(neg (+ 1 (max f)))",
+                       "(first (reverse b))",
+                       "(sum (twice a b))",
+                       "(max (asc f))",
+                       "(sum (if (> b 5) a b))",
+                       "(prod a)",
+                       "(count (distinct f))",
+                       "(min (as 'F64 a))",
+                       "(sum (strlen s))",
+                       "(max w)",
+                       "(min (upper w))"});
     }
     std::string query() {
         std::string text = "(select {from: t";
@@ -61,8 +83,9 @@ std::string answer_to(const std::string& text) {
 TEST(talric_query, short_ways_answer_as_the_long_one) {
     ASSERT_EQ(tal_runtime_create(), TAL_OK);
     for (const char* text : {"(set twice (fn [x y] (+ x (+ y y))))", "(set lim 4)",
-                             "(set t (table [s a b f] (list (take ['x 'y 'xy 'x 'z 'y] 40) (rand 40 9) (rand 40 12) "
-                             "(/ (rand 40 90) 4))))"})
+                             "(set t (table [s a b f w] (list (take ['x 'y 'xy 'x 'z 'y] 40) "
+                             "(take [5 0N 1 3 3 8 0N 2 7 6 4] 40) (rand 40 12) (/ (at (rand 40 90) (til 40)) 4) "
+                             "(take [\"b\" \"\" \"ab\" \"c\" \"a\" \"b\" \"bb\"] 40))))"})
         ASSERT_FALSE(tal_eval_str(text).failed()) << text;
     query_maker make;
     int answered = 0;

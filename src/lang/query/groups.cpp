@@ -64,12 +64,18 @@ bool as_total(tal_t* form, engine_total* out) {
     return true;
 }
 
+// The same, where groups may look at the values of all rows.
+static bool as_total(const talric_query& query, tal_t* form, engine_total* out) {
+    return as_total(form, out) &&
+           (!query.by || std::ranges::all_of(out->arguments, [](tal_t* x) { return !x || is_same_in_groups(x); }));
+}
+
 static int64_t total_name(size_t i) { return tal_sym_intern("total " + std::to_string(i)); }
 
 // A part of an output as it is over the totals; absent when it needs more than them.
-ref outputs_of_totals::part(tal_t* form) {
+ref outputs_of_totals::part(const talric_query& query, tal_t* form) {
     engine_total total;
-    if (as_total(form, &total)) {
+    if (as_total(query, form, &total)) {
         if (takes_k(total.op)) return ref();
         totals.push_back(total);
         return tal_sym(total_name(totals.size() - 1));
@@ -80,7 +86,7 @@ ref outputs_of_totals::part(tal_t* form) {
     if (tal_stack_is_short()) return tal_error("limit", "eval depth exceeded");
     ref made = tal_list_append(tal_list_new(form->len), const_cast<tal_t*>(word));
     for (int64_t i = 1; i < form->len && !made.failed(); ++i) {
-        ref one = part(tal_items(form)[i]);
+        ref one = part(query, tal_items(form)[i]);
         if (!one || one.failed()) return one;
         made = tal_list_push(std::move(made), std::move(one));
     }
@@ -93,11 +99,11 @@ failure outputs_of_totals::open(const talric_query& query) {
         ref& form = forms.emplace_back();
         const size_t before = totals.size();
         engine_total total;
-        if (as_total(output.form, &total)) {
+        if (as_total(query, output.form, &total)) {
             totals.push_back(total);
             form = tal_i64(int64_t(before));
         } else if (!talric_query_plain && output.form->type == TAL_LIST) {
-            form = part(output.form);
+            form = part(query, output.form);
             if (form.failed()) return std::move(form);
             if (totals.size() == before) form = ref();
         }

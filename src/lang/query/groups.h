@@ -26,7 +26,7 @@ public:
     failure read(const talric_query& query, std::vector<ref>&& found, std::vector<ref>* values) const;
 
 private:
-    ref part(tal_t* form);
+    ref part(const talric_query& query, tal_t* form);
     std::vector<ref> forms; // by output: the number of its total, or a form over columns that are totals
 };
 

@@ -122,6 +122,11 @@ constexpr std::pair<std::string_view, const char*> query_words[] = {
     {"year", "yyyy"}, {"month", "mm"},      {"day", "dd"},        {"hour", "hh"},
     {"second", "ss"}, {"dayofweek", "dow"}, {"dayofyear", "doy"}, {"median", "med"}};
 
+bool has_moments(const tal_t* column) {
+    const int8_t type = type_of_items(column);
+    return type == TAL_TIMESTAMP || type == TAL_DATE || type == TAL_TIME;
+}
+
 tal_t* bound_word(const tal_t* name) {
     if (name->type != -TAL_SYM) return const_cast<tal_t*>(name);
     if (tal_t* known = tal_env_get(name->i64)) return known;
@@ -148,6 +153,9 @@ struct column_names {
             const int64_t name = dotted ? segments[0] : x->i64;
             const bool column = tal_table_find_col(table, name) >= 0;
             if (!column && !(numbers_rows && is_name(x) && name == row_number())) return share(x);
+            if (column && dotted && is_name(x) && has_moments(tal_table_get_col(table, name))) {
+                if (const ref call = in_whole_units(x)) return call.failed() ? call.share() : look(call);
+            }
             add(name);
             return is_name(x) ? share(x) : tal_sym(x->i64);
         }
@@ -220,16 +228,17 @@ ref query_rows::value(const talric_query& query, tal_t* form, const row_set* som
     return at_those(settled.value());
 }
 
-// The flags of a phrase for n rows; an atom counts for all of them.
-static ref flags_of(const talric_query& query, ref value, int64_t n) {
+// The flags of a phrase for n rows. An atom counts for all of them, but may not be all that `update` is told.
+static ref flags_of(const talric_query& query, ref value, int64_t n, bool is_part = false) {
     if (value.failed()) return value;
     const bool selects = std::string_view(query.word) == "select";
-    if (value->type == -TAL_B8 && selects) {
+    if (value->type == -TAL_B8 && (selects || is_part)) {
         ref flags = tal_vec_of_len(TAL_B8, n);
         if (!flags.failed()) std::fill_n(tal_data<uint8_t>(flags), n, value->u8);
         return flags;
     }
     if (value->type == TAL_B8 && value->len == n) return value;
+    if (n == 0 && is_collection(value) && value->len == 0) return tal_vec_new(TAL_B8, 0); // of no type yet
     if (value->type == TAL_B8 && selects)
         return query.at(query.where, tal_error("length", "filter: predicate length must match input, got %lld and %lld",
                                                (long long)n, (long long)value->len));
@@ -265,7 +274,7 @@ failure query_rows::where(const talric_query& query) {
         } else if (!part.is_bound_to_rows()) {
             others.push_back(&part);
         } else {
-            ref mine = flags_of(query, part.value(), count());
+            ref mine = flags_of(query, part.value(), count(), forms.size() > 1);
             flags = flags && !mine.failed() ? tal_binary(tal_op::min2, flags, mine) : std::move(mine);
             if (flags.failed()) return flags;
         }
@@ -280,7 +289,7 @@ failure query_rows::where(const talric_query& query) {
         if (failure problem = keep(flags)) return problem;
     }
     for (const settled_form* part : others) {
-        if (failure problem = keep(flags_of(query, part->value(), count()))) return problem;
+        if (failure problem = keep(flags_of(query, part->value(), count(), forms.size() > 1))) return problem;
     }
     return {};
 }

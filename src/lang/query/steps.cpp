@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lang/atomic.h"
+#include "lang/query/groups.h"
 #include "lang/query/words.h"
 #include "lang/reader.h"
 #include "lang/values.h"
@@ -110,15 +111,18 @@ ref settled_form::settled_value() const {
 }
 
 int settled_form::add(expression& e, tal_t* x) const {
+    const auto symbol = [&e](const tal_t* marked) {
+        const ref plain = tal_sym(marked->i64);
+        return e.constant(plain);
+    };
     if (x->type == -TAL_SYM) {
         if (names_column(rows.table, x)) return e.column(tal_table_get_col(rows.table, x->i64));
         if (is_name(x)) return tal_sym_text(x->i64) == "i" ? e.row_number() : expression::refused;
-        const ref plain = tal_sym(x->i64);
-        return e.constant(plain);
+        return symbol(x);
     }
-    if (is_quote(x)) {
+    if (is_quote(x)) { // a value, whatever the columns are called
         tal_t* value = tal_items(x)[1];
-        if (value->type == -TAL_SYM) return add(e, value);
+        if (value->type == -TAL_SYM) return symbol(value);
         if (tal_is_atom(value)) return e.constant(value);
         const bool column = tal_is_vector(value) && value->len == rows.count() && rows.rows().is_all();
         return column ? e.column(value) : expression::refused;
@@ -161,6 +165,26 @@ int settled_form::add(expression& e, tal_t* x) const {
 bool works_by_row(const tal_t* word) {
     const row_word kind = kind_of(word);
     return kind == row_word::operation || (kind == row_word::unary && tal_fn_body1(word) != tal_nil_fn);
+}
+
+bool is_same_in_groups(tal_t* form) {
+    if (form->type != TAL_LIST || form->len < 2 || is_quote(form)) return true;
+    if (tal_stack_is_short()) return false;
+    if (const ref other = in_engine_words(form)) return !other.failed() && is_same_in_groups(other);
+    engine_total total;
+    if (as_total(form, &total)) return true;
+    tal_t** parts = tal_items(form);
+    const tal_t* word = word_of_call(form);
+    const bool inner = parts[0]->type == TAL_LIST && word_of_call(parts[0]) == tal_lang_builtin("fn"); // of `let`
+    if (word == tal_lang_builtin("fn")) return is_same_in_groups(parts[form->len - 1]);
+    static constexpr std::string_view by_row[] = {"as",   "strlen", "upper",    "lower",     "trim", "ilike", "substr",
+                                                  "list", "concat", "replace",  "choose",    "map",  "pmap",  "pow",
+                                                  "bin",  "binr",   "map-left", "map-right", "xbar", "enlist"};
+    const row_word kind = kind_of(word);
+    const bool known = kind != row_word::none || (word && std::ranges::count(by_row, tal_fn_name(word)));
+    if (!known && !inner) return false;
+    const int64_t n = takes_second_whole(kind) ? 2 : form->len;
+    return std::all_of(parts + known, parts + n, is_same_in_groups);
 }
 
 bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form) {

@@ -33,5 +33,9 @@ private:
 // Whether a word answers vectors of any type item by item.
 bool works_by_row(const tal_t* word);
 
+// Whether a form says the same of a row whichever others are there, but for totals, which are those of all rows. Anything
+// else, such as (reverse price) or a call of a function, has to be worked out in each group.
+bool is_same_in_groups(tal_t* form);
+
 // Whether a form compares columns of `keys` with constants, row by row, and looks at nothing else of the table.
 bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form);

@@ -6,9 +6,12 @@
 #include "lang/evaluate.h"
 #include "lang/function.h"
 #include "lang/query/query.h"
+#include "lang/reader.h"
 #include "lang/values.h"
 #include "ops/items/cast.h"
+#include "ops/items/temporal.h"
 #include "ops/items/text_words.h"
+#include "ops/items/unary.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "vec/sym.h"
@@ -145,7 +148,7 @@ ref of_rows(tal_t* x) {
     return any ? std::move(answer) : tal_typed_null(answer->type);
 }
 
-// Words that only queries know.
+// Words that only queries know, or that look at each row there.
 constexpr struct {
     std::string_view name;
     int64_t arguments;
@@ -160,6 +163,7 @@ constexpr struct {
     {"substr", 3, nullptr, nullptr, tal_substr_fn},
     {"replace", 3, nullptr, nullptr, tal_replace_fn},
     {"prod", 1, of_rows<tal_prd_fn>},
+    {"nil?", 1, tal_nil_fn},
 };
 
 ref own_word(const tal_t* head, int64_t n) {
@@ -175,6 +179,10 @@ ref own_word(const tal_t* head, int64_t n) {
     }
     return ref();
 }
+
+// What a dotted name cuts the moments of a column to.
+constexpr std::pair<std::string_view, std::string_view> units[] = {
+    {"year", "year"}, {"month", "month"}, {"date", "day"}, {"hour", "hour"}, {"time", "second"}};
 
 } // namespace
 
@@ -203,6 +211,19 @@ ref in_engine_words(tal_t* form) {
     ref made = tal_list_push(tal_list_new(form->len), std::move(called));
     for (int64_t i = 0; i < n && !made.failed(); ++i) made = tal_list_append(std::move(made), args[i]);
     return made;
+}
+
+ref in_whole_units(const tal_t* name) {
+    const std::string_view text = tal_sym_text(name->i64);
+    const size_t dot = text.rfind('.');
+    const auto* unit = std::find_if(std::begin(units), std::end(units),
+                                    [&](auto& known) { return known.first == text.substr(dot + 1); });
+    if (unit == std::end(units)) return ref();
+    ref called = tal_sym(tal_sym_intern(unit->second));
+    if (called.failed()) return called;
+    called->attrs |= TAL_ATTR_QUOTED;
+    return tal_list_of(tal_fn_binary("truncate", 0, tal_truncate_fn), tal_sym(tal_sym_intern(text.substr(0, dot))),
+                       std::move(called));
 }
 
 ref extreme_of_rows(const tal_t* word) {

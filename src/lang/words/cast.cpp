@@ -8,6 +8,7 @@
 #include "lang/format.h"
 #include "lang/values.h"
 #include "ops/items/cast.h"
+#include "ops/items/kernels.h"
 #include "ops/rows/fill.h"
 #include "runtime/ascii.h"
 #include "runtime/calendar.h"
@@ -187,7 +188,7 @@ ref to_symbol(const tal_t* x) {
 }
 
 ref cast_atom(int8_t type, tal_t* x) {
-    if (tal_is_null(x) || tal_atom_is_null(x)) return type == TAL_STR ? tal_str("") : tal_typed_null(-type);
+    if (is_null_value(x)) return type == TAL_STR ? tal_str("") : tal_typed_null(-type);
     if (x->type == -type) return share(x);
     if (type == TAL_STR) {
         std::string text = plain_text(x, "%g");
@@ -202,6 +203,11 @@ ref cast_atom(int8_t type, tal_t* x) {
     return out.failed() ? refuse(x, type) : std::move(out);
 }
 
+// Functions have a text and no other cast.
+bool stands_alone(int8_t type, const tal_t* x) {
+    return tal_is_null(x) || tal_is_atom(x) || (type == TAL_STR && x->type >= TAL_LAMBDA);
+}
+
 // ---- collections ------------------------------------------------------------------------------------------
 
 ref cast_each(int8_t type, tal_t* x) {
@@ -211,7 +217,7 @@ ref cast_each(int8_t type, tal_t* x) {
         if ((i & 65535) == 65535 && tal_interrupted()) return tal_error("cancel", nullptr);
         ref item = collection_elem(x, i);
         if (item.failed()) return item;
-        if (!tal_is_atom(item) && !tal_is_null(item)) return refuse(item, type);
+        if (!stands_alone(type, item)) return refuse(item, type);
         ref cast = cast_atom(type, item);
         if (cast.failed()) return cast;
         if (type == TAL_STR) {
@@ -231,7 +237,13 @@ ref to_table(tal_t* dict) {
     }
     ref table = tal_table_new(keys->len);
     for (int64_t i = 0; i < keys->len && !table.failed(); ++i) {
-        table = tal_table_add_col(std::move(table), tal_sym_at(keys, i), tal_list_get(values, i));
+        tal_t *column = tal_list_get(values, i), *first = tal_list_get(values, 0);
+        if (!is_collection(column))
+            return tal_error("type", "as: cannot cast dict to table, %s is no column", type_name(column));
+        if (column->len != first->len)
+            return tal_error("length", "as: cannot cast dict to table, columns have %lld and %lld rows",
+                             (long long)first->len, (long long)column->len);
+        table = tal_table_add_col(std::move(table), tal_sym_at(keys, i), column);
     }
     return table;
 }
@@ -245,14 +257,13 @@ ref tal_cast_fn(tal_t* target, tal_t* x) {
 
 ref cast_to(int8_t type, tal_t* x) {
     bool shape = type == TAL_DICT || type == TAL_TABLE;
-    if (!type || (shape && (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)))))
-        return tal_error("domain", "as: unknown target type name");
+    if (!type || (shape && is_null_value(x))) return tal_error("domain", "as: unknown target type name");
     if (shape) {
         if (x->type == type) return share(x);
         if (type == TAL_DICT && x->type == TAL_TABLE) return tal_table_to_dict(x);
         return type == TAL_TABLE && x->type == TAL_DICT ? to_table(x) : refuse(x, type);
     }
-    if (tal_is_null(x) || tal_is_atom(x)) return cast_atom(type, x);
+    if (stands_alone(type, x)) return cast_atom(type, x);
     if (x->type == type) return share(x);
     if (x->type == TAL_LIST) return cast_each(type, x);
     if (!tal_is_vector(x)) return refuse(x, type);

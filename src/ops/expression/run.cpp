@@ -241,6 +241,7 @@ bool expression_run::compute(int k) {
 
 ref evaluate(const expression& e, int step, const row_set& rows) {
     if (rows.failed()) return tal_error("cancel", nullptr);
+    if (tal_t* column = e.column_of(step); column && column->type == e.type(step)) return rows.column(column);
     ref out = e.vector_of(step, rows.count());
     if (out.failed()) return out;
     std::vector<expression_run> runs(tal_pool_threads());

@@ -11,10 +11,7 @@ namespace {
 using namespace result_type_detail;
 
 ref refuse(tal_op op, const tal_t* x, const tal_t* y, tal_type_t why) {
-    auto name = [](const tal_t* v) {
-        return tal_type_name(v->type > 0 && v->type <= TAL_STR ? int8_t(-v->type) : v->type);
-    };
-    const char *a = name(x), *b = name(y);
+    const char *a = item_type_name(x), *b = item_type_name(y);
     if (why == type_needs_whole)
         return tal_error("type", "add: temporal arithmetic requires integer offsets, got %s and %s", a, b);
     if (why == type_from_finer) return tal_error("type", "subtract: cannot subtract %s from %s", b, a);
@@ -26,6 +23,8 @@ ref refuse(tal_op op, const tal_t* x, const tal_t* y, tal_type_t why) {
     case tal_op::mod: return tal_error("type", "cannot mod %s by %s", a, b);
     case tal_op::idiv: return tal_error("type", "cannot div %s by %s", a, b);
     case tal_op::xbar: return tal_error("type", "xbar: unsupported operand types, got %s and %s", a, b);
+    case tal_op::xexp: return tal_error("type", "pow: expects numeric base and exponent, got %s and %s", a, b);
+    case tal_op::xlog: return tal_error("type", "cannot take the logarithm of %s to base %s", b, a);
     case tal_op::eq: return tal_error("type", "=: incomparable operand types, got %s and %s", a, b);
     case tal_op::ne: return tal_error("type", "<>: incomparable operand types, got %s and %s", a, b);
     default: return tal_error("type", "cannot compare %s and %s", a, b);
@@ -156,10 +155,7 @@ ref binary(tal_op op, tal_t* x, tal_t* y) {
     bool left = tal_is_atom(x), right = tal_is_atom(y);
     if (!(left || tal_is_vector(x)) || !(right || tal_is_vector(y))) return refuse(op, x, y, type_refused);
     int a = std::abs(x->type), b = std::abs(y->type);
-    if (!left && !right && x->len != y->len) {
-        return tal_error("length", "operand lengths must match, got %lld and %lld", (long long)x->len,
-                         (long long)y->len);
-    }
+    if (!left && !right && x->len != y->len) return unequal_lengths(op, x, y);
     if (a < type_count && b < type_count) {
         ready_pair pair = find_ready(op, a, b);
         bool real_atom = pair.lane == TAL_F32 && (left || right); // kept as a float
@@ -197,6 +193,30 @@ ref atom_of_item(int8_t type, const void* item) {
 }
 
 ref tal_binary(tal_op op, tal_t* x, tal_t* y) { return binary(op, x, y); }
+
+const char* item_type_name(const tal_t* x) {
+    return tal_type_name(x->type > 0 && x->type <= TAL_STR ? int8_t(-x->type) : x->type);
+}
+
+ref unequal_lengths(std::optional<tal_op> op, const tal_t* x, const tal_t* y) {
+    const char* name = "binary op";
+    switch (op.value_or(tal_op::fill)) {
+    case tal_op::add: name = "ADD"; break;
+    case tal_op::sub: name = "SUB"; break;
+    case tal_op::mul: name = "MUL"; break;
+    case tal_op::div: name = "DIV"; break;
+    case tal_op::mod: name = "MOD"; break;
+    case tal_op::eq: name = "EQ"; break;
+    case tal_op::ne: name = "NE"; break;
+    case tal_op::lt: name = "LT"; break;
+    case tal_op::le: name = "LE"; break;
+    case tal_op::gt: name = "GT"; break;
+    case tal_op::ge: name = "GE"; break;
+    default: break;
+    }
+    return tal_error("length", "%s: operand lengths must match, got %lld and %lld", name, (long long)x->len,
+                     (long long)y->len);
+}
 
 std::optional<ref> tal_binary_in_place(tal_op op, ref& x, ref& y) {
     int a = std::abs(x->type), b = std::abs(y->type);

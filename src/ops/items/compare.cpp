@@ -89,8 +89,6 @@ ref compare_strings(tal_op op, const tal_t* x, const tal_t* y) {
 
 namespace {
 
-bool is_null_value(const tal_t* x) { return tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)); }
-
 // Nulls of any two types are equal, and a null differs from everything else, whatever it is.
 ref equality(tal_op op, tal_t* x, tal_t* y) {
     if (!tal_is_vector(x) && !tal_is_vector(y)) {

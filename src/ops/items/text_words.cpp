@@ -239,17 +239,18 @@ ref tal_substr_fn(tal_t** args, int64_t) {
     };
     if (start.is_single() && length.is_single())
         return change_texts("substr", args[0], [&](std::string_view text, std::string&) { return cut(text, 0); });
-    const ref column = text_column("substr", args[0]);
+    const bool one = is_text(args[0]); // cut in many ways
+    const ref column = one ? share(args[0]) : text_column("substr", args[0]);
     if (column.failed()) return column.share();
     const texts from(column);
+    const int64_t n = !one ? from.size() : start.is_single() ? length.size() : start.size();
     for (const row_numbers* numbers : {&start, &length}) {
-        if (!numbers->is_single() && numbers->size() != from.size())
-            return tal_error("length", "substr: %lld numbers for %lld texts", (long long)numbers->size(),
-                             (long long)from.size());
+        if (!numbers->is_single() && numbers->size() != n)
+            return tal_error("length", "substr: %lld numbers for %lld texts", (long long)numbers->size(), (long long)n);
     }
     ref out = build_texts(
-        from.size(), [&](text_builder& to, int64_t i) { to.add(cut(from[i], i)); }, 0);
-    return column->type == TAL_SYM ? symbols_of(out) : std::move(out);
+        n, [&](text_builder& to, int64_t i) { to.add(cut(one ? text_of(column) : from[i], i)); }, 0);
+    return std::abs(column->type) == TAL_SYM ? symbols_of(out) : std::move(out);
 }
 
 ref tal_replace_fn(tal_t** args, int64_t) {

@@ -44,10 +44,10 @@ ref map_items(const tal_t* x, int8_t lane, map_fn map, int8_t type) {
 
 ref map_real(const tal_t* x, const char* word, map_fn map) {
     bool atom = tal_is_atom(x);
-    if (tal_is_null(x) || (atom && tal_atom_is_null(x))) return tal_typed_null(-TAL_F64);
+    if (is_null_value(x)) return tal_typed_null(-TAL_F64);
     if ((atom || tal_is_vector(x)) && is_number_or_char(atom ? -x->type : x->type))
         return map_items(x, TAL_F64, map, TAL_F64);
-    return tal_error("type", "%s: expects a numeric argument, got %s", word, tal_type_name(x->type));
+    return tal_error("type", "%s: expects a numeric argument, got %s", word, item_type_name(x));
 }
 
 namespace {
@@ -76,10 +76,10 @@ typename T::item unless_null(typename T::item x) {
 template <class F>
 ref map_signed(tal_t* x, const char* word) {
     bool atom = tal_is_atom(x);
-    if (tal_is_null(x) || (atom && tal_atom_is_null(x))) return share(x);
+    if (is_null_value(x)) return share(x);
     int8_t type = atom ? -x->type : x->type;
     if (!(atom || tal_is_vector(x)) || type < TAL_I16 || type > TAL_F64) {
-        return tal_error("type", "%s: expects a numeric argument, got %s", word, tal_type_name(x->type));
+        return tal_error("type", "%s: expects a numeric argument, got %s", word, item_type_name(x));
     }
     return with_lane(lane_of(type), [&]<class T>(type_tag<T>) -> ref {
         if constexpr (sizeof(typename T::item) == 1) return tal_null();
@@ -90,10 +90,10 @@ ref map_signed(tal_t* x, const char* word) {
 // Only floats have something to round; other numbers are their own answer.
 ref map_whole(tal_t* x, const char* word, map_fn map) {
     bool atom = tal_is_atom(x);
-    if (tal_is_null(x) || (atom && tal_atom_is_null(x))) return share(x);
+    if (is_null_value(x)) return share(x);
     int8_t type = atom ? -x->type : x->type;
     if (!(atom || tal_is_vector(x)) || !is_number_or_char(type)) {
-        return tal_error("type", "%s: expects a numeric argument, got %s", word, tal_type_name(x->type));
+        return tal_error("type", "%s: expects a numeric argument, got %s", word, item_type_name(x));
     }
     return type == TAL_F64 ? map_items(x, TAL_F64, map, TAL_F64) : share(x);
 }
@@ -138,8 +138,7 @@ FOR_EACH_PROCESSOR void null_loop(uint8_t* r, const typename T::item* x, int64_t
 } // namespace
 
 ref tal_nil_fn(tal_t* x) {
-    if (!tal_is_vector(x) || x->type > TAL_TIME)
-        return tal_bool(tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)));
+    if (!tal_is_vector(x) || x->type > TAL_TIME) return tal_bool(is_null_value(x));
     return make_items(TAL_B8, x->len, [&](char* r, int64_t start, int64_t end) {
         if (x->type != TAL_CHARV && !tal_may_have_nulls(x)) {
             memset(r + start, 0, end - start);

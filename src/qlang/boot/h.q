@@ -43,7 +43,7 @@
 .h.i.utf8:{x,$[x like"text/*";"; charset=utf-8";""]}
 .h.i.head:{[status;mime;more;body]
   "\r\n"sv("HTTP/1.1 ",status;"Content-Type: ",mime;"Connection: close"),more,
-    ("Content-Length: ",string count body;"";body)}
+    ("Content-Length: ",string count body;"";(),body)}
 .h.hn:{[status;format;body].h.i.head[status;.h.i.utf8 .h.i.mime format;();body]}
 .h.hy:.h.hn"200 OK"
 .h.he:{.h.hn["400 Bad Request";`txt;"'",.h.hc x]}
@@ -52,7 +52,7 @@
 .h.val:value
 
 / Addresses
-.h.hug:{[plain;text]raze{$[y in x;y;"%",string"x"$y]}[plain]each text}
+.h.hug:{[plain;text]"",raze{$[y in x;y;"%",string"x"$y]}[plain]each text}
 .h.hu:.h.hug .h.sc
 .h.i.hex:"0123456789abcdef"
 .h.uh:{
@@ -123,34 +123,35 @@
   $[any null n;(x;0;0W);2<count n;(x;0;0W);(i#x;n 0;$[2=count n;n 1;0W])]}
 .h.i.part:{[v;offset;rows]$[0>type v;v;99h<type v;v;rows sublist offset _ v]}
 
-/ The display in the size of \C, in lines
+/ The display in the size of \C, in lines. 32 rows and what stands above them always fit
 .h.i.lines:{
   size:@[system;"c";()]; / none for a restricted client
-  if[count size;system"c "," "sv string system"C"];
+  if[count size;system"c "," "sv string 37 0|system"C"];
   shown:@[{(1b;.Q.s x)};x;{(0b;x)}];
   if[count size;system"c "," "sv string size];
   .h.hc each $[shown 0;-1_"\n"vs shown 1;enlist"'",shown 1]}
 
 / The browser's console: a page of a value, 32 rows from an offset
-.h.jx:{[offset;text]
-  v:value text;n:$[0>type v;1;99h<type v;1;count v];
+.h.jx:{[offset;text].h.i.page[offset;32;text]}
+.h.i.page:{[offset;rows;text]
+  v:.h.val text;n:$[0>type v;1;99h<type v;1;count v];
   to:{[text;offset;name].h.ha["?",.h.hu text,"[",string[offset],"]";name]}text;
   links:to'[0,(0|offset-32),(offset+32&0|n-1+offset),0|n-32;("home";"up";"down";"end")];
-  (" "sv links,enlist string[n],"[",string[offset],"]";""),.h.i.lines .h.i.part[v;offset;32]}
+  (" "sv links,enlist string[n],"[",string[offset],"]";""),.h.i.lines .h.i.part[v;offset;rows&32]}
 .h.i.tables:{[]$[count t:tables[];{.h.hb["?",.h.hu string x;string x]}each t;enlist"(no tables)"]}
 .h.i.wc:{
   if[""~x;:.h.hy[`htm].h.htc[`html].h.htc[`head;.h.htc[`title;"vorlen"]],
     "<frameset cols=\"200,*\"><frame src=\"?.t\"><frame name=v></frameset>"];
   if[".t"~x;:.h.hp enlist[.h.logo],.h.i.tables[]];
   w:.h.i.window x;
-  .h.hp .[.h.jx;w 1 0;{enlist"'",.h.hc x}]}
+  .h.hp .[.h.i.page;w 1 2 0;{enlist"'",.h.hc x}]}
 
 / A query behind a name like t.csv is answered in that format
 .h.i.download:{[format;query]
   if[format<>`json;:.h.i.answer[format;query]];
   .[.h.i.answer;(format;query);{.h.hn["400 Bad Request";`json;.j.j enlist[`error]!enlist x]}]}
 .h.i.answer:{[format;query]
-  v:value(w:.h.i.window query)0;
+  v:.h.val(w:.h.i.window query)0;
   text:.h.tx[format].h.i.part[v]. 1_w;
   .h.i.head["200 OK";.h.i.utf8 .h.i.mime format;enlist"X-Total-Count: ",string count v;$[10h=type text;text;4h=type text;"c"$text;"\n"sv text]]}
 .h.i.wg:{

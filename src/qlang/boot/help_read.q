@@ -128,8 +128,19 @@
   lines:a[0],$[count a 2;.help.i.foundlines a 2;()],$[count a 1;enlist a 1;()];
   -1$[count lines;"\n"sv lines;"no help for ",topic];};
 
+.help.i.client:("With -conn, the texts run in another process:";
+  "  q -conn 5001 -eval \"1+1\"            / shows the answer; more -eval run one after the other";
+  "  q -conn host:5001:user:password ... / over there; :host:5001 is the same as host:5001";
+  "  q file.q -conn 5001                 / a script, statement by statement; shows nothing";
+  "  echo \"count t\" | q -conn 5001       / without a script or -eval: the lines that come in";
+  "  q -conn 5001 -eval t -save t.csv    / .csv, .json and .parquet; any other name: as set does";
+  "  q -conn 5001 -ls                    / the variables there, tables first";
+  "Ends with 0, with 1 when a text fails, with 2 when the connection or an option does.";
+  "Questions and answers are kept in ~/.qhist.d, or in the folder that VORLEN_QHIST names;";
+  "VORLEN_QHIST= keeps none.");
 .help.usage:{[]
-  -1"\n"sv enlist["usage: q [file] [-option [parameters] ...]"],.help.i.pages[`cmdline;`blurb],"  ",/:.help.i.flaglines[];};
+  -1"\n"sv enlist["usage: q [file] [-option [parameters] ...]"],.help.i.pages[`cmdline;`blurb],("  ",/:.help.i.flaglines[]),
+    .help.i.client;};
 
 / ---- Types and options
 

@@ -125,8 +125,8 @@
   ("value";"value \"2*3\"";"6";"runs q text; of a dictionary, its values");
   ("parse";"parse \"1+2\"";"(+;1;2)";"the tree that a text stands for");
   ("eval";"eval (+;1;2)";"3";"runs a tree");
-  ("get";"get `.Q.n";"\"0123456789\"";"the value of a variable");
-  ("set";"`a set 5";"`a";"assigns the variable that x names");
+  ("get";"get `.Q.n";"\"0123456789\"";"the value of a variable or a file");
+  ("set";"`a set 5";"`a";"assigns the variable, or writes the file, that x names");
   ("show";"show 5";"::";"writes a value to the console");
   ("system";"system \"P\"";"7i";"runs a command, as a backslash does: \\?syscmds");
   ("exit";"exit 0";"";"ends the process with a status");
@@ -570,7 +570,8 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
   (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
   (`types;"types, their numbers, letters and nulls";`types;();0#`);
   (`.z;"this process and its callbacks";`.z;();0#`);
-  (`.Q;"utilities";`.Q;();0#`));
+  (`.Q;"utilities";`.Q;();0#`);
+  (`.h;"markup, and what the web server answers";`.h;();0#`));
 
 update blurb:((),/:/:blurb)from`.help.i.pages;
 
@@ -586,12 +587,14 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
 
 .help.i.indexlines:{[]
   page:{("\\?",string x;.help.i.pages[x;`summary])};
-  spaces:distinct exec ns from .help.namespaces[]where not ns in`.z`.Q`.h`.j;
-  rows:(page`started;("\\?til";"any word, verb or command")),(page each`.z`.Q`.j),
-    $[count spaces;{("\\?",string x;.help.oneline x)}each spaces;enlist("\\l vl";"loads the standard library")],
+  spaces:distinct exec ns from .help.namespaces[]where not ns in`.`.z`.Q`.h`.j;
+  about:{[ns]own:string[ns],": ";d:.help.oneline ns;
+    first .help.i.clip[last[.help.i.size[]]-13;enlist$[d like own,"*";count[own]_d;d]]};
+  rows:(page`started;("\\?til";"any word, verb or command")),(page each`.z`.Q`.h`.j),
+    $[count spaces;{[about;ns]("\\?",string ns;about ns)}[about]each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],enlist"topics: "," "sv"\\?",/:string`math`strings`temporal`table`joins`handles`loaders`ffi`duckdb};
+    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"extensions: ");(`math`strings`temporal`table`joins;`handles`loaders`ffi`duckdb)]};
 
 / ---- Registration. A page never takes the place of a name.
 

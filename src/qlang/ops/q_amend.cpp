@@ -281,7 +281,8 @@ ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, y ? 2 : 1) : nullptr;
     bool stores = y && row && row->calls(q_index_assign_wrap);
     const q_quick_verb* quick = stores ? nullptr : q_quick(row);
-    const q_change c{stores ? nullptr : f, row, row && row->calls(q_join_wrap), y && !f, quick ? quick->fn : nullptr};
+    const q_change c{stores ? nullptr : f, row, row && row->calls(q_join_wrap), y && (!f || stores),
+                     quick ? quick->fn : nullptr};
     if (n > 0 && (is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT)) {
         return q_amend(std::move(x), path[0], {path + 1, size_t(n - 1)}, c, y);
     }

@@ -10,7 +10,7 @@ struct q_change {
     tal_t* f;
     const q_op_row* row;
     bool appends;               // f is `,`
-    bool assigns;               // the form x[i]:y, which turns int into long and back
+    bool assigns;               // y is stored, and turns from int into long or back where needed
     q_quick_fn quick = nullptr; // f for plain numbers
 
     ref apply(tal_t* item, tal_t* y) const;

@@ -75,7 +75,10 @@ ref amend_keyed(ref&& x, tal_t* key, tal_t* at, q_path rest, const q_change& c, 
 }
 
 ref append_key(ref&& keys, tal_t* key) {
-    if (keys->type != TAL_TABLE) return q_append(std::move(keys), key);
+    if (keys->type != TAL_TABLE) {
+        const ref like = q_keys_like(keys, share(key));
+        return like.failed() ? like.share() : q_append(std::move(keys), like);
+    }
     const ref row = q_table_rows_normalize(keys, key, true);
     return row.failed() ? row.share() : q_table_append(std::move(keys), row);
 }
@@ -87,7 +90,7 @@ bool put_row(ref& keys, tal_t* key, ref& values, tal_t* at, bool known, tal_t* y
     ref row = q_table_rows_normalize(values, y, false);
     if (row.failed()) return false;
     if (known) return !replace(values, q_amend(std::move(values), at, {}, {}, y));
-    if (replace(keys, q_append(std::move(keys), key))) return false;
+    if (replace(keys, append_key(std::move(keys), key))) return false;
     if (!replace(values, q_table_append(std::move(values), row))) return true;
     keys = q_drop_last(std::move(keys));
     return false;

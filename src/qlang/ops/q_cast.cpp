@@ -65,6 +65,7 @@ ref to_bytes(int8_t type, tal_t* x) {
 }
 
 ref to_chars(tal_t* x) {
+    if (is_typed(x) && item_type(x) >= TAL_TIMESTAMP) return q_err(Q_ERR_TYPE); // dates and times
     if (x->type != TAL_LIST) return to_bytes(TAL_CHARV, x);
     bool nested =
         std::any_of(tal_items(x), tal_items(x) + x->len, [](tal_t* item) { return !item || !tal_is_atom(item); });

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "ops/index/find.h"
+#include "ops/index/index.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/ops/q_rows.h"
@@ -109,6 +110,15 @@ ref below(tal_t* positions, int64_t n) {
 bool is_number(const tal_t* x) { return (tal_is_atom(x) || tal_is_vector(x)) && q_type_is_num_tag(x->type); }
 bool is_real(const tal_t* x) { return real_number(int8_t(x->type < 0 ? -x->type : x->type)); }
 
+// f(values, item) for each item of a list of lists. The values get an index when many of them are short.
+template <class F>
+ref each_stretch(tal_t* list, tal_t* values, F&& f) {
+    return q_each_item(list, [&](tal_t* item) {
+        tal_index_on_search(values, q_count(item));
+        return f(values, item);
+    });
+}
+
 ref bound(tal_t* x, tal_t* y, int64_t i, const char* verb) {
     ref limit = q_item(y, i);
     if (limit.failed()) return limit;
@@ -155,7 +165,7 @@ static ref search(tal_t* x, tal_t* y) {
         return q_enum_is(values) || q_enum_is(wanted) ? q_err(Q_ERR_TYPE) : search(values, wanted);
     }
     if (!tal_is_vector(x) || !q_search_admits(x, y)) return q_err(Q_ERR_TYPE);
-    if (q_holds_lists(y)) return q_each_item(y, [x](tal_t* item) { return search(x, item); });
+    if (q_holds_lists(y)) return each_stretch(y, x, search);
     return miss_is_count(tal_find_fn(x, y), x->len);
 }
 
@@ -188,7 +198,7 @@ ref q_in_wrap(tal_t* x, tal_t* y) {
     if (q_type_is_empty_list(x)) return q_type_empty(TAL_B8);
 
     if (!tal_is_atom(y) && !tal_is_vector(y)) return q_err(Q_ERR_TYPE);
-    if (q_holds_lists(x)) return q_each_item(x, [y](tal_t* item) { return q_in_wrap(item, y); });
+    if (q_holds_lists(x)) return each_stretch(x, y, [](tal_t* values, tal_t* item) { return q_in_wrap(item, values); });
     return tal_in_fn(x, y);
 }
 

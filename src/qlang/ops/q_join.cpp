@@ -52,6 +52,25 @@ ref concat(tal_t* x, tal_t* y) {
     return texts_packed(tal_vec_concat(a, b));
 }
 
+} // namespace
+
+ref q_keys_like(const tal_t* held, ref keys) {
+    if (held->type <= 0 || held->type >= TAL_ENUM || held->type == TAL_SYM || held->len == 0) return keys;
+    const auto fits = [&](int type) { return type == held->type || q_cast_on_store(held->type, type); };
+    const int type = std::abs(keys->type);
+    if (type == held->type) return keys;
+    if (keys->type == TAL_LIST) {
+        for (const tal_t* key : items<tal_t*>(keys)) {
+            if (key->type >= 0 || !(fits(-key->type) || tal_atom_is_null(key))) return q_err(Q_ERR_TYPE);
+        }
+    } else if (!fits(type)) {
+        return q_err(Q_ERR_TYPE);
+    }
+    return q_dollar_cast(held->type, keys);
+}
+
+namespace {
+
 // y's values under x's keys, new keys behind them in y's order. `strict` keeps the type of the values.
 ref merge(tal_t* x, tal_t* y, bool strict) {
     tal_t *keys = tal_dict_keys(y), *held = tal_dict_keys(x);
@@ -88,6 +107,7 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
         if (next.failed()) return next;
     }
     ref more_keys = gather(keys, fresh.get(), added), more_values = gather(next, fresh.get(), added);
+    if (added) more_keys = q_keys_like(held, std::move(more_keys));
     if (more_keys.failed()) return more_keys;
     if (more_values.failed()) return more_values;
     ref all_keys = added ? q_join_wrap(held, more_keys) : share(held);

@@ -7,6 +7,8 @@
 ref q_join_grow(ref&& x, tal_t* y);
 ref q_append(ref&& x, tal_t* item); // one more item, whole; 'type when a typed vector cannot take it
 ref q_drop_last(ref x);
+// New keys for a dictionary that holds these: ints become longs and longs ints; 'type for what cannot stand among them.
+ref q_keys_like(const tal_t* held, ref keys);
 
 ref q_join_wrap(tal_t* x, tal_t* y); // `x,y`
 ref q_raze_wrap(tal_t* x);           // `raze`

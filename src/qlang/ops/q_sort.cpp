@@ -20,9 +20,7 @@ int sign(std::string_view a, std::string_view b) { return sign(a.compare(b), 0);
 
 // Lists, then each type's atoms before its vectors, then functions by kind.
 int class_of(const tal_t* x) {
-    if (tal_is_null(x)) return 2 * TAL_UNARY;
-    int t = x->type;
-    if (t == TAL_QFN) return 2 * (TAL_VARY + int(q_carrier(x)));
+    const int t = q_type_num(x);
     return t == 0 ? 1 : t < 0 ? -2 * t : t < TAL_LAMBDA ? 2 * t + 1 : 2 * t;
 }
 

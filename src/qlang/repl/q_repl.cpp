@@ -117,6 +117,8 @@ std::unique_ptr<tal_term_t> editor;
 bool line_shown = false;
 bool row_open = false;    // the last output has no line feed at its end
 bool typed_ahead = false; // what comes was typed while a line ran: there the terminal read Ctrl-D, and left a zero
+bool at_prompt = false;   // nothing runs but what connections ask for
+std::optional<std::string> set_aside; // what was typed there, while the debugger looks at such a request
 
 void make_room(std::string_view text, bool newline) {
     if (std::exchange(line_shown, false)) editor->hide();
@@ -129,11 +131,21 @@ void show_line() {
     line_shown = true;
 }
 
-void begin_edit(const std::string& prompt) {
+void begin_edit(const std::string& prompt, std::string typed = "") {
     tal_interrupt_clear();
     tal_term_edit_begin();
     typed_ahead = tal_term_has_input();
-    editor->begin(prompt);
+    editor->begin(prompt, std::move(typed));
+}
+
+void begin_line(std::string typed = "") {
+    begin_edit(q_sys_prompt(), std::move(typed));
+    at_prompt = true;
+}
+
+void before_wait() {
+    if (const std::optional<std::string> typed = std::exchange(set_aside, std::nullopt)) begin_line(*typed);
+    show_line();
 }
 
 // Reads keys for as long as they come without waiting: what they make is shown once. Nothing when the terminal is gone.
@@ -159,6 +171,7 @@ std::optional<tal_term_t::event> read_keys() {
 }
 
 bool read_edited_debug_line(const std::string& prompt, std::string* line) {
+    if (std::exchange(at_prompt, false)) set_aside = editor->take();
     begin_edit(prompt);
     std::optional<tal_term_t::event> event;
     do {
@@ -176,6 +189,7 @@ void run_edited(const std::string& line) {
     if (line.empty()) return;
     tal_interrupt_clear();
     tal_term_edit_end();
+    at_prompt = false;
     q_ctx_run_line(line);
     const std::string hint = q_complete_hint(line);
     editor->set_hint(hint, hint.find(" / "));
@@ -191,14 +205,14 @@ void on_keys(tal_poll_t& loop, tal_selector_t& self) {
     }
     if (event == tal_term_t::INTERRUPT) q_console_write_err("to leave, type \\\\", true);
     if (event == tal_term_t::LINE) run_edited(editor->take());
-    begin_edit(q_sys_prompt());
+    begin_line();
 }
 
 // Sent by another process: Ctrl-C is a key here.
 void on_interrupt_while_editing() {
     if (!tal_interrupted() || q_sys_ends()) return;
     make_room("", false);
-    begin_edit(q_sys_prompt());
+    begin_line();
 }
 
 // ---- in the background ---------------------------------------------------------------------------------------
@@ -212,8 +226,8 @@ void come_back(tal_poll_t& loop, tal_selector_t& clock) {
     loop.remove(clock.id);
     loop.add(left_console);
     if (!editor || !tal_term_open()) return;
-    loop.on_wait = show_line;
-    begin_edit(q_sys_prompt());
+    loop.on_wait = before_wait;
+    begin_line();
 }
 
 // Keys that the shell is to read would wake us again and again, so the console is left alone until we are in front.
@@ -266,8 +280,8 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
     if (edited) {
         if (editor->history.entries.empty() && q_console_pipe_on() && !q_dotz_quiet())
             editor->set_hint("\\? / help", 2);
-        loop->on_wait = show_line;
-        begin_edit(q_sys_prompt());
+        loop->on_wait = before_wait;
+        begin_line();
     } else {
         show_prompt();
     }

@@ -3,6 +3,7 @@
 #include "qlang/run/q_atomic.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
@@ -150,11 +151,15 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
         bool paired = tal_data<int64_t>(found)[i] < m;
         order[i] = paired ? in_both++ : both + in_x++;
     }
+    // Of a key that comes twice in y, the first counts.
+    const bool all_taken = std::find(&taken[0], &taken[m], 0) == &taken[m];
+    const ref first = all_taken ? ref() : q_dict_positions(y, y_keys);
+    if (first.failed()) return first.share();
+    if (first && first->type != TAL_I64) return q_err(Q_ERR_TYPE);
     for (int64_t i = 0; i < m; ++i) {
-        if (taken[i]) continue;
-        order[n + only_y] = n + only_y;
-        y_only[only_y++] = i;
+        if (!taken[i] && tal_data<int64_t>(first)[i] == i) y_only[only_y++] = i;
     }
+    std::iota(&order[n], &order[n + only_y], n);
 
     ref fill = row ? q_ops_identity(row, Q_IDENTITY_FILL) : ref();
     auto side = [&](tal_t* values, const int64_t* rows, int64_t count, bool left) -> ref {
@@ -177,6 +182,7 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
     ref ordered = gather(values, order.get(), n + only_y);
     if (ordered.failed()) return ordered;
     ref more = gather(y_keys, y_only.get(), only_y);
+    if (!more.failed() && only_y) more = q_keys_like(x_keys, std::move(more));
     if (more.failed()) return more;
     ref keys = only_y ? q_join_wrap(x_keys, more) : share(x_keys);
     if (keys.failed()) return keys;

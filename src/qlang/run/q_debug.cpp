@@ -37,6 +37,8 @@ std::vector<statement> statements;
 snapshot last;
 q_dbg_reader reader = nullptr;
 
+int first_frame = 0; // that is shown
+
 // The prompt: how many are open, the frame it looks at, the frames when it opened.
 int prompts = 0, cursor = 0, prompt_frames = 0;
 
@@ -58,7 +60,7 @@ statement& current() {
 // Frame numbers of the lambdas in progress, outermost first.
 std::vector<int> live_frames() {
     std::vector<int> live;
-    for (int i = 0, n = q_frame_depth(); i < n; ++i) {
+    for (int i = first_frame, n = q_frame_depth(); i < n; ++i) {
         if (q_frame* f = q_frame_at(i); f && f->lambda) live.push_back(i);
     }
     return live;
@@ -124,6 +126,12 @@ void print_banner(const tal_t* error) {
     q_console_report(frame_line(cursor, lambda, current(), false));
 }
 
+// The console's, whose namespace may change meanwhile.
+std::string prompt_now() {
+    const std::string prompt = q_sys_prompt();
+    return prompt.empty() ? prompt : prompt + std::string(prompts, ')');
+}
+
 // The value that takes the failed expression's place; nothing when the user gave up.
 std::optional<ref> ask(const tal_t* error) {
     int outer_cursor = cursor, outer_frames = prompt_frames;
@@ -132,10 +140,8 @@ std::optional<ref> ask(const tal_t* error) {
     prompt_frames = q_frame_depth();
     cursor = int(live_frames().size());
     print_banner(error);
-    std::string prompt = q_sys_prompt();
-    if (!prompt.empty()) prompt += std::string(prompts, ')');
     std::optional<ref> answer;
-    for (std::string line; reader(prompt, &line);) {
+    for (std::string line; reader(prompt_now(), &line);) {
         if (line.empty()) continue;
         if (line == "\\") break;
         if (line == "&") {
@@ -233,6 +239,9 @@ q_dbg_statement::q_dbg_statement(std::string_view text, q_dbg_mode mode, int64_t
 }
 q_dbg_statement::~q_dbg_statement() { statements.pop_back(); }
 
+q_dbg_outside::q_dbg_outside() : before(std::exchange(first_frame, q_frame_depth())) {}
+q_dbg_outside::~q_dbg_outside() { first_frame = before; }
+
 int64_t q_dbg_statement_origin(int64_t* line) {
     *line = current().line;
     return current().file;
@@ -253,7 +262,7 @@ void q_dbg_reset() {
     last = {};
     statements.clear();
     reader = nullptr;
-    prompts = cursor = prompt_frames = 0;
+    prompts = cursor = prompt_frames = first_frame = 0;
     spares.free();
 }
 

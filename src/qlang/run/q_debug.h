@@ -24,6 +24,17 @@ public:
     q_dbg_statement(const q_dbg_statement&) = delete;
     q_dbg_statement& operator=(const q_dbg_statement&) = delete;
 };
+// While one lives, the lambdas in progress around it are nobody's business: neither traces nor prompts show them.
+class q_dbg_outside {
+public:
+    q_dbg_outside();
+    ~q_dbg_outside();
+    q_dbg_outside(const q_dbg_outside&) = delete;
+    q_dbg_outside& operator=(const q_dbg_outside&) = delete;
+
+private:
+    int before;
+};
 int64_t q_dbg_statement_origin(int64_t* line); // -1 outside a script
 
 // A protected evaluation: no prompt opens inside it.

@@ -139,10 +139,10 @@ void collect_when_asked() {
 }
 
 // `last`: no other statement of the same entry follows.
-bool run_console_line(std::string_view text, bool debugging, bool last = true) {
+bool run_console_line(std::string_view text, bool debugging, bool last = true, q_dbg_mode mode = Q_DBG_CALLS) {
     text = tal_text_after_mark(text); // of a script that is piped in
     if (text.empty()) return true;
-    const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
+    const q_dbg_statement in_debugger(text, mode);
     bool parsed = true, answered_by_pi = false;
     ref answer = evaluate(text, !debugging, &parsed, &answered_by_pi);
     if (tal_interrupted()) answer = stopped_by_interrupt();
@@ -319,6 +319,12 @@ failure q_ctx_run_abort(int status, ref error) {
 void q_ctx_run_line(std::string_view text) { run_typed_line(text, false); }
 void q_ctx_run_debug_line(std::string_view text) { run_typed_line(text, true); }
 
+q_dbg_statement q_ctx_request(const tal_t* request) {
+    std::string_view text;
+    const bool suspends = q_sys_err_trap_mode() == 1 && !tal_eval_get_restricted();
+    return {q_text_of(request, &text) ? text : "", suspends ? Q_DBG_CALLS : Q_DBG_OFF};
+}
+
 ref q_ctx_remote_value(tal_t* request) {
     const int64_t context = q_env_ctx();
     const q_hidden_locals top_level;
@@ -337,14 +343,15 @@ ref q_ctx_remote_value(tal_t* request) {
 }
 
 namespace {
-// Runs text as if it had been typed, prompt included.
+// Runs text as if it had been typed, prompt included. Nobody waits for the debugger's questions.
 ref console_fn(tal_t* x) {
     std::string_view text;
     if (!q_text_of(x, &text)) return q_err(Q_ERR_TYPE);
     if (const std::string prompt = q_sys_prompt(); !prompt.empty()) q_console_write(prompt + std::string(text), true);
     const console_line outer = std::exchange(pending_line, {});
     const q_hidden_locals top_level;
-    run_console_line(std::string(text), false);
+    const q_dbg_outside as_typed;
+    run_console_line(std::string(text), false, true, Q_DBG_OFF);
     pending_line = outer;
     return tal_null();
 }

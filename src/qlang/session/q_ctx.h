@@ -26,7 +26,8 @@ int q_ctx_file_statements(std::string_view text, const q_statement_fn& run);
 // A line typed at the prompt, or at the debugger's.
 void q_ctx_run_line(std::string_view text);
 void q_ctx_run_debug_line(std::string_view text);
-ref q_ctx_remote_value(tal_t* request); // what a connection asked for
+class q_dbg_statement q_ctx_request(const tal_t* request); // lives while a connection's request runs
+ref q_ctx_remote_value(tal_t* request);
 
 // A console line has ended: its text, "ok", "exit" or the error behind a quote, and how long it took.
 void q_ctx_set_line_done(void (*done)(std::string_view text, std::string_view status, int64_t ms));

@@ -249,6 +249,24 @@ TEST_F(prompt, lets_a_server_go_on) {
     EXPECT_EQ(user.session.status(), 0);
 }
 
+// With -e 1 the debugger asks here about what fails for a client; what was being typed waits.
+TEST_F(prompt, asks_about_failed_requests) {
+    typist user(home, 24, 60,
+                {"-q", "-p", "0W", "-e", "1", "-eval", "`:" + home + "/port 0:enlist string system\"p\""});
+    EXPECT_EQ(user.after("6*", "6*|"), "6*|");
+    const std::string port = content(home + "/port");
+    FILE* client = popen(
+        (VORLEN_PROGRAM " -q -eval 'h:hopen " + port.substr(0, port.find('\n')) + ";-1 string h\"{x+`a}1\"' </dev/null")
+            .c_str(),
+        "re");
+    EXPECT_EQ(user.after("", "'type\n  [1]  {x+`a}\n|"), "'type\n  [1]  {x+`a}\n|");
+    EXPECT_EQ(user.after("x\r:42\r", "x\n1\n:42\n6*|"), "x\n1\n:42\n6*|");
+    char answer[16] = "";
+    EXPECT_STREQ(fgets(answer, sizeof answer, client), "42\n");
+    pclose(client);
+    EXPECT_EQ(user.after("7\r", "6*7\n42\n|"), "6*7\n42\n|");
+}
+
 TEST_F(prompt, serves_in_the_background) {
     terminal_session shell({"/bin/bash", "--norc", "--noprofile", "-i"});
     shell.type("HOME=" + home + " " VORLEN_PROGRAM " -p 0W &\r");

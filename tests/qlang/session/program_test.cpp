@@ -53,6 +53,9 @@ TEST_F(program, refuses_a_wrong_command_line) {
 TEST_F(program, reads_piped_lines) {
     EXPECT_EQ(run({}, "1+1\r\n\nx:2\nx").output, "q)1+1\n2\nq)\nq)x:2\nq)x\n2\nq)\n");
     EXPECT_EQ(run({"-q"}, "1+1\nx:2\nx").output, "2\n2\n");
+    // A transcript is run as if it were typed, but nobody answers the debugger.
+    file("t.qcmd", "q)f:{x+`a}\nq)f 1\nq)2\n");
+    EXPECT_EQ(run({"-q"}, "\\l t.qcmd\n3").output, "'type\n  [1]  f:{x+`a}\n  [0]  f 1\n2\n3\n");
     // One line, however long, is one statement.
     const std::string many(200'000, '1');
     EXPECT_EQ(run({"-q"}, "count \"" + many + "\"\n").output, "200000\n");

@@ -32,6 +32,11 @@ struct kept_column {
     bool is_companion() const { return name.find(qd_companion_infix) != name.npos; }
     std::string logical() const { return from.map.leaf ? q_duckdb_codec_logical_name(from.map) : ""; }
     bool is_cast() const { return from.text != to.text || is_rebuilt(); }
+    bool has_items() const { // of some type
+        return values->type != TAL_LIST ||
+               std::any_of(tal_items(values), tal_items(values) + values->len,
+                           [](tal_t* x) { return !tal_is_null(x) && (x->type != TAL_LIST || x->len); });
+    }
     bool is_rebuilt() const { return companions[QD_RAW] || companions[QD_HI] || companions[QD_TZOFF]; }
 };
 
@@ -235,11 +240,10 @@ private:
     failure settle_types() {
         for (kept_column& c : columns) {
             if (!c.from.map.leaf) {
-                if (rows) {
-                    failure why = c.record.take(c.values);
-                    return refuse(c.name, why ? std::string(q_err_text(why.get())) : "the q column has no SQL meaning");
-                }
-                return refuse(c.name, "an empty untyped column needs a schema row to say what type it is");
+                if (!c.has_items())
+                    return refuse(c.name, "an empty untyped column needs a schema row to say what type it is");
+                failure why = c.record.take(c.values);
+                return refuse(c.name, why ? std::string(q_err_text(why.get())) : "the q column has no SQL meaning");
             }
             duck_type type;
             if (failure why = qd_make_logical(slot.factory, c.from.map, &type)) return why;

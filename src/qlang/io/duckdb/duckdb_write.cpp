@@ -380,6 +380,7 @@ failure qd_map_write(tal_t* column, int depth, qd_map* map) {
         *map = {.leaf = qd_type_holding(q_type), .depth = depth};
         return map->leaf ? failure() : failure(refuse(no_meaning));
     };
+    if (column->type == TAL_ENUM) return refuse("enum: a nested enum column has no mapping");
     if (column->type != TAL_LIST) return take(column->type);
 
     tal_t* const* cells = tal_items(column);

@@ -203,7 +203,7 @@ failure read_spec(tal_t* x, open_spec* out) {
     std::string_view path;
     if (x->type == TAL_DICT) {
         const tal_t* keys = tal_dict_keys(x);
-        if (keys->type != TAL_SYM) return q_duckdb_fail("open: a config key is not a symbol");
+        if (keys->type != TAL_SYM && keys->len) return q_duckdb_fail("open: a config key is not a symbol");
         bool has_path = false;
         for (int64_t i = 0; i < keys->len; ++i) {
             const std::string key(tal_sym_text(tal_sym_at(keys, i)));
@@ -418,7 +418,9 @@ ref type_table(qd_slot*, tal_t**) {
         add(2, tal_sym_intern(q_duckdb_codec_logical_name(map)));
         add(3, uint8_t(canonical == &type));
         add(4, tal_sym_intern(needs[!type.reads + 2 * (std::string_view(canonical->sql) != type.sql)]));
-        columns[5] = tal_list_push(std::move(columns[5]), symbols_of(companions));
+        columns[5] =
+            tal_list_push(std::move(columns[5]),
+                          companions.size() == 1 ? tal_sym(tal_sym_intern(companions[0])) : symbols_of(companions));
         if (columns[5].failed()) return std::move(columns[5]);
     }
     ref table = tal_table_new(int64_t(std::size(names)));

@@ -94,6 +94,8 @@ ref column(const field& f, byte_span data, int64_t record, int64_t n, bool swap)
             for (int64_t i = start; i < end; ++i) to[i] = wire_load<Item>(first + i * record, swap);
         });
     });
+    if (f.letter == 'b')
+        for (uint8_t& flag : items<uint8_t>(out)) flag = flag != 0;
     tal_vec_mark_nulls(out);
     return out;
 }

@@ -39,6 +39,7 @@ std::optional<ref> formatter(std::string_view ending) {
 
 ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, const std::string& domain = "") {
     const std::string path = q_io_file_path(target);
+    if (path.empty()) return q_err(Q_ERR_TYPE);
     if (failure problem =
             path.ends_with('/') ? q_splay_write(path, domain, value, how) : q_wirefile_write(path, value, how))
         return problem;
@@ -58,8 +59,9 @@ ref set_target(tal_t* x, tal_t* y) {
     if (x->type == TAL_SYM && x->len == 2) { // (directory;domain)
         const ref directory = collection_elem(x, 0), domain = collection_elem(x, 1);
         if (!q_io_is_fsym(directory) || !q_io_is_fsym(domain)) return q_err(Q_ERR_NYI);
-        if (!q_io_file_path(directory).ends_with('/')) return q_err(Q_ERR_TYPE);
-        return set_file(directory, y, q_wirefile_default_zip(), q_io_file_path(domain));
+        const std::string symbols = q_io_file_path(domain);
+        if (!q_io_file_path(directory).ends_with('/') || symbols.empty()) return q_err(Q_ERR_TYPE);
+        return set_file(directory, y, q_wirefile_default_zip(), symbols);
     }
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
     const std::string_view ending = ending_of(tal_sym_text(x->i64));

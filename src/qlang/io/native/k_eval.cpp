@@ -107,13 +107,14 @@ K b9(I mode, K x) {
     return answer(value.failed() ? value.share() : q_wire_serialize_fn(value));
 }
 
-K d9(K bytes) { return answer(is_bytes(bytes) ? q_wire_deserialize_ex(bytes_of(bytes)) : q_err(Q_ERR_TYPE)); }
+K d9(K bytes) {
+    return answer(is_bytes(bytes) ? std::move(q_wire_deserialize_ex(bytes_of(bytes)).value) : q_err(Q_ERR_TYPE));
+}
 
 I okx(K bytes) {
     if (!is_bytes(bytes) || bytes->n < 8 || kG(bytes)[2]) return 0;
-    bool is_sent = false;
-    const ref value = q_wire_deserialize_ex(bytes_of(bytes), &is_sent);
-    return !value.failed() || is_sent;
+    const q_wire_decoded got = q_wire_deserialize_ex(bytes_of(bytes));
+    return !got.value.failed() || got.is_sent;
 }
 
 K sd1(I d, K (*f)(I)) {

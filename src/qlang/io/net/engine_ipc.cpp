@@ -72,7 +72,12 @@ ref tal_hopen_fn(tal_t** args, int64_t n) {
     if (port < 1 || port > 65535) return tal_error("domain", ".ipc.open port must be in 1..65535, got %d", port);
 
     std::string target = ":" + host + ":" + std::to_string(port);
-    for (size_t i = 2; i < fields.size(); ++i) target += ":" + (fields[i].size() < 128 ? fields[i] : std::string());
+    for (size_t i = 2; i < fields.size(); ++i) {
+        if (fields[i].size() > 127)
+            return tal_error("domain", ".ipc.open %s too long, got %lld bytes", i == 2 ? "user" : "password",
+                             (long long)fields[i].size());
+        target += ":" + fields[i];
+    }
     ref where = tal_sym(tal_sym_intern(target));
     if (timeout) where = tal_list_of(std::move(where), tal_i32(int32_t(timeout)));
     const ref handle = where.failed() ? std::move(where) : q_hopen_wrap(where);
@@ -96,7 +101,7 @@ ref tal_hsend_fn(tal_t* handle, tal_t* x) {
 ref tal_hpost_fn(tal_t* handle, tal_t* x) {
     if (!is_integer(handle)) return no_handle(".ipc.post", handle);
     const q_connection_ref c = q_ipc_find(integer(handle));
-    if (!c) return not_open(handle);
+    if (!c) return tal_error("io", "ipc async send failed");
     if (failure problem = q_ipc_post(*c, x)) return problem;
     return tal_null();
 }

@@ -14,6 +14,7 @@
 #include "qlang/io/net/q_worker.h"
 #include "qlang/io/web/q_tls.h"
 #include "qlang/io/web/q_web.h"
+#include "qlang/run/q_debug.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_fn.h"
@@ -118,6 +119,7 @@ void respond(q_connection& c, const ref& value) {
 
 ref evaluate(tal_t* value, q_wire_type type) {
     static const int64_t asked = tal_sym_intern(".z.pg"), told = tal_sym_intern(".z.ps");
+    const q_dbg_statement in_debugger = q_ctx_request(value);
     const std::optional<ref> function = callback(type == Q_WIRE_SYNC ? asked : told);
     if (!function) return q_ctx_remote_value(value);
     ref answer = q_apply1(*function, value);
@@ -158,8 +160,10 @@ void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
     q_ipc_drop(c);
 }
 
-void do_what_it_says(q_connection& c, ref value, q_wire_type type) {
-    if (type == Q_WIRE_SYNC && is_put_off(c)) c.held.push_back(std::move(value));
+// `raw`: the bytes, when they were no value.
+void act_on(q_connection& c, ref value, const ref& raw, q_wire_type type) {
+    if (raw) refuse(c, raw, type);
+    else if (type == Q_WIRE_SYNC && is_put_off(c)) c.held.push_back(std::move(value));
     else if (type != Q_WIRE_RESPONSE) serve(c, value, type);
     else if (c.awaiting && !c.response) c.response = std::move(value);
     else q_console_write_err("ipc: dropping unexpected response frame (handle=" + std::to_string(c.handle) + ")", true);
@@ -178,14 +182,15 @@ bool step_long(q_connection& c) {
     }
     c.inbox.keep();
     if (!intake.is_complete()) return false;
-    const std::unique_ptr<q_wire_intake> whole = std::move(c.intake);
-    bool is_sent = false;
-    ref value = [&] {
+    std::unique_ptr<q_wire_intake> whole = std::move(c.intake);
+    const q_wire_type type = whole->header.type;
+    q_wire_decoded got = [&] {
         const q_ipc_serving serving(&c, c.restricted);
-        return whole->value(&is_sent);
+        return whole->value(q_ipc_callback(".z.bm").has_value());
     }();
-    if (value.failed() && !is_sent) refuse(c, whole->payload(), whole->header.type);
-    else do_what_it_says(c, std::move(value), whole->header.type);
+    const ref raw = got.is_readable() ? ref() : whole->payload();
+    whole.reset();
+    act_on(c, std::move(got.value), raw, type);
     return true;
 }
 
@@ -225,18 +230,15 @@ bool step(q_connection& c) {
     }
 
     const byte_span message = bytes.first(size_t(header.length));
-    bool is_sent = false;
-    ref value = [&] { // a message may name a table that lies on a disk here
+    q_wire_decoded got = [&] { // a message may name a table that lies on a disk here
         const q_ipc_serving serving(&c, c.restricted);
-        return q_wire_deserialize_ex(message, &is_sent);
+        return q_wire_deserialize_ex(message);
     }();
-    const bool readable = !value.failed() || is_sent;
-    const ref raw = readable ? ref() : payload_of(message, header);
+    const ref raw = got.is_readable() ? ref() : payload_of(message, header);
     c.inbox.take(message.size()); // `message` is gone
     c.inbox.keep();
 
-    if (!readable) refuse(c, raw, header.type);
-    else do_what_it_says(c, std::move(value), header.type);
+    act_on(c, std::move(got.value), raw, header.type);
     return true;
 }
 

@@ -55,7 +55,8 @@ bool asks_for_password() {
 
 // `.Q.c.own_page headers`
 ref q_http_own_page_fn(tal_t* headers) {
-    if (!headers || headers->type != TAL_DICT || tal_dict_keys(headers)->type != TAL_SYM) return q_err(Q_ERR_TYPE);
+    if (!headers || headers->type != TAL_DICT) return q_err(Q_ERR_TYPE);
+    if (const tal_t* names = tal_dict_keys(headers); names->type != TAL_SYM && names->len) return q_err(Q_ERR_TYPE);
     const std::string site = header(headers, "Sec-Fetch-Site"), origin = header(headers, "Origin"),
                       host = header(headers, "Host");
     if (!site.empty() && site != "same-origin" && site != "none") return tal_bool(false);

@@ -39,16 +39,17 @@ struct q_wire_decoded {
     size_t used = 0;           // bytes read
     bool is_sent = false;      // the value is an error that the sender meant to send
     bool bad_function = false; // everything was read, but a function in it could not be made: `value` says why
+
+    bool is_readable() const { return !value.failed() || is_sent || bad_function; }
 };
 // `in_file`: attributes other than sorted are left to whoever opens the file.
 q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian = false, bool in_file = false, bool engine = false);
 // How long the value is that begins here, without making it: 0 when the bytes end before it does, -1 when they are none.
 int64_t q_wire_length(byte_span body);
-// A whole message, expanded when it is compressed.
-ref q_wire_deserialize_ex(byte_span message, bool* is_sent = nullptr);
-
+// A whole message, expanded when it is compressed. Bytes behind the value make it unreadable.
+q_wire_decoded q_wire_deserialize_ex(byte_span message);
 // The same for a body whose long vectors are here already.
-ref q_wire_read_message(byte_span body, std::vector<q_wire_lent> lent, bool* is_sent);
+q_wire_decoded q_wire_read_message(byte_span body, std::vector<q_wire_lent> lent);
 
 // A typed vector of items as they lie in memory; `swap`: with their bytes in the opposite order.
 ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap);

@@ -111,8 +111,10 @@ void q_wire_intake::vector_begins(int8_t type, int32_t count) {
     vector_came(early);
 }
 
-ref q_wire_intake::value(bool* is_sent) {
-    return q_wire_read_message({rest.data(), filled}, std::move(vectors), is_sent);
+q_wire_decoded q_wire_intake::value(bool for_payload) {
+    std::vector<q_wire_lent> given;
+    for (q_wire_lent& v : vectors) given.push_back({v.at, for_payload ? v.vector.share() : std::move(v.vector)});
+    return q_wire_read_message({rest.data(), filled}, std::move(given));
 }
 
 ref q_wire_intake::payload() const {

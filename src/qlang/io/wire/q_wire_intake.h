@@ -18,8 +18,8 @@ public:
     void came(size_t n);
     bool is_complete() const { return missing == 0; }
 
-    ref value(bool* is_sent);
-    ref payload() const; // all that came, as bytes
+    q_wire_decoded value(bool for_payload); // `for_payload`: the bytes may be asked for afterwards
+    ref payload() const;                    // all that came, as bytes
 
     const q_wire_header header;
 

@@ -55,7 +55,7 @@ public:
         return x;
     }
 
-    const uint8_t* at;
+    const uint8_t *at, *begin;
     std::vector<q_wire_lent> lent;
     ref problem; // the first function that could not be made
     bool is_sent = false;
@@ -337,7 +337,7 @@ private:
         return out;
     }
 
-    const uint8_t *begin, *end;
+    const uint8_t* end;
     size_t next_lent = 0;
     bool swap, in_file, engine;
     int depth = 0;
@@ -359,11 +359,12 @@ ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap) {
     return as_flags(std::move(out));
 }
 
-q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian, bool in_file, bool engine) {
+namespace {
+
+q_wire_decoded decode(wire_reader& reader) {
     q_wire_decoded out;
-    wire_reader reader(body, big_endian, in_file, engine);
     out.value = q_catch_full([&] { return reader.value(); });
-    out.used = size_t(reader.at - body.data());
+    out.used = size_t(reader.at - reader.begin);
     out.is_sent = reader.is_sent;
     if (reader.problem && !out.value.failed()) {
         out.value = std::move(reader.problem);
@@ -372,36 +373,46 @@ q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian, bool in_file, bo
     return out;
 }
 
-ref q_wire_read_message(byte_span body, std::vector<q_wire_lent> lent, bool* is_sent) {
-    wire_reader reader(body, false, false, false);
-    reader.lent = std::move(lent);
-    ref value = q_catch_full([&] { return reader.value(); });
-    *is_sent = reader.is_sent;
-    if (value.failed()) return value;
-    if (reader.problem) return std::move(reader.problem);
-    return reader.at == body.data() + body.size() ? std::move(value) : q_err(Q_ERR_DOMAIN);
+q_wire_decoded unreadable(ref why) {
+    q_wire_decoded out;
+    out.value = std::move(why);
+    return out;
 }
 
-ref q_wire_deserialize_ex(byte_span message, bool* is_sent) {
+q_wire_decoded all_of(q_wire_decoded got, size_t size) {
+    return got.is_readable() && got.used != size ? unreadable(q_err(Q_ERR_DOMAIN)) : std::move(got);
+}
+
+} // namespace
+
+q_wire_decoded q_wire_read_obj(byte_span body, bool big_endian, bool in_file, bool engine) {
+    wire_reader reader(body, big_endian, in_file, engine);
+    return decode(reader);
+}
+
+q_wire_decoded q_wire_read_message(byte_span body, std::vector<q_wire_lent> lent) {
+    wire_reader reader(body, false, false, false);
+    reader.lent = std::move(lent);
+    return all_of(decode(reader), body.size());
+}
+
+q_wire_decoded q_wire_deserialize_ex(byte_span message) {
     q_wire_header header;
     if (message.size() <= q_wire_header_bytes || !q_wire_header_parse(message.data(), &header) ||
         size_t(header.length) != message.size()) {
-        return q_err(Q_ERR_DOMAIN);
+        return unreadable(q_err(Q_ERR_DOMAIN));
     }
     byte_span body = message.subspan(q_wire_header_bytes);
     ref expanded;
     if (header.compressed) {
         expanded = q_wire_uncompress_payload(body, header.big_endian);
-        if (expanded.failed()) return expanded;
+        if (expanded.failed()) return unreadable(std::move(expanded));
         body = {tal_data<uint8_t>(expanded), size_t(expanded->len)};
     }
-    q_wire_decoded got = q_wire_read_obj(body, header.big_endian);
-    if (is_sent) *is_sent = got.is_sent;
-    if (!got.value.failed() && got.used != body.size()) return q_err(Q_ERR_DOMAIN);
-    return std::move(got.value);
+    return all_of(q_wire_read_obj(body, header.big_endian), body.size());
 }
 
 ref q_wire_deserialize(tal_t* x) {
     if (x->type != TAL_U8) return q_err(Q_ERR_TYPE);
-    return q_wire_deserialize_ex({tal_data<uint8_t>(x), size_t(x->len)});
+    return std::move(q_wire_deserialize_ex({tal_data<uint8_t>(x), size_t(x->len)}).value);
 }

@@ -55,20 +55,20 @@ wait:{[h;f]n:0;while[(not f[])&60>n+:1;.kafka.i.drain[h;500]];f[]}
 wait[h]{3=@[{count get x};`t;0]}
 exec s from `x xasc t
 g:open`eve
-.kafka.pub[g;`one;::;("{\"x\":1}";"nonsense";::;"{\"x\":2}")];.kafka.flush[g;5000];
+.kafka.pub[g;`one;::;("{\"x\":1}";"nonsense";::;"{\"x\":2}";"{\"x\":\"a\"}")];.kafka.flush[g;5000];
 told:();.kafka.errcb:{[client;code;reason]told,:enlist(client;code;reason`offset)}
 .kafka.sub[g;`one;`u]
 wait[g]{0<count told}
 told
 exec paused from .kafka.subs g
-.kafka.sub[g;`one;(`u;`store_rejects`tombstones!(1b;`skip))]
+.kafka.sub[g;`one;(`u;`store_rejects`tombstones`types!(1b;`skip;enlist[`x]!enlist"j"))]
 wait[g]{2=@[{count get x};`u;0]}
 exec error from reject_errors
 value exec first rejected,first tombstones,first lastoffset,first paused from .kafka.subs g
 exec lag from .kafka.offsets g
 `:vl:kafka:eve:one/ upsert([]x:3 4;at:2024.05.06D07:08:09 0Np);
-exec x from .kafka.read[g;(`one;enlist[`offset]!enlist 4 5)]
-exec x from`:vl:kafka:eve:one/ where offset within 4 5,x>3
+exec x from .kafka.read[g;(`one;enlist[`offset]!enlist 5 6)]
+exec x from`:vl:kafka:eve:one/ where offset within 5 6,x>3
 exec count i from`:vl:kafka:eve:prices/ where msgtime>=1969.12.31D23:59:59.999
 `:vl:kafka:eve:prices/ upsert([]x:til 100001); / more than a producer's queue holds
 @[.kafka.read g;`one;{54#x}]
@@ -86,9 +86,10 @@ hclose h
 ,1b
 1b
 "parse: not JSON: \"nonsense\""
+"type: x is \"a\", wanted j"
+2
 1
-1
-3
+4
 0b
 ,0
 3 4

@@ -124,9 +124,7 @@ TEST(ipc, restricts_clients) {
     ASSERT_TRUE(std::filesystem::exists(table + ".d"));
     const stranger client(s);
     client.say(login + frame(1, std::string("\x62\0\x63\x0b\0\1\0\0\0a\0\xf5:", 13) + table + '\0'));
-    EXPECT_EQ(client.hear(1 << 12).substr(9), std::string("\x80"
-                                                          "badmsg\0",
-                                                          8));
+    EXPECT_EQ(client.hear(1 << 12).substr(9), std::string("\200access\0", 8));
     kill(std::stoi(s.ask("h\".z.i\"")), SIGTERM);
     pclose(std::exchange(s.output, nullptr));
 }
@@ -183,6 +181,11 @@ TEST(ipc, survives_strangers) {
     EXPECT_EQ(garbled.hear(1 + 8 + 8), "\3" + std::string("\1\2\0\0\20\0\0\0\200badmsg\0", 16).substr(0, 16));
     EXPECT_TRUE(garbled.sent_away());
     EXPECT_EQ(s.line(), "bm 6");
+
+    // A function that we can't make is an error like any other, and the next request is heard.
+    const stranger foreign(s);
+    foreign.say(login + frame(1, std::string("d\0\12\0\2\0\0\0{(", 10)) + asks_1_plus_1);
+    EXPECT_EQ(foreign.hear(1 + 17 + 17).substr(9, 8), "\200badfunc");
 
     // Two thousand megabytes announced and none sent, a login that never ends, a reader that does not read: all
     // of them at once keep nobody waiting.
@@ -273,7 +276,7 @@ TEST(ipc, says_why_it_cannot_connect) {
 
 // Long vectors are sent from where they lie, and received where they stay.
 TEST(ipc, passes_on_long_values) {
-    server s("echo:{x}");
+    server s("echo:{x};.z.bm:{-1 string count x 1}");
     constexpr const char* values[] = {
         "til n",
         "0N,til n",
@@ -296,6 +299,7 @@ TEST(ipc, passes_on_long_values) {
     const stranger garbled(s);
     garbled.say(login + frame(1, std::string("\7\0\0\0\2\0", 6) + std::string(8 << 17, 'x') + "more"));
     EXPECT_EQ(garbled.hear(1 + 15).substr(9), "\200badmsg");
+    EXPECT_EQ(s.line(), std::to_string(6 + (8 << 17) + 4));
     EXPECT_EQ(s.stop(), 0);
 }
 
