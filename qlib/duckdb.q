@@ -104,10 +104,8 @@
 .duckdb.bind:{[h;name]exec col from .duckdb.i.columns[h;name]}
 / The same afresh, whatever was known of them
 .duckdb.rebind:{[h;name].duckdb.i.unbind[h;name];.duckdb.bind[h;name]}
-/ The tables of a connection, or what the columns of one are
-.duckdb.info:{[h;name]
-  $[name~(::);(enlist`tables)!enlist([]table:t;rows:.duckdb.count[h]each t:.duckdb.tables h);
-    .duckdb.i.info[h;name]]}
+/ What is known here of a connection's tables, and how often that was of use; with a name, what its columns are
+.duckdb.info:{[h;name].duckdb.i.info[h;name]}
 
 / ---- queries that run in DuckDB ----
 

@@ -331,7 +331,8 @@
   classes:.sql.i.classes schema;
   names:schema`col;
   terms:$[type[w:tree 1]in 0 11h;w;()];
-  if[(1=count terms)&(0h=type first first terms)|11h=type first terms;terms:first terms]; / as the parser has them
+  head:first first terms; / of a condition, which may be a verb with its iterator
+  if[(1=count terms)&((0h=type head)&not 103h=type first head)|11h=type first terms;terms:first terms]; / as the parser has them
   / i is a row's number in the whole table, so a query that reads it gets all rows
   counts_rows:`i in(raze .sql.i.reads each terms),.sql.i.reads[tree 2],.sql.i.reads .sql.i.without_counts tree 3;
   moved:();

@@ -173,7 +173,9 @@
 .vl.i.q.hdel:{[h;t]h("{![`.;();0b;enlist x]}";t);t}
 .vl.i.q.qsql:{[h;columns;query]
   query:@[.vl.i.resolveTree columns;query;{$[x~"unpush";(::);'x]}];
-  $[query~(::);query;h enlist["?"],query]}
+  if[query~(::);:query];
+  / In a message, names alone would become a vector of symbols, which is no list of conditions
+  h enlist["?"],@[query;1;{$[all -11h=type each x;{(::;x)}each x;x]}]}
 .vl.i.q.i.load:{[h;names]$[names~(::);h"tables[]";names]}
 .vl.i.q.info:{[h;t]
   if[not t~(::);:(enlist`schema)!enlist 0!.vl.i.q.meta[h;t]];

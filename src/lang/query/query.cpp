@@ -14,6 +14,7 @@
 #include "ops/items/kernels.h"
 #include "ops/joins/link.h"
 #include "ops/order/sort.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/column.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
@@ -305,12 +306,7 @@ ref column_of(ref value, int64_t n) {
         for (int64_t i = 0; i < n && !list.failed(); ++i) list = tal_list_append(std::move(list), value);
         return list;
     }
-    tal_t* atom = value;
-    const ref one = tal_enlist_fn(&atom, 1);
-    ref rows = tal_vec_of_len(TAL_I64, n);
-    if (one.failed() || rows.failed()) return tal_oom();
-    std::fill_n(tal_data<int64_t>(rows), n, 0);
-    return gather(one, tal_data<int64_t>(rows), n);
+    return repeat_atom(value, n);
 }
 
 ref table_of(const std::vector<int64_t>& names, const std::vector<ref>& columns) {

@@ -170,17 +170,19 @@ bool works_by_row(const tal_t* word) {
 bool is_same_in_groups(tal_t* form) {
     if (form->type != TAL_LIST || form->len < 2 || is_quote(form)) return true;
     if (tal_stack_is_short()) return false;
-    if (const ref other = in_engine_words(form)) return !other.failed() && is_same_in_groups(other);
-    engine_total total;
-    if (as_total(form, &total)) return true;
     tal_t** parts = tal_items(form);
     const tal_t* word = word_of_call(form);
-    const bool inner = parts[0]->type == TAL_LIST && word_of_call(parts[0]) == tal_lang_builtin("fn"); // of `let`
-    if (word == tal_lang_builtin("fn")) return is_same_in_groups(parts[form->len - 1]);
-    static constexpr std::string_view by_row[] = {"as",   "strlen", "upper",    "lower",     "trim", "ilike", "substr",
-                                                  "list", "concat", "replace",  "choose",    "map",  "pmap",  "pow",
-                                                  "bin",  "binr",   "map-left", "map-right", "xbar", "enlist"};
     const row_word kind = kind_of(word);
+    if (kind == row_word::none) {
+        if (const ref other = in_engine_words(form)) return !other.failed() && is_same_in_groups(other);
+        engine_total total;
+        if (as_total(form, &total)) return true;
+        if (word == tal_lang_builtin("fn")) return is_same_in_groups(parts[form->len - 1]);
+    }
+    const bool inner = parts[0]->type == TAL_LIST && word_of_call(parts[0]) == tal_lang_builtin("fn"); // of `let`
+    static constexpr std::string_view by_row[] = {
+        "as",     "as F32", "strlen", "upper", "lower", "trim", "ilike",    "substr",    "list", "concat", "replace",
+        "choose", "map",    "pmap",   "pow",   "bin",   "binr", "map-left", "map-right", "xbar", "enlist"};
     const bool known = kind != row_word::none || (word && std::ranges::count(by_row, tal_fn_name(word)));
     if (!known && !inner) return false;
     const int64_t n = takes_second_whole(kind) ? 2 : form->len;

@@ -180,6 +180,15 @@ ref own_word(const tal_t* head, int64_t n) {
     return ref();
 }
 
+ref to_reals(tal_t* x) { return cast_to(TAL_F32, x); }
+
+// (as 'F32 x), which is no type elsewhere, and (as 'BOOL x), where a null is false.
+ref own_cast(const tal_t* type, tal_t* x) {
+    const std::string_view name = type->type == -TAL_SYM ? tal_sym_text(type->i64) : "";
+    if (name == "F32") return tal_list_of(tal_fn_unary("as F32", 0, to_reals), share(x));
+    return name == "BOOL" ? tal_list_of(share(word("not")), tal_list_of(share(word("not")), share(x))) : ref();
+}
+
 // What a dotted name cuts the moments of a column to.
 constexpr std::pair<std::string_view, std::string_view> units[] = {
     {"year", "year"}, {"month", "month"}, {"date", "day"}, {"hour", "hour"}, {"time", "second"}};
@@ -197,8 +206,12 @@ ref in_engine_words(tal_t* form) {
         ref inner = tal_list_of(share(word("fn")), tal_vec_from_raw(TAL_SYM, &args[0]->i64, 1), share(args[2]));
         return tal_list_of(std::move(inner), share(args[1]));
     }
-    if (n == 2 && head->type == -TAL_SYM && is_called(head, "in")) return in_set(args, without_null);
+    if (n == 2 && head->type == -TAL_SYM && is_called(head, "in")) {
+        const bool fits = tal_is_vector(args[1]) && !tal_may_have_nulls(args[1]);
+        return fits ? ref() : in_set(args, without_null);
+    }
     if (n == 2 && is_called(head, "not-in")) return tal_list_of(share(word("not")), in_set(args, with_null));
+    if (n == 2 && head->type == -TAL_SYM && is_called(head, "as")) return own_cast(args[0], args[1]);
     const tal_t* range = args[n - 1];
     if (n == 2 && range->type == TAL_LIST && range->len == 3 && is_called(head, "within") &&
         is_called(tal_items(range)[0], "list")) {

@@ -194,11 +194,15 @@ ref total_along(const row_groups& groups, const tal_t* column, bool running) {
 }
 
 ref total(const row_groups& groups, window_word word, const tal_t* column, bool running) {
+    const auto no_numbers = [column] {
+        return tal_error("type", "window: expected numbers, got %s", tal_type_name(column->type));
+    };
+    if (!tal_is_vector(column) || column->type > TAL_TIME) return no_numbers();
     return with_type(column->type, [&]<class T>(type_tag<T>) -> ref {
         constexpr bool is_counted =
             T::is_number || T::is_temporal || T::cls == type_class::boolean || T::cls == type_class::byte;
         if constexpr (!is_counted) {
-            return tal_error("type", "window: expected numbers, got %s", T::engine_name);
+            return no_numbers();
         } else {
             using number = type_row<T::is_float ? TAL_F64 : TAL_I64>;
             using same = std::conditional_t<T::is_temporal, T, number>;

@@ -35,14 +35,8 @@ int plan_values::add(int step) {
     return made = word.loop >= 0 ? e.apply(tal_op(word.loop), x, y) : e.call(s.binary ? s.binary : word.binary, x, y);
 }
 
-static ref repeated(tal_t* atom, int64_t n) {
-    const ref one = vector_of_atoms(int8_t(-atom->type), &atom, 1);
-    if (one.failed()) return one.share();
-    auto zeros = buffer<int64_t>::zeroed(n + 1);
-    return zeros ? gather(one, zeros.get(), n) : tal_oom();
-}
 static ref as_column(ref value, int64_t n) {
-    return !value.failed() && tal_is_atom(value) ? repeated(value, n) : std::move(value);
+    return !value.failed() && tal_is_atom(value) ? repeat_atom(value, n) : std::move(value);
 }
 
 // Items of two columns as the flags say: of any one type, or numbers.

@@ -5,6 +5,8 @@
 #include <cstring>
 #include <vector>
 
+#include "ops/rows/buffer.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -51,6 +53,25 @@ ref vector_of_atoms(int8_t type, tal_t* const* atoms, int64_t n) {
         if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
     });
     return out;
+}
+
+ref repeat_atom(tal_t* atom, int64_t n) {
+    const ref one = vector_of_atoms(int8_t(-atom->type), &atom, 1);
+    if (one.failed()) return one.share();
+    if (one->type == TAL_STR) { // its text is kept once
+        const buffer<int64_t> rows = buffer<int64_t>::zeroed(n);
+        return rows ? gather(one, rows.get(), n) : tal_oom();
+    }
+    ref out = tal_vec_like(one, n);
+    if (out.failed()) return out;
+    char* items = tal_data<char>(out);
+    return with_width(tal_width(one), [&]<class Item>(type_tag<Item>) {
+        const Item item = *tal_data<Item>(one);
+        return fill_items(std::move(out), [&](int64_t start, int64_t end) {
+            std::fill(reinterpret_cast<Item*>(items) + start, reinterpret_cast<Item*>(items) + end, item);
+            return tal_may_have_nulls(one);
+        });
+    });
 }
 
 ref boxed_items(const tal_t* vector, int64_t room) {

@@ -10,6 +10,9 @@ ref vector_of_atoms(int8_t type, tal_t* const* atoms, int64_t n);
 // A vector's items as a list, with room for as many more as the caller wants in all.
 ref boxed_items(const tal_t* vector, int64_t room = 0);
 
+// An atom n times.
+ref repeat_atom(tal_t* atom, int64_t n);
+
 // Vectors or lists of one type, one behind the other; nothing when the list holds anything else.
 ref join_alike(const tal_t* list);
 

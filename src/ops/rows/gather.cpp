@@ -152,7 +152,10 @@ ref missing_item(const tal_t* list) {
     const tal_t* first = list->len ? tal_items(list)[0] : nullptr;
     if (!first) return list->len ? tal_null() : tal_list_new(0);
     if (first->type == TAL_LIST || first->type == TAL_STR) return tal_list_new(0);
+    if (first->type == TAL_ENUM) return tal_vec_like(first, 0);
     if (tal_is_vector(first)) return tal_column_new(first->type, 0);
-    if (tal_is_atom(first) && first->type > -TAL_ENUM) return tal_typed_null(first->type);
-    return tal_null();
+    if (!tal_is_atom(first) || first->type < -TAL_ENUM) return tal_null();
+    ref null = tal_typed_null(first->type);
+    if (first->type == -TAL_ENUM && !null.failed()) null->word[1] = uint64_t(tal_enum_domain(first));
+    return null;
 }

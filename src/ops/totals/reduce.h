@@ -6,6 +6,7 @@
 
 #include "ops/items/lanes.h"
 #include "ops/rows/fill.h"
+#include "ops/rows/stretches.h"
 
 inline constexpr int64_t fold_items = tal_task_items;
 
@@ -39,4 +40,12 @@ bool fold_blocks(int64_t n, State* total, F&& block) {
     *total = parts[0];
     for (int64_t b = 1; b < blocks; ++b) total->merge(parts[b]);
     return true;
+}
+
+// The same for the items of a vector: block(items, n).
+template <class Item, class State, class F>
+bool fold_stretches(const tal_t* x, State* total, F&& block) {
+    const stretches<Item> all(x);
+    return fold_blocks(x->len, total,
+                       [&](int64_t start, int64_t end) { return block(all.at(start, end), end - start); });
 }

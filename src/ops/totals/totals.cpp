@@ -27,15 +27,11 @@ using sum_of = std::conditional_t<T::is_float, real_sum, whole_sum>;
 
 template <class T>
 bool sum_items(const tal_t* x, sum_of<T>* total) {
-    auto* items = tal_data<typename T::item>(x);
+    using item = typename T::item;
     bool nulls = tal_may_have_nulls(x);
-    return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
-        if constexpr (T::is_float)
-            return nulls ? sum_real<T, true>(items + start, end - start)
-                         : sum_real<T, false>(items + start, end - start);
-        else
-            return nulls ? sum_whole<T, true>(items + start, end - start)
-                         : sum_whole<T, false>(items + start, end - start);
+    return fold_stretches<item>(x, total, [&](const item* items, int64_t n) {
+        if constexpr (T::is_float) return nulls ? sum_real<T, true>(items, n) : sum_real<T, false>(items, n);
+        else return nulls ? sum_whole<T, true>(items, n) : sum_whole<T, false>(items, n);
     });
 }
 
@@ -171,11 +167,11 @@ struct product {
 template <class T>
 ref multiply_all(const tal_t* x) {
     using number = std::conditional_t<T::is_float, double, uint64_t>;
+    using item = typename T::item;
     product<number> total;
-    auto* items = tal_data<typename T::item>(x);
-    bool ran = fold_blocks(x->len, &total, [&](int64_t start, int64_t end) {
+    bool ran = fold_stretches<item>(x, &total, [](const item* items, int64_t n) {
         number four[4] = {1, 1, 1, 1};
-        for (int64_t i = start; i < end; ++i) four[i & 3] *= T::is_null(items[i]) ? number{1} : number(items[i]);
+        for (int64_t i = 0; i < n; ++i) four[i & 3] *= T::is_null(items[i]) ? number{1} : number(items[i]);
         return product<number>{(four[0] * four[1]) * (four[2] * four[3])};
     });
     if (!ran) return failed_fold();
@@ -200,12 +196,11 @@ namespace {
 template <bool Least>
 ref vector_extreme(const tal_t* x) {
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
-        auto* items = tal_data<typename T::item>(x);
+        using item = typename T::item;
         best_item<T, Least> best;
         bool nulls = tal_may_have_nulls(x);
-        bool ran = fold_blocks(x->len, &best, [&](int64_t start, int64_t end) {
-            return nulls ? find_extreme<T, Least, true>(items + start, end - start)
-                         : find_extreme<T, Least, false>(items + start, end - start);
+        bool ran = fold_stretches<item>(x, &best, [&](const item* items, int64_t n) {
+            return nulls ? find_extreme<T, Least, true>(items, n) : find_extreme<T, Least, false>(items, n);
         });
         if (!ran) return failed_fold();
         if (x->len == 0 && !T::has_null) return tal_typed_null(-x->type);

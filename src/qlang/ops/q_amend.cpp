@@ -159,6 +159,10 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, q_path rest, const q_cha
             converted = q_dollar_cast(x->type, y);
             if (converted.failed()) return converted;
             y = converted;
+        } else if (x->type == TAL_ENUM) {
+            converted = q_enum_coerce(x, y);
+            if (converted.failed()) return converted;
+            y = converted;
         }
         if (scatter(x, rows, n, y, values.each, problem)) return problem ? std::move(problem) : std::move(x);
     }

@@ -134,6 +134,7 @@ bool q_search_admits(const tal_t* x, const tal_t* probe) {
                            [&](tal_t* item) { return !item || q_search_admits(x, item); });
     }
     if (tal_is_atom(probe)) return admits(x->type, int8_t(-probe->type));
+    if (probe->type == TAL_STR) return x->type == TAL_CHARV || probe->len == 0;
     return tal_is_vector(probe) && (probe->len == 0 || admits(x->type, probe->type));
 }
 

@@ -38,8 +38,9 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         ref in = q_in_wrap(x, y);
         if (in.failed()) return in;
         if (in->type == -TAL_B8) { // an atom is a list of one item here
-            return bool(in->i64) == wanted ? q_enlist(x)
-                                           : q_type_empty(x->type == TAL_STR ? int8_t(TAL_LIST) : int8_t(-x->type));
+            const ref one = q_enlist(x);
+            const int64_t* no_rows = nullptr;
+            return one.failed() || bool(in->i64) == wanted ? one.share() : gather(one, no_rows, 0);
         }
         if (in->type != TAL_B8) return q_err(Q_ERR_TYPE);
         flags = wanted ? std::move(in) : q_not_wrap(in);

@@ -1,4 +1,5 @@
 #include "qlang/ops/q_text_test.h"
+#include "qlang/values/q_enum.h"
 #include "qlang/values/q_text.h"
 
 #include <atomic>
@@ -64,6 +65,11 @@ std::optional<ref> test_texts(tal_t* x, const text_test& test) {
 } // namespace
 
 ref q_str_test(tal_t* x, bool nested, const text_test& test) {
+    if (q_enum_is(x)) {
+        const ref symbols = q_enum_plain(x);
+        if (symbols.failed()) return symbols.share();
+        return q_enum_is(symbols) ? q_err(Q_ERR_TYPE) : q_str_test(symbols, nested, test);
+    }
     if (x && x->type == TAL_SYM) return test_symbols(x, test);
     if (x && x->type == TAL_STR) return test_strings(x, test);
     if (x && x->type == TAL_LIST && x->len) {

@@ -38,9 +38,9 @@ bool is_call(const tal_t* f, F verb) {
     return row && row->calls(verb);
 }
 
-bool is_of(const tal_t* f, int valence, q_family family) {
+bool is_total(const tal_t* f, int valence) {
     const q_op_row* row = row_of(f, valence);
-    return row && row->family == family;
+    return row && (row->family == q_family::aggregate || row->form(valence).by_group.count);
 }
 
 // `f/` joins items to one, unless it puts them one behind the other.
@@ -86,7 +86,7 @@ public:
 
 private:
     static bool is_aggregate(const call& c, const tal_t* f) {
-        return is_of(f, c.args(), q_family::aggregate) || (c.args() == 2 && is_call(f, q_sv_wrap)) || is_fold(f);
+        return is_total(f, c.args()) || (c.args() == 2 && is_call(f, q_sv_wrap)) || is_fold(f);
     }
 
     // `max(a;b)` compares columns, row by row.

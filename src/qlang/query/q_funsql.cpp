@@ -17,6 +17,7 @@
 #include "qlang/query/q_query.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_index.h"
+#include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "vec/sym.h"
 
@@ -291,12 +292,29 @@ ref query(tal_t** args, int64_t n) {
 
 // ---- three arguments ---------------------------------------------------------------------------
 
+ref choose(tal_t* flags, tal_t* x, tal_t* y);
+
+// Enumerations of one domain stay such; beside symbols they are what they stand for. Nothing where that is no help.
+std::optional<ref> choose_enumerated(tal_t* flags, tal_t* x, tal_t* y) {
+    const bool both = q_enum_is(x) && q_enum_is(y);
+    if (both && q_enum_domain(x) == q_enum_domain(y)) {
+        const ref a = q_enum_positions(x), b = q_enum_positions(y);
+        if (a.failed()) return a.share();
+        return b.failed() ? b.share() : q_enum_stamp(choose(flags, a, b), q_enum_domain(x));
+    }
+    if (!both && !q_enum_is(x) && !q_enum_is(y)) return std::nullopt;
+    const ref a = q_enum_plain(x), b = q_enum_plain(y);
+    if (a.failed() || b.failed() || std::abs(a->type) != std::abs(b->type) || q_enum_is(a)) return std::nullopt;
+    return choose(flags, a, b);
+}
+
 ref choose(tal_t* flags, tal_t* x, tal_t* y) {
     if (!x || !y) return q_err(Q_ERR_TYPE);
     if (flags->type < 0) return share(flags->i64 ? x : y);
     for (tal_t* side : {x, y}) {
         if (q_iterates(side) && q_count(side) != flags->len) return q_err(Q_ERR_LENGTH);
     }
+    if (std::optional<ref> chosen = choose_enumerated(flags, x, y)) return std::move(*chosen);
     if (const int type = std::abs(x->type); type == std::abs(y->type) && type && type <= TAL_TIME) {
         expression e;
         const auto side = [&](tal_t* v) { return tal_is_atom(v) ? e.constant(v) : e.column(v); };

@@ -256,6 +256,7 @@ failure q_scope::keep(ref flags) {
     if (flags.failed()) return flags;
     const row_set& now = rows();
     if (failed) return std::move(failed);
+    if (!now.count()) return {}; // of no rows some phrases give an atom, as `() in ("ab";"cd")` does
     if (flags->type == TAL_B8 && flags->len == now.count() && now.ascending()) {
         set_rows(now.keep(tal_data<uint8_t>(flags)));
         if (in_force.failed()) return no_rows();

@@ -4,6 +4,7 @@
 
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_env.h"
+#include "qlang/session/q_dotz.h"
 #include "runtime/ascii.h"
 #include "vec/vec.h"
 
@@ -74,6 +75,9 @@ void q_complete(std::string_view line, std::string_view word, const tal_take_nam
         add_all(spaces, ".", names);
         names.add(".", "z");
     } else if (dot != word.npos) {
+        if (word.starts_with(".z."))
+            for (std::string_view callback : q_dotz_callbacks())
+                if (!value_of(callback)) names.add("", callback);
         add_members(value_of(word.substr(0, dot)), word.substr(0, dot + 1), names);
     } else {
         add_members(value_of(".q"), "", names);

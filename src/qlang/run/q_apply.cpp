@@ -87,7 +87,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     }
     switch (spread) {
     case q_spread::atomic:
-        if (n == 1 && f->type == TAL_UNARY) return q_atomic1(f, args[0]);
+        if (n == 1 && f->type == TAL_UNARY) return q_atomic1(f, row, args[0]);
         if (n == 2 && f->type == TAL_BINARY) return q_atomic2(f, row, args[0], args[1]);
         break;
     case q_spread::aggregate: return q_aggregate(f, row, args, n);

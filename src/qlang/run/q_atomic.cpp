@@ -73,22 +73,30 @@ ref table_pair(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
 
 } // namespace
 
-ref q_atomic1(tal_t* f, tal_t* x) {
+// The word itself, for what has no parts any more.
+static ref call_word(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    if (row && (q_enum_is(args[0]) || q_enum_is(args[n - 1]))) {
+        if (std::optional<ref> answer = q_apply_to_enum(f, row, args, n)) return std::move(*answer);
+    }
+    return q_call_native(f, args, n);
+}
+
+ref q_atomic1(tal_t* f, const q_op_row* row, tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
     if (knows_lists_only(f, x)) {
         const ref list = texts_as_list(x);
-        return list.failed() ? list.share() : texts_packed(q_atomic1(f, list));
+        return list.failed() ? list.share() : texts_packed(q_atomic1(f, row, list));
     }
-    if (!has_parts(x)) return q_call_native(f, &x, 1);
+    if (!has_parts(x)) return call_word(f, row, &x, 1);
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
-    if (x->type == TAL_DICT) return same_keys(x, q_atomic1(f, tal_dict_vals(x)));
-    if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return q_atomic1(f, column); });
+    if (x->type == TAL_DICT) return same_keys(x, q_atomic1(f, row, tal_dict_vals(x)));
+    if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return q_atomic1(f, row, column); });
     if (x->len == 0) return share(x);
     q_results results(x->len);
     for (int64_t i = 0; i < x->len; ++i) {
         if ((i & 4095) == 4095 && tal_interrupted()) return q_err(Q_ERR_STOP);
-        if (!results.add(q_atomic1(f, tal_items(x)[i]))) break;
+        if (!results.add(q_atomic1(f, row, tal_items(x)[i]))) break;
     }
     return results.done();
 }
@@ -102,7 +110,7 @@ ref q_atomic2(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
     }
     if (!has_parts(x) && !has_parts(y)) {
         tal_t* args[] = {x, y};
-        return q_call_native(f, args, 2);
+        return call_word(f, row, args, 2);
     }
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
@@ -318,13 +326,13 @@ ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     tal_t *x = args[0], *y = args[n - 1];
     if (n == 1) {
         if (x->type == TAL_TABLE) return columns_of(f, row, x, nullptr, true);
-        if (x->type != TAL_LIST || !row->nested_fold) return q_call_native(f, args, n);
+        if (x->type != TAL_LIST || !row->nested_fold) return call_word(f, row, args, n);
         if (x->len == 0) {
             ref empty = q_type_empty(TAL_I64);
             tal_t* instead = empty;
-            return q_call_native(f, &instead, 1);
+            return call_word(f, row, &instead, 1);
         }
-        if (!is_nested(x)) return q_call_native(f, args, n);
+        if (!is_nested(x)) return call_word(f, row, args, n);
         return row->nested_fold == 3 ? each_of_flipped(f, row, args, n) : fold_items(row, x);
     }
     if (x->type == TAL_TABLE && y->type == TAL_TABLE) {
@@ -344,7 +352,7 @@ ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (x->type == TAL_TABLE) return columns_of(f, row, x, y, true);
     if (y->type == TAL_TABLE) return columns_of(f, row, y, x, false);
     if (row->nested_fold && (is_nested(x) || is_nested(y))) return each_of_flipped(f, row, args, n);
-    return q_call_native(f, args, n);
+    return call_word(f, row, args, n);
 }
 
 // ---- running results ----

@@ -8,7 +8,7 @@
 
 #include "qlang/run/q_call.h"
 
-ref q_atomic1(tal_t* f, tal_t* x);
+ref q_atomic1(tal_t* f, const q_op_row* row, tal_t* x);
 ref q_atomic2(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y);
 
 // A word given an enumeration: some keep it, some work on its positions, the rest on its symbols.

@@ -201,6 +201,4 @@ void q_dotz_exit_fire(int status) {
     const ref ignored = q_apply1(function, argument);
 }
 
-bool q_dotz_expungeable(std::string_view name) {
-    return std::find(std::begin(callbacks), std::end(callbacks), name) != std::end(callbacks);
-}
+std::span<const std::string_view> q_dotz_callbacks() { return callbacks; }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -30,4 +31,4 @@ int64_t q_dotz_utc_offset_at(int64_t seconds); // of a moment in UTC, from 2000;
 
 ref q_dotz_timer_thunk(); // the function that calls `.z.ts`
 void q_dotz_exit_fire(int status);
-bool q_dotz_expungeable(std::string_view name); // a callback, which \x removes
+std::span<const std::string_view> q_dotz_callbacks(); // their names; \x removes them

@@ -6,6 +6,7 @@
 
 #include "ops/index/find.h"
 #include "ops/joins/link.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/ops/q_rows.h"
@@ -244,15 +245,22 @@ std::optional<ref> q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op) {
     if (q_enum_domain_kind(q_enum_domain(x), &values) != Q_ENUM_SYMBOLS || values->len > x->len) return std::nullopt;
     ref hit = tal_in_fn(values, symbols), nothing = tal_sym(0);
     ref null_hit = hit.failed() || nothing.failed() ? ref() : tal_in_fn(nothing, symbols);
-    ref answer = tal_vec_of_len(TAL_B8, x->len);
-    if (!null_hit || null_hit.failed() || answer.failed()) return std::nullopt;
+    if (!null_hit || null_hit.failed()) return std::nullopt;
     const uint8_t* is_hit = tal_data<uint8_t>(hit);
-    const int64_t* at = tal_data<int64_t>(x);
-    uint8_t beyond = uint8_t(null_hit->i64), flip = op == tal_op::ne;
-    for (int64_t i = 0; i < x->len; ++i) {
-        tal_data<uint8_t>(answer)[i] = (uint64_t(at[i]) < uint64_t(values->len) ? is_hit[at[i]] : beyond) ^ flip;
-    }
-    return answer;
+    const int64_t *at = tal_data<int64_t>(x), n = values->len;
+    const bool beyond = null_hit->i64 != 0, flip = op == tal_op::ne;
+    // One place is compared with, others are looked up.
+    const int64_t only = std::find(is_hit, is_hit + n, 1) - is_hit;
+    const bool one_place = !beyond && std::count(is_hit, is_hit + n, 1) == 1;
+    return make_items(TAL_B8, x->len, [=](char* out, int64_t start, int64_t end) {
+        if (one_place) {
+            for (int64_t i = start; i < end; ++i) out[i] = (at[i] == only) ^ flip;
+            return false;
+        }
+        for (int64_t i = start; i < end; ++i)
+            out[i] = (uint64_t(at[i]) < uint64_t(n) ? is_hit[at[i]] != 0 : beyond) ^ flip;
+        return false;
+    });
 }
 
 char q_enum_meta_f(const tal_t* column, int64_t* domain) {

@@ -1,6 +1,7 @@
 #include "qlang/values/q_table.h"
 
 #include "ops/rows/buffer.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/q_splay.h"
 #include "qlang/run/q_env.h"
@@ -147,13 +148,7 @@ ref rows_col(ref cells) {
 
 ref q_table_bcast_col(tal_t* x, int64_t n) {
     if (n <= 0) return x->type < 0 && x->type > -TAL_ENUM ? q_type_empty(int8_t(-x->type)) : tal_list_new(0);
-    if (x->type < 0 && x->type >= -TAL_ENUM) {
-        // One item, gathered n times, gives the vector of its type.
-        ref one = q_enlist(x);
-        buffer<int64_t> rows = buffer<int64_t>::zeroed(n);
-        if (one.failed()) return one;
-        return rows ? gather(one, rows.get(), n) : q_err(Q_ERR_WSFULL);
-    }
+    if (x->type < 0 && x->type >= -TAL_ENUM) return repeat_atom(x, n);
     if (n >= long_texts && may_be_packed(x)) {
         const std::string_view text = chars_of(x);
         return make_texts(n, [text](int64_t) { return text; });

@@ -127,7 +127,8 @@ TEST_F(prompt, completes_names) {
         {"x+.Q.addm", "x+.Q.addm|onths"},
         {"sum exec zpr", "sum exec zpr|ice"},
         {"exec 1 from trades where zs", "exec 1 from trades where zs|ize"},
-        {"d.k", "d.k|d"}, // the other key is no name, and would command the terminal
+        {"d.k", "d.k|d"},      // the other key is no name, and would command the terminal
+        {".z.ex", ".z.ex|it"}, // which nobody has bound yet
         {"zet\t", "zeta1|"},
         {"zet\t\t", "zeta2|"},
         {"zet\t\t\t\033[D", "zeta|1"},

@@ -10,6 +10,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include "ops/rows/stretches.h"
 #include "qlang/io/files/q_io.h"
 #include "qlang/io/files/q_io_zip.h"
 #include "qlang/run/q_damage.h"
@@ -65,7 +66,8 @@ char* file_of(const tal_t* v) { return reinterpret_cast<char*>(const_cast<tal_t*
 
 // ---- compressed columns ----
 
-enum : uint8_t { CLOSED, READY, OPEN, DAMAGED }; // READY: all of it was expanded, aside
+enum : uint8_t { CLOSED, READY, OPEN, DAMAGED }; // a part; READY: all of it was expanded, aside
+enum : uint8_t { PACKED, TAKEN, EXPANDED };      // a block; TAKEN: a thread is at it
 
 struct zipped_part {
     std::atomic<int64_t> expanded = 0; // blocks
@@ -92,12 +94,12 @@ struct zipped_column {
     size_t bytes = 0;
     q_mapped_file file;
     q_io_zip_map zip;
-    ref ends, texts;                            // of a string vector, whose elements are expanded from these instead
-    int64_t blocks = 1;                         // in a part but the first two, which share that many
-    std::unique_ptr<zipped_part[]> parts;       // numbered from 0 to last_part()
-    std::unique_ptr<std::atomic<bool>[]> taken; // blocks that a thread has expanded, or is at
-    std::atomic<bool> is_located = false;       // whether all blocks of the file are known
-    std::mutex moving; // held while the blocks are found, and while parts move into their places
+    ref ends, texts;                      // of a string vector, whose elements are expanded from these instead
+    int64_t blocks = 1;                   // in a part but the first two, which share that many
+    std::unique_ptr<zipped_part[]> parts; // numbered from 0 to last_part()
+    std::unique_ptr<std::atomic<uint8_t>[]> block_states;
+    std::atomic<int64_t> found = 1; // so many of the file's blocks are known
+    std::mutex finding, moving;     // the latter is held while parts go to their places, or have to stay
     zipped_column* next = nullptr;
 
     int64_t last_part() const { return part_of(zip.length - 1); }
@@ -160,11 +162,11 @@ bool make_elements(const zipped_column& c, int64_t block, tal_str_t* to);
 
 // Expands a block, aside, unless a thread has taken it already.
 void expand_block(zipped_column& c, int64_t block) {
-    if (c.taken[block].exchange(true)) return;
-    if (block && !c.is_located) {
-        const std::lock_guard lock(c.moving);
-        if (!c.is_located) c.zip.find_blocks();
-        c.is_located = true;
+    uint8_t before = PACKED;
+    if (!c.block_states[block].compare_exchange_strong(before, TAKEN)) return;
+    if (block >= c.found) {
+        const std::lock_guard lock(c.finding);
+        for (; block >= c.found; ++c.found) c.zip.find_block(c.found);
     }
     char* to = c.workshop + block * c.zip.block;
     const int64_t number = c.part_of(block * c.zip.block);
@@ -172,6 +174,8 @@ void expand_block(zipped_column& c, int64_t block) {
     if (!(c.ends ? make_elements(c, block, reinterpret_cast<tal_str_t*>(to))
                  : c.zip.expand(block, reinterpret_cast<uint8_t*>(to))))
         part.sound = false;
+    c.block_states[block] = EXPANDED;
+    c.block_states[block].notify_all();
     ++expanded_blocks;
     if (++part.expanded < c.end_block(number) - c.first_block(number)) return;
     part.state = READY;
@@ -267,6 +271,47 @@ void interrupt_as_damaged() {
     tal_interrupt();
 }
 
+// A column that is read from end to end for the first time: each stretch is found where it was expanded, and when the
+// reader has gone, all parts go to their places in one move. Until then others who need them wait.
+struct whole_reading {
+    zipped_column& column;
+    std::unique_lock<std::mutex> lock;
+    std::vector<char> seam; // the stretch that begins in the first part, which is in its place
+};
+
+void* begin_stretches(const tal_t* v) {
+    zipped_column* c = v->spare & ZIPPED ? column_at(v + 1) : nullptr;
+    if (!c || c->ends || c->bytes < huge_page) return nullptr;
+    std::unique_lock lock(c->moving, std::try_to_lock);
+    if (!lock) return nullptr;
+    for (int64_t part = 1; part <= c->last_part(); ++part)
+        if (c->parts[part].state != CLOSED) return nullptr;
+    return new whole_reading{*c, std::move(lock), {}};
+}
+
+const char* find_stretch(void* reading, const char* from, const char* to) {
+    auto& [c, lock, seam] = *static_cast<whole_reading*>(reading);
+    const char* const data = c.data;
+    const int64_t size = c.zip.block, first = (from - data) / size, last = (to - 1 - data) / size;
+    for (int64_t block = first; block <= last; ++block) expand_block(c, block);
+    for (int64_t block = first; block <= last; ++block) {
+        c.block_states[block].wait(TAKEN);
+        if (!c.parts[c.part_of(block * size)].sound) interrupt_as_damaged();
+    }
+    if (last == 0) return from;
+    if (first > 0) return c.workshop + (from - data);
+    seam.assign(from, data + size);
+    seam.insert(seam.end(), c.workshop + size, c.workshop + (to - data));
+    return seam.data();
+}
+
+void end_stretches(void* reading) {
+    zipped_column& c = static_cast<whole_reading*>(reading)->column;
+    delete static_cast<whole_reading*>(reading);
+    for (int64_t part = 1; part <= c.last_part(); ++part)
+        if (c.parts[part].state == READY && c.parts[part].sound) move_ready(c, part, true);
+}
+
 struct sigaction segv_before, bus_before;
 
 void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* state) {
@@ -302,7 +347,7 @@ failure found_damage() {
         for (int64_t part = sound; c->data && part <= c->last_part(); ++part) {
             if (c->parts[part].state != DAMAGED) continue;
             mmap(c->begin(part), c->room_of(part), PROT_NONE, anonymous | MAP_FIXED, -1, 0);
-            std::fill(&c->taken[c->first_block(part)], &c->taken[c->end_block(part)], false);
+            std::fill(&c->block_states[c->first_block(part)], &c->block_states[c->end_block(part)], PACKED);
             c->parts[part].expanded = 0;
             c->parts[part].sound = true;
             c->parts[part].state = CLOSED;
@@ -338,7 +383,7 @@ void unmap(tal_t* v) {
         ends = std::move(c->ends);
         texts = std::move(c->texts);
         c->parts.reset();
-        c->taken.reset();
+        c->block_states.reset();
     }
     mapped -= int64_t(page + bytes);
     munmap(file - page, page + bytes);
@@ -353,6 +398,7 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 
 [[maybe_unused]] const bool installed = [] {
     tal_free_set_mapped_fn(unmap);
+    mapped_stretches = {begin_stretches, find_stretch, end_stretches};
     q_damage_found = found_damage;
     return handle(SIGBUS, on_missing_page, &bus_before) && handle(SIGSEGV, on_closed_page, &segv_before);
 }();
@@ -417,8 +463,8 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         c->texts = std::move(texts);
         c->blocks = blocks;
         c->workshop = workshop;
-        c->is_located = c->ends || c->zip.blocks.size() == 1;
-        c->taken = std::make_unique<std::atomic<bool>[]>(c->zip.blocks.size());
+        c->found = c->ends ? int64_t(c->zip.blocks.size()) : 1;
+        c->block_states = std::make_unique<std::atomic<uint8_t>[]>(c->zip.blocks.size());
         c->parts = std::make_unique<zipped_part[]>(size_t(c->last_part() + 1));
         c->data = base + page;
         if (fresh) {

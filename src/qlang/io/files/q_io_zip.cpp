@@ -160,16 +160,14 @@ failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out,
     return {};
 }
 
-void q_io_zip_map::find_blocks() {
-    size_t at = 8 + blocks[0].size();
-    for (size_t i = 1; i < blocks.size() && payload.size() - at >= 8; ++i) {
-        int64_t n;
-        std::memcpy(&n, payload.data() + at, sizeof n);
-        at += sizeof n;
-        if (n <= 0 || uint64_t(n) > payload.size() - at) return;
-        blocks[i] = payload.subspan(at, size_t(n));
-        at += size_t(n);
-    }
+void q_io_zip_map::find_block(int64_t i) {
+    const byte_span before = blocks[size_t(i - 1)];
+    if (before.empty()) return;
+    const byte_span rest(before.data() + before.size(), payload.data() + payload.size());
+    int64_t n;
+    if (rest.size() < sizeof n) return;
+    std::memcpy(&n, rest.data(), sizeof n);
+    if (n > 0 && uint64_t(n) <= rest.size() - sizeof n) blocks[size_t(i)] = rest.subspan(sizeof n, size_t(n));
 }
 
 bool q_io_zip_map::expand(int64_t i, uint8_t* to) const {

@@ -33,10 +33,10 @@ struct q_io_zip_map {
 
     int64_t size_of(int64_t i) const { return std::min(block, length - i * block); }
     bool expand(int64_t i, uint8_t* to) const;     // false when it is damaged. Any thread may call it
-    void find_blocks();                            // behind the first one. What is damaged stays empty
+    void find_block(int64_t i);                    // behind the one before it. What is damaged stays empty
     bool expand_head(std::span<uint8_t> to) const; // as many bytes of the first one
 };
-// `first_only`: the other blocks are there when find_blocks() has found them.
+// `first_only`: the other blocks are there when find_block() has found them, one after another.
 failure q_io_zip_open(const tal_file& file, byte_span mapped, q_io_zip_map* out, bool first_only = false);
 
 int64_t q_io_zip_length(const std::string& path); // of the data; -1 when the file is not compressed, or damaged

@@ -16,10 +16,16 @@ struct data_files : testing::Test {
 
     std::string run(const std::string& input, const std::string& before = "") {
         const process_outcome outcome =
-            run_process({"/bin/sh", "-c", before + "exec " VORLEN_PROGRAM " -q"}, input,
+            run_process({"/bin/sh", "-c", before + "exec " VORLEN_PROGRAM " -q \"$@\""}, input,
                         {.directory = folder, .environment = {"QINIT", "QHOME", "TAL_HEAP_CHECK=1"}});
         EXPECT_EQ(outcome.status, 0) << outcome.output;
         return outcome.output;
+    }
+    void damage(const std::string& name) const {
+        const std::string path = folder + "/" + name;
+        std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(long(std::filesystem::file_size(path) / 2));
+        file << "damaged";
     }
 };
 
@@ -79,12 +85,21 @@ TEST_F(data_files, take_messages_after_another_program_has_cut_a_journal) {
 
 TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {
     run("(`:z;12;2;6)set til 100000\n");
-    std::fstream file(folder + "/z", std::ios::in | std::ios::out | std::ios::binary);
-    file.seekp(long(std::filesystem::file_size(folder + "/z") / 2));
-    file << "damaged";
-    file.close();
+    damage("z");
     EXPECT_EQ(run("x:get`:z\nx 5 99999\n.Q.c.zblocks[]\nsum x\n@[sum;x;::]\nx 5 99999\n", "exec 2>&1; "),
               "5 99999\n2\n'corrupt\n  [0]  sum x\n\"corrupt\"\n5 99999\n");
+}
+
+TEST_F(data_files, are_expanded_while_they_are_added_up) {
+    run("(`:i;12;2;6)set til 600000;(`:f;17;2;6)set .5*til 3000000;(`:z;17;2;6)set til 600000;\n");
+    damage("z");
+    for (const char* threads : {"0", "3"}) {
+        EXPECT_EQ(run("{x get`:i}each(sum;max)\n(sum;min)@\\:get`:f\nx:get`:f\nsum x\nx~.5*til 3000000\n"
+                      "x:get`:z\nsum x\nmin x\nx 5\n",
+                      "exec 2>&1; set -- -s " + std::string(threads) + "; "),
+                  "179999700000 599999\n2.249999e+12 0\n2.249999e+12\n1b\n'corrupt\n  [0]  sum x\n'corrupt\n"
+                  "  [0]  min x\n5\n");
+    }
 }
 
 TEST_F(data_files, expand_compressed_texts_where_they_are_read) {
@@ -92,10 +107,7 @@ TEST_F(data_files, expand_compressed_texts_where_they_are_read) {
     EXPECT_EQ(
         run("t:get`:t/\nt[`u]7 599999\n.Q.c.zblocks[]<200\nsum t[`u]like\"*99\"\n.Q.c.zblocks[]<200\n", "exec 2>&1; "),
         "\"/some/path/7\"\n\"/some/path/599999\"\n1b\n6000i\n0b\n");
-    std::fstream file(folder + "/t/u#", std::ios::in | std::ios::out | std::ios::binary);
-    file.seekp(long(std::filesystem::file_size(folder + "/t/u#") / 2));
-    file << "damaged";
-    file.close();
+    damage("t/u#");
     EXPECT_EQ(run("t:get`:t/\nt[`u]7 599999\nsum t[`u]like\"*99\"\nt[`u]7\n", "exec 2>&1; "),
               "\"/some/path/7\"\n\"/some/path/599999\"\n'corrupt\n  [0]  sum t[`u]like\"*99\"\n\"/some/path/7\"\n");
 }

@@ -33,6 +33,9 @@ TEST(provider, uses_tables_of_another_process) {
         {"hdel`:vl:q:s:other/;@[{`:vl:q:s x};\"other\";{x}]", "\"other\""},
         {"exec name from(.vl.info`:vl:q:s)`tables", ",`trade"},
         {"exec t from(.vl.info`:vl:q:s:trade/)`schema", "\"sf\""},
+        {"`:vl:q:s:marks/ set([]on:01b;t:(\"ab\";\"cd\"));r:exec first t from`:vl:q:s:marks/ where on;"
+         "r,exec t from select first t from`:vl:q:s:marks/",
+         "\"c\"\n\"d\"\n\"ab\""},
         // Conditions are looked at over there: nothing but the rows that were asked for comes.
         {"`:vl:q:s\"asked:()\";exec i from`:vl:q:s:trade/ where price>3;`:vl:q:s\"any(first each "
          "asked)~\\\\:\\\"get\\\"\"",

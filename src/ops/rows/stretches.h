@@ -1,0 +1,35 @@
+// A vector that is read from end to end, on any threads. The items of a compressed file are expanded stretch by stretch,
+// and each is read while the processor's cache still holds it.
+#pragma once
+
+#include "mem/value.h"
+
+// What whoever maps compressed files does for such a reader. Null from `begin` where the items can be read as they are.
+struct stretch_source {
+    void* (*begin)(const tal_t* v) = nullptr;
+    const char* (*find)(void* reading, const char* from, const char* to) = nullptr; // where these bytes lie meanwhile
+    void (*end)(void* reading) = nullptr;
+};
+inline stretch_source mapped_stretches;
+
+template <class Item>
+class stretches {
+public:
+    explicit stretches(const tal_t* v)
+        : items(tal_data<Item>(v)), reading(tal_mmod(v) == TAL_MMOD_MAPPED ? mapped_stretches.begin(v) : nullptr) {}
+    ~stretches() {
+        if (reading) mapped_stretches.end(reading);
+    }
+    stretches(const stretches&) = delete;
+
+    // Each item is asked for once.
+    const Item* at(int64_t start, int64_t end) const {
+        if (!reading) return items + start;
+        const auto bytes = [&](int64_t i) { return reinterpret_cast<const char*>(items + i); };
+        return reinterpret_cast<const Item*>(mapped_stretches.find(reading, bytes(start), bytes(end)));
+    }
+
+private:
+    const Item* items;
+    void* reading;
+};
