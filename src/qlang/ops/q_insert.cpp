@@ -89,8 +89,10 @@ ref insert_far(tal_t* carrier, tal_t* rows) {
 
 } // namespace
 
-ref q_insert_wrap(tal_t* x, tal_t* y) {
+ref q_insert_wrap(tal_t* x, tal_t* given) {
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+    const ref y = q_provided_table(given);
+    if (y.failed()) return y.share();
     if (q_is_vl(x)) {
         const ref carrier = q_provider_carrier(x->i64, false);
         return carrier.failed() ? carrier.share() : insert_far(carrier, y);
@@ -115,7 +117,9 @@ ref q_insert_wrap(tal_t* x, tal_t* y) {
     return row_numbers(before, after - before);
 }
 
-ref q_upsert_wrap(tal_t* x, tal_t* y) {
+ref q_upsert_wrap(tal_t* x, tal_t* given) {
+    const ref y = q_provided_table(given);
+    if (y.failed()) return y.share();
     if (q_is_any_table(x)) {
         ref table = share(x);
         return q_table_upsert(std::move(table), y, true, false);

@@ -46,7 +46,7 @@ bool any_carrier(tal_t** args, int64_t n) {
 }
 // What `call` answers for tables of other databases in the place of what stands for them.
 template <class F>
-ref with_tables(tal_t** args, int64_t n, F&& call) {
+[[gnu::noinline]] ref with_tables(tal_t** args, int64_t n, F&& call) {
     ref tables[max_args];
     tal_t* now[max_args];
     for (int64_t i = 0; i < n; ++i) {
@@ -66,13 +66,14 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     }
     if (row) {
         for (int64_t i = 0; i < n; ++i) {
-            if (args[i]->type == TAL_DICT && q_provider_carrier_is(args[i]) && !row->form(n).carriers &&
-                row->form(n).enums != q_enum_use::whole)
-                return with_tables(args, n, [&](tal_t** now) { return apply_builtin(f, row, now, n); });
-            if (args[i]->type == TAL_ENUM || args[i]->type == -TAL_ENUM) {
+            const int8_t type = args[i]->type;
+            if (__builtin_expect((type != TAL_DICT) & (type != TAL_ENUM) & (type != -TAL_ENUM), 1)) continue;
+            if (type != TAL_DICT) {
                 if (std::optional<ref> answer = q_apply_to_enum(f, row, args, n)) return std::move(*answer);
                 break;
             }
+            if (q_provider_carrier_is(args[i]) && !row->form(n).carriers && row->form(n).enums != q_enum_use::whole)
+                return with_tables(args, n, [&](tal_t** now) { return apply_builtin(f, row, now, n); });
         }
     }
     const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;

@@ -14,6 +14,7 @@
 #include "qlang/text/q_lex.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 
 uint64_t q_env_epoch = 1;
 int64_t q_env_scope_now = -1;
@@ -380,7 +381,7 @@ bool take(int64_t name, const tal_t* value) {
 
 bool is_of_kind(const tal_t* v, int kind) {
     if (kind == 1) return q_is_fn(v);
-    if (kind == 2) return q_type_is_table(v) || q_type_is_keyed(v);
+    if (kind == 2) return q_type_is_table(v) || q_type_is_keyed(v) || q_provider_carrier_is(v);
     return !q_is_fn(v) && !(v && v->type == TAL_QFN);
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "qlang/run/q_debug.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"
 #include "vec/vec.h"
@@ -55,6 +56,7 @@ void tell(const char* hook, int64_t name, tal_t* carrier) {
     const ref token = p && p->token ? p->token.share() : tal_null();
     const ref variable = tal_sym(q_env_fullname(name, nullptr)), far = tal_sym(tal_sym_intern(spec.table));
     tal_t* args[] = {token, variable, far};
+    const q_dbg_trap no_report; // the variable is assigned all the same
     const ref ignored = q_apply(*f, args, is_new ? 3 : 2);
 }
 
