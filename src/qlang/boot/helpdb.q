@@ -530,7 +530,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "'type";
     "q))b                             / whose values can be looked at";
     "`a";
-    "q))\\                             / one backslash leaves it";
+    "q))\\                            / one backslash leaves it";
     "q)\\l script.q                    / runs a file";
     "q)\\\\                             / ends the process");`til`sum`select`count`type);
   (`math;"numbers, totals and running totals";`math;enlist"q)(asc x)floor .9*count x         / a percentile of x";`abs`neg`signum`floor`ceiling`reciprocal`sqrt`exp`log`xexp`xlog`div`mod`xbar`sum`prd`avg`med`max`min`dev`sdev`var`svar`wsum`wavg`cov`scov`cor`sums`prds`maxs`mins`avgs`deltas`ratios`msum`mavg`mcount`mmax`mmin`mdev`ema`mmu`inv`lsq);
