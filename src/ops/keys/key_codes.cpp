@@ -150,9 +150,11 @@ tal_err_t key_codes::fit(digit& d, bool guess) const {
                 }
             };
             bool done = true;
-            if (guess) {
-                for (int64_t b = 0; b < sampled_blocks; ++b) look(b * step, std::min(extent, b * step + block_rows));
-                look((extent - 1) / 64 * 64, extent);
+            if (guess) { // on all threads, as rows of a compressed file take long to come
+                done = parallel_each(sampled_blocks + 1, [&](uint32_t, int64_t b) {
+                    const int64_t start = b < sampled_blocks ? b * step : (extent - 1) / 64 * 64;
+                    look(start, std::min(extent, start + block_rows));
+                });
             } else {
                 done = parallel_range(extent, [&](uint32_t, int64_t start, int64_t end) { look(start, end); });
             }

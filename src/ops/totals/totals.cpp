@@ -270,7 +270,9 @@ ref end_item(tal_t* x, bool last, const char* word) {
     if (x->type != TAL_LIST && !tal_is_vector(x))
         return tal_error("type", "%s: unsupported type %s", word, tal_type_name(x->type));
     if (x->len > 0) return collection_elem(x, last ? x->len - 1 : 0);
-    return tal_typed_null(x->type == TAL_LIST ? -TAL_I64 : -x->type);
+    ref none = tal_typed_null(x->type == TAL_LIST ? -TAL_I64 : -x->type);
+    if (x->type == TAL_ENUM && !none.failed()) none->word[1] = uint64_t(tal_enum_domain(x));
+    return none;
 }
 
 } // namespace

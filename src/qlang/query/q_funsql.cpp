@@ -160,7 +160,7 @@ ref last_row(q_scope& scope) {
     q_results entries(q_count(rows));
     for (int64_t i = 0; i < q_count(rows); ++i) {
         ref entry = q_item(tal_dict_vals(rows), i);
-        if (!entries.add(entry.failed() || !is_collection(entry) ? std::move(entry) : q_item(entry, last))) break;
+        if (!entries.add(entry.failed() || !is_collection(entry) ? std::move(entry) : q_join_item(entry, last))) break;
     }
     ref values = entries.done();
     return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(rows)), std::move(values));

@@ -45,6 +45,7 @@ bool bootstrap_run(const char* path) {
 }
 
 void call_timer(int64_t id, tal_t* function, tal_t* now) {
+    if (!tal_interrupted_to_end()) tal_interrupt_clear(); // Ctrl-C was meant for what ran before
     const ref answer = q_apply1(function, now);
     if (answer.failed()) q_console_write_err("timer " + std::to_string(id) + ": " + q_dbg_trace(answer), true);
 }

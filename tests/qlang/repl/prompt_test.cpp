@@ -291,6 +291,12 @@ TEST_F(prompt, makes_room_for_output) {
     EXPECT_EQ(user.after("zu zv\033b", "tick1\ntick2\ntick3\nzu |zv"), "tick1\ntick2\ntick3\nzu |zv");
 }
 
+TEST_F(prompt, goes_on_with_the_timer_after_an_interrupt) {
+    typist user(home);
+    user.session.type("n:0;.z.ts:{if[2=n+:1;system\"kill -INT \",string .z.i];if[n=4;-1\"fo\",\"ur\"]}\r\\t 5\r");
+    EXPECT_NE(user.session.until("four").find("four"), std::string::npos);
+}
+
 TEST_F(prompt, leaves_the_terminal_in_order_when_it_is_killed) {
     for (const int number : {SIGTERM, SIGSEGV, SIGHUP}) {
         typist user(home);

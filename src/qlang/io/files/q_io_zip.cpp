@@ -88,8 +88,11 @@ ref q_io_zip(byte_span data, const q_io_zip_how& how) {
     std::vector<ref> blocks(size_t(t.blocks));
     parallel_each(t.blocks, [&](uint32_t, int64_t i) {
         const size_t from = size_t(i * t.block);
-        blocks[size_t(i)] =
-            q_gz_deflate_zlib(data.subspan(from, std::min(size_t(t.block), data.size() - from)), int(how.level));
+        const byte_span part = data.subspan(from, std::min(size_t(t.block), data.size() - from));
+        ref& block = blocks[size_t(i)] = q_gz_deflate_zlib(part, int(how.level));
+        // Random bits hardly shrink, and take the longest to expand: stored as they are, they are read 50 times as fast.
+        if (t.blocks > 1 && !block.failed() && uint64_t(block->len) > part.size() / 10 * 9)
+            block = q_gz_deflate_zlib(part, 0);
     });
     int64_t payload = 0;
     const int64_t prefix = t.blocks > 1 ? 8 : 0;
