@@ -562,7 +562,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q).csv.read[`:t.csv;{[batch;rejects;at]show batch};::;::] / batch by batch";
     "q).j.read[`:t.json;::;::;(enlist`path)!enlist`data`rows]  / rows deep in a document";
     "q).csv.info[`:t.csv;::]                 / the types that would be taken";
-    "q).csv.read[`:t.csv;::;::;`ignore_errors`store_rejects!11b] / what does not fit goes to reject_errors";
+    "q).csv.read[`:t.csv;::;\"sj\";`ignore_errors`store_rejects!11b] / rows that do not fit go to reject_errors";
     "q)`:t.json 0:enlist .j.j t              / one array; set writes a line for each row";
     "q)\\P 0                                  / all digits of floats, in files too");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
   (`.j;"JSON";`json;();0#`);
