@@ -409,7 +409,7 @@
   (".Q.res";"`select in .Q.res";"1b";"reserved words");
   (".Q.hg";"";"";"fetches a web address");
   (".Q.hp";"";"";"posts to a web address: address, type, text");
-  (".j.j";".j.j `a`b!1 2";"\"{\\\"a\\\":1,\\\"b\\\":2}\"";"a value as JSON text");
+  (".j.j";".j.j `a`b!1 2";"\"{\\\"a\\\":1,\\\"b\\\":2}\"";"a value as JSON text; symbols of a stored table through value first");
   (".j.k";".j.k \"[1,2,null]\"";"1 2 0n";"the value that JSON text stands for");
   (".j.jd";".j.jd(1 0w;enlist[`null0w]!enlist 1b)";"\"[1,null]\"";"a value as JSON, with options: null0w, prec");
   (".h.tx";"key .h.tx";"`raw`json`jsonl`ndjson`csv`txt`tsv`xml`xls`parquet";"how tables become text, by format; set asks it for files with such an ending");
