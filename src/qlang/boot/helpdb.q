@@ -481,9 +481,9 @@
   (".z.pg";"";"";"{[query]} answers a request");
   (".z.ph";".z.ph:{.h.hy[`txt]first x}";"";"answers HTTP GET: the path and query, then the header");
   (".z.pi";"";"";"{[text]} is given each console line");
-  (".z.pm";"";"";"{[request]} answers the other HTTP methods");
+  (".z.pm";"";"";"{[request]} answers the other HTTP methods: method, path and query, headers");
   (".z.po";"";"";"{[handle]} is called when a connection has opened");
-  (".z.pp";"";"";"{[request]} answers HTTP POST");
+  (".z.pp";"";"";"{[request]} answers HTTP POST: the body, then the headers");
   (".z.pq";"";"";"{[query]} answers remote consoles");
   (".z.ps";"";"";"{[query]} takes a message that wants no answer");
   (".z.pw";"";"";"{[user;password]} decides who may log in");

@@ -77,6 +77,7 @@ constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
 constexpr void say(q_op_spec& s, const q_group_rule& rule) { s.by_group = rule; }
 constexpr void say(q_op_spec& s, tal_op op) { s.op = op; }
+constexpr void say(q_op_spec& s, q_spread way) { s.spread = way; } // where the family speaks of the other form
 
 constexpr void run(q_op_spec& s, tal_unary_fn f) { s.f1 = f; }
 constexpr void run(q_op_spec& s, tal_binary_fn f) { s.f2 = f; }
@@ -139,6 +140,7 @@ constexpr q_family family_of(std::string_view name) {
 
 // The family speaks of the two-argument form where there is one.
 constexpr q_spread spread_of(const q_op_spec& form, q_family family, bool speaks) {
+    if (form.spread != q_spread::direct) return form.spread;
     if (form.atomic || (speaks && family == q_family::atomic)) return q_spread::atomic;
     if (speaks && family == q_family::index) return q_spread::index;
     if (family == q_family::aggregate) return q_spread::aggregate;
@@ -182,7 +184,7 @@ constexpr q_op_row Q_OPS[] = {
           {.wire = 1, .over = "sum", .scan = "sums", .identity = {q_identity::zero, seeds, fills}}),
     glyph("-", native("neg", q_neg_wrap, atomic), engine("-", tal_sub_fn, atomic, tal_op::sub), "atomic",
           {.wire = 2, .identity = {q_identity::zero, false, fills}}),
-    glyph("*", native("first", q_first_wrap, any_thread, texts, positions, agg::first),
+    glyph("*", native("first", q_first_wrap, any_thread, texts, positions, agg::first, q_spread::aggregate),
           engine("*", tal_mul_fn, atomic, tal_op::mul), "atomic",
           {.wire = 3, .over = "prd", .scan = "prds", .identity = {q_identity::one, seeds, fills}}),
     glyph("%", qsrc("reciprocal"), engine("/", tal_div_fn, atomic, tal_op::div), "atomic",
@@ -206,7 +208,8 @@ constexpr q_op_row Q_OPS[] = {
     glyph(",", engine("enlist", q_enlist_wrap, texts, whole), native("concat", q_join_wrap, texts, one_domain),
           "structural", {.wire = 12, .over = "raze", .identity = {q_identity::empty, seeds}}),
     glyph("~", native("not", q_not_wrap, atomic), native("match", q_match_wrap, texts, whole), "none", {.wire = 15}),
-    glyph("^", native("nil?", q_null_wrap), native("fill", q_fill_wrap, whole), "atomic", {.wire = 7}),
+    glyph("^", native("nil?", q_null_wrap, q_spread::atomic), native("fill", q_fill_wrap, whole), "atomic",
+          {.wire = 7}),
     glyph("!", native("key", q_key_wrap, texts, whole), native("dict", q_funsql_bang_wrap, texts, whole), "structural",
           {.wire = 16}),
     glyph("?", native("distinct", q_distinct_wrap, any_thread, texts), native("rand", q_funsql_ques_wrap, texts),

@@ -302,6 +302,10 @@ int q_ctx_run_file(const std::string& path, ref* error) {
     return ctx_run_script(text, tal_sym_intern(q_load_absolute(path)), true, language, error);
 }
 
+void q_ctx_trace(const ref& answer) {
+    if (answer.failed() && q_sys_err_trap_mode() == 2) q_ctx_show_err(answer);
+}
+
 int q_ctx_run_load(const std::string& path) {
     const q_dbg_statement in_debugger(path, Q_DBG_OFF);
     const std::optional<ref> answer = q_sys_load(path);
@@ -334,11 +338,8 @@ ref q_ctx_remote_value(tal_t* request) {
     ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : call ? q_eval_value_wrap(request) : q_eval(request);
     if (tal_interrupted()) answer = stopped_by_interrupt();
     collect_when_asked();
-    if (answer.failed()) {
-        if (q_sys_err_trap_mode() == 2) q_ctx_show_err(answer);
-    } else {
-        q_env_ctx_set(context);
-    }
+    q_ctx_trace(answer);
+    if (!answer.failed()) q_env_ctx_set(context);
     return answer;
 }
 

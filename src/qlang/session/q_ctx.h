@@ -36,4 +36,5 @@ void q_ctx_console_close(); // the process ends
 
 // An error as the console reports it, with the calls that led to it.
 void q_ctx_show_err(tal_t* error);
+void q_ctx_trace(const ref& answer); // the same for what others asked of us: when it failed and `\e` is 2
 void q_ctx_vl_register();

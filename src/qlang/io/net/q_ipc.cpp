@@ -56,6 +56,7 @@ void tell(q_connection& c, const std::string& name, const ref& argument) {
     const ref answer = q_apply1(*function, argument);
     if (answer.failed())
         q_console_write_err("ipc: " + name + " hook raised an error (handle=" + std::to_string(c.handle) + ")", true);
+    q_ctx_trace(answer);
 }
 
 // ---- deadlines ---------------------------------------------------------------------------------
@@ -124,6 +125,7 @@ ref evaluate(tal_t* value, q_wire_type type) {
     if (!function) return q_ctx_remote_value(value);
     ref answer = q_apply1(*function, value);
     if (answer.failed() && type == Q_WIRE_ASYNC) q_console_write_err("ipc: .z.ps hook raised an error", true);
+    q_ctx_trace(answer);
     return answer;
 }
 
@@ -507,6 +509,7 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
     return std::move(c.response);
 }
 
+void q_ipc_trace(const ref& answer) { q_ctx_trace(answer); }
 std::optional<ref> q_ipc_callback(std::string_view name) { return callback(tal_sym_find(name)); }
 
 void q_ipc_set_deadline(q_connection& c, int64_t ms) {

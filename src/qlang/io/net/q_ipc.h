@@ -93,6 +93,7 @@ void q_ipc_leave(q_connection& c);        // nothing more is read; what was sent
 
 // For those who read the stream in another way (io/web/q_web.h).
 std::optional<ref> q_ipc_callback(std::string_view name); // the function in .z, when it is set
+void q_ipc_trace(const ref& answer);                      // to standard error, when it failed and `\e` is 2
 bool q_ipc_admits(q_connection& c, std::string_view password);
 void q_ipc_set_deadline(q_connection& c, int64_t ms); // 0: none
 void q_ipc_drop(q_connection& c);                     // at once

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "qlang/io/net/q_ipc.h"
 #include "qlang/io/web/q_http_docs.h"
 #include "qlang/io/wire/q_codec.h"
 #include "qlang/io/wire/q_gz.h"
@@ -69,6 +70,7 @@ std::optional<ref> call(const char* name, const ref& function, const ref& argume
     if (may_decline && tal_is_null(answer)) return std::nullopt;
     const std::string kind = answer.failed() ? "an error" : "a non-string";
     q_console_write_err("http: " + std::string(name) + " returned " + kind + " - sending 500", true);
+    q_ipc_trace(answer);
     return q_http_status(500);
 }
 
@@ -188,8 +190,9 @@ std::optional<ref> q_http_authenticate(const q_http_head& request, bool needs_pa
     const ref argument = with_headers(target_text(request), request);
     if (argument.failed()) return q_http_status(500);
     const ref answer = q_apply1(*function, argument);
-    const auto refuse = [](const char* what) {
+    const auto refuse = [&](const char* what) {
         q_console_write_err("http: .z.ac returned " + std::string(what) + " - 500", true);
+        q_ipc_trace(answer);
         return q_http_status(500);
     };
     if (answer.failed()) return refuse("an error");

@@ -36,6 +36,7 @@ void call(q_connection& c, const char* name, const ref& argument) {
     const q_ipc_serving serving(&c, c.restricted);
     const ref answer = q_apply1(*function, argument);
     if (answer.failed()) q_console_write_err("ws: " + std::string(name) + " handler raised an error", true);
+    q_ipc_trace(answer);
 }
 
 // Nobody answers it. Bytes come back, so that a client can try the way; texts are dropped.

@@ -102,6 +102,11 @@ TEST(http, hands_requests_to_callbacks) {
     s.ask("h\".z.ph:{0x00}\"");
     EXPECT_EQ(status(get(s, "/")), "500");
     EXPECT_EQ(s.line(), "http: .z.ph returned a non-string - sending 500");
+
+    s.ask("h\"system\\\"e 2\\\";.z.ph:{1+`a}\"");
+    EXPECT_EQ(status(get(s, "/")), "500");
+    for (const char* line : {"http: .z.ph returned an error - sending 500", "'type", "  [1]  ph:{1+`a}"})
+        EXPECT_EQ(s.line(), line);
 }
 
 // Whoever guards the door against q clients means browsers too.
