@@ -101,7 +101,7 @@ std::string error_line(const tal_t* error) {
     std::string_view text = q_err_text(error);
     std::string line = "'" + beginning(text.empty() ? "eval" : text);
     // A connection or file says why it failed, which code that traps it need not know.
-    const bool tells = text == "io" || text == "access" || text == "csv";
+    const bool tells = text == "io" || text == "access" || text == "csv" || text == "parse";
     if (const std::string_view why = tal_error_msg(error); tells && !why.empty()) line.append(": ").append(why);
     return line;
 }
