@@ -11,6 +11,7 @@
 #include "lang/reader.h"
 #include "lang/values.h"
 #include "ops/index/filter.h"
+#include "ops/index/topk.h"
 #include "ops/items/kernels.h"
 #include "ops/joins/link.h"
 #include "ops/order/sort.h"

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <vector>
 
+#include "ops/index/topk.h"
 #include "ops/order/sort.h"
 #include "ops/rows/gather.h"
 #include "vec/dict.h"

@@ -116,6 +116,8 @@ zones tal_index_zones(const tal_t* v);
 
 // For columns whose ranges are asked for again and again: a long one in rough order gets a zone index.
 void tal_index_on_range(tal_t* v);
+// For columns whose least or greatest items are asked for: from the second time on, in any order.
+void tal_index_on_first(tal_t* v);
 // Whether the vector has an index of that origin, which is dropped where another is of more use.
 bool tal_index_gives_way(const tal_t* v);
 

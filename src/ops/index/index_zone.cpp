@@ -161,24 +161,34 @@ ref tal_index_attach_chunk_zone(ref&& v, int log2) {
     return index_attach_built(std::move(v), build_chunks(v, log2));
 }
 
-void tal_index_on_range(tal_t* v) {
+static constexpr uint8_t questions = 8, no_range = 255; // counted in the spare byte; and where ranges get no help
+
+static bool can_have_zones(const tal_t* v) {
     constexpr int64_t worth_it = 64 << usual_log2;
-    constexpr uint8_t ranges = 8, never = 255;
     constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
-    if (v->len < worth_it || (v->attrs & fixed) || tal_mmod(v) != TAL_MMOD_HEAP || tal_parallel_flag ||
-        v->spare == never || ++v->spare < ranges) {
-        return;
-    }
+    return v->len >= worth_it && !(v->attrs & fixed) && tal_mmod(v) == TAL_MMOD_HEAP && !tal_parallel_flag;
+}
+
+static void keep_zones(tal_t* v, ref index) {
+    index_data<zone_data>(index).gives_way = true;
+    v->spare = 0;
+    v->index = index.detach();
+    v->attrs |= TAL_ATTR_INDEX;
+}
+
+void tal_index_on_range(tal_t* v) {
+    if (!can_have_zones(v) || v->spare == no_range || ++v->spare < questions) return;
     v->spare = 0;
     ref index = build_zones(v, index_kind::zone, usual_log2);
     if (index.failed()) return;
-    if (!tells_apart(index_data<zone_data>(index))) {
-        v->spare = never;
-        return;
-    }
-    index_data<zone_data>(index).gives_way = true;
-    v->index = index.detach();
-    v->attrs |= TAL_ATTR_INDEX;
+    if (tells_apart(index_data<zone_data>(index))) keep_zones(v, std::move(index));
+    else v->spare = no_range;
+}
+
+void tal_index_on_first(tal_t* v) {
+    if (!can_have_zones(v) || index_refusal(v, index_kind::zone)) return;
+    if (v->spare < questions) return void(v->spare += questions);
+    if (ref index = build_zones(v, index_kind::zone, usual_log2); !index.failed()) keep_zones(v, std::move(index));
 }
 
 bool tal_index_gives_way(const tal_t* v) {

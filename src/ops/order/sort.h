@@ -17,13 +17,6 @@ tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows);
 // Only these row numbers, which ascend.
 tal_err_t sort_some_rows(const sort_key* keys, int count, int64_t n, int64_t* rows);
 
-// The first k row numbers of the sorted order, found without sorting the others.
-ref tal_topk_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
-                     int64_t rows, int64_t k);
-// Of these rows, which ascend.
-ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
-                  const row_set& rows, int64_t k);
-
 ref tal_asc_fn(tal_t* x);
 ref tal_desc_fn(tal_t* x);
 ref tal_iasc_fn(tal_t* x);

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "ops/index/filter.h"
-#include "ops/order/sort.h"
+#include "ops/index/topk.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/parts.h"
 #include "runtime/interrupt.h"

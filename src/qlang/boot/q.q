@@ -33,8 +33,8 @@
 .q.desc:{$[0>t:type x;x;99h=t;(key[x]i)!v i:idesc v:value x;t within 1 19h;.Q.c.desc x;x idesc x]}
 .q.rank:{iasc iasc x}
 .q.xrank:{(x*iasc iasc y)div count y}
-.q.xasc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];count x:(),x;@[y iasc x#y;x 0;.Q.c.sorted];y]}
-.q.xdesc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];count x:(),x;y idesc x#y;y]}
+.q.xasc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;@[y iasc x#y;x 0;.Q.c.sorted];'`type]}
+.q.xdesc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;y idesc x#y;'`type]}
 
 / Columns: new names for the first ones, or a dictionary from old names to new; and their order
 .q.xcol:{if[99h=type y;:.Q.ft[.z.s x;y]];c:cols y;flip$[99h=type x;c^x c;x,count[x:(),x]_c]!value .Q.V y}

@@ -6,7 +6,7 @@
 //   ?[t;i;p]             the phrase p over the rows i of t
 #include <algorithm>
 
-#include "ops/order/sort.h"
+#include "ops/index/topk.h"
 #include "qlang/io/net/q_provider.h"
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_cast.h"
@@ -43,8 +43,9 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     const q_op_row* row = q_registry_row_of(grade, 1);
     const bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
     const int64_t wanted = rows_wanted(limit);
-    const row_set& now = scope.rows();
-    if ((descending || ascending) && !scope.source.is_dict() && now.ascending() && wanted < now.count()) {
+    row_scan* const scan = wanted < scope.source.rows / 64 ? scope.scan() : nullptr;
+    if ((descending || ascending) && !scope.source.is_dict() &&
+        (scan || (scope.rows().ascending() && wanted < scope.count()))) {
         const q_phrases by = several ? q_phrases_of(names) : q_phrase_alone(names);
         std::vector<tal_t*> columns; // read where they lie
         for (const ref& name : by) {
@@ -53,7 +54,10 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
         }
         if (columns.size() == by.size()) {
             const std::vector<uint8_t> down(columns.size(), descending), nulls_first(columns.size(), !descending);
-            ref rows = tal_topk_rows(columns.data(), down.data(), nulls_first.data(), int(columns.size()), now, wanted);
+            const auto count = int(columns.size());
+            ref rows =
+                scan ? tal_topk_rows(columns.data(), down.data(), nulls_first.data(), count, *scan, wanted)
+                     : tal_topk_rows(columns.data(), down.data(), nulls_first.data(), count, scope.rows(), wanted);
             if (rows.failed()) return rows;
             *out = row_set::list(std::move(rows), scope.source.rows);
             return {};
@@ -254,10 +258,12 @@ ref answered(tal_t** args, int64_t n, q_scope& scope) {
     tal_t *by = args[2], *columns = args[3];
     if (n > 4) {
         if (!args[4]) return q_err(Q_ERR_TYPE);
-        row_set rows = scope.rows().share();
+        row_set rows;
         if (n == 6) {
             if (!args[5]) return q_err(Q_ERR_TYPE);
             if (failure problem = ordered(scope, args[5], args[4], &rows)) return problem;
+        } else {
+            rows = scope.rows().share();
         }
         if (failure problem = limited(rows, args[4], &rows)) return problem;
         scope.set_rows(std::move(rows));

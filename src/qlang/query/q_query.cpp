@@ -113,6 +113,7 @@ int64_t q_scope::count() { return rows().count(); }
 
 void q_scope::set_rows(row_set rows) {
     grouped = nullptr;
+    untested.reset();
     in_force = std::move(rows);
     read.clear();
 }
@@ -121,9 +122,11 @@ failure q_scope::apply_waiting() {
     if (waiting.empty()) return {};
     const std::vector<int> tests = std::exchange(waiting, {});
     row_set rows = std::move(in_force);
-    failure problem = filter(steps, tests.data(), int(tests.size()), &rows, &untested);
+    std::unique_ptr<row_scan> rest;
+    failure problem = filter(steps, tests.data(), int(tests.size()), &rows, &rest);
     if (!problem && rows.failed()) problem = no_rows();
     set_rows(std::move(rows));
+    untested = std::move(rest);
     return problem;
 }
 

@@ -46,7 +46,7 @@ bool any_carrier(tal_t** args, int64_t n) {
 }
 // What `call` answers for tables of other databases in the place of what stands for them.
 template <class F>
-[[gnu::noinline]] ref with_tables(tal_t** args, int64_t n, F&& call) {
+ref with_tables(tal_t** args, int64_t n, F&& call) {
     ref tables[max_args];
     tal_t* now[max_args];
     for (int64_t i = 0; i < n; ++i) {
@@ -57,23 +57,29 @@ template <class F>
     return call(now);
 }
 
+ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
+
+[[gnu::noinline]] ref dispatch_tables(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    return with_tables(args, n, [&](tal_t** now) { return dispatch(f, row, now, n); });
+}
+
 // ---- built-in words ----
 
 ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (n != 1 && n != 2) {
         if (!row || !row->arguments || !any_carrier(args, n)) return q_call_native(f, args, n);
-        return with_tables(args, n, [&](tal_t** now) { return q_call_native(f, now, n); });
+        return dispatch_tables(f, row, args, n);
     }
     if (row) {
         for (int64_t i = 0; i < n; ++i) {
             const int8_t type = args[i]->type;
-            if (__builtin_expect((type != TAL_DICT) & (type != TAL_ENUM) & (type != -TAL_ENUM), 1)) continue;
-            if (type != TAL_DICT) {
+            if (__builtin_expect(-TAL_ENUM < type && type < TAL_ENUM, 1)) continue;
+            if (type == TAL_ENUM || type == -TAL_ENUM) {
                 if (std::optional<ref> answer = q_apply_to_enum(f, row, args, n)) return std::move(*answer);
                 break;
             }
             if (q_provider_carrier_is(args[i]) && !row->form(n).carriers && row->form(n).enums != q_enum_use::whole)
-                return with_tables(args, n, [&](tal_t** now) { return apply_builtin(f, row, now, n); });
+                return dispatch_tables(f, row, args, n);
         }
     }
     const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;
@@ -182,8 +188,6 @@ bool is_polyadic(const tal_t* f) {
     return false;
 }
 
-ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
-
 // A projection or its like, made by a restricted request and called by code that may do more: it sees
 // no variables of its caller.
 ref apply_restricted(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
@@ -231,8 +235,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         const q_call_level level; // the function in it may be another one
         if (level.exceeded()) return q_err(Q_ERR_LIMIT);
         if (kind == Q_PROJECTION) return apply_projection(f, args, n);
-        if (kind == Q_DERIVED && any_carrier(args, n))
-            return with_tables(args, n, [&](tal_t** now) { return dispatch(f, row, now, n); });
+        if (kind == Q_DERIVED && any_carrier(args, n)) return dispatch_tables(f, row, args, n);
         if (kind == Q_DERIVED) return q_iterate(q_fn_iter(f), q_slot(f, Q_DERIV_FN), q_fn_row(f), args, n);
         if (elided) return q_projection_new(f, nullptr, args, n, rank < 0 ? n : rank);
         ref inner = q_apply_row(q_slot(f, 1), nullptr, args, n);
@@ -255,8 +258,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (kind == Q_LAMBDA) {
         const q_op_row* word = row || n != 2 ? row : q_registry_row_of(f, 2);
         if (word != row && word->iterator != Q_NO_ITER) return apply_iterator_word(word, args);
-        if (word && any_carrier(args, n))
-            return with_tables(args, n, [&](tal_t** now) { return call_lambda(f, now, n); });
+        if (word && any_carrier(args, n)) return dispatch_tables(f, row, args, n);
         return call_lambda(f, args, n);
     }
     if (kind == Q_NATIVE) {

@@ -7,8 +7,8 @@
 #include <span>
 #include <vector>
 
+#include "ops/index/topk.h"
 #include "ops/keys/key_column.h"
-#include "ops/order/sort.h"
 #include "qlang/run/q_code.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/run/q_index.h"

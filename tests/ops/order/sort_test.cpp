@@ -1,3 +1,4 @@
+#include "ops/index/topk.h"
 #include "ops/order/sort.h"
 
 #include <gtest/gtest.h>

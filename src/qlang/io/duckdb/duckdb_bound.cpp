@@ -125,15 +125,24 @@ ref apply(std::string_view word, tal_t* x, tal_t* y) {
     tal_t* args[] = {x, y};
     return q_apply_word(word, args, 2);
 }
+// Lists stay what they are, their items change.
 ref cast_to(int8_t type, tal_t* column) {
+    if (column->type == TAL_LIST) {
+        ref list = tal_list_new(column->len);
+        for (int64_t i = 0; i < column->len && !list.failed(); ++i)
+            list = tal_list_push(std::move(list), cast_to(type, tal_items(column)[i]));
+        return list;
+    }
     const ref number = tal_i16(type);
     return apply("$", number, column);
 }
 
 // Of lists, that of their items; 0 where there are none.
 int8_t item_type(const tal_t* column) {
-    while (column->type == TAL_LIST && column->len) column = tal_items(column)[0];
-    return column->type;
+    if (column->type != TAL_LIST) return column->type;
+    for (int64_t i = 0; i < column->len; ++i)
+        if (const int8_t type = item_type(tal_items(column)[i])) return type;
+    return 0;
 }
 
 // A column as it was: another q type may have been kept as this one, and back is only taken what is the same.
