@@ -100,9 +100,9 @@ std::string frame_line(int number, tal_t* lambda, const statement& at, bool mark
 std::string error_line(const tal_t* error) {
     std::string_view text = q_err_text(error);
     std::string line = "'" + beginning(text.empty() ? "eval" : text);
-    // A connection says why it failed, which code that traps it need not know.
-    if (const std::string_view why = tal_error_msg(error); !why.empty() && (text == "io" || text == "access"))
-        line.append(": ").append(why);
+    // A connection or file says why it failed, which code that traps it need not know.
+    const bool tells = text == "io" || text == "access" || text == "csv";
+    if (const std::string_view why = tal_error_msg(error); tells && !why.empty()) line.append(": ").append(why);
     return line;
 }
 

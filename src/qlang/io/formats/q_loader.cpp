@@ -74,6 +74,12 @@ static int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name) {
     return at == sink.names.end() ? -1 : at - sink.names.begin();
 }
 
+ref q_loader_refusal(const q_loader_reject& row) {
+    std::string why = "line " + std::to_string(row.line);
+    if (row.column) why.append(", column ").append(tal_sym_text(row.column));
+    return tal_error("csv", "%s: %s", why.c_str(), row.error);
+}
+
 failure q_loader_delivery::deliver(const ref& batch, int64_t rows) {
     if (batch.failed()) return batch.share();
     all_rows += rows;

@@ -40,6 +40,7 @@ struct q_loader_reject {
     const char* error;
     std::string text;
 };
+ref q_loader_refusal(const q_loader_reject& row); // the error of a read that ends there
 
 // Rows on their way to the target, batch by batch.
 class q_loader_delivery {
