@@ -250,7 +250,7 @@
   ("'length";"";"";"lists that belong together differ in length");
   ("'rank";"";"";"too many or too few arguments");
   ("'domain";"";"";"a value outside what is allowed");
-  ("'parse";"";"";"the text is not q");
+  ("'parse";"";"";"the text is not q; in a script, perhaps a line that goes on is not indented");
   ("'assign";"";"";"this name cannot be assigned");
   ("'mismatch";"";"";"tables or columns that do not fit together");
   ("'insert";"";"";"a key that is there already");
@@ -553,7 +553,10 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q).csv.read[`:t.csv;`t;::;::]           / into the table t, which may be there";
     "q).csv.read[`:t.csv;{[batch;rejects;at]show batch};::;::] / batch by batch";
     "q).j.read[`:t.json;::;::;(enlist`path)!enlist`data`rows]  / rows deep in a document";
-    "q).csv.info[`:t.csv;::]                 / the types that would be taken");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
+    "q).csv.info[`:t.csv;::]                 / the types that would be taken";
+    "q).csv.read[`:t.csv;::;::;`ignore_errors`store_rejects!11b] / what does not fit goes to reject_errors";
+    "q)`:t.json 0:enlist .j.j t              / one array; set writes a line for each row";
+    "q)\\P 0                                  / all digits of floats, in files too");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
   (`.j;"JSON";`json;();0#`);
   (`duckdb;"SQL on DuckDB databases";`duckdb;(
     "q)h:hopen(`:vl:duckdb:sales;\"sales.db\")";

@@ -18,6 +18,7 @@
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_tok.h"
+#include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
@@ -49,7 +50,8 @@ ref write_lines(tal_t* target, tal_t* y) {
 
 // ---- making lines ----
 
-// What a reader would take for the end of a field, of a line or of quotes stands in quotes.
+// What a reader would take for the end of a field, of a line or of quotes stands in quotes, and so do blanks at the
+// ends of a text, which many leave out.
 struct csv_style {
     char delimiter;
     std::array<bool, 256> special = {};
@@ -58,7 +60,8 @@ struct csv_style {
         for (char c : {delimiter, '"', '\n', '\r'}) special[uint8_t(c)] = true;
     }
     void put(std::string& out, std::string_view text) const {
-        if (std::none_of(text.begin(), text.end(), [&](char c) { return special[uint8_t(c)]; })) {
+        const bool padded = trim(text).size() < text.size();
+        if (!padded && std::none_of(text.begin(), text.end(), [&](char c) { return special[uint8_t(c)]; })) {
             out += text;
             return;
         }
@@ -78,7 +81,10 @@ void put_field(std::string& out, const tal_t* column, int64_t i, const csv_style
     case TAL_LIST: q_text_of(tal_items(column)[i], &text); break;
     case TAL_STR: text = tal_str_view(column, i); break;
     case TAL_SYM: text = tal_sym_text(tal_sym_at(column, i)); break;
-    case TAL_CHARV: text = {tal_data<char>(column) + i, 1}; break;
+    case TAL_CHARV:
+        text = {tal_data<char>(column) + i, 1};
+        if (text == " ") return (void)(out += ' '); // the null
+        break;
     case TAL_U8:
         write_hex(bytes, tal_data<uint8_t>(column) + i, 1);
         text = {bytes, 2};
@@ -136,6 +142,7 @@ ref lines_of(tal_t* y, const csv_style& style) {
                 if (c) line += style.delimiter;
                 put_field(line, columns[c], i, style);
             }
+            if (line.empty() && columns.size() == 1) line = "\"\""; // readers pass over empty lines
             lines[i] = tal_charv(line).detach();
         }
     });
