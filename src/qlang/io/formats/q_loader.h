@@ -86,7 +86,11 @@ failure q_loader_options(const q_loader_option<Reader> (&table)[N], Reader& to, 
         for (const q_loader_option<Reader>& option : table) {
             if (option.name == name) found = &option;
         }
-        if (!found) return q_err(Q_ERR_OPTION);
+        if (!found) {
+            std::string known;
+            for (const q_loader_option<Reader>& option : table) known.append(" ").append(option.name);
+            return tal_error("option", "%s is none of%s", std::string(name).c_str(), known.c_str());
+        }
         if (failure problem = found->read(to, value)) return problem;
     }
     return {};
