@@ -17,6 +17,17 @@ bool is_identifier(std::string_view text) {
 
 } // namespace
 
+ref q_provided_to_send(tal_t* x) {
+    if (x->type != TAL_LIST || std::none_of(tal_items(x), tal_items(x) + x->len, q_provider_carrier_is))
+        return q_provided_table(x);
+    ref list = tal_list_new(x->len);
+    for (int64_t i = 0; i < x->len && !list.failed(); ++i) {
+        ref item = q_provided_table(tal_items(x)[i]);
+        list = item.failed() ? std::move(item) : tal_list_push(std::move(list), std::move(item));
+    }
+    return list;
+}
+
 q_vl_spec q_handles_vl(std::string_view text) {
     if (!text.starts_with(prefix)) return {};
     text.remove_prefix(prefix.size());
