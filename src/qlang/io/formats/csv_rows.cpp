@@ -272,7 +272,7 @@ std::vector<size_t> likely_starts(const csv_dialect& d, std::string_view text, i
     const size_t part = text.size() / size_t(parts) + 1;
     std::vector<uint8_t> odd(size_t(parts), 0);
     if (d.quoting && parts > 1) {
-        parallel_each(parts, [&](uint32_t, int64_t i) {
+        (void)parallel_each(parts, [&](uint32_t, int64_t i) {
             const std::string_view stretch = text.substr(std::min(size_t(i) * part, text.size()), part);
             odd[size_t(i)] = uint8_t(q_count_char(stretch, d.quote) & 1);
         });
