@@ -423,14 +423,6 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         if (column.failed()) return column;
         out = tal_list_push(std::move(out), std::move(column));
     }
-    if (out.failed()) return out;
-    if (const std::vector<ref> settled = with_one_null(key_columns, tal_items(out), key_count); !settled.empty()) {
-        if (scan) return std::nullopt; // its conditions were tested already
-        for (const ref& column : settled)
-            if (column.failed()) return column.share();
-        return aggregate_by(std::vector<tal_t*>(settled.begin(), settled.end()).data(), key_count, wanted, count, rows,
-                            nulls, computed, order, nullptr);
-    }
     result_column results(plan, groups, source, nulls);
     row_groups numbers;
     laid_out last;

@@ -51,28 +51,6 @@ tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const r
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
-std::vector<ref> with_one_null(tal_t* const* columns, tal_t* const* keys, int n) {
-    std::vector<ref> out;
-    for (int k = 0; k < n; ++k) {
-        if (keys[k]->type != TAL_ENUM) continue;
-        const auto* found = tal_data<int64_t>(keys[k]);
-        if (std::find(found, found + keys[k]->len, INT64_MIN) == found + keys[k]->len) continue;
-        const ref symbols = tal_enum_image(keys[k]);
-        if (symbols->type != TAL_SYM) continue;
-        int64_t place = -1;
-        for (int64_t i = 0; i < symbols->len; ++i)
-            if (!tal_sym_at(symbols, i)) place = std::max(place, found[i]);
-        if (place < 0) continue;
-        for (int i = int(out.size()); i < n; ++i) out.push_back(share(columns[i]));
-        const auto* from = tal_data<int64_t>(columns[k]);
-        ref column = tal_vec_like(columns[k], columns[k]->len);
-        if (!column.failed())
-            std::replace_copy(from, from + column->len, tal_data<int64_t>(column), int64_t{INT64_MIN}, place);
-        out[size_t(k)] = std::move(column);
-    }
-    return out;
-}
-
 tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out) {
     key_codes keys;
     fold_plan plan;
@@ -85,15 +63,7 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
         values->push_back(keys.decode(k, groups.code.get(), groups.count));
         if (values->back().failed()) status = tal_err_from_obj(values->back());
     }
-    if (status) return status;
-    const std::vector<tal_t*> keys_found(values->begin(), values->end());
-    const std::vector<ref> settled = with_one_null(columns, keys_found.data(), n);
-    if (settled.empty()) return TAL_OK;
-    for (const ref& column : settled)
-        if (column.failed()) return TAL_ERR_OOM;
-    values->clear();
-    *out = {};
-    return number_groups(std::vector<tal_t*>(settled.begin(), settled.end()).data(), n, rows, values, out);
+    return status;
 }
 
 namespace {

@@ -28,10 +28,6 @@ tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const r
 // The same for the groups of some key columns, in ascending order; `values` receives what each column has in them.
 tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out);
 
-// An enumeration has two nulls where its list holds the empty symbol: no place, and the place of that. When both are
-// among the keys of the groups, answers the columns with the second alone; else nothing.
-std::vector<ref> with_one_null(tal_t* const* columns, tal_t* const* keys, int n);
-
 // The items of a vector with one for each row in force, group after group; within a group they keep their order.
 ref arrange(const tal_t* column, const row_groups& numbers);
 

@@ -17,6 +17,15 @@ bool holds_long(int8_t type) { return type == TAL_ENUM; }
 } // namespace
 
 ref (*tal_enum_image)(tal_t*) = positions_of;
+int64_t (*tal_enum_missing)(const tal_t*) = [](const tal_t*) { return INT64_MIN; };
+
+ref null_like(const tal_t* x) {
+    ref null = tal_typed_null(x->type < 0 ? x->type : int8_t(-x->type));
+    if (null.failed() || null->type != -TAL_ENUM) return null;
+    null->i64 = tal_enum_missing(x);
+    null->word[1] = uint64_t(tal_enum_domain(x));
+    return null;
+}
 
 int64_t column_view::integer(int64_t i) const {
     if (holds_long(type)) return static_cast<const int64_t*>(data)[i];

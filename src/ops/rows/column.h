@@ -33,3 +33,7 @@ bool is_text_list(const tal_t* v);
 // What an enumeration stands for: symbols, else positions. Installed by the language that has the
 // globals; without one, positions.
 extern ref (*tal_enum_image)(tal_t* enumeration);
+// What stands in an enumeration where there is nothing: the place of the empty symbol, where its list has one, so that
+// there are not two kinds of nulls; else the null of longs.
+extern int64_t (*tal_enum_missing)(const tal_t* enumeration);
+ref null_like(const tal_t* x); // the null of an atom's or a column's type

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 
+#include "ops/rows/column.h"
 #include "ops/rows/pieces.h"
 #include "ops/rows/texts.h"
 #include "runtime/pool.h"
@@ -127,6 +128,10 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
         return pick(column, rows, n, null_item<Item>(column), tal_data<Item>(out));
     });
     if (!absent) return tal_error("cancel", nullptr);
+    if (*absent && column->type == TAL_ENUM) {
+        const auto places = items<int64_t>(out);
+        std::ranges::replace(places, INT64_MIN, tal_enum_missing(column));
+    }
     if (column->type != TAL_SYM) {
         if (tal_may_have_nulls(owner_of(column))) out->attrs |= TAL_ATTR_HAS_NULLS;
         if (*absent && type_infos[column->type].cls != type_class::boolean &&
@@ -155,7 +160,5 @@ ref missing_item(const tal_t* list) {
     if (first->type == TAL_ENUM) return tal_vec_like(first, 0);
     if (tal_is_vector(first)) return tal_column_new(first->type, 0);
     if (!tal_is_atom(first) || first->type < -TAL_ENUM) return tal_null();
-    ref null = tal_typed_null(first->type);
-    if (first->type == -TAL_ENUM && !null.failed()) null->word[1] = uint64_t(tal_enum_domain(first));
-    return null;
+    return null_like(first);
 }

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "ops/items/compare.h"
+#include "ops/rows/column.h"
 #include "ops/totals/block_totals.h"
 #include "ops/totals/reduce.h"
 #include "vec/str.h"
@@ -270,9 +271,7 @@ ref end_item(tal_t* x, bool last, const char* word) {
     if (x->type != TAL_LIST && !tal_is_vector(x))
         return tal_error("type", "%s: unsupported type %s", word, tal_type_name(x->type));
     if (x->len > 0) return collection_elem(x, last ? x->len - 1 : 0);
-    ref none = tal_typed_null(x->type == TAL_LIST ? -TAL_I64 : -x->type);
-    if (x->type == TAL_ENUM && !none.failed()) none->word[1] = uint64_t(tal_enum_domain(x));
-    return none;
+    return x->type == TAL_LIST ? tal_typed_null(-TAL_I64) : null_like(x);
 }
 
 } // namespace

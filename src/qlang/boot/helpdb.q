@@ -100,7 +100,7 @@
   ("iasc";"iasc 30 10 20";"1 2 0";"the places of the items in rising order");
   ("idesc";"idesc 30 10 20";"0 2 1";"the places of the items in falling order");
   ("rank";"rank 30 10 20";"2 0 1";"the place of each item once sorted");
-  ("xrank";"2 xrank 30 10 20 40";"1 0 0 1";"x groups of equal size by order");
+  ("xrank";"2 xrank 30 10 20 40";"1 0 0 1";"x groups of equal size by order; a percentile: \\?math");
   ("bin";"1 3 5 bin 4";"1";"the last place in sorted x not above y");
   ("binr";"1 3 5 binr 4";"2";"the first place in sorted x not below y");
   ("attr";"attr asc 3 1 2";"`s";"what is known of a list: s, u, p, g or nothing");
@@ -187,7 +187,7 @@
 
   / Queries and control
   ("select";"select a from ([]a:1 2) where a>1";"+(,`a)!,,2";"rows and columns of a table, as a table");
-  ("exec";"exec a from ([]a:1 2) where a>1";",2";"the same as a list or dictionary");
+  ("exec";"exec a from ([]a:1 2) where a>1";",2";"the same as a list or dictionary; a pivot: \\?table");
   ("update";"exec a from update a:2*a from ([]a:1 2)";"2 4";"new or changed columns");
   ("delete";"cols delete a from ([]a:1 2;b:3 4)";",`b";"without these rows or columns");
   ("from";"";"";"names the table of a query: \\?select");
@@ -526,12 +526,20 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)exec sum v by s from t        / a query";
     "a| 4";
     "b| 2";
+    "q)f[2;`a]                       / an error stops within the function";
+    "'type";
+    "q))b                             / whose values can be looked at";
+    "`a";
+    "q))\\                            / one backslash leaves it";
     "q)\\l script.q                    / runs a file";
     "q)\\\\                             / ends the process");`til`sum`select`count`type);
-  (`math;"numbers, totals and running totals";`math;();`abs`neg`signum`floor`ceiling`reciprocal`sqrt`exp`log`xexp`xlog`div`mod`xbar`sum`prd`avg`med`max`min`dev`sdev`var`svar`wsum`wavg`cov`scov`cor`sums`prds`maxs`mins`avgs`deltas`ratios`msum`mavg`mcount`mmax`mmin`mdev`ema`mmu`inv`lsq);
+  (`math;"numbers, totals and running totals";`math;enlist"q)(asc x)floor .9*count x         / a percentile of x";`abs`neg`signum`floor`ceiling`reciprocal`sqrt`exp`log`xexp`xlog`div`mod`xbar`sum`prd`avg`med`max`min`dev`sdev`var`svar`wsum`wavg`cov`scov`cor`sums`prds`maxs`mins`avgs`deltas`ratios`msum`mavg`mcount`mmax`mmin`mdev`ema`mmu`inv`lsq);
   (`strings;"text and patterns";`strings;();`string`lower`upper`trim`ltrim`rtrim`like`rlike`ss`ssr`vs`sv`md5);
   (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
-  (`table;"making, reading and changing tables";`table;();`select`exec`update`delete`insert`upsert`cols`meta`keys`xkey`xcol`xcols`xasc`xdesc`xgroup`ungroup`flip`fby`tables);
+  (`table;"making, reading and changing tables";`table;(
+    "q)t:([]s:`a`b`a;k:`x`x`y;v:1 2 3)";
+    "q)exec`x`y#k!v by s:s from t      / a pivot: a column for each k";
+    "q)select from t where v=(max;v)fby s / the rows with the largest v of each s");`select`exec`update`delete`insert`upsert`cols`meta`keys`xkey`xcol`xcols`xasc`xdesc`xgroup`ungroup`flip`fby`tables);
   (`joins;"tables put together";`joins;();`lj`ljf`ij`ijf`pj`uj`ujf`ej`aj`aj0`ajf`ajf0`asof`wj`wj1);
   (`handles;"files and connections";`handles;();`hsym`hopen`hclose`read0`read1`hcount`hdel`get`set`save`load`.z.w`.Q.fs,`$("0:";"1:"));
   (`adverbs;"functions applied to the items of lists";`adverbs;();(`$("'";"/";"\\";"':";"/:";"\\:")),`each`over`scan`prior`peach);

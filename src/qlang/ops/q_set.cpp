@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "ops/groups/aggregate.h"
-#include "ops/groups/by_values.h"
 #include "ops/index/find.h"
 #include "ops/keys/key_column.h"
 #include "ops/rows/buffer.h"
@@ -99,14 +98,8 @@ static std::optional<ref> first_of_each(tal_t* table) {
 
 ref q_distinct_wrap(tal_t* x) {
     if (q_type_is_table(x)) {
-        std::optional<ref> rows = first_of_each(x);
-        if (!rows) rows = distinct_rows(x);
-        if (rows->failed()) return std::move(*rows);
-        const std::vector<tal_t*> columns = q_table_columns(x), keys = q_table_columns(*rows);
-        std::vector<ref> settled = with_one_null(columns.data(), keys.data(), int(keys.size()));
-        if (settled.empty()) return std::move(*rows);
-        const ref table = q_table_map_cols(x, [&, k = 0](tal_t*) mutable { return std::move(settled[size_t(k++)]); });
-        return table.failed() ? table.share() : q_distinct_wrap(table);
+        if (std::optional<ref> rows = first_of_each(x)) return std::move(*rows);
+        return distinct_rows(x);
     }
     if (!is_collection(x)) return q_err(Q_ERR_TYPE);
     return q_unless_too_deep([&] {

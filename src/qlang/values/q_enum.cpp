@@ -17,9 +17,17 @@
 
 namespace {
 
+int64_t place_of_nothing(int64_t domain) {
+    tal_t* values = nullptr;
+    if (q_enum_domain_kind(domain, &values) != Q_ENUM_SYMBOLS) return INT64_MIN;
+    const ref nothing = tal_sym(0), place = nothing.failed() ? nothing.share() : tal_find_fn(values, nothing);
+    return place.failed() || place->i64 < 0 ? INT64_MIN : place->i64;
+}
+
 // The engine compares and sorts enumerations by what they stand for, and finds the tables that links lead to.
 [[maybe_unused]] const bool installed = [] {
     tal_enum_image = q_enum_val_image;
+    tal_enum_missing = [](const tal_t* x) { return place_of_nothing(q_enum_domain(x)); };
     tal_link_lookup = q_env_handle_get;
     return true;
 }();
@@ -226,7 +234,7 @@ std::optional<ref> q_enum_deref(tal_t* x, int64_t name) {
 ref q_enum_null_col(int64_t domain, int64_t n) {
     ref out = tal_vec_of_len(TAL_I64, n);
     if (out.failed()) return out;
-    std::fill_n(tal_data<int64_t>(out), n, INT64_MIN);
+    std::fill_n(tal_data<int64_t>(out), n, place_of_nothing(domain));
     if (n) out->attrs |= TAL_ATTR_HAS_NULLS;
     return q_enum_stamp(std::move(out), domain);
 }

@@ -2,6 +2,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
+#include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/q_splay.h"
 #include "qlang/run/q_env.h"
@@ -98,9 +99,7 @@ ref q_join_item(tal_t* x, int64_t i) {
     if (!is_collection(x)) return q_item(x, i);
     if (uint64_t(i) < uint64_t(x->len)) return q_item(x, i);
     if (q_type_is_general(x)) return missing_item(x);
-    ref null = tal_typed_null(int8_t(-x->type));
-    if (x->type == TAL_ENUM && !null.failed()) null->word[1] = uint64_t(tal_enum_domain(x));
-    return null;
+    return null_like(x);
 }
 
 ref q_table_row_at(tal_t* table, int64_t i) {
