@@ -70,7 +70,8 @@
   schema:.parquet.i.schema[file;relation];
   if[any query~/:(();::);:.parquet.i.exec("SELECT * FROM ",relation;();schema)];
   if[not $[0h=type query;(?)~first query;0b];'`type];
-  .duckdb.i.push[.duckdb.main[];relation;schema;1_query]}
+  given:{$[(type[x]in 0 11h)&1=count x;first x;x]}; / the parser enlists what is not to be evaluated
+  .duckdb.i.push[.duckdb.main[];relation;schema;(1#1_query),given each 2_query]}
 
 / What select from a file asks for: its columns, and with them the answer
 .parquet.i.described:{[file].parquet.i.schema[file;.parquet.i.relation[file;()]]}

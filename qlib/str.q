@@ -2,7 +2,7 @@
 
 .vl.load_natives`str
 
-.str.i.text:{$[(type x)in -11 11h;string x;-10h=type x;enlist x;(type x)in 0 10h;x;'`type]}
+.str.i.text:{$[(type x)in -20 -11 11 20h;string x;-10h=type x;enlist x;(type x)in 0 10h;x;'`type]}
 .str.i.each:{[f;x]$[0h=type x:.str.i.text x;.z.s[f]each x;f x]}
 .str.i.all_in:{[s;alphabet]$[count s;all s in alphabet;0b]}
 .str.i.cased_in:{[s;alphabet].str.i.all_in[s where s in .Q.a,.Q.A;alphabet]}

@@ -27,15 +27,17 @@
   after:step\[0;" ",-1_x;x];
   (after>0)|0<0,-1_after}
 
+/ Where a comment begins; the length when there is none
+.yml.i.comment:{[x;quoted]first(where(x="#")&(" "=count[x]#" ",x)&not quoted),count x}
 / Without the comment, and the blanks before it
-.yml.i.uncomment:{i:where(x="#")&(" "=count[x]#" ",x)&not .yml.i.quoted x;rtrim$[count i;(first i)#x;x]}
+.yml.i.uncomment:{rtrim .yml.i.comment[x;.yml.i.quoted x]#x}
 
 / Where the colon is that ends a key; the length when there is none
 .yml.i.colon:{
   depth:sums(x in"[{")-0b,-1_x in"]}";
   q:.yml.i.quoted x;
-  i:where(x=":")&(not q)&(0=depth)&(" "=(1_x)," ")|(" ",-1_x)in"\"'";
-  $[count i;first i;count x]}
+  i:first where(x=":")&(not q)&(0=depth)&(" "=(1_x)," ")|(" ",-1_x)in"\"'";
+  $[i<.yml.i.comment[x;q];count[x]^i;count x]}
 
 .yml.i.indent:{(x=" ")?0b}
 .yml.i.blank:{(0=count each x)|"#"=first each x:ltrim each x}

@@ -25,14 +25,14 @@ int main() {
     for (uint32_t workers : {1, 3, 4, 7}) {
         tal_pool_init(workers);
         double ours = best_of(7, [&] {
-            for (int i = 0; i < rounds; ++i) parallel_each(workers + 1, [](uint32_t, int64_t) {});
+            for (int i = 0; i < rounds; ++i) (void)parallel_each(workers + 1, [](uint32_t, int64_t) {});
         });
         // Each task waits until all have begun, so every worker has to come.
         double all_come = 1;
         for (int i = 0; i < rounds; ++i) {
             std::atomic<uint32_t> here = 0;
             all_come = std::min(all_come, best_of(1, [&] {
-                                    parallel_each(workers + 1, [&](uint32_t, int64_t) {
+                                    (void)parallel_each(workers + 1, [&](uint32_t, int64_t) {
                                         for (++here; here <= workers;) tal_cpu_relax();
                                     });
                                 }));
@@ -51,7 +51,7 @@ int main() {
         tal_pool_init(workers);
         double ours = best_of(7, [&] {
             std::atomic<int64_t> total = 0;
-            parallel_range(n, [&](uint32_t, int64_t from, int64_t to) { total += sum(items, from, to); });
+            (void)parallel_range(n, [&](uint32_t, int64_t from, int64_t to) { total += sum(items, from, to); });
             if (total != n * (n - 1) / 2) puts("wrong sum");
         });
         compare(("sum of 100m longs, " + std::to_string(workers) + " workers").c_str(), ours, "plain loop", alone);
@@ -60,7 +60,7 @@ int main() {
         double plain = best_of(100, [&] { keep(sum(items, 0, some)); });
         double ours = best_of(100, [&] {
             std::atomic<int64_t> total = 0;
-            parallel_range(some, [&](uint32_t, int64_t from, int64_t to) { total += sum(items, from, to); });
+            (void)parallel_range(some, [&](uint32_t, int64_t from, int64_t to) { total += sum(items, from, to); });
         });
         compare(("sum of " + std::to_string(some) + " longs, 7 workers").c_str(), ours, "plain loop", plain);
     }

@@ -9,6 +9,7 @@
 
 #include "mem/blocks.h"
 #include "mem/heap.h"
+#include "runtime/interrupt.h"
 #include "runtime/os.h"
 #include "runtime/progress.h"
 
@@ -27,6 +28,7 @@ struct {
     tal_pool_fn fn;
     void* argument;
     int64_t n, items, tasks;
+    bool to_the_end; // whatever interrupts it
 } job;
 
 // The job's number above the tasks that nobody has taken yet. The number keeps a thread that was
@@ -76,7 +78,8 @@ void work(uint32_t index) {
     int64_t task, done = 0;
     in_task = true;
     while (const int64_t some = take(index, task)) {
-        for (const int64_t end = task + some; task < end && !cancelled.load(std::memory_order_relaxed); ++task) {
+        for (const int64_t end = task + some;
+             task < end && (job.to_the_end || !cancelled.load(std::memory_order_relaxed)); ++task) {
             int64_t start = task * job.items;
             run(job.fn, job.argument, index, start, std::min(job.n, start + job.items));
             if (index == 0) tal_progress_pass(task + 1, job.tasks);
@@ -133,9 +136,9 @@ void wake(worker& w) {
     if (w.asleep.load(std::memory_order_relaxed) && w.asleep.exchange(0)) tal_wake(w.asleep);
 }
 
-bool run_here(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
+bool run_here(tal_pool_fn fn, void* argument, int64_t n, int64_t items, bool to_the_end) {
     for (int64_t start = 0, end; start < n; start = end) {
-        if (cancelled.load(std::memory_order_relaxed)) return false;
+        if (!to_the_end && cancelled.load(std::memory_order_relaxed)) return false;
         end = start + std::min(items, n - start);
         fn(argument, 0, start, end);
         if (!tal_parallel_flag) tal_progress_pass(end, n);
@@ -143,23 +146,22 @@ bool run_here(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
     return true;
 }
 
-} // namespace
-
-bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
+bool dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items, bool to_the_end) {
     if (n <= 0) return true;
-    if (in_task) return run_here(fn, argument, n, items);
+    if (in_task) return run_here(fn, argument, n, items, to_the_end);
     cancelled = false;
+    if (tal_interrupted()) cancelled = true; // in this order, so that no signal is overlooked
     int64_t tasks = n / items + (n % items != 0);
     int64_t helpers = std::min<int64_t>(in_use.load(std::memory_order_relaxed), tasks - 1);
     if (helpers == 0 || dispatching.exchange(true, std::memory_order_acquire)) {
-        return run_here(fn, argument, n, items);
+        return run_here(fn, argument, n, items, to_the_end);
     }
     struct at_end {
         ~at_end() { dispatching.store(false, std::memory_order_release); }
     } end;
 
     out_of_memory = false;
-    job = {fn, argument, n, items, tasks};
+    job = {fn, argument, n, items, tasks, to_the_end};
     tal_parallel_flag = true;
     at_once.store(items == 1 ? 1 : tasks_of_page, std::memory_order_relaxed);
     unfinished.store(tasks, std::memory_order_relaxed);
@@ -176,7 +178,16 @@ bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items)
     }
     tal_parallel_flag = false;
     if (out_of_memory) throw std::bad_alloc();
-    return !cancelled;
+    return to_the_end || !cancelled;
+}
+
+} // namespace
+
+bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
+    return dispatch(fn, argument, n, items, false);
+}
+void tal_pool_finish(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
+    dispatch(fn, argument, n, items, true);
 }
 
 tal_err_t tal_pool_init(uint32_t n) {
@@ -196,8 +207,9 @@ tal_err_t tal_pool_init(uint32_t n) {
     }
     made = in_use = n;
     tal_free_set_many_fn([](tal_t** items, int64_t count) {
-        parallel_range(
-            count, [items](uint32_t, int64_t start, int64_t end) { tal_release_plain(items + start, end - start); });
+        tal_pool_finish([](void* all, uint32_t, int64_t start,
+                           int64_t end) { tal_release_plain(static_cast<tal_t**>(all) + start, end - start); },
+                        items, count, tal_task_items);
     });
     return TAL_OK;
 }

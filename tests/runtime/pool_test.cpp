@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "runtime/interrupt.h"
 #include "vec/vec.h"
 
 namespace {
@@ -37,8 +38,8 @@ TEST_P(pool, quick_dispatches_in_a_row_lose_nothing) {
     int64_t wrong = 0;
     for (int round = 0; round < 3000; ++round) {
         std::atomic<int> ran = 0;
-        parallel_each(1 + round % 9, [&](uint32_t, int64_t) { ++ran; });
-        wrong += ran != 1 + round % 9;
+        const bool all = parallel_each(1 + round % 9, [&](uint32_t, int64_t) { ++ran; });
+        wrong += !all || ran != 1 + round % 9;
         if (round % 1000 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1)); // workers fall asleep
     }
     EXPECT_EQ(wrong, 0);
@@ -56,6 +57,19 @@ TEST_P(pool, a_cancel_ends_the_dispatch_and_no_later_one) {
     EXPECT_EQ(ran, 1000);
 }
 
+TEST_P(pool, while_there_is_an_interrupt_nothing_starts_but_what_must_finish) {
+    tal_interrupt();
+    std::atomic<int64_t> ran = 0;
+    EXPECT_FALSE(parallel_range(20'000, [&](uint32_t, int64_t, int64_t) { ++ran; }));
+    EXPECT_EQ(ran, 0);
+    tal_pool_finish([](void* sum, uint32_t, int64_t start,
+                       int64_t end) { *static_cast<std::atomic<int64_t>*>(sum) += end - start; },
+                    &ran, 20'000, tal_task_items);
+    EXPECT_EQ(ran, 20'000);
+    tal_interrupt_clear();
+    EXPECT_TRUE(parallel_each(1, [](uint32_t, int64_t) {}));
+}
+
 TEST_P(pool, a_dispatch_within_a_task_runs_there) {
     std::atomic<int64_t> sum = 0;
     EXPECT_TRUE(parallel_each(20, [&](uint32_t, int64_t) {
@@ -69,10 +83,10 @@ TEST_P(pool, a_dispatch_within_a_task_runs_there) {
 }
 
 TEST_P(pool, no_memory_in_a_task_is_thrown_to_the_caller) {
-    EXPECT_THROW(parallel_each(100,
-                               [](uint32_t, int64_t i) {
-                                   if (i == 50) throw std::bad_alloc();
-                               }),
+    EXPECT_THROW((void)parallel_each(100,
+                                     [](uint32_t, int64_t i) {
+                                         if (i == 50) throw std::bad_alloc();
+                                     }),
                  std::bad_alloc);
     EXPECT_TRUE(parallel_each(100, [](uint32_t, int64_t) {}));
 }
@@ -80,9 +94,9 @@ TEST_P(pool, no_memory_in_a_task_is_thrown_to_the_caller) {
 TEST_P(pool, values_of_workers_outlive_the_pool) {
     std::vector<ref> made(2000);
     ref shared = tal_i64(7);
-    parallel_each(int64_t(made.size()), [&](uint32_t, int64_t i) {
+    EXPECT_TRUE(parallel_each(int64_t(made.size()), [&](uint32_t, int64_t i) {
         made[size_t(i)] = tal_list_of(tal_i64(i), share(shared), tal_vec_of_len(TAL_I64, i));
-    });
+    }));
     tal_pool_destroy();
     EXPECT_EQ(shared->rc, 2001);
     for (size_t i = 0; i < made.size(); ++i) EXPECT_EQ(tal_list_get(made[i], 0)->i64, int64_t(i));
@@ -95,7 +109,7 @@ TEST_P(pool, a_collection_reaches_workers_that_sleep) {
     tal_heap_gc();
     auto before = int64_t(tal_heap_pool_bytes());
     constexpr int64_t each = 10 << 20;
-    parallel_each(30, [](uint32_t, int64_t) { ref garbage = tal_vec_of_len(TAL_U8, each); });
+    EXPECT_TRUE(parallel_each(30, [](uint32_t, int64_t) { ref garbage = tal_vec_of_len(TAL_U8, each); }));
     if (GetParam()) {
         EXPECT_GT(int64_t(tal_heap_pool_bytes()), before + each);
     }
@@ -112,12 +126,12 @@ TEST(pool_size, limits) {
     ASSERT_EQ(tal_pool_init(1023), TAL_OK);
     // Each of them can make values.
     std::atomic<int> failed = 0;
-    parallel_each(5000, [&](uint32_t, int64_t) { failed += tal_vec_new(TAL_I64, 100).failed(); });
+    EXPECT_TRUE(parallel_each(5000, [&](uint32_t, int64_t) { failed += tal_vec_new(TAL_I64, 100).failed(); }));
     EXPECT_EQ(failed, 0);
     tal_pool_use(2);
     EXPECT_EQ(tal_pool_threads(), 3u);
     EXPECT_EQ(tal_pool_made(), 1023u);
-    parallel_each(5000, [&](uint32_t worker, int64_t) { failed += worker > 2; });
+    EXPECT_TRUE(parallel_each(5000, [&](uint32_t worker, int64_t) { failed += worker > 2; }));
     EXPECT_EQ(failed, 0);
     tal_pool_destroy();
     EXPECT_EQ(tal_pool_threads(), 1u);

@@ -24,7 +24,7 @@ constexpr int64_t rows_of_stretch = 1 << 16;
 bool is_sorted(const sort_key& key, int64_t n) {
     if (!key.one_word()) return false;
     std::atomic<bool> falls = false;
-    parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
+    const bool all = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
         constexpr int64_t most = 1024;
         uint64_t words[most];
         for (int64_t at = std::max<int64_t>(0, start - 1); at < end && !falls; at += most - 1) {
@@ -33,7 +33,7 @@ bool is_sorted(const sort_key& key, int64_t n) {
             if (!std::is_sorted(words, words + count)) falls = true;
         }
     });
-    return !falls;
+    return all && !falls;
 }
 
 failure lay_out(const window_frame& frame, int64_t n, row_groups* out) {

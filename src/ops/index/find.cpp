@@ -36,7 +36,7 @@ ref one_item(tal_t* x) {
 }
 
 // The first row whose word is `wanted`: a plain loop, in blocks so that it stops soon after the hit.
-int64_t scan(const key_rows& keys, const key_rows& probe, int64_t probe_row) {
+tal_err_t scan(const key_rows& keys, const key_rows& probe, int64_t probe_row, int64_t* row) {
     uint64_t wanted;
     probe.words(probe_row, 1, &wanted);
     int64_t n = keys.len();
@@ -59,8 +59,9 @@ int64_t scan(const key_rows& keys, const key_rows& probe, int64_t probe_row) {
         }
     };
     if (n <= 8 * tal_task_items) part(0, 0, n);
-    else parallel_range(n, part);
-    return found < n ? found.load() : -1;
+    else if (!parallel_range(n, part)) return TAL_ERR_CANCEL;
+    *row = found < n ? found.load() : -1;
+    return TAL_OK;
 }
 
 // The first of n items that equals `wanted`, or -1: whole blocks are compared before any is looked at.
@@ -90,7 +91,9 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
         return TAL_OK;
     }
     if (m <= 4) {
-        for (int64_t i = 0; i < m; ++i) out[i] = scan(keys, probes, i);
+        for (int64_t i = 0; i < m; ++i) {
+            if (tal_err_t status = scan(keys, probes, i, &out[i])) return status;
+        }
         return TAL_OK;
     }
     if (const std::optional<tal_err_t> found = find_ordered(keys, probes, out)) return *found;
@@ -241,7 +244,8 @@ ref tal_find_fn(tal_t* x, tal_t* y) {
     tal_t* probe = probes;
     if (tal_err_t status = key_rows::open_pair(keys, &x, wanted, &probe, 1)) return failure(status);
     if (!single) return positions(keys, wanted);
-    int64_t row = scan(keys, wanted, 0);
+    int64_t row;
+    if (tal_err_t status = scan(keys, wanted, 0, &row)) return failure(status);
     return tal_i64(row < 0 ? INT64_MIN : row);
 }
 

@@ -187,7 +187,7 @@ public:
         const uint64_t now = time_at(left, nullptr, i);
         std::pair<uint64_t, int64_t> best{0, -1}; // time and row
         std::mutex guard;
-        parallel_range(keys.right_rows, [&](uint32_t, int64_t from, int64_t to) {
+        const bool all = parallel_range(keys.right_rows, [&](uint32_t, int64_t from, int64_t to) {
             std::pair<uint64_t, int64_t> mine{0, -1};
             for (int64_t start = from; start < to; start += join_block) {
                 each_match(i, start, std::min(to, start + join_block), [&](int64_t row) {
@@ -199,7 +199,7 @@ public:
             std::lock_guard lock(guard);
             best = std::max(best, mine);
         });
-        return best.second;
+        return all ? best.second : -1; // find_singly() tells why
     }
 
 private:

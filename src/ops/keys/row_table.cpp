@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "ops/rows/row_set.h"
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -93,7 +94,11 @@ tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
     mask = int64_t(capacity) - 1;
     repeats = false;
     if (n <= 2 * tal_task_items || tal_pool_threads() == 1) {
-        insert<false>(0, n);
+        constexpr int64_t between_looks = 1 << 20;
+        for (int64_t at = 0; at < n; at += between_looks) {
+            if (tal_interrupted()) return TAL_ERR_CANCEL;
+            if (!insert<false>(at, std::min(between_looks, n - at))) break;
+        }
         return TAL_OK;
     }
     bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { insert<true>(start, end - start); });

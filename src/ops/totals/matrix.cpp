@@ -10,10 +10,11 @@
 
 namespace {
 
-// Runs the tasks on all threads where `steps`, the multiplications in all of them, are worth it.
+// Runs the tasks on all threads where `steps`, the multiplications in all of them, are worth it. Whoever shows a result
+// asks whether there was an interrupt.
 template <class F>
 void each_task(int64_t tasks, int64_t steps, F run) {
-    if (steps >= 100'000) parallel_each(tasks, [&](uint32_t, int64_t task) { run(task); });
+    if (steps >= 100'000) (void)parallel_each(tasks, [&](uint32_t, int64_t task) { run(task); });
     else
         for (int64_t task = 0; task < tasks; ++task) run(task);
 }

@@ -6,6 +6,7 @@
 #include "qlang/ops/q_hash.h"
 #include "qlang/ops/rapidhash.h"
 #include "qlang/run/q_env.h"
+#include "qlang/values/q_enum.h"
 #include "qlang/values/q_text.h"
 #include "vec/sym.h"
 
@@ -70,6 +71,10 @@ ref hash_all(const algorithm& how, uint64_t seed, tal_t* x) {
     if (x->type == TAL_DICT) {
         ref values = hash_all(how, seed, tal_dict_vals(x));
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
+    }
+    if (q_enum_is(x)) {
+        const ref symbols = q_enum_decay(x);
+        return symbols.failed() ? symbols.share() : hash_all(how, seed, symbols);
     }
     if (x->type != TAL_LIST && x->type != TAL_SYM) return hash_one(how, seed, x);
     const bool longs = how.bytes < 16;

@@ -2,6 +2,7 @@
 // where that is asked for. What the user answers there takes the place of the failed expression's value.
 #include "qlang/run/q_debug.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -100,9 +101,10 @@ std::string frame_line(int number, tal_t* lambda, const statement& at, bool mark
 std::string error_line(const tal_t* error) {
     std::string_view text = q_err_text(error);
     std::string line = "'" + beginning(text.empty() ? "eval" : text);
-    // A connection says why it failed, which code that traps it need not know.
-    if (const std::string_view why = tal_error_msg(error); !why.empty() && (text == "io" || text == "access"))
-        line.append(": ").append(why);
+    // A connection or file says why it failed, which code that traps it need not know.
+    constexpr std::string_view telling[] = {"io", "os", "access", "csv", "parse", "option", "duckdb"};
+    const bool tells = std::find(std::begin(telling), std::end(telling), text) != std::end(telling);
+    if (const std::string_view why = tal_error_msg(error); tells && !why.empty()) line.append(": ").append(why);
     return line;
 }
 

@@ -17,6 +17,23 @@ bool is_identifier(std::string_view text) {
 
 } // namespace
 
+static bool holds_carrier(const tal_t* x, int levels) {
+    if (!x || x->type != TAL_LIST || !levels) return q_provider_carrier_is(x);
+    return std::any_of(tal_items(x), tal_items(x) + x->len,
+                       [&](const tal_t* item) { return holds_carrier(item, levels - 1); });
+}
+ref q_provided_to_send(tal_t* x) {
+    constexpr int levels = 3; // messages; their arguments; lists of those
+    if (!holds_carrier(x, levels)) return share(x);
+    if (x->type != TAL_LIST) return q_provided.fetch(x);
+    ref list = tal_list_new(x->len);
+    for (int64_t i = 0; i < x->len && !list.failed(); ++i) {
+        ref item = q_provided_to_send(tal_items(x)[i]);
+        list = item.failed() ? std::move(item) : tal_list_push(std::move(list), std::move(item));
+    }
+    return list;
+}
+
 q_vl_spec q_handles_vl(std::string_view text) {
     if (!text.starts_with(prefix)) return {};
     text.remove_prefix(prefix.size());

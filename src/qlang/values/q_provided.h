@@ -45,3 +45,5 @@ extern q_provided_access q_provided;
 
 // The table itself where a carrier stands for it; anything else as it is.
 inline ref q_provided_table(tal_t* x) { return q_provider_carrier_is(x) ? q_provided.fetch(x) : share(x); }
+// What another process, or a journal, is to get of x: a message may hold tables, whose names mean others there or none.
+ref q_provided_to_send(tal_t* x);

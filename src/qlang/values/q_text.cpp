@@ -2,6 +2,7 @@
 
 #include "ops/rows/depth.h"
 #include "ops/rows/texts.h"
+#include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "vec/str.h"
@@ -195,6 +196,10 @@ ref q_str_subject_map(tal_t* x, int8_t empty_type, const std::function<ref(tal_t
         const bool letters = held->type == TAL_CHARV || held->type == TAL_U8; // one for each key, not one text
         ref values = letters ? each_text(held, empty_type, f) : q_str_subject_map(held, empty_type, f);
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
+    }
+    if (q_enum_is(x)) { // symbol columns on a disk are enumerations
+        const ref symbols = q_enum_decay(x);
+        return symbols.failed() ? symbols.share() : q_str_subject_map(symbols, empty_type, f);
     }
     if (x->type != TAL_LIST && x->type != TAL_SYM && x->type != TAL_STR) return f(x);
     return each_text(x, empty_type, f);

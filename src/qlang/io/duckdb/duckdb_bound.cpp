@@ -129,8 +129,10 @@ ref apply(std::string_view word, tal_t* x, tal_t* y) {
 ref cast_to(int8_t type, tal_t* column) {
     if (column->type == TAL_LIST) {
         ref list = tal_list_new(column->len);
-        for (int64_t i = 0; i < column->len && !list.failed(); ++i)
-            list = tal_list_push(std::move(list), cast_to(type, tal_items(column)[i]));
+        for (int64_t i = 0; i < column->len && !list.failed(); ++i) {
+            ref item = cast_to(type, tal_items(column)[i]);
+            list = item.failed() ? std::move(item) : tal_list_push(std::move(list), std::move(item));
+        }
         return list;
     }
     const ref number = tal_i16(type);

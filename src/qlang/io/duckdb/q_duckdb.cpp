@@ -482,7 +482,7 @@ ref answer(qd_slot* slot, ref value) {
     if (!q_err_is(value, Q_ERR_DUCKDB)) return value;
     state.error = q_err_text(value);
     if (slot) slot->error = state.error;
-    return q_err(Q_ERR_DUCKDB);
+    return tal_error("duckdb", "%s", state.error.substr(0, state.error.find('\n')).c_str()); // for the console
 }
 
 // What a select that would bring too many rows answers.

@@ -125,9 +125,10 @@ failure table_builder::take_columns(std::vector<ref>* out) {
     if (columns.empty()) {
         if (failure problem = append({})) return problem;
     }
-    parallel_each(int64_t(columns.size()), [&](uint32_t, int64_t k) {
+    const bool marked = parallel_each(int64_t(columns.size()), [&](uint32_t, int64_t k) {
         if (is_typed(letters[k])) tal_vec_mark_nulls(columns[k].items);
     });
+    if (!marked) return q_err(Q_ERR_STOP);
     for (size_t k = 0; k < columns.size(); ++k) {
         out->push_back(is_typed(letters[k]) ? std::move(columns[k].items) : columns[k].join());
         if (out->back().failed()) return std::move(out->back());

@@ -221,7 +221,7 @@ bool open_part(zipped_column& c, int64_t number) {
     const int64_t first = c.first_block(number), wanted = c.end_block(end - 1),
                   last = std::min(wanted + ahead, int64_t(c.zip.blocks.size()));
     if (state == CLOSED && tal_pool_threads() > 1) // a dispatch without others would only forget that it was cancelled
-        parallel_each(wanted - first, [&](uint32_t, int64_t i) { expand_block(c, first + i); });
+        (void)parallel_each(wanted - first, [&](uint32_t, int64_t i) { expand_block(c, first + i); });
     for (int64_t next = first; state < OPEN;) {
         if (next >= wanted && state == READY && move_ready(c, number, next == last)) break;
         if (next < last) expand_block(c, next++);

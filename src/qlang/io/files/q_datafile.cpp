@@ -311,7 +311,7 @@ ref q_data_file::read_nested(int64_t rows) const {
     if (out.failed()) return out;
     std::fill_n(tal_items(out), rows, nullptr);
     std::atomic<bool> full = false;
-    parallel_range(rows, [&](uint32_t, int64_t start, int64_t stop) {
+    const bool all = parallel_range(rows, [&](uint32_t, int64_t start, int64_t stop) {
         for (int64_t i = start; i < stop; ++i) {
             const int64_t from = i ? end[i - 1] : 0;
             ref item = q_wire_fixed_vec(type, tal_data<uint8_t>(data) + from, (end[i] - from) / width, false);
@@ -319,6 +319,7 @@ ref q_data_file::read_nested(int64_t rows) const {
             tal_items(out)[i] = item.detach();
         }
     });
+    if (!all) return q_err(Q_ERR_STOP);
     return full ? q_err(Q_ERR_WSFULL) : std::move(out);
 }
 

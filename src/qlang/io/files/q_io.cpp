@@ -202,11 +202,12 @@ failure q_io_batch::write(const std::string& path, std::initializer_list<byte_sp
 
 failure q_io_batch::commit() {
     std::atomic<bool> failed = false; // the system writes many files at once faster than one after the other
-    parallel_each(int64_t(files.size()), [&](uint32_t, int64_t i) {
+    const bool all = parallel_each(int64_t(files.size()), [&](uint32_t, int64_t i) {
         if (files[size_t(i)].finish()) failed = true;
     });
     if (failed) return io_error();
     if (failure damage = q_damage()) return damage;
+    if (!all) return q_err(Q_ERR_STOP);
     for (const std::string& path : gone) unlink(path.c_str());
     for (size_t i = 0; i < files.size(); ++i) {
         q_journal::farewell old(paths[i]);
@@ -303,9 +304,9 @@ ref q_read0_wrap(tal_t* x) {
     ref bytes = q_read1_wrap(x);
     if (bytes.failed()) return bytes;
     if (x->type == -TAL_SYM) {
-        return q_catch_full([&] {
+        return q_catch_full([&]() -> ref {
             q_lines lines;
-            lines.split(chars_of(bytes));
+            if (failure problem = lines.split(chars_of(bytes))) return problem;
             return q_strings_of_lines(lines.lines);
         });
     }

@@ -88,12 +88,13 @@ ref column(const field& f, byte_span data, int64_t record, int64_t n, bool swap)
     if (f.letter == 's') return symbol_column(f, first, record, n);
     ref out = tal_vec_of_len(q_type_of_char(f.letter), n);
     if (out.failed()) return out;
-    with_width(uint32_t(f.width), [&]<class Item>(type_tag<Item>) {
+    const bool all = with_width(uint32_t(f.width), [&]<class Item>(type_tag<Item>) {
         Item* to = tal_data<Item>(out);
-        parallel_range(n, [=](uint32_t, int64_t start, int64_t end) {
+        return parallel_range(n, [=](uint32_t, int64_t start, int64_t end) {
             for (int64_t i = start; i < end; ++i) to[i] = wire_load<Item>(first + i * record, swap);
         });
     });
+    if (!all) return q_err(Q_ERR_STOP);
     if (f.letter == 'b')
         for (uint8_t& flag : items<uint8_t>(out)) flag = flag != 0;
     tal_vec_mark_nulls(out);

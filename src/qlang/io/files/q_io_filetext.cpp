@@ -134,7 +134,7 @@ ref lines_of(tal_t* y, const csv_style& style) {
         }
         *lines++ = tal_charv(header).detach();
     }
-    parallel_range(rows, [&](uint32_t, int64_t start, int64_t end) {
+    const bool all = parallel_range(rows, [&](uint32_t, int64_t start, int64_t end) {
         std::string line;
         for (int64_t i = start; i < end; ++i) {
             line.clear();
@@ -146,6 +146,7 @@ ref lines_of(tal_t* y, const csv_style& style) {
             lines[i] = tal_charv(line).detach();
         }
     });
+    if (!all) return q_err(Q_ERR_STOP);
     const bool whole =
         std::all_of(tal_items(out), tal_items(out) + out->len, [](tal_t* line) { return line && !tal_is_error(line); });
     return whole ? std::move(out) : q_err(Q_ERR_WSFULL);
@@ -213,8 +214,7 @@ failure read_lines(tal_t* y, q_lines* out, bool* one) {
         out->held = file_bytes(from);
         if (out->held.failed()) return std::move(out->held);
         const std::string_view bytes = chars_of(out->held);
-        out->split(from.offset ? bytes : tal_text_after_mark(bytes));
-        return {};
+        return out->split(from.offset ? bytes : tal_text_after_mark(bytes));
     }
     if (q_type_is_general(y)) {
         if (!texts_of(y, &out->lines)) return q_err(Q_ERR_TYPE);
@@ -222,8 +222,8 @@ failure read_lines(tal_t* y, q_lines* out, bool* one) {
     }
     if (!q_text_of(y, &text)) return q_err(Q_ERR_TYPE);
     *one = text.find('\n') == text.npos;
-    if (*one) out->lines = {text};
-    else out->split(text);
+    if (!*one) return out->split(text);
+    out->lines = {text};
     return {};
 }
 

@@ -110,21 +110,22 @@ private:
 
 } // namespace
 
-void q_lines::split(std::string_view text) {
-    if (text.empty()) return;
+failure q_lines::split(std::string_view text) {
+    if (text.empty()) return {};
     // Each part finds the lines that end in it. The first of them may begin far before.
     constexpr size_t part = 1 << 20;
     const size_t parts = (text.size() + part - 1) / part;
     std::vector<size_t> first(parts + 1);
     const auto range = [&](size_t i) { return text.substr(i * part, part); };
-    parallel_each(int64_t(parts), [&](uint32_t, int64_t i) {
+    const bool counted = parallel_each(int64_t(parts), [&](uint32_t, int64_t i) {
         const std::string_view bytes = range(size_t(i));
         first[size_t(i) + 1] = size_t(std::count(bytes.begin(), bytes.end(), '\n'));
     });
+    if (!counted) return q_err(Q_ERR_STOP);
     for (size_t i = 0; i < parts; ++i) first[i + 1] += first[i];
     const bool open_end = text.back() != '\n';
     lines.resize(first[parts] + open_end);
-    parallel_each(int64_t(parts), [&](uint32_t, int64_t i) {
+    const bool found = parallel_each(int64_t(parts), [&](uint32_t, int64_t i) {
         size_t line = first[size_t(i)];
         const size_t last = first[size_t(i) + 1];
         if (line == last) return;
@@ -137,6 +138,7 @@ void q_lines::split(std::string_view text) {
         }
     });
     if (open_end) lines.back() = without_return(text.substr(text.rfind('\n') + 1));
+    return found ? failure() : failure(q_err(Q_ERR_STOP));
 }
 
 void q_lines::join_quoted() {

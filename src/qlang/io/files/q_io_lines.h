@@ -13,8 +13,8 @@ struct q_lines {
     std::deque<std::string> joined; // records that were put together from several lines
     ref held;                       // what the lines lie in
 
-    void split(std::string_view text); // at line feeds; a carriage return before one is dropped
-    void join_quoted();                // a record goes on while a quote is open
+    failure split(std::string_view text); // at line feeds; a carriage return before one is dropped
+    void join_quoted();                   // a record goes on while a quote is open
 };
 
 ref q_strings_of_lines(std::span<const std::string_view> lines);

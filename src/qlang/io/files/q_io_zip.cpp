@@ -86,7 +86,7 @@ ref q_io_zip(byte_span data, const q_io_zip_how& how) {
     t.block = int64_t(1) << how.log2_block;
     t.blocks = (t.length + t.block - 1) / t.block;
     std::vector<ref> blocks(size_t(t.blocks));
-    parallel_each(t.blocks, [&](uint32_t, int64_t i) {
+    const bool all = parallel_each(t.blocks, [&](uint32_t, int64_t i) {
         const size_t from = size_t(i * t.block);
         const byte_span part = data.subspan(from, std::min(size_t(t.block), data.size() - from));
         ref& block = blocks[size_t(i)] = q_gz_deflate_zlib(part, int(how.level));
@@ -94,6 +94,7 @@ ref q_io_zip(byte_span data, const q_io_zip_how& how) {
         if (t.blocks > 1 && !block.failed() && uint64_t(block->len) > part.size() / 10 * 9)
             block = q_gz_deflate_zlib(part, 0);
     });
+    if (!all) return q_err(Q_ERR_STOP);
     int64_t payload = 0;
     const int64_t prefix = t.blocks > 1 ? 8 : 0;
     for (ref& block : blocks) {
@@ -199,10 +200,11 @@ ref q_io_unzip(const tal_file& file, int64_t offset, int64_t length) {
     if (out.failed()) return out;
     uint8_t* data = tal_data<uint8_t>(out);
     std::atomic<bool> damaged = false;
-    parallel_each(blocks, [&](uint32_t, int64_t i) {
+    const bool all = parallel_each(blocks, [&](uint32_t, int64_t i) {
         if (!map.expand(first + i, data + i * map.block)) damaged = true;
     });
     if (damaged) return corrupt();
+    if (!all) return q_err(Q_ERR_STOP);
     if (offset > start) std::memmove(data, data + (offset - start), size_t(n));
     out->len = n;
     return out;

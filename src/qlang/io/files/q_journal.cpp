@@ -9,6 +9,7 @@
 
 #include "qlang/io/wire/q_wire.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "runtime/interrupt.h"
 #include "runtime/rand.h"
 
@@ -104,9 +105,10 @@ void q_journal::farewell::tell() {
     file = {};
 }
 
-bool q_journal::add(tal_t* message, failure* problem) {
+bool q_journal::add(tal_t* given, failure* problem) {
+    const ref message = q_provided_to_send(given);
     const int64_t more = is_collection(message) ? message->len : 1;
-    const ref bytes = more ? q_wire_write_items(message) : ref();
+    const ref bytes = message.failed() ? message.share() : more ? q_wire_write_items(message) : ref();
     if (bytes.failed()) {
         *problem = bytes.share();
         return true;

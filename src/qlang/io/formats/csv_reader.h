@@ -62,7 +62,8 @@ private:
     // csv_schema.cpp: from the staged records
     failure freeze(std::string_view text);
     void sniff_delimiter(std::span<const std::string_view> records);
-    failure detect(std::span<const std::string_view> records, std::vector<struct csv_cells_seen>& seen);
+    failure detect(std::span<const std::string_view> records, size_t from, size_t to,
+                   std::vector<struct csv_cells_seen>& seen);
 
     csv_options o;
     q_loader_delivery delivery;

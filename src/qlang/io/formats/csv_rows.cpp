@@ -157,8 +157,8 @@ public:
         texts.clear();
     }
 
-    bool broken = false; // a bad row, where those are not to be dropped
-    int64_t line = 0;    // line ends so far
+    std::optional<q_loader_reject> broken; // the first bad row, where those are not to be dropped
+    int64_t line = 0;                      // line ends so far
     std::vector<q_loader_reject> rejects;
 
 private:
@@ -249,7 +249,7 @@ private:
     }
     void refuse(const row_record& row, int64_t column, csv_fault error) {
         if (r.o.drops_bad_rows()) note(row, column, error);
-        else broken = true;
+        else if (!broken || row.line < broken->line) broken = {row.line, column, error, {}};
     }
 
     const csv_reader& r;
@@ -272,7 +272,7 @@ std::vector<size_t> likely_starts(const csv_dialect& d, std::string_view text, i
     const size_t part = text.size() / size_t(parts) + 1;
     std::vector<uint8_t> odd(size_t(parts), 0);
     if (d.quoting && parts > 1) {
-        parallel_each(parts, [&](uint32_t, int64_t i) {
+        (void)parallel_each(parts, [&](uint32_t, int64_t i) {
             const std::string_view stretch = text.substr(std::min(size_t(i) * part, text.size()), part);
             odd[size_t(i)] = uint8_t(q_count_char(stretch, d.quote) & 1);
         });
@@ -330,7 +330,10 @@ failure csv_reader::read_between(std::span<const size_t> starts, size_t* at, Fet
         }
         *at = stops[i];
         if (problems[i]) return std::move(problems[i]);
-        if (workers[i].broken) return q_err(Q_ERR_CSV);
+        if (workers[i].broken) {
+            workers[i].broken->line += line;
+            return q_loader_refusal(*workers[i].broken);
+        }
         take_rejects(workers[i].rejects, line);
         line += workers[i].line;
     }
@@ -378,7 +381,7 @@ failure csv_reader::read_staged(std::string_view text) {
     csv_worker worker(*this, piece[0]);
     for (const staged_record& record : staged) worker.read_record(text.substr(record.at, record.length), record.line);
     worker.flush();
-    if (worker.broken) return q_err(Q_ERR_CSV);
+    if (worker.broken) return q_loader_refusal(*worker.broken);
     take_rejects(worker.rejects, 0);
     staged.clear();
     return table.append(piece);

@@ -85,14 +85,16 @@ void csv_reader::sniff_delimiter(std::span<const std::string_view> records) {
     d.single_column = best == 1 && !tolerant && !binary && !any_faulty && mostly_one;
 }
 
-failure csv_reader::detect(std::span<const std::string_view> records, std::vector<csv_cells_seen>& seen) {
+failure csv_reader::detect(std::span<const std::string_view> records, size_t from, size_t to,
+                           std::vector<csv_cells_seen>& seen) {
     std::vector<csv_field> fields;
     std::deque<std::string> texts;
-    for (std::string_view record : records) {
+    for (size_t i = from; i < to; ++i) {
         csv_fault fault = nullptr;
-        const bool fits = csv_split(o.dialect, record, fields, texts, &fault) && fields.size() <= seen.size() &&
-                          (fields.size() == seen.size() || o.null_padding);
-        if (!fits && !o.drops_bad_rows()) return q_err(Q_ERR_CSV);
+        const bool splits = csv_split(o.dialect, records[i], fields, texts, &fault);
+        if (splits) fault = fields.size() > seen.size() ? "toomanycolumns" : "toofewcolumns";
+        const bool fits = splits && fields.size() <= seen.size() && (fields.size() == seen.size() || o.null_padding);
+        if (!fits && !o.drops_bad_rows()) return q_loader_refusal({staged[i].line, 0, fault, {}});
         for (size_t k = 0; fits && k < fields.size(); ++k)
             seen[k].add(o.formats, csv_trimmed(o.dialect, fields[k]), o.info);
         texts.clear();
@@ -101,7 +103,7 @@ failure csv_reader::detect(std::span<const std::string_view> records, std::vecto
 }
 
 failure csv_reader::freeze(std::string_view text) {
-    if (staged.empty()) return q_err(Q_ERR_CSV);
+    if (staged.empty()) return tal_error("csv", "there is nothing to read");
     std::vector<std::string_view> records;
     for (const staged_record& record : staged) records.push_back(text.substr(record.at, record.length));
     if (!o.dialect.known) sniff_delimiter(records);
@@ -110,9 +112,10 @@ failure csv_reader::freeze(std::string_view text) {
     std::vector<csv_field> first;
     std::deque<std::string> texts;
     csv_fault fault = nullptr;
-    if (!csv_split(o.dialect, records[0], first, texts, &fault)) return q_err(Q_ERR_CSV);
+    if (!csv_split(o.dialect, records[0], first, texts, &fault))
+        return q_loader_refusal({staged[0].line, 0, fault, {}});
     std::vector<csv_cells_seen> seen(first.size());
-    if (failure problem = detect(std::span(records).subspan(1), seen)) return problem;
+    if (failure problem = detect(records, 1, records.size(), seen)) return problem;
 
     // A text above numbers names them.
     bool evidence = false, all_text = true;
@@ -125,7 +128,7 @@ failure csv_reader::freeze(std::string_view text) {
     const bool has_header = o.header.value_or(evidence || all_text);
     if (has_header && fault) delivery.rejects.push_back({staged[0].line, 0, fault, std::string(records[0])});
     if (!has_header) {
-        if (failure problem = detect(std::span(records).subspan(0, 1), seen)) return problem;
+        if (failure problem = detect(records, 0, 1, seen)) return problem;
     }
 
     std::vector<int64_t> names;

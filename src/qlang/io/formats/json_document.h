@@ -11,10 +11,10 @@ using yyjson::yyjson_val;
 struct json_document {
     // Nothing for text that is no JSON. With YYJSON_READ_STOP_WHEN_DONE more text may follow the value.
     explicit json_document(std::string_view text, yyjson::yyjson_read_flag flags = 0,
-                           const yyjson::yyjson_alc* memory = nullptr) {
+                           const yyjson::yyjson_alc* memory = nullptr, yyjson::yyjson_read_err* why = nullptr) {
         constexpr auto lenient = yyjson::YYJSON_READ_ALLOW_INF_AND_NAN | yyjson::YYJSON_READ_ALLOW_INVALID_UNICODE;
         parsed.reset(yyjson::yyjson_read_opts(const_cast<char*>(text.data()), text.size(), lenient | flags, memory,
-                                              nullptr)); // it writes only where it is told to parse in place
+                                              why)); // it writes only where it is told to parse in place
     }
     explicit operator bool() const { return bool(parsed); }
     yyjson_val* root() const { return parsed->root; }
@@ -26,6 +26,9 @@ private:
     };
     std::unique_ptr<yyjson::yyjson_doc, release> parsed;
 };
+
+// 'parse, and where in the text, which is to hold one value, or any number of them.
+ref json_refusal(std::string_view text, bool any_number);
 
 inline std::string_view json_text(yyjson_val* string) {
     return {yyjson::unsafe_yyjson_get_str(string), yyjson::unsafe_yyjson_get_len(string)};

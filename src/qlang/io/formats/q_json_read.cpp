@@ -6,6 +6,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/texts.h"
+#include "qlang/io/files/q_text_source.h"
 #include "qlang/io/formats/json_document.h"
 #include "qlang/io/formats/q_json.h"
 #include "qlang/run/q_eval.h"
@@ -213,5 +214,20 @@ ref q_json_deserialize(tal_t* x) {
     std::string_view text;
     if (!q_text_of(x, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
     const json_document document(text);
-    return document ? json_value(document.root(), json_numbers::floats) : q_err(Q_ERR_PARSE);
+    return document ? json_value(document.root(), json_numbers::floats) : json_refusal(text, false);
+}
+
+ref json_refusal(std::string_view text, bool any_number) {
+    yyjson_read_err why;
+    size_t at = 0;
+    for (;;) {
+        while (any_number && at < text.size() && uint8_t(text[at]) < '!') ++at;
+        const json_document value(text.substr(at), any_number ? YYJSON_READ_STOP_WHEN_DONE : 0, nullptr, &why);
+        if (!value) break;
+        at += value.length();
+        if (at >= text.size()) return q_err(Q_ERR_PARSE); // values, but not as they should stand
+    }
+    const std::string_view before = text.substr(0, at + why.pos);
+    return tal_error("parse", "line %lld, column %lld: %s", (long long)(q_count_char(before, '\n') + 1),
+                     (long long)(before.size() - (before.rfind('\n') + 1) + 1), why.msg);
 }

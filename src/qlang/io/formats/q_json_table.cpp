@@ -110,6 +110,15 @@ public:
 
     ref read(tal_t* from, bool info) {
         if (failure problem = source.open(from)) return problem;
+        ref answer = read_source(info);
+        text_buffer memory;
+        std::string_view text;
+        if (!q_err_is(answer, Q_ERR_PARSE) || source.read(0, source.size(), memory, &text)) return answer;
+        return json_refusal(tal_text_after_mark(text), true);
+    }
+
+private:
+    ref read_source(bool info) {
         if (failure problem = find_records()) return problem;
         if (failure problem = settle()) return problem;
         std::vector<int64_t> names;
@@ -133,7 +142,6 @@ public:
         return answer.share();
     }
 
-private:
     // ---- where the records are ----
 
     failure find_records() {

@@ -74,6 +74,12 @@ static int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name) {
     return at == sink.names.end() ? -1 : at - sink.names.begin();
 }
 
+ref q_loader_refusal(const q_loader_reject& row) {
+    std::string why = "line " + std::to_string(row.line);
+    if (row.column) why.append(", column ").append(tal_sym_text(row.column));
+    return tal_error("csv", "%s: %s", why.c_str(), row.error);
+}
+
 failure q_loader_delivery::deliver(const ref& batch, int64_t rows) {
     if (batch.failed()) return batch.share();
     all_rows += rows;
@@ -216,7 +222,8 @@ failure q_option_number(tal_t* value, int64_t least, int64_t* out) {
 failure q_option_format(tal_t* value, bool is_timestamp, std::string* out) {
     std::string_view text;
     if (!q_text_of(value, &text)) return q_err(Q_ERR_TYPE);
-    if (text.empty() || text.size() > 63 || !q_csv_fmt_valid(text, is_timestamp)) return q_err(Q_ERR_OPTION);
+    if (text.empty() || text.size() > 63 || !q_csv_fmt_valid(text, is_timestamp))
+        return tal_error("option", "a %s format needs %%Y or %%y, %%m and %%d", is_timestamp ? "timestamp" : "date");
     *out = text;
     return {};
 }

@@ -40,6 +40,7 @@ struct q_loader_reject {
     const char* error;
     std::string text;
 };
+ref q_loader_refusal(const q_loader_reject& row); // the error of a read that ends there
 
 // Rows on their way to the target, batch by batch.
 class q_loader_delivery {
@@ -85,7 +86,11 @@ failure q_loader_options(const q_loader_option<Reader> (&table)[N], Reader& to, 
         for (const q_loader_option<Reader>& option : table) {
             if (option.name == name) found = &option;
         }
-        if (!found) return q_err(Q_ERR_OPTION);
+        if (!found) {
+            std::string known;
+            for (const q_loader_option<Reader>& option : table) known.append(" ").append(option.name);
+            return tal_error("option", "%s is none of%s", std::string(name).c_str(), known.c_str());
+        }
         if (failure problem = found->read(to, value)) return problem;
     }
     return {};

@@ -336,15 +336,22 @@ private:
 
 // ---- natives -----------------------------------------------------------------------------------
 
-// `name, or `library`name.
+// `name, or `library`name. A library's ending may be left out.
 ref find_symbol(const tal_t* name, void** address) {
     const bool plain = name->type == -TAL_SYM, in_library = name->type == TAL_SYM && name->len == 2;
     if (!plain && !in_library) return q_err(Q_ERR_TYPE);
     void* library = nullptr; // the program, and what it is linked with
-    if (in_library && !(library = tal_library_open(tal_sym_text(tal_sym_at(name, 0)).data(), nullptr)))
-        return q_err(Q_ERR_OS);
-    *address = tal_library_find(library, tal_sym_text(plain ? name->i64 : tal_sym_at(name, 1)).data());
-    return *address ? ref() : q_err(Q_ERR_OS);
+    if (in_library) {
+        const std::string path(tal_sym_text(tal_sym_at(name, 0)));
+        std::string why;
+        library = tal_library_open(path.c_str(), &why);
+        if (!library && path.find('.', path.rfind('/') + 1) == path.npos)
+            library = tal_library_open((path + ".so").c_str(), nullptr);
+        if (!library) return tal_error("os", "%s", why.c_str());
+    }
+    const char* symbol = tal_sym_text(plain ? name->i64 : tal_sym_at(name, 1)).data();
+    *address = tal_library_find(library, symbol);
+    return *address ? ref() : tal_error("os", "there is no %s", symbol);
 }
 
 // A name alone answers an int; (letter; name) says what.

@@ -18,6 +18,7 @@
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_fn.h"
+#include "qlang/values/q_provided.h"
 #include "runtime/os.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
@@ -112,7 +113,11 @@ bool log_in(q_connection& c) {
 
 void respond(q_connection& c, const ref& value) {
     bool open;
-    if (failure problem = q_ipc_say(c, value, Q_WIRE_RESPONSE, &open)) {
+    const ref sent = [&] {
+        const q_ipc_serving serving(&c, c.restricted);
+        return q_provided_to_send(value);
+    }();
+    if (failure problem = q_ipc_say(c, sent, Q_WIRE_RESPONSE, &open)) {
         const ref reason = std::move(problem);
         problem = q_ipc_say(c, reason, Q_WIRE_RESPONSE, &open);
     }
@@ -474,7 +479,9 @@ void q_ipc_end() {
 
 failure q_ipc_post(q_connection& c, tal_t* value) {
     bool open;
-    if (failure problem = q_ipc_say(c, value, Q_WIRE_ASYNC, &open)) return problem;
+    const ref sent = q_provided_to_send(value);
+    if (sent.failed()) return sent.share();
+    if (failure problem = q_ipc_say(c, sent, Q_WIRE_ASYNC, &open)) return problem;
     if (!open) return tal_error("io", "ipc async send failed");
     return {};
 }
@@ -484,7 +491,9 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
     if (c.web) return tal_error("nyi", "sync send on a websocket handle");
     if (c.awaiting) return tal_error("io", "nested sync send on busy handle");
     bool open = true;
-    if (failure problem = q_ipc_say(c, value, Q_WIRE_SYNC, &open)) return problem;
+    const ref sent = q_provided_to_send(value);
+    if (sent.failed()) return sent.share();
+    if (failure problem = q_ipc_say(c, sent, Q_WIRE_SYNC, &open)) return problem;
     if (!open || !q_ipc_send_queued(c, q_ipc_stalled_ms)) return tal_error("io", "ipc send failed");
     c.awaiting = true;
     if (!c.outbound) tal_sock_set_timeout(c.handle, q_ipc_moment_ms);
