@@ -177,7 +177,7 @@
   ("ajf";"exec v from ajf[`t;([]t:2 5);([]t:1 4;v:7 8)]";"7 8";"as aj, but nulls of y leave the value of x");
   ("ajf0";"exec t from ajf0[`t;([]t:2 5);([]t:1 4;v:7 8)]";"1 4";"as ajf, with the times of y");
   ("asof";"([]t:1 4;v:7 8) asof (enlist`t)!enlist 5";"(,`v)!,8";"the latest row at a time");
-  ("wj";"wj[windows;`s`time;x;(y;(max;`v))]";"";"totals of y in a window around each row, with the row that holds at its start");
+  ("wj";"wj[windows;`s`time;x;(y;(max;`v))]";"";"totals of y in a window around each row, with the row that holds at its start; by words such as sum and med");
   ("wj1";"wj1[windows;`s`time;x;(y;(max;`v))]";"";"totals of only what lies in the window");
 
   / Matrices
