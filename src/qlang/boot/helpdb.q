@@ -409,7 +409,7 @@
   (".Q.res";"`select in .Q.res";"1b";"reserved words");
   (".Q.hg";"";"";"fetches a web address");
   (".Q.hp";"";"";"posts to a web address: address, type, text");
-  (".j.j";".j.j `a`b!1 2";"\"{\\\"a\\\":1,\\\"b\\\":2}\"";"a value as JSON text");
+  (".j.j";".j.j `a`b!1 2";"\"{\\\"a\\\":1,\\\"b\\\":2}\"";"a value as JSON text; symbols of a stored table through value first");
   (".j.k";".j.k \"[1,2,null]\"";"1 2 0n";"the value that JSON text stands for");
   (".j.jd";".j.jd(1 0w;enlist[`null0w]!enlist 1b)";"\"[1,null]\"";"a value as JSON, with options: null0w, prec");
   (".h.tx";"key .h.tx";"`raw`json`jsonl`ndjson`csv`txt`tsv`xml`xls`parquet";"how tables become text, by format; set asks it for files with such an ending");
@@ -562,7 +562,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q).csv.read[`:t.csv;{[batch;rejects;at]show batch};::;::] / batch by batch";
     "q).j.read[`:t.json;::;::;(enlist`path)!enlist`data`rows]  / rows deep in a document";
     "q).csv.info[`:t.csv;::]                 / the types that would be taken";
-    "q).csv.read[`:t.csv;::;::;`ignore_errors`store_rejects!11b] / what does not fit goes to reject_errors";
+    "q).csv.read[`:t.csv;::;\"sj\";`ignore_errors`store_rejects!11b] / rows that do not fit go to reject_errors";
     "q)`:t.json 0:enlist .j.j t              / one array; set writes a line for each row";
     "q)\\P 0                                  / all digits of floats, in files too");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
   (`.j;"JSON";`json;();0#`);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "ops/index/find.h"
+#include "ops/index/index.h"
 #include "ops/joins/link.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
@@ -20,6 +21,7 @@ namespace {
 int64_t place_of_nothing(int64_t domain) {
     tal_t* values = nullptr;
     if (q_enum_domain_kind(domain, &values) != Q_ENUM_SYMBOLS) return INT64_MIN;
+    tal_index_on_search(values, 1);
     const ref nothing = tal_sym(0), place = nothing.failed() ? nothing.share() : tal_find_fn(values, nothing);
     return place.failed() || place->i64 < 0 ? INT64_MIN : place->i64;
 }
