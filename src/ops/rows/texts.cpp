@@ -1,5 +1,6 @@
 #include "ops/rows/texts.h"
 
+#include <bit>
 #include <cstdlib>
 
 #include "ops/rows/column.h"
@@ -166,4 +167,11 @@ ref pack_texts(ref list) {
     ref out = make_texts(list->len, [&](int64_t i) { return from[i]; });
     if (!out.failed()) out->attrs |= list->attrs & TAL_ATTR_SORTED;
     return out;
+}
+
+ref texts_packed_in_growth(ref list, int64_t added) {
+    if (list->type != TAL_LIST || list->len < long_texts) return list;
+    if (std::bit_width(uint64_t(list->len)) == std::bit_width(uint64_t(list->len - added))) return list;
+    ref packed = pack_texts(list.share());
+    return packed.failed() ? std::move(list) : std::move(packed);
 }

@@ -91,6 +91,8 @@ ref pack_texts(ref list);              // a list of strings as a string vector; 
 inline ref texts_packed(ref list) {    // the same where the list is as long as that
     return list && list->type == TAL_LIST && list->len >= long_texts ? pack_texts(std::move(list)) : std::move(list);
 }
+// The same for a list that grew by so many items: it is looked at each time that its length has doubled.
+ref texts_packed_in_growth(ref list, int64_t added);
 
 // A string vector that uses little of a large pool gets one of its own, so that the rest can go.
 ref texts_apart(ref strings);

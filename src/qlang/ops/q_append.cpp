@@ -26,7 +26,7 @@ public:
     // `table` is held by the caller alone from then on. There is room, too, for the texts of rows that are written over
     // others afterwards.
     failure open(ref& table, tal_t* rows, tal_t* over = nullptr) {
-        int64_t added = tal_table_nrows(rows);
+        added = tal_table_nrows(rows);
         for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
             tal_t* column = tal_table_get_col_idx(table, k);
             ref items = share(tal_table_get_col_idx(rows, k));
@@ -68,6 +68,13 @@ public:
         grown = table;
         return {};
     }
+    // Once nothing more is written: long columns of strings.
+    void pack_texts() {
+        for (size_t k = 0; k < more.size(); ++k) {
+            ref& column = owner(columns[k]);
+            column = texts_packed_in_growth(std::move(column), added);
+        }
+    }
     tal_t** columns = nullptr;
 
 private:
@@ -76,6 +83,7 @@ private:
         bool whole; // they are the column from now on
     };
     std::vector<addition> more;
+    int64_t added = 0;
     tal_t* grown = nullptr;
 };
 
@@ -87,6 +95,7 @@ ref q_table_append(ref&& table, tal_t* rows) {
     growth both;
     if (failure problem = both.open(table, rows)) return problem;
     both.commit();
+    both.pack_texts();
     return std::move(table);
 }
 
@@ -247,6 +256,8 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
         if (present && !tal_data<uint8_t>(present)[k]) continue;
         tal_store_items(wider.columns[k], to.target.get(), to.replaced, written[k]);
     }
+    longer.pack_texts();
+    wider.pack_texts();
     keyed->attrs &= ~TAL_ATTR_SORTED;
     return std::move(keyed);
 }

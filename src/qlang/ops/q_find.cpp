@@ -50,21 +50,42 @@ ref find_item(tal_t* x, tal_t* y) {
 // How deep a list is that has such items as the first of x.
 int64_t list_depth(const tal_t* x) { return 1 + (x->len ? q_index_depth(tal_items(x)[0]) : 0); }
 
-// Each item of the list y by itself: whole items of x, or lists of them.
+// Each item of the list y by itself: a whole item of x, or a list of them. What can be is looked up together, as every
+// search goes through all of x.
 ref find_each(tal_t* x, tal_t* y, int64_t n) {
-    int64_t rank = list_depth(x);
-    bool alike = n > 0; // all can be looked up at once
-    for (tal_t* item : std::span(tal_items(y), size_t(y->len))) {
-        int64_t r = q_index_depth(item);
-        alike &= rank > 1 ? r > 0 && r <= rank - 1 : r == 0;
+    const int64_t rank = list_depth(x);
+    const std::span<tal_t*> wanted(tal_items(y), size_t(y->len));
+    enum role : uint8_t { missing, whole, items, apart };
+    const auto role_of = [&](tal_t* item) {
+        const int64_t depth = q_index_depth(item);
+        if (!item || n == 0 || (depth == 0 && rank > 1)) return missing;
+        if (rank > 1 ? depth < rank : depth == 0) return whole;
+        return rank <= 1 && tal_is_vector(item) && item->type <= TAL_TIME ? items : apart;
+    };
+    if (n > 0 && std::all_of(wanted.begin(), wanted.end(), [&](tal_t* item) { return role_of(item) == whole; }))
+        return miss_is_count(tal_find_fn(x, y), n);
+
+    ref together = tal_list_new(y->len);
+    for (tal_t* item : wanted) {
+        const role as = role_of(item);
+        if (as == whole) together = tal_list_append(std::move(together), item);
+        for (int64_t i = 0; as == items && i < item->len && !together.failed(); ++i)
+            together = tal_list_push(std::move(together), collection_elem(item, i));
+        if (together.failed()) return together;
     }
-    if (alike) return miss_is_count(tal_find_fn(x, y), n);
+    const ref places = miss_is_count(tal_find_fn(x, together), n);
+    if (places.failed()) return places.share();
+    const int64_t* place = tal_data<int64_t>(places);
     q_results found(y->len);
-    for (tal_t* item : std::span(tal_items(y), size_t(y->len))) {
-        int64_t r = q_index_depth(item);
-        if (!item || n == 0 || (r == 0 && rank > 1)) found.add(tal_i64(n));
-        else if (rank > 1 && r <= rank - 1) found.add(find_item(x, item));
-        else if (!found.add(q_search_find(x, item))) break;
+    for (tal_t* item : wanted) {
+        ref at;
+        switch (role_of(item)) {
+        case missing: at = tal_i64(n); break;
+        case whole: at = tal_i64(*place++); break;
+        case items: at = tal_vec_from_raw(TAL_I64, place, item->len), place += item->len; break;
+        case apart: at = q_search_find(x, item); break;
+        }
+        if (!found.add(std::move(at))) break;
     }
     return found.done();
 }

@@ -168,8 +168,9 @@ std::optional<ref> grown(ref& x, tal_t* y) {
     if (more.failed()) return more;
     if (!tal_takes_items(x, more)) return std::nullopt;
     ref out = tal_make_room_for(std::move(x), q_count(more), more);
-    if (!out.failed()) tal_append_items(out, more);
-    return out;
+    if (out.failed()) return out;
+    tal_append_items(out, more);
+    return texts_packed_in_growth(std::move(out), q_count(more));
 }
 
 } // namespace
@@ -220,7 +221,10 @@ ref q_join_amend(ref&& x, tal_t* y) {
         return q_append(std::move(x), y);
     } else if (x->type == TAL_LIST && x->len > 0 && is_collection(y) && q_index_rank(x) == q_index_rank(y) + 1) {
         // One more item of the kind that the list holds.
-        if (!tal_is_shared(x)) return tal_list_append(std::move(x), y);
+        if (!tal_is_shared(x)) {
+            ref out = tal_list_append(std::move(x), y);
+            return out.failed() ? std::move(out) : texts_packed_in_growth(std::move(out), 1);
+        }
         made = tal_list_of(share(y));
         y = made;
     }
@@ -253,7 +257,8 @@ ref q_append(ref&& x, tal_t* item) {
     }
     if (x->type == TAL_LIST) {
         ref out = tal_list_append(std::move(x), item);
-        return out.failed() ? std::move(out) : q_list_collapse(std::move(out));
+        if (!out.failed()) out = q_list_collapse(std::move(out));
+        return out.failed() ? std::move(out) : texts_packed_in_growth(std::move(out), 1);
     }
     ref same;
     if (x->type == TAL_ENUM || q_enum_is(item)) {

@@ -280,7 +280,7 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
     }
     if (held->type == TAL_TABLE && tal_table_ncols(held) == 1) {
         tal_t* column = tal_table_get_col_idx(held, 0);
-        if (tal_is_atom(keys) && tal_is_vector(column) && column->type != TAL_ENUM) {
+        if (tal_is_atom(keys) && tal_is_vector(column) && column->type < TAL_ENUM) {
             held = column; // the same, without a table to look for
         } else if (is_key_column(column, keys)) {
             ref rows = tal_table_add_col(tal_table_new(1), tal_table_col_name(held, 0), keys);

@@ -6,6 +6,7 @@
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "runtime/ascii.h"
 #include "vec/sym.h"
 
@@ -30,6 +31,17 @@ bool reads(const tal_t* view, int64_t name) {
     const tal_t* names = q_slot(view, READS);
     for (int64_t i = 0; i < names->len; ++i) {
         if (tal_sym_at(names, i) == name) return true;
+    }
+    return false;
+}
+
+// A table of another database changes without our knowing: what reads one, or a view that does, is never known for long.
+bool reads_elsewhere(const tal_t* view, int levels = 64) {
+    const tal_t* names = q_slot(view, READS);
+    for (int64_t i = 0; i < names->len && levels; ++i) {
+        const tal_t* value = q_env_peek(tal_sym_at(names, i));
+        if (q_provider_carrier_is(value) || (q_carrier(value) == Q_VIEW && reads_elsewhere(value, levels - 1)))
+            return true;
     }
     return false;
 }
@@ -180,7 +192,8 @@ ref q_view_value(ref view) {
     if (!value) return q_err(Q_ERR_TYPE);
     if (value.failed()) return value;
     tal_release(std::exchange(cached, value.share().detach()));
-    state &= uint8_t(~STALE);
+    const root_scope root;
+    if (!reads_elsewhere(view)) state &= uint8_t(~STALE);
     return value;
 }
 
