@@ -95,6 +95,7 @@ bool tal_poll_t::alive(place p) const {
 void tal_poll_t::serve(place p) {
     if (!alive(p)) return;
     tal_selector_t& self = *slots[p.id].selector;
+    if (on_work) on_work(&self);
     if (self.on_read) self.on_read(*this, self);
 }
 
@@ -130,7 +131,9 @@ int64_t tal_poll_t::run() {
             if (served) serve(p);
             if (alive(p) && (!served || slots[p.id].always_ready)) again(p.id);
         }
-        if (exit_code < 0) timers.fire_expired();
+        if (exit_code >= 0) break;
+        if (on_work && timers.next_deadline_ms() <= tal_time_now_ms()) on_work(nullptr);
+        timers.fire_expired();
     }
     return exit_code;
 }

@@ -43,9 +43,10 @@ public:
     void wake() const; // for a signal handler too: `on_wait` is called again, to see what has changed
 
     tal_timers_t timers;
-    bool restricted = false;          // connections evaluate in restricted mode
-    void (*on_interrupt)() = nullptr; // a signal arrived while the loop was waiting
-    void (*on_wait)() = nullptr;      // all that was due is done
+    bool restricted = false;                                // connections evaluate in restricted mode
+    void (*on_interrupt)() = nullptr;                       // a signal arrived while the loop was waiting
+    void (*on_wait)() = nullptr;                            // all that was due is done
+    void (*on_work)(const tal_selector_t* whose) = nullptr; // before its turn, or that of a timer
 
 private:
     // Selectors stay where they are while others come and go. The serial tells a selector from an

@@ -12,7 +12,7 @@
 namespace {
 
 termios found, editing_mode, drawing_mode;
-volatile sig_atomic_t is_open = 0, editing = 0, drawing = 0, changed = 0;
+volatile sig_atomic_t is_open = 0, editing = 0, drawing = 0, changed = 0, aside = 0;
 
 constexpr std::string_view paste_marks_on = "\033[?2004h", paste_marks_off = "\033[?2004l",
                            mouse_off = "\033[?1006l\033[?1003l\033[?1002l\033[?1000l";
@@ -25,7 +25,10 @@ void say(std::string_view text) { (void)!write(STDOUT_FILENO, text.data(), text.
 // A process in the background would be stopped for changing the terminal.
 bool in_foreground() { return tcgetpgrp(STDIN_FILENO) == getpgrp(); }
 
-void set_keys(const termios& mode) { tcsetattr(STDIN_FILENO, TCSADRAIN, &mode); }
+void set_keys(const termios& mode) {
+    aside = 0;
+    tcsetattr(STDIN_FILENO, TCSADRAIN, &mode);
+}
 
 void take_terminal() {
     if ((!editing && !drawing) || !in_foreground()) return;
@@ -129,6 +132,14 @@ void tal_term_edit_begin() {
     if (!in_foreground()) return;
     say(paste_marks_on);
     set_keys(editing_mode);
+}
+
+void tal_term_edit_aside(bool on) {
+    if (!editing || on == bool(aside) || !in_foreground()) return;
+    termios mode = editing_mode;
+    if (on) mode.c_lflag |= ISIG | NOFLSH;
+    aside = on;
+    tcsetattr(STDIN_FILENO, TCSANOW, &mode);
 }
 
 void tal_term_edit_end() {

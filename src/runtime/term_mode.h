@@ -10,6 +10,7 @@ void tal_term_close();
 
 void tal_term_edit_begin();
 void tal_term_edit_end();
+void tal_term_edit_aside(bool on); // Ctrl-C interrupts what runs meanwhile; the other keys wait for the line
 
 // For a program that draws on the whole screen and reads keys: Ctrl-C still interrupts.
 inline constexpr std::string_view tal_term_draw_on = "\033[?1049h\033[2J\033[?25l";

@@ -155,9 +155,10 @@ ref parse(int8_t type, std::string_view s) {
     case TAL_TIME: {
         int64_t ns;
         reader in(text);
+        const bool negative = in.take('-'); // as it is written
         if (!read_clock(in, 2, &ns))
             return tal_error("domain", "as: cannot parse str as time, expected HH:MM:SS[.mmm]");
-        return tal_time(ns / 1'000'000);
+        return tal_time((negative ? -ns : ns) / 1'000'000);
     }
     case TAL_TIMESTAMP: return read_timestamp(text);
     case TAL_GUID: return read_guid(text);

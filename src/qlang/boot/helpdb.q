@@ -556,14 +556,16 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)f:`mylib 2:(`f;2)                     / C written for vorlen_k.h");enlist`$"2:");
   (`loaders;"tables from text files";`loaders;(
     "q)`:t.csv set([]s:`a`b;v:1 2)           / the ending says how it is written";
+    "q)`:t.csv set 0!select sum v by s from t / not with keys";
     "q)select from`:t.csv                    / and read: csv tsv json jsonl ndjson";
     "q).csv.read[`:t.csv;::;(enlist`s)!enlist\"s\";::]  / with types of your own";
     "q).csv.read[`:t.csv;`t;::;::]           / into the table t, which may be there";
     "q).csv.read[`:t.csv;{[batch;rejects;at]show batch};::;::] / batch by batch";
     "q).j.read[`:t.json;::;::;(enlist`path)!enlist`data`rows]  / rows deep in a document";
     "q).csv.info[`:t.csv;::]                 / the types that would be taken";
-    "q).csv.read[`:t.csv;::;\"sj\";`ignore_errors`store_rejects!11b] / rows that do not fit go to reject_errors";
-    "q)`:t.json 0:enlist .j.j t              / one array; set writes a line for each row";
+    "q)o:`ignore_errors`store_rejects!11b    / bad rows go to reject_errors";
+    "q).csv.read[`:t.csv;::;\"sj\";o]";
+    "q)`:t.json 0:enlist .j.j t              / one array; set writes rows as lines";
     "q)\\P 0                                  / all digits of floats, in files too");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
   (`.j;"JSON";`json;();0#`);
   (`duckdb;"SQL on DuckDB databases";`duckdb;(

@@ -143,7 +143,14 @@ void begin_line(std::string typed = "") {
     at_prompt = true;
 }
 
+// Ctrl-C stops a request or a timer that runs while a line is edited.
+void before_work(const tal_selector_t* whose) {
+    if (!whose || whose->descriptor != STDIN_FILENO) tal_term_edit_aside(true);
+}
+
 void before_wait() {
+    tal_term_edit_aside(false);
+    if (!tal_interrupted_to_end()) tal_interrupt_clear(); // what it was meant for is done
     if (const std::optional<std::string> typed = std::exchange(set_aside, std::nullopt)) begin_line(*typed);
     show_line();
 }
@@ -281,6 +288,7 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
         if (editor->history.entries.empty() && q_console_pipe_on() && !q_dotz_quiet())
             editor->set_hint("\\? / help", 2);
         loop->on_wait = before_wait;
+        loop->on_work = before_work;
         begin_line();
     } else {
         show_prompt();

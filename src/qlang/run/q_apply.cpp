@@ -335,6 +335,7 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
 }
 
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
+    if (__builtin_expect(tal_interrupted(), 0)) return q_err(Q_ERR_STOP); // the arguments may be half made
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);
     if ((f->attrs & TAL_FN_RESTRICTED) && tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     bool texts = false; // what this word is to be given as a list

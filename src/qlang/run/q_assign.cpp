@@ -62,9 +62,10 @@ public:
 
     // Fails when the variable refuses the value.
     failure write(tal_t* value) {
-        if (failure damage = q_damage()) {
+        if (__builtin_expect(tal_interrupted(), 0)) { // the value may be half made
             if (taken) q_env_bind(name, value);
-            return damage;
+            failure damage = q_damage();
+            return damage ? std::move(damage) : failure(q_err(Q_ERR_STOP));
         }
         if (slot) {
             owner(*slot) = share(value);

@@ -278,7 +278,7 @@ TEST_F(prompt, serves_in_the_background) {
     shell.type("fg\r");
     shell.until("q)");
     shell.type("6*7\r");
-    EXPECT_NE(shell.until("42").find("42"), std::string::npos);
+    EXPECT_NE(shell.until("abcd").find("42"), std::string::npos);
     shell.type("\\\\\r");
     shell.type("exit\r");
     EXPECT_EQ(shell.status(), 0);
@@ -295,6 +295,17 @@ TEST_F(prompt, goes_on_with_the_timer_after_an_interrupt) {
     typist user(home);
     user.session.type("n:0;.z.ts:{if[2=n+:1;system\"kill -INT \",string .z.i];if[n=4;-1\"fo\",\"ur\"]}\r\\t 5\r");
     EXPECT_NE(user.session.until("four").find("four"), std::string::npos);
+}
+
+// What was typed meanwhile is there when it has stopped.
+TEST_F(prompt, stops_a_timer_at_ctrl_c) {
+    typist user(home);
+    user.session.type(".z.ts:{-1\"ru\",\"ns\";while[1b;1+1]}\r\\t 5\r");
+    user.session.until("runs");
+    user.session.type("\\t 0\r-1\"ab\",\"cd\"\r\x03");
+    const std::string seen = user.session.until("abcd");
+    EXPECT_NE(seen.find("'stop"), std::string::npos);
+    EXPECT_NE(seen.find("abcd"), std::string::npos);
 }
 
 TEST_F(prompt, leaves_the_terminal_in_order_when_it_is_killed) {
