@@ -22,17 +22,18 @@
 .Q.x:();
 .Q.opt:{x:$[10h=type x;enlist x;x];i:where x like"-*";.Q.x:$[count i;i[0]#x;x];
   $[count i;(`$1_'x i)!1_'i _x;()!()]};
-.Q.def:{[d;o]d,key[d][i]!{[v;t]$[count t;(type v)$first t;first 0#v]}'[d key[d]i;o key[d]i:where key[d]in key o]};
+/ A default that is a list of other than characters becomes a list of one item.
+.Q.def:{[d;o]d,key[d][i]!{[v;t]$[0=count t;first 0#v;(1>type v)|10h=type v;type[v]$first t;enlist neg[type v]$first t]}'[d key[d]i;o key[d]i:where key[d]in key o]};
 
 / Numbers as text. Decimal ties round up, though their float lies just below.
 .Q.f:{-27!(x;(1+1e-15)*"f"$y)};
-.Q.fmt:{(neg x)$.Q.f[y;z]};
+.Q.fmt:{s:.Q.f[y;z];$[10h=type s;neg[x|count s]$s;.z.s[x;y]each z]};
 
 / Tables
 .Q.v:{$[-11h=type x;get x;x]};
 .Q.V:{$[0b~.Q.qp x;cols[x]!x cols x;flip x]};
 .Q.ft:{$[99h=type y;(count cols key y)!x 0!y;x y]};
-.Q.ff:{$[count c:cols[y]except cols x;flip .Q.V[x],c!(count x)#'first each 0#'y c;x]};
+.Q.ff:{$[count c:cols[y]except cols x;flip .Q.V[x],c!(count x)#'enlist each{$[0<type f:first x;0#f;first 0#x]}each(0!y)c;x]};
 .Q.fu:{$[0>type y;x y;(x d)(d:distinct y)?y]};
 .Q.ind:{x y};
 .Q.addmonths:{("d"$y+m)+x-"d"$m:"m"$x};

@@ -58,7 +58,7 @@
 .h.uh:{
   part:{$[(1<count x)&all(n:.h.i.hex?lower 2#x)<16;("c"$16 sv n),2_x;"%",x]};
   p:"%"vs x;first[p],raze part each 1_p}
-.h.iso8601:{$[null t:"p"$x;"";@[string t;4 7 10;:;"--T"]]}
+.h.iso8601:{$[null t:"p"$x;"";12>count s:string t;s;@[s;4 7 10;:;"--T"]]} / an infinity stays as q writes it
 
 / Tables as text. A cell that holds a list becomes one text
 .h.i.cell:{$[10h=type x;x;0h>type x;string x;.h.d sv string x]}
@@ -75,11 +75,12 @@
 .h.i.cells:{
   if[0h=t:type x;:.h.i.data["";"String"]each .h.xs each x];
   r:$[t=1h;.h.i.data["";"Boolean"]each string`long$x;
-    t in 5 6 7h;.h.i.data["";"Number"]each string x;
-    t in 8 9h;{$[0w=abs x;.h.i.data["";"Error";"#NUM!"];.h.i.data["";"Number";string x]]}each x;
+    t within 5 9h;.h.i.data["";"Number"]each string x;
     t in 12 14 15h;.h.i.data[$[t=14h;" ss:StyleID=\"date\"";" ss:StyleID=\"time\""];"DateTime"]each 23#'.h.iso8601 each x;
     .h.i.data["";"String"]each .h.xs each string x];
-  @[r;where null x;:;count[where null x]#enlist"<Cell/>"]}
+  put:{[cell;r;i]@[r;i;:;count[i]#enlist cell]};
+  if[t in 5 6 7 8 9 12 14 15h;r:put[.h.i.data["";"Error";"#NUM!"];r;where(lower each string x)like"*0w"]];
+  put["<Cell/>";r;where null x]}
 .h.i.sheet:{[name;t]
   names:string cols t:.h.i.plain t;columns:value flip t;
   width:48|400&12+6*max each count each'names,'enlist each'.h.i.texts each columns;
@@ -91,11 +92,16 @@
   ("</Table><WorksheetOptions xmlns=\"urn:schemas-microsoft-com:office:excel\"><FreezePanes/><FrozenNoSplit/>",
       "<SplitHorizontal>1</SplitHorizontal><TopRowBottomPane>1</TopRowBottomPane></WorksheetOptions>";
     "<AutoFilter x:Range=\"",filter,"\" xmlns=\"urn:schemas-microsoft-com:office:excel\"/></Worksheet>")}
+.h.i.start:{[n;text]"",raze n sublist(where not text within"\200\277")_text} / n characters, none of them cut in half
 .h.i.sheet_name:{
-  x:31 sublist@[x;where x in":\\/?*[]";:;"_"];
+  x:.h.i.start[31]@[x;where x in":\\/?*[]";:;"_"];
   while["'"=first x;x:1_x];while["'"=last x;x:-1_x];
   $[count x;x;"Sheet"]}
-.h.i.apart:{[names]{[names;x;i]$[i=names?x;x;(28 sublist x),"_",string i]}[names]'[names;til count names]}
+/ No two sheets may have one name, in capitals or not
+.h.i.apart:{[names]{[taken;x]
+  name:x;i:count taken;
+  while[any lower[name]~/:lower each taken;name:.h.i.start[30-count string i;x],"_",string i;i+:1];
+  taken,enlist name}/[();names]}
 .h.edsn:{
   names:.h.i.apart .h.i.sheet_name each string key x;
   "\n"sv("<?xml version=\"1.0\"?>";"<?mso-application progid=\"Excel.Sheet\"?>";
@@ -129,7 +135,7 @@
   if[count size;system"c "," "sv string 37 0|system"C"];
   shown:@[{(1b;.Q.s x)};x;{(0b;x)}];
   if[count size;system"c "," "sv string size];
-  .h.hc each $[shown 0;-1_"\n"vs shown 1;enlist"'",shown 1]}
+  .h.xs each $[shown 0;-1_"\n"vs shown 1;enlist"'",shown 1]}
 
 / The browser's console: a page of a value, 32 rows from an offset
 .h.jx:{[offset;text].h.i.page[offset;32;text]}
@@ -144,7 +150,7 @@
     "<frameset cols=\"200,*\"><frame src=\"?.t\"><frame name=v></frameset>"];
   if[".t"~x;:.h.hp enlist[.h.logo],.h.i.tables[]];
   w:.h.i.window x;
-  .h.hp .[.h.i.page;w 1 2 0;{enlist"'",.h.hc x}]}
+  .h.hp .[.h.i.page;w 1 2 0;{enlist"'",.h.xs x}]}
 
 / A query behind a name like t.csv is answered in that format
 .h.i.download:{[format;query]

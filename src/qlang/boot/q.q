@@ -36,8 +36,8 @@
 .q.xasc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;@[y iasc x#y;x 0;.Q.c.sorted];'`type]}
 .q.xdesc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;y idesc x#y;'`type]}
 
-/ Columns: new names for the first ones, or a dictionary from old names to new; and their order
-.q.xcol:{if[99h=type y;:.Q.ft[.z.s x;y]];c:cols y;flip$[99h=type x;c^x c;x,count[x:(),x]_c]!value .Q.V y}
+/ Columns: new names for the first ones, or a dictionary (a keyed table) from old names to new; and their order
+.q.xcol:{if[99h=type y;:.Q.ft[.z.s x;y]];if[99h=type x;x:(!). {$[98h=type x;first flip x;x]}each(key;value)@\:x];c:cols y;flip$[99h=type x;c^x c;x,count[x:(),x]_c]!value .Q.V y}
 .q.xcols:{((x where x in c),(c:cols y)except x:(),x)#y}
 
 .q.all:{$[98h=type x;.z.s each .Q.V x;0>type x:"b"$x;x;count x;&/[x];1b]}
@@ -47,6 +47,6 @@
 .q.views:{system"b ",$[x~(::);".";string x]}
 
 / The file's ending chooses its format; without one the value is stored as it is.
-.q.save:{if[11h=type x;:.z.s each x];if[-11h<>type x;'`type];f:hsym x;v:get`$first n:"."vs last"/"vs 1_string f;
-  if[1<count n;if[not(e:`$last n)in key .h.tx;'e]];f set v}
+.q.save:{if[11h=type x;:.z.s each x];if[-11h<>type x;'`type];n:"."vs last"/"vs 1_string f:hsym x;
+  if[1<count n;if[not(e:`$last n)in key .h.tx;'e]];f set get`$first n}
 .q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last"/"vs 1_string f)set get f:hsym x]}

@@ -36,7 +36,7 @@ ref show_and_pass(tal_t* y) {
 
 // (decimals;floats) as text.
 ref fixed_decimals(int64_t decimals, double x) {
-    if (std::isnan(x)) x = std::fabs(x); // nulls carry a sign that means nothing
+    if (std::isnan(x)) return tal_charv("nan"); // without the sign that 0n has on this machine
     int n = std::snprintf(nullptr, 0, "%.*f", int(decimals), x);
     std::string text(size_t(std::max(n, 0)) + 1, 0);
     std::snprintf(text.data(), text.size(), "%.*f", int(decimals), x);
