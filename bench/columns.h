@@ -16,7 +16,7 @@ constexpr uint64_t scatter(uint64_t i) { return i * 2654435761 % 4294967291; }
 template <class Item, class F>
 ref column(int8_t type, int64_t rows, F&& f) {
     ref out = tal_column_new(type, rows);
-    parallel_range(rows, [&](uint32_t, int64_t start, int64_t end) {
+    (void)parallel_range(rows, [&](uint32_t, int64_t start, int64_t end) {
         for (int64_t i = start; i < end; ++i) tal_data<Item>(out)[i] = Item(f(uint64_t(i)));
     });
     return out;

@@ -170,7 +170,7 @@ bool each_stretch(const first_rows& first, const best_stretches& best, int64_t s
 
 best_stretches stretches_of(const sort_key& key, tal_t* column, const uint8_t* descending, const uint8_t* nulls_first,
                             int64_t k) {
-    tal_index_on_first(column);
+    if (column->len >= 16 * k * tal_task_items) tal_index_on_first(column);
     const bool down = descending && descending[0];
     return best_stretches(key, column, down, nulls_first ? nulls_first[0] : !down, k);
 }
@@ -225,6 +225,7 @@ ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_
 
 ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
                   row_scan& scan, int64_t k) {
+    if (k <= 0) return tal_vec_new(TAL_I64, 0);
     if (count < 1 || count > key_limit) return tal_error("limit", nullptr);
     sort_key keys[key_limit];
     if (tal_err_t status = sort_key::open_all(keys, columns, descending, nulls_first, count)) return failure(status);

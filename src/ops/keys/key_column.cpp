@@ -5,6 +5,7 @@
 
 #include "ops/items/lanes.h"
 #include "ops/keys/word_set.h"
+#include "vec/dict.h"
 
 namespace {
 
@@ -143,7 +144,38 @@ tal_err_t key_rows::count_rows(int64_t wanted) {
     return TAL_OK;
 }
 
+std::vector<tal_t*> leaf_columns(tal_t* const* columns, int n) {
+    std::vector<tal_t*> leaves;
+    for (tal_t* column : std::span(columns, size_t(n))) {
+        if (column->type != TAL_TABLE) {
+            leaves.push_back(column);
+            continue;
+        }
+        const std::vector<tal_t*> below = leaf_columns(tal_items(tal_items(column)[1]), int(tal_table_ncols(column)));
+        leaves.insert(leaves.end(), below.begin(), below.end());
+    }
+    return leaves;
+}
+
+static bool has_table(tal_t* const* columns, int n) {
+    return std::any_of(columns, columns + n, [](const tal_t* column) { return column->type == TAL_TABLE; });
+}
+
+// Records with other names are never equal.
+static bool same_names(const tal_t* x, const tal_t* y) {
+    if (x->type != TAL_TABLE && y->type != TAL_TABLE) return true;
+    if (x->type != y->type || !tal_equal(tal_items(x)[0], tal_items(y)[0])) return false;
+    for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
+        if (!same_names(tal_table_get_col_idx(x, i), tal_table_get_col_idx(y, i))) return false;
+    }
+    return true;
+}
+
 tal_err_t key_rows::open(tal_t* const* columns, int n) {
+    if (has_table(columns, n)) {
+        const std::vector<tal_t*> leaves = leaf_columns(columns, n);
+        return leaves.empty() ? TAL_ERR_TYPE : open(leaves.data(), int(leaves.size()));
+    }
     make_room(n);
     for (int k = 0; k < n; ++k) {
         if (!is_collection(columns[k])) return TAL_ERR_TYPE;
@@ -154,6 +186,12 @@ tal_err_t key_rows::open(tal_t* const* columns, int n) {
 
 tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns,
                               int n, int64_t right_rows) {
+    if (has_table(left_columns, n) || has_table(right_columns, n)) {
+        for (int k = 0; k < n; ++k)
+            if (!same_names(left_columns[k], right_columns[k])) return TAL_ERR_TYPE;
+        const std::vector<tal_t*> a = leaf_columns(left_columns, n), b = leaf_columns(right_columns, n);
+        return a.empty() ? TAL_ERR_TYPE : open_pair(left, a.data(), right, b.data(), int(a.size()), right_rows);
+    }
     left.make_room(n);
     right.make_room(n);
     for (int k = 0; k < n; ++k) {

@@ -19,6 +19,9 @@ enum class key_kind : uint8_t {
     hashed, // GUIDs, strings, lists, and pairs of types that only nulls have in common
 };
 
+// The columns, and in place of a table among them those of that table, down to what is none.
+std::vector<tal_t*> leaf_columns(tal_t* const* columns, int n);
+
 class key_column {
 public:
     // `other_type` is the type of the column that it will be compared with.

@@ -209,6 +209,19 @@ failure take_texts(ref& table, tal_t* more, tal_t* over) {
     return {};
 }
 
+// Records that lie in a table of their own are a list while some of them are written over; its columns are answered.
+failure take_records_apart(ref& table, std::vector<int64_t>* apart) {
+    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+        if (!q_type_is_table(tal_table_get_col_idx(table, k))) continue;
+        const ref list = q_list_uncollapse(tal_table_get_col_idx(table, k));
+        if (list.failed()) return list.share();
+        if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
+        tal_table_set_col_idx(table, k, list);
+        apart->push_back(k);
+    }
+    return {};
+}
+
 } // namespace
 
 ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
@@ -236,6 +249,8 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     if (failure problem = replace(keyed, tal_cow(std::move(keyed)))) return problem;
     ref &key_table = owner(tal_items(keyed)[0]), &value_table = owner(tal_items(keyed)[1]);
     if (failure problem = take_texts(value_table, more_values, over)) return problem;
+    std::vector<int64_t> records;
+    if (failure problem = take_records_apart(value_table, &records)) return problem;
     growth longer, wider;
     if (failure problem = longer.open(key_table, more_keys)) return problem;
     if (failure problem = wider.open(value_table, more_values, to.replaced ? over.get() : nullptr)) return problem;
@@ -258,6 +273,10 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     }
     longer.pack_texts();
     wider.pack_texts();
+    for (int64_t k : records) {
+        ref together = q_list_collapse(share(tal_table_get_col_idx(value_table, k)));
+        if (!together.failed()) tal_table_set_col_idx(value_table, k, together);
+    }
     keyed->attrs &= ~TAL_ATTR_SORTED;
     return std::move(keyed);
 }

@@ -92,8 +92,9 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
         if (!column.failed() && !has_columns && q_fits_cell(tal_table_get_col_idx(table, j), column)) {
             column = q_enlist(column);
         } else if (!column.failed()) {
-            if (!single && column->len != rows) column = q_err(Q_ERR_LENGTH);
-            else rows = column->len, single = false;
+            const int64_t length = q_count(column);
+            if (!single && length != rows) column = q_err(Q_ERR_LENGTH);
+            else rows = length, single = false;
         }
         if (column.failed()) {
             problem = std::move(column);

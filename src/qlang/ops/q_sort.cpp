@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "ops/keys/key_column.h"
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
@@ -85,18 +86,19 @@ ref dense_ranks(tal_t* list) {
 }
 
 ref grade_table(tal_t* table, bool descending) {
-    int64_t columns = tal_table_ncols(table), rows = tal_table_nrows(table);
-    if (columns < 1) return q_err(Q_ERR_TYPE);
-    std::vector<sort_key> keys(columns);
-    for (int64_t i = 0; i < columns; ++i) {
-        ref column = share(tal_table_get_col_idx(table, i));
+    const std::vector<tal_t*> columns = leaf_columns(&table, 1);
+    const int64_t rows = tal_table_nrows(table);
+    if (columns.empty()) return q_err(Q_ERR_TYPE);
+    std::vector<sort_key> keys(columns.size());
+    for (size_t i = 0; i < columns.size(); ++i) {
+        ref column = share(columns[i]);
         if (column->type == TAL_LIST && !is_text_list(column)) column = dense_ranks(column);
         if (column.failed()) return column;
         if (failure problem = keys[i].open(column, descending, !descending)) return problem;
     }
     ref order = tal_vec_of_len(TAL_I64, rows);
     if (order.failed()) return order;
-    if (failure problem = sort_rows(keys.data(), int(columns), rows, tal_data<int64_t>(order))) return problem;
+    if (failure problem = sort_rows(keys.data(), int(keys.size()), rows, tal_data<int64_t>(order))) return problem;
     return order;
 }
 

@@ -77,7 +77,7 @@ ref take(tal_t* column, const ref& rows) {
 }
 
 bool alike(const tal_t* a, const tal_t* b) {
-    if (a->type != b->type || tal_width(a) != tal_width(b) || a->type == TAL_STR || a->type == TAL_LIST) return false;
+    if (a->type != b->type || a->type == TAL_LIST || a->type >= TAL_STR || tal_width(a) != tal_width(b)) return false;
     return a->type != TAL_ENUM || tal_enum_domain(a) == tal_enum_domain(b);
 }
 

@@ -21,7 +21,7 @@ TEST_P(first_rows, are_those_of_a_sort) {
     std::mt19937_64 random(5);
     enum { plain, with_zones, in_order };
     for (int round = 0; round < 300; ++round) {
-        const int64_t n = 20'000 + int64_t(random() % 3000), k = std::array{1, 2, 4, 40, 300}[random() % 5];
+        const int64_t n = 20'000 + int64_t(random() % 3000), k = std::array{0, 1, 2, 4, 40, 300}[random() % 6];
         const int8_t type = column_types[random() % std::size(column_types)];
         ref x = random_column(type, n, random() % 2 ? 5 : 1 << 20, random);
         const int form = int(random() % 3);
