@@ -385,7 +385,7 @@ void look_at_peer(q_connection& c) {
 q_ipc_serving::q_ipc_serving(q_connection* c, bool restricted)
     : before(std::exchange(current, c)), context(q_env_ctx()), rights(restricted) {}
 q_ipc_serving::~q_ipc_serving() {
-    if (current) q_env_ctx_set(context);
+    if (q_env_ctx() != context && current) q_env_ctx_set(context);
     current = before;
 }
 
