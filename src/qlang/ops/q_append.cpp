@@ -34,7 +34,7 @@ public:
             if (!fresh && column->type == TAL_LIST) items = q_list_uncollapse(items);
             if (items.failed()) return items;
             bool whole = fresh || (items->len && !tal_takes_items(column, items));
-            if (whole && !fresh) items = q_join_wrap(column, items);
+            if (whole && !fresh) items = q_join_columns(column, items);
             if (items.failed()) return items;
             more.push_back({std::move(items), whole});
         }
