@@ -206,7 +206,10 @@ ref walk(tal_t* x, tal_t* i, q_path rest) {
     const bool by_rows = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE; // a dictionary is one key then
     if (q_type_is_plain_dict(i) && !by_rows) {
         ref values = walk(x, tal_dict_vals(i), rest);
-        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
+        if (values.failed()) return values;
+        // All of them together can be one key of x.
+        if (!tal_is_atom(values) && q_count(values) != q_count(i)) return q_err(Q_ERR_LENGTH);
+        return tal_dict_new(share(tal_dict_keys(i)), std::move(values));
     }
     if (x->type == TAL_TABLE && !rest.empty() && rest[0] && rest[0]->type == -TAL_SYM && std::abs(i->type) == TAL_I64) {
         // Some rows of one column, without making rows of the others.
