@@ -4,14 +4,14 @@
 #include "ops/rows/gather.h"
 #include "vec/dict.h"
 
-ref group_columns(tal_t* const* columns, int count) {
+ref group_columns(tal_t* const* columns, int count, equality same) {
     if (count == 1) {
         std::optional<ref> rows = tal_index_group_rows(columns[0]);
         if (rows) return tal_dict_new(*tal_index_first_rows(columns[0]), std::move(*rows));
     }
     key_rows keys;
     row_groups groups;
-    tal_err_t status = keys.open(columns, count);
+    tal_err_t status = keys.open(columns, count, same);
     if (!status) status = group_rows(keys, &groups);
     if (!status) status = collect_rows(&groups);
     if (status) return failure(status);
@@ -22,8 +22,8 @@ ref group_columns(tal_t* const* columns, int count) {
     return tal_dict_new(tal_vec_from_raw(TAL_I64, groups.first.get(), groups.count), std::move(lists));
 }
 
-ref group_values(tal_t* x, tal_t* const* columns, int count) {
-    ref groups = group_columns(columns, count);
+ref group_values(tal_t* x, tal_t* const* columns, int count, equality same) {
+    ref groups = group_columns(columns, count, same);
     if (groups.failed()) return groups;
     const tal_t* first = tal_dict_keys(groups);
     return tal_dict_new(gather(x, tal_data<int64_t>(first), first->len), share(tal_dict_vals(groups)));

@@ -7,6 +7,6 @@
 ref tal_group_fn(tal_t* x);
 
 // The same for rows that agree in several columns: from the first row of each group to all of its rows.
-ref group_columns(tal_t* const* columns, int count);
+ref group_columns(tal_t* const* columns, int count, equality same = atom_eq);
 // From the distinct items of x, a table or vector with these columns, to the rows that hold them.
-ref group_values(tal_t* x, tal_t* const* columns, int count);
+ref group_values(tal_t* x, tal_t* const* columns, int count, equality same = atom_eq);

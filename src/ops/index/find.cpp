@@ -273,25 +273,26 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
     });
 }
 
-ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
     const bool together = columns > 1 || keys[0]->type == TAL_STR || keys[0]->type == TAL_GUID;
     if (!together && is_collection(keys[0]) && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         tal_index_on_search(keys[0], probe_rows);
         if (std::optional<ref> known = find_by_attribute(keys[0], probes[0])) return std::move(*known);
     }
-    if (together && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
+    if (together && same == atom_eq && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
         ref rows = tal_vec_of_len(TAL_I64, probe_rows);
         if (rows.failed()) return rows;
         if (keyed_rows_find(keys, probes, columns, probe_rows, tal_data<int64_t>(rows))) return rows;
     }
     key_rows have, want;
-    if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
+    if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows, same))
+        return failure(status);
     key_rows::narrow(have, want);
     return partners(have, want);
 }
 
-ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
-    ref rows = tal_find_partners(keys, probes, columns, probe_rows);
+ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
+    ref rows = tal_find_partners(keys, probes, columns, probe_rows, same);
     return rows.failed() ? std::move(rows) : misses_as_null(std::move(rows));
 }
 
@@ -347,7 +348,7 @@ ref tal_union_fn(tal_t* x, tal_t* y) {
     return answer;
 }
 
-ref distinct_rows(tal_t* x) {
+ref distinct_rows(tal_t* x, equality same) {
     if (const tal_t* index = tal_row_index(x); index && tal_index_mark(index) == index_mark::unique) {
         tal_index_asked(index_route::distinct, true);
         ref plain = tal_cow(share(x));
@@ -362,7 +363,7 @@ ref distinct_rows(tal_t* x) {
     const bool table = x->type == TAL_TABLE;
     key_rows keys;
     row_groups groups;
-    tal_err_t status = keys.open(table ? tal_items(tal_items(x)[1]) : &x, table ? int(tal_table_ncols(x)) : 1);
+    tal_err_t status = keys.open(table ? tal_items(tal_items(x)[1]) : &x, table ? int(tal_table_ncols(x)) : 1, same);
     if (!status) status = find_first_rows(keys, &groups);
     if (status) return failure(status);
     return groups.count == x->len && !table ? share(x) : gather(x, groups.first.get(), groups.count);

@@ -29,8 +29,9 @@ FOR_EACH_PROCESSOR void widen(const typename T::item* x, int64_t n, uint64_t* ou
 
 } // namespace
 
-void key_column::open(ref v, int8_t b) {
+void key_column::open(ref v, int8_t b, equality same) {
     column = std::move(v);
+    equal = same;
     int8_t a = column->type;
     if (a == TAL_STR) strings = tal_data<tal_str_t>(column), pool = tal_str_pool_bytes(column);
     if (a == b && a != TAL_LIST && a != TAL_STR && a != TAL_GUID) {
@@ -79,7 +80,7 @@ void key_column::words(int64_t start, int64_t n, uint64_t* out) const {
 
 bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const {
     const tal_t *a = column, *b = other.column;
-    if (a->type == TAL_LIST && b->type == TAL_LIST) return atom_eq(tal_items(a)[i], tal_items(b)[j]);
+    if (a->type == TAL_LIST && b->type == TAL_LIST) return equal(tal_items(a)[i], tal_items(b)[j]);
     if ((a->type == TAL_STR && b->type == TAL_LIST) || (a->type == TAL_LIST && b->type == TAL_STR)) {
         const bool left = a->type == TAL_LIST;
         const tal_t* text = left ? tal_items(a)[i] : tal_items(b)[j];
@@ -106,7 +107,7 @@ bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const 
     for (const ref* item : {&x, &y}) { // without memory for it nobody knows whether they are equal
         if (item->failed() && tal_err_from_obj(*item) == TAL_ERR_OOM) throw std::bad_alloc();
     }
-    return !x.failed() && !y.failed() && atom_eq(x, y);
+    return !x.failed() && !y.failed() && equal(x, y);
 }
 
 void key_column::narrow(key_column& a, key_column& b) {
@@ -171,26 +172,26 @@ static bool same_names(const tal_t* x, const tal_t* y) {
     return true;
 }
 
-tal_err_t key_rows::open(tal_t* const* columns, int n) {
+tal_err_t key_rows::open(tal_t* const* columns, int n, equality same) {
     if (has_table(columns, n)) {
         const std::vector<tal_t*> leaves = leaf_columns(columns, n);
-        return leaves.empty() ? TAL_ERR_TYPE : open(leaves.data(), int(leaves.size()));
+        return leaves.empty() ? TAL_ERR_TYPE : open(leaves.data(), int(leaves.size()), same);
     }
     make_room(n);
     for (int k = 0; k < n; ++k) {
         if (!is_collection(columns[k])) return TAL_ERR_TYPE;
-        column[k].open(share(columns[k]), columns[k]->type);
+        column[k].open(share(columns[k]), columns[k]->type, same);
     }
     return count_rows(-1);
 }
 
 tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns,
-                              int n, int64_t right_rows) {
+                              int n, int64_t right_rows, equality same) {
     if (has_table(left_columns, n) || has_table(right_columns, n)) {
         for (int k = 0; k < n; ++k)
             if (!same_names(left_columns[k], right_columns[k])) return TAL_ERR_TYPE;
         const std::vector<tal_t*> a = leaf_columns(left_columns, n), b = leaf_columns(right_columns, n);
-        return a.empty() ? TAL_ERR_TYPE : open_pair(left, a.data(), right, b.data(), int(a.size()), right_rows);
+        return a.empty() ? TAL_ERR_TYPE : open_pair(left, a.data(), right, b.data(), int(a.size()), right_rows, same);
     }
     left.make_room(n);
     right.make_room(n);
@@ -203,8 +204,8 @@ tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_ro
         ref b = y->type == TAL_ENUM && !positions ? tal_enum_image(y) : share(y);
         if (!is_collection(a) || !is_collection(b)) return TAL_ERR_TYPE;
         int8_t left_type = a->type, right_type = b->type;
-        left.column[k].open(std::move(a), right_type);
-        right.column[k].open(std::move(b), left_type);
+        left.column[k].open(std::move(a), right_type, same);
+        right.column[k].open(std::move(b), left_type, same);
     }
     tal_err_t status = left.count_rows(-1);
     return status ? status : right.count_rows(right_rows);

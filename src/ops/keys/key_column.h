@@ -24,8 +24,8 @@ std::vector<tal_t*> leaf_columns(tal_t* const* columns, int n);
 
 class key_column {
 public:
-    // `other_type` is the type of the column that it will be compared with.
-    void open(ref column, int8_t other_type);
+    // `other_type` is the type of the column that it will be compared with, `same` how items of lists are.
+    void open(ref column, int8_t other_type, equality same);
 
     key_kind kind() const { return how; }
     bool exact() const { return how != key_kind::hashed; }
@@ -59,6 +59,7 @@ private:
     ref column;
     const tal_str_t* strings = nullptr; // of a string vector
     const char* pool = nullptr;
+    equality equal = atom_eq;
     key_kind how = key_kind::whole;
     uint8_t word_bits = 64;
     uint64_t lowest = 0;
@@ -68,11 +69,11 @@ private:
 class key_rows {
 public:
     // TAL_ERR_LENGTH when the columns differ in length, TAL_ERR_TYPE for what is no column.
-    tal_err_t open(tal_t* const* columns, int n);
+    tal_err_t open(tal_t* const* columns, int n, equality same = atom_eq);
     // Both sides of a search or a join, column by column. `right_rows` is needed only where all
     // columns on the right may be constant.
     static tal_err_t open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns,
-                               int n, int64_t right_rows = -1);
+                               int n, int64_t right_rows = -1, equality same = atom_eq);
 
     // Makes words exact where several columns are wider than a word by their type, but not by what is in them. That is
     // another word for each row than before, and takes a look at all of them.

@@ -11,6 +11,9 @@
 bool atom_eq(const tal_t* a, const tal_t* b);
 uint64_t atom_hash(const tal_t* x);
 
+// Another notion of equal items, for which those that are equal hash alike too: q's `~` tells 1 from 1f.
+using equality = bool (*)(const tal_t* a, const tal_t* b);
+
 inline constexpr uint64_t null_hash = 0x9e3779b97f4a7c15;
 
 // The bits of a double such that equal numbers, also 0 and -0, have equal bits.

@@ -74,12 +74,13 @@
 .h.i.data:{[more;kind;text]"<Cell",more,"><Data ss:Type=\"",kind,"\">",text,"</Data></Cell>"}
 .h.i.cells:{
   if[0h=t:type x;:.h.i.data["";"String"]each .h.xs each x];
+  dated:t in 12 14 15h;s:$[dated;.h.iso8601 each x;string x];
   r:$[t=1h;.h.i.data["";"Boolean"]each string`long$x;
-    t within 5 9h;.h.i.data["";"Number"]each string x;
-    t in 12 14 15h;.h.i.data[$[t=14h;" ss:StyleID=\"date\"";" ss:StyleID=\"time\""];"DateTime"]each 23#'.h.iso8601 each x;
-    .h.i.data["";"String"]each .h.xs each string x];
+    t within 5 9h;.h.i.data["";"Number"]each s;
+    dated;.h.i.data[$[t=14h;" ss:StyleID=\"date\"";" ss:StyleID=\"time\""];"DateTime"]each 23#'s;
+    .h.i.data["";"String"]each .h.xs each s];
   put:{[cell;r;i]@[r;i;:;count[i]#enlist cell]};
-  if[t in 5 6 7 8 9 12 14 15h;r:put[.h.i.data["";"Error";"#NUM!"];r;where(lower each string x)like"*0w"]];
+  if[dated|t within 5 9h;r:put[.h.i.data["";"Error";"#NUM!"];r;where s like"*0[wW]"]];
   put["<Cell/>";r;where null x]}
 .h.i.sheet:{[name;t]
   names:string cols t:.h.i.plain t;columns:value flip t;

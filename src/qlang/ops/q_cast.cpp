@@ -229,12 +229,25 @@ static ref q_dollar_pad(int64_t width, tal_t* y) {
     return out;
 }
 
+// A column, or the values of a dictionary. Where texts are wanted, each of its characters is one.
+static ref q_dollar_rows(tal_t* x, tal_t* rows) {
+    bool parse, identity;
+    int8_t type = q_cast_designator(x, &parse, &identity);
+    if (rows->type != TAL_CHARV || !(parse || type == TAL_SYM || x->type == -TAL_I64)) return q_dollar(x, rows);
+    q_results texts(rows->len);
+    for (char c : items<char>(rows)) {
+        if (!texts.add(tal_charv({&c, 1}))) break;
+    }
+    const ref list = texts.done_as_list();
+    return list.failed() ? list.share() : q_dollar(x, list);
+}
+
 ref q_dollar(tal_t* x, tal_t* y) {
     if (q_type_is_dict(y)) {
-        ref values = q_dollar(x, tal_dict_vals(y));
+        ref values = q_dollar_rows(x, tal_dict_vals(y));
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(y)), std::move(values));
     }
-    if (q_type_is_table(y)) return q_table_map_cols(y, [&](tal_t* column) { return q_dollar(x, column); });
+    if (q_type_is_table(y)) return q_table_map_cols(y, [&](tal_t* column) { return q_dollar_rows(x, column); });
     if (x->type == -TAL_I64) return q_dollar_pad(x->i64, y);
     if (is_float_matrix(x) && is_float_matrix(y)) return q_apply2(q_registry_lookup_name("mmu", 2), x, y);
     if (is_item_wise(x)) {

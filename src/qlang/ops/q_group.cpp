@@ -3,12 +3,13 @@
 #include "ops/groups/group.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_match.h"
 #include "qlang/values/q_table.h"
 
 ref q_group_wrap(tal_t* x) {
     if (q_type_is_table(x)) {
         std::vector<tal_t*> columns = q_table_columns(x);
-        return group_values(x, columns.data(), int(columns.size()));
+        return group_values(x, columns.data(), int(columns.size()), q_matches);
     }
     if (q_type_is_dict(x)) {
         ref places = q_group_wrap(tal_dict_vals(x));

@@ -11,6 +11,7 @@
 #include "qlang/run/q_env.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_match.h"
 #include "qlang/values/q_table.h"
 
 namespace {
@@ -56,7 +57,7 @@ ref q_xgroup_wrap(tal_t* x, tal_t* y) {
     if (flat.failed()) return flat;
 
     std::vector<tal_t*> by = q_table_columns(flat);
-    ref groups = group_columns(by.data(), n);
+    ref groups = group_columns(by.data(), n, q_matches);
     if (groups.failed()) return groups;
     tal_t *first = tal_dict_keys(groups), *rows = tal_dict_vals(groups);
     ref keys = tal_table_new(n), values = tal_table_new(tal_table_ncols(flat) - n);

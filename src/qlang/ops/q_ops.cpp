@@ -173,7 +173,7 @@ constexpr q_op_row iterator(const char* name, q_iter_id id) {
 constexpr q_group_rule weighted_sum{1, {agg::sum}, q_wsum_columns};
 constexpr q_group_rule weighted_mean{2, {agg::sum, agg::sum}, q_wavg_columns, q_wavg_of};
 constexpr q_group_rule covariance{3, {agg::avg, agg::avg, agg::avg}, q_cov_columns, q_cov_of};
-constexpr q_group_rule sample_covariance{4, {agg::avg, agg::avg, agg::avg, agg::count}, q_cov_columns, q_scov_of};
+constexpr q_group_rule sample_covariance{4, {agg::avg, agg::avg, agg::avg, agg::sum}, q_scov_columns, q_scov_of};
 constexpr q_group_rule some_true{1, {agg::max}, q_truth_column}, all_true{1, {agg::min}, q_truth_column};
 
 // ---- the table ---------------------------------------------------------------------------------

@@ -20,13 +20,26 @@
 
 namespace {
 
+constexpr const int64_t* no_rows = nullptr;
+
+// Items match those of their own type alone.
+bool may_match(const tal_t* a, const tal_t* b) {
+    return a->type == b->type || a->type == TAL_ENUM || b->type == TAL_ENUM || !tal_is_vector(a) || !tal_is_vector(b);
+}
+
+bool is_list(const tal_t* column) { return column->type == TAL_LIST; }
+
 // Items or rows of x that do, or do not, occur in y.
 ref members(tal_t* x, tal_t* y, bool wanted) {
     ref flags;
     if (q_type_is_table(x) && q_type_is_table(y)) {
         if (tal_table_ncols(x) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
-        ref found = tal_find_rows_fn(q_table_columns(y).data(), q_table_columns(x).data(), int(tal_table_ncols(x)),
-                                     tal_table_nrows(x));
+        const std::vector<tal_t*> mine = q_table_columns(x), other = q_table_columns(y);
+        if (!std::ranges::equal(mine, other, may_match)) return wanted ? gather(x, no_rows, 0) : share(x);
+        // Vectors of one type match where they are equal, and their rows may have been looked up before.
+        const bool lists = std::ranges::any_of(mine, is_list) || std::ranges::any_of(other, is_list);
+        ref found = tal_find_rows_fn(other.data(), mine.data(), int(mine.size()), tal_table_nrows(x),
+                                     lists ? q_matches : atom_eq);
         if (found.failed()) return found;
         flags = tal_vec_of_len(TAL_B8, found->len);
         if (flags.failed()) return flags;
@@ -39,7 +52,6 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         if (in.failed()) return in;
         if (in->type == -TAL_B8) { // an atom is a list of one item here
             const ref one = q_enlist(x);
-            const int64_t* no_rows = nullptr;
             return one.failed() || bool(in->i64) == wanted ? one.share() : gather(one, no_rows, 0);
         }
         if (in->type != TAL_B8) return q_err(Q_ERR_TYPE);
@@ -99,11 +111,11 @@ static std::optional<ref> first_of_each(tal_t* table) {
 ref q_distinct_wrap(tal_t* x) {
     if (q_type_is_table(x)) {
         if (std::optional<ref> rows = first_of_each(x)) return std::move(*rows);
-        return distinct_rows(x);
+        return distinct_rows(x, q_matches);
     }
     if (!is_collection(x)) return q_err(Q_ERR_TYPE);
     return q_unless_too_deep([&] {
-        ref once = distinct_rows(x);
+        ref once = distinct_rows(x, q_matches);
         return once.failed() ? std::move(once) : q_list_collapse(std::move(once));
     });
 }

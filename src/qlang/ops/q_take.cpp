@@ -208,6 +208,7 @@ ref take_entries(tal_t* keys, tal_t* x) {
         return columns_at(x, columns);
     }
     if (tal_dict_keys(x)->type == TAL_TABLE) return take_known(keys, x);
+    if (keys->type == TAL_TABLE) return q_err(Q_ERR_TYPE);
     ref values = q_index_at(x, keys);
     return values.failed() ? std::move(values) : tal_dict_new(share(keys), std::move(values));
 }

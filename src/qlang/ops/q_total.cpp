@@ -1,7 +1,10 @@
 // q's totals: what they add to the engine's for general lists, and how some are made of others by group.
 #include "qlang/ops/q_total.h"
 
+#include <cmath>
+
 #include "ops/items/kernels.h"
+#include "ops/items/unary.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_cast.h"
 #include "qlang/run/q_eval.h"
@@ -84,15 +87,20 @@ void q_wavg_columns(tal_t* const* args, ref* columns) {
 }
 ref q_wavg_of(const ref* totals) { return tal_weighted_means(totals[0], totals[1]); }
 
-// Where x is null, y is too.
-void q_cov_columns(tal_t* const* args, ref* columns) {
-    if (!is_typed(args[0]) || !is_typed(args[1])) return;
-    ref x = q_dollar_cast(TAL_F64, args[0]);
-    ref y = compute(tal_add_fn, share(args[1]), compute(tal_mul_fn, tal_i64(0), x.share()));
-    if (!y.failed()) y = q_dollar_cast(TAL_F64, y);
+// A pair counts when both are known. Answers infinity for each that does and null for the others.
+static ref cov_columns(tal_t* const* args, ref* columns) {
+    if (!is_typed(args[0]) || !is_typed(args[1])) return {};
+    ref x = q_dollar_cast(TAL_F64, args[0]), y = q_dollar_cast(TAL_F64, args[1]);
     columns[0] = compute(tal_mul_fn, x.share(), y.share());
-    columns[1] = std::move(x);
-    columns[2] = std::move(y);
+    ref size = columns[0].failed() ? columns[0].share() : tal_abs_fn(columns[0]);
+    ref known = compute(tal_add_fn, tal_f64(HUGE_VAL), std::move(size));
+    columns[1] = compute(tal_min2_fn, std::move(x), known.share());
+    columns[2] = compute(tal_min2_fn, std::move(y), known.share());
+    return known;
+}
+void q_cov_columns(tal_t* const* args, ref* columns) { ref known = cov_columns(args, columns); }
+void q_scov_columns(tal_t* const* args, ref* columns) {
+    if (ref known = cov_columns(args, columns)) columns[3] = compute(tal_min2_fn, tal_f64(1), std::move(known));
 }
 ref q_cov_of(const ref* totals) { return compute(tal_sub_fn, totals[0].share(), tal_mul_fn(totals[1], totals[2])); }
 ref q_scov_of(const ref* totals) {

@@ -12,6 +12,7 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/text/q_parse.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_match.h"
 #include "vec/sym.h"
 
 failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool only_count) {
@@ -31,7 +32,7 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool on
 
     // Keys that are no numbers: strings, lists, GUIDs.
     key_rows words;
-    if (failure problem = words.open(by.data(), int(by.size()))) return problem;
+    if (failure problem = words.open(by.data(), int(by.size()), q_matches)) return problem;
     return group_rows_in_order(
         words,
         [&](const row_groups& found, uint32_t* rank) -> failure {
@@ -202,6 +203,12 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     return values.done();
 }
 
+// Atoms of a list may be equal without matching, such as 1 and 1f, and the engine counts what is equal.
+bool has_atoms(const tal_t* column) {
+    return column->type == TAL_LIST &&
+           !std::all_of(tal_items(column), tal_items(column) + column->len, [](auto* x) { return tal_is_vector(x); });
+}
+
 bool is_column(const tal_t* phrase, const q_source& source) {
     return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64);
 }
@@ -360,6 +367,7 @@ private:
     bool push(agg op, ref column, ref other = {}, int step = expression::refused) {
         aggregate a{op, column, 1, other, step};
         if (!aggregate_admits(a)) return false;
+        if (op == agg::distinct && has_atoms(column)) return false;
         aggregates.push_back(a);
         columns.push_back(other ? tal_list_of(std::move(column), std::move(other)) : std::move(column));
         return true;

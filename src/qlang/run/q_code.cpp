@@ -201,7 +201,9 @@ private:
     }
 
     q_node* cond(tal_t** args, int64_t n) {
-        q_node* made = with_kids(run::cond, args, n);
+        std::vector<tal_t*> branches(args, args + n);
+        std::replace_if(branches.begin(), branches.end(), q_is_hole, nullptr); // one left out answers `::`
+        q_node* made = with_kids(run::cond, branches.data(), n);
         if (!made || n != 3) return made;
         const q_node* condition = made->kids[0];
         if (!condition->test) return made;

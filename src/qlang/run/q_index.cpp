@@ -205,11 +205,10 @@ ref walk(tal_t* x, tal_t* i, q_path rest) {
     }
     const bool by_rows = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE; // a dictionary is one key then
     if (q_type_is_plain_dict(i) && !by_rows) {
-        ref values = walk(x, tal_dict_vals(i), rest);
-        if (values.failed()) return values;
-        // All of them together can be one key of x.
-        if (!tal_is_atom(values) && q_count(values) != q_count(i)) return q_err(Q_ERR_LENGTH);
-        return tal_dict_new(share(tal_dict_keys(i)), std::move(values));
+        tal_t* indexes = tal_dict_vals(i);
+        const bool one_key = x->type == TAL_DICT && is_collection(indexes) && q_index_is_one_key(x, indexes);
+        ref values = one_key ? map(x, indexes, rest) : walk(x, indexes, rest); // each is an index of its own
+        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
     }
     if (x->type == TAL_TABLE && !rest.empty() && rest[0] && rest[0]->type == -TAL_SYM && std::abs(i->type) == TAL_I64) {
         // Some rows of one column, without making rows of the others.
@@ -369,7 +368,7 @@ ref q_index_lift(tal_t* f, tal_t** args, int64_t n) {
     ref index = q_call_native(f, lifted, n);
     if (index.failed()) return index;
     if (!q_type_is_dict(target)) return q_typed_empty_like(q_index_at(target, index), target);
-    bool shifts = index->type == TAL_I64 && tal_may_have_nulls(index);
+    const bool shifts = index->type == TAL_I64 && index->len == rows->len && tal_may_have_nulls(index);
     ref keys = shifts ? share(tal_dict_keys(target)) : q_index_at(tal_dict_keys(target), index);
     if (keys.failed()) return keys;
     ref values = q_index_at(tal_dict_vals(target), index);

@@ -220,7 +220,7 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     if (count < 0) return with_keys(dict, q_apply_row(f, row, from, n));
     if (count == 0) return with_keys(dict, tal_list_new(0));
     // A verb that works item by item takes vectors whole.
-    bool whole = row && n == 1 && row->monadic.atomic && from[0]->type > 0;
+    const bool whole = row && n == 1 && f->type == TAL_UNARY && row->monadic.atomic && from[0]->type > 0;
     if (whole) return with_keys(dict, q_apply_row(f, row, from, n));
     if (n == 2 && (mask & 3) == 3 && q_type_is_table(from[0]) && q_type_is_table(from[1]) &&
         f == q_registry_lookup_name(",", 2))

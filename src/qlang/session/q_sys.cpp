@@ -110,7 +110,7 @@ std::string_view path_of(const command& c) {
     size_t end = c.line.size();
     for (size_t at = 0; (at = c.line.find(" /", at)) != c.line.npos; ++at)
         if (at + 2 == c.line.size() || c.line[at + 2] == ' ') end = std::min(end, at);
-    return trim_start(c.line.substr(0, end));
+    return trim(c.line.substr(0, end), " \t");
 }
 
 // Names of a namespace by kind; views are in a list of their own.

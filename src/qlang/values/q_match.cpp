@@ -37,6 +37,16 @@ bool match_slots(tal_t* x, tal_t* y, std::initializer_list<int> slots) {
     return std::all_of(slots.begin(), slots.end(), [&](int i) { return q_match_rec(q_slot(x, i), q_slot(y, i)); });
 }
 
+// An argument left out and one not yet given are the same: open.
+bool match_projections(tal_t* x, tal_t* y) {
+    if (x->len != y->len || !match_slots(x, y, {Q_PROJ_FN})) return false;
+    auto argument = [](tal_t* f, int i) { return q_is_hole(q_slot(f, i)) ? nullptr : q_slot(f, i); };
+    for (int i = Q_PROJ_ARGS; i < x->len; ++i) {
+        if (!q_match_rec(argument(x, i), argument(y, i))) return false;
+    }
+    return true;
+}
+
 bool match_functions(tal_t* x, tal_t* y) {
     if (q_carrier(x) != q_carrier(y)) return false;
     switch (q_carrier(x)) {
@@ -44,7 +54,7 @@ bool match_functions(tal_t* x, tal_t* y) {
         if (!match_slots(x, y, {Q_LAM_NS})) return false;
         if (q_slot(x, Q_LAM_SOURCE) && q_slot(y, Q_LAM_SOURCE)) return match_slots(x, y, {Q_LAM_SOURCE});
         return match_slots(x, y, {Q_LAM_PARAMS, Q_LAM_BODY});
-    case Q_PROJECTION:
+    case Q_PROJECTION: return match_projections(x, y);
     case Q_NATIVE:
     case Q_FOREIGN:
         if (x->len != y->len) return false;
@@ -91,6 +101,8 @@ bool q_match_rec(tal_t* x, tal_t* y) {
     }
     return false;
 }
+
+bool q_matches(const tal_t* x, const tal_t* y) { return q_match_rec(const_cast<tal_t*>(x), const_cast<tal_t*>(y)); }
 
 ref q_match_wrap(tal_t* x, tal_t* y) {
     return q_unless_too_deep([&] { return tal_bool(q_match_rec(x, y)); });

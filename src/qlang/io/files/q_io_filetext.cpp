@@ -1,7 +1,6 @@
 // Dyadic `0:`: writes lines, makes them from tables, and reads delimited, fixed-width and key-value text. What reads
 // columns first cuts the text into fields, and then parses each column's fields as its type (q_io_lines.h).
 #include <algorithm>
-#include <array>
 #include <sys/stat.h>
 
 #include "lang/function.h"
@@ -18,7 +17,6 @@
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
 #include "qlang/values/q_tok.h"
-#include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
@@ -50,29 +48,20 @@ ref write_lines(tal_t* target, tal_t* y) {
 
 // ---- making lines ----
 
-// What a reader would take for the end of a field, of a line or of quotes stands in quotes, and so do blanks at the
-// ends of a text, which many leave out.
-struct csv_style {
-    char delimiter;
-    std::array<bool, 256> special = {};
-
-    explicit csv_style(char delimiter) : delimiter(delimiter) {
-        for (char c : {delimiter, '"', '\n', '\r'}) special[uint8_t(c)] = true;
+// What holds the end of a field or of a line stands in quotes; all else is written as it is, as other programs expect it.
+void put_text(std::string& out, std::string_view text, char delimiter) {
+    const char ends[] = {delimiter, '\n'};
+    if (text.find_first_of({ends, 2}) == text.npos) {
+        out += text;
+        return;
     }
-    void put(std::string& out, std::string_view text) const {
-        const bool padded = trim(text).size() < text.size();
-        if (!padded && std::none_of(text.begin(), text.end(), [&](char c) { return special[uint8_t(c)]; })) {
-            out += text;
-            return;
-        }
-        out += '"';
-        for (char c : text) out.append(1 + (c == '"'), c);
-        out += '"';
-    }
-};
+    out += '"';
+    for (char c : text) out.append(1 + (c == '"'), c);
+    out += '"';
+}
 
 // Item i as `string` gives it; a date with hyphens, a month with its letter.
-void put_field(std::string& out, const tal_t* column, int64_t i, const csv_style& style) {
+void put_field(std::string& out, const tal_t* column, int64_t i, char delimiter) {
     std::string_view text;
     char bytes[2];
     text_out made;
@@ -81,10 +70,7 @@ void put_field(std::string& out, const tal_t* column, int64_t i, const csv_style
     case TAL_LIST: q_text_of(tal_items(column)[i], &text); break;
     case TAL_STR: text = tal_str_view(column, i); break;
     case TAL_SYM: text = tal_sym_text(tal_sym_at(column, i)); break;
-    case TAL_CHARV:
-        text = {tal_data<char>(column) + i, 1};
-        if (text == " ") return (void)(out += ' '); // the null
-        break;
+    case TAL_CHARV: text = {tal_data<char>(column) + i, 1}; break;
     case TAL_U8:
         write_hex(bytes, tal_data<uint8_t>(column) + i, 1);
         text = {bytes, 2};
@@ -102,10 +88,10 @@ void put_field(std::string& out, const tal_t* column, int64_t i, const csv_style
             text = made.view();
         }
     }
-    style.put(out, text);
+    put_text(out, text, delimiter);
 }
 
-ref lines_of(tal_t* y, const csv_style& style) {
+ref lines_of(tal_t* y, char delimiter) {
     std::vector<ref> columns;
     const bool table = y->type == TAL_TABLE;
     if (!table && y->type != TAL_LIST) return q_err(Q_ERR_TYPE);
@@ -129,8 +115,8 @@ ref lines_of(tal_t* y, const csv_style& style) {
     if (table) {
         std::string header;
         for (int64_t c = 0; c < n; ++c) {
-            if (c) header += style.delimiter;
-            style.put(header, tal_sym_text(tal_table_col_name(y, c)));
+            if (c) header += delimiter;
+            put_text(header, tal_sym_text(tal_table_col_name(y, c)), delimiter);
         }
         *lines++ = tal_charv(header).detach();
     }
@@ -139,10 +125,9 @@ ref lines_of(tal_t* y, const csv_style& style) {
         for (int64_t i = start; i < end; ++i) {
             line.clear();
             for (size_t c = 0; c < columns.size(); ++c) {
-                if (c) line += style.delimiter;
-                put_field(line, columns[c], i, style);
+                if (c) line += delimiter;
+                put_field(line, columns[c], i, delimiter);
             }
-            if (line.empty() && columns.size() == 1) line = "\"\""; // readers pass over empty lines
             lines[i] = tal_charv(line).detach();
         }
     });
@@ -306,7 +291,7 @@ ref read_text(tal_t* format, tal_t* y) {
 ref file_text(tal_t* x, tal_t* y) {
     std::string_view text, record;
     if (x->type == -TAL_SYM) return write_lines(x, y);
-    if (x->type == -TAL_CHARV) return lines_of(y, csv_style(char(x->u8)));
+    if (x->type == -TAL_CHARV) return lines_of(y, char(x->u8));
     if (q_text_of(x, &text)) {
         if (text.size() != 3 && text.size() != 4) return q_err(Q_ERR_TYPE);
         return q_text_of(y, &record) ? key_values(text, record) : q_err(Q_ERR_TYPE);
@@ -327,6 +312,6 @@ ref q_io_filetext_csv_quote(tal_t* x) {
     std::string_view text;
     if (!q_text_of(x, &text)) return q_err(Q_ERR_TYPE);
     std::string out;
-    csv_style(',').put(out, text);
+    put_text(out, text, ',');
     return tal_charv(out);
 }

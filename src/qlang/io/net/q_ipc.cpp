@@ -15,6 +15,7 @@
 #include "qlang/io/web/q_tls.h"
 #include "qlang/io/web/q_web.h"
 #include "qlang/run/q_debug.h"
+#include "qlang/run/q_env.h"
 #include "qlang/session/q_ctx.h"
 #include "qlang/show/q_console.h"
 #include "qlang/values/q_fn.h"
@@ -382,8 +383,11 @@ void look_at_peer(q_connection& c) {
 } // namespace
 
 q_ipc_serving::q_ipc_serving(q_connection* c, bool restricted)
-    : before(std::exchange(current, c)), rights(restricted) {}
-q_ipc_serving::~q_ipc_serving() { current = before; }
+    : before(std::exchange(current, c)), context(q_env_ctx()), rights(restricted) {}
+q_ipc_serving::~q_ipc_serving() {
+    if (q_env_ctx() != context && current) q_env_ctx_set(context);
+    current = before;
+}
 
 q_connection* q_ipc_current() { return current; }
 

@@ -48,6 +48,7 @@ TEST(ipc, answers_requests) {
         {"x:0;h\"(.z.w)\\\"x+:1\\\"\";x", "1"},              // the server asks back while we wait
         {"k:hopen PORT;hclose k;@[k;\"1\";{x}]", "\"type\""},
         {"-25!(h;\"b:7\");h\"b\"", "7"},
+        {"@[h;\"system\\\"d .own\\\";'x\";{x}];h\"f[1;2]\"", "3"}, // nor does it stay in a namespace
     };
     for (const auto& [code, shown] : cases) {
         std::string text = code;
