@@ -360,7 +360,7 @@ ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {
     }
     ref flat = q_table_flatten(table);
     ref rows = flat.failed() ? std::move(flat) : q_table_rows_normalize(flat, more, true);
-    if (!rows.failed()) rows = q_bang_enkey(tal_table_ncols(keys), rows);
+    if (!rows.failed()) rows = q_key_by(tal_table_ncols(keys), rows);
     flat = ref(); // so that the columns are held by the table alone
     return rows.failed() ? std::move(rows) : q_table_put(std::move(table), rows, false, present);
 }

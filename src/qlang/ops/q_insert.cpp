@@ -72,7 +72,7 @@ ref insert_keyed(ref& keyed, tal_t* y) {
     if (std::optional<ref> done = q_table_put_atoms(keyed, y, true)) return std::move(*done);
     ref flat = q_table_flatten(keyed);
     ref rows = flat.failed() ? std::move(flat) : q_table_rows_normalize(flat, y, false);
-    if (!rows.failed()) rows = q_bang_enkey(tal_table_ncols(tal_dict_keys(keyed)), rows);
+    if (!rows.failed()) rows = q_key_by(tal_table_ncols(tal_dict_keys(keyed)), rows);
     flat = ref();
     return rows.failed() ? std::move(rows) : q_table_put(std::move(keyed), rows, true);
 }

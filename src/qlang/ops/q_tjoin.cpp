@@ -199,7 +199,7 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     if (q_type_is_keyed(x)) {
         ref flat = q_table_flatten(x);
         flat = flat.failed() ? std::move(flat) : qj_lj_core(flat, y, rule, inner);
-        return flat.failed() ? std::move(flat) : q_bang_enkey(tal_table_ncols(tal_dict_keys(x)), flat);
+        return flat.failed() ? std::move(flat) : q_key_by(tal_table_ncols(tal_dict_keys(x)), flat);
     }
     if (!q_type_is_table(x) || !q_type_is_keyed(y)) return q_err(Q_ERR_TYPE);
     const names keys = names_of(tal_dict_keys(y));
@@ -296,7 +296,7 @@ ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
     ref typed = added.failed() ? std::move(added) : q_table_rows_typed(out, added);
     if (typed.failed()) return typed;
     ref whole = q_table_append(std::move(out), typed);
-    return whole.failed() ? std::move(whole) : q_bang_enkey(int64_t(keys.size()), whole);
+    return whole.failed() ? std::move(whole) : q_key_by(int64_t(keys.size()), whole);
 }
 
 ref qj_uj_core(tal_t* x, tal_t* y, shared rule) {
