@@ -47,6 +47,11 @@ static failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
     sink->kind = sink->GLOBAL;
     tal_t* table = q_env_handle_get(target->i64);
     if (q_provider_carrier_is(table)) return take_far_schema(sink, table);
+    if (q_is_vl(target)) {
+        sink->keyed = true; // `upsert` makes the table when there is none
+        if (take_far_schema(sink, target)) sink->has_schema = false;
+        return {};
+    }
     if (!table || (!q_type_is_table(table) && !q_type_is_keyed(table))) return {};
     sink->keyed = q_type_is_keyed(table);
     sink->has_schema = true;
