@@ -245,6 +245,10 @@ ref q_provider_carrier(int64_t name, bool afresh) {
     if (failure problem = find_table(name, &table)) return problem;
     return q_provider_bind(*table.at, table.name->i64, name, afresh);
 }
+ref q_provider_carrier_known(int64_t name) {
+    q_dbg_trap quiet;
+    return quiet.caught(q_provider_carrier(name, false));
+}
 
 // Asked of the provider; where it cannot tell, of the table itself.
 static ref ask(tal_t* carrier, const char* word) {
