@@ -94,7 +94,7 @@ ref q_insert_wrap(tal_t* x, tal_t* given) {
     const ref y = q_provided_table(given);
     if (y.failed()) return y.share();
     if (q_is_vl(x)) {
-        const ref carrier = q_provider_carrier_known(x->i64);
+        const ref carrier = q_provided.find(x->i64);
         if (!carrier.failed()) return insert_far(carrier, y);
         const ref made = q_provider_write(x->i64, y, true);
         return made.failed() ? made.share() : row_numbers(0, q_count(y));

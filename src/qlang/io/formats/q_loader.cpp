@@ -5,7 +5,6 @@
 #include "lang/values.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/formats/q_csv_cells.h"
-#include "qlang/io/net/q_provider.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_fn.h"
 #include "qlang/values/q_provided.h"
@@ -49,7 +48,7 @@ static failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
     tal_t* table = q_env_handle_get(target->i64);
     if (q_provider_carrier_is(table)) return take_far_schema(sink, table);
     if (q_is_vl(target)) {
-        const ref far = q_provider_carrier_known(target->i64);
+        const ref far = q_provided.find(target->i64);
         if (!far.failed()) return take_far_schema(sink, far);
         sink->keyed = true; // `upsert` makes the table
         return {};

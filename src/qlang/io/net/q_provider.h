@@ -59,7 +59,6 @@ ref q_provider_call(const q_provider& p, std::string_view hook, std::initializer
 ref q_provider_bind(const q_provider& p, int64_t table, int64_t name, bool afresh = false); // a table's carrier
 
 ref q_provider_carrier(int64_t name, bool afresh); // of `:vl:kind:alias:table/`
-ref q_provider_carrier_known(int64_t name);        // the same, where it is no surprise that there is no such table
 ref q_provider_carrier_count(tal_t* carrier);
 ref q_provider_carrier_meta(tal_t* carrier);
 ref q_provider_carrier_keys(tal_t* carrier); // the names of its key columns

@@ -206,6 +206,10 @@ ref info_fn(tal_t* x) {
 }
 
 ref get_carrier(int64_t name) { return q_provider_carrier(name, true); }
+ref find_carrier(int64_t name) {
+    q_dbg_trap quiet;
+    return quiet.caught(q_provider_carrier(name, false));
+}
 ref set_table(int64_t name, tal_t* rows) { return q_provider_write(name, rows, false); }
 
 ref remove_table(int64_t name) {
@@ -225,7 +229,8 @@ ref fetch_table(tal_t* carrier) {
 } // namespace
 
 void q_provider_tables_start() {
-    q_provided = {.fetch = fetch_table, .get = get_carrier, .set = set_table, .remove = remove_table};
+    q_provided = {
+        .fetch = fetch_table, .get = get_carrier, .find = find_carrier, .set = set_table, .remove = remove_table};
     q_env_on.replaced = replaced;
 }
 
@@ -244,10 +249,6 @@ ref q_provider_carrier(int64_t name, bool afresh) {
     far_table table;
     if (failure problem = find_table(name, &table)) return problem;
     return q_provider_bind(*table.at, table.name->i64, name, afresh);
-}
-ref q_provider_carrier_known(int64_t name) {
-    q_dbg_trap quiet;
-    return quiet.caught(q_provider_carrier(name, false));
 }
 
 // Asked of the provider; where it cannot tell, of the table itself.
