@@ -94,8 +94,10 @@ ref q_insert_wrap(tal_t* x, tal_t* given) {
     const ref y = q_provided_table(given);
     if (y.failed()) return y.share();
     if (q_is_vl(x)) {
-        const ref carrier = q_provider_carrier(x->i64, false);
-        return carrier.failed() ? carrier.share() : insert_far(carrier, y);
+        const ref carrier = q_provided.find(x->i64);
+        if (!carrier.failed()) return insert_far(carrier, y);
+        const ref made = q_provider_write(x->i64, y, true);
+        return made.failed() ? made.share() : row_numbers(0, q_count(y));
     }
     if (tal_sym_text(x->i64).starts_with(':'))
         return tal_error("type", "insert takes a variable; upsert adds to files");
