@@ -23,9 +23,9 @@
 
 / Statistics. Long products may not wrap, so floats are summed.
 .q.wsum:{sum x*$[all(type each(x;y))in 5 6 7h;"f"$y;y]}
-/ A pair counts when both are known: m is null for the others, which leaves nothing of them
-.q.cov:{m:0w+abs p:(x:"f"$x)*y:"f"$y;avg[p]-avg[x&m]*avg y&m}
-.q.scov:{(.q.cov[x;y])*n%-1+n:sum not null(x:"f"$x)*y:"f"$y}
+/ A pair counts when both are known: of the others x and y become null, too
+.q.cov:{p:(x:"f"$x)*y:"f"$y;if[not 0b~any null p;x&:m:0w+abs p;y&:m];avg[p]-avg[x]*avg y}
+.q.scov:{(.q.cov[x;y])*n%-1+n:sum not null("f"$x)*"f"$y}
 .q.mavg:{(x msum y)%x mcount y}
 
 / Sorting. What is known of the order afterwards is marked: on a table, on its first column.
