@@ -50,4 +50,4 @@
 / The file's ending chooses its format; without one the value is stored as it is.
 .q.save:{if[11h=type x;:.z.s each x];if[-11h<>type x;'`type];n:"."vs last"/"vs 1_string f:hsym x;
   if[1<count n;if[not(e:`$last n)in key .h.tx;'e]];f set get`$first n}
-.q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last"/"vs 1_string f)set get f:hsym x]}
+.q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last("/"vs 1_string f)except enlist"")set get f:hsym x]}
