@@ -145,7 +145,7 @@
   to:{[text;offset;name].h.ha["?",.h.hu text,"[",string[offset],"]";name]}text;
   links:to'[0,(0|offset-32),(offset+32&0|n-1+offset),0|n-32;("home";"up";"down";"end")];
   (" "sv links,enlist string[n],"[",string[offset],"]";""),.h.i.lines .h.i.part[v;offset;rows&32]}
-.h.i.tables:{[]$[count t:tables[];{.h.hb["?",.h.hu string x;string x]}each t;enlist"(no tables)"]}
+.h.i.tables:{[]$[count t:tables[];{.h.hb["?",.h.hu string x;.h.xs string x]}each t;enlist"(no tables)"]}
 .h.i.wc:{
   if[""~x;:.h.hy[`htm].h.htc[`html].h.htc[`head;.h.htc[`title;"vorlen"]],
     "<frameset cols=\"200,*\"><frame src=\"?.t\"><frame name=v></frameset>"];
