@@ -76,7 +76,7 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
         return status ? q_env_err(status) : tal_sym(name);
     }
     bool taken = !q_enum_leads_to(value, name) && q_env_handle_take(name, value);
-    ref changed = amended(std::move(value), i, f, y, dot);
+    ref changed = q_catch_full([&] { return amended(std::move(value), i, f, y, dot); });
     if (changed.failed()) {
         if (taken) q_env_handle_bind(name, value);
         return changed;
