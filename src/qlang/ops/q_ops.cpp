@@ -64,6 +64,8 @@ constexpr struct {
 constexpr struct {
 } each_text;
 constexpr struct {
+} keeps_texts;
+constexpr struct {
 } carriers;
 using enum q_enum_use;
 
@@ -71,6 +73,7 @@ constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
 constexpr void say(q_op_spec& s, decltype(texts)) { s.texts = true; }
 constexpr void say(q_op_spec& s, decltype(any_thread)) { s.any_thread = true; }
 constexpr void say(q_op_spec& s, decltype(each_text)) { s.each_text = s.any_thread = true; }
+constexpr void say(q_op_spec& s, decltype(keeps_texts)) { s.keeps_texts = s.texts = true; }
 constexpr void say(q_op_spec& s, decltype(carriers)) { s.carriers = true; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
 constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
@@ -298,7 +301,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("last", native("last", q_last_wrap, any_thread, texts, positions, agg::last), none, "aggregate",
             {.wire = 24}),
     keyword("xprev", none, native("xprev", q_xprev_wrap, texts, positions), "index"),
-    keyword("fills", native("fills", q_fills_wrap), none, "map"),
+    keyword("fills", native("fills", q_fills_wrap, keeps_texts), none, "map"),
     keyword("where", native("where", q_where_wrap), none, "none", {.wire = 5}),
     keyword("reverse", engine("reverse", tal_reverse_fn, any_thread, texts, positions), none, "index", {.wire = 6}),
     keyword("sum", native("sum", q_sum_wrap, agg::sum), none, "aggregate", {.wire = 25, .nested_fold = 1}),

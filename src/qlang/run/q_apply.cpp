@@ -2,6 +2,7 @@
 // projection, a composition, an iterator, a built-in word and indexing.
 #include <algorithm>
 
+#include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
@@ -98,6 +99,8 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         break;
     case q_spread::aggregate: return q_aggregate(f, row, args, n);
     case q_spread::map:
+        if (row->form(n).keeps_texts && (args[n - 1]->type == TAL_STR || is_text_list(args[n - 1])))
+            return share(args[n - 1]);
         if (q_spreads(args[n - 1]) && (n == 1 || tal_is_atom(args[0]))) return q_map_lists(f, row, args, n);
         break;
     case q_spread::index:
