@@ -61,7 +61,7 @@
 .h.iso8601:{$[null t:"p"$x;"";12>count s:string t;s;@[s;4 7 10;:;"--T"]]} / an infinity stays as q writes it
 
 / Tables as text. A cell that holds a list becomes one text
-.h.i.cell:{$[10h=type x;x;0h>type x;string x;.h.d sv string x]}
+.h.i.cell:{$[10h=t:type x;x;t<0h;string x;t=0h;.h.d sv .z.s each x;t>97h;-3!x;.h.d sv string x]}
 .h.i.plain:{flip{$[0h=type x;.h.i.cell each x;x]}each .Q.V 0!x}
 .h.i.texts:{$[0h=type x;x;string x]}
 .h.cd:{"," 0:.h.i.plain x}
