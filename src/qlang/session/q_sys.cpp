@@ -382,7 +382,8 @@ std::optional<ref> q_sys_run(std::string_view text) {
     }
     c.line = trim_start(rest);
     c.argument = first_word(c.line);
-    if (c.argument == "/") c.argument = c.line = {};
+    const bool to_root = word == "cd" && trim(c.line, " \t") == "/";
+    if (c.argument == "/" && !to_root) c.argument = c.line = {}; // a comment
 
     if (word.empty()) return std::nullopt;
     if (word == "ts" && c.argument.empty()) return q_err(Q_ERR_NYI);
