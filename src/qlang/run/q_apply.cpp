@@ -241,7 +241,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         if (kind == Q_DERIVED && any_carrier(args, n)) return dispatch_tables(f, row, args, n);
         if (kind == Q_DERIVED) return q_iterate(q_fn_iter(f), q_slot(f, Q_DERIV_FN), q_fn_row(f), args, n);
         if (elided) return q_projection_new(f, nullptr, args, n, rank < 0 ? n : rank);
-        ref inner = q_apply_row(q_slot(f, 1), nullptr, args, n);
+        ref inner = q_apply(q_slot(f, 1), args, n);
         return inner.failed() ? std::move(inner) : q_apply1(q_slot(f, 0), inner);
     }
     if (kind == Q_ITERATOR) {
