@@ -104,7 +104,7 @@
     (11h=type from)&2=count from;.sql.i.name[from 0]," AS ",.sql.i.quote string from 1;'`type];
   "SELECT ",$[1b~by1;"DISTINCT ";""],$[count x 4;", "sv .sql.i.column'[key x 4;value x 4];"*"]," FROM ",from,
     $[count x 2;" WHERE "," AND "sv .sql.i.arg[2]each x 2;""],
-    $[99h=type by1;" GROUP BY ",.sql.i.list value by1;""],
+    $[(99h=type by1)&0<count by1;" GROUP BY ",.sql.i.list value by1;""],
     $[count x 6;" ORDER BY ",", "sv .sql.i.ordered each x 6;""],
     .sql.i.limit x 5}
 
@@ -184,10 +184,12 @@
 / The tree of one SELECT
 / @eg .sql.parse"SELECT sym, max(price) AS p FROM t WHERE price > 100 GROUP BY sym"
 .sql.parse:{
+  if[not 10h=abs type x;'`type];
   j:.j.k first .duckdb.exec[.duckdb.main[];("SELECT json_serialize_sql($1, skip_default := true, skip_empty := true, ",
     "skip_null := true) AS j";enlist x)]`j;
   if[j`error;'`$"sql: ",j`error_message];
-  if[1<>count j`statements;.sql.i.no"multiple statements"];
+  if[not count j`statements;'`$"sql: no statement"];
+  if[1<count j`statements;.sql.i.no"multiple statements"];
   n:.sql.i.only[`node`named_param_map;first j`statements]`node;
   if[not"SELECT_NODE"~n`type;.sql.i.no n`type];
   .sql.i.only[`type`modifiers`cte_map`select_list`from_table`where_clause`group_expressions`group_sets`aggregate_handling;n];

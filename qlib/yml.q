@@ -179,21 +179,24 @@
 / ---- writing ----
 
 .yml.i.isnested:{((type x)within 0 99h)&not 10h=type x}
-.yml.i.text:{
+/ In quotes when it holds one of those characters, or would read as something else
+.yml.i.text:{[special;x]
   if[any x in"\n\r";:.j.j x];
-  special:$[count x;any(x in"'\\\"\t",.Q.n),(first[x]in"-?:,[]{}#&*!|>%@` "),x like/:("* ";"*:";"*: *";"* #*";"...");1b];
-  $[special;"'",ssr[x;"'";"''"],"'";x]}
+  quoted:$[count x;any(x in special),(first[x]in"-?:,[]{}#&*!|>%@` "),x like/:("* ";"*:";"*: *";"* #*";"...");1b];
+  $[quoted;"'",ssr[x;"'";"''"],"'";x]}
+.yml.i.string:.yml.i.text"'\\\"\t",.Q.n
+.yml.i.head:{.yml.i.text["'\\\"\t";string .yml.i.name x],": "}
 .yml.i.atom:{
-  if[10h=abs type x;:.yml.i.text(),x];
+  if[10h=abs type x;:.yml.i.string(),x];
   if[(type x)in -12 -15 -19h;:.h.iso8601 x];
   if[any i:x~/:value .yml.i.nbi;:(key .yml.i.nbi)i?1b];
-  if[(-11h=type x)|100h<=type x;:.yml.i.text string x];
+  if[(-11h=type x)|100h<=type x;:.yml.i.string string x];
   string x}
 .yml.i.entry:{[level;head;x]
   pad:(level*.yml.i.spaces)#" ";
   $[.yml.i.isnested x;enlist[pad,head],.yml.i.write[level+1;x];enlist pad,head,.yml.i.atom x]}
 .yml.i.write:{[level;x]
   $[98h=type x;raze .yml.i.entry[level;"- "]each x;
-    99h=type x;$[98h=type key x;.z.s[level;0!x];raze .yml.i.entry[level]'[(.yml.i.text each string key x),\:": ";value x]];
+    99h=type x;$[98h=type key x;.z.s[level;0!x];raze .yml.i.entry[level]'[.yml.i.head each key x;value x]];
     10h=type x;enlist .yml.i.atom x;
     raze .yml.i.entry[level;"- "]each x]}

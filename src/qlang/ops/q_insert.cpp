@@ -97,6 +97,8 @@ ref q_insert_wrap(tal_t* x, tal_t* given) {
         const ref carrier = q_provider_carrier(x->i64, false);
         return carrier.failed() ? carrier.share() : insert_far(carrier, y);
     }
+    if (tal_sym_text(x->i64).starts_with(':'))
+        return tal_error("type", "insert takes a variable; upsert adds to files");
     tal_t* held = q_env_handle_get(x->i64);
     if (!held) {
         if (failure problem = create(x->i64, y)) return problem;

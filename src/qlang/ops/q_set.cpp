@@ -27,6 +27,8 @@ bool may_match(const tal_t* a, const tal_t* b) {
     return a->type == b->type || a->type == TAL_ENUM || b->type == TAL_ENUM || !tal_is_vector(a) || !tal_is_vector(b);
 }
 
+bool is_list(const tal_t* column) { return column->type == TAL_LIST; }
+
 // Items or rows of x that do, or do not, occur in y.
 ref members(tal_t* x, tal_t* y, bool wanted) {
     ref flags;
@@ -34,7 +36,10 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         if (tal_table_ncols(x) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
         const std::vector<tal_t*> mine = q_table_columns(x), other = q_table_columns(y);
         if (!std::ranges::equal(mine, other, may_match)) return wanted ? gather(x, no_rows, 0) : share(x);
-        ref found = tal_find_rows_fn(other.data(), mine.data(), int(mine.size()), tal_table_nrows(x), q_matches);
+        // Vectors of one type match where they are equal, and their rows may have been looked up before.
+        const bool lists = std::ranges::any_of(mine, is_list) || std::ranges::any_of(other, is_list);
+        ref found = tal_find_rows_fn(other.data(), mine.data(), int(mine.size()), tal_table_nrows(x),
+                                     lists ? q_matches : atom_eq);
         if (found.failed()) return found;
         flags = tal_vec_of_len(TAL_B8, found->len);
         if (flags.failed()) return flags;

@@ -205,6 +205,7 @@ ref qd_with_notes(const ref& table, const qd_notes& notes) {
         return note ? restored(share(column), *note) : share(column);
     });
     if (rows.failed() || keys.empty()) return rows;
+    if (int64_t(keys.size()) == tal_table_ncols(rows)) return rows; // SQL has dropped the other columns
     const ref names = tal_vec_from_raw(TAL_SYM, keys.data(), int64_t(keys.size()));
     return apply("xkey", names, rows);
 }

@@ -96,6 +96,7 @@ private:
     static ref refuse(const std::string& column, const std::string& why) {
         return q_duckdb_fail("column " + column + ": " + why);
     }
+    static ref refuse_keys_alone() { return q_duckdb_fail("keyed: a keyed table needs a value column"); }
     kept_column* find(std::string_view column, bool any_case = false) {
         for (kept_column& c : columns)
             if (c.name == column || (any_case && sql_same_name(c.name, column))) return &c;
@@ -120,7 +121,7 @@ private:
         const int64_t keys = keyed ? tal_table_ncols(tal_dict_keys(x)) : 0;
         const ref table = q_table_flatten(x);
         if (table.failed()) return table.share();
-        if (keyed && tal_table_ncols(table) == keys) return q_duckdb_fail("keyed: a keyed table needs a value column");
+        if (keyed && tal_table_ncols(table) == keys) return refuse_keys_alone();
         rows = tal_table_nrows(table);
         for (int64_t i = 0; i < tal_table_ncols(table); ++i) {
             kept_column c;
@@ -161,6 +162,7 @@ private:
                 return no("needs the pair (data;schema) for its dtype");
             kept_column* parent = find(parent_name);
             if (!parent) return no("no parent column");
+            if (parent->is_companion()) return no("parent is itself a companion");
             if (!parent->from.map.leaf) return no("parent has no mapping");
             if (parent->companions[kind]) return no("parent already has a companion");
             const qd_map& map = parent->from.map;
@@ -212,9 +214,9 @@ private:
             kept_column* c = find(column);
             if (!c) return bad("the table has no such column");
             if (!c->to.text.empty()) return bad("declared twice");
+            if (keys && tal_data<uint8_t>(keys)[i]) c->is_key = true;
             if (dtype.empty()) continue;
             if (sql_type_named(slot.factory, dtype, &c->to)) return no("schema dtype is not a type declaration");
-            if (keys && tal_data<uint8_t>(keys)[i]) c->is_key = true;
 
             qd_map kept;
             if (!logical.empty() && !q_duckdb_codec_parse_logical(logical, &kept))
@@ -234,6 +236,7 @@ private:
                 return bad("logical type does not fit the column");
             }
         }
+        if (!columns.empty() && std::ranges::all_of(columns, &kept_column::is_key)) return refuse_keys_alone();
         return {};
     }
 

@@ -102,7 +102,7 @@ bool joined(int64_t day, int64_t ns_of_day, int64_t* ns) {
     return !__builtin_mul_overflow(day, ns_per_day, ns) && !__builtin_add_overflow(*ns, ns_of_day, ns);
 }
 
-bool read_timestamp(std::string_view s, int64_t* ns, bool without_seconds) {
+bool read_timestamp(std::string_view s, int64_t* ns) {
     if (s.ends_with('Z') || s.ends_with('z')) s.remove_suffix(1);
     else if (s.ends_with("+00:00")) s.remove_suffix(6);
     if (q_tok_ts(s, ns)) return true;
@@ -110,8 +110,8 @@ bool read_timestamp(std::string_view s, int64_t* ns, bool without_seconds) {
     if (s.size() >= 19 && is_between_date_and_clock(s[10]) && s[13] == ':' && read_day(s.substr(0, 10), &day) &&
         q_tok_clock(s.substr(11), &seconds, &below) && seconds < seconds_per_day)
         return joined(day, seconds * ns_per_second + below, ns);
-    if (!without_seconds || s.size() != 16 || !is_date_separator(s[4]) || !is_between_date_and_clock(s[10]) ||
-        s[13] != ':' || !read_day(s.substr(0, 10), &day))
+    if (s.size() != 16 || !is_date_separator(s[4]) || !is_between_date_and_clock(s[10]) || s[13] != ':' ||
+        !read_day(s.substr(0, 10), &day))
         return false;
     const int hour = two_digits(s.data() + 11), minute = two_digits(s.data() + 14);
     return hour >= 0 && hour < 24 && minute >= 0 && minute < 60 &&
@@ -211,8 +211,7 @@ bool read_cell(const q_csv_formats& formats, std::string_view s, typename T::ite
         std::optional<moment> at;
         if (!formats.timestamp.empty()) at = by_format(formats.timestamp, s);
         if (!at && !formats.date.empty()) at = by_format(formats.date, s);
-        if (at ? !joined(at->day, at->ns, &x) : !formats.timestamp.empty() || !read_timestamp(s, &x, true))
-            return false;
+        if (at ? !joined(at->day, at->ns, &x) : !formats.timestamp.empty() || !read_timestamp(s, &x)) return false;
         *out = T::is_float ? item(double(x) / double(ns_per_day)) : item(x);
         return true;
     } else if constexpr (T::code == TAL_TIMESPAN) {
@@ -293,7 +292,7 @@ q_csv_class q_csv_detect(const q_csv_formats& formats, std::string_view cell) {
     int64_t x;
     if (s.size() > 9 && (is_date_separator(s[4]) || ((s[2] == '-' || s[2] == '/') && s[5] == s[2]))) {
         if (s.size() == 10 && formats.date.empty() && read_day(s, &x)) return Q_CSV_DATE;
-        return formats.timestamp.empty() && read_timestamp(s, &x, false) ? Q_CSV_TIMESTAMP : Q_CSV_TEXT;
+        return formats.timestamp.empty() && read_timestamp(s, &x) ? Q_CSV_TIMESTAMP : Q_CSV_TEXT;
     }
     if (s.size() >= 7 && s.ends_with('m') && q_tok_month(s, &x)) return Q_CSV_MONTH;
     if (s.size() == 4 && s.starts_with("0x") && tal_hex_digit(s[2]) >= 0 && tal_hex_digit(s[3]) >= 0) return Q_CSV_BYTE;

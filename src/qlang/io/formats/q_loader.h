@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qlang/io/files/q_text_source.h"
+#include "qlang/values/q_list.h"
 #include "qlang/values/q_type.h"
 
 struct q_loader_sink {
@@ -78,7 +79,7 @@ failure q_loader_options(const q_loader_option<Reader> (&table)[N], Reader& to, 
     if (options->type != TAL_DICT) return q_err(Q_ERR_TYPE);
     const tal_t* keys = tal_dict_keys(options);
     for (int64_t i = 0, n = tal_dict_len(options); i < n; ++i) {
-        const ref key = collection_elem(keys, i), value = collection_elem(tal_dict_vals(options), i);
+        const ref key = collection_elem(keys, i), value = q_item(tal_dict_vals(options), i);
         if (!key || key->type != -TAL_SYM || !value || value.failed()) return q_err(Q_ERR_TYPE);
         const std::string_view name = tal_sym_text(key->i64);
         if (name.empty()) continue;
