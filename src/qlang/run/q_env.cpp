@@ -135,6 +135,10 @@ std::optional<ref> step(tal_t* v, int64_t segment) {
     if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
     if (tal_is_link(v)) return tal_link_deref(v, segment);
     if (q_type_is_table(v)) return shared_if_there(tal_table_get_col(v, segment));
+    if (q_provider_carrier_is(v)) {
+        const ref table = q_provided.fetch(v);
+        return table.failed() ? table.share() : step(table, segment);
+    }
     if (tal_t** slot = slot_in(v, segment)) return shared_if_there(*slot);
     const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
     if (at < 0) return std::nullopt;
