@@ -9,7 +9,9 @@
 .q.md5:![-15;]
 .q.hcount:![-7;]
 .q.eval:![-6;]
-.q.med:{$[(::)~m:.Q.c.middle x:(),x;avg x(iasc x)floor .5*-1 0+count x;m]}
+.q.med:{
+  x:$[99h=type x;value x;x];
+  $[98h=type x;.z.s each flip x;(::)~m:.Q.c.middle x:(),x;avg x(iasc x)floor .5*-1 0+count x;m]}
 
 / Iterators as words
 .q.each:{x'[y]}
