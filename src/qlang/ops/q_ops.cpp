@@ -355,7 +355,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("ceiling", native("ceiling", q_ceiling_wrap, atomic), none, "atomic"),
     keyword("flip", native("flip", q_flip_wrap, texts, carriers), none, "structural", {.wire = 1}),
     keyword("keys", native("keys", q_keys_wrap, texts, carriers), none, "structural"),
-    keyword("fkeys", native("fkeys", q_fkeys_wrap, texts, carriers), none, "structural"),
+    keyword("fkeys", native("fkeys", q_fkeys_wrap, texts), none, "structural"),
     keyword("ungroup", native("ungroup", q_ungroup_wrap), none, "structural"),
     keyword("xkey", none, native("xkey", q_xkey_wrap, texts), "structural"),
     keyword("xcol", none, qsrc("xcol"), "structural"),
