@@ -9,6 +9,7 @@
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "vec/sym.h"
 
 namespace {
@@ -93,8 +94,8 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
 ref amend_value(tal_t** args, int64_t n, bool dot) {
     if (q_names_connection(args[0])) return q_err(Q_ERR_TYPE);
     if (args[0]->type == -TAL_SYM) return amend_variable(args[0]->i64, args, n, dot);
-    ref x = share(args[0]);
-    return amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
+    ref x = q_provided_table(args[0]);
+    return x.failed() ? std::move(x) : amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
 }
 
 bool complete(tal_t** args, int64_t n) {
