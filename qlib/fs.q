@@ -34,13 +34,14 @@
 
 / The files at any depth whose names match, as texts that begin below the folder
 / @eg .fs.walk["data";"*.csv"]
-.fs.walk:{[path;pattern].fs.i.walk[pattern;.path.path path]}
-.fs.i.walk:{[pattern;x]
-  $[-11h=k:.fs.i.kind x;$[(string n:.path.name x)like pattern;enlist string n;()];
-    11h<>k;();
-    raze{[pattern;x;name]
-      at:hsym`$.path.string[x],"/",string name;
-      $[11h=.fs.i.kind at;(string[name],"/"),/:.fs.i.walk[pattern;at];.fs.i.walk[pattern;at]]}[pattern;x]each key x]}
+.fs.walk:{[path;pattern].fs.i.walk[pattern;();.path.path path]}
+.fs.i.walk:{[pattern;above;x]
+  if[-11h=k:.fs.i.kind x;:$[(string n:.path.name x)like pattern;enlist string n;()]];
+  if[11h<>k;:()];
+  if[any above~\:here:.fs.i.realpath x;:()]; / a link that leads back
+  raze{[pattern;above;x;name]
+    at:hsym`$.path.string[x],"/",string name;
+    $[11h=.fs.i.kind at;(string[name],"/"),/:;::].fs.i.walk[pattern;above;at]}[pattern;above,enlist here;x]each key x}
 
 / Where temporary files belong
 / @eg .fs.gettempdir[]

@@ -281,9 +281,7 @@
   names:(.qunit.i.columns inter names),names except .qunit.i.columns;
   flip names!{[rows;name]rows@\:name}[rows]each names}
 
-.qunit.i.matches:{[names;x]
-  $[10h<>type x;((),x)inter names;
-    names where any lower[string names]like/:"*",/:(lower trim each","vs x),\:"*"]}
+.qunit.i.matches:{[names;words]names where any lower[string names]like/:"*",/:(lower trim each","vs(),words),\:"*"}
 .qunit.i.choose:{[x]
   if[type[x]in -11 11h;:((),x;0#`)];
   if[not((::)~x)|99h=type x;'`type];

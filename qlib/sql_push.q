@@ -239,8 +239,9 @@
     weight:(`sum;op["*";w 0;(`cast;`INTEGER;(`$"is not null";s[1;0]))]);
     :(.sql.i.number op["/";(`sum;op["*";w 0;w 1]);(`nullif;weight;0f)];`float64)];
   if[name=`cor;:(.sql.i.number(`corr;w 0;w 1);`float64)];
-  t:op["-";(`avg;op["*";w 0;w 1]);op["*";(`avg;w 0);(`avg;op["+";w 1;op["*";0f;w 0]])]];
-  n:(`cast;`DOUBLE;`count,`$"*");
+  known:{[op;x;y](`avg;op["+";x;op["*";0f;y]])}op; / of x, where y is known too
+  t:op["-";(`avg;p:op["*";w 0;w 1]);op["*";known . w;known . reverse w]];
+  n:(`cast;`DOUBLE;(`count;p));
   (.sql.i.number$[name=`scov;op["*";t;op["/";n;op["-";n;1]]];t];`float64)}
 / width xbar a column; time is counted from 2000
 .sql.i.bucket:{[classes;width;x]

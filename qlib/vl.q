@@ -140,7 +140,8 @@
   " s:`.,`$\".\",/:string(key`)except`;s!{[f;s]n:(key s)except`;n!f[s]each n}[facts]each s}[]")
 .vl.i.LS_HIDDEN:`.Q`.q`.h`.j`.help`.vl
 .vl.i.remote_ls:{[h]
-  t:.vl.i.LS_HIDDEN _ h .vl.i.TREE_QUERY;
+  t:h .vl.i.TREE_QUERY;
+  t:(asc key[t]except .vl.i.LS_HIDDEN)#t;
   {[s;d]
     if[0=count d;:(::)];
     -1 string s;

@@ -32,11 +32,13 @@
 / Without the comment, and the blanks before it
 .yml.i.uncomment:{rtrim .yml.i.comment[x;.yml.i.quoted x]#x}
 
+/ In how many brackets each character stands
+.yml.i.depth:{[x;quoted]sums((x in"[{")&not quoted)-0b,-1_(x in"]}")&not quoted}
+
 / Where the colon is that ends a key; the length when there is none
 .yml.i.colon:{
-  depth:sums(x in"[{")-0b,-1_x in"]}";
   q:.yml.i.quoted x;
-  i:first where(x=":")&(not q)&(0=depth)&(" "=(1_x)," ")|(" ",-1_x)in"\"'";
+  i:first where(x=":")&(not q)&(0=.yml.i.depth[x;q])&(" "=(1_x)," ")|(" ",-1_x)in"\"'";
   $[i<.yml.i.comment[x;q];count[x]^i;count x]}
 
 .yml.i.indent:{(x=" ")?0b}
@@ -171,8 +173,8 @@
   inside:trim -1_1_text;
   map:close="}";
   if[not count inside;:$[map;(0#`)!();()]];
-  depth:sums(inside in"[{")-inside in"]}";
-  items:trim each{(","=first x)_x}each(0,where(inside=",")&(0=depth)&not .yml.i.quoted inside)cut inside;
+  q:.yml.i.quoted inside;
+  items:trim each{(","=first x)_x}each(0,where(inside=",")&(0=.yml.i.depth[inside;q])&not q)cut inside;
   items:items where 0<count each items;
   $[map;.yml.i.mapping{$[count[x]>.yml.i.colon x;x;x,":"]}each items;.yml.i.parse each enlist each items]}
 
@@ -185,7 +187,7 @@
   quoted:$[count x;any(x in special),(first[x]in"-?:,[]{}#&*!|>%@` "),x like/:("* ";"*:";"*: *";"* #*";"...");1b];
   $[quoted;"'",ssr[x;"'";"''"],"'";x]}
 .yml.i.string:.yml.i.text"'\\\"\t",.Q.n
-.yml.i.head:{.yml.i.text["'\\\"\t";string .yml.i.name x],": "}
+.yml.i.head:{.yml.i.text["'\\\"\t[]{}";string .yml.i.name x],": "}
 .yml.i.atom:{
   if[10h=abs type x;:.yml.i.string(),x];
   if[(type x)in -12 -15 -19h;:.h.iso8601 x];

@@ -27,7 +27,7 @@
 
 / Numbers as text. Decimal ties round up, though their float lies just below.
 .Q.f:{-27!(x;(1+1e-15)*"f"$y)};
-.Q.fmt:{s:.Q.f[y;z];$[10h=type s;neg[x|count s]$s;.z.s[x;y]each z]};
+.Q.fmt:{s:.Q.f[y;z];$[10h=type s;neg[x|count s]$s;x<max count each s;.z.s[x;y]each z;neg[x]$s]};
 
 / Tables
 .Q.v:{$[-11h=type x;get x;x]};

@@ -23,8 +23,9 @@
 
 / Statistics. Long products may not wrap, so floats are summed.
 .q.wsum:{sum x*$[all(type each(x;y))in 5 6 7h;"f"$y;y]}
-.q.cov:{avg[x*y]-avg[x]*avg y:"f"$y+0*x:"f"$x}
-.q.scov:{(.q.cov[x;y])*n%-1+n:count x}
+/ A pair counts when both are known: of the others x and y become null, too
+.q.cov:{p:(x:"f"$x)*y:"f"$y;if[not 0b~any null p;x&:m:0w+abs p;y&:m];avg[p]-avg[x]*avg y}
+.q.scov:{(.q.cov[x;y])*n%-1+n:sum not null("f"$x)*"f"$y}
 .q.mavg:{(x msum y)%x mcount y}
 
 / Sorting. What is known of the order afterwards is marked: on a table, on its first column.
@@ -49,4 +50,4 @@
 / The file's ending chooses its format; without one the value is stored as it is.
 .q.save:{if[11h=type x;:.z.s each x];if[-11h<>type x;'`type];n:"."vs last"/"vs 1_string f:hsym x;
   if[1<count n;if[not(e:`$last n)in key .h.tx;'e]];f set get`$first n}
-.q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last"/"vs 1_string f)set get f:hsym x]}
+.q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last("/"vs 1_string f)except enlist"")set get f:hsym x]}

@@ -34,7 +34,7 @@ public:
             if (!fresh && column->type == TAL_LIST) items = q_list_uncollapse(items);
             if (items.failed()) return items;
             bool whole = fresh || (items->len && !tal_takes_items(column, items));
-            if (whole && !fresh) items = q_join_wrap(column, items);
+            if (whole && !fresh) items = q_join_columns(column, items);
             if (items.failed()) return items;
             more.push_back({std::move(items), whole});
         }
@@ -239,10 +239,9 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     if (new_values.failed()) return new_values.share();
     places to(n);
     if (failure problem = to.find(keys, new_keys, insert)) return problem;
-    const ref more_keys = to.chosen(new_keys, to.fresh, to.added),
-              more_values = to.chosen(new_values, to.fresh, to.added),
-              over = to.chosen(new_values, to.source, to.replaced);
-    for (const ref* part : {&more_keys, &more_values, &over}) {
+    const ref more_keys = to.chosen(new_keys, to.fresh, to.added);
+    ref more_values = to.chosen(new_values, to.fresh, to.added), over = to.chosen(new_values, to.source, to.replaced);
+    for (const ref* part : {&more_keys, &std::as_const(more_values), &std::as_const(over)}) {
         if (part->failed()) return part->share();
     }
 
@@ -250,7 +249,9 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     ref &key_table = owner(tal_items(keyed)[0]), &value_table = owner(tal_items(keyed)[1]);
     if (failure problem = take_texts(value_table, more_values, over)) return problem;
     std::vector<int64_t> records;
-    if (failure problem = take_records_apart(value_table, &records)) return problem;
+    for (ref* table : {&value_table, &more_values, &over}) {
+        if (failure problem = take_records_apart(*table, &records)) return problem;
+    }
     growth longer, wider;
     if (failure problem = longer.open(key_table, more_keys)) return problem;
     if (failure problem = wider.open(value_table, more_values, to.replaced ? over.get() : nullptr)) return problem;
@@ -359,7 +360,7 @@ ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {
     }
     ref flat = q_table_flatten(table);
     ref rows = flat.failed() ? std::move(flat) : q_table_rows_normalize(flat, more, true);
-    if (!rows.failed()) rows = q_bang_enkey(tal_table_ncols(keys), rows);
+    if (!rows.failed()) rows = q_key_by(tal_table_ncols(keys), rows);
     flat = ref(); // so that the columns are held by the table alone
     return rows.failed() ? std::move(rows) : q_table_put(std::move(table), rows, false, present);
 }

@@ -120,6 +120,17 @@ static ref q_dict_of(tal_t* keys, tal_t* values) {
     return tal_dict_new(share(keys), share(values));
 }
 
+ref q_key_by(int64_t n, tal_t* table) {
+    const int64_t columns = tal_table_ncols(table);
+    ref keys = tal_table_new(n), values = tal_table_new(columns - n);
+    for (int64_t i = 0; i < columns; ++i) {
+        ref& part = i < n ? keys : values;
+        part = tal_table_add_col(std::move(part), tal_table_col_name(table, i), tal_table_get_col_idx(table, i));
+        if (part.failed()) return std::move(part);
+    }
+    return tal_dict_new(std::move(keys), std::move(values));
+}
+
 ref q_bang_enkey(int64_t n, tal_t* t) {
     int64_t name = -1;
     tal_t* table = q_table_operand(t, &name);
@@ -129,15 +140,8 @@ ref q_bang_enkey(int64_t n, tal_t* t) {
         out = q_table_flatten(table);
     } else {
         if (!q_type_is_table(table)) return q_err(Q_ERR_TYPE);
-        int64_t columns = tal_table_ncols(table);
-        if (n >= columns) return q_err(Q_ERR_LENGTH);
-        ref keys = tal_table_new(n), values = tal_table_new(columns - n);
-        for (int64_t i = 0; i < columns; ++i) {
-            ref& part = i < n ? keys : values;
-            part = tal_table_add_col(std::move(part), tal_table_col_name(table, i), tal_table_get_col_idx(table, i));
-            if (part.failed()) return std::move(part);
-        }
-        out = tal_dict_new(std::move(keys), std::move(values));
+        if (n >= tal_table_ncols(table)) return q_err(Q_ERR_LENGTH);
+        out = q_key_by(n, table);
     }
     if (out.failed() || name < 0) return out;
     int status = q_env_handle_set(name, out);

@@ -8,6 +8,7 @@
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_insert.h"
 #include "qlang/run/q_env.h"
+#include "qlang/run/q_eval.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -72,7 +73,7 @@ ref insert_keyed(ref& keyed, tal_t* y) {
     if (std::optional<ref> done = q_table_put_atoms(keyed, y, true)) return std::move(*done);
     ref flat = q_table_flatten(keyed);
     ref rows = flat.failed() ? std::move(flat) : q_table_rows_normalize(flat, y, false);
-    if (!rows.failed()) rows = q_bang_enkey(tal_table_ncols(tal_dict_keys(keyed)), rows);
+    if (!rows.failed()) rows = q_key_by(tal_table_ncols(tal_dict_keys(keyed)), rows);
     flat = ref();
     return rows.failed() ? std::move(rows) : q_table_put(std::move(keyed), rows, true);
 }
@@ -94,8 +95,10 @@ ref q_insert_wrap(tal_t* x, tal_t* given) {
     const ref y = q_provided_table(given);
     if (y.failed()) return y.share();
     if (q_is_vl(x)) {
-        const ref carrier = q_provider_carrier(x->i64, false);
-        return carrier.failed() ? carrier.share() : insert_far(carrier, y);
+        const ref carrier = q_provided.find(x->i64);
+        if (!carrier.failed()) return insert_far(carrier, y);
+        const ref made = q_provider_write(x->i64, y, true);
+        return made.failed() ? made.share() : row_numbers(0, q_count(y));
     }
     if (tal_sym_text(x->i64).starts_with(':'))
         return tal_error("type", "insert takes a variable; upsert adds to files");
@@ -113,7 +116,8 @@ ref q_insert_wrap(tal_t* x, tal_t* given) {
     int64_t before = q_count(held);
     if (q_type_is_table(held) && add_at_hand(x->i64, held, y)) return row_numbers(before, 1);
     taken_value table(x->i64, held);
-    ref changed = q_type_is_keyed(held) ? insert_keyed(table.value, y) : insert_rows(table.value, y);
+    const bool keyed = q_type_is_keyed(held);
+    ref changed = q_catch_full([&] { return keyed ? insert_keyed(table.value, y) : insert_rows(table.value, y); });
     int64_t after = q_count(changed);
     if (failure problem = table.finish(std::move(changed))) return problem;
     return row_numbers(before, after - before);
@@ -142,7 +146,7 @@ ref q_upsert_wrap(tal_t* x, tal_t* given) {
         problem = create(x->i64, y);
     } else {
         taken_value table(x->i64, held);
-        problem = table.finish(q_table_upsert(std::move(table.value), y, true, false));
+        problem = table.finish(q_catch_full([&] { return q_table_upsert(std::move(table.value), y, true, false); }));
     }
     if (problem) return problem;
     return share(x);

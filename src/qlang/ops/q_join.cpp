@@ -52,7 +52,19 @@ ref concat(tal_t* x, tal_t* y) {
     return texts_packed(tal_vec_concat(a, b));
 }
 
+// Whether all are records of the same names, which lie in one table.
+bool are_rows_alike(tal_t* x, tal_t* y) {
+    return q_type_is_table(x) && q_type_is_table(y) && tal_equal(tal_items(x)[0], tal_items(y)[0]);
+}
+
 } // namespace
+
+ref q_join_columns(tal_t* x, tal_t* y) {
+    if (are_rows_alike(x, y) || !(q_type_is_table(x) || q_type_is_table(y))) return q_join_wrap(x, y);
+    ref records = q_list_uncollapse(x), more = q_list_uncollapse(y);
+    if (records.failed()) return records;
+    return more.failed() ? std::move(more) : concat(records, more);
+}
 
 ref q_keys_like(const tal_t* held, ref keys) {
     if (held->type <= 0 || held->type >= TAL_ENUM || held->type == TAL_SYM || held->len == 0) return keys;
@@ -100,7 +112,8 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
         next = q_dollar_cast(old->type, next);
         if (next.failed()) return next;
     }
-    if (old->type != next->type && !q_type_is_table(old)) {
+    const bool apart = q_type_is_table(old) && !are_rows_alike(old, next);
+    if (old->type != next->type || apart) {
         old = q_list_uncollapse(old);
         next = q_list_uncollapse(next);
         if (old.failed()) return old;
@@ -118,6 +131,7 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
     if (values.failed()) return values;
     tal_t* path = places;
     ref out = q_index_amend(std::move(values), &path, 1, nullptr, next);
+    if (apart && !out.failed()) out = q_list_collapse(std::move(out));
     return out.failed() ? std::move(out) : tal_dict_new(std::move(all_keys), std::move(out));
 }
 

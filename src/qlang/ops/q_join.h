@@ -11,4 +11,6 @@ ref q_drop_last(ref x);
 ref q_keys_like(const tal_t* held, ref keys);
 
 ref q_join_wrap(tal_t* x, tal_t* y); // `x,y`
-ref q_raze_wrap(tal_t* x);           // `raze`
+// One column behind another. A record is one item, whatever else a table would make of the other items.
+ref q_join_columns(tal_t* x, tal_t* y);
+ref q_raze_wrap(tal_t* x); // `raze`

@@ -64,6 +64,8 @@ constexpr struct {
 constexpr struct {
 } each_text;
 constexpr struct {
+} keeps_texts;
+constexpr struct {
 } carriers;
 using enum q_enum_use;
 
@@ -71,6 +73,7 @@ constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
 constexpr void say(q_op_spec& s, decltype(texts)) { s.texts = true; }
 constexpr void say(q_op_spec& s, decltype(any_thread)) { s.any_thread = true; }
 constexpr void say(q_op_spec& s, decltype(each_text)) { s.each_text = s.any_thread = true; }
+constexpr void say(q_op_spec& s, decltype(keeps_texts)) { s.keeps_texts = s.texts = true; }
 constexpr void say(q_op_spec& s, decltype(carriers)) { s.carriers = true; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
 constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
@@ -173,7 +176,7 @@ constexpr q_op_row iterator(const char* name, q_iter_id id) {
 constexpr q_group_rule weighted_sum{1, {agg::sum}, q_wsum_columns};
 constexpr q_group_rule weighted_mean{2, {agg::sum, agg::sum}, q_wavg_columns, q_wavg_of};
 constexpr q_group_rule covariance{3, {agg::avg, agg::avg, agg::avg}, q_cov_columns, q_cov_of};
-constexpr q_group_rule sample_covariance{4, {agg::avg, agg::avg, agg::avg, agg::count}, q_cov_columns, q_scov_of};
+constexpr q_group_rule sample_covariance{4, {agg::avg, agg::avg, agg::avg, agg::sum}, q_scov_columns, q_scov_of};
 constexpr q_group_rule some_true{1, {agg::max}, q_truth_column}, all_true{1, {agg::min}, q_truth_column};
 
 // ---- the table ---------------------------------------------------------------------------------
@@ -298,7 +301,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("last", native("last", q_last_wrap, any_thread, texts, positions, agg::last), none, "aggregate",
             {.wire = 24}),
     keyword("xprev", none, native("xprev", q_xprev_wrap, texts, positions), "index"),
-    keyword("fills", native("fills", q_fills_wrap), none, "map"),
+    keyword("fills", native("fills", q_fills_wrap, keeps_texts), none, "map"),
     keyword("where", native("where", q_where_wrap), none, "none", {.wire = 5}),
     keyword("reverse", engine("reverse", tal_reverse_fn, any_thread, texts, positions), none, "index", {.wire = 6}),
     keyword("sum", native("sum", q_sum_wrap, agg::sum), none, "aggregate", {.wire = 25, .nested_fold = 1}),

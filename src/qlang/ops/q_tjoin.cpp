@@ -116,7 +116,9 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
         int64_t row = numbers(rows)[i];
         tal_data<int64_t>(place)[i] = uint64_t(row) < uint64_t(m) ? n + row : i;
     }
-    return take(both, place);
+    if (!q_type_is_table(own) || n == 0) return n ? take(both, place) : share(own);
+    ref records = take(both, place); // one table again, if all are
+    return records.failed() ? std::move(records) : q_list_collapse(std::move(records));
 }
 
 // The rows without those in which the column holds a null.
@@ -199,7 +201,7 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     if (q_type_is_keyed(x)) {
         ref flat = q_table_flatten(x);
         flat = flat.failed() ? std::move(flat) : qj_lj_core(flat, y, rule, inner);
-        return flat.failed() ? std::move(flat) : q_bang_enkey(tal_table_ncols(tal_dict_keys(x)), flat);
+        return flat.failed() ? std::move(flat) : q_key_by(tal_table_ncols(tal_dict_keys(x)), flat);
     }
     if (!q_type_is_table(x) || !q_type_is_keyed(y)) return q_err(Q_ERR_TYPE);
     const names keys = names_of(tal_dict_keys(y));
@@ -253,7 +255,7 @@ ref unite_tables(tal_t* x, tal_t* y) {
     for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(x, i);
         tal_t *mine = tal_table_get_col_idx(x, i), *theirs = tal_table_get_col(y, name);
-        add(name, theirs ? q_join_wrap(mine, theirs) : take(mine, first));
+        add(name, theirs ? q_join_columns(mine, theirs) : take(mine, first));
     }
     for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(y, i);
@@ -296,7 +298,7 @@ ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
     ref typed = added.failed() ? std::move(added) : q_table_rows_typed(out, added);
     if (typed.failed()) return typed;
     ref whole = q_table_append(std::move(out), typed);
-    return whole.failed() ? std::move(whole) : q_bang_enkey(int64_t(keys.size()), whole);
+    return whole.failed() ? std::move(whole) : q_key_by(int64_t(keys.size()), whole);
 }
 
 ref qj_uj_core(tal_t* x, tal_t* y, shared rule) {

@@ -278,7 +278,7 @@ ref answered(tal_t** args, int64_t n, q_scope& scope) {
     ref rows = whole ? whole_rows(scope) : selected(columns, scope);
     if (!rows.failed() && by->i64) rows = q_distinct_wrap(rows);
     const int64_t keys = scope.source.keys;
-    return rows.failed() || !whole || by->i64 || !keys ? std::move(rows) : q_bang_enkey(keys, rows);
+    return rows.failed() || !whole || by->i64 || !keys ? std::move(rows) : q_key_by(keys, rows);
 }
 
 ref query(tal_t** args, int64_t n) {

@@ -221,7 +221,7 @@ ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
             out = q_err(Q_ERR_TYPE);
         }
     }
-    return out.failed() || !source.keys ? std::move(out) : q_bang_enkey(source.keys, out);
+    return out.failed() || !source.keys ? std::move(out) : q_key_by(source.keys, out);
 }
 
 } // namespace

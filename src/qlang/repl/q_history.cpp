@@ -28,7 +28,11 @@ tal_file open_locked() {
 bool append(const std::string& record) {
     const tal_file file = open_locked();
     if (!file) return false;
-    const std::string text = lseek(file.get(), 0, SEEK_END) == 0 ? std::string(header) + record : record;
+    const int64_t size = lseek(file.get(), 0, SEEK_END);
+    char last = '\n';
+    if (size > 0 && pread(file.get(), &last, 1, size - 1) != 1) return false;
+    // What a full disk cut short ends here, or it would swallow this record.
+    const std::string text = std::string(size == 0 ? header : last == '\n' ? "" : mark) + record;
     return tal_file_write(file, text.data(), text.size()) == TAL_OK;
 }
 

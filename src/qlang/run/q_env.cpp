@@ -424,6 +424,7 @@ ref q_env_err(int status) {
     case Q_ENV_NYI: return q_err(Q_ERR_NYI);
     case Q_ENV_TYPE: return q_err(Q_ERR_TYPE);
     case Q_ENV_ACCESS: return q_err(Q_ERR_ACCESS);
+    case Q_ENV_OOM: return q_err(Q_ERR_WSFULL);
     default: return q_err(Q_ERR_ASSIGN);
     }
 }

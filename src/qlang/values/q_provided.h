@@ -38,6 +38,7 @@ ref q_provider_unflip(tal_t* carrier);            // a plain dictionary of the s
 struct q_provided_access {
     ref (*fetch)(tal_t* carrier); // the table itself
     ref (*get)(int64_t name);     // the carrier of a table
+    ref (*find)(int64_t name);    // the same, where nobody wonders that there is none
     ref (*set)(int64_t name, tal_t* value);
     ref (*remove)(int64_t name);
 };

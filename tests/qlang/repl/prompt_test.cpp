@@ -176,6 +176,12 @@ TEST_F(prompt, keeps_its_log_short) {
     EXPECT_TRUE(kept.ends_with("\t10001\nmoreNSL888\n"));
 }
 
+TEST_F(prompt, goes_on_behind_a_line_that_was_cut_short) {
+    std::ofstream(log()) << "time\tstatus\tms\tquery\n0Np\tok\t0\t77";
+    typist(home).runs("55");
+    EXPECT_EQ(typist(home).after("\033[A\033[A", "77|"), "77|");
+}
+
 TEST_F(prompt, reads_logs_of_before) {
     const std::string old("11\0"
                           "22\0",

@@ -1,6 +1,7 @@
-// Deleting: `hdel` for one file or an empty directory, `.fs.i.rmtree` for a whole tree.
+// Deleting: `hdel` for one file or an empty directory, `.fs.i.rmtree` for a whole tree. And what else .fs asks for.
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <dirent.h>
 #include <fcntl.h>
 #include <memory>
@@ -88,6 +89,15 @@ ref make_temporary_folder(tal_t* x) {
     return mkdtemp(path.data()) ? tal_charv(path) : q_err(Q_ERR_IO);
 }
 
+// Where a path leads to, without links: what a walk compares to see that it goes in circles.
+ref real_path(tal_t* x) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    const std::string path = q_io_path_operand(x);
+    if (path.empty()) return q_err(Q_ERR_TYPE);
+    const std::unique_ptr<char, void (*)(void*)> real(realpath(path.c_str(), nullptr), free);
+    return real ? tal_charv(real.get()) : q_io_error(path);
+}
+
 } // namespace
 
 ref q_hdel_wrap(tal_t* x) {
@@ -110,4 +120,5 @@ ref q_hdel_wrap(tal_t* x) {
 void q_io_fs_register() {
     q_env_bind_native(".fs.i.rmtree", tal_fn_unary("rmtree", TAL_FN_RESTRICTED, remove_tree), 1);
     q_env_bind_native(".fs.i.mkdtemp", tal_fn_unary("mkdtemp", TAL_FN_RESTRICTED, make_temporary_folder), 1);
+    q_env_bind_native(".fs.i.realpath", tal_fn_unary("realpath", TAL_FN_RESTRICTED, real_path), 1);
 }

@@ -47,6 +47,12 @@ static failure q_loader_sink_open(q_loader_sink* sink, tal_t* target) {
     sink->kind = sink->GLOBAL;
     tal_t* table = q_env_handle_get(target->i64);
     if (q_provider_carrier_is(table)) return take_far_schema(sink, table);
+    if (q_is_vl(target)) {
+        const ref far = q_provided.find(target->i64);
+        if (!far.failed()) return take_far_schema(sink, far);
+        sink->keyed = true; // `upsert` makes the table
+        return {};
+    }
     if (!table || (!q_type_is_table(table) && !q_type_is_keyed(table))) return {};
     sink->keyed = q_type_is_keyed(table);
     sink->has_schema = true;

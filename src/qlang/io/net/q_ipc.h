@@ -107,6 +107,7 @@ bool q_ipc_passwords_load(const char* path); // false with errno
 bool q_ipc_passwords_on();
 
 // Handle 0, or code that no connection asked for: nobody is being served, with all rights or with those given.
+// A connection leaves the namespace as it was, since others ask here too.
 class q_ipc_serving {
 public:
     q_ipc_serving(q_connection* c, bool restricted);
@@ -115,5 +116,6 @@ public:
 
 private:
     q_connection* before;
+    int64_t context;
     q_rights rights;
 };

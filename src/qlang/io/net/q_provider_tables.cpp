@@ -206,6 +206,10 @@ ref info_fn(tal_t* x) {
 }
 
 ref get_carrier(int64_t name) { return q_provider_carrier(name, true); }
+ref find_carrier(int64_t name) {
+    q_dbg_trap quiet;
+    return quiet.caught(q_provider_carrier(name, false));
+}
 ref set_table(int64_t name, tal_t* rows) { return q_provider_write(name, rows, false); }
 
 ref remove_table(int64_t name) {
@@ -225,7 +229,8 @@ ref fetch_table(tal_t* carrier) {
 } // namespace
 
 void q_provider_tables_start() {
-    q_provided = {.fetch = fetch_table, .get = get_carrier, .set = set_table, .remove = remove_table};
+    q_provided = {
+        .fetch = fetch_table, .get = get_carrier, .find = find_carrier, .set = set_table, .remove = remove_table};
     q_env_on.replaced = replaced;
 }
 

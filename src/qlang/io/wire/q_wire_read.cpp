@@ -232,7 +232,8 @@ private:
         ref values = value();
         if (values.failed()) return values;
         const bool pair = keys->type == TAL_SYM && values->type == -TAL_SYM;
-        if (!pair && (!q_iterates(keys) || !q_iterates(values) || q_count(keys) != q_count(values)))
+        const bool keys_only = q_type_is_table(keys) && q_type_is_table(values) && tal_table_ncols(values) == 0;
+        if (!pair && !keys_only && (!q_iterates(keys) || !q_iterates(values) || q_count(keys) != q_count(values)))
             return q_err(Q_ERR_LENGTH);
         if (sorted) keys = q_attr_stamp_byte(std::move(keys), 1);
         if (keys.failed()) return keys;

@@ -48,6 +48,7 @@ TEST(ipc, answers_requests) {
         {"x:0;h\"(.z.w)\\\"x+:1\\\"\";x", "1"},              // the server asks back while we wait
         {"k:hopen PORT;hclose k;@[k;\"1\";{x}]", "\"type\""},
         {"-25!(h;\"b:7\");h\"b\"", "7"},
+        {"@[h;\"system\\\"d .own\\\";'x\";{x}];h\"f[1;2]\"", "3"}, // nor does it stay in a namespace
     };
     for (const auto& [code, shown] : cases) {
         std::string text = code;
@@ -85,13 +86,17 @@ TEST(ipc, stops_waiting_at_ctrl_c) {
 
 TEST(ipc, lets_in_who_has_the_password) {
     const std::string path = testing::TempDir() + "users" + std::to_string(getpid());
+    const std::string longest(255, 'x');
     std::ofstream(path) << "ann:plain\r\nbob:5EBE2294ECD0E0F08EAB7690D2A6EE69\n\n"
-                           "cy:e5e9fa1ba31ecd1ae84f75caaa474f3a663f05f4\nhead:\n";
+                           "cy:e5e9fa1ba31ecd1ae84f75caaa474f3a663f05f4\nhead:\neve:"
+                        << longest << "\nfay:" << longest << "x\n";
     server s("", "-U " + path);
-    for (const char* good : {":ann:plain", ":bob:secret", ":cy:secret", ":head"})
+    for (const std::string& good : {std::string(":ann:plain"), std::string(":bob:secret"), std::string(":cy:secret"),
+                                    std::string(":head"), ":eve:" + longest})
         EXPECT_EQ(s.ask("h\"1\"", good), "1\n") << good;
-    for (const char* bad :
-         {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret", ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x"})
+    const std::string too_long = ":fay:" + longest + "x";
+    for (const char* bad : {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret",
+                            ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x", too_long.c_str()})
         EXPECT_NE(s.ask("h\"1\"", bad), "1\n") << bad; // an error, which may end in a port's number
     s.stop(":ann:plain");
     std::filesystem::remove(path);
@@ -133,7 +138,7 @@ TEST(ipc, restricts_clients) {
 TEST(ipc, runs_texts_as_a_client) {
     const temporary_folder folder;
     std::ofstream(folder + "/s.q") << "f:{[a]\n  a+1}\nw:f 41\n";
-    server s("t:([]c:til 100;d:`x)");
+    server s("t:([]c:til 100;d:`x);.b.x:.a.x:0x00");
     const auto client = [&](std::vector<std::string> options, const std::string& input = {}) {
         options.insert(options.begin(), VORLEN_PROGRAM);
         const process_outcome out =
@@ -151,7 +156,8 @@ TEST(ipc, runs_texts_as_a_client) {
               std::string::npos);
     EXPECT_EQ(std::filesystem::status(folder + "/hist").permissions(), std::filesystem::perms::owner_all);
     EXPECT_EQ(client({"-conn", s.port, "-ls"}),
-              "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n");
+              "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n"
+              ".a\n  x  -4h          1 \n.b\n  x  -4h          1 \n");
     EXPECT_EQ(client({"-conn", "1", "-eval", "1"}), "2 q: cannot connect to 1: connection refused\n");
     EXPECT_EQ(client({"-conn", "no.invalid:1", "-eval", "1"}), "2 q: cannot connect to no.invalid:1: unknown host\n");
     EXPECT_EQ(client({"-conn", ":localhost:1:ann:secret", "-eval", "1"}),
