@@ -8,8 +8,19 @@
 #include <unistd.h>
 
 namespace {
-std::unique_ptr<tal_poll_t> process_loop;
+// Left as it is when the process exits: that may happen within a call of the loop, and its selectors need what is gone
+// by then.
+std::unique_ptr<tal_poll_t>& process_loop = *new std::unique_ptr<tal_poll_t>;
+
+// A call that finds no memory has ended, and the loop goes on: what is still there to be read or written calls again.
+template <class F>
+void attempt(F&& call) {
+    try {
+        call();
+    } catch (const std::bad_alloc&) {
+    }
 }
+} // namespace
 
 tal_poll_t* tal_runtime_get_poll() { return process_loop.get(); }
 void tal_runtime_set_poll(std::unique_ptr<tal_poll_t> loop) { process_loop = std::move(loop); }
@@ -40,20 +51,25 @@ void tal_poll_t::wake() const {
 
 int tal_poll_t::add(tal_selector_t selector) {
     if (free.empty()) {
-        free.push(int(slots.size()));
+        if (slots.size() == slots.capacity()) slots.reserve(2 * slots.size() + 8);
+        free.reserve(slots.capacity());
+        line.reserve(2 * slots.capacity()); // who is served may stand in it once more
+        free.push_back(int(slots.size()));
         slots.emplace_back();
     }
-    const int id = free.top();
+    auto owned = std::make_unique<tal_selector_t>(std::move(selector));
+    const int id = free.front();
     slot& s = slots[id];
     epoll_event event{EPOLLIN | EPOLLRDHUP, {.u64 = uint64_t(++s.serial) << 32 | uint32_t(id)}};
     s.deaf = s.always_ready = s.in_line = false;
-    if (epoll_ctl(epoll, EPOLL_CTL_ADD, selector.descriptor, &event) != 0) {
+    if (epoll_ctl(epoll, EPOLL_CTL_ADD, owned->descriptor, &event) != 0) {
         if (errno != EPERM) return -1;
         s.always_ready = true;
     }
-    free.pop();
-    selector.id = id;
-    s.selector = std::make_unique<tal_selector_t>(std::move(selector));
+    std::pop_heap(free.begin(), free.end(), std::greater());
+    free.pop_back();
+    owned->id = id;
+    s.selector = std::move(owned);
     if (s.always_ready) again(id);
     return id;
 }
@@ -62,7 +78,8 @@ void tal_poll_t::remove(int id) {
     tal_selector_t* selector = get(id);
     if (!selector) return;
     const std::unique_ptr<tal_selector_t> removed = std::move(slots[id].selector);
-    free.push(id);
+    free.push_back(id);
+    std::push_heap(free.begin(), free.end(), std::greater());
     if (removed->on_close) removed->on_close(*this, *removed); // a closed descriptor is not watched any more
     else epoll_ctl(epoll, EPOLL_CTL_DEL, removed->descriptor, nullptr);
 }
@@ -96,7 +113,7 @@ void tal_poll_t::serve(place p) {
     if (!alive(p)) return;
     tal_selector_t& self = *slots[p.id].selector;
     if (on_work) on_work(&self);
-    if (self.on_read) self.on_read(*this, self);
+    if (self.on_read) attempt([&] { self.on_read(*this, self); });
 }
 
 int64_t tal_poll_t::run() {
@@ -121,19 +138,22 @@ int64_t tal_poll_t::run() {
             }
             const place p{int(uint32_t(events[i].data.u64)), uint32_t(events[i].data.u64 >> 32)};
             if ((events[i].events & EPOLLOUT) && alive(p) && slots[p.id].selector->on_write)
-                slots[p.id].selector->on_write(*this, *slots[p.id].selector);
+                attempt([&] { slots[p.id].selector->on_write(*this, *slots[p.id].selector); });
             if ((events[i].events & ~EPOLLOUT) && !slots[p.id].in_line) serve(p);
         }
-        for (const place p : std::exchange(line, {})) {
+        const size_t waiting = line.size();
+        for (size_t i = 0; i < waiting; ++i) {
+            const place p = line[i];
             if (!alive(p)) continue;
             slots[p.id].in_line = false;
             const bool served = exit_code < 0;
             if (served) serve(p);
             if (alive(p) && (!served || slots[p.id].always_ready)) again(p.id);
         }
+        line.erase(line.begin(), line.begin() + std::ptrdiff_t(waiting));
         if (exit_code >= 0) break;
         if (on_work && timers.next_deadline_ms() <= tal_time_now_ms()) on_work(nullptr);
-        timers.fire_expired();
+        attempt([&] { timers.fire_expired(); });
     }
     return exit_code;
 }

@@ -5,7 +5,6 @@
 #include <csignal>
 #include <functional>
 #include <memory>
-#include <queue>
 #include <vector>
 
 #include "runtime/timer.h"
@@ -63,9 +62,10 @@ private:
         uint32_t serial;
     };
     std::vector<slot> slots;
-    std::priority_queue<int, std::vector<int>, std::greater<int>> free; // slots, the lowest first
-    std::vector<place> line;                                            // who has a turn although nothing arrived
-    int epoll = -1, bell = -1;                                          // an event of the second wakes the loop
+    // Both have room for all slots, so that nothing but `add` needs memory.
+    std::vector<int> free;     // slots, as a heap with the lowest on top
+    std::vector<place> line;   // who has a turn although nothing arrived
+    int epoll = -1, bell = -1; // an event of the second wakes the loop
     volatile sig_atomic_t ended = 0;
     int64_t exit_code = -1;
 

@@ -199,7 +199,8 @@ ref spread_lists(tal_t* table, ref (*raze)(tal_t*)) {
         tal_t* column = tal_table_get_col_idx(table, c);
         ref spread = column->type == TAL_LIST ? raze(column) : gather(column, source.data(), total);
         if (spread.failed()) return spread;
-        bool fits = is_collection(spread) && spread->len == total;
+        const bool fits = spread->type == TAL_TABLE ? tal_table_nrows(spread) == total
+                                                    : is_collection(spread) && spread->len == total;
         if (!fits) return tal_error("length", "ungroup: a column of lists does not give a value for each new row");
         out = tal_table_add_col(std::move(out), tal_table_col_name(table, c), spread);
     }

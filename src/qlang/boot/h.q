@@ -61,7 +61,7 @@
 .h.iso8601:{$[null t:"p"$x;"";12>count s:string t;s;@[s;4 7 10;:;"--T"]]} / an infinity stays as q writes it
 
 / Tables as text. A cell that holds a list becomes one text
-.h.i.cell:{$[10h=type x;x;0h>type x;string x;.h.d sv string x]}
+.h.i.cell:{$[10h=t:type x;x;t<0h;string x;t=0h;.h.d sv .z.s each x;t>97h;-3!x;.h.d sv string x]}
 .h.i.plain:{flip{$[0h=type x;.h.i.cell each x;x]}each .Q.V 0!x}
 .h.i.texts:{$[0h=type x;x;string x]}
 .h.cd:{"," 0:.h.i.plain x}
@@ -145,7 +145,7 @@
   to:{[text;offset;name].h.ha["?",.h.hu text,"[",string[offset],"]";name]}text;
   links:to'[0,(0|offset-32),(offset+32&0|n-1+offset),0|n-32;("home";"up";"down";"end")];
   (" "sv links,enlist string[n],"[",string[offset],"]";""),.h.i.lines .h.i.part[v;offset;rows&32]}
-.h.i.tables:{[]$[count t:tables[];{.h.hb["?",.h.hu string x;string x]}each t;enlist"(no tables)"]}
+.h.i.tables:{[]$[count t:tables[];{.h.hb["?",.h.hu string x;.h.xs string x]}each t;enlist"(no tables)"]}
 .h.i.wc:{
   if[""~x;:.h.hy[`htm].h.htc[`html].h.htc[`head;.h.htc[`title;"vorlen"]],
     "<frameset cols=\"200,*\"><frame src=\"?.t\"><frame name=v></frameset>"];

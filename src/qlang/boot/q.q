@@ -9,7 +9,9 @@
 .q.md5:![-15;]
 .q.hcount:![-7;]
 .q.eval:![-6;]
-.q.med:{$[(::)~m:.Q.c.middle x:(),x;avg x(iasc x)floor .5*-1 0+count x;m]}
+.q.med:{
+  x:$[99h=type x;value x;x];
+  $[98h=type x;.z.s each flip x;(::)~m:.Q.c.middle x:(),x;avg x(iasc x)floor .5*-1 0+count x;m]}
 
 / Iterators as words
 .q.each:{x'[y]}
@@ -23,9 +25,9 @@
 
 / Statistics. Long products may not wrap, so floats are summed.
 .q.wsum:{sum x*$[all(type each(x;y))in 5 6 7h;"f"$y;y]}
-/ A pair counts when both are known: m is null for the others, which leaves nothing of them
-.q.cov:{m:0w+abs p:(x:"f"$x)*y:"f"$y;avg[p]-avg[x&m]*avg y&m}
-.q.scov:{(.q.cov[x;y])*n%-1+n:sum not null(x:"f"$x)*y:"f"$y}
+/ A pair counts when both are known: of the others x and y become null, too
+.q.cov:{p:(x:"f"$x)*y:"f"$y;if[not 0b~any null p;x&:m:0w+abs p;y&:m];avg[p]-avg[x]*avg y}
+.q.scov:{(.q.cov[x;y])*n%-1+n:sum not null("f"$x)*"f"$y}
 .q.mavg:{(x msum y)%x mcount y}
 
 / Sorting. What is known of the order afterwards is marked: on a table, on its first column.
@@ -50,4 +52,4 @@
 / The file's ending chooses its format; without one the value is stored as it is.
 .q.save:{if[11h=type x;:.z.s each x];if[-11h<>type x;'`type];n:"."vs last"/"vs 1_string f:hsym x;
   if[1<count n;if[not(e:`$last n)in key .h.tx;'e]];f set get`$first n}
-.q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last"/"vs 1_string f)set get f:hsym x]}
+.q.load:{$[11h=type x;.z.s each x;-11h<>type x;'`type;(`$last("/"vs 1_string f)except enlist"")set get f:hsym x]}

@@ -22,6 +22,11 @@ bool converts(const tal_t* to, const tal_t* v) { return q_cast_on_store(to->type
 
 // ---- one item ----
 
+// What is stored, as x takes it. An error and never an exception, at which the list on its way here would be gone.
+ref as_item_of(tal_t* x, tal_t* v) {
+    return q_catch_full([&] { return x->type == TAL_ENUM ? q_enum_coerce(x, v) : q_dollar_cast(x->type, v); });
+}
+
 // Puts v in place of item p of a list or vector.
 ref store(ref&& x, int64_t p, ref v, bool assigns) {
     if (x->type == TAL_LIST) {
@@ -38,11 +43,11 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
         return store(std::move(list), p, std::move(v), assigns);
     }
     if (assigns && v->type < 0 && converts(x, v)) {
-        v = q_dollar_cast(x->type, v);
+        v = as_item_of(x, v);
         if (v.failed()) return v;
     }
     if (x->type == TAL_ENUM && v->type != -TAL_ENUM) {
-        v = q_enum_coerce(x, v);
+        v = as_item_of(x, v);
         if (v.failed()) return v;
     }
     if (v->type < 0 && tal_takes_items(x, v)) {
@@ -99,7 +104,8 @@ ref amend_item(ref&& x, int64_t p, q_path rest, const q_change& c, tal_t* y) {
                       [&](ref&& item) { return q_amend(std::move(item), rest[0], rest.subspan(1), c, y); });
     }
     if (c.appends && y && x->type == TAL_LIST) {
-        return within(std::move(x), p, [&](ref&& item) { return q_join_grow(std::move(item), y); });
+        return within(std::move(x), p,
+                      [&](ref&& item) { return q_catch_full([&] { return q_join_grow(std::move(item), y); }); });
     }
     if (!c.f) return store(std::move(x), p, share(y), c.assigns);
     ref old = q_item(x, p);
@@ -156,11 +162,11 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, q_path rest, const q_cha
     if (rest.empty() && !c.f) {
         ref problem, converted;
         if (c.assigns && converts(x, y)) {
-            converted = q_dollar_cast(x->type, y);
+            converted = as_item_of(x, y);
             if (converted.failed()) return converted;
             y = converted;
         } else if (x->type == TAL_ENUM) {
-            converted = q_enum_coerce(x, y);
+            converted = as_item_of(x, y);
             if (converted.failed()) return converted;
             y = converted;
         }
@@ -273,10 +279,13 @@ ref q_amend(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
         const ref keys = texts_as_list(i);
         return keys.failed() ? keys.share() : q_amend(std::move(x), keys, rest, c, y);
     }
-    if (x->type == TAL_TABLE) return q_amend_table(std::move(x), i, rest, c, y);
-    if (x->type == TAL_DICT) return q_amend_dict(std::move(x), i, rest, c, y);
-    if (is_collection(x)) return amend_list(std::move(x), i, rest, c, y);
-    return q_err(Q_ERR_TYPE);
+    // Caught at each level, as those above still have to put back what they took out.
+    return q_catch_full([&]() -> ref {
+        if (x->type == TAL_TABLE) return q_amend_table(std::move(x), i, rest, c, y);
+        if (x->type == TAL_DICT) return q_amend_dict(std::move(x), i, rest, c, y);
+        if (is_collection(x)) return amend_list(std::move(x), i, rest, c, y);
+        return q_err(Q_ERR_TYPE);
+    });
 }
 
 ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {

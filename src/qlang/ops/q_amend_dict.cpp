@@ -17,7 +17,7 @@ ref open_dict(ref&& x, F&& f) {
     ref out = tal_cow(std::move(x));
     if (out.failed()) return out;
     ref &keys = owner(tal_items(out)[0]), &values = owner(tal_items(out)[1]);
-    failure problem = f(keys, values);
+    failure problem = q_catch_full([&] { return f(keys, values); });
     if (!problem) return out;
     x = std::move(out);
     return problem;
@@ -91,7 +91,7 @@ bool put_row(ref& keys, tal_t* key, ref& values, tal_t* at, bool known, tal_t* y
     if (row.failed()) return false;
     if (known) return !replace(values, q_amend(std::move(values), at, {}, {}, y));
     if (replace(keys, append_key(std::move(keys), key))) return false;
-    if (!replace(values, q_table_append(std::move(values), row))) return true;
+    if (!replace(values, q_catch_full([&] { return q_table_append(std::move(values), row); }))) return true;
     keys = q_drop_last(std::move(keys));
     return false;
 }
@@ -105,7 +105,7 @@ failure add_entry(ref& keys, tal_t* key, ref& values, const q_change& c, tal_t* 
     if (c.assigns && values->type > 0 && item->type < 0 && q_cast_on_store(values->type, -item->type))
         item = q_dollar_cast(values->type, item);
     if (failure problem = replace(values, q_append(std::move(values), item))) return problem;
-    failure problem = replace(keys, append_key(std::move(keys), key));
+    failure problem = replace(keys, q_catch_full([&] { return append_key(std::move(keys), key); }));
     if (problem) values = q_drop_last(std::move(values));
     return problem;
 }

@@ -124,8 +124,9 @@ ref amend_columns(ref&& table, tal_t* names, q_path path, const q_change& c, tal
         const tal_t* column = tal_table_get_col(table, tal_sym_at(names, k));
         in_place = column && tal_is_vector(column) && !(column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX));
     }
-    ref out = in_place ? std::move(table) : table.share();
     std::vector<ref> before;
+    before.reserve(size_t(names->len)); // from here on nothing may be thrown
+    ref out = in_place ? std::move(table) : table.share();
     for (int64_t k = 0; k < names->len; ++k) {
         const int64_t name = tal_sym_at(names, k);
         if (in_place) before.push_back(q_index_at(tal_table_get_col(out, name), path[0]));

@@ -8,6 +8,7 @@
 #include "qlang/ops/q_bang.h"
 #include "qlang/ops/q_insert.h"
 #include "qlang/run/q_env.h"
+#include "qlang/run/q_eval.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_table.h"
@@ -115,7 +116,8 @@ ref q_insert_wrap(tal_t* x, tal_t* given) {
     int64_t before = q_count(held);
     if (q_type_is_table(held) && add_at_hand(x->i64, held, y)) return row_numbers(before, 1);
     taken_value table(x->i64, held);
-    ref changed = q_type_is_keyed(held) ? insert_keyed(table.value, y) : insert_rows(table.value, y);
+    const bool keyed = q_type_is_keyed(held);
+    ref changed = q_catch_full([&] { return keyed ? insert_keyed(table.value, y) : insert_rows(table.value, y); });
     int64_t after = q_count(changed);
     if (failure problem = table.finish(std::move(changed))) return problem;
     return row_numbers(before, after - before);
@@ -144,7 +146,7 @@ ref q_upsert_wrap(tal_t* x, tal_t* given) {
         problem = create(x->i64, y);
     } else {
         taken_value table(x->i64, held);
-        problem = table.finish(q_table_upsert(std::move(table.value), y, true, false));
+        problem = table.finish(q_catch_full([&] { return q_table_upsert(std::move(table.value), y, true, false); }));
     }
     if (problem) return problem;
     return share(x);

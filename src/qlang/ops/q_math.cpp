@@ -48,7 +48,7 @@ ref rounded(tal_t* x, map_fn round) {
 } // namespace
 
 ref q_signum_wrap(tal_t* x) {
-    if (tal_is_null(x)) return tal_i32(-1);
+    if (tal_is_null(x) || (x->type == -TAL_GUID && tal_atom_is_null(x))) return tal_i32(-1);
     int8_t type = int8_t(std::abs(x->type));
     if (type == 0 || type == TAL_SYM || type == TAL_GUID || type > TAL_TIME) return q_err(Q_ERR_TYPE);
     switch (lane_of(type)) {

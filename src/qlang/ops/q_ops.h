@@ -63,10 +63,11 @@ struct q_op_spec {
     tal_vary_fn fv = nullptr;
     bool atomic = false; // applied item by item where the function itself does not take lists
     bool texts = false;  // takes long lists of strings as the string vectors that they are kept in (ops/rows/texts.h)
-    bool any_thread = false; // looks at nothing but its arguments: for each of many texts it is called on all threads
-    bool each_text = false;  // the function itself, given a string vector in the place of a text, answers for each
-    bool carriers = false;   // asks other databases itself for what it wants of a table there (values/q_provided.h)
-    bool engine = false;     // the engine's own function: words that name the same one share its value
+    bool any_thread = false;  // looks at nothing but its arguments: for each of many texts it is called on all threads
+    bool each_text = false;   // the function itself, given a string vector in the place of a text, answers for each
+    bool keeps_texts = false; // a list of strings is its own answer, and not looked at character by character
+    bool carriers = false;    // takes what stands for a table of another database as it is (values/q_provided.h)
+    bool engine = false;      // the engine's own function: words that name the same one share its value
     q_spread spread = q_spread::direct;
     q_enum_use enums = q_enum_use::symbols;
     q_by_item by_item = q_by_item::none;

@@ -116,7 +116,9 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
         int64_t row = numbers(rows)[i];
         tal_data<int64_t>(place)[i] = uint64_t(row) < uint64_t(m) ? n + row : i;
     }
-    return take(both, place);
+    if (!q_type_is_table(own) || n == 0) return n ? take(both, place) : share(own);
+    ref records = take(both, place); // one table again, if all are
+    return records.failed() ? std::move(records) : q_list_collapse(std::move(records));
 }
 
 // The rows without those in which the column holds a null.

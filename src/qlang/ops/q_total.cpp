@@ -7,6 +7,7 @@
 #include "ops/items/unary.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/q_cast.h"
+#include "qlang/ops/q_math.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_registry.h"
@@ -87,20 +88,21 @@ void q_wavg_columns(tal_t* const* args, ref* columns) {
 }
 ref q_wavg_of(const ref* totals) { return tal_weighted_means(totals[0], totals[1]); }
 
-// A pair counts when both are known. Answers infinity for each that does and null for the others.
-static ref cov_columns(tal_t* const* args, ref* columns) {
-    if (!is_typed(args[0]) || !is_typed(args[1])) return {};
-    ref x = q_dollar_cast(TAL_F64, args[0]), y = q_dollar_cast(TAL_F64, args[1]);
-    columns[0] = compute(tal_mul_fn, x.share(), y.share());
-    ref size = columns[0].failed() ? columns[0].share() : tal_abs_fn(columns[0]);
-    ref known = compute(tal_add_fn, tal_f64(HUGE_VAL), std::move(size));
-    columns[1] = compute(tal_min2_fn, std::move(x), known.share());
-    columns[2] = compute(tal_min2_fn, std::move(y), known.share());
-    return known;
+// A pair counts when both are known: of the others x and y become null, too.
+void q_cov_columns(tal_t* const* args, ref* columns) {
+    if (!is_typed(args[0]) || !is_typed(args[1])) return;
+    columns[1] = q_dollar_cast(TAL_F64, args[0]);
+    columns[2] = q_dollar_cast(TAL_F64, args[1]);
+    columns[0] = compute(tal_mul_fn, columns[1].share(), columns[2].share());
+    if (columns[0].failed() || !tal_may_have_nulls(columns[0])) return;
+    const ref known = compute(tal_add_fn, tal_f64(HUGE_VAL), tal_abs_fn(columns[0])); // infinite, or null
+    for (ref* column : {&columns[1], &columns[2]}) *column = compute(tal_min2_fn, std::move(*column), known.share());
 }
-void q_cov_columns(tal_t* const* args, ref* columns) { ref known = cov_columns(args, columns); }
 void q_scov_columns(tal_t* const* args, ref* columns) {
-    if (ref known = cov_columns(args, columns)) columns[3] = compute(tal_min2_fn, tal_f64(1), std::move(known));
+    q_cov_columns(args, columns);
+    if (!columns[0]) return;
+    ref unknown = columns[0].failed() ? columns[0].share() : tal_nil_fn(columns[0]);
+    columns[3] = unknown.failed() ? std::move(unknown) : q_not_wrap(unknown);
 }
 ref q_cov_of(const ref* totals) { return compute(tal_sub_fn, totals[0].share(), tal_mul_fn(totals[1], totals[2])); }
 ref q_scov_of(const ref* totals) {

@@ -2,12 +2,14 @@
 #include "qlang/ops/q_trap.h"
 #include "qlang/io/files/q_growth.h"
 #include "qlang/io/files/q_io_set.h"
+#include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_join.h"
 #include "qlang/run/q_damage.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "vec/sym.h"
 
 namespace {
@@ -42,8 +44,12 @@ ref protect(tal_t* handler, F&& call) {
     return caught(std::move(result), handler);
 }
 
-// Functions and atoms are called, lists, dictionaries and tables amended; a symbol names a variable.
-bool is_trap(const tal_t* x) { return x->type != -TAL_SYM && (x->type < 0 || x->type >= TAL_LAMBDA); }
+// Functions, atoms and connections are called, lists, dictionaries and tables amended; another symbol names a variable
+// or a file.
+bool is_trap(const tal_t* x) {
+    if (x->type == -TAL_SYM) return q_names_connection(x);
+    return x->type < 0 || x->type >= TAL_LAMBDA;
+}
 
 ref amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool dot) {
     if (!dot) return q_index_amend(std::move(x), &i, 1, f, y);
@@ -76,7 +82,7 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
         return status ? q_env_err(status) : tal_sym(name);
     }
     bool taken = !q_enum_leads_to(value, name) && q_env_handle_take(name, value);
-    ref changed = amended(std::move(value), i, f, y, dot);
+    ref changed = q_catch_full([&] { return amended(std::move(value), i, f, y, dot); });
     if (changed.failed()) {
         if (taken) q_env_handle_bind(name, value);
         return changed;
@@ -86,9 +92,10 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
 }
 
 ref amend_value(tal_t** args, int64_t n, bool dot) {
+    if (q_names_connection(args[0])) return q_err(Q_ERR_TYPE);
     if (args[0]->type == -TAL_SYM) return amend_variable(args[0]->i64, args, n, dot);
-    ref x = share(args[0]);
-    return amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
+    ref x = q_provided_table(args[0]);
+    return x.failed() ? std::move(x) : amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
 }
 
 bool complete(tal_t** args, int64_t n) {

@@ -2,6 +2,7 @@
 // projection, a composition, an iterator, a built-in word and indexing.
 #include <algorithm>
 
+#include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/q_atomic.h"
 #include "qlang/run/q_call.h"
@@ -78,8 +79,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
                 if (std::optional<ref> answer = q_apply_to_enum(f, row, args, n)) return std::move(*answer);
                 break;
             }
-            if (q_provider_carrier_is(args[i]) && !row->form(n).carriers && row->form(n).enums != q_enum_use::whole)
-                return dispatch_tables(f, row, args, n);
+            if (q_provider_carrier_is(args[i]) && !row->form(n).carriers) return dispatch_tables(f, row, args, n);
         }
     }
     const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;
@@ -98,6 +98,8 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         break;
     case q_spread::aggregate: return q_aggregate(f, row, args, n);
     case q_spread::map:
+        if (row->form(n).keeps_texts && (args[n - 1]->type == TAL_STR || is_text_list(args[n - 1])))
+            return share(args[n - 1]);
         if (q_spreads(args[n - 1]) && (n == 1 || tal_is_atom(args[0]))) return q_map_lists(f, row, args, n);
         break;
     case q_spread::index:
@@ -238,7 +240,7 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         if (kind == Q_DERIVED && any_carrier(args, n)) return dispatch_tables(f, row, args, n);
         if (kind == Q_DERIVED) return q_iterate(q_fn_iter(f), q_slot(f, Q_DERIV_FN), q_fn_row(f), args, n);
         if (elided) return q_projection_new(f, nullptr, args, n, rank < 0 ? n : rank);
-        ref inner = q_apply_row(q_slot(f, 1), nullptr, args, n);
+        ref inner = q_apply(q_slot(f, 1), args, n);
         return inner.failed() ? std::move(inner) : q_apply1(q_slot(f, 0), inner);
     }
     if (kind == Q_ITERATOR) {
@@ -250,7 +252,10 @@ ref dispatch(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (elided) return q_projection_new(f, row, args, n, rank < 0 ? n : rank);
     if (f == q_registry_compose_value()) return compose(args, n);
     if (row && n == 2 && row->iterator != Q_NO_ITER) return apply_iterator_word(row, args);
-    if (rank >= 0 && n < rank) return q_projection_new(f, row, args, n, rank);
+    if (rank >= 0 && n < rank) { // the rest of the arguments will be those of the word with two
+        const q_op_row* word = row || f->type == TAL_QFN ? row : q_registry_row_of(f, 2);
+        return q_projection_new(f, word, args, n, rank);
+    }
     if (rank >= 0 && n > rank) return q_err(Q_ERR_RANK);
     if (f->type == TAL_VARY && n < 2 && is_polyadic(f)) {
         return q_projection_new(f, row ? row : q_registry_row_of(f, 2), args, n, 2);

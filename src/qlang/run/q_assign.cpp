@@ -199,7 +199,7 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     if (failure problem = target.write_at(changed, path, n)) return val(std::move(problem));
     if (self.flags & Q_NODE_UNUSED) return {};
     if (!self.value) return val(std::move(right));
-    ref items = has_items ? q_index_at(changed, path, n) : ref();
+    ref items = has_items ? q_catch_full([&] { return q_index_at(changed, path, n); }) : ref();
     return val(items && !items.failed() ? std::move(items) : std::move(changed)); // it has changed, read or not
 }
 
@@ -255,7 +255,7 @@ q_out extend(const q_node& self, tal_t** locals) {
     else if (q_enum_is(more)) more = q_enum_decay(more);
     if (more.failed()) return val(std::move(more));
     target.let_go(value);
-    ref joined = q_join_amend(std::move(value), more);
+    ref joined = q_catch_full([&] { return q_join_amend(std::move(value), more); });
     if (joined.failed()) {
         target.restore(std::move(value));
         return val(std::move(joined));

@@ -70,13 +70,16 @@ std::vector<int> live_frames() {
 void take_snapshot(const tal_t* error, tal_t* fn, tal_t** args, int64_t n) {
     last = {};
     last.error = q_err_serial(error);
-    for (int i : live_frames()) {
-        if (last.frames.size() == kept_frames) break;
-        last.frames.push_back(share(q_frame_at(i)->lambda));
+    try {
+        for (int i : live_frames()) {
+            if (last.frames.size() == kept_frames) break;
+            last.frames.push_back(share(q_frame_at(i)->lambda));
+        }
+        if (fn) last.fn = share(fn);
+        for (int64_t i = 0; fn && i < n && last.args.size() < kept_args; ++i) last.args.push_back(share(args[i]));
+        last.at = current();
+    } catch (const std::bad_alloc&) { // whoever puts things back after an error must hear of the error itself
     }
-    if (fn) last.fn = share(fn);
-    for (int64_t i = 0; fn && i < n && last.args.size() < kept_args; ++i) last.args.push_back(share(args[i]));
-    last.at = current();
 }
 
 // ---- text ----

@@ -135,6 +135,10 @@ std::optional<ref> step(tal_t* v, int64_t segment) {
     if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
     if (tal_is_link(v)) return tal_link_deref(v, segment);
     if (q_type_is_table(v)) return shared_if_there(tal_table_get_col(v, segment));
+    if (q_provider_carrier_is(v)) {
+        const ref table = q_provided.fetch(v);
+        return table.failed() ? table.share() : step(table, segment);
+    }
     if (tal_t** slot = slot_in(v, segment)) return shared_if_there(*slot);
     const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
     if (at < 0) return std::nullopt;
@@ -230,6 +234,9 @@ bool keeps_sealed(const tal_t* value) {
     }
     return true;
 }
+
+// Each write there is looked at, beside what stands there.
+bool is_guarded(bool in_spaces, int64_t space) { return in_spaces && space == env->dotq && q_registry_sealed(); }
 
 bool is_locked(const target& t, const tal_t* value) {
     if (!q_registry_sealed()) return false;
@@ -373,6 +380,7 @@ bool take(int64_t name, const tal_t* value) {
     if (!env || !value || !is_reached_by_scope(name)) return false;
     const name_path path = path_of(name);
     if (tal_eval_get_restricted() && path.in_spaces && is_process_wide(path.segments()[0])) return false;
+    if (is_guarded(path.in_spaces, *path.segments())) return false;
     tal_t** slot = variable_slot(path, false);
     if (!slot || *slot != value) return false;
     ref taken = swap_in(slot, &__tal_null);
@@ -420,6 +428,7 @@ ref q_env_err(int status) {
     case Q_ENV_NYI: return q_err(Q_ERR_NYI);
     case Q_ENV_TYPE: return q_err(Q_ERR_TYPE);
     case Q_ENV_ACCESS: return q_err(Q_ERR_ACCESS);
+    case Q_ENV_OOM: return q_err(Q_ERR_WSFULL);
     default: return q_err(Q_ERR_ASSIGN);
     }
 }
@@ -488,6 +497,7 @@ int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
     target t;
     // A restricted request asks each time.
     if (name == env->dot || tal_eval_get_restricted() || !locate(path, false, &t)) return Q_ENV_OK;
+    if (is_guarded(t.top == &env->spaces, *t.segments)) return Q_ENV_OK;
     // The slot is ours while its namespaces are held by nobody else, and we hear when they are handed out.
     const tal_t* dict = *t.top;
     for (size_t i = 0; i < t.count && is_namespace(dict) && is_unshared(dict); ++i) {

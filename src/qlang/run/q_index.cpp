@@ -15,6 +15,7 @@
 #include "qlang/ops/q_rows.h"
 #include "qlang/run/q_call.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 #include "vec/sym.h"
 
@@ -41,6 +42,7 @@ ref further(ref v, q_path rest) {
         rest = rest.subspan(1);
     }
     if (v.failed() || rest.empty()) return v;
+    if (q_provider_carrier_is(v)) v = q_provided.fetch(v);
     return walk(v, rest[0], rest.subspan(1));
 }
 

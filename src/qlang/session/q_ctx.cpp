@@ -165,14 +165,19 @@ bool run_console_line(std::string_view text, bool debugging, bool last = true, q
 
 // An entry of several rows runs as a script does: statement by statement, up to the first that fails.
 void run_typed_line(std::string_view text, bool debugging) {
-    const console_line outer = std::exchange(pending_line, {std::string(text), tal_time_now_ms()});
-    if (text.find('\n') == text.npos) {
-        run_console_line(text, debugging);
-    } else {
-        const auto run = [&](std::string_view statement) { return !run_console_line(statement, debugging, false); };
-        if (!ctx_walk_script(text, 0, false, run)) record_line("ok");
-    }
-    pending_line = outer;
+    console_line outer = std::exchange(pending_line, {});
+    const ref problem = q_catch_full([&] {
+        pending_line = {std::string(text), tal_time_now_ms()};
+        if (text.find('\n') == text.npos) {
+            run_console_line(text, debugging);
+        } else {
+            const auto run = [&](std::string_view statement) { return !run_console_line(statement, debugging, false); };
+            if (!ctx_walk_script(text, 0, false, run)) record_line("ok");
+        }
+        return ref();
+    });
+    if (problem.failed()) q_ctx_show_err(problem);
+    pending_line = std::move(outer);
 }
 
 // 0, or the status of the error that stops the script.
@@ -250,7 +255,12 @@ void q_ctx_console_close() {
 
 void q_ctx_show_err(tal_t* error) {
     if (q_console_on_restore) q_console_on_restore();
-    if (!q_dbg_reported(error)) q_console_report(q_dbg_trace(error));
+    if (q_dbg_reported(error)) return;
+    try {
+        q_console_report(q_dbg_trace(error));
+    } catch (const std::bad_alloc&) {
+        q_console_report("'wsfull");
+    }
 }
 
 int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {

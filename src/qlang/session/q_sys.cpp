@@ -105,12 +105,16 @@ struct command {
     int64_t repeats;           // of `\t:n`, -1 without
 };
 
-// A path may hold blanks; a comment behind it does not belong to it.
-std::string_view path_of(const command& c) {
+// A path may hold blanks; a comment behind it does not belong to it. ~ is the home folder, as in a shell: `\cd ~` would
+// make a folder of that name.
+std::string path_of(const command& c) {
     size_t end = c.line.size();
     for (size_t at = 0; (at = c.line.find(" /", at)) != c.line.npos; ++at)
         if (at + 2 == c.line.size() || c.line[at + 2] == ' ') end = std::min(end, at);
-    return trim(c.line.substr(0, end), " \t");
+    std::string path(trim(c.line.substr(0, end), " \t"));
+    const char* home = getenv("HOME");
+    if (home && (path == "~" || path.starts_with("~/"))) path.replace(0, 1, home);
+    return path;
 }
 
 // Names of a namespace by kind; views are in a list of their own.
@@ -237,7 +241,7 @@ std::optional<ref> listen(const command& c) {
 
 std::optional<ref> redirect(const command& c, int descriptor) {
     if (c.argument.empty()) return q_err(Q_ERR_NYI);
-    if (q_sys_redirect(descriptor, std::string(path_of(c)))) return q_err(Q_ERR_OS);
+    if (q_sys_redirect(descriptor, path_of(c))) return q_err(Q_ERR_OS);
     return std::nullopt;
 }
 
@@ -287,14 +291,14 @@ constexpr letter_command letter_commands[] = {
 
 // ---- longer words ----------------------------------------------------------------------------------------
 
-std::optional<ref> change_directory(std::string_view argument) {
+std::optional<ref> change_directory(const std::string& path) {
     std::error_code error;
-    if (argument.empty()) {
+    if (path.empty()) {
         const std::string now = std::filesystem::current_path(error);
         return error ? q_err(Q_ERR_OS) : tal_charv(now);
     }
-    tal_mkdir_p(std::string(argument).c_str()); // when it cannot be made, the next call says so
-    std::filesystem::current_path(argument, error);
+    tal_mkdir_p(path.c_str()); // when it cannot be made, the next call says so
+    std::filesystem::current_path(path, error);
     q_vl_path_changed();
     if (error) return q_err(Q_ERR_OS);
     return std::nullopt;
@@ -382,7 +386,8 @@ std::optional<ref> q_sys_run(std::string_view text) {
     }
     c.line = trim_start(rest);
     c.argument = first_word(c.line);
-    if (c.argument == "/") c.argument = c.line = {};
+    const bool to_root = word == "cd" && trim(c.line, " \t") == "/";
+    if (c.argument == "/" && !to_root) c.argument = c.line = {}; // a comment
 
     if (word.empty()) return std::nullopt;
     if (word == "ts" && c.argument.empty()) return q_err(Q_ERR_NYI);

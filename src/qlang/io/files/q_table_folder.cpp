@@ -157,7 +157,10 @@ failure q_table_writer::commit() {
 }
 
 q_table_writer::~q_table_writer() {
-    if (staged) remove_tree(directory + std::string(writing));
+    try {
+        if (staged) remove_tree(directory + std::string(writing));
+    } catch (const std::bad_alloc&) { // the next writer removes it
+    }
     if (made) rmdir(directory.c_str()); // unless another one has use for it
 }
 

@@ -213,8 +213,10 @@ ref json_values(yyjson_val* const* cells, int64_t n, json_numbers numbers) {
 ref q_json_deserialize(tal_t* x) {
     std::string_view text;
     if (!q_text_of(x, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
-    const json_document document(text);
-    return document ? json_value(document.root(), json_numbers::floats) : json_refusal(text, false);
+    yyjson_read_err why;
+    const json_document document(text, 0, nullptr, &why);
+    if (document) return json_value(document.root(), json_numbers::floats);
+    return why.code == YYJSON_READ_ERROR_MEMORY_ALLOCATION ? q_err(Q_ERR_WSFULL) : json_refusal(text, false);
 }
 
 ref json_refusal(std::string_view text, bool any_number) {
@@ -223,6 +225,7 @@ ref json_refusal(std::string_view text, bool any_number) {
     for (;;) {
         while (any_number && at < text.size() && uint8_t(text[at]) < '!') ++at;
         const json_document value(text.substr(at), any_number ? YYJSON_READ_STOP_WHEN_DONE : 0, nullptr, &why);
+        if (!value && why.code == YYJSON_READ_ERROR_MEMORY_ALLOCATION) return q_err(Q_ERR_WSFULL);
         if (!value) break;
         at += value.length();
         if (at >= text.size()) return q_err(Q_ERR_PARSE); // values, but not as they should stand

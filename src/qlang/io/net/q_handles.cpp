@@ -129,6 +129,16 @@ ref q_handles_read1(int64_t handle, int64_t count) {
     return bytes;
 }
 
+bool q_names_connection(const tal_t* x) {
+    if (x->type != -TAL_SYM) return false;
+    const std::string_view text = tal_sym_text(x->i64);
+    if (!text.starts_with(':')) return false;
+    if (q_handles_vl(text).kind) return !text.ends_with('/');
+    const std::string_view address = text.substr(1);
+    return q_ws_client_scheme_is(address) || q_http_client_scheme_is(address) ||
+           q_target_of(text).kind == q_target::connection;
+}
+
 // `:host:port "text"`: one request on a connection of its own.
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
     if (q_handles_vl(tal_sym_text(name)).kind) return q_provider_sym_apply(name, args, n);

@@ -36,6 +36,7 @@ ref q_hopen_wrap(tal_t* x);                                     // `hopen`
 ref q_hopen_problem(tal_t*);                                    // why a connection could not be made, the last time
 ref q_hclose_wrap(tal_t* x);                                    // `hclose`
 ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
+bool q_names_connection(const tal_t* x);                        // a symbol that is sent messages, not a file or table
 ref q_net_host(tal_t* x);                                       // `-12!x`
 ref q_net_addr(tal_t* x);                                       // `-13!x`
 ref q_handles_broadcast_fn(tal_t* x);                           // `-25!x`

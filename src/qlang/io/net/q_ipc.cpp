@@ -351,7 +351,7 @@ void turn_away(int listener) {
 void on_knock(tal_poll_t& loop, tal_selector_t& self) {
     static int64_t last = 0;
     const int64_t now = tal_time_now_ms(), most = now - std::exchange(last, now) > 5 ? 16 : 1;
-    std::vector<q_connection_ref> came;
+    q_connection_ref came[16];
     for (int64_t i = 0; i < most; ++i) {
         const int socket = tal_sock_accept(self.descriptor);
         if (socket < 0) {
@@ -362,11 +362,11 @@ void on_knock(tal_poll_t& loop, tal_selector_t& self) {
         if (!c) continue;
         c->greeting = q_tls_server_mode() != 0;
         q_ipc_set_deadline(*c, login_ms);
-        came.push_back(c);
+        came[i] = c;
     }
     tal_interrupt_clear();
     for (const q_connection_ref& c : came)
-        if (!c->closed) read_and_serve(c);
+        if (c && !c->closed) read_and_serve(c);
 }
 
 void look_at_peer(q_connection& c) {
@@ -417,28 +417,33 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool sh
 }
 
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
-    const auto c = std::make_shared<q_connection>();
-    c->handle = tal_sock_renumber(descriptor);
-    if (c->handle < 0) return nullptr;
-    if (outbound) tal_sock_set_timeout(c->handle, q_ipc_moment_ms);
-    c->loop = &loop;
-    c->opened = q_ipc_now();
-    c->outbound = c->ready = outbound;
-    c->needs_password = q_ipc_passwords_on();
-    c->restricted = loop.restricted;
-    look_at_peer(*c);
+    const int handle = tal_sock_renumber(descriptor);
+    if (handle < 0) return nullptr;
+    if (outbound) tal_sock_set_timeout(handle, q_ipc_moment_ms);
+    try {
+        const auto c = std::make_shared<q_connection>();
+        c->handle = handle;
+        c->loop = &loop;
+        c->opened = q_ipc_now();
+        c->outbound = c->ready = outbound;
+        c->needs_password = q_ipc_passwords_on();
+        c->restricted = loop.restricted;
+        look_at_peer(*c);
 
-    tal_selector_t selector;
-    selector.descriptor = c->handle;
-    selector.data = c.get();
-    selector.on_read = on_read;
-    selector.on_write = on_write;
-    selector.on_close = on_close;
-    connections[c->handle] = c;
-    c->selector = loop.add(std::move(selector));
-    if (c->selector >= 0) return c;
-    connections.erase(c->handle);
-    tal_sock_close(c->handle);
+        tal_selector_t selector;
+        selector.descriptor = handle;
+        selector.data = c.get();
+        selector.on_read = on_read;
+        selector.on_write = on_write;
+        selector.on_close = on_close;
+        connections[handle] = c;
+        c->selector = loop.add(std::move(selector));
+        if (c->selector >= 0) return c;
+    } catch (const std::bad_alloc&) {
+        errno = ENOMEM;
+    }
+    connections.erase(handle);
+    tal_sock_close(handle);
     return nullptr;
 }
 

@@ -32,7 +32,7 @@ bool is_digest(std::string_view secret, size_t digits) {
 
 bool matches(std::string secret, std::string_view password) {
     const bool md5 = is_digest(secret, 32);
-    if (!md5 && !is_digest(secret, 40)) return same(secret, password);
+    if (!md5 && !is_digest(secret, 40)) return secret.size() < 256 && same(secret, password);
     const ref text = tal_charv(password);
     if (text.failed()) return false;
     const ref digest = md5 ? q_md5_fn(text) : q_dotq_sha1_fn(text);

@@ -108,8 +108,9 @@ failure fetch(std::string_view address, request r, std::unique_ptr<q_http_answer
 }
 
 const q_http_header* coding_of(const q_http_head& head) { // null when the body is as it is
-    const q_http_header* coding = head.find("Content-Encoding");
-    return coding && !q_http_same_word(coding->value, "identity") ? coding : nullptr;
+    for (const q_http_header& h : head.headers)
+        if (q_http_same_word(h.name, "Content-Encoding") && !q_http_same_word(h.value, "identity")) return &h;
+    return nullptr;
 }
 
 ref body_of(const q_http_answer& answer, int8_t type) {

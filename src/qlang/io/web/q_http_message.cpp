@@ -54,7 +54,8 @@ int on_head(llhttp_t* parser) {
     l.head_read = true;
     l.head->status = parser->status_code;
     l.head->body_size = parser->content_length;
-    return l.to_head_request; // 1: nothing follows, whatever the head says
+    const bool ends = l.to_head_request || parser->status_code == 204 || parser->status_code == 304;
+    return ends; // 1: nothing follows, whatever length the head names
 }
 
 int on_body(llhttp_t* parser, const char* text, size_t n) {

@@ -86,13 +86,17 @@ TEST(ipc, stops_waiting_at_ctrl_c) {
 
 TEST(ipc, lets_in_who_has_the_password) {
     const std::string path = testing::TempDir() + "users" + std::to_string(getpid());
+    const std::string longest(255, 'x');
     std::ofstream(path) << "ann:plain\r\nbob:5EBE2294ECD0E0F08EAB7690D2A6EE69\n\n"
-                           "cy:e5e9fa1ba31ecd1ae84f75caaa474f3a663f05f4\nhead:\n";
+                           "cy:e5e9fa1ba31ecd1ae84f75caaa474f3a663f05f4\nhead:\neve:"
+                        << longest << "\nfay:" << longest << "x\n";
     server s("", "-U " + path);
-    for (const char* good : {":ann:plain", ":bob:secret", ":cy:secret", ":head"})
+    for (const std::string& good : {std::string(":ann:plain"), std::string(":bob:secret"), std::string(":cy:secret"),
+                                    std::string(":head"), ":eve:" + longest})
         EXPECT_EQ(s.ask("h\"1\"", good), "1\n") << good;
-    for (const char* bad :
-         {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret", ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x"})
+    const std::string too_long = ":fay:" + longest + "x";
+    for (const char* bad : {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret",
+                            ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x", too_long.c_str()})
         EXPECT_NE(s.ask("h\"1\"", bad), "1\n") << bad; // an error, which may end in a port's number
     s.stop(":ann:plain");
     std::filesystem::remove(path);

@@ -59,6 +59,7 @@ TEST(http_client, reads_answers) {
          "\"abcde\""},
         {"HTTP/1.1 100 Continue\r\n\r\n" + sized("200 OK", "late"), "\"late\""},
         {"HTTP/1.1 204 No Content\r\n\r\nx", "\"\""},
+        {"HTTP/1.1 304 Not Modified\r\nContent-Length: 6\r\n\r\n", "\"\""},
         {"HTTP/1.1 200 OK\r\nContent-Encoding: br\r\n\r\nkept", "\"kept\""},
         {"HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\n\r\nno gzip", "\"domain\""},
         {"HTTP/1.1 204 No Content\r\nContent-Encoding: gzip\r\n\r\n", "\"\""},
