@@ -4,6 +4,7 @@
 #include "qlang/io/files/q_io_set.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_join.h"
+#include "qlang/run/q_call.h"
 #include "qlang/run/q_damage.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_index.h"
@@ -79,6 +80,10 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
         if (!entire || !is_verb(f, q_index_assign_wrap)) return q_err(Q_ERR_DOMAIN);
         status = q_env_handle_set(name, y);
         return status ? q_env_err(status) : tal_sym(name);
+    }
+    if (q_carrier(value) == Q_VIEW && !(entire && is_verb(f, q_index_assign_wrap))) {
+        value = q_view_value(std::move(value));
+        if (value.failed()) return value;
     }
     bool taken = !q_enum_leads_to(value, name) && q_env_handle_take(name, value);
     ref changed = q_catch_full([&] { return amended(std::move(value), i, f, y, dot); });
