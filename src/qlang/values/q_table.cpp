@@ -5,23 +5,15 @@
 #include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/q_splay.h"
-#include "qlang/run/q_call.h"
 #include "qlang/run/q_env.h"
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_provided.h"
-
-tal_t* q_named_value(int64_t name) {
-    tal_t* value = q_env_handle_get(name);
-    if (!value || q_carrier(value) != Q_VIEW) return value;
-    const ref current = q_view_value(share(value)); // which the view keeps
-    return current.failed() ? nullptr : current.get();
-}
 
 tal_t* q_table_operand(tal_t* x, int64_t* name) {
     *name = -1;
     if (!x) return nullptr;
     if (x->type == -TAL_SYM) {
-        tal_t* value = q_named_value(x->i64);
+        tal_t* value = q_env_handle_read(x->i64);
         if (!q_type_is_table(value) && !q_type_is_keyed(value)) return nullptr;
         *name = x->i64;
         return value;

@@ -8,8 +8,6 @@
 #include "ops/rows/gather.h"
 #include "qlang/values/q_type.h"
 
-tal_t* q_named_value(int64_t name); // what a variable holds, for a view what that comes to; null when there is none
-
 // A table or keyed table given as a value or by its variable's name; null for anything else, which
 // verbs answer with 'type. `name` is -1 when it was a value.
 tal_t* q_table_operand(tal_t* x, int64_t* name);
