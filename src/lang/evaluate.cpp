@@ -197,11 +197,12 @@ void talric_forget_variables() {
 
 // The end of memory in a container of ours ends the form that runs, not the program. What lay on the value stack then is
 // lost.
-static ref apply_form(const ref& code) {
+static ref run_form(tal_t* form, tal_t* nfo) {
     const int depth = call_depth;
     tal_t** const top = call_values.top;
     try {
-        return apply_value(code, nullptr, 0).box();
+        const ref code = lower_form(form, nfo);
+        return code.failed() ? code.share() : apply_value(code, nullptr, 0).box();
     } catch (const std::bad_alloc&) {
     } catch (const std::length_error&) {
     }
@@ -212,9 +213,7 @@ static ref apply_form(const ref& code) {
 
 ref tal_eval_form(tal_t* form, tal_t* nfo) {
     if (!form || tal_is_error(form)) return share(form);
-    const ref code = lower_form(form, nfo);
-    if (code.failed()) return code.share();
-    ref answer = apply_form(code);
+    ref answer = run_form(form, nfo);
     if (call_depth) return answer;
     still_running.clear();
     spares.free();

@@ -1,32 +1,60 @@
-// Changes while the standard containers get no memory: the variable is as before, or as it was to become.
+// Statements while the standard containers get no memory.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <string>
 #include <utility>
 
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
 
-namespace {
-thread_local int64_t until_refused = 0; // 0 refuses none
-}
+static thread_local int64_t until_refused = 0; // 0 refuses none
 
+void* operator new(size_t bytes, const std::nothrow_t&) noexcept {
+    return until_refused > 0 && --until_refused == 0 ? nullptr : std::malloc(bytes ? bytes : 1);
+}
 void* operator new(size_t bytes) {
-    if (until_refused > 0 && --until_refused == 0) throw std::bad_alloc();
-    void* p = std::malloc(bytes ? bytes : 1);
+    void* p = operator new(bytes, std::nothrow);
     return p ? p : throw std::bad_alloc();
 }
 void operator delete(void* p) noexcept { std::free(p); }
 void operator delete(void* p, size_t) noexcept { std::free(p); }
 
+namespace {
+
+bool same(const ref& x, const ref& y) {
+    return x->len == y->len && !std::memcmp(x.get() + 1, y.get() + 1, size_t(x->len));
+}
+
+} // namespace
+
+TEST(refused_containers, answers_are_right_or_say_so) {
+    ASSERT_TRUE(q_runtime_create(0, nullptr));
+    for (const char* text : {".str.i.format(\"{:,} {:>8.2f}\";1234567;1.5)", "value\"{string x}each 1 2\"",
+                             "select sum v by s from([]s:`a`b`a;v:1 2 3)", "ssr[\"abcabc\";\"b?\";upper]"}) {
+        const std::string bytes = std::string("-8!") + text;
+        const ref right = q_eval_statement(bytes);
+        bool enough = false;
+        for (int64_t nth = 1; !enough; ++nth) {
+            until_refused = nth;
+            const ref answer = q_eval_statement(bytes);
+            enough = std::exchange(until_refused, 0) > 0;
+            if (answer.failed()) {
+                const std::string_view why = q_err_text(answer);
+                EXPECT_TRUE(why == "wsfull" || why == "oom") << text << " without allocation " << nth;
+            } else {
+                EXPECT_TRUE(same(answer, right)) << text << " without allocation " << nth;
+            }
+        }
+    }
+    q_runtime_destroy();
+}
+
 TEST(refused_containers, changes_that_fail_change_nothing) {
     ASSERT_TRUE(q_runtime_create(0, nullptr));
     const auto state = [] { return q_eval_statement("-8!(v;s;l;d;t;k)"); };
-    const auto same = [](const ref& x, const ref& y) {
-        return x->len == y->len && !std::memcmp(x.get() + 1, y.get() + 1, size_t(x->len));
-    };
     for (const char* change : {
              "v,:1 2",
              "s[2]$:acos 10101b",

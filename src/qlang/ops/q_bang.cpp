@@ -113,6 +113,10 @@ tal_unary_fn numbered(int64_t n) {
 static ref q_dict_of(tal_t* keys, tal_t* values) {
     bool pair = keys->type == TAL_SYM && values->type == -TAL_SYM;
     if (!pair) {
+        if (q_provider_carrier_is(keys) || q_provider_carrier_is(values)) {
+            const ref k = q_provided_table(keys), v = q_provided_table(values);
+            return k.failed() ? k.share() : v.failed() ? v.share() : q_dict_of(k, v);
+        }
         if (keys->type == TAL_DICT || values->type == TAL_DICT) return q_err(Q_ERR_TYPE);
         if (q_count(keys) != q_count(values)) return q_err(Q_ERR_LENGTH);
         if (!q_iterates(keys) || !q_iterates(values)) return q_err(Q_ERR_TYPE);

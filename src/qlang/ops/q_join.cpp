@@ -12,6 +12,7 @@
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "qlang/values/q_table.h"
 
 namespace {
@@ -205,6 +206,10 @@ ref q_join_wrap(tal_t* x, tal_t* y) {
     if (q_is_any_table(x) && q_is_any_table(y)) {
         if (q_count(x) == 0) return q_type_is_keyed(x) && q_type_is_keyed(y) ? each_key_once(y) : share(y);
         if (q_count(y) == 0) return share(x);
+    }
+    if (q_provider_carrier_is(x) || q_provider_carrier_is(y)) {
+        const ref left = q_provided_table(x), right = q_provided_table(y);
+        return left.failed() ? left.share() : right.failed() ? right.share() : q_join_wrap(left, right);
     }
     return join(share(x), y, false);
 }

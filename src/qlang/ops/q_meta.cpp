@@ -181,6 +181,10 @@ char q_ty_char(const tal_t* x) {
 // ---- names that are fit to be columns ----
 
 ref id_fn(tal_t* x) {
+    if (q_provider_carrier_is(x)) {
+        const ref table = q_provided_table(x);
+        return table.failed() ? table.share() : id_fn(table);
+    }
     if (x->type == -TAL_SYM) return tal_sym(q_registry_name_sanitize(x->i64));
     if (x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_SYM) {
         std::vector<int64_t> names;

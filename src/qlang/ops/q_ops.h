@@ -66,7 +66,7 @@ struct q_op_spec {
     bool any_thread = false;  // looks at nothing but its arguments: for each of many texts it is called on all threads
     bool each_text = false;   // the function itself, given a string vector in the place of a text, answers for each
     bool keeps_texts = false; // a list of strings is its own answer, and not looked at character by character
-    bool carriers = false;    // asks other databases itself for what it wants of a table there (values/q_provided.h)
+    bool carriers = false;    // takes what stands for a table of another database as it is (values/q_provided.h)
     bool engine = false;      // the engine's own function: words that name the same one share its value
     q_spread spread = q_spread::direct;
     q_enum_use enums = q_enum_use::symbols;

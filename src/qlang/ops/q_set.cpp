@@ -60,7 +60,8 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
     }
     ref rows = q_where_wrap(flags);
     if (rows.failed()) return rows;
-    return q_typed_empty_like(gather(x, tal_data<int64_t>(rows), rows->len), x);
+    if (q_type_is_table(x)) return *q_table_at(x, rows);
+    return q_typed_empty_like(q_list_collapse(gather(x, tal_data<int64_t>(rows), rows->len)), x);
 }
 
 } // namespace

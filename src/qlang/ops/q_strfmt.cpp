@@ -71,11 +71,12 @@ void with_argument(tal_t* x, char letter, F f) {
 
 // Digits in groups of three, for a separator that the template names.
 struct thousands : std::numpunct<char> {
-    explicit thousands(char by) : separator(by) {}
     char do_thousands_sep() const override { return separator; }
     std::string do_grouping() const override { return "\3"; }
-    char separator;
+    static inline thread_local char separator;
 };
+// Made once and early: the standard library frees twice where memory ends within this.
+const std::locale in_thousands(std::locale::classic(), new thousands);
 
 // The template, the arguments and how far each was read.
 struct walk {
@@ -116,8 +117,8 @@ struct walk {
 
 // A {} field on its own, with a separator between thousands unless that is 0.
 void put_field(walk& w, const std::string& spec, char separator, tal_t* x, char letter) {
-    const std::locale grouping =
-        separator ? std::locale(std::locale::classic(), new thousands(separator)) : std::locale::classic();
+    thousands::separator = separator;
+    const std::locale& grouping = separator ? in_thousands : std::locale::classic();
     with_argument(x, letter,
                   [&](const auto& value) { w.out += fmt::vformat(grouping, spec, fmt::make_format_args(value)); });
 }

@@ -181,8 +181,14 @@ ref columns_at(tal_t* table, const std::vector<int64_t>& columns) {
     return out;
 }
 
+// As what is read by an index: a vector where all that is left is of one type.
+ref settled(ref items) {
+    if (!q_type_is_table(items)) return q_list_collapse(std::move(items));
+    return q_table_map_cols(items, [](tal_t* column) { return share(column); });
+}
+
 ref rows_at(tal_t* dict, const std::vector<int64_t>& rows) {
-    return both_sides(dict, [&](tal_t* side) { return gather(side, rows.data(), int64_t(rows.size())); });
+    return both_sides(dict, [&](tal_t* side) { return settled(gather(side, rows.data(), int64_t(rows.size()))); });
 }
 
 // Only those that the dictionary has.
@@ -233,7 +239,7 @@ ref drop_entries(tal_t* keys, tal_t* x) {
     ref rows = tal_vec_from_raw(TAL_I64, gone.data(), int64_t(gone.size()));
     if (rows.failed()) return rows;
     const row_set stay = row_set::list(std::move(rows), count).others();
-    return both_sides(x, [&](tal_t* side) { return stay.column(side); });
+    return both_sides(x, [&](tal_t* side) { return settled(stay.column(side)); });
 }
 
 ref cut_at(tal_t* positions, tal_t* x) {

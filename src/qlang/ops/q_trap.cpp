@@ -10,6 +10,7 @@
 #include "qlang/run/q_index.h"
 #include "qlang/values/q_enum.h"
 #include "qlang/values/q_list.h"
+#include "qlang/values/q_provided.h"
 #include "vec/sym.h"
 
 namespace {
@@ -68,22 +69,22 @@ ref amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool dot) {
 ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
     std::string_view text = tal_sym_text(name);
     tal_t *i = args[1], *f = args[2], *y = n == 4 ? args[3] : nullptr;
-    const bool entire = dot && y && q_type_is_empty_list(i);
+    const bool entire = dot && y && q_type_is_empty_list(i), replaced = entire && is_verb(f, q_index_assign_wrap);
     if (!text.empty() && text[0] == ':') {
         if (entire && is_verb(f, q_join_wrap)) return q_wirefile_append(args[0], y);
-        return entire && is_verb(f, q_index_assign_wrap) ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
+        return replaced ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
     }
     ref value = share(q_env_handle_get(name));
     if (!value) value = q_env_ns_view(name).value_or(ref());
-    int status;
-    if (!value) {
-        if (!entire || !is_verb(f, q_index_assign_wrap)) return q_err(Q_ERR_DOMAIN);
-        status = q_env_handle_set(name, y);
-        return status ? q_env_err(status) : tal_sym(name);
-    }
-    if (q_carrier(value) == Q_VIEW && !(entire && is_verb(f, q_index_assign_wrap))) {
+    if (q_carrier(value) == Q_VIEW && !replaced) {
         value = q_view_value(std::move(value));
         if (value.failed()) return value;
+    }
+    int status;
+    if (!value) {
+        if (!replaced) return q_err(Q_ERR_DOMAIN);
+        status = q_env_handle_set(name, y);
+        return status ? q_env_err(status) : tal_sym(name);
     }
     bool taken = !q_enum_leads_to(value, name) && q_env_handle_take(name, value);
     ref changed = q_catch_full([&] { return amended(std::move(value), i, f, y, dot); });
@@ -98,8 +99,8 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
 ref amend_value(tal_t** args, int64_t n, bool dot) {
     if (q_names_connection(args[0])) return q_err(Q_ERR_TYPE);
     if (args[0]->type == -TAL_SYM) return amend_variable(args[0]->i64, args, n, dot);
-    ref x = share(args[0]);
-    return amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
+    ref x = q_provided_table(args[0]);
+    return x.failed() ? std::move(x) : amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
 }
 
 bool complete(tal_t** args, int64_t n) {

@@ -79,8 +79,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
                 if (std::optional<ref> answer = q_apply_to_enum(f, row, args, n)) return std::move(*answer);
                 break;
             }
-            if (q_provider_carrier_is(args[i]) && !row->form(n).carriers && row->form(n).enums != q_enum_use::whole)
-                return dispatch_tables(f, row, args, n);
+            if (q_provider_carrier_is(args[i]) && !row->form(n).carriers) return dispatch_tables(f, row, args, n);
         }
     }
     const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;

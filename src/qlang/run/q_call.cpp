@@ -28,7 +28,8 @@ static bool quick_item(tal_t* v, q_out index, val& out) {
     if (v->type != TAL_DICT || index.word < val::boxed) return false;
     const tal_t* key = reinterpret_cast<tal_t*>(index.word);
     tal_t *keys = tal_items(v)[0], *values = tal_items(v)[1];
-    return key->type == -TAL_SYM && keys->type == TAL_SYM && quick_item(values, tal_keys_find(keys, key->i64), out);
+    if (key->type != -TAL_SYM || keys->type != TAL_SYM || values->type < 0) return false; // an atom: a provider's table
+    return quick_item(values, tal_keys_find(keys, key->i64), out);
 }
 
 namespace {

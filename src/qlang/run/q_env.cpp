@@ -135,6 +135,10 @@ std::optional<ref> step(tal_t* v, int64_t segment) {
     if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
     if (tal_is_link(v)) return tal_link_deref(v, segment);
     if (q_type_is_table(v)) return shared_if_there(tal_table_get_col(v, segment));
+    if (q_provider_carrier_is(v)) {
+        const ref table = q_provided.fetch(v);
+        return table.failed() ? table.share() : step(table, segment);
+    }
     if (tal_t** slot = slot_in(v, segment)) return shared_if_there(*slot);
     const int64_t at = q_type_is_dict(v) ? tal_dict_find_sym(v, segment) : -1;
     if (at < 0) return std::nullopt;
@@ -255,13 +259,13 @@ bool is_refused(const target& t, const tal_t* value) {
 
 // True when every entry on the way that exists can hold the next.
 bool can_hold(const tal_t* dict, const target& t) {
-    for (size_t i = 0; i + 1 < t.count; ++i) {
-        if (tal_dict_find_sym(dict, t.segments[i]) < 0) return true;
+    for (size_t i = 0;; ++i) {
+        if (!is_collection(tal_dict_vals(dict))) return false; // the columns of a keyed table, or a place
+        if (i + 1 == t.count || tal_dict_find_sym(dict, t.segments[i]) < 0) return true;
         tal_t** slot = slot_in(dict, t.segments[i]);
         if (!slot || !q_type_is_dict(*slot)) return false;
         dict = *slot;
     }
-    return true;
 }
 
 // The variable's slot, when it exists and nobody but the tree holds a dictionary on the way.
@@ -311,7 +315,9 @@ int write(int64_t name, tal_t* value, bool bind, ref* old) {
     if (!can_hold(*t.top, t)) return Q_ENV_ASSIGN;
     if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) *old = share(*slot);
     ++q_env_epoch;
-    return put(*t.top, t.segments, t.count, value) ? Q_ENV_OOM : Q_ENV_OK;
+    const failure problem = put(*t.top, t.segments, t.count, value);
+    if (!problem) return Q_ENV_OK;
+    return tal_err_from_obj(problem.get()) == TAL_ERR_OOM ? Q_ENV_OOM : Q_ENV_ASSIGN; // a key of another kind
 }
 
 // Removes an entry, in copies of what others hold.

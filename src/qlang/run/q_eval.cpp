@@ -240,7 +240,7 @@ ref q_eval_text(std::string_view text) {
 ref q_eval_statement(std::string_view text, bool* parsed) {
     int64_t scope = q_env_scope(-1);
     if (parsed) *parsed = true;
-    ref answer = [&] {
+    ref answer = q_catch_full([&]() -> ref {
         ref tree = q_catch_full([&] { return q_parse(text); });
         if (!tree || tree.failed()) {
             if (parsed) *parsed = false;
@@ -249,7 +249,7 @@ ref q_eval_statement(std::string_view text, bool* parsed) {
         if (std::optional<ref> defined = q_view_define(tree, text)) return std::move(*defined);
         ref value = q_eval(tree);
         return value.failed() || !q_parse_is_assign(tree) ? std::move(value) : tal_null();
-    }();
+    });
     q_env_scope(scope);
     return answer;
 }

@@ -1,5 +1,6 @@
 #include "qlang/session/q_comment.h"
 
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -53,7 +54,10 @@ void hand_over(const documented& entry) {
 
 } // namespace
 
-q_comments::q_comments(int64_t in) : outer(std::exchange(running, this)), file(in) { announce_file(file, {}); }
+q_comments::q_comments(int64_t in) : outer(running), file(in) {
+    announce_file(file, {});
+    running = this; // behind what may throw: only a whole one is taken back
+}
 
 q_comments::~q_comments() {
     q_comment_deliver();
@@ -103,7 +107,12 @@ void q_comment_deliver() {
     if (running) running->pending.clear();
     if (queue.empty() || delivering) return;
     delivering = true;
-    for (const documented& entry : std::exchange(queue, {})) hand_over(entry);
+    for (const documented& entry : std::exchange(queue, {})) {
+        try {
+            hand_over(entry);
+        } catch (const std::bad_alloc&) { // help is all that is missing
+        }
+    }
     delivering = false;
 }
 

@@ -5,6 +5,7 @@
 #include "qlang/run/q_env.h"
 #include "qlang/show/q_console.h"
 #include "qlang/show/q_fmt.h"
+#include "qlang/values/q_provided.h"
 #include "vec/sym.h"
 
 namespace {
@@ -57,7 +58,7 @@ ref show_fn(tal_t* x) {
 
 ref q_dotq_ty_fn(tal_t* x) { return tal_char(q_ty_char(x)); }
 
-ref q_dotq_qt_fn(tal_t* x) { return tal_bool(q_type_is_table(x) || q_type_is_keyed(x)); }
+ref q_dotq_qt_fn(tal_t* x) { return tal_bool(q_type_is_table(x) || q_type_is_keyed(x) || q_provider_carrier_is(x)); }
 
 ref q_dotq_qp_fn(tal_t* x) {
     if (!x) return tal_bool(true);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 #include <strings.h>
+#include <unordered_set>
 
 #include "runtime/ascii.h"
 
@@ -122,6 +123,7 @@ bool sql_same_name(std::string_view a, std::string_view b) {
 
 std::vector<std::string> sql_parameters(std::string_view sql, bool lower_case) {
     std::vector<std::string> names;
+    std::unordered_set<std::string> known;
     long last = 0;
     sql_pieces pieces(sql);
     for (piece p; pieces.next(&p);) {
@@ -130,7 +132,7 @@ std::vector<std::string> sql_parameters(std::string_view sql, bool lower_case) {
         else if (p.kind == piece::numbered) last = std::max(last, std::strtol(name.c_str(), nullptr, 10));
         else if (p.kind != piece::marker) continue;
         if (lower_case) name = sql_lower(name);
-        if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(std::move(name));
+        if (known.insert(name).second) names.push_back(std::move(name));
     }
     return names;
 }

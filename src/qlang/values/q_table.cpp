@@ -128,7 +128,10 @@ std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
     }
     if (index->type < 0)
         return q_table_row_at(table, tal_atom_is_null(index) && type != TAL_CHARV ? -1 : q_type_as_i64(index));
-    if (type == TAL_I64) return gather(table, tal_data<int64_t>(index), index->len);
+    const auto rows_at = [&](const int64_t* rows) {
+        return q_table_map_cols(table, [&](tal_t* column) { return gather(column, rows, index->len); });
+    };
+    if (type == TAL_I64) return rows_at(tal_data<int64_t>(index));
     buffer<int64_t> rows(index->len);
     if (!rows) return q_err(Q_ERR_WSFULL);
     with_items(index, [&]<class T>(type_tag<T>) {
@@ -136,13 +139,19 @@ std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
             for (int64_t i = 0; i < index->len; ++i) rows[i] = int64_t(tal_data<typename T::item>(index)[i]);
         }
     });
-    return gather(table, rows.get(), index->len);
+    return rows_at(rows.get());
 }
 
 ref rows_col(ref cells) {
     if (cells.failed() || cells->type != TAL_LIST || cells->len == 0) return cells;
     if (tal_items(cells)[0] && tal_items(cells)[0]->type == TAL_DICT) return cells;
     return texts_packed(q_list_collapse(std::move(cells)));
+}
+
+ref q_column_settled(ref column) {
+    const bool atoms =
+        column->type == TAL_LIST && column->len && tal_items(column)[0] && tal_items(column)[0]->type < 0;
+    return atoms ? q_list_collapse(std::move(column)) : std::move(column);
 }
 
 ref q_table_bcast_col(tal_t* x, int64_t n) {

@@ -26,12 +26,15 @@ ref q_table_bcast_col(tal_t* x, int64_t n);                // a column of one va
 ref rows_col(ref cells);                                   // a list of cells as a column; dictionaries stay a list
 ref null_cell_like(tal_t* column);
 
+// Atoms of one type that a list is left with are a vector.
+ref q_column_settled(ref column);
+
 // A table of f(column) for each column; 'type where f has no answer.
 template <class F>
 ref q_table_map_cols(tal_t* table, F&& f) {
     return map_columns(table, [&](tal_t* column) {
         ref made = f(column);
-        return made ? std::move(made) : q_err(Q_ERR_TYPE);
+        return made ? q_column_settled(std::move(made)) : q_err(Q_ERR_TYPE);
     });
 }
 

@@ -108,9 +108,10 @@ failure qd_source_register(qd_slot& slot) {
 
 qd_source::qd_source(qd_slot& slot, std::vector<qd_source_column> given, int64_t rows, int64_t first_number)
     : slot(slot), columns(std::move(given)), rows(rows), first_number(first_number), types(columns.size()),
-      before(std::exchange(current, this)) {
+      before(current) {
     for (size_t i = 0; i < columns.size() && !untyped; ++i)
         untyped = qd_make_logical(slot.factory, columns[i].map, &types[i]);
+    current = this; // behind what may throw: only a whole one is taken back
 }
 qd_source::~qd_source() { current = before; }
 
