@@ -286,6 +286,7 @@ ref query(tal_t** args, int64_t n) {
     q_source source;
     if (failure problem = source.open(args[0])) return problem;
     if (!by || !columns) return q_err(Q_ERR_TYPE);
+    if (q_lacks_phrases(by) || q_lacks_phrases(columns)) return q_err(Q_ERR_LENGTH);
     if (source.is_dict() && !q_is_empty_clause(by) && !(by->type == -TAL_B8 && !by->i64)) return q_err(Q_ERR_NYI);
 
     q_scope scope(source, row_set::all(source.rows));

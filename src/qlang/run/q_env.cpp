@@ -597,6 +597,13 @@ tal_t* q_env_handle_get(int64_t name) {
     return slot ? handed_out(*slot) : nullptr;
 }
 
+tal_t* q_env_handle_read(int64_t name) {
+    tal_t* value = q_env_handle_get(name);
+    if (q_carrier(value) != Q_VIEW || !q_env_on.view_value) return value;
+    const ref current = q_env_on.view_value(share(value)); // the view keeps it
+    return current.failed() ? nullptr : current.get();
+}
+
 bool q_env_handle_take(int64_t name, const tal_t* value, bool for_rows) {
     if (tal_eval_get_restricted() && !(for_rows && has_typed_columns(value))) return false;
     if (last.is(name) && *last.cell.slot == value) {
