@@ -44,7 +44,7 @@
 
 / Columns: new names for the first ones, or a dictionary (a keyed table) from old names to new; and their order
 .q.xcol:{if[99h=type y;:.Q.ft[.z.s x;y]];if[99h=type x;x:(!). {$[98h=type x;first flip x;x]}each(key;value)@\:x];c:cols y;flip$[99h=type x;c^x c;x,count[x:(),x]_c]!value .Q.V y}
-.q.xcols:{((x where x in c),(c:cols y)except x:(),x)#y}
+.q.xcols:{if[99h=type y;if[98h=type key y;:(!). .z.s[x]each(key;value)@\:y]];((x where x in c),(c:cols y)except x:(),x)#y}
 
 .q.all:{$[98h=type x;.z.s each .Q.V x;0>type x:"b"$x;x;count x;&/[x];1b]}
 .q.any:{$[98h=type x;.z.s each .Q.V x;0>type x:"b"$x;x;count x;|/[x];0b]}
