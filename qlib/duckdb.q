@@ -89,7 +89,8 @@
   if[$[99h=type x;not 98h=type key x;0b];x:enlist x];
   if[(type[x]within 0 19h)&not .Q.qt last x;x:$[any 0h>type each x;enlist;flip].duckdb.bind[h;name]!x]; / a row, or columns
   k:@[.duckdb.keys h;name;0#`];
-  if[(0<count k)&.Q.qt x;if[all k in cols x;x:(k xkey 0#0!x)upsert 0!x]]; / of rows with one key the last one counts
+  if[(0<count k)&.Q.qt x;if[(all k in cols x)&count[k]<count cols x;
+    x:(k xkey 0#0!x)upsert 0!x]]; / of rows with one key the last one counts
   .duckdb.i.upsert[h;name;x]}
 / Removes a table or view
 .duckdb.hdel:{[h;name].duckdb.i.hdel[h;name]}

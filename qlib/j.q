@@ -14,9 +14,9 @@
   (`$at#text;opts)}
 
 / Reads a file, an address or text: an array of objects, one object, or an object on each line. target: :: answers the
-/ table, a symbol names a global table that the rows go into, a function is called with each batch, its refused records and
-/ `chunk`rows!.. types: a letter for each column, or by name. opts: format records path sample_size ignore_errors
-/ store_rejects rejects_table xcol dateformat timestampformat
+/ table, a symbol names the table that the rows go into, here or in a database, a function is called with each batch, its
+/ refused records and `chunk`rows!.. types: a letter for each column, or by name. opts: format records path sample_size
+/ ignore_errors store_rejects rejects_table xcol dateformat timestampformat
 / @eg .j.read["[{\"a\":1,\"b\":\"x\"},{\"a\":2,\"b\":\"y\"}]";::;::;::]
 .j.read:{[source;target;types;opts]s:.j.i.frag[source;opts];.j.i.read[s 0;target;types;s 1]}
 

@@ -218,7 +218,7 @@ ref append_key(ref&& keys, const tal_t* key) {
 // The values as a list, of atoms where they were typed.
 ref as_list(ref&& values) {
     if (values->type == TAL_LIST) return std::move(values);
-    if (values->type > TAL_STR) return tal_error("type", "dict: values of type %s", tal_type_name(values->type));
+    if (!is_collection(values)) return tal_error("type", "dict: values of type %s", tal_type_name(values->type));
     ref list = tal_list_new(values->len + 1);
     for (int64_t i = 0; i < values->len && !list.failed(); ++i) {
         ref item = collection_elem(values, i);

@@ -274,6 +274,7 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
 }
 
 ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
+    if (columns == 0) return tal_vec_of_len(TAL_I64, 0); // without columns there are no rows
     const bool together = columns > 1 || keys[0]->type == TAL_STR || keys[0]->type == TAL_GUID;
     if (!together && is_collection(keys[0]) && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         tal_index_on_search(keys[0], probe_rows);

@@ -140,6 +140,7 @@ tal_err_t open_times(tal_t* const* columns, int n, sort_key* times) {
     int8_t type = columns[0]->type;
     for (int k = 0; k < n; ++k) type = common_time(type, columns[k]->type);
     if (!type) return TAL_ERR_TYPE;
+    if (type == TAL_B8 || type == TAL_U8) type = TAL_I16; // their zero is no null
     for (int k = 0; k < n; ++k) {
         ref column = cast_items(type, columns[k]);
         if (column.failed()) return tal_err_from_obj(column);

@@ -30,10 +30,13 @@
 .q.scov:{(.q.cov[x;y])*n%-1+n:sum not null("f"$x)*"f"$y}
 .q.mavg:{(x msum y)%x mcount y}
 
-/ Sorting. What is known of the order afterwards is marked: on a table, on its first column.
+/ Sorting. What is known of the order afterwards is marked: on a table, on its first column. A keyed table of another
+/ database shows its keys when it is here.
 .q.asc:{s:{$[98h>type x;.Q.c.sorted x;count c:cols x;@[x;c 0;$[1=count c;.Q.c.sorted;.Q.c.parted]];x]};
-  $[0>t:type x;x;99h=t;(key[x]i)!s v i:iasc v:value x;t within 1 19h;.Q.c.sorted .Q.c.asc x;s x iasc x]}
-.q.desc:{$[0>t:type x;x;99h=t;(key[x]i)!v i:idesc v:value x;t within 1 19h;.Q.c.desc x;x idesc x]}
+  $[0>t:type x;x;99h=t;(key[x]i)!s v i:iasc v:value x;t within 1 19h;.Q.c.sorted .Q.c.asc x;99h=type x:$[98h=t;select from x;x];.z.s x;
+    s x iasc x]}
+.q.desc:{$[0>t:type x;x;99h=t;(key[x]i)!v i:idesc v:value x;t within 1 19h;.Q.c.desc x;99h=type x:$[98h=t;select from x;x];.z.s x;
+    x idesc x]}
 .q.rank:{iasc iasc x}
 .q.xrank:{(x*iasc iasc y)div count y}
 .q.xasc:{$[-11h=type y;[y set .z.s[x;get y];y];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;@[y iasc x#y;x 0;.Q.c.sorted];'`type]}
@@ -41,7 +44,7 @@
 
 / Columns: new names for the first ones, or a dictionary (a keyed table) from old names to new; and their order
 .q.xcol:{if[99h=type y;:.Q.ft[.z.s x;y]];if[99h=type x;x:(!). {$[98h=type x;first flip x;x]}each(key;value)@\:x];c:cols y;flip$[99h=type x;c^x c;x,count[x:(),x]_c]!value .Q.V y}
-.q.xcols:{((x where x in c),(c:cols y)except x:(),x)#y}
+.q.xcols:{if[99h=type y;if[98h=type key y;:(!). .z.s[x]each(key;value)@\:y]];((x where x in c),(c:cols y)except x:(),x)#y}
 
 .q.all:{$[98h=type x;.z.s each .Q.V x;0>type x:"b"$x;x;count x;&/[x];1b]}
 .q.any:{$[98h=type x;.z.s each .Q.V x;0>type x:"b"$x;x;count x;|/[x];0b]}

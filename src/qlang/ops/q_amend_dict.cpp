@@ -142,6 +142,7 @@ ref amend_key(ref&& x, tal_t* key, q_path rest, const q_change& c, tal_t* y) {
 } // namespace
 
 ref q_amend_dict(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
+    if (tal_dict_vals(x)->type < 0) return q_err(Q_ERR_TYPE); // names over a place
     if (q_index_elided(i) || q_index_names_columns(x, i)) {
         return open_dict(std::move(x), [&](ref&, ref& values) -> failure {
             return replace(values, q_amend(std::move(values), i, rest, c, y));

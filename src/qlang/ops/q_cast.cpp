@@ -244,6 +244,7 @@ static ref q_dollar_rows(tal_t* x, tal_t* rows) {
 
 ref q_dollar(tal_t* x, tal_t* y) {
     if (q_type_is_dict(y)) {
+        if (tal_dict_vals(y)->type < 0) return q_err(Q_ERR_TYPE); // names over a place
         ref values = q_dollar_rows(x, tal_dict_vals(y));
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(y)), std::move(values));
     }

@@ -227,7 +227,12 @@ ref q_join_grow(ref&& x, tal_t* y) {
 
 ref q_join_amend(ref&& x, tal_t* y) {
     ref made;
-    if (x->type > 0 && x->type <= TAL_ENUM) {
+    if (q_type_is_plain_dict(x) && q_type_is_plain_dict(y) && tal_dict_vals(y)->type == -TAL_SYM) {
+        tal_t* names = tal_dict_keys(y); // each of them gets the one symbol
+        made = tal_dict_new(share(names), q_table_bcast_col(tal_dict_vals(y), q_count(names)));
+        if (made.failed()) return made;
+        y = made;
+    } else if (x->type > 0 && x->type <= TAL_ENUM) {
         int8_t type = y->type < 0 ? int8_t(-y->type) : y->type;
         if (q_cast_on_store(x->type, type)) {
             made = q_dollar_cast(x->type, y);

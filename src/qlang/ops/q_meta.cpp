@@ -17,7 +17,7 @@
 namespace {
 
 // A value, or what the variable of that name holds.
-tal_t* named(tal_t* x) { return x->type == -TAL_SYM ? q_env_handle_get(x->i64) : x; }
+tal_t* named(tal_t* x) { return x->type == -TAL_SYM ? q_env_handle_read(x->i64) : x; }
 
 // The carrier of a provider's table that x is, or names; absent for anything else.
 ref far_table(tal_t* x) {

@@ -4,6 +4,7 @@
 #include "qlang/io/files/q_io_set.h"
 #include "qlang/io/net/q_handles.h"
 #include "qlang/ops/q_join.h"
+#include "qlang/run/q_call.h"
 #include "qlang/run/q_damage.h"
 #include "qlang/run/q_debug.h"
 #include "qlang/run/q_index.h"
@@ -68,16 +69,20 @@ ref amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool dot) {
 ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
     std::string_view text = tal_sym_text(name);
     tal_t *i = args[1], *f = args[2], *y = n == 4 ? args[3] : nullptr;
-    const bool entire = dot && y && q_type_is_empty_list(i);
+    const bool entire = dot && y && q_type_is_empty_list(i), replaced = entire && is_verb(f, q_index_assign_wrap);
     if (!text.empty() && text[0] == ':') {
         if (entire && is_verb(f, q_join_wrap)) return q_wirefile_append(args[0], y);
-        return entire && is_verb(f, q_index_assign_wrap) ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
+        return replaced ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
     }
     ref value = share(q_env_handle_get(name));
     if (!value) value = q_env_ns_view(name).value_or(ref());
+    if (q_carrier(value) == Q_VIEW && !replaced) {
+        value = q_view_value(std::move(value));
+        if (value.failed()) return value;
+    }
     int status;
     if (!value) {
-        if (!entire || !is_verb(f, q_index_assign_wrap)) return q_err(Q_ERR_DOMAIN);
+        if (!replaced) return q_err(Q_ERR_DOMAIN);
         status = q_env_handle_set(name, y);
         return status ? q_env_err(status) : tal_sym(name);
     }

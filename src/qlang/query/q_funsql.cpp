@@ -44,7 +44,8 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     const bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
     const int64_t wanted = rows_wanted(limit);
     row_scan* const scan = wanted < scope.source.rows / 64 ? scope.scan() : nullptr;
-    if ((descending || ascending) && !scope.source.is_dict() &&
+    const bool few_keys = !several || names->len <= key_limit;
+    if ((descending || ascending) && few_keys && !scope.source.is_dict() &&
         (scan || (scope.rows().ascending() && wanted < scope.count()))) {
         const q_phrases by = several ? q_phrases_of(names) : q_phrase_alone(names);
         std::vector<tal_t*> columns; // read where they lie
@@ -286,6 +287,7 @@ ref query(tal_t** args, int64_t n) {
     q_source source;
     if (failure problem = source.open(args[0])) return problem;
     if (!by || !columns) return q_err(Q_ERR_TYPE);
+    if (q_lacks_phrases(by) || q_lacks_phrases(columns)) return q_err(Q_ERR_LENGTH);
     if (source.is_dict() && !q_is_empty_clause(by) && !(by->type == -TAL_B8 && !by->i64)) return q_err(Q_ERR_NYI);
 
     q_scope scope(source, row_set::all(source.rows));

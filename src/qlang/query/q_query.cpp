@@ -51,7 +51,7 @@ failure q_source::open(tal_t* operand) {
         int64_t name = value->i64;
         std::optional<ref> known = names_file(value) ? q_eval_value_wrap(value) : q_env_handle_resolve(name);
         if (!known) return q_err_name(tal_sym_text(name));
-        value = std::move(*known);
+        value = q_carrier(*known) == Q_VIEW ? q_view_value(std::move(*known)) : std::move(*known);
         if (value.failed()) return std::move(value);
     }
     if (q_type_is_keyed(value)) {
@@ -306,6 +306,10 @@ failure q_scope::where(tal_t* phrases, bool later) {
 // ---- small helpers -----------------------------------------------------------------------------
 
 bool q_is_empty_clause(const tal_t* x) { return tal_is_null(x) || q_type_is_empty_list(x); }
+
+bool q_lacks_phrases(const tal_t* clause) {
+    return clause->type == TAL_DICT && q_count(tal_dict_vals(clause)) != q_count(tal_dict_keys(clause));
+}
 
 q_phrases q_phrases_of(tal_t* list) {
     q_phrases all;

@@ -73,7 +73,8 @@ private:
     ref code;
 };
 
-bool q_is_empty_clause(const tal_t* x); // () or ::
+bool q_is_empty_clause(const tal_t* x);    // () or ::
+bool q_lacks_phrases(const tal_t* clause); // names over a single symbol, which stand for a place
 using q_phrases = std::vector<ref>;
 q_phrases q_phrases_of(tal_t* list); // the values of a clause: a list of trees, or a vector of names or constants
 q_phrases q_phrase_alone(tal_t* tree);

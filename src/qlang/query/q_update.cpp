@@ -230,6 +230,7 @@ ref q_funsql_update(tal_t** args, int64_t n) {
     if (n != 4) return q_err(Q_ERR_RANK);
     tal_t *target = args[0], *where = args[1], *by = args[2], *columns = args[3];
     if (!target || !where || !by || !columns) return q_err(Q_ERR_TYPE);
+    if (q_lacks_phrases(by) || q_lacks_phrases(columns)) return q_err(Q_ERR_LENGTH);
     if (target->type != -TAL_SYM) return changed(target, where, by, columns);
 
     int64_t name = target->i64;

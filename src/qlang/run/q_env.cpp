@@ -259,13 +259,13 @@ bool is_refused(const target& t, const tal_t* value) {
 
 // True when every entry on the way that exists can hold the next.
 bool can_hold(const tal_t* dict, const target& t) {
-    for (size_t i = 0; i + 1 < t.count; ++i) {
-        if (tal_dict_find_sym(dict, t.segments[i]) < 0) return true;
+    for (size_t i = 0;; ++i) {
+        if (!is_collection(tal_dict_vals(dict))) return false; // the columns of a keyed table, or a place
+        if (i + 1 == t.count || tal_dict_find_sym(dict, t.segments[i]) < 0) return true;
         tal_t** slot = slot_in(dict, t.segments[i]);
         if (!slot || !q_type_is_dict(*slot)) return false;
         dict = *slot;
     }
-    return true;
 }
 
 // The variable's slot, when it exists and nobody but the tree holds a dictionary on the way.
@@ -315,7 +315,9 @@ int write(int64_t name, tal_t* value, bool bind, ref* old) {
     if (!can_hold(*t.top, t)) return Q_ENV_ASSIGN;
     if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) *old = share(*slot);
     ++q_env_epoch;
-    return put(*t.top, t.segments, t.count, value) ? Q_ENV_OOM : Q_ENV_OK;
+    const failure problem = put(*t.top, t.segments, t.count, value);
+    if (!problem) return Q_ENV_OK;
+    return tal_err_from_obj(problem.get()) == TAL_ERR_OOM ? Q_ENV_OOM : Q_ENV_ASSIGN; // a key of another kind
 }
 
 // Removes an entry, in copies of what others hold.
@@ -593,6 +595,13 @@ tal_t* q_env_handle_get(int64_t name) {
     tal_t** ns = slot_under(env->spaces, ctx.segments(), ctx.count);
     tal_t** slot = ns ? slot_in(*ns, name) : nullptr;
     return slot ? handed_out(*slot) : nullptr;
+}
+
+tal_t* q_env_handle_read(int64_t name) {
+    tal_t* value = q_env_handle_get(name);
+    if (q_carrier(value) != Q_VIEW || !q_env_on.view_value) return value;
+    const ref current = q_env_on.view_value(share(value)); // the view keeps it
+    return current.failed() ? nullptr : current.get();
 }
 
 bool q_env_handle_take(int64_t name, const tal_t* value, bool for_rows) {

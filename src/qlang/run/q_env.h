@@ -69,6 +69,7 @@ private:
 // What other modules want to know or can add; each may be null.
 struct q_env_hooks {
     void (*changed)(int64_t name); // assigned or removed: views depend on it
+    ref (*view_value)(ref view);
     // A stored table may have to be tied to its name, and the one before untied. A status is passed on.
     int (*replaced)(int64_t name, tal_t* value, tal_t* old);
     void (*defined)(int64_t name, tal_t* value); // last: comments above a definition belong to it
@@ -79,6 +80,7 @@ extern q_env_hooks q_env_on;
 
 // The same for verbs that are given a variable's name as a symbol: no locals, the context of \d.
 tal_t* q_env_handle_get(int64_t name);
+tal_t* q_env_handle_read(int64_t name); // for a view what it comes to; null when that fails
 bool q_env_handle_take(int64_t name, const tal_t* value,
                        bool for_rows = false); // `for_rows`: its columns keep their types
 int q_env_handle_bind(int64_t name, tal_t* value);

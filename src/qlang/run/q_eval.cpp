@@ -71,9 +71,7 @@ ref variable(int64_t name) {
     std::string_view text = tal_sym_text(name);
     if ((value = q_dotz_resolve(name))) return std::move(*value);
     if (text.find('.') == std::string_view::npos) {
-        if (int64_t full = tal_sym_find(std::string(".q.").append(text)); full >= 0) {
-            if (tal_t* found = q_env_peek(full)) return share(found);
-        }
+        if (tal_t* found = q_env_dotq(name)) return share(found);
     }
     if ((value = dot_cast(name))) return std::move(*value);
     return q_err_name(text);

@@ -208,6 +208,7 @@ ref walk(tal_t* x, tal_t* i, q_path rest) {
     const bool by_rows = x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE; // a dictionary is one key then
     if (q_type_is_plain_dict(i) && !by_rows) {
         tal_t* indexes = tal_dict_vals(i);
+        if (indexes->type < 0) return q_err(Q_ERR_TYPE); // names over a place
         const bool one_key = x->type == TAL_DICT && is_collection(indexes) && q_index_is_one_key(x, indexes);
         ref values = one_key ? map(x, indexes, rest) : walk(x, indexes, rest); // each is an index of its own
         return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));

@@ -42,6 +42,7 @@ tal_t* values_of(tal_t* x) {
 
 ref with_keys(tal_t* dict, ref values) {
     if (!dict || values.failed()) return values;
+    if (tal_dict_vals(dict)->type < 0) return q_err(Q_ERR_TYPE); // names over a place
     return tal_dict_new(share(tal_dict_keys(dict)), std::move(values));
 }
 

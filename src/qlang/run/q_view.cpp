@@ -246,10 +246,12 @@ ref q_view_dependencies() {
 void q_view_start() {
     watcher_name = tal_sym_intern(".z.vs");
     q_env_on.changed = on_change;
+    q_env_on.view_value = q_view_value;
 }
 
 void q_view_reset() {
     q_env_on.changed = nullptr;
+    q_env_on.view_value = nullptr;
     views.clear();
     watched = in_watcher = false;
     q_storing = {};

@@ -13,7 +13,7 @@ tal_t* q_table_operand(tal_t* x, int64_t* name) {
     *name = -1;
     if (!x) return nullptr;
     if (x->type == -TAL_SYM) {
-        tal_t* value = q_env_handle_get(x->i64);
+        tal_t* value = q_env_handle_read(x->i64);
         if (!q_type_is_table(value) && !q_type_is_keyed(value)) return nullptr;
         *name = x->i64;
         return value;

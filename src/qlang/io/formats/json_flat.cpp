@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr int longest_word = 64; // of numbers, too: broken text is not searched to its end
+
 const char* string_end(const char* at, const char* end) {
     while (end - at >= 16) {
         const int plain = json_plain_of_16(at);
@@ -50,7 +52,8 @@ size_t json_flat_cutter::cut(std::string_view text) {
             at = string_end(at, end);
             if (at == end || *at != '"') return 0;
         } else {
-            while (at < end && *at != ',' && *at != '}') ++at;
+            const char* latest = end - at > longest_word ? at + longest_word : end;
+            while (at < latest && *at != ',' && *at != '}') ++at;
         }
         tokens[k] = {{start, size_t(at - start)}, is_string};
         at += is_string;

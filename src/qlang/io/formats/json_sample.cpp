@@ -17,8 +17,9 @@ void json_sample::add(yyjson_val* record) {
         const std::string_view name = json_text(key);
         if (next >= keys.size() || tal_sym_text(keys[next]) != name) {
             const int64_t id = tal_sym_intern(name);
-            next = size_t(std::find(keys.begin(), keys.end(), id) - keys.begin());
-            if (next == keys.size()) {
+            const auto [known, is_new] = places.try_emplace(id, keys.size());
+            next = known->second;
+            if (is_new) {
                 keys.push_back(id);
                 types.emplace_back();
             }
@@ -29,6 +30,8 @@ void json_sample::add(yyjson_val* record) {
 
 size_t json_sample::add_flat(std::string_view text) {
     if (cutter_keys != keys.size()) {
+        if (records < next_cutter) return 0;
+        next_cutter = records + int64_t(keys.size() / 16);
         std::vector<std::string_view> names;
         for (int64_t key : keys) names.push_back(tal_sym_text(key));
         cutter = json_flat_cutter(names);

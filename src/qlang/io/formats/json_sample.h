@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <unordered_map>
 
 #include "qlang/io/formats/json_columns.h"
 #include "qlang/io/formats/json_flat.h"
@@ -24,6 +25,8 @@ public:
 
 private:
     const q_csv_formats& formats;
-    json_flat_cutter cutter; // for records with all keys that are known
+    std::unordered_map<int64_t, size_t> places; // of the keys
+    json_flat_cutter cutter;                    // for records with all keys that are known
     size_t cutter_keys = 0;
+    int64_t next_cutter = 0; // while each record brings keys, it is not made for each
 };

@@ -74,10 +74,11 @@ failure q_loader_arguments(tal_t** args, int64_t n, q_loader_sink* sink, tal_t**
     return q_loader_sink_open(sink, args[1]);
 }
 
-// -1 when it has no such column
-static int64_t q_loader_sink_find(const q_loader_sink& sink, int64_t name) {
-    const auto at = std::find(sink.names.begin(), sink.names.end(), name);
-    return at == sink.names.end() ? -1 : at - sink.names.begin();
+// Where a name stands, which is mostly where it is expected; -1 when it is not there.
+static int64_t place_of(const std::vector<int64_t>& names, int64_t name, size_t expected) {
+    if (expected < names.size() && names[expected] == name) return int64_t(expected);
+    const auto at = std::find(names.begin(), names.end(), name);
+    return at == names.end() ? -1 : at - names.begin();
 }
 
 ref q_loader_refusal(const q_loader_reject& row) {
@@ -159,9 +160,9 @@ failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::ve
     for (int64_t i = 0; i < tal_dict_len(types); ++i) {
         const ref name = collection_elem(tal_dict_keys(types), i), letter = collection_elem(tal_dict_vals(types), i);
         if (!name || name->type != -TAL_SYM) return q_err(Q_ERR_DOMAIN);
-        const auto at = std::find(file_names.begin(), file_names.end(), name->i64);
-        if (at == file_names.end()) return q_err(Q_ERR_DOMAIN);
-        if (!letter || letter->type != -TAL_CHARV || !take(columns[size_t(at - file_names.begin())], char(letter->u8)))
+        const int64_t at = place_of(file_names, name->i64, size_t(i));
+        if (at < 0) return q_err(Q_ERR_DOMAIN);
+        if (!letter || letter->type != -TAL_CHARV || !take(columns[size_t(at)], char(letter->u8)))
             return q_err(Q_ERR_TYPE);
     }
     return {};
@@ -174,7 +175,7 @@ failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vect
     std::vector<int64_t> of_target(columns->size(), -1);
     for (size_t k = 0; sink.has_schema && k < columns->size(); ++k) {
         q_loader_column& c = (*columns)[k];
-        const int64_t at = named ? q_loader_sink_find(sink, c.name) : k < sink.names.size() ? int64_t(k) : -1;
+        const int64_t at = named ? place_of(sink.names, c.name, k) : k < sink.names.size() ? int64_t(k) : -1;
         of_target[k] = at;
         if (at >= 0) c = {sink.names[size_t(at)], sink.letters[size_t(at)]};
         else if (named) c.letter = ' ', ignored->push_back(c.name);
