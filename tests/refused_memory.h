@@ -21,13 +21,15 @@ inline std::vector<std::string> transcripts_in(const char* folder) {
     return names;
 }
 
+int64_t containers_refuse(int64_t nth); // as blocks_refuse, for `new`; in refused_containers_test.cpp
+
 // Does the same again and again, each time with another of its allocations refused. What is slow is refused fewer.
 template <class Run>
-void refuse_each_allocation(Run&& run) {
+void refuse_each_allocation(Run&& run, int64_t (*refuse)(int64_t nth) = blocks_refuse) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     for (int64_t nth = 1; nth < 1000 && std::chrono::steady_clock::now() < end; nth += 1 + nth / 16) {
-        blocks_refuse(nth);
+        refuse(nth);
         run();
-        if (blocks_refuse(0) > 0) return; // it needed no more
+        if (refuse(0) > 0) return; // it needed no more
     }
 }

@@ -197,12 +197,12 @@ void talric_forget_variables() {
 
 // The end of memory in a container of ours ends the form that runs, not the program. What lay on the value stack then is
 // lost.
-static ref run_form(tal_t* form, tal_t* nfo) {
+template <class F>
+static ref caught(F&& work) {
     const int depth = call_depth;
     tal_t** const top = call_values.top;
     try {
-        const ref code = lower_form(form, nfo);
-        return code.failed() ? code.share() : apply_value(code, nullptr, 0).box();
+        return work();
     } catch (const std::bad_alloc&) {
     } catch (const std::length_error&) {
     }
@@ -213,7 +213,10 @@ static ref run_form(tal_t* form, tal_t* nfo) {
 
 ref tal_eval_form(tal_t* form, tal_t* nfo) {
     if (!form || tal_is_error(form)) return share(form);
-    ref answer = run_form(form, nfo);
+    ref answer = caught([&] {
+        const ref code = lower_form(form, nfo);
+        return code.failed() ? code.share() : apply_value(code, nullptr, 0).box();
+    });
     if (call_depth) return answer;
     still_running.clear();
     spares.free();
@@ -247,8 +250,10 @@ static ref evaluate_read(ref form, ref nfo) {
     return form;
 }
 ref tal_eval_text(std::string_view text, std::string_view name) {
-    ref nfo, form = tal_parse_with_nfo(text, name, &nfo);
-    return evaluate_read(std::move(form), std::move(nfo));
+    return caught([&] {
+        ref nfo, form = tal_parse_with_nfo(text, name, &nfo);
+        return evaluate_read(std::move(form), std::move(nfo));
+    });
 }
 ref tal_eval_next(talric_reader& reader) {
     ref form = reader.next();

@@ -11,6 +11,7 @@
 #include "qlang/session/q_runtime.h"
 
 static thread_local int64_t until_refused = 0; // 0 refuses none
+int64_t containers_refuse(int64_t nth) { return std::exchange(until_refused, nth); }
 
 void* operator new(size_t bytes, const std::nothrow_t&) noexcept {
     return until_refused > 0 && --until_refused == 0 ? nullptr : std::malloc(bytes ? bytes : 1);
@@ -38,9 +39,9 @@ TEST(refused_containers, answers_are_right_or_say_so) {
         const ref right = q_eval_statement(bytes);
         bool enough = false;
         for (int64_t nth = 1; !enough; ++nth) {
-            until_refused = nth;
+            containers_refuse(nth);
             const ref answer = q_eval_statement(bytes);
-            enough = std::exchange(until_refused, 0) > 0;
+            enough = containers_refuse(0) > 0;
             if (answer.failed()) {
                 const std::string_view why = q_err_text(answer);
                 EXPECT_TRUE(why == "wsfull" || why == "oom") << text << " without allocation " << nth;
@@ -75,9 +76,9 @@ TEST(refused_containers, changes_that_fail_change_nothing) {
             const ref made = q_eval_statement(
                 "v:1.5 0n 3;s:`a`b`c;l:(\"a\";1 2);d:`a`b!1 2;t:([]s:`g#`a`b`a;v:1 2 3);k:([s:`a`b]v:1 2)");
             const ref before = state();
-            until_refused = nth;
+            containers_refuse(nth);
             const ref answer = q_eval_statement(change);
-            const bool enough = std::exchange(until_refused, 0) > 0;
+            const bool enough = containers_refuse(0) > 0;
             if (answer.failed()) {
                 ASSERT_TRUE(same(state(), before)) << change << " without allocation " << nth;
             }

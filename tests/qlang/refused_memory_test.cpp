@@ -56,10 +56,13 @@ TEST_P(refused_memory, ends_no_statement_badly) {
             statement.find("fifo://") != statement.npos)
             continue;
         std::cout << statement << std::endl; // the last one is to blame when the process ends
-        refuse_each_allocation([&] {
+        const auto run = [&] {
             const ref answer = q_eval_statement(statement);
             EXPECT_STRNE(tal_err_code(answer), "internal");
-        });
+        };
+        refuse_each_allocation(run);
+        // DuckDB's library ends the process when its own containers get nothing.
+        if (GetParam() != "duckdb") refuse_each_allocation(run, containers_refuse);
     }
 }
 

@@ -32,7 +32,8 @@ TEST_P(talric_refused_memory, ends_no_line_badly) {
     for (std::string line; std::getline(file, line);) {
         if (!line.starts_with("t)") || line.find("(exit") != std::string::npos) continue;
         std::cout << line << std::endl; // the last one is to blame when the process ends
-        refuse_each_allocation([&] { const ref answer = tal_eval_str(line.substr(2)); });
+        const std::string form = line.substr(2);
+        refuse_each_allocation([&] { const ref answer = tal_eval_str(form); });
     }
 }
 

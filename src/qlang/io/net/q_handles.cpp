@@ -39,7 +39,7 @@ ref write_texts(tal_t* x, bool newline, bool (*write)(std::string_view, bool)) {
 // As the console's own message: nobody is being served.
 ref run_here(tal_t* x) {
     const q_ipc_serving nobody(nullptr, false);
-    tal_t* bound = q_env_peek(tal_sym_find(".z.ps"));
+    tal_t* bound = q_env_peek(tal_sym_intern(".z.ps"));
     if (!bound) return q_ctx_remote_value(x);
     const ref function = share(bound);
     return q_apply1(function, x);

@@ -528,7 +528,7 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
 }
 
 void q_ipc_trace(const ref& answer) { q_ctx_trace(answer); }
-std::optional<ref> q_ipc_callback(std::string_view name) { return callback(tal_sym_find(name)); }
+std::optional<ref> q_ipc_callback(std::string_view name) { return callback(tal_sym_intern(name)); }
 
 void q_ipc_set_deadline(q_connection& c, int64_t ms) {
     c.deadline = ms ? tal_time_now_ms() + ms : INT64_MAX;

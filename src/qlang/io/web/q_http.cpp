@@ -37,7 +37,7 @@ ref plain(const std::string& first_lines, std::string_view body) {
 // ---- callbacks ---------------------------------------------------------------------------------
 
 std::optional<ref> handler(std::string_view name) {
-    tal_t* bound = q_env_peek(tal_sym_find(name));
+    tal_t* bound = q_env_peek(tal_sym_intern(name));
     if (bound) return share(bound);
     return std::nullopt;
 }

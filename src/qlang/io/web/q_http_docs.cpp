@@ -101,7 +101,7 @@ std::string setting(const tal_t* value, size_t most, const char* otherwise) {
 std::string content_type(std::string_view path) {
     constexpr const char* unknown = "application/octet-stream";
     const size_t dot = path.rfind('.');
-    tal_t* types = q_env_peek(tal_sym_find(".h.ty"));
+    tal_t* types = q_env_peek(tal_sym_intern(".h.ty"));
     if (dot == path.npos || !q_type_is_dict(types)) return unknown;
     const std::string extension = in_lower_case(std::string(path.substr(dot + 1)));
     const int64_t known = tal_sym_find(extension); // a stranger's text makes no symbol
@@ -118,7 +118,7 @@ std::string head_of(std::string_view path, int64_t size) {
 
 // 200 with the content, behind a response's head or alone; 404 or 500.
 int read_document(std::string_view path, bool with_head, ref* out) {
-    const std::string root = setting(q_env_peek(tal_sym_find(".h.HOME")), 1023, "html");
+    const std::string root = setting(q_env_peek(tal_sym_intern(".h.HOME")), 1023, "html");
     const std::string name = root + "/" + std::string(path);
     const tal_file file(is_safe(path) ? open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK) : -1); // no pipe holds us
     struct stat about;

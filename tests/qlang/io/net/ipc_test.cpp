@@ -104,7 +104,8 @@ TEST(ipc, lets_in_who_has_the_password) {
 
 // Only a clear yes does.
 TEST(ipc, asks_the_login_callback) {
-    server s("a:(1b;1;1i;0b;0;0i;0x00;`;();0N;0n;`a;\"yes\";(::));i:-1;.z.pw:{y;i::i+1;$[i<count a;a i;x=`end]}");
+    server s(
+        "a:(1b;1;1i;0b;0;0i;0x00;`;();0N;0n;`a;\"yes\";(::));i:-1;@[`.z;`pw;:;{y;i::i+1;$[i<count a;a i;x=`end]}]");
     for (int i = 0; i < 14; ++i) {
         const stranger one(s);
         one.say(login);
