@@ -19,7 +19,8 @@ namespace {
 bool is_names(const tal_t* x) { return x->type == TAL_SYM && x->len > 0; }
 bool no_groups(const tal_t* by) { return q_is_empty_clause(by) || (by->type == -TAL_B8 && !by->i64); }
 
-ref delete_names(int64_t ns, tal_t* names) {
+ref delete_names(tal_t* space, tal_t* names) {
+    const int64_t ns = space->i64;
     int64_t scope = q_env_scope(0);
     int status = Q_ENV_OK;
     for (int64_t i = 0; i < names->len && status == Q_ENV_OK; ++i) {
@@ -27,7 +28,7 @@ ref delete_names(int64_t ns, tal_t* names) {
         status = name < 0 ? int(Q_ENV_ASSIGN) : q_env_unbind(name);
     }
     q_env_scope(scope);
-    return status == Q_ENV_OK ? tal_sym(ns) : q_env_err(status);
+    return status == Q_ENV_OK ? share(space) : q_env_err(status);
 }
 
 ref update_dict(tal_t* dict, tal_t* where, tal_t* by, tal_t* columns) {
@@ -235,7 +236,7 @@ ref q_funsql_update(tal_t** args, int64_t n) {
 
     int64_t name = target->i64;
     if (q_is_vl(target)) return q_err(q_handles_vl(tal_sym_text(name)).names_table() ? Q_ERR_NYI : Q_ERR_DOMAIN);
-    if (q_env_ns_exists(name) && q_is_empty_clause(where) && is_names(columns)) return delete_names(name, columns);
+    if (q_env_ns_exists(name) && q_is_empty_clause(where) && is_names(columns)) return delete_names(target, columns);
     std::optional<ref> known = q_env_handle_resolve(name);
     if (!known) return q_err_name(tal_sym_text(name));
     ref value = std::move(*known);
