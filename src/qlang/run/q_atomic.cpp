@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "ops/rows/buffer.h"
+#include "ops/rows/column.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/texts.h"
 #include "qlang/ops/q_join.h"
@@ -201,6 +202,19 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
 
 namespace {
 
+// The places that such a word left empty, as in `next x`, get the null that other words put there.
+ref missing_settled(ref places, const tal_t* enumeration) {
+    const bool one = places->type == -TAL_I64;
+    if (one ? places->i64 != INT64_MIN : places->type != TAL_I64 || tal_is_slice(places) || !tal_may_have_nulls(places))
+        return places;
+    const int64_t nothing = tal_enum_missing(enumeration);
+    if (nothing == INT64_MIN) return places;
+    if (one) return tal_i64(nothing);
+    places = tal_cow(std::move(places));
+    if (!places.failed()) std::ranges::replace(items<int64_t>(places), INT64_MIN, nothing);
+    return places;
+}
+
 // Moves the items of the last argument about, and makes an enumeration of the answer.
 ref on_positions(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     tal_t* x = args[n - 1];
@@ -209,6 +223,7 @@ ref on_positions(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     tal_t* now[] = {args[0], args[n - 1]};
     now[n - 1] = positions;
     ref answer = q_apply_row(f, row, now, n);
+    if (answer && !answer.failed()) answer = missing_settled(std::move(answer), x);
     return answer.failed() ? std::move(answer) : q_enum_stamp(std::move(answer), q_enum_domain(x));
 }
 

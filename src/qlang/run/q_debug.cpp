@@ -180,15 +180,12 @@ std::optional<ref> ask(const tal_t* error) {
     return answer;
 }
 
-// The results so far would stay in memory, and be in the way of whatever is tried next.
-bool memory_ended(const tal_t* error) { return q_err_class(error) == "oom" || q_err_class(error) == "wsfull"; }
-
 // Where calls are nested too deeply, there is no room for a prompt to do anything.
 bool suspends(const tal_t* error) {
     if (q_call_level::leaves_no_room() || q_depth::leaves_no_room() || q_frame_depth() > q_frame_limit - 100)
         return false;
     const bool stopped = q_err_is(error, Q_ERR_STOP) || tal_interrupted(); // whatever the engine calls it then
-    return reader && current().mode != Q_DBG_OFF && !current().traps && !stopped && !memory_ended(error);
+    return reader && current().mode != Q_DBG_OFF && !current().traps && !stopped && !q_err_memory_ended(error);
 }
 
 // An error is looked at once, where it first appears.
@@ -201,7 +198,8 @@ ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
         serial = q_err_serial(error);
     }
     if (serial && serial == last.error) return error;
-    take_snapshot(error, fn, args, memory_ended(error) ? 0 : n);
+    // The results so far would stay in memory, and be in the way of whatever is tried next.
+    take_snapshot(error, fn, args, q_err_memory_ended(error) ? 0 : n);
     if (last.frames.empty() || !suspends(error)) return error;
     if (std::optional<ref> instead = ask(error)) {
         if (!instead->failed()) q_dbg_snapshot_clear();

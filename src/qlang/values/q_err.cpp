@@ -64,6 +64,11 @@ std::string_view q_err_class(const tal_t* error) {
     return q_err_has_kind(error) ? q_err_names[kind_of(error)] : tal_err_code(error);
 }
 
+bool q_err_memory_ended(const tal_t* error) {
+    const std::string_view text = q_err_class(error);
+    return text == "oom" || text == "wsfull";
+}
+
 tal_t* q_err_payload(const tal_t* error) { return q_err_has_kind(error) ? error->payload : nullptr; }
 
 uint64_t q_err_serial(const tal_t* error) {

@@ -29,5 +29,6 @@ bool q_err_is(const tal_t* value, q_err_kind kind);
 bool q_err_has_kind(const tal_t* error);          // false for an error of the engine's own
 std::string_view q_err_text(const tal_t* error);  // what is shown behind the quote; alive while the error is
 std::string_view q_err_class(const tal_t* error); // the kind's name, or the engine's code
+bool q_err_memory_ended(const tal_t* error);      // whoever found it, the engine or q
 tal_t* q_err_payload(const tal_t* error);         // borrowed; null without one
 uint64_t q_err_serial(const tal_t* error); // tells errors apart even after they were freed; 0 for the shared "oom"

@@ -168,6 +168,9 @@ void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
     q_ipc_drop(c);
 }
 
+// A good message for which there is no memory is answered with that, and the next one may fit.
+bool is_answered(const q_wire_decoded& got) { return got.is_readable() || q_err_memory_ended(got.value); }
+
 // `raw`: the bytes, when they were no value; `::` where nobody asks for them.
 void act_on(q_connection& c, ref value, const ref& raw, q_wire_type type) {
     if (raw) refuse(c, raw, type);
@@ -197,7 +200,7 @@ bool step_long(q_connection& c) {
         const q_ipc_serving serving(&c, c.restricted);
         return whole->value(shows_bytes);
     }();
-    const ref raw = got.is_readable() ? ref() : shows_bytes ? whole->payload() : tal_null();
+    const ref raw = is_answered(got) ? ref() : shows_bytes ? whole->payload() : tal_null();
     whole.reset();
     act_on(c, std::move(got.value), raw, type);
     return true;
@@ -243,7 +246,7 @@ bool step(q_connection& c) {
         const q_ipc_serving serving(&c, c.restricted);
         return q_wire_deserialize_ex(message);
     }();
-    const ref raw = got.is_readable() ? ref() : payload_of(message, header);
+    const ref raw = is_answered(got) ? ref() : payload_of(message, header);
     c.inbox.take(message.size()); // `message` is gone
     c.inbox.keep();
 
