@@ -47,7 +47,7 @@ public:
         uint64_t word[block_rows];
         if (b.rows) key.words(b.rows, b.n, 0, word);
         else key.words(b.start, b.n, 0, word);
-        const uint64_t within = most(worker, b.start);
+        const uint64_t within = most(worker, b.start); // of a list its place there, which no row number is below
         if (!any_within(word, b.n, within)) return;
         own_rows& own = found[worker];
         for (int64_t i = 0; i < b.n; ++i) {

@@ -61,15 +61,16 @@ private:
 };
 
 ref tal_binary(tal_op op, tal_t* x, tal_t* y);
-// What two collections of different lengths say; no operation is one without a name of its own.
-ref unequal_lengths(std::optional<tal_op> op, const tal_t* x, const tal_t* y);
-// Null itself or the null of a type; no collection is one.
-inline bool is_null_value(const tal_t* x) { return tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)); }
-// Names one item: messages are about items, however many there are.
-const char* item_type_name(const tal_t* x);
 // The same, written over an operand that nobody else holds. Nothing, with x and y as they were, where none
 // has the type of the result or the pair takes a longer way.
 std::optional<ref> tal_binary_in_place(tal_op op, ref& x, ref& y);
+
+// Null itself or the null of a type; no collection is one.
+inline bool is_null_value(const tal_t* x) { return tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)); }
+// For messages: the type of an atom, and of a vector that of its items.
+const char* item_type_name(const tal_t* x);
+// The error for two collections of different lengths, which names the operation where there is one.
+ref unequal_lengths(std::optional<tal_op> op, const tal_t* x, const tal_t* y);
 
 // The bodies of the words; `fill` gives x where y is null.
 ref tal_add_fn(tal_t* x, tal_t* y);

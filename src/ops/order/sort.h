@@ -3,7 +3,6 @@
 #pragma once
 
 #include "ops/order/sort_key.h"
-#include "ops/rows/row_set.h"
 
 // The row numbers in sorted order, a long vector. Without `descending` all keys ascend; without
 // `nulls_first` nulls come first where a key ascends and last where it descends.

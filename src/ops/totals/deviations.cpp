@@ -126,7 +126,7 @@ ref list_numbers(const tal_t* list, const char* word) {
     if (out.failed()) return out;
     for (int64_t i = 0; i < list->len; ++i) {
         tal_t* item = tal_items(list)[i];
-        bool null = tal_is_null(item) || (tal_is_atom(item) && tal_atom_is_null(item));
+        bool null = is_null_value(item);
         if (!null && (!tal_is_atom(item) || !is_number_or_char(-item->type))) {
             return tal_error("type", "%s: list elements must be numeric, got %s", word, tal_type_name(item->type));
         }
@@ -430,7 +430,7 @@ ref median(const tal_t* x, bool nulls_count) {
 } // namespace
 
 ref tal_med_fn(tal_t* x) {
-    if (tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x))) return tal_typed_null(-TAL_F64);
+    if (is_null_value(x)) return tal_typed_null(-TAL_F64);
     if (tal_is_atom(x) && is_number_or_char(-x->type)) return tal_avg_fn(x);
     if (x->type == TAL_LIST) {
         ref numbers = list_numbers(x, "med");

@@ -42,11 +42,7 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
         x = ref();
         return store(std::move(list), p, std::move(v), assigns);
     }
-    if (assigns && v->type < 0 && converts(x, v)) {
-        v = as_item_of(x, v);
-        if (v.failed()) return v;
-    }
-    if (x->type == TAL_ENUM && v->type != -TAL_ENUM) {
+    if (x->type == TAL_ENUM ? v->type != -TAL_ENUM : assigns && v->type < 0 && converts(x, v)) {
         v = as_item_of(x, v);
         if (v.failed()) return v;
     }
@@ -161,11 +157,7 @@ ref amend_rows(ref&& x, const int64_t* rows, int64_t n, q_path rest, const q_cha
     if (n == 0) return std::move(x);
     if (rest.empty() && !c.f) {
         ref problem, converted;
-        if (c.assigns && converts(x, y)) {
-            converted = as_item_of(x, y);
-            if (converted.failed()) return converted;
-            y = converted;
-        } else if (x->type == TAL_ENUM) {
+        if (x->type == TAL_ENUM || (c.assigns && converts(x, y))) {
             converted = as_item_of(x, y);
             if (converted.failed()) return converted;
             y = converted;

@@ -239,9 +239,9 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     if (new_values.failed()) return new_values.share();
     places to(n);
     if (failure problem = to.find(keys, new_keys, insert)) return problem;
-    const ref more_keys = to.chosen(new_keys, to.fresh, to.added);
-    ref more_values = to.chosen(new_values, to.fresh, to.added), over = to.chosen(new_values, to.source, to.replaced);
-    for (const ref* part : {&more_keys, &std::as_const(more_values), &std::as_const(over)}) {
+    ref more_keys = to.chosen(new_keys, to.fresh, to.added), more_values = to.chosen(new_values, to.fresh, to.added),
+        over = to.chosen(new_values, to.source, to.replaced);
+    for (const ref* part : {&more_keys, &more_values, &over}) {
         if (part->failed()) return part->share();
     }
 
@@ -249,8 +249,10 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     ref &key_table = owner(tal_items(keyed)[0]), &value_table = owner(tal_items(keyed)[1]);
     if (failure problem = take_texts(value_table, more_values, over)) return problem;
     std::vector<int64_t> records;
-    for (ref* table : {&value_table, &more_values, &over}) {
-        if (failure problem = take_records_apart(*table, &records)) return problem;
+    if (to.replaced) {
+        for (ref* table : {&value_table, &more_values, &over}) {
+            if (failure problem = take_records_apart(*table, &records)) return problem;
+        }
     }
     growth longer, wider;
     if (failure problem = longer.open(key_table, more_keys)) return problem;

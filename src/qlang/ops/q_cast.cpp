@@ -10,6 +10,7 @@
 #include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
+#include "qlang/ops/q_string.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_sys.h"
 #include "qlang/values/q_enum.h"
@@ -234,12 +235,8 @@ static ref q_dollar_rows(tal_t* x, tal_t* rows) {
     bool parse, identity;
     int8_t type = q_cast_designator(x, &parse, &identity);
     if (rows->type != TAL_CHARV || !(parse || type == TAL_SYM || x->type == -TAL_I64)) return q_dollar(x, rows);
-    q_results texts(rows->len);
-    for (char c : items<char>(rows)) {
-        if (!texts.add(tal_charv({&c, 1}))) break;
-    }
-    const ref list = texts.done_as_list();
-    return list.failed() ? list.share() : q_dollar(x, list);
+    const ref texts = q_string_fn(rows);
+    return texts.failed() ? texts.share() : q_dollar(x, texts);
 }
 
 ref q_dollar(tal_t* x, tal_t* y) {

@@ -61,13 +61,16 @@ bool are_rows_alike(tal_t* x, tal_t* y) {
 } // namespace
 
 ref q_join_columns(tal_t* x, tal_t* y) {
-    if (are_rows_alike(x, y) || !(q_type_is_table(x) || q_type_is_table(y))) return q_join_wrap(x, y);
+    if (!q_type_is_table(x) && !q_type_is_table(y)) return q_join_wrap(x, y);
+    const ref rows = q_list_collapse(share(y)); // new records can come as a list
+    if (are_rows_alike(x, rows)) return q_join_wrap(x, rows);
     ref records = q_list_uncollapse(x), more = q_list_uncollapse(y);
     if (records.failed()) return records;
     return more.failed() ? std::move(more) : concat(records, more);
 }
 
 ref q_keys_like(const tal_t* held, ref keys) {
+    if (keys.failed()) return keys;
     if (held->type <= 0 || held->type >= TAL_ENUM || held->type == TAL_SYM || held->len == 0) return keys;
     const auto fits = [&](int type) { return type == held->type || q_cast_on_store(held->type, type); };
     const int type = std::abs(keys->type);
@@ -132,7 +135,7 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
     if (values.failed()) return values;
     tal_t* path = places;
     ref out = q_index_amend(std::move(values), &path, 1, nullptr, next);
-    if (apart && !out.failed()) out = q_list_collapse(std::move(out));
+    if (apart) out = q_list_collapse(std::move(out));
     return out.failed() ? std::move(out) : tal_dict_new(std::move(all_keys), std::move(out));
 }
 
@@ -188,10 +191,6 @@ std::optional<ref> grown(ref& x, tal_t* y) {
     return texts_packed_in_growth(std::move(out), q_count(more));
 }
 
-} // namespace
-
-namespace {
-
 // A keyed table as it comes out of joining it to an empty one: what stood last under a key counts.
 ref each_key_once(tal_t* keyed) {
     const int64_t* no_rows = nullptr;
@@ -245,10 +244,7 @@ ref q_join_amend(ref&& x, tal_t* y) {
         return q_append(std::move(x), y);
     } else if (x->type == TAL_LIST && x->len > 0 && is_collection(y) && q_index_rank(x) == q_index_rank(y) + 1) {
         // One more item of the kind that the list holds.
-        if (!tal_is_shared(x)) {
-            ref out = tal_list_append(std::move(x), y);
-            return out.failed() ? std::move(out) : texts_packed_in_growth(std::move(out), 1);
-        }
+        if (!tal_is_shared(x)) return texts_packed_in_growth(tal_list_append(std::move(x), y), 1);
         made = tal_list_of(share(y));
         y = made;
     }
@@ -279,11 +275,7 @@ ref q_append(ref&& x, tal_t* item) {
         if (!list.failed()) x = ref();
         return list;
     }
-    if (x->type == TAL_LIST) {
-        ref out = tal_list_append(std::move(x), item);
-        if (!out.failed()) out = q_list_collapse(std::move(out));
-        return out.failed() ? std::move(out) : texts_packed_in_growth(std::move(out), 1);
-    }
+    if (x->type == TAL_LIST) return texts_packed_in_growth(q_list_collapse(tal_list_append(std::move(x), item)), 1);
     ref same;
     if (x->type == TAL_ENUM || q_enum_is(item)) {
         same = x->type == TAL_ENUM ? q_enum_coerce(x, item) : q_enum_decay(item);

@@ -105,6 +105,7 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
         });
         return ran ? std::move(out) : tal_error("cancel", nullptr);
     }
+    if (n == 0) return share(own);
     // Unlike columns: all items one behind the other, and from there each its own.
     ref mine = q_list_uncollapse(own), theirs = q_list_uncollapse(coerced);
     if (mine.failed()) return mine;
@@ -116,9 +117,8 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
         int64_t row = numbers(rows)[i];
         tal_data<int64_t>(place)[i] = uint64_t(row) < uint64_t(m) ? n + row : i;
     }
-    if (!q_type_is_table(own) || n == 0) return n ? take(both, place) : share(own);
-    ref records = take(both, place); // one table again, if all are
-    return records.failed() ? std::move(records) : q_list_collapse(std::move(records));
+    ref out = take(both, place);
+    return q_type_is_table(own) ? q_list_collapse(std::move(out)) : std::move(out); // records are one table again
 }
 
 // The rows without those in which the column holds a null.

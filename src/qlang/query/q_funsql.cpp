@@ -55,10 +55,11 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
         }
         if (columns.size() == by.size()) {
             const std::vector<uint8_t> down(columns.size(), descending), nulls_first(columns.size(), !descending);
-            const auto count = int(columns.size());
-            ref rows =
-                scan ? tal_topk_rows(columns.data(), down.data(), nulls_first.data(), count, *scan, wanted)
-                     : tal_topk_rows(columns.data(), down.data(), nulls_first.data(), count, scope.rows(), wanted);
+            const auto first_of = [&](auto& rows) {
+                return tal_topk_rows(columns.data(), down.data(), nulls_first.data(), int(columns.size()), rows,
+                                     wanted);
+            };
+            ref rows = scan ? first_of(*scan) : first_of(scope.rows());
             if (rows.failed()) return rows;
             *out = row_set::list(std::move(rows), scope.source.rows);
             return {};
@@ -304,13 +305,12 @@ ref choose(tal_t* flags, tal_t* x, tal_t* y);
 
 // Enumerations of one domain stay such; beside symbols they are what they stand for. Nothing where that is no help.
 std::optional<ref> choose_enumerated(tal_t* flags, tal_t* x, tal_t* y) {
-    const bool both = q_enum_is(x) && q_enum_is(y);
-    if (both && q_enum_domain(x) == q_enum_domain(y)) {
+    if (!q_enum_is(x) && !q_enum_is(y)) return std::nullopt;
+    if (q_enum_is(x) && q_enum_is(y) && q_enum_domain(x) == q_enum_domain(y)) {
         const ref a = q_enum_positions(x), b = q_enum_positions(y);
         if (a.failed()) return a.share();
         return b.failed() ? b.share() : q_enum_stamp(choose(flags, a, b), q_enum_domain(x));
     }
-    if (!both && !q_enum_is(x) && !q_enum_is(y)) return std::nullopt;
     const ref a = q_enum_plain(x), b = q_enum_plain(y);
     if (a.failed() || b.failed() || std::abs(a->type) != std::abs(b->type) || q_enum_is(a)) return std::nullopt;
     return choose(flags, a, b);

@@ -50,8 +50,7 @@ ref write_lines(tal_t* target, tal_t* y) {
 
 // What holds the end of a field or of a line stands in quotes; all else is written as it is, as other programs expect it.
 void put_text(std::string& out, std::string_view text, char delimiter) {
-    const char ends[] = {delimiter, '\n'};
-    if (text.find_first_of({ends, 2}) == text.npos) {
+    if (text.find(delimiter) == text.npos && text.find('\n') == text.npos) {
         out += text;
         return;
     }

@@ -220,15 +220,23 @@ ref q_json_deserialize(tal_t* x) {
 }
 
 ref json_refusal(std::string_view text, bool any_number) {
+    constexpr size_t least = 1 << 10;
     yyjson_read_err why;
     size_t at = 0;
-    for (;;) {
+    // The parser copies all that it is given: of many values that is little more than the next one.
+    for (size_t n = any_number ? least : text.size();;) {
         while (any_number && at < text.size() && uint8_t(text[at]) < '!') ++at;
-        const json_document value(text.substr(at), any_number ? YYJSON_READ_STOP_WHEN_DONE : 0, nullptr, &why);
+        const json_document value(text.substr(at, n), any_number ? YYJSON_READ_STOP_WHEN_DONE : 0, nullptr, &why);
         if (!value && why.code == YYJSON_READ_ERROR_MEMORY_ALLOCATION) return q_err(Q_ERR_WSFULL);
+        if (n < text.size() - at && (!value || value.length() == n)) { // it may go on
+            n *= 2;
+            continue;
+        }
         if (!value) break;
         at += value.length();
-        if (at >= text.size()) return q_err(Q_ERR_PARSE); // values, but not as they should stand
+        n = least;
+        // Values, but not as they should stand.
+        if (text.find_first_not_of(" \t\r\n", at) == text.npos) return q_err(Q_ERR_PARSE);
     }
     const std::string_view before = text.substr(0, at + why.pos);
     return tal_error("parse", "line %lld, column %lld: %s", (long long)(q_count_char(before, '\n') + 1),

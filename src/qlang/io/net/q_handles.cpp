@@ -165,7 +165,8 @@ ref q_handles_broadcast_fn(tal_t* x) {
     else return q_err(Q_ERR_TYPE);
     for (const q_connection_ref& c : to)
         if (!c || c->web) return q_err(Q_ERR_TYPE);
-    const ref message = q_wire_serialize(value, Q_WIRE_ASYNC);
+    const ref sent = q_provided_to_send(value);
+    const ref message = sent.failed() ? sent.share() : q_wire_serialize(sent, Q_WIRE_ASYNC);
     if (message.failed()) return message.share();
     bool all = true;
     for (const q_connection_ref& c : to) all &= q_ipc_send(*c, message);

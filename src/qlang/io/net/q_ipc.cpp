@@ -171,7 +171,7 @@ void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
 // A good message for which there is no memory is answered with that, and the next one may fit.
 bool is_answered(const q_wire_decoded& got) { return got.is_readable() || q_err_memory_ended(got.value); }
 
-// `raw`: the bytes, when they were no value.
+// `raw`: the bytes, when they were no value; `::` where nobody asks for them.
 void act_on(q_connection& c, ref value, const ref& raw, q_wire_type type) {
     if (raw) refuse(c, raw, type);
     else if (type == Q_WIRE_SYNC && is_put_off(c)) c.held.push_back(std::move(value));
@@ -195,11 +195,12 @@ bool step_long(q_connection& c) {
     if (!intake.is_complete()) return false;
     std::unique_ptr<q_wire_intake> whole = std::move(c.intake);
     const q_wire_type type = whole->header.type;
+    const bool shows_bytes = q_ipc_callback(".z.bm").has_value();
     q_wire_decoded got = [&] {
         const q_ipc_serving serving(&c, c.restricted);
-        return whole->value(q_ipc_callback(".z.bm").has_value());
+        return whole->value(shows_bytes);
     }();
-    const ref raw = is_answered(got) ? ref() : whole->payload();
+    const ref raw = is_answered(got) ? ref() : shows_bytes ? whole->payload() : tal_null();
     whole.reset();
     act_on(c, std::move(got.value), raw, type);
     return true;

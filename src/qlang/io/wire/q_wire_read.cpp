@@ -374,14 +374,8 @@ q_wire_decoded decode(wire_reader& reader) {
     return out;
 }
 
-q_wire_decoded unreadable(ref why) {
-    q_wire_decoded out;
-    out.value = std::move(why);
-    return out;
-}
-
 q_wire_decoded all_of(q_wire_decoded got, size_t size) {
-    return got.is_readable() && got.used != size ? unreadable(q_err(Q_ERR_DOMAIN)) : std::move(got);
+    return got.is_readable() && got.used != size ? q_wire_decoded{.value = q_err(Q_ERR_DOMAIN)} : std::move(got);
 }
 
 } // namespace
@@ -401,13 +395,13 @@ q_wire_decoded q_wire_deserialize_ex(byte_span message) {
     q_wire_header header;
     if (message.size() <= q_wire_header_bytes || !q_wire_header_parse(message.data(), &header) ||
         size_t(header.length) != message.size()) {
-        return unreadable(q_err(Q_ERR_DOMAIN));
+        return {.value = q_err(Q_ERR_DOMAIN)};
     }
     byte_span body = message.subspan(q_wire_header_bytes);
     ref expanded;
     if (header.compressed) {
         expanded = q_wire_uncompress_payload(body, header.big_endian);
-        if (expanded.failed()) return unreadable(std::move(expanded));
+        if (expanded.failed()) return {.value = std::move(expanded)};
         body = {tal_data<uint8_t>(expanded), size_t(expanded->len)};
     }
     return all_of(q_wire_read_obj(body, header.big_endian), body.size());

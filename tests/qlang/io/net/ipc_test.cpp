@@ -302,12 +302,16 @@ TEST(ipc, passes_on_long_values) {
     for (size_t i = 0; i < std::size(values); ++i) shown += "1\n";
     EXPECT_EQ(s.ask(code), shown);
     EXPECT_EQ(s.ask("n:1000000;h\"n:0;got:{n+:sum x}\";do[20;(neg h)(`got;n#1)];h\"n\""), "20000000\n");
-    // Whole, but no value.
-    const stranger garbled(s);
-    garbled.say(login + frame(1, std::string("\7\0\0\0\2\0", 6) + std::string(8 << 17, 'x') + "more"));
-    EXPECT_EQ(garbled.hear(1 + 15).substr(9), "\200badmsg");
+    // Whole, but no value; and a server that nobody asks for the bytes.
+    server plain("");
+    for (server* each : {&s, &plain}) {
+        const stranger garbled(*each);
+        garbled.say(login + frame(1, std::string("\7\0\0\0\2\0", 6) + std::string(8 << 17, 'x') + "more"));
+        EXPECT_EQ(garbled.hear(1 + 15).substr(9), "\200badmsg");
+    }
     EXPECT_EQ(s.line(), std::to_string(6 + (8 << 17) + 4));
     EXPECT_EQ(s.stop(), 0);
+    EXPECT_EQ(plain.stop(), 0);
 }
 
 TEST(ipc, gives_back_what_a_client_had_filled) {
