@@ -44,8 +44,7 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     const bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
     const int64_t wanted = rows_wanted(limit);
     row_scan* const scan = wanted < scope.source.rows / 64 ? scope.scan() : nullptr;
-    const bool few_keys = !several || names->len <= key_limit;
-    if ((descending || ascending) && few_keys && !scope.source.is_dict() &&
+    if ((descending || ascending) && !scope.source.is_dict() &&
         (scan || (scope.rows().ascending() && wanted < scope.count()))) {
         const q_phrases by = several ? q_phrases_of(names) : q_phrase_alone(names);
         std::vector<tal_t*> columns; // read where they lie
