@@ -18,6 +18,7 @@
 failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool only_count) {
     scope = &rows_in_force;
     int64_t n = scope->count();
+    if (phrases.size() > key_limit) return q_err(Q_ERR_LIMIT);
     std::vector<ref> columns;
     std::vector<tal_t*> by;
     for (const ref& phrase : phrases) {
@@ -26,11 +27,10 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool on
         if (q_count(columns.back()) != n) return q_err(Q_ERR_LENGTH);
         by.push_back(columns.back());
     }
-    const bool as_codes = !q_query_plain && by.size() <= key_limit;
-    tal_err_t status = as_codes ? number_groups(by.data(), int(by.size()), n, &keys, &numbers) : TAL_ERR_TYPE;
+    tal_err_t status = q_query_plain ? TAL_ERR_TYPE : number_groups(by.data(), int(by.size()), n, &keys, &numbers);
     if (status != TAL_ERR_TYPE) return status;
 
-    // Keys that are no numbers, such as strings, lists and GUIDs, or too many.
+    // Keys that are no numbers: strings, lists, GUIDs.
     key_rows words;
     if (failure problem = words.open(by.data(), int(by.size()), q_matches)) return problem;
     return group_rows_in_order(
@@ -479,7 +479,7 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
                      std::vector<ref>* values) {
     values->resize(phrases.size());
     bool engine = !q_query_plain && !scope.source.is_dict();
-    if (engine && by.size() <= key_limit) {
+    if (engine) {
         if (failure problem = answer_by_engine(phrases, by, scope, keys, values)) return problem;
         if (!keys->empty()) return {};
     }
