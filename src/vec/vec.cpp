@@ -406,6 +406,14 @@ bool tal_vec_is_null(const tal_t* v, int64_t i) {
     return with_nullable(v, [&]<class T>(type_tag<T>) { return T::is_null(tal_data<typename T::item>(v)[i]); });
 }
 
+bool tal_vec_all_null(const tal_t* v) {
+    if (v->len == 0 || !tal_may_have_nulls(v)) return v->len == 0;
+    return with_nullable(v, [&]<class T>(type_tag<T>) {
+        const auto* items = tal_data<typename T::item>(v);
+        return std::all_of(items, items + v->len, T::is_null);
+    });
+}
+
 tal_err_t tal_vec_set_null(tal_t* v, int64_t i) {
     if (!v || !tal_is_vector(v) || tal_is_slice(v)) return TAL_ERR_TYPE;
     if (i < 0 || i >= v->len) return TAL_ERR_RANGE;

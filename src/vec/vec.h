@@ -48,6 +48,7 @@ inline void tal_vec_touch(tal_t* v) {
 }
 
 bool tal_vec_is_null(const tal_t* vec, int64_t i);
+bool tal_vec_all_null(const tal_t* vec); // or there are no items
 tal_err_t tal_vec_set_null(tal_t* vec, int64_t i);
 // Sets or clears the has-nulls mark from the items themselves.
 void tal_vec_mark_nulls(tal_t* vec);

@@ -59,7 +59,9 @@ struct query_maker {
                        "(min (as 'F64 a))",
                        "(sum (strlen s))",
                        "(max w)",
-                       "(min (upper w))"});
+                       "(min (upper w))",
+                       "(sum (in a b))",
+                       "(max (bin a 3))"});
     }
     std::string query() {
         std::string text = "(select {from: t";

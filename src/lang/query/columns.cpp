@@ -34,13 +34,6 @@ ref refusal(fit_rule rule, int8_t type, const tal_t* value) {
     return tal_error("type", "insert: %s column requires a %s value, got %s", name, name, got);
 }
 
-bool all_null(const tal_t* vector) {
-    for (int64_t i = 0; i < vector->len; ++i) {
-        if (!tal_vec_is_null(vector, i)) return false;
-    }
-    return tal_may_have_nulls(vector) || vector->len == 0;
-}
-
 ref null_of(int8_t type) { return type == TAL_STR ? tal_str("") : tal_typed_null(int8_t(-type)); }
 
 ref fit_list(fit_rule rule, int8_t type, const tal_t* list) {
@@ -68,7 +61,7 @@ ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
     const int8_t from = value->type < 0 ? int8_t(-value->type) : value->type;
     if (from > TAL_STR || value->type == TAL_ENUM) return refusal(rule, type, value);
     if (converts(rule, type, from)) return cast_items(type, value, cast_rule::cut);
-    if (rule == fit_rule::insert && tal_is_vector(value) && all_null(value)) return null_of(type);
+    if (rule == fit_rule::insert && tal_is_vector(value) && tal_vec_all_null(value)) return null_of(type);
     if (!tal_is_vector(value) || rule == fit_rule::update) return refusal(rule, type, value);
     const ref first = collection_elem(value, 0); // messages name what one item is
     return refusal(rule, type, first);

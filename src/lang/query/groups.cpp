@@ -190,7 +190,7 @@ failure as_aggregates(const talric_query& query, const std::vector<engine_total>
 // A total where no row is left.
 static ref total_of_none(const aggregate& a) {
     if (a.op == agg::count || a.op == agg::distinct) return tal_i64(0);
-    ref none = a.column->type == TAL_LIST ? tal_list_new(0) : tal_vec_new(a.column->type, 0);
+    ref none = tal_vec_like(a.column, 0);
     if (none.failed() || takes_k(a.op)) return none;
     if (a.op == agg::sum) return tal_sum_fn(none);
     if (a.op == agg::first || a.op == agg::last) return tal_first_fn(none);

@@ -13,6 +13,7 @@
 #include "ops/index/filter.h"
 #include "ops/index/topk.h"
 #include "ops/items/kernels.h"
+#include "ops/items/temporal.h"
 #include "ops/joins/link.h"
 #include "ops/order/sort.h"
 #include "ops/rows/collect.h"
@@ -124,11 +125,6 @@ constexpr std::pair<std::string_view, const char*> query_words[] = {
     {"year", "yyyy"}, {"month", "mm"},      {"day", "dd"},        {"hour", "hh"},
     {"second", "ss"}, {"dayofweek", "dow"}, {"dayofyear", "doy"}, {"median", "med"}};
 
-bool has_moments(const tal_t* column) {
-    const int8_t type = type_of_items(column);
-    return type == TAL_TIMESTAMP || type == TAL_DATE || type == TAL_TIME;
-}
-
 tal_t* bound_word(const tal_t* name) {
     if (name->type != -TAL_SYM) return const_cast<tal_t*>(name);
     if (tal_t* known = tal_env_get(name->i64)) return known;
@@ -155,7 +151,7 @@ struct column_names {
             const int64_t name = dotted ? segments[0] : x->i64;
             const bool column = tal_table_find_col(table, name) >= 0;
             if (!column && !(numbers_rows && is_name(x) && name == row_number())) return share(x);
-            if (column && dotted && is_name(x) && has_moments(tal_table_get_col(table, name))) {
+            if (column && dotted && is_name(x) && has_moments(type_of_items(tal_table_get_col(table, name)))) {
                 if (const ref call = in_whole_units(x)) return call.failed() ? call.share() : look(call);
             }
             add(name);

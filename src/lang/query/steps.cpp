@@ -167,6 +167,12 @@ bool works_by_row(const tal_t* word) {
     return kind == row_word::operation || (kind == row_word::unary && tal_fn_body1(word) != tal_nil_fn);
 }
 
+// Whether a form names nothing: a set of constants is the same in each group.
+static bool is_fixed(tal_t* form) {
+    if (form->type != TAL_LIST || form->len == 0 || is_quote(form)) return !is_name(form);
+    return !tal_stack_is_short() && std::all_of(tal_items(form) + 1, tal_items(form) + form->len, is_fixed);
+}
+
 bool is_same_in_groups(tal_t* form) {
     if (form->type != TAL_LIST || form->len < 2 || is_quote(form)) return true;
     if (tal_stack_is_short()) return false;
@@ -180,13 +186,14 @@ bool is_same_in_groups(tal_t* form) {
         if (word == tal_lang_builtin("fn")) return is_same_in_groups(parts[form->len - 1]);
     }
     const bool inner = parts[0]->type == TAL_LIST && word_of_call(parts[0]) == tal_lang_builtin("fn"); // of `let`
-    static constexpr std::string_view by_row[] = {
-        "as",     "as F32", "strlen", "upper", "lower", "trim", "ilike",    "substr",    "list", "concat", "replace",
-        "choose", "map",    "pmap",   "pow",   "bin",   "binr", "map-left", "map-right", "xbar", "enlist"};
+    static constexpr std::string_view by_row[] = {"as",     "as F32",   "strlen",    "upper",  "lower", "trim",
+                                                  "substr", "concat",   "replace",   "choose", "map",   "pmap",
+                                                  "pow",    "map-left", "map-right", "xbar"};
     const bool known = kind != row_word::none || (word && std::ranges::count(by_row, tal_fn_name(word)));
     if (!known && !inner) return false;
-    const int64_t n = takes_second_whole(kind) ? 2 : form->len;
-    return std::all_of(parts + known, parts + n, is_same_in_groups);
+    const bool whole = takes_second_whole(kind) && form->len > 2;
+    if (whole && !is_fixed(parts[2])) return false;
+    return std::all_of(parts + known, whole ? parts + 2 : parts + form->len, is_same_in_groups);
 }
 
 bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form) {

@@ -8,10 +8,12 @@
 #include "lang/query/query.h"
 #include "lang/reader.h"
 #include "lang/values.h"
+#include "ops/index/find.h"
 #include "ops/items/cast.h"
 #include "ops/items/temporal.h"
 #include "ops/items/text_words.h"
 #include "ops/items/unary.h"
+#include "ops/rows/column.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "vec/sym.h"
@@ -105,21 +107,15 @@ ref conditions(tal_t** clauses, int64_t n) {
 ref without_null(tal_t* set) {
     if (tal_is_atom(set)) return tal_atom_is_null(set) ? tal_vec_new(int8_t(-set->type), 0) : share(set);
     if (!tal_is_vector(set) || !tal_may_have_nulls(set)) return share(set);
-    const ref rows = tal_vec_of_len(TAL_I64, set->len);
-    if (rows.failed()) return rows.share();
-    int64_t n = 0;
-    for (int64_t i = 0; i < set->len; ++i) {
-        tal_data<int64_t>(rows)[n] = i;
-        n += !tal_vec_is_null(set, i);
-    }
-    return gather(set, tal_data<int64_t>(rows), n);
+    const ref null = null_like(set);
+    return null.failed() ? null.share() : tal_except_fn(set, null);
 }
 ref with_null(tal_t* set) {
     const int8_t type = set->type < 0 ? int8_t(-set->type) : set->type;
     const bool number = type >= TAL_I16 && type <= TAL_TIME && type != TAL_CHARV && type != TAL_SYM;
-    if (!number || (!tal_is_atom(set) && !tal_is_vector(set))) return share(set);
-    const ref items = tal_is_atom(set) ? tal_enlist_fn(&set, 1) : share(set), null = tal_typed_null(int8_t(-type));
-    return items.failed() ? items.share() : null.failed() ? null.share() : tal_concat_fn(items, null);
+    if (!number) return share(set);
+    const ref null = null_like(set);
+    return null.failed() ? null.share() : tal_concat_fn(set, null);
 }
 
 // The form calls the word itself, not its name, and so it stays as it is from now on.
@@ -143,9 +139,8 @@ ref concat_fn(tal_t** args, int64_t n) {
 template <auto Total>
 ref of_rows(tal_t* x) {
     ref answer = Total(x);
-    bool any = !tal_is_vector(x) || answer.failed();
-    for (int64_t i = 0; !any && i < x->len; ++i) any = !tal_vec_is_null(x, i);
-    return any ? std::move(answer) : tal_typed_null(answer->type);
+    const bool none = !answer.failed() && tal_is_vector(x) && tal_vec_all_null(x);
+    return none ? tal_typed_null(answer->type) : std::move(answer);
 }
 
 // Words that only queries know, or that look at each row there.

@@ -252,12 +252,7 @@ private:
     const null_rule nulls;
 };
 
-ref product_or_null(tal_t* x) {
-    for (int64_t i = 0; i < x->len; ++i) {
-        if (!tal_vec_is_null(x, i)) return tal_prd_fn(x);
-    }
-    return tal_typed_null(-TAL_F64);
-}
+ref product_or_null(tal_t* x) { return tal_vec_all_null(x) ? tal_typed_null(-TAL_F64) : tal_prd_fn(x); }
 
 // What the aggregate before laid out, for the next one of the same column.
 struct laid_out {

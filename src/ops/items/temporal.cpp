@@ -7,14 +7,9 @@
 
 namespace {
 
-bool has_parts(const tal_t* x) {
-    int type = std::abs(x->type);
-    return type == TAL_TIMESTAMP || type == TAL_DATE || type == TAL_TIME;
-}
-
 ref extract(tal_t* x, time_part part) {
     if (tal_is_error(x)) return share(x);
-    if (!has_parts(x))
+    if (!has_moments(x->type))
         return tal_error("type", "extract: expected date/time/timestamp, got %s", tal_type_name(x->type));
     return map_moments<TAL_I64>(x, [=](day_time at) { return part_of(at, part); });
 }
@@ -22,7 +17,7 @@ ref extract(tal_t* x, time_part part) {
 } // namespace
 
 ref tal_truncate_fn(tal_t* x, tal_t* unit) {
-    if (!has_parts(x))
+    if (!has_moments(x->type))
         return tal_error("type", "truncate: expected date/time/timestamp, got %s", tal_type_name(x->type));
     static constexpr struct {
         std::string_view name;
@@ -71,11 +66,11 @@ day_time clock_now(tal_t* zone) {
 } // namespace
 
 ref tal_date_clock_fn(tal_t* x) {
-    if (x && has_parts(x)) return map_moments<TAL_DATE>(x, [](day_time at) { return at.day; });
+    if (x && has_moments(x->type)) return map_moments<TAL_DATE>(x, [](day_time at) { return at.day; });
     return tal_date(clock_now(x).day);
 }
 ref tal_time_clock_fn(tal_t* x) {
-    if (x && has_parts(x)) return map_moments<TAL_TIME>(x, [](day_time at) { return at.ns / 1'000'000; });
+    if (x && has_moments(x->type)) return map_moments<TAL_TIME>(x, [](day_time at) { return at.ns / 1'000'000; });
     return tal_time(clock_now(x).ns / 1'000'000);
 }
 ref tal_timestamp_clock_fn(tal_t*) {

@@ -61,6 +61,12 @@ ref map_moments(const tal_t* x, F&& f) {
     });
 }
 
+// Whether the engine's words below know atoms or vectors of a type.
+inline bool has_moments(int8_t type) {
+    type = std::abs(type);
+    return type == TAL_TIMESTAMP || type == TAL_DATE || type == TAL_TIME;
+}
+
 // Down to the beginning of the unit of this name, from `year` to `second`: timestamps.
 ref tal_truncate_fn(tal_t* x, tal_t* unit);
 

@@ -1,4 +1,4 @@
-// The first rows of those that meet a condition, found while it is tested, against sorting all of them.
+// The first rows, of all or of those that meet a condition, against sorting all of them.
 #include "ops/index/topk.h"
 
 #include <gtest/gtest.h>
@@ -61,6 +61,24 @@ TEST_P(first_rows, are_those_of_a_sort) {
             ASSERT_EQ(std::vector(got.begin(), got.end()), want)
                 << tal_type_name(type) << ", form " << form << ", the first " << k << " of " << kept.count();
         }
+    }
+}
+
+TEST_P(first_rows, of_all) {
+    std::mt19937_64 random(4);
+    for (int round = 0; round < 40; ++round) {
+        int64_t n = 30'000, k = std::array{0, 1, 100, 5'000, 29'999, 40'000}[random() % 6];
+        ref a = random_column(column_types[random() % std::size(column_types)], n, round % 2 ? 9 : 1 << 20, random);
+        ref b = random_column(TAL_I32, n, 50, random);
+        tal_t* columns[] = {a, b};
+        uint8_t descending[] = {uint8_t(random() % 2), 0};
+        int keys = 1 + int(random() % 2);
+        ref order = tal_sort_indices(columns, descending, nullptr, keys, n),
+            first = tal_topk_indices(columns, descending, nullptr, keys, n, k);
+        ASSERT_FALSE(first.failed());
+        ASSERT_EQ(first->len, std::min(n, k));
+        ASSERT_FALSE(memcmp(tal_raw_data(order), tal_raw_data(first), first->len * 8))
+            << tal_type_name(a->type) << " " << k;
     }
 }
 

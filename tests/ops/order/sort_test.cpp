@@ -1,4 +1,3 @@
-#include "ops/index/topk.h"
 #include "ops/order/sort.h"
 
 #include <gtest/gtest.h>
@@ -129,24 +128,6 @@ TEST_P(sorting, values_come_out_like_their_rows) {
                 ASSERT_EQ(std::signbit(a->f64), std::signbit(b->f64)) << i;
             }
         }
-    }
-}
-
-TEST_P(sorting, the_first_rows_alone) {
-    std::mt19937_64 random(4);
-    for (int round = 0; round < 40; ++round) {
-        int64_t n = 30'000, k = std::array{0, 1, 100, 5'000, 29'999, 40'000}[random() % 6];
-        ref a = random_column(column_types[random() % std::size(column_types)], n, round % 2 ? 9 : 1 << 20, random);
-        ref b = random_column(TAL_I32, n, 50, random);
-        tal_t* columns[] = {a, b};
-        uint8_t descending[] = {uint8_t(random() % 2), 0};
-        int keys = 1 + int(random() % 2);
-        ref order = tal_sort_indices(columns, descending, nullptr, keys, n),
-            first = tal_topk_indices(columns, descending, nullptr, keys, n, k);
-        ASSERT_FALSE(first.failed());
-        ASSERT_EQ(first->len, std::min(n, k));
-        ASSERT_FALSE(memcmp(tal_raw_data(order), tal_raw_data(first), first->len * 8))
-            << tal_type_name(a->type) << " " << k;
     }
 }
 

@@ -284,7 +284,7 @@ TEST_F(prompt, serves_in_the_background) {
     shell.type("fg\r");
     shell.until("q)");
     shell.type("6*7\r");
-    EXPECT_NE(shell.until("abcd").find("42"), std::string::npos);
+    EXPECT_NE(shell.until("42").find("42"), std::string::npos);
     shell.type("\\\\\r");
     shell.type("exit\r");
     EXPECT_EQ(shell.status(), 0);
