@@ -11,7 +11,7 @@
 .q.eval:![-6;]
 .q.med:{
   x:$[99h=type x;value x;x];
-  $[98h=type x;.z.s each flip x;(::)~m:.Q.c.middle x:(),x;avg x(iasc x)floor .5*-1 0+count x;m]}
+  $[98h=type x;.z.s each .Q.V x;(::)~m:.Q.c.middle x:(),x;avg x(iasc x)floor .5*-1 0+count x;m]}
 
 / Iterators as words
 .q.each:{x'[y]}

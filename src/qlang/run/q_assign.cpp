@@ -1,7 +1,6 @@
 // Assignment: `x:v`, `x::v`, `x+:v`, `x[i]:v` and `x[i]+:v`, on locals and globals. The value that
 // changes is taken out of its variable first, so that what nobody else holds changes in place; when
 // that fails it is put back.
-#include <algorithm>
 #include <utility>
 
 #include "ops/rows/write.h"

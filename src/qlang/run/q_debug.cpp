@@ -113,12 +113,15 @@ std::string error_line(const tal_t* error) {
 
 // ---- the prompt ----
 
-// Evaluates in the scope of the frame that the cursor stands on.
+// Names mean what they do in the frame that the cursor stands on. Answers the view before.
+int look_there() {
+    const std::vector<int> live = live_frames();
+    return q_frame_view(cursor >= int(live.size()) ? -1 : cursor == 0 ? -2 : live[cursor - 1]);
+}
+
 ref evaluate_there(std::string_view text) {
-    std::vector<int> live = live_frames();
     q_dbg_statement scope(text, Q_DBG_CALLS);
-    int view = cursor >= int(live.size()) ? -1 : cursor == 0 ? -2 : live[cursor - 1];
-    int before = q_frame_view(view);
+    const int before = look_there();
     ref answer = q_eval_text(text);
     q_frame_view(before);
     return answer;
@@ -167,8 +170,7 @@ std::optional<ref> ask(const tal_t* error) {
             if (answer->failed()) break;
             answer.reset();
         } else {
-            std::vector<int> live = live_frames();
-            int before = q_frame_view(cursor >= int(live.size()) ? -1 : cursor == 0 ? -2 : live[cursor - 1]);
+            const int before = look_there();
             q_ctx_run_debug_line(line);
             q_frame_view(before);
         }

@@ -235,7 +235,7 @@ bool keeps_sealed(const tal_t* value) {
     return true;
 }
 
-// Each write there is looked at, beside what stands there.
+// Writes into the sealed .q are checked against what stands there: none goes through a cell, and nothing is taken out.
 bool is_guarded(bool in_spaces, int64_t space) { return in_spaces && space == env->dotq && q_registry_sealed(); }
 
 bool is_locked(const target& t, const tal_t* value) {
@@ -248,8 +248,9 @@ bool is_locked(const target& t, const tal_t* value) {
 bool is_process_wide(int64_t space) {
     return std::ranges::find(env->process_wide, space) != std::end(env->process_wide);
 }
-// Nor may it give a variable a function that does more than the request itself could, or put anything in the place
-// of such a function: those who call it would apply what they find, be it a handle or the name of a word.
+// A restricted request writes nothing that is process-wide. Nor may it give a variable a function that does more than
+// the request itself could, or put anything in the place of such a function: those who call it would apply what they
+// find, be it a handle or the name of a word.
 bool is_refused(const target& t, const tal_t* value) {
     if (!tal_eval_get_restricted()) return false;
     if ((t.top == &env->spaces && is_process_wide(t.segments[0])) || q_holds_free_fn(value)) return true;

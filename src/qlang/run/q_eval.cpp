@@ -1,7 +1,5 @@
 // Running lowered trees: names, blocks, lists, control, signals. Calls stand in q_call.cpp, numbers in
 // q_quick.cpp, assignment in q_assign.cpp.
-#include <algorithm>
-
 #include "qlang/ops/q_cast.h"
 #include "qlang/run/q_call.h"
 #include "qlang/run/q_code.h"

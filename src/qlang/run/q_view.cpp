@@ -14,8 +14,8 @@ q_store_path q_storing;
 
 namespace {
 
-enum { EXPR, READS, TEXT, CACHED };          // slots of a view
-enum : uint8_t { STALE = 1, COMPUTING = 2 }; // its header's second byte
+enum { EXPR, READS, TEXT, CACHED };                         // slots of a view
+enum : uint8_t { STALE = 1, COMPUTING = 2, ELSEWHERE = 4 }; // its header's second byte
 
 std::vector<int64_t> views; // names, in the order of definition; some may hold something else by now
 int64_t watcher_name = -1;  // `.z.vs`
@@ -35,13 +35,12 @@ bool reads(const tal_t* view, int64_t name) {
     return false;
 }
 
-// A table of another database changes without our knowing: what reads one, or a view that does, is never known for long.
-bool reads_elsewhere(const tal_t* view, int levels = 64) {
+// A table of another database changes unseen: what reads one, or a view that does, is never known for long.
+bool reads_elsewhere(const tal_t* view) {
     const tal_t* names = q_slot(view, READS);
-    for (int64_t i = 0; i < names->len && levels; ++i) {
+    for (int64_t i = 0; i < names->len; ++i) {
         const tal_t* value = q_env_peek(tal_sym_at(names, i));
-        if (q_provider_carrier_is(value) || (q_carrier(value) == Q_VIEW && reads_elsewhere(value, levels - 1)))
-            return true;
+        if (q_provider_carrier_is(value) || (q_carrier(value) == Q_VIEW && value->bytes[1] & ELSEWHERE)) return true;
     }
     return false;
 }
@@ -193,7 +192,7 @@ ref q_view_value(ref view) {
     if (value.failed()) return value;
     tal_release(std::exchange(cached, value.share().detach()));
     const root_scope root;
-    if (!reads_elsewhere(view)) state &= uint8_t(~STALE);
+    state = reads_elsewhere(view) ? STALE | ELSEWHERE : 0;
     return value;
 }
 
