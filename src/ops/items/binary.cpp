@@ -199,23 +199,9 @@ const char* item_type_name(const tal_t* x) {
 }
 
 ref unequal_lengths(std::optional<tal_op> op, const tal_t* x, const tal_t* y) {
-    const char* name = "binary op";
-    switch (op.value_or(tal_op::fill)) {
-    case tal_op::add: name = "ADD"; break;
-    case tal_op::sub: name = "SUB"; break;
-    case tal_op::mul: name = "MUL"; break;
-    case tal_op::div: name = "DIV"; break;
-    case tal_op::mod: name = "MOD"; break;
-    case tal_op::eq: name = "EQ"; break;
-    case tal_op::ne: name = "NE"; break;
-    case tal_op::lt: name = "LT"; break;
-    case tal_op::le: name = "LE"; break;
-    case tal_op::gt: name = "GT"; break;
-    case tal_op::ge: name = "GE"; break;
-    default: break;
-    }
-    return tal_error("length", "%s: operand lengths must match, got %lld and %lld", name, (long long)x->len,
-                     (long long)y->len);
+    const char* name = op ? name_of(*op) : nullptr;
+    return tal_error("length", "%s: operand lengths must match, got %lld and %lld", name ? name : "binary op",
+                     (long long)x->len, (long long)y->len);
 }
 
 std::optional<ref> tal_binary_in_place(tal_op op, ref& x, ref& y) {

@@ -69,6 +69,23 @@ std::optional<ref> tal_binary_in_place(tal_op op, ref& x, ref& y);
 inline bool is_null_value(const tal_t* x) { return tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)); }
 // For messages: the type of an atom, and of a vector that of its items.
 const char* item_type_name(const tal_t* x);
+// As plans and messages call an operation; null for those without such a name.
+constexpr const char* name_of(tal_op op) {
+    switch (op) {
+    case tal_op::add: return "ADD";
+    case tal_op::sub: return "SUB";
+    case tal_op::mul: return "MUL";
+    case tal_op::div: return "DIV";
+    case tal_op::mod: return "MOD";
+    case tal_op::eq: return "EQ";
+    case tal_op::ne: return "NE";
+    case tal_op::lt: return "LT";
+    case tal_op::le: return "LE";
+    case tal_op::gt: return "GT";
+    case tal_op::ge: return "GE";
+    default: return nullptr;
+    }
+}
 // The error for two collections of different lengths, which names the operation where there is one.
 ref unequal_lengths(std::optional<tal_op> op, const tal_t* x, const tal_t* y);
 

@@ -12,8 +12,8 @@ ref negation(tal_t* x) {
     return no.failed() ? no.share() : tal_eq_fn(x, no);
 }
 
-constexpr plan_opcode operation(plan_op op, const char* name, tal_op loop) {
-    return {.op = op, .name = name, .inputs = 2, .binary = word_of(loop), .loop = int8_t(loop)};
+constexpr plan_opcode operation(plan_op op, tal_op loop, const char* name = nullptr) {
+    return {.op = op, .name = name ? name : name_of(loop), .inputs = 2, .binary = word_of(loop), .loop = int8_t(loop)};
 }
 constexpr plan_opcode of_tables(plan_op op, const char* name, int8_t inputs, plan_runner* rows) {
     return {.op = op, .name = name, .inputs = inputs, .rows = rows};
@@ -34,22 +34,22 @@ constexpr plan_opcode opcodes[] = {
     {plan_op::floor, "FLOOR", 1, tal_floor_fn},
     {plan_op::round, "ROUND", 1, tal_round_fn},
     {plan_op::is_null, "ISNULL", 1, tal_nil_fn, nullptr, -1, TAL_B8},
-    operation(plan_op::add, "ADD", tal_op::add),
-    operation(plan_op::sub, "SUB", tal_op::sub),
-    operation(plan_op::mul, "MUL", tal_op::mul),
-    operation(plan_op::div, "DIV", tal_op::div),
-    operation(plan_op::mod, "MOD", tal_op::mod),
-    operation(plan_op::idiv, "IDIV", tal_op::idiv),
-    operation(plan_op::eq, "EQ", tal_op::eq),
-    operation(plan_op::ne, "NE", tal_op::ne),
-    operation(plan_op::lt, "LT", tal_op::lt),
-    operation(plan_op::le, "LE", tal_op::le),
-    operation(plan_op::gt, "GT", tal_op::gt),
-    operation(plan_op::ge, "GE", tal_op::ge),
-    operation(plan_op::both, "AND", tal_op::min2),
-    operation(plan_op::either, "OR", tal_op::max2),
-    operation(plan_op::least, "MIN2", tal_op::min2),
-    operation(plan_op::greatest, "MAX2", tal_op::max2),
+    operation(plan_op::add, tal_op::add),
+    operation(plan_op::sub, tal_op::sub),
+    operation(plan_op::mul, tal_op::mul),
+    operation(plan_op::div, tal_op::div),
+    operation(plan_op::mod, tal_op::mod),
+    operation(plan_op::idiv, tal_op::idiv, "IDIV"),
+    operation(plan_op::eq, tal_op::eq),
+    operation(plan_op::ne, tal_op::ne),
+    operation(plan_op::lt, tal_op::lt),
+    operation(plan_op::le, tal_op::le),
+    operation(plan_op::gt, tal_op::gt),
+    operation(plan_op::ge, tal_op::ge),
+    operation(plan_op::both, tal_op::min2, "AND"),
+    operation(plan_op::either, tal_op::max2, "OR"),
+    operation(plan_op::least, tal_op::min2, "MIN2"),
+    operation(plan_op::greatest, tal_op::max2, "MAX2"),
     {plan_op::in, "IN", 2, nullptr, tal_in_fn, -1, TAL_B8, true},
     {plan_op::trunc, "DATE_TRUNC", 2, nullptr, tal_truncate_fn, -1, TAL_TIMESTAMP, true},
     {plan_op::choose, "IF", 3},
