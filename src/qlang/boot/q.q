@@ -26,8 +26,8 @@
 / Statistics. Long products may not wrap, so floats are summed.
 .q.wsum:{sum x*$[all(type each(x;y))in 5 6 7h;"f"$y;y]}
 / A pair counts when both are known: of the others x and y become null, too
-.q.cov:{p:(x:"f"$x)*y:"f"$y;if[not 0b~any null p;x&:m:0w+abs p;y&:m];avg[p]-avg[x]*avg y}
-.q.scov:{(.q.cov[x;y])*n%-1+n:sum not null("f"$x)*"f"$y}
+.q.cov:{p:(x:"f"$x)*y:"f"$y;if[not 0b~any null p;x&:m:0w+abs x&y;y&:m];avg[p]-avg[x]*avg y}
+.q.scov:{(.q.cov[x;y])*n%-1+n:sum not null("f"$x)&"f"$y}
 .q.mavg:{(x msum y)%x mcount y}
 
 / Sorting. What is known of the order afterwards is marked: on a table, on its first column. A keyed table of another

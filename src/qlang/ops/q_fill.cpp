@@ -114,7 +114,7 @@ ref q_xprev_wrap(tal_t* n, tal_t* y) {
     if (y->type == TAL_LIST) { // an empty vector of the first item's type
         tal_t* first = tal_items(y)[0];
         int8_t type = first ? int8_t(first->type < 0 ? -first->type : first->type) : int8_t{0};
-        filler = type == TAL_ENUM   ? q_enum_stamp(tal_vec_new(TAL_I64, 0), q_enum_domain(first))
+        filler = type == TAL_ENUM   ? q_enum_null_col(q_enum_domain(first), 0)
                  : type <= TAL_TIME ? q_type_empty(type)
                                     : tal_list_new(0);
         if (filler.failed()) return filler;

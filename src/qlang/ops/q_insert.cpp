@@ -90,10 +90,8 @@ ref insert_far(tal_t* carrier, tal_t* rows) {
 
 } // namespace
 
-ref q_insert_wrap(tal_t* x, tal_t* given) {
+ref q_insert_wrap(tal_t* x, tal_t* y) {
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
-    const ref y = q_provided_table(given);
-    if (y.failed()) return y.share();
     if (q_is_vl(x)) {
         const ref carrier = q_provided.find(x->i64);
         if (!carrier.failed()) return insert_far(carrier, y);

@@ -95,13 +95,14 @@ void q_cov_columns(tal_t* const* args, ref* columns) {
     columns[2] = q_dollar_cast(TAL_F64, args[1]);
     columns[0] = compute(tal_mul_fn, columns[1].share(), columns[2].share());
     if (columns[0].failed() || !tal_may_have_nulls(columns[0])) return;
-    const ref known = compute(tal_add_fn, tal_f64(HUGE_VAL), tal_abs_fn(columns[0])); // infinite, or null
+    const ref less = tal_min2_fn(columns[1], columns[2]); // the product is null for an infinity and 0, too
+    const ref known = less.failed() ? less.share() : compute(tal_add_fn, tal_f64(HUGE_VAL), tal_abs_fn(less));
     for (ref* column : {&columns[1], &columns[2]}) *column = compute(tal_min2_fn, std::move(*column), known.share());
 }
 void q_scov_columns(tal_t* const* args, ref* columns) {
     q_cov_columns(args, columns);
     if (!columns[0]) return;
-    ref unknown = columns[0].failed() ? columns[0].share() : tal_nil_fn(columns[0]);
+    ref unknown = columns[1].failed() ? columns[1].share() : tal_nil_fn(columns[1]);
     columns[3] = unknown.failed() ? std::move(unknown) : q_not_wrap(unknown);
 }
 ref q_cov_of(const ref* totals) { return compute(tal_sub_fn, totals[0].share(), tal_mul_fn(totals[1], totals[2])); }

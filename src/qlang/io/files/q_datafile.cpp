@@ -371,7 +371,7 @@ ref q_data_file::read(int64_t rows) const {
 
 ref q_data_file::empty() const {
     if (kind == vector) return tal_vec_new(type, 0);
-    if (type == TAL_ENUM) return q_enum_stamp(tal_vec_new(TAL_I64, 0), tal_sym_intern(domain));
+    if (type == TAL_ENUM) return q_enum_null_col(tal_sym_intern(domain), 0);
     return kind == object && type == TAL_SYM ? tal_vec_new(TAL_SYM, 0) : tal_list_new(0);
 }
 
