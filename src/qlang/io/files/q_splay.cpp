@@ -130,8 +130,8 @@ ref q_splay_read(const std::string& directory) {
 ref q_splay_flip(tal_t* names, tal_t* symbol) {
     if (q_is_vl(symbol)) return q_provider_flip(names, symbol->i64);
     if (names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
-    const bool is_file = tal_sym_text(symbol->i64).starts_with(':');
-    const std::string directory = is_file ? q_io_file_path(symbol) : std::string();
+    const bool is_file = q_io_is_fsym(symbol);
+    const std::string directory = q_io_file_path(symbol); // empty for a plain name
     if (is_file ? !directory.ends_with('/') : !symbol->i64) return q_err(Q_ERR_LENGTH);
     if (is_file && tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     const ref whole = is_file && q_is_stored(directory + ".d") ? q_splay_read(directory) : tal_table_new(0);

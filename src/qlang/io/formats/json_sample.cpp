@@ -1,7 +1,5 @@
 #include "qlang/io/formats/json_sample.h"
 
-#include <algorithm>
-
 using namespace yyjson;
 
 void json_sample::add(yyjson_val* record) {

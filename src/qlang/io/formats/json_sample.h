@@ -2,7 +2,6 @@
 // that their values have in common.
 #pragma once
 
-#include <optional>
 #include <unordered_map>
 
 #include "qlang/io/formats/json_columns.h"
