@@ -281,8 +281,7 @@ ref columns_of(tal_t* f, const q_op_row* row, tal_t* table, tal_t* other, bool t
         tal_t* args[] = {table_first ? column : other, table_first ? other : column};
         if (!results.add(q_aggregate(f, row, args, other ? 2 : 1))) break;
     }
-    ref values = results.done();
-    return values.failed() ? std::move(values) : tal_dict_new(std::move(names), std::move(values));
+    return tal_dict_new(std::move(names), results.done());
 }
 
 // Applies the word to each item of the transposed argument.

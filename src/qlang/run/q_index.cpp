@@ -84,10 +84,7 @@ ref every_item(tal_t* x, q_path rest) {
     if (!is_collection(x) && x->type != TAL_TABLE && x->type != TAL_DICT) return q_err(Q_ERR_TYPE);
     if (rest.empty()) return share(x);
     if (q_type_is_keyed(x)) return q_err(Q_ERR_NYI);
-    if (x->type == TAL_DICT) {
-        ref values = map(tal_dict_vals(x), nullptr, rest);
-        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
-    }
+    if (x->type == TAL_DICT) return tal_dict_new(share(tal_dict_keys(x)), map(tal_dict_vals(x), nullptr, rest));
     if (x->type == TAL_TABLE && rest[0] && rest[0]->type == -TAL_SYM) {
         ref column = walk(x, rest[0], {});
         return column.failed() || rest.size() == 1 ? std::move(column) : walk(column, nullptr, rest.subspan(1));
@@ -211,7 +208,7 @@ ref walk(tal_t* x, tal_t* i, q_path rest) {
         if (indexes->type < 0) return q_err(Q_ERR_TYPE); // names over a place
         const bool one_key = x->type == TAL_DICT && is_collection(indexes) && q_index_is_one_key(x, indexes);
         ref values = one_key ? map(x, indexes, rest) : walk(x, indexes, rest); // each is an index of its own
-        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(i)), std::move(values));
+        return tal_dict_new(share(tal_dict_keys(i)), std::move(values));
     }
     if (x->type == TAL_TABLE && !rest.empty() && rest[0] && rest[0]->type == -TAL_SYM && std::abs(i->type) == TAL_I64) {
         // Some rows of one column, without making rows of the others.
@@ -374,6 +371,5 @@ ref q_index_lift(tal_t* f, tal_t** args, int64_t n) {
     const bool shifts = index->type == TAL_I64 && index->len == rows->len && tal_may_have_nulls(index);
     ref keys = shifts ? share(tal_dict_keys(target)) : q_index_at(tal_dict_keys(target), index);
     if (keys.failed()) return keys;
-    ref values = q_index_at(tal_dict_vals(target), index);
-    return values.failed() ? std::move(values) : tal_dict_new(std::move(keys), std::move(values));
+    return tal_dict_new(std::move(keys), q_index_at(tal_dict_vals(target), index));
 }

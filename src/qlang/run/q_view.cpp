@@ -39,7 +39,9 @@ bool reads(const tal_t* view, int64_t name) {
 bool reads_elsewhere(const tal_t* view) {
     const tal_t* names = q_slot(view, READS);
     for (int64_t i = 0; i < names->len; ++i) {
-        const tal_t* value = q_env_peek(tal_sym_at(names, i));
+        const int64_t name = tal_sym_at(names, i);
+        if (q_handles_vl(tal_sym_text(name)).names_table()) return true;
+        const tal_t* value = q_env_peek(name);
         if (q_provider_carrier_is(value) || (q_carrier(value) == Q_VIEW && value->bytes[1] & ELSEWHERE)) return true;
     }
     return false;
@@ -106,6 +108,8 @@ void collect_reads(const tal_t* tree, std::vector<int64_t>* names) {
     if (tree->type == TAL_LIST && tree->len > 1) {
         for (int64_t i = 0; i < tree->len; ++i) collect_reads(tal_items(tree)[i], names);
     }
+    if (tree->type == TAL_SYM && tree->len == 1 && q_handles_vl(tal_sym_text(tal_sym_at(tree, 0))).names_table())
+        names->push_back(tal_sym_at(tree, 0)); // a table of another database
     if (tree->type != -TAL_SYM || q_registry_is_reserved(tree->i64) || q_registry_is_syntax_word(tree->i64)) return;
     std::string_view text = tal_sym_text(tree->i64);
     if (text.empty() || text == ":" || text.find('.') != text.npos) return;

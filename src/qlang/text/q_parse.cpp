@@ -521,12 +521,6 @@ ref q_parse(std::string_view text) {
     return parse_text(text);
 }
 
-ref q_parse_builtin_tree(std::string_view text) {
-    ref tree = q_parse(text);
-    if (!tree.failed()) q_ast_fill_empty_stmts(tree);
-    return tree;
-}
-
 bool q_parse_is_assign(const tal_t* tree) {
     if (!tree || tree->type != TAL_LIST || !tree->len) return false;
     tal_t** item = tal_items(tree);
@@ -537,18 +531,17 @@ bool q_parse_is_assign(const tal_t* tree) {
     return is_assignable(item[1]);
 }
 
-void q_ast_fill_empty_stmts(tal_t* tree) {
-    if (!tree || tree->type != TAL_LIST || !tree->len || !q_parse_is_seq_head(tal_items(tree)[0])) return;
-    for (int64_t i = 1; i < tree->len; ++i) {
+ref q_parse_builtin_fn(tal_t* x) {
+    std::string_view text;
+    if (!q_text_of(x, &text)) return q_err(Q_ERR_TYPE);
+    ref tree = q_parse(text);
+    if (!tree || tree->type != TAL_LIST || !tree->len || !q_parse_is_seq_head(tal_items(tree)[0])) return tree;
+    for (int64_t i = 1; i < tree->len; ++i) { // empty statements become ()
         if (tal_items(tree)[i]) continue;
         ref empty = tal_list_new(0);
         if (!empty.failed()) tal_items(tree)[i] = empty.detach();
     }
-}
-
-ref q_parse_builtin_fn(tal_t* x) {
-    std::string_view text;
-    return q_text_of(x, &text) ? q_parse_builtin_tree(text) : q_err(Q_ERR_TYPE);
+    return tree;
 }
 
 ref q_tokens_fn(tal_t* x) {

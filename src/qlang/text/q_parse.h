@@ -27,7 +27,6 @@ enum : uint8_t {
 };
 
 ref q_parse(std::string_view text);                        // one text: statements as a sequence; errors are values
-ref q_parse_builtin_tree(std::string_view text);           // what `parse` answers: empty statements filled
 ref q_parse_tokens(std::string_view text);                 // the token list of `-4!`
 ref q_parse_lang_tree(char letter, std::string_view text); // text in another language: its handler applied
 
@@ -40,7 +39,6 @@ extern q_parse_place q_parse_origin;
 // Drops prefixes such as `k)` from the text and answers the last one's letter, 0 without one.
 char intake_lang(std::string_view* text);
 bool q_parse_is_assign(const tal_t* tree); // the console shows no value of these
-void q_ast_fill_empty_stmts(tal_t* tree);  // empty statements of a sequence become ()
 
 inline bool q_parse_is_seq_head(const tal_t* x) { return x && x->type == -TAL_CHARV && x->u8 == ';'; }
 

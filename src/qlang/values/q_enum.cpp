@@ -119,10 +119,7 @@ ref q_enum_stamp(ref x, int64_t domain) {
     };
     switch (x->type) {
     case TAL_LIST: return stamp_slots(x->len);
-    case TAL_DICT: {
-        ref values = q_enum_stamp(share(tal_dict_vals(x)), domain);
-        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
-    }
+    case TAL_DICT: return tal_dict_new(share(tal_dict_keys(x)), q_enum_stamp(share(tal_dict_vals(x)), domain));
     case TAL_TABLE: return q_table_map_cols(x, [&](tal_t* column) { return q_enum_stamp(share(column), domain); });
     case -TAL_I64:
     case -TAL_ENUM: {

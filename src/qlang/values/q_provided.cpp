@@ -18,14 +18,17 @@ bool is_identifier(std::string_view text) {
 } // namespace
 
 static bool holds_carrier(const tal_t* x, int levels) {
-    if (!x || x->type != TAL_LIST || !levels) return q_provider_carrier_is(x);
+    if (q_provider_carrier_is(x)) return true;
+    if (x && x->type == TAL_DICT) return holds_carrier(tal_dict_vals(x), levels);
+    if (!x || x->type != TAL_LIST || !levels) return false;
     return std::any_of(tal_items(x), tal_items(x) + x->len,
                        [&](const tal_t* item) { return holds_carrier(item, levels - 1); });
 }
 ref q_provided_to_send(tal_t* x) {
     constexpr int levels = 3; // messages; their arguments; lists of those
     if (!holds_carrier(x, levels)) return share(x);
-    if (x->type != TAL_LIST) return q_provided.fetch(x);
+    if (q_provider_carrier_is(x)) return q_provided.fetch(x);
+    if (x->type == TAL_DICT) return tal_dict_new(share(tal_dict_keys(x)), q_provided_to_send(tal_dict_vals(x)));
     ref list = tal_list_new(x->len);
     for (int64_t i = 0; i < x->len && !list.failed(); ++i) {
         ref item = q_provided_to_send(tal_items(x)[i]);

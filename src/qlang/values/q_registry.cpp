@@ -32,7 +32,7 @@ struct entry {
     int valence;
     ref fn;
     const char* spec_name;
-    bool serialisable;
+    bool engine; // the engine's own function
     const q_op_row* alias_of;
 };
 
@@ -68,7 +68,7 @@ struct registry {
 registry* reg = nullptr;
 
 ref make_fn(const q_op_spec& s) {
-    const uint8_t flags = (s.engine ? 0 : Q_FN_NATIVE) | (s.atomic ? TAL_FN_ATOMIC : 0) | (s.texts ? TAL_FN_TEXTS : 0);
+    const uint8_t flags = (s.atomic ? TAL_FN_ATOMIC : 0) | (s.texts ? TAL_FN_TEXTS : 0);
     if (s.f1) return tal_fn_unary(s.name, flags, s.f1);
     if (s.f2) return tal_fn_binary(s.name, flags, s.f2);
     return tal_fn_vary(s.name, flags, s.fv);
@@ -109,16 +109,16 @@ bool add_form(const q_op_row* row, int valence, const q_op_spec& spec) {
         const int from = w.entry[valence - 1];
         if (from < 0) return false;
         const entry& e = reg->entries[from];
-        return add_entry({row, valence, e.fn.share(), e.spec_name, e.serialisable, target});
+        return add_entry({row, valence, e.fn.share(), e.spec_name, e.engine, target});
     }
     if (spec.engine) {
         for (const entry& e : reg->entries) {
-            if (!e.serialisable && e.valence == valence && std::string_view(e.spec_name) == spec.name) {
-                return add_entry({row, valence, e.fn.share(), spec.name, false, nullptr});
+            if (e.engine && e.valence == valence && std::string_view(e.spec_name) == spec.name) {
+                return add_entry({row, valence, e.fn.share(), spec.name, true, nullptr});
             }
         }
     }
-    return add_entry({row, valence, make_fn(spec), spec.name, !spec.engine, nullptr});
+    return add_entry({row, valence, make_fn(spec), spec.name, spec.engine, nullptr});
 }
 
 const entry* provenance_of(const tal_t* fn) {
@@ -126,7 +126,7 @@ const entry* provenance_of(const tal_t* fn) {
     if (!reg) return nullptr;
     for (const entry& e : reg->entries) {
         if (e.alias_of || e.fn.get() != fn) continue;
-        if (e.serialisable) return &e;
+        if (!e.engine) return &e;
         if (!first) first = &e;
     }
     return first;
@@ -167,7 +167,7 @@ bool build() {
     }
 
     reg->list_ctor = q_registry_lookup_name("enlist", 1);
-    reg->compose = tal_fn_vary("q.compose", Q_FN_NATIVE, [](tal_t**, int64_t) { return q_err(Q_ERR_NYI); });
+    reg->compose = tal_fn_vary("q.compose", 0, [](tal_t**, int64_t) { return q_err(Q_ERR_NYI); });
     if (!reg->list_ctor || reg->compose.failed()) return false;
     for (int i = 0; i < 6; ++i) {
         reg->iterators[i] = q_iterator_new(q_iter_id(i));
@@ -284,20 +284,6 @@ int q_registry_wire_op_of(const tal_t* fn, int* valence) {
     return -1;
 }
 
-bool q_registry_write_fn(const tal_t* fn, char out[16]) {
-    if (!fn || fn->type < TAL_UNARY || fn->type > TAL_VARY || !(fn->attrs & Q_FN_NATIVE)) return false;
-    const entry* e = provenance_of(fn);
-    if (!e || !e->serialisable) return false;
-    const int n = snprintf(out, 16, "q!%s!%d", e->row->name, e->valence);
-    return n > 0 && n < 16;
-}
-
-tal_t* q_registry_read_fn(std::string_view text) {
-    const size_t last = text.rfind('!');
-    if (!text.starts_with("q!") || last < 3 || text.size() != last + 2) return nullptr;
-    return q_registry_lookup_name(text.substr(2, last - 2), text[last + 1] - '0');
-}
-
 tal_t* q_registry_list_value() { return reg ? reg->list_ctor : nullptr; }
 tal_t* q_registry_compose_value() { return reg ? reg->compose.get() : nullptr; }
 tal_t* q_registry_iter_value(q_iter_id id) { return reg && id >= 0 && id < 6 ? reg->iterators[id].get() : nullptr; }
@@ -305,8 +291,7 @@ tal_t* q_registry_iter_value(q_iter_id id) { return reg && id >= 0 && id < 6 ? r
 bool q_registry_provenance(const tal_t* fn, q_registry_prov* out) {
     const entry* e = provenance_of(fn);
     if (!e) return false;
-    *out = {e->row->name, e->valence, e->spec_name, e->serialisable,
-            e->row->arguments ? e->row->arguments : e->valence};
+    *out = {e->row->name, e->valence, e->row->arguments ? e->row->arguments : e->valence};
     return true;
 }
 

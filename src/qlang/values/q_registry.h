@@ -21,11 +21,6 @@ const q_op_row* q_registry_operand_row(const tal_t* fn);
 tal_t* q_registry_wire_op_value(int number, int valence);
 int q_registry_wire_op_of(const tal_t* fn, int* valence);
 
-// Marks a native that the registry made itself; such values travel by name (`q!neg!1`).
-inline constexpr uint8_t Q_FN_NATIVE = 0x40;
-bool q_registry_write_fn(const tal_t* fn, char out[16]); // false when the value has no such text
-tal_t* q_registry_read_fn(std::string_view text);        // borrowed; null for none
-
 tal_t* q_registry_list_value();    // builds the list of its arguments: heads a list node
 tal_t* q_registry_compose_value(); // heads a composition node
 tal_t* q_registry_iter_value(q_iter_id id);
@@ -33,8 +28,6 @@ tal_t* q_registry_iter_value(q_iter_id id);
 struct q_registry_prov {
     const char* q_name;
     int valence;
-    const char* spec_name;
-    bool serialisable;
     int arguments; // how many it takes, which may be more than two
 };
 bool q_registry_provenance(const tal_t* fn, q_registry_prov* out);

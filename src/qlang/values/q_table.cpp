@@ -106,15 +106,13 @@ ref q_table_row_at(tal_t* table, int64_t i) {
     ref names = tal_table_names(table);
     if (names.failed()) return names;
     if (names->len == 1 && i >= 0 && i < tal_table_nrows(table)) {
-        ref cell = q_collect_item(tal_table_get_col_idx(table, 0), i);
-        return cell.failed() ? std::move(cell) : tal_dict_new(std::move(names), std::move(cell));
+        return tal_dict_new(std::move(names), q_collect_item(tal_table_get_col_idx(table, 0), i));
     }
     q_results cells(names->len);
     for (int64_t k = 0; k < names->len; ++k) {
         if (!cells.add(q_join_item(tal_table_get_col_idx(table, k), i))) break;
     }
-    ref row = cells.done();
-    return row.failed() ? std::move(row) : tal_dict_new(std::move(names), std::move(row));
+    return tal_dict_new(std::move(names), cells.done());
 }
 
 std::optional<ref> q_table_at(tal_t* table, tal_t* index) {

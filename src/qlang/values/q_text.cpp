@@ -23,10 +23,7 @@ bool holds_engine_text(const tal_t* x) {
 ref q_str_charv_out(ref x) {
     if (!x || x.failed() || !holds_engine_text(x)) return x;
     if (x->type == -TAL_STR) return tal_charv(string_of(x));
-    if (x->type == TAL_DICT) {
-        ref values = q_str_charv_out(share(tal_dict_vals(x)));
-        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
-    }
+    if (x->type == TAL_DICT) return tal_dict_new(share(tal_dict_keys(x)), q_str_charv_out(share(tal_dict_vals(x))));
     q_results out(x->len);
     for (int64_t i = 0; i < x->len; ++i) {
         if (!out.add(x->type == TAL_STR ? tal_charv(tal_str_view(x, i)) : q_str_charv_out(share(tal_items(x)[i]))))
@@ -195,7 +192,7 @@ ref q_str_subject_map(tal_t* x, int8_t empty_type, const std::function<ref(tal_t
         tal_t* held = tal_dict_vals(x);
         const bool letters = held->type == TAL_CHARV || held->type == TAL_U8; // one for each key, not one text
         ref values = letters ? each_text(held, empty_type, f) : q_str_subject_map(held, empty_type, f);
-        return values.failed() ? std::move(values) : tal_dict_new(share(tal_dict_keys(x)), std::move(values));
+        return tal_dict_new(share(tal_dict_keys(x)), std::move(values));
     }
     if (q_enum_is(x)) { // symbol columns on a disk are enumerations
         const ref symbols = q_enum_decay(x);

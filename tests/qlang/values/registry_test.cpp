@@ -49,19 +49,13 @@ TEST_F(registry, functions_lead_back_to_their_word) {
     EXPECT_STREQ(p.q_name, "~");
 }
 
-TEST_F(registry, wire_numbers_and_texts) {
+TEST_F(registry, wire_numbers) {
     int valence = 0;
     EXPECT_EQ(q_registry_wire_op_of(fn("neg", 1), &valence), 2);
     EXPECT_EQ(valence, 1);
     EXPECT_EQ(q_registry_wire_op_value(2, 1), fn("-", 1));
     EXPECT_EQ(q_registry_wire_op_value(16, 1), fn("!", 1));
     EXPECT_EQ(q_registry_wire_op_value(-1, 1), nullptr);
-    char text[16];
-    ASSERT_TRUE(q_registry_write_fn(fn("neg", 1), text));
-    EXPECT_STREQ(text, "q!neg!1");
-    EXPECT_EQ(q_registry_read_fn(text), fn("neg", 1));
-    for (const char* bad : {"q!neg!3", "q!!1", "neg", "q!nothing!1", "q!neg", ""})
-        EXPECT_EQ(q_registry_read_fn(bad), nullptr) << bad;
 }
 
 // A word without a function answers 'nyi until somebody writes it.

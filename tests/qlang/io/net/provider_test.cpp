@@ -36,6 +36,7 @@ TEST(provider, uses_tables_of_another_process) {
         {"`:vl:q:s:marks/ set([]on:01b;t:(\"ab\";\"cd\"));r:exec first t from`:vl:q:s:marks/ where on;"
          "r,exec t from select first t from`:vl:q:s:marks/",
          "\"c\"\n\"d\"\n\"ab\""},
+        {"`:vl:q:s({exec sum price from x`t};`t`n!(get`:vl:q:s:trade/;1))", "10f"},
         // Conditions are looked at over there: nothing but the rows that were asked for comes.
         {"`:vl:q:s\"asked:()\";exec i from`:vl:q:s:trade/ where price>3;`:vl:q:s\"any(first each "
          "asked)~\\\\:\\\"get\\\"\"",
