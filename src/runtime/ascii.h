@@ -1,6 +1,7 @@
 // Kinds of characters, and their case, whatever the locale.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 
@@ -30,4 +31,8 @@ constexpr char in_lower_case(char c) { return is_letter(c) ? char(c | 32) : c; }
 inline std::string in_lower_case(std::string text) {
     for (char& c : text) c = in_lower_case(c);
     return text;
+}
+inline bool is_same_word(std::string_view a, std::string_view b) { // in any case
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](char x, char y) { return in_lower_case(x) == in_lower_case(y); });
 }

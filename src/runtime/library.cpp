@@ -20,6 +20,11 @@ void* tal_library_open(const char* path, std::string* reason) {
     return library;
 }
 
+std::string tal_library_file(std::string path) {
+    if (path.find('.', path.rfind('/') + 1) == path.npos) path += ".so";
+    return path;
+}
+
 void* tal_library_find(void* library, const char* name) { return dlsym(library, name); }
 
 std::vector<std::string> tal_library_places(const char* variable, const std::string& file) {

@@ -14,6 +14,7 @@ struct tal_import {
 // Opens the library at a path, or by the name that the system's loader looks for. Null, with the loader's own
 // reason, when that fails. What is open stays so for the life of the process.
 void* tal_library_open(const char* path, std::string* reason);
+std::string tal_library_file(std::string path);          // with the ending, which may be left out
 void* tal_library_find(void* library, const char* name); // the address of an exported name; null for none
 
 // Where a library that the program can do without may be: a path that this variable of the environment names stands

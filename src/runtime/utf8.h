@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -29,6 +30,20 @@ inline tal_utf8_char tal_utf8_first(std::string_view text) {
         code = code << 6 | (next & 0x3f);
     }
     return {code, bytes, true};
+}
+
+inline bool tal_is_utf8(std::string_view text) {
+    while (!text.empty()) {
+        uint64_t eight; // most texts are ASCII for long stretches
+        if (text.size() >= 8 && (std::memcpy(&eight, text.data(), 8), !(eight & 0x8080808080808080))) {
+            text.remove_prefix(8);
+            continue;
+        }
+        const tal_utf8_char c = tal_utf8_first(text);
+        if (!c.valid) return false;
+        text.remove_prefix(c.bytes);
+    }
+    return true;
 }
 
 inline std::string tal_utf8_text(uint32_t code) {

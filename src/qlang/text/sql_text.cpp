@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <strings.h>
 #include <unordered_set>
 
 #include "runtime/ascii.h"
@@ -117,9 +116,7 @@ std::string sql_name(std::string_view name) { return quoted(name, '"'); }
 std::string sql_literal(std::string_view text) { return quoted(text, '\''); }
 
 std::string sql_lower(std::string_view text) { return in_lower_case(std::string(text)); }
-bool sql_same_name(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && !strncasecmp(a.data(), b.data(), a.size());
-}
+bool sql_same_name(std::string_view a, std::string_view b) { return is_same_word(a, b); }
 
 std::vector<std::string> sql_parameters(std::string_view sql, bool lower_case) {
     std::vector<std::string> names;

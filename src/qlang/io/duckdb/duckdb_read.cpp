@@ -94,10 +94,8 @@ ref cut(tal_t* x, int64_t start, int64_t n) {
 
 // f(row) for each row, as a list.
 ref each_row(int64_t n, auto&& f) {
-    ref list = tal_vec_of_len(TAL_LIST, n);
-    if (list.failed()) return list;
-    list->len = 0;
-    for (int64_t i = 0; i < n; ++i) {
+    ref list = tal_list_new(n);
+    for (int64_t i = 0; i < n && !list.failed(); ++i) {
         ref item = f(i);
         if (item.failed()) return item;
         tal_items(list)[list->len++] = item.detach();

@@ -151,7 +151,6 @@ private:
     }
 
     failure take_companions(bool with_types) {
-        std::vector<kept_column> data;
         for (kept_column& c : columns) {
             std::string_view parent_name;
             const int kind = qd_companion_of(c.name, &parent_name);

@@ -11,6 +11,7 @@
 #include "qlang/values/q_list.h"
 #include "qlang/values/q_text.h"
 #include "runtime/calendar.h"
+#include "runtime/utf8.h"
 #include "vec/str.h"
 
 namespace {
@@ -31,30 +32,6 @@ bool mirror_bit(const tal_t* mask, int64_t row, bool otherwise = false) {
     if (mask->type != TAL_LIST || otherwise) return otherwise;
     const tal_t* item = tal_list_get(mask, row);
     return item && item->type == -TAL_B8 && item->u8;
-}
-
-// Neither overlong forms, nor surrogates, nor what lies above U+10FFFF.
-bool is_utf8(std::string_view text) {
-    const auto* at = reinterpret_cast<const uint8_t*>(text.data());
-    const auto* end = at + text.size();
-    while (at < end) {
-        uint64_t eight;
-        for (; end - at >= 8 && (std::memcpy(&eight, at, 8), !(eight & 0x8080808080808080)); at += 8) {
-        }
-        if (at == end) break;
-        const uint8_t lead = *at++;
-        if (lead < 0x80) continue;
-        if (lead < 0xc2 || lead > 0xf4) return false;
-        const int more = lead < 0xe0 ? 1 : lead < 0xf0 ? 2 : 3;
-        if (end - at < more) return false;
-        const uint8_t least = lead == 0xe0 ? 0xa0 : lead == 0xf0 ? 0x90 : 0x80;
-        const uint8_t most = lead == 0xed ? 0x9f : lead == 0xf4 ? 0x8f : 0xbf;
-        if (*at < least || *at > most) return false;
-        for (int i = 1; i < more; ++i)
-            if (at[i] < 0x80 || at[i] > 0xbf) return false;
-        at += more;
-    }
-    return true;
 }
 
 class leaf_writer {
@@ -183,7 +160,7 @@ private:
                 set_null(i);
                 continue;
             }
-            if (!is_utf8(text)) return not_utf8(first + i);
+            if (!tal_is_utf8(text)) return not_utf8(first + i);
             if (failure why = put_bytes(i, text)) return why;
         }
         return {};
@@ -191,7 +168,7 @@ private:
     failure not_utf8(int64_t at) const {
         std::string_view text;
         int64_t bad = 0;
-        for (int64_t i = at; i < column->len; ++i) bad += text_at(i, &text) == cell::text && !is_utf8(text);
+        for (int64_t i = at; i < column->len; ++i) bad += text_at(i, &text) == cell::text && !tal_is_utf8(text);
         return refuse("text is not valid UTF-8 in " + std::to_string(bad) + " cell" + (bad == 1 ? "" : "s") +
                       ", the first at " + std::to_string(at));
     }

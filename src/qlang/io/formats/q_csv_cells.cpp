@@ -16,11 +16,6 @@ bool is_date_separator(char c) { return c == '-' || c == '.' || c == '/'; }
 bool is_between_date_and_clock(char c) { return c == ' ' || c == '-' || c == 'D' || c == 'T'; }
 int two_digits(const char* s) { return is_digit(s[0]) && is_digit(s[1]) ? (s[0] - '0') * 10 + s[1] - '0' : -1; }
 
-bool is_word(std::string_view s, std::string_view lower_word) {
-    return std::equal(s.begin(), s.end(), lower_word.begin(), lower_word.end(),
-                      [](char a, char b) { return in_lower_case(a) == b; });
-}
-
 // ---- formats ----
 
 struct moment {
@@ -175,8 +170,8 @@ bool read_cell(const q_csv_formats& formats, std::string_view s, typename T::ite
     if (s.empty()) return false;
     int64_t x;
     if constexpr (T::cls == type_class::boolean) {
-        *out = is_word(s, "true") || s == "1";
-        return *out || is_word(s, "false") || s == "0";
+        *out = is_same_word(s, "true") || s == "1";
+        return *out || is_same_word(s, "false") || s == "0";
     } else if constexpr (T::cls == type_class::integer) {
         if (!q_tok_i64(s, &x) || !is_ordinary<T>(x)) return false;
         *out = item(x);
@@ -284,8 +279,8 @@ q_csv_class q_csv_detect(const q_csv_formats& formats, std::string_view cell) {
     if (!formats.date.empty() && by_format(formats.date, s)) return Q_CSV_DATE;
     if (!formats.timestamp.empty() && by_format(formats.timestamp, s)) return Q_CSV_TIMESTAMP;
     const std::string_view unsigned_word = s.size() == 4 && (s[0] == '+' || s[0] == '-') ? s.substr(1) : s;
-    if (is_word(s, "nan") || is_word(unsigned_word, "inf")) return Q_CSV_FLOAT;
-    if (is_word(s, "true") || is_word(s, "false")) return Q_CSV_BOOLEAN;
+    if (is_same_word(s, "nan") || is_same_word(unsigned_word, "inf")) return Q_CSV_FLOAT;
+    if (is_same_word(s, "true") || is_same_word(s, "false")) return Q_CSV_BOOLEAN;
     if (const std::optional<q_csv_class> number = class_of_number(s)) return *number;
     if (s == "0w" || s == "-0w") return Q_CSV_FLOAT;
     if (is_guid(s)) return Q_CSV_GUID;

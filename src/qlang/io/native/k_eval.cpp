@@ -107,9 +107,7 @@ K b9(I mode, K x) {
     return answer(value.failed() ? value.share() : q_wire_serialize_fn(value));
 }
 
-K d9(K bytes) {
-    return answer(is_bytes(bytes) ? std::move(q_wire_deserialize_ex(bytes_of(bytes)).value) : q_err(Q_ERR_TYPE));
-}
+K d9(K bytes) { return answer(is_bytes(bytes) ? q_wire_deserialize_ex(bytes_of(bytes)).value : q_err(Q_ERR_TYPE)); }
 
 I okx(K bytes) {
     if (!is_bytes(bytes) || bytes->n < 8 || kG(bytes)[2]) return 0;

@@ -48,8 +48,7 @@ ref find_loaded(std::string_view library, std::string_view name, int rank) {
 std::vector<std::string> places(const std::string& name) {
     std::vector<std::string> paths;
     const auto add = [&](std::string path) {
-        path = q_load_absolute(path);
-        if (name.find('.', name.rfind('/') + 1) == name.npos) path += ".so";
+        path = tal_library_file(q_load_absolute(path));
         if (std::find(paths.begin(), paths.end(), path) == paths.end()) paths.push_back(std::move(path));
     };
     add(name);

@@ -345,8 +345,7 @@ ref find_symbol(const tal_t* name, void** address) {
         const std::string path(tal_sym_text(tal_sym_at(name, 0)));
         std::string why;
         library = tal_library_open(path.c_str(), &why);
-        if (!library && path.find('.', path.rfind('/') + 1) == path.npos)
-            library = tal_library_open((path + ".so").c_str(), nullptr);
+        if (!library) library = tal_library_open(tal_library_file(path).c_str(), nullptr);
         if (!library) return tal_error("os", "%s", why.c_str());
     }
     const char* symbol = tal_sym_text(plain ? name->i64 : tal_sym_at(name, 1)).data();

@@ -79,7 +79,7 @@ std::optional<ref> call(const char* name, const ref& function, const ref& argume
 // One of the codings that a client lists, as in `deflate, gzip;q=0.5`. A weight of 0 refuses it.
 bool wants_gzip(std::string_view item) {
     const size_t parameters = std::min(item.find(';'), item.size());
-    if (!q_http_same_word(trim(item.substr(0, parameters)), "gzip")) return false;
+    if (!is_same_word(trim(item.substr(0, parameters)), "gzip")) return false;
     const std::string_view rest = item.substr(parameters);
     const size_t weight = std::min(rest.find("q="), rest.find("Q="));
     if (weight == rest.npos) return true;
@@ -110,7 +110,7 @@ ref compressed(ref response) {
     if (packed.failed()) return response;
     std::string out(text.substr(0, text.find("\r\n") + 2));
     for (const q_http_header& header : head.headers)
-        if (!q_http_same_word(header.name, "Content-Length"))
+        if (!is_same_word(header.name, "Content-Length"))
             out.append(header.name).append(": ").append(header.value).append("\r\n");
     out += "Content-Length: " + std::to_string(packed->len) + "\r\nContent-Encoding: gzip\r\n\r\n";
     return tal_charv(out.append(chars_of(packed)));
@@ -161,7 +161,7 @@ int q_http_body_size(const q_http_head& request, size_t* size) {
 
 bool q_http_credentials(const q_http_head& request, std::string* user, std::string* password) {
     const q_http_header* header = request.find("Authorization");
-    if (!header || !q_http_same_word(header->value.substr(0, 6), "basic ")) return false;
+    if (!header || !is_same_word(header->value.substr(0, 6), "basic ")) return false;
     const ref coded = tal_charv(trim(header->value.substr(6)));
     if (coded.failed()) return false;
     const ref both = q_dotq_atob_fn(coded);

@@ -11,6 +11,7 @@
 #include "qlang/io/wire/q_codec.h"
 #include "qlang/io/wire/q_gz.h"
 #include "qlang/run/q_env.h"
+#include "runtime/ascii.h"
 #include "runtime/interrupt.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
@@ -86,7 +87,7 @@ bool follow(const q_http_head& answer, request* r, q_http_url* url) {
     }
     // Nobody else gets to see a password.
     if (next.userinfo.empty() && next.secure == url->secure && next.port == url->port &&
-        q_http_same_word(next.host, url->host))
+        is_same_word(next.host, url->host))
         next.userinfo = url->userinfo;
     *url = std::move(next);
     return true;
@@ -109,13 +110,13 @@ failure fetch(std::string_view address, request r, std::unique_ptr<q_http_answer
 
 const q_http_header* coding_of(const q_http_head& head) { // null when the body is as it is
     for (const q_http_header& h : head.headers)
-        if (q_http_same_word(h.name, "Content-Encoding") && !q_http_same_word(h.value, "identity")) return &h;
+        if (is_same_word(h.name, "Content-Encoding") && !is_same_word(h.value, "identity")) return &h;
     return nullptr;
 }
 
 ref body_of(const q_http_answer& answer, int8_t type) {
     const q_http_header* coding = coding_of(answer.head());
-    if (!coding || answer.body.empty() || !q_http_same_word(coding->value, "gzip"))
+    if (!coding || answer.body.empty() || !is_same_word(coding->value, "gzip"))
         return tal_vec_from_raw(type, answer.body.data(), int64_t(answer.body.size()));
     ref body = q_gz_inflate(q_bytes(answer.body));
     if (body.failed()) return body;

@@ -19,7 +19,7 @@ struct listener {
 };
 listener& of(llhttp_t* parser) { return *static_cast<listener*>(parser->data); }
 
-bool names_length(std::string_view header) { return q_http_same_word(header, "Content-Length"); }
+bool names_length(std::string_view header) { return is_same_word(header, "Content-Length"); }
 
 int on_target(llhttp_t* parser, const char* text, size_t n) {
     of(parser).head->target = {text, n};
@@ -96,14 +96,9 @@ size_t head_size(std::string_view text, size_t limit) {
 
 } // namespace
 
-bool q_http_same_word(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                      [](char x, char y) { return in_lower_case(x) == in_lower_case(y); });
-}
-
 const q_http_header* q_http_head::find(std::string_view name) const {
     const auto found = std::find_if(headers.begin(), headers.end(),
-                                    [&](const q_http_header& h) { return q_http_same_word(h.name, name); });
+                                    [&](const q_http_header& h) { return is_same_word(h.name, name); });
     return found == headers.end() ? nullptr : &*found;
 }
 
@@ -112,7 +107,7 @@ bool q_http_head::lists(std::string_view name, std::string_view word) const {
     std::string_view rest = header ? header->value : "";
     while (!rest.empty()) {
         const size_t end = std::min(rest.find_first_of(" \t,"), rest.size());
-        if (q_http_same_word(rest.substr(0, end), word)) return true;
+        if (is_same_word(rest.substr(0, end), word)) return true;
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
     return false;
@@ -181,8 +176,7 @@ q_http_answer::state q_http_answer::feed(std::string_view bytes) {
     }
     // A coding that is not the chunked one leaves the end of the body to guesses.
     const q_http_header* coding = about.find("Transfer-Encoding");
-    if (coding && !q_http_same_word(trim(coding->value.substr(coding->value.rfind(',') + 1)), "chunked"))
-        return malformed;
+    if (coding && !is_same_word(trim(coding->value.substr(coding->value.rfind(',') + 1)), "chunked")) return malformed;
     if (!coding && about.body_size > q_http_body_limit) return malformed;
     if (bytes.empty()) return more;
     const llhttp_errno_t error = llhttp_execute(&reading->parser, bytes.data(), bytes.size());

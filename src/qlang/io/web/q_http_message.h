@@ -23,8 +23,6 @@ struct q_http_head {
 };
 inline constexpr size_t q_http_head_limit = 16'384, q_http_body_limit = 32 << 20;
 
-bool q_http_same_word(std::string_view a, std::string_view b); // in any case
-
 // A request's head. 0: more has to come. 200: it is whole. Anything else is the status that refuses it.
 int q_http_read_head(std::string_view text, q_http_head* out);
 

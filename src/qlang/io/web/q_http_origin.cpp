@@ -14,7 +14,7 @@ std::string header(tal_t* headers, std::string_view name) { // in lower case; em
     const tal_t *names = tal_dict_keys(headers), *values = tal_dict_vals(headers);
     std::string_view text;
     for (int64_t i = 0; i < names->len; ++i) {
-        if (!q_http_same_word(tal_sym_text(tal_sym_at(names, i)), name)) continue;
+        if (!is_same_word(tal_sym_text(tal_sym_at(names, i)), name)) continue;
         const ref value = collection_elem(const_cast<tal_t*>(values), i);
         if (!q_text_of(value, &text)) return "";
         return in_lower_case(std::string(text));

@@ -3,12 +3,13 @@
 #include "qlang/io/web/q_ws.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "qlang/io/wire/q_bytes.h"
 #include "qlang/io/wire/q_codec.h"
+#include "runtime/ascii.h"
 #include "runtime/rand.h"
+#include "runtime/utf8.h"
 #include "vec/vec.h"
 
 namespace {
@@ -29,32 +30,6 @@ void mask(uint8_t* bytes, size_t n, const uint8_t key[4], uint64_t phase) {
         memcpy(bytes + i, &word, 8);
     }
     for (; i < n; ++i) bytes[i] ^= turned[i & 7];
-}
-
-bool is_utf8(const uint8_t* text, size_t n) {
-    const uint8_t* const end = text + n;
-    while (text != end) {
-        if (end - text >= 64) { // most texts are ASCII for long stretches
-            uint8_t any = 0;
-            for (int i = 0; i < 64; ++i) any |= text[i];
-            if (any < 0x80) {
-                text += 64;
-                continue;
-            }
-        }
-        const uint8_t lead = *text++;
-        if (lead < 0x80) continue;
-        const int more = std::countl_one(lead) - 1;
-        if (more < 1 || more > 3 || end - text < more) return false;
-        uint32_t letter = lead & (0x3f >> more);
-        for (int i = 0; i < more; ++i) {
-            if ((*text & 0xc0) != 0x80) return false;
-            letter = letter << 6 | (*text++ & 0x3f);
-        }
-        constexpr uint32_t least[] = {0, 0x80, 0x800, 0x10000};
-        if (letter < least[more] || letter > 0x10ffff || (letter >= 0xd800 && letter < 0xe000)) return false;
-    }
-    return true;
 }
 
 } // namespace
@@ -161,7 +136,7 @@ q_ws_reader::event q_ws_reader::finish() {
     if (!now.last) return taken;
     payload = std::move(joined);
     const bool text = std::exchange(kind, Q_WS_MORE) == Q_WS_TEXT;
-    return text && !is_utf8(tal_data<uint8_t>(payload), size_t(payload->len)) ? refuse(Q_WS_NOT_UTF8) : message;
+    return text && !tal_is_utf8(chars_of(payload)) ? refuse(Q_WS_NOT_UTF8) : message;
 }
 
 q_ws_reader::event q_ws_reader::read(std::span<const uint8_t> bytes, size_t* used) {
@@ -186,7 +161,7 @@ std::string q_ws_accept_key(std::string_view key) {
 
 bool q_ws_is_upgrade(const q_http_head& head) {
     const q_http_header* upgrade = head.find("Upgrade");
-    return upgrade && q_http_same_word(upgrade->value, "websocket");
+    return upgrade && is_same_word(upgrade->value, "websocket");
 }
 
 ref q_ws_answer(const q_http_head& request, bool* accepted) {
