@@ -9,7 +9,6 @@
 
 #include "build_paths.h"
 #include "mem/blocks.h"
-#include "temporary_folder.h"
 
 // Those of a folder of the tests, by name.
 inline std::vector<std::string> transcripts_in(const char* folder) {

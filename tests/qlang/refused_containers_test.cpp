@@ -2,11 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <cstring>
 #include <new>
 #include <string>
 #include <utility>
 
+#include "ops/rows/equal.h"
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
 
@@ -23,14 +23,6 @@ void* operator new(size_t bytes) {
 void operator delete(void* p) noexcept { std::free(p); }
 void operator delete(void* p, size_t) noexcept { std::free(p); }
 
-namespace {
-
-bool same(const ref& x, const ref& y) {
-    return x->len == y->len && !std::memcmp(x.get() + 1, y.get() + 1, size_t(x->len));
-}
-
-} // namespace
-
 TEST(refused_containers, answers_are_right_or_say_so) {
     ASSERT_TRUE(q_runtime_create(0, nullptr));
     for (const char* text : {".str.i.format(\"{:,} {:>8.2f}\";1234567;1.5)", "value\"{string x}each 1 2\"",
@@ -46,7 +38,7 @@ TEST(refused_containers, answers_are_right_or_say_so) {
                 const std::string_view why = q_err_text(answer);
                 EXPECT_TRUE(why == "wsfull" || why == "oom") << text << " without allocation " << nth;
             } else {
-                EXPECT_TRUE(same(answer, right)) << text << " without allocation " << nth;
+                EXPECT_TRUE(atom_eq(answer, right)) << text << " without allocation " << nth;
             }
         }
     }
@@ -80,7 +72,8 @@ TEST(refused_containers, changes_that_fail_change_nothing) {
             const ref answer = q_eval_statement(change);
             const bool enough = containers_refuse(0) > 0;
             if (answer.failed()) {
-                ASSERT_TRUE(same(state(), before)) << change << " without allocation " << nth;
+                const ref after = state();
+                ASSERT_TRUE(atom_eq(after, before)) << change << " without allocation " << nth;
             }
             if (enough) break;
         }

@@ -14,6 +14,7 @@
 #include "qlang/run/q_eval.h"
 #include "qlang/session/q_runtime.h"
 #include "refused_memory.h"
+#include "temporary_folder.h"
 
 namespace fs = std::filesystem;
 
@@ -62,7 +63,7 @@ TEST_P(refused_memory, ends_no_statement_badly) {
         };
         refuse_each_allocation(run);
         // DuckDB's library ends the process when its own containers get nothing.
-        if (GetParam() != "duckdb") refuse_each_allocation(run, containers_refuse);
+        if (GetParam() != "duckdb" && GetParam() != "duckdb_store") refuse_each_allocation(run, containers_refuse);
     }
 }
 

@@ -14,6 +14,7 @@
 #include "lang/evaluate.h"
 #include "lang/format.h"
 #include "refused_memory.h"
+#include "temporary_folder.h"
 #include "vec/vec.h"
 
 namespace {

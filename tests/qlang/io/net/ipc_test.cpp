@@ -91,12 +91,11 @@ TEST(ipc, lets_in_who_has_the_password) {
                            "cy:e5e9fa1ba31ecd1ae84f75caaa474f3a663f05f4\nhead:\neve:"
                         << longest << "\nfay:" << longest << "x\n";
     server s("", "-U " + path);
-    for (const std::string& good : {std::string(":ann:plain"), std::string(":bob:secret"), std::string(":cy:secret"),
-                                    std::string(":head"), ":eve:" + longest})
+    using logins = std::vector<std::string>;
+    for (const std::string& good : logins{":ann:plain", ":bob:secret", ":cy:secret", ":head", ":eve:" + longest})
         EXPECT_EQ(s.ask("h\"1\"", good), "1\n") << good;
-    const std::string too_long = ":fay:" + longest + "x";
-    for (const char* bad : {"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret",
-                            ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x", too_long.c_str()})
+    for (const std::string& bad : logins{"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret",
+                                         ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x", ":fay:" + longest + "x"})
         EXPECT_NE(s.ask("h\"1\"", bad), "1\n") << bad; // an error, which may end in a port's number
     s.stop(":ann:plain");
     std::filesystem::remove(path);
