@@ -256,8 +256,10 @@ ref tal_eval_text(std::string_view text, std::string_view name) {
     });
 }
 ref tal_eval_next(talric_reader& reader) {
-    ref form = reader.next();
-    return evaluate_read(std::move(form), reader.take_nfo());
+    return caught([&] {
+        ref form = reader.next();
+        return evaluate_read(std::move(form), reader.take_nfo());
+    });
 }
 ref tal_eval_str(std::string_view text) {
     tal_clear_error_trace();

@@ -173,7 +173,7 @@ enum : uint8_t {
     row(vary, "return", plain, tal_return_fn)                       \
     row(unary, "rc", plain, tal_rc_fn)                              \
     row(unary, "diverse", plain, tal_diverse_fn)                    \
-    row(binary, "get", parts, tal_get_fn)                           \
+    row(binary, "get", parts, tal_at_fn)                            \
     row(binary, "remove", plain, tal_remove_fn)                     \
     row(binary, "row", plain, tal_row_fn)                           \
     row(vary, ".time.now", plain, tal_time_now_fn)                  \

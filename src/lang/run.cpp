@@ -7,7 +7,6 @@
 #include "lang/run_state.h"
 #include "lang/values.h"
 #include "ops/items/kernels.h"
-#include "ops/items/unary.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
 

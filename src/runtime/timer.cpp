@@ -1,6 +1,7 @@
 #include "runtime/timer.h"
 
 #include <algorithm>
+#include <new>
 #include <vector>
 
 #include "runtime/os.h"
@@ -47,7 +48,10 @@ void tal_timers_t::fire_expired() {
         timer& t = node.mapped();
         firing = k.id;
         const ref time = tal_i64(tal_time_now_ms());
-        call_function(k.id, t.function, time);
+        try {
+            call_function(k.id, t.function, time);
+        } catch (const std::bad_alloc&) { // its next turn comes all the same
+        }
         const bool removed = std::exchange(firing, -1) != k.id;
         if (removed || t.repeats == 1) continue;
         if (t.repeats > 1) --t.repeats;

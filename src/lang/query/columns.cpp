@@ -34,8 +34,6 @@ ref refusal(fit_rule rule, int8_t type, const tal_t* value) {
     return tal_error("type", "insert: %s column requires a %s value, got %s", name, name, got);
 }
 
-ref null_of(int8_t type) { return type == TAL_STR ? tal_str("") : tal_typed_null(int8_t(-type)); }
-
 ref fit_list(fit_rule rule, int8_t type, const tal_t* list) {
     ref atoms = tal_list_new(list->len);
     for (int64_t i = 0; i < list->len && !atoms.failed(); ++i) {
@@ -55,13 +53,13 @@ ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
     if (type == TAL_LIST) return share(value);
     const bool null = tal_is_null(value) || (tal_is_atom(value) && value->type != -TAL_SYM && value->type != -TAL_STR &&
                                              tal_atom_is_null(value));
-    if (null && (rule == fit_rule::insert || converts(rule, type, int8_t(-value->type)))) return null_of(type);
+    if (null && (rule == fit_rule::insert || converts(rule, type, int8_t(-value->type)))) return tal_typed_null(-type);
     if (value->type == type || value->type == -type) return share(value);
     if (value->type == TAL_LIST) return fit_list(rule, type, value);
     const int8_t from = value->type < 0 ? int8_t(-value->type) : value->type;
     if (from > TAL_STR || value->type == TAL_ENUM) return refusal(rule, type, value);
     if (converts(rule, type, from)) return cast_items(type, value, cast_rule::cut);
-    if (rule == fit_rule::insert && tal_is_vector(value) && tal_vec_all_null(value)) return null_of(type);
+    if (rule == fit_rule::insert && tal_is_vector(value) && tal_vec_all_null(value)) return tal_typed_null(-type);
     if (!tal_is_vector(value) || rule == fit_rule::update) return refusal(rule, type, value);
     const ref first = collection_elem(value, 0); // messages name what one item is
     return refusal(rule, type, first);

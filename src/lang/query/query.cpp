@@ -230,11 +230,7 @@ ref query_rows::value(const talric_query& query, tal_t* form, const row_set* som
 static ref flags_of(const talric_query& query, ref value, int64_t n, bool is_part = false) {
     if (value.failed()) return value;
     const bool selects = std::string_view(query.word) == "select";
-    if (value->type == -TAL_B8 && (selects || is_part)) {
-        ref flags = tal_vec_of_len(TAL_B8, n);
-        if (!flags.failed()) std::fill_n(tal_data<uint8_t>(flags), n, value->u8);
-        return flags;
-    }
+    if (value->type == -TAL_B8 && (selects || is_part)) return repeat_atom(value, n);
     if (value->type == TAL_B8 && value->len == n) return value;
     if (n == 0 && is_collection(value) && value->len == 0) return tal_vec_new(TAL_B8, 0); // of no type yet
     if (value->type == TAL_B8 && selects)
@@ -266,7 +262,7 @@ failure query_rows::where(const talric_query& query) {
     for (tal_t* form : forms) {
         settled_form& part = parts.emplace_back(query, *this);
         if (failure problem = part.open(form)) return problem;
-        const int step = part.add_to(e);
+        const int step = forms.size() > 1 ? part.add_flags_to(e) : part.add_to(e);
         if (step >= 0 && !e.is_constant(step) && e.type(step) == TAL_B8) {
             tests.push_back(step);
         } else if (!part.is_bound_to_rows()) {

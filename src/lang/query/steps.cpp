@@ -110,6 +110,8 @@ ref settled_form::settled_value() const {
     return is_quote(settled) ? share(tal_items(settled)[1]) : phrase(query, rows.table, settled).value(rows);
 }
 
+int settled_form::add_flags_to(expression& e) const { return flags_of(e, add_to(e)); }
+
 int settled_form::add(expression& e, tal_t* x) const {
     const auto symbol = [&e](const tal_t* marked) {
         const ref plain = tal_sym(marked->i64);

@@ -13,6 +13,7 @@ public:
 
     // The step for it; `refused` where the engine has no loops for these types. It borrows what lies here.
     int add_to(expression& e) const { return add(e, settled); }
+    int add_flags_to(expression& e) const; // as `and` takes them: numbers too
     // Whether it holds a vector with an item for each row that was in force: then it is of no use for fewer.
     bool is_bound_to_rows() const { return bound; }
     ref value() const { return query.at(form, settled_value()); } // word by word, at the rows in force now

@@ -6,7 +6,6 @@
 #include "lang/evaluate.h"
 #include "lang/function.h"
 #include "lang/query/query.h"
-#include "lang/reader.h"
 #include "lang/values.h"
 #include "ops/index/find.h"
 #include "ops/items/cast.h"
@@ -227,11 +226,8 @@ ref in_whole_units(const tal_t* name) {
     const auto* unit = std::find_if(std::begin(units), std::end(units),
                                     [&](auto& known) { return known.first == text.substr(dot + 1); });
     if (unit == std::end(units)) return ref();
-    ref called = tal_sym(tal_sym_intern(unit->second));
-    if (called.failed()) return called;
-    called->attrs |= TAL_ATTR_QUOTED;
     return tal_list_of(tal_fn_binary("truncate", 0, tal_truncate_fn), tal_sym(tal_sym_intern(text.substr(0, dot))),
-                       std::move(called));
+                       tal_list_of(share(word("quote")), tal_sym(tal_sym_intern(unit->second)))); // and no column
 }
 
 ref extreme_of_rows(const tal_t* word) {

@@ -189,12 +189,9 @@ ref to_symbol(const tal_t* x) {
 }
 
 ref cast_atom(int8_t type, tal_t* x) {
-    if (is_null_value(x)) return type == TAL_STR ? tal_str("") : tal_typed_null(-type);
+    if (is_null_value(x)) return tal_typed_null(-type);
     if (x->type == -type) return share(x);
-    if (type == TAL_STR) {
-        std::string text = plain_text(x, "%g");
-        return tal_str(text);
-    }
+    if (type == TAL_STR) return tal_str(plain_text(x, "%g"));
     if (x->type == -TAL_STR) {
         ref parsed = parse(type, string_of(x));
         return parsed ? std::move(parsed) : refuse(x, type);

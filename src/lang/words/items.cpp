@@ -7,7 +7,6 @@
 #include "lang/values.h"
 #include "ops/index/find.h"
 #include "ops/items/kernels.h"
-#include "ops/rows/collect.h"
 #include "ops/rows/column.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
@@ -119,7 +118,6 @@ ref tal_at_fn(tal_t* x, tal_t* i) {
     }
     return tal_error("type", "at: cannot index %s", type_name(x));
 }
-ref tal_get_fn(tal_t* x, tal_t* i) { return tal_at_fn(x, i); }
 
 // The first and the last character of a text, row of a table, or item.
 static ref end_of(tal_t* x, bool last) {
