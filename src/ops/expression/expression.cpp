@@ -46,6 +46,7 @@ int expression::add(step&& s) {
     };
     const auto known = std::ranges::find_if(steps, same);
     if (known != steps.end()) return int(known - steps.begin());
+    s.calls = s.how == kind::call || std::ranges::any_of(s.from, [&](int x) { return x >= 0 && calls_words(x); });
     if (steps.empty()) steps.reserve(4);
     steps.push_back(std::move(s));
     return int(steps.size()) - 1;
@@ -206,12 +207,6 @@ int expression::cost(int k) const {
     int sum = s.how == kind::call ? 16 : s.how != kind::constant;
     for (int input : s.from) sum += input >= 0 ? cost(input) : 0;
     return sum;
-}
-
-bool expression::calls_words(int k) const {
-    const step& s = steps[size_t(k)];
-    return s.how == kind::call ||
-           std::ranges::any_of(s.from, [&](int input) { return input >= 0 && calls_words(input); });
 }
 
 bool expression::is_one_loop(int k) const {

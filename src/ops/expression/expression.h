@@ -64,7 +64,7 @@ public:
     bool may_have_nulls(int step) const;
     ref vector_of(int step, int64_t n) const; // n items as the step gives them, not yet written
     int cost(int step) const;                 // roughly, of all that it stands on
-    bool calls_words(int step) const;
+    bool calls_words(int step) const { return steps[size_t(step)].calls; }
     bool is_one_loop(int step) const; // over columns and constants
     int64_t rows_at_once(const std::vector<int>& wanted, int64_t rows) const {
         const bool calls = std::ranges::any_of(wanted, [&](int k) { return calls_words(k); });
@@ -104,7 +104,8 @@ private:
         int8_t type = TAL_B8;
         uint8_t width = 1;
         tal_op op = {};
-        inputs from; // the steps that it reads
+        inputs from;        // the steps that it reads
+        bool calls = false; // a word, or stands on a step that does
         tal_t* column = nullptr;
         ref value;         // a constant, or the vector that is looked into
         uint64_t item = 0; // a constant as it lies in a vector

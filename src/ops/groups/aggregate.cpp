@@ -8,7 +8,6 @@
 #include <atomic>
 
 #include "ops/groups/by_values.h"
-#include "ops/rows/fill.h"
 #include "ops/totals/totals.h"
 #include "runtime/pool.h"
 
@@ -66,9 +65,6 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     if (may_lack_values(a, nulls)) need(fold::values);
     switch (a.op) {
     case agg::count: break;
-    case agg::values:
-        if (tal_may_have_nulls(x)) need(fold::values);
-        break;
     case agg::first:
     case agg::first_row: need(fold::first); break;
     case agg::last:
@@ -91,8 +87,7 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
 
 // Whether its result takes more than its own states.
 bool counts_rows(const aggregate& a) {
-    return needs_values(a) || a.op == agg::count || a.op == agg::values || a.op == agg::avg ||
-           (a.op == agg::sum && a.step >= 0);
+    return needs_values(a) || a.op == agg::count || a.op == agg::avg || (a.op == agg::sum && a.step >= 0);
 }
 
 // The results of one aggregate, group by group.
@@ -106,10 +101,6 @@ public:
         const fold_states& s = groups.states;
         switch (a.op) {
         case agg::count: return fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(0), [](int64_t c) { return c; });
-        case agg::values: {
-            const int step = tal_may_have_nulls(x) ? plan.find(fold::values, x) : 0;
-            return fill<type_row<TAL_I64>>(TAL_I64, s.of<int64_t>(step), [](int64_t c) { return c; });
-        }
         case agg::first:
         case agg::last:
         case agg::last_row:

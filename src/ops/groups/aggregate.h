@@ -18,7 +18,6 @@ enum class agg : uint8_t {
     last,
     last_row,
     first_row,
-    values, // those that are no null
     med,
     dev,
     var,

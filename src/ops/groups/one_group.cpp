@@ -99,7 +99,7 @@ outcome grouping::as_one(found_groups* out) {
             } else if (marked == n) {
                 add({at, n}, nullptr, n);
             } else if (plan.input_count && (marked < n / 8 || !(in_blocks || can_drop))) {
-                if (waiting > block_rows - n) add_waiting();
+                if (waiting > block_rows - at_once) add_waiting(); // whole words of marks need room, also at the end
                 waiting += marked_rows(marks, at, n, b.row_scratch + waiting).n;
             } else if (marked) {
                 add({at, n}, marks, marked);

@@ -141,8 +141,7 @@ bool row_scan::test_block(expression_run& run, int64_t at, int64_t n, uint64_t* 
     if (n % 64) word[words - 1] &= ~(~uint64_t{0} << (n % 64));
     bool begun = false; // the whole block, for tests that may share what they compute
     for (size_t k = 0; k < tests.size(); ++k) {
-        int64_t alive = 0;
-        for (int64_t w = 0; w < words; ++w) alive += std::popcount(word[w]);
+        const int64_t alive = count_marks(word, n);
         if (!alive) return true;
         const int64_t few = conditions[k].how == condition::in ? n / 8 : n / 16; // a set costs more than a comparison
         const auto verdict = known[k].of(std::max(at, start), at + n);

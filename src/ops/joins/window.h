@@ -5,7 +5,7 @@
 #include "ops/joins/join.h"
 
 // Those that windows have: from `count` to `last`, the median and the deviations.
-constexpr bool has_windows(agg op) { return op <= agg::last || op == agg::med || (op >= agg::dev && op <= agg::svar); }
+constexpr bool has_windows(agg op) { return op <= agg::last || (op >= agg::med && op <= agg::svar); }
 
 // One value for each window over a column of numbers or times whose items are those of `windows.rows`; `count`
 // looks at no column. Nulls are passed over. Without a value a sum is 0 and everything else a null.

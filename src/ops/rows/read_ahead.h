@@ -12,12 +12,12 @@ public:
     static constexpr int64_t at_once = 128; // rows: with more requests than it keeps the processor would wait
 
     void add(const tal_t* column) {
-        if (is_in_pieces(column)) return pieces.push_back({&column_in_pieces::of(column), tal_width(column)});
-        const column_items c{tal_data<char>(column), tal_width(column)};
-        if (std::ranges::find(columns, c.items, &column_items::items) == columns.end()) columns.push_back(c);
+        const uint32_t width = tal_width(column);
+        if (is_in_pieces(column)) add_once(pieces, {&column_in_pieces::of(column), width});
+        else add_once(columns, {tal_data<char>(column), width});
     }
     [[gnu::always_inline]] void fetch(int64_t row, int64_t n) const { // as a call it would be dropped: it has no effect
-        for (const column_items& c : columns) fetch_bytes(c.items + row * c.width, n * c.width);
+        for (const auto& [items, width] : columns) fetch_bytes(items + row * width, n * width);
         for (const auto& [column, width] : pieces) {
             if (const char* from = column->place(row, width)) fetch_bytes(from, n * width);
         }
@@ -28,12 +28,14 @@ private:
         for (int64_t at = 0; at < n; at += 64) __builtin_prefetch(from + at);
     }
 
-    struct column_items {
-        const char* items;
-        uint32_t width;
-    };
-    std::vector<column_items> columns;
-    std::vector<std::pair<const column_in_pieces*, uint32_t>> pieces; // with their widths
+    template <class Items>
+    using with_widths = std::vector<std::pair<Items, uint32_t>>;
+    template <class Items>
+    static void add_once(with_widths<Items>& all, std::pair<Items, uint32_t> one) {
+        if (std::ranges::find(all, one) == all.end()) all.push_back(one);
+    }
+    with_widths<const char*> columns;
+    with_widths<const column_in_pieces*> pieces;
 };
 
 // Rows that a pass comes to next; none by default.

@@ -2,9 +2,6 @@
 // halves, floats in several running sums side by side. General lists are read number by number.
 #include "ops/totals/totals.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "ops/items/compare.h"
 #include "ops/rows/column.h"
 #include "ops/totals/block_totals.h"
