@@ -11,4 +11,8 @@ inline void tal_interrupt() { tal_interrupt_flag.store(1, std::memory_order_rela
 // The same because the process is to end: nobody waits for other programs any more.
 inline void tal_interrupt_to_end() { tal_interrupt_flag.store(2, std::memory_order_relaxed); }
 inline bool tal_interrupted_to_end() { return tal_interrupt_flag.load(std::memory_order_relaxed) == 2; }
-inline void tal_interrupt_clear() { tal_interrupt_flag.store(0, std::memory_order_relaxed); }
+// What it was meant for is done. That the process is to end stays: whatever runs next is to stop as well.
+inline void tal_interrupt_clear() {
+    int asked = 1;
+    tal_interrupt_flag.compare_exchange_strong(asked, 0, std::memory_order_relaxed);
+}

@@ -151,7 +151,7 @@ int64_t tal_poll_t::run() {
             if (alive(p) && (!served || slots[p.id].always_ready)) again(p.id);
         }
         line.erase(line.begin(), line.begin() + std::ptrdiff_t(waiting));
-        if (exit_code >= 0) break;
+        if (exit_code >= 0 || ended) continue; // no timer runs any more
         if (on_work && timers.next_deadline_ms() <= tal_time_now_ms()) on_work(nullptr);
         attempt([&] { timers.fire_expired(); });
     }

@@ -150,7 +150,7 @@ void before_work(const tal_selector_t* whose) {
 
 void before_wait() {
     tal_term_edit_aside(false);
-    if (!tal_interrupted_to_end()) tal_interrupt_clear(); // what it was meant for is done
+    tal_interrupt_clear();
     if (const std::optional<std::string> typed = std::exchange(set_aside, std::nullopt)) begin_line(*typed);
     show_line();
 }

@@ -45,7 +45,7 @@ bool bootstrap_run(const char* path) {
 }
 
 void call_timer(int64_t id, tal_t* function, tal_t* now) {
-    if (!tal_interrupted_to_end()) tal_interrupt_clear(); // Ctrl-C was meant for what ran before
+    tal_interrupt_clear(); // Ctrl-C was meant for what ran before
     const ref answer = q_apply1(function, now);
     if (answer.failed()) q_console_write_err("timer " + std::to_string(id) + ": " + q_dbg_trace(answer), true);
 }
@@ -110,7 +110,7 @@ void q_sys_exit(int status, bool idle) {
     if (!own_process) return;
     if (ending_signal) {
         status = 128 + ending_signal;
-        tal_interrupt_clear(); // what it stopped has stopped, and `.z.exit` may run
+        tal_interrupt_flag = 0; // what it stopped has stopped, and `.z.exit` may run
     }
     if (!exiting) {
         exiting = true;

@@ -111,7 +111,7 @@ std::string path_of(const command& c) {
     size_t end = c.line.size();
     for (size_t at = 0; (at = c.line.find(" /", at)) != c.line.npos; ++at)
         if (at + 2 == c.line.size() || c.line[at + 2] == ' ') end = std::min(end, at);
-    std::string path(trim(c.line.substr(0, end), " \t"));
+    std::string path(trim(c.line.substr(0, end)));
     const char* home = getenv("HOME");
     if (home && (path == "~" || path.starts_with("~/"))) path.replace(0, 1, home);
     return path;
@@ -386,7 +386,7 @@ std::optional<ref> q_sys_run(std::string_view text) {
     }
     c.line = trim_start(rest);
     c.argument = first_word(c.line);
-    const bool to_root = word == "cd" && trim(c.line, " \t") == "/";
+    const bool to_root = word == "cd" && trim(c.line) == "/";
     if (c.argument == "/" && !to_root) c.argument = c.line = {}; // a comment
 
     if (word.empty()) return std::nullopt;

@@ -1,7 +1,6 @@
 // The prompt at a terminal, as its user sees it: keys in, a screen out.
 #include <filesystem>
 #include <fstream>
-#include <future>
 
 #include <gtest/gtest.h>
 
@@ -262,11 +261,16 @@ TEST_F(prompt, asks_about_failed_requests) {
     typist user(home, 24, 60,
                 {"-q", "-p", "0W", "-e", "1", "-eval", "`:" + home + "/port 0:enlist string system\"p\""});
     EXPECT_EQ(user.after("6*", "6*|"), "6*|");
-    auto client = std::async(std::launch::async, run_code, "h:hopen " + content(home + "/port") + "h\"{x+`a}1\"",
-                             process_options{});
+    const std::string port = content(home + "/port");
+    FILE* client = popen(
+        (VORLEN_PROGRAM " -q -eval 'h:hopen " + port.substr(0, port.find('\n')) + ";-1 string h\"{x+`a}1\"' </dev/null")
+            .c_str(),
+        "re");
     EXPECT_EQ(user.after("", "'type\n  [1]  {x+`a}\n|"), "'type\n  [1]  {x+`a}\n|");
     EXPECT_EQ(user.after("x\r:42\r", "x\n1\n:42\n6*|"), "x\n1\n:42\n6*|");
-    EXPECT_EQ(client.get(), "42\n");
+    char answer[16] = "";
+    EXPECT_STREQ(fgets(answer, sizeof answer, client), "42\n");
+    pclose(client);
     EXPECT_EQ(user.after("7\r", "6*7\n42\n|"), "6*7\n42\n|");
 }
 
