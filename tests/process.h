@@ -1,5 +1,8 @@
 // Runs a program as a user's shell would: input through a pipe, standard output and standard error together
 // in the order they were written. Used by the transcript runner and by tests of whole processes.
+//
+// `./test quick` leaves out all tests of a file that includes this one, so tests that start no program are better
+// off in a file without it. A test that starts one without this header fails.
 #pragma once
 
 #include <cerrno>
@@ -8,12 +11,19 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <poll.h>
+#include <set>
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
 #include "build_paths.h"
+
+inline std::set<std::string>& files_that_start_programs() {
+    static std::set<std::string> files;
+    return files;
+}
+[[maybe_unused]] static const bool this_file_does = files_that_start_programs().insert(__BASE_FILE__).second;
 
 struct process_options {
     std::string directory;                // where it starts; empty: here
