@@ -12,7 +12,8 @@
 // - A line that begins with "q)" is a statement; lines below it that begin with ".)" continue it. They reach the
 //   program as one line, so a comment can only end the last of them.
 // - What follows, up to the next "q)", is all that the statement writes, on standard output or standard error.
-//   Empty lines at its end do not count: they may part the sections of a file.
+//   Empty lines at its end do not count: they may part the sections of a file. Text for the reader stands there as
+//   a comment: "q)/ Joins".
 // - Behind an error the program writes the calls that led to it. A statement whose expected output shows no such
 //   line ("  [0]  1+`a") is checked without them.
 // - Where the prompt is "t)", statements are talric, and the session is one of the test program `talric`.
@@ -21,7 +22,8 @@
 // - The session must end with status 0, with no value left alive (the program checks that for TAL_HEAP_CHECK).
 //
 // transcript_runner [--update] [--program FILE] [--seconds N] [FILE or FOLDER...]
-//   --update rewrites the expected output in place; read the difference before you commit it.
+//   --update rewrites the expected output in place; read the difference before you commit it. It leaves a file alone
+//   in which text would be lost that may be somebody's and no old output.
 
 #include "process.h"
 
@@ -160,6 +162,13 @@ std::string difference(const std::string& expected, const std::string& actual) {
     return text;
 }
 
+// What stands behind an empty line and is not written by the statement: old output, or meant for the reader.
+std::string text_of_unknown_origin(const step& s) {
+    const size_t gap = ("\n" + s.expected).find("\n\n");
+    const std::string text = gap == std::string::npos ? "" : s.expected.substr(gap + 1);
+    return s.actual.find(text) == std::string::npos ? text : "";
+}
+
 struct runner {
     fs::path program, data;
     int seconds = 60;
@@ -188,7 +197,7 @@ struct runner {
 
         const std::string rest = attribute_output(script, outcome.output);
         std::string report;
-        if (update) rewrite(path, script);
+        if (update) report = rewrite(path, script);
         else
             for (const step& s : script.steps)
                 if (s.actual != s.expected)
@@ -202,10 +211,17 @@ struct runner {
         return report;
     }
 
-    static void rewrite(const fs::path& path, const transcript& script) {
-        std::string text = script.preface;
-        for (const step& s : script.steps) text += s.shown + s.actual + s.blank;
-        std::ofstream(path) << text;
+    static std::string rewrite(const fs::path& path, const transcript& script) {
+        std::string text = script.preface, report;
+        for (const step& s : script.steps) {
+            text += s.shown + s.actual + s.blank;
+            if (const std::string lost = text_of_unknown_origin(s); !lost.empty())
+                report += path.string() + ":" + std::to_string(s.line) +
+                          ": not updated, since this is no output; delete it, or make it a comment\n" +
+                          difference(lost, "");
+        }
+        if (report.empty()) std::ofstream(path) << text;
+        return report;
     }
 };
 

@@ -38,6 +38,10 @@ struct transcript_runner : testing::Test {
         command.insert(command.end(), more.begin(), more.end());
         return run_process(command);
     }
+    std::string text() const { // of the transcript, after that
+        std::ifstream file(folder + "/t.txt");
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
 };
 
 TEST_F(transcript_runner, passes_what_is_as_written) {
@@ -59,8 +63,11 @@ TEST_F(transcript_runner, fails_what_is_not) {
 
 TEST_F(transcript_runner, rewrites_only_the_output) {
     EXPECT_EQ(check("Title\nq)1\n2\n\nq)silent\nold\nq)3\n", {"--update"}).status, 0);
-    std::ifstream file(folder + "/t.txt");
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "Title\nq)1\n1\n\nq)silent\nq)3\n3\n");
+    EXPECT_EQ(text(), "Title\nq)1\n1\n\nq)silent\nq)3\n3\n");
+    for (const char* with_text : {"q)1\n2\n\nJoins\nq)3\n", "q)silent\n\nJoins\n\nq)3\n"}) {
+        EXPECT_EQ(check(with_text, {"--update"}).status, 1);
+        EXPECT_EQ(text(), with_text);
+    }
 }
 
 } // namespace
