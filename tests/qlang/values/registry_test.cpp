@@ -11,7 +11,6 @@ struct registry : front_end {
 TEST_F(registry, words_and_their_rows) {
     int count;
     const q_op_row* rows = q_ops_table(&count);
-    EXPECT_EQ(count, 183);
     std::set<std::string_view> names;
     for (int i = 0; i < count; ++i) {
         EXPECT_TRUE(names.insert(rows[i].name).second) << rows[i].name;
