@@ -1,11 +1,10 @@
-// What of talric no transcript can show: restricted clients, interrupts, one program fed by another.
+// What of talric no transcript can show: restricted clients, interrupts.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
 
 #include <gtest/gtest.h>
 
-#include "build_paths.h"
 #include "lang/engine.h"
 #include "lang/environment.h"
 #include "lang/evaluate.h"
@@ -14,9 +13,7 @@
 #include "lang/reader.h"
 #include "ops/index/vector_index.h"
 #include "ops/rows/parts.h"
-#include "process.h"
 #include "runtime/interrupt.h"
-#include "server.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
@@ -84,32 +81,6 @@ TEST_F(talric, nesting_has_a_limit_everywhere) {
     EXPECT_EQ(eval(sum.c_str()), "401");
     for (int i = 0; i < 400; ++i) sum = "(+ 1 " + sum + ")";
     EXPECT_EQ(eval(sum.c_str()), "limit: eval depth exceeded");
-}
-
-TEST_F(talric, the_first_error_ends_the_program) {
-    const std::string program = std::filesystem::path(VORLEN_PROGRAM).parent_path() / "talric";
-    const process_outcome bad =
-        run_process({program}, "(+ 1\n 2) null\n(raise 1) 5", {.environment = {"TAL_HEAP_CHECK=1"}});
-    EXPECT_EQ(bad.output, "3\nerror: domain\n");
-    EXPECT_EQ(bad.status, 1);
-    const process_outcome timed = run_process({program}, "(.time.timer.set 1 2 (fn [t] (println \"tick\")))",
-                                              {.environment = {"TAL_HEAP_CHECK=1"}});
-    EXPECT_EQ(timed.output, "0\ntick\ntick\n");
-    EXPECT_EQ(timed.status, 0);
-}
-
-TEST_F(talric, talks_to_a_q_server) {
-    server s("f:{x+1}");
-    const std::string open = "(set h (.ipc.open \"127.0.0.1:" + s.port + "\")) null ";
-    const auto ask = [&](const std::string& text) {
-        const std::string program = std::filesystem::path(VORLEN_PROGRAM).parent_path() / "talric";
-        std::string output = run_process({program}, open + text, {.environment = {"TAL_HEAP_CHECK=1"}}).output;
-        return output.substr(output.find('\n') + 1);
-    };
-    const std::string answers = ask("(.ipc.send h \"(`a;\\\"text\\\";2 3)\") (.ipc.send h (list 'f [1 2]))"
-                                    "(.ipc.post h \"f:0\") (.ipc.send h \"f\") (.ipc.close h) (.ipc.send h \"f\")");
-    EXPECT_TRUE(answers.starts_with("(a \"text\" [2 3])\n[2 3]\n0\nerror: io: no connection")) << answers;
-    EXPECT_EQ(ask("(.ipc.send h \"1+`a\")"), "error: type\n");
 }
 
 TEST_F(talric, nearest_rows_through_an_index) {

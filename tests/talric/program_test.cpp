@@ -1,0 +1,37 @@
+// The program `talric` as a whole: how it ends, and what it says to a q server.
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "server.h"
+
+namespace {
+
+process_outcome run(const std::string& text) {
+    const std::string program = std::filesystem::path(VORLEN_PROGRAM).parent_path() / "talric";
+    return run_process({program}, text, {.environment = {"TAL_HEAP_CHECK=1"}});
+}
+
+TEST(talric_program, the_first_error_ends_the_program) {
+    const process_outcome bad = run("(+ 1\n 2) null\n(raise 1) 5");
+    EXPECT_EQ(bad.output, "3\nerror: domain\n");
+    EXPECT_EQ(bad.status, 1);
+    const process_outcome timed = run("(.time.timer.set 1 2 (fn [t] (println \"tick\")))");
+    EXPECT_EQ(timed.output, "0\ntick\ntick\n");
+    EXPECT_EQ(timed.status, 0);
+}
+
+TEST(talric_program, talks_to_a_q_server) {
+    server s("f:{x+1}");
+    const std::string open = "(set h (.ipc.open \"127.0.0.1:" + s.port + "\")) null ";
+    const auto ask = [&](const std::string& text) {
+        const std::string output = run(open + text).output;
+        return output.substr(output.find('\n') + 1);
+    };
+    const std::string answers = ask("(.ipc.send h \"(`a;\\\"text\\\";2 3)\") (.ipc.send h (list 'f [1 2]))"
+                                    "(.ipc.post h \"f:0\") (.ipc.send h \"f\") (.ipc.close h) (.ipc.send h \"f\")");
+    EXPECT_TRUE(answers.starts_with("(a \"text\" [2 3])\n[2 3]\n0\nerror: io: no connection")) << answers;
+    EXPECT_EQ(ask("(.ipc.send h \"1+`a\")"), "error: type\n");
+}
+
+} // namespace
