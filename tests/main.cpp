@@ -30,9 +30,8 @@ struct test_rules : testing::EmptyTestEventListener {
     }
     void OnTestEnd(const testing::TestInfo& test) override {
         EXPECT_EQ(tal_heap_alive() - alive, 0) << "values made in this test and never freed";
-        if (!may_start_programs(test))
-            EXPECT_EQ(programs_ended(), ended)
-                << "it starts a program: include process.h, so that --quick leaves it out";
+        EXPECT_TRUE(may_start_programs(test) || programs_ended() == ended)
+            << "a program was started: include process.h, so that --quick leaves this file out";
     }
 };
 

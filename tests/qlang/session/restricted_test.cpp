@@ -119,7 +119,7 @@ TEST(restricted, keeps_its_functions_restricted) {
         EXPECT_EQ(outcome("g:('[value;{\"r:2\"}])"), "");
     }
     EXPECT_EQ(outcome("if[not 1~by 0;'changed]"), ""); // variables of the caller are out of reach
-    EXPECT_EQ(outcome("lift enlist\"system\\\"true\\\"\""), "");
+    EXPECT_EQ(outcome("lift enlist\"system\\\"cd .\\\"\""), "");
     EXPECT_EQ(outcome("if[not(1~d`a)&5~f 4;'changed]"), "");
     q_runtime_destroy();
     EXPECT_EQ(tal_heap_alive(), 0);
