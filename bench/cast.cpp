@@ -6,7 +6,7 @@
 
 #include "lang/engine.h"
 #include "measure.h"
-#include "qlang/ops/q_cast.h"
+#include "qlang/ops/dollar.h"
 #include "runtime/calendar.h"
 #include "runtime/pool.h"
 

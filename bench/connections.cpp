@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "measure.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 #include "runtime/loop.h"
 #include "runtime/socket.h"
 #include "server.h"

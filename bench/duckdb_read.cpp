@@ -6,9 +6,9 @@
 #include <memory>
 
 #include "measure.h"
-#include "qlang/io/duckdb/q_duckdb.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/io/duckdb/databases.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 #include "runtime/pool.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <string>
 
 #include "measure.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 #include "scripts.h"
 
 namespace {

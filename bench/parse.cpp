@@ -6,8 +6,8 @@
 
 #include "lang/engine.h"
 #include "measure.h"
-#include "qlang/run/q_env.h"
-#include "qlang/text/q_parse.h"
+#include "qlang/run/globals.h"
+#include "qlang/text/parse.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "measure.h"
-#include "qlang/ops/q_like.h"
-#include "qlang/ops/q_regex.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/ops/like.h"
+#include "qlang/ops/regular_expressions.h"
+#include "qlang/session/startup.h"
 #include "vec/sym.h"
 #include "vec/vec.h"
 

@@ -7,8 +7,8 @@
 #include "columns.h"
 #include "measure.h"
 #include "ops/index/filter.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <string>
 
 #include "measure.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
-#include "qlang/show/q_fmt.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
+#include "qlang/show/value_text.h"
 
 static void run(const std::string& command) {
     if (system((command + " > /dev/null").c_str()) != 0) exit(1);

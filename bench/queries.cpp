@@ -11,8 +11,8 @@
 
 #include "columns.h"
 #include "measure.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 
 static void define(const char* name, ref value) { q_env_set(tal_sym_intern(name), value); }
 

@@ -7,8 +7,8 @@
 #include "duckdb.h"
 #include "measure.h"
 #include "ops/index/index.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 #include "runtime/pool.h"
 
 namespace {

@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "measure.h"
-#include "qlang/io/web/q_http_client.h"
-#include "qlang/io/web/q_ws.h"
+#include "qlang/io/web/http_client.h"
+#include "qlang/io/web/websocket.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 

@@ -5,7 +5,7 @@
 #include "measure.h"
 #include "ops/totals/matrix.h"
 #include "ops/totals/running.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/session/startup.h"
 
 int main() {
     if (!q_runtime_create(0, nullptr)) return 1;

@@ -8,7 +8,7 @@
 #include "ops/rows/depth.h"
 #include "runtime/ascii.h"
 #include "runtime/calendar.h"
-#include "runtime/num.h"
+#include "runtime/numbers.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 

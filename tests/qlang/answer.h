@@ -3,8 +3,8 @@
 
 #include <string>
 
-#include "qlang/run/q_eval.h"
-#include "qlang/show/q_fmt.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/show/value_text.h"
 
 inline std::string answer(const std::string& text) {
     const ref value = q_eval_text(text);

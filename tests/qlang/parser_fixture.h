@@ -10,8 +10,8 @@
 
 #include <string>
 
-#include "qlang/run/q_env.h"
-#include "qlang/text/q_parse.h"
+#include "qlang/run/globals.h"
+#include "qlang/text/parse.h"
 
 inline std::string tree_text(const tal_t* x);
 

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "ops/rows/equal.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 
 static thread_local int64_t until_refused = 0; // 0 refuses none
 int64_t containers_refuse(int64_t nth) { return std::exchange(until_refused, nth); }

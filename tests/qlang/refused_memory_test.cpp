@@ -11,8 +11,8 @@
 #include <fstream>
 #include <iostream>
 
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 #include "refused_memory.h"
 #include "temporary_folder.h"
 

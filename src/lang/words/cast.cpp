@@ -13,7 +13,7 @@
 #include "runtime/ascii.h"
 #include "runtime/calendar.h"
 #include "runtime/interrupt.h"
-#include "runtime/num.h"
+#include "runtime/numbers.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 

@@ -12,7 +12,7 @@
 #include "ops/rows/gather.h"
 #include "ops/rows/parts.h"
 #include "ops/totals/totals.h"
-#include "runtime/rand.h"
+#include "runtime/random.h"
 #include "vec/dict.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "ops/index/index_kinds.h"
 #include "ops/index/keyed_rows.h"
+#include "ops/index/kinds.h"
 
 namespace {
 

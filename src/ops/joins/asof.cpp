@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "ops/index/index.h"
-#include "ops/joins/join_runs.h"
+#include "ops/joins/runs.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 

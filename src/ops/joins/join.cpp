@@ -7,7 +7,7 @@
 
 #include "ops/index/find.h"
 #include "ops/index/index.h"
-#include "ops/joins/join_runs.h"
+#include "ops/joins/runs.h"
 #include "ops/rows/row_set.h"
 #include "runtime/pool.h"
 

@@ -7,11 +7,11 @@
 #include "process.h"
 #include "temporary_folder.h"
 
-#include "qlang/io/duckdb/duckdb_read.h"
-#include "qlang/io/duckdb/duckdb_write.h"
-#include "qlang/io/duckdb/q_duckdb.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/io/duckdb/databases.h"
+#include "qlang/io/duckdb/read_columns.h"
+#include "qlang/io/duckdb/write_columns.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 #include "runtime/interrupt.h"
 
 namespace {

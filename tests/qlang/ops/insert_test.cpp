@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "qlang/answer.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/session/startup.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "qlang/answer.h"
-#include "qlang/ops/q_regex.h"
-#include "qlang/ops/q_strfmt.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/ops/regular_expressions.h"
+#include "qlang/ops/templates.h"
+#include "qlang/session/startup.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include <cstring>
 #include <random>
 
-#include "qlang/query/q_query.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
-#include "qlang/show/q_fmt.h"
+#include "qlang/query/scope.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
+#include "qlang/show/value_text.h"
 #include "runtime/pool.h"
 
 namespace {

@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "qlang/repl/q_highlight.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/repl/highlight.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 
 namespace {
 

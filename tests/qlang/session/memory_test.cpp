@@ -1,8 +1,8 @@
 // Queries and joins that run out of memory on the way say so: never fewer rows, never fewer columns.
 #include <gtest/gtest.h>
 
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 
 TEST(memory, that_ends_within_a_query_or_join_is_an_error) {
     ASSERT_TRUE(q_runtime_create(0, nullptr));

@@ -1,9 +1,9 @@
 // What a request of a restricted connection may not do.
 #include <gtest/gtest.h>
 
-#include "qlang/run/q_env.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/run/globals.h"
+#include "qlang/session/startup.h"
 #include "temporary_folder.h"
 
 #include <filesystem>

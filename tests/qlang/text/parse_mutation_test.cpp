@@ -2,8 +2,8 @@
 #include <random>
 
 #include "qlang/parser_fixture.h"
-#include "qlang/text/q_lex.h"
-#include "qlang/values/q_tok.h"
+#include "qlang/text/tokens.h"
+#include "qlang/values/from_text.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 #include "qlang/parser_fixture.h"
-#include "qlang/text/q_lex.h"
+#include "qlang/text/tokens.h"
 
 namespace {
 

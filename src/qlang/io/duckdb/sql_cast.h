@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "qlang/io/duckdb/duckdb_types.h"
+#include "qlang/io/duckdb/sql_types.h"
 
 struct sql_type {
     std::string text; // as DuckDB spells it

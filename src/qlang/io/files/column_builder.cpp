@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "qlang/values/q_list.h"
+#include "qlang/values/items.h"
 #include "runtime/pool.h"
 
 namespace {

@@ -14,7 +14,7 @@
 
 #include "ops/rows/texts.h"
 #include "qlang/io/files/text_buffer.h"
-#include "qlang/values/q_type.h"
+#include "qlang/values/type_letters.h"
 
 // Each on cache lines of its own, so that threads that write side by side do not wait for each other.
 class alignas(64) column_piece {

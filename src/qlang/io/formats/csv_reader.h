@@ -7,8 +7,8 @@
 
 #include "qlang/io/files/column_builder.h"
 #include "qlang/io/formats/csv_text.h"
-#include "qlang/io/formats/q_csv_cells.h"
-#include "qlang/io/formats/q_loader.h"
+#include "qlang/io/formats/loader.h"
+#include "qlang/io/formats/text_cells.h"
 
 struct csv_options {
     csv_dialect dialect;

@@ -4,8 +4,8 @@
 #include <unordered_map>
 
 #include "ops/items/lanes.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/values/q_list.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/values/items.h"
 
 using namespace yyjson;
 

@@ -4,7 +4,7 @@
 #include "qlang/io/files/column_builder.h"
 #include "qlang/io/formats/json_document.h"
 #include "qlang/io/formats/json_flat.h"
-#include "qlang/io/formats/q_csv_cells.h"
+#include "qlang/io/formats/text_cells.h"
 
 // What the values of a column have in common.
 class json_type {

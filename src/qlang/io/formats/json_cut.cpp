@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "qlang/values/q_err.h"
+#include "qlang/values/error_kinds.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "qlang/io/formats/json_plain.h"
-#include "qlang/values/q_tok.h"
+#include "qlang/values/from_text.h"
 #include "runtime/ascii.h"
 
 namespace {

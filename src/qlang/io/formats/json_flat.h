@@ -3,8 +3,8 @@
 #pragma once
 
 #include "qlang/io/files/column_builder.h"
-#include "qlang/io/formats/q_csv_cells.h"
-#include "qlang/io/formats/q_loader.h"
+#include "qlang/io/formats/loader.h"
+#include "qlang/io/formats/text_cells.h"
 
 struct json_flat_token {
     std::string_view text;

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <optional>
 
+#include "qlang/io/formats/json.h"
 #include "qlang/io/formats/json_columns.h"
 #include "qlang/io/formats/json_flat.h"
-#include "qlang/io/formats/q_json.h"
-#include "qlang/io/formats/q_loader.h"
+#include "qlang/io/formats/loader.h"
 
 struct json_step { // into a document
     bool by_key;

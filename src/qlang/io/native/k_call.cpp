@@ -3,7 +3,7 @@
 #include <exception>
 #include <utility>
 
-#include "qlang/values/q_err.h"
+#include "qlang/values/error_kinds.h"
 
 namespace {
 

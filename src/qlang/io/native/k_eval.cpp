@@ -3,9 +3,9 @@
 #include <functional>
 
 #include "qlang/io/native/k_call.h"
-#include "qlang/io/wire/q_wire.h"
-#include "qlang/run/q_debug.h"
-#include "qlang/values/q_list.h"
+#include "qlang/io/wire/value_bytes.h"
+#include "qlang/run/debugger.h"
+#include "qlang/values/items.h"
 #include "runtime/loop.h"
 #include "runtime/socket.h"
 

@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "lang/words/attributes.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/values/q_attr.h"
-#include "qlang/values/q_list.h"
-#include "qlang/values/q_table.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/values/attribute.h"
+#include "qlang/values/items.h"
+#include "qlang/values/tables.h"
 
 static_assert(offsetof(k0, a) == 1 && offsetof(k0, t) == 2 && offsetof(k0, u) == 3 && offsetof(k0, r) == 4 &&
               offsetof(k0, n) == 8 && offsetof(k0, G0) == sizeof(k0) - 8 && sizeof(k0) == 24);

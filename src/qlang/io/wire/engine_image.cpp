@@ -3,7 +3,7 @@
 //   | FA DE EF CE | 5 | 0 0 0 | size of the body, 8 bytes | body, as connections send it |
 #include <cstring>
 
-#include "qlang/io/wire/q_wire.h"
+#include "qlang/io/wire/value_bytes.h"
 #include "vec/vec.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "lang/function.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
 #include "temporary_folder.h"
 
 namespace {

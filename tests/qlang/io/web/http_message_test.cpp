@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "qlang/io/web/q_http_message.h"
+#include "qlang/io/web/http_message.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <random>
 #include <regex>
 
-#include "qlang/io/web/q_ws.h"
+#include "qlang/io/web/websocket.h"
 #include "server.h"
 #include "vec/vec.h"
 

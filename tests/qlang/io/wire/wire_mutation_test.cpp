@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
-#include "qlang/io/wire/q_wire.h"
-#include "qlang/run/q_eval.h"
-#include "qlang/session/q_runtime.h"
-#include "qlang/show/q_fmt.h"
-#include "qlang/values/q_match.h"
+#include "qlang/io/wire/value_bytes.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/session/startup.h"
+#include "qlang/show/value_text.h"
+#include "qlang/values/match.h"
 #include "vec/vec.h"
 
 namespace {

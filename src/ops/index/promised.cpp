@@ -1,0 +1,50 @@
+// The attribute of a column from a file: it is known to hold, but an index that a query can use costs a look at all rows.
+// That is put off until somebody asks for it a second time.
+#include "ops/index/kinds.h"
+
+namespace {
+
+struct promise {
+    index_mark mark;
+    bool asked = false;
+};
+
+// Any vector is grouped; of the others only a look at the new items could tell.
+bool extend(tal_t* index, const tal_t*, int64_t) { return index_data<promise>(index).mark == index_mark::grouped; }
+
+void take_off(tal_t* v) {
+    v->attrs &= ~TAL_ATTR_INDEX;
+    owner(v->index) = ref();
+}
+
+} // namespace
+
+ref tal_index_promise(ref&& v, index_mark mark) {
+    ref index = new_index(index_kind::promised, 0, v->len, promise{mark});
+    if (index.failed()) return index;
+    tal_vec_detach_index(v);
+    v->index = index.detach();
+    v->attrs |= TAL_ATTR_INDEX;
+    return std::move(v);
+}
+
+std::optional<index_mark> tal_index_promised(const tal_t* v) {
+    const tal_t* index = tal_index_of_kind(v, index_kind::promised);
+    return index ? std::optional(index_data<promise>(index).mark) : std::nullopt;
+}
+
+void tal_index_keep_promise(tal_t* v) {
+    const std::optional<index_mark> mark = tal_index_promised(v);
+    if (!mark || tal_parallel_flag || !std::exchange(index_data<promise>(v->index).asked, true)) return;
+    ref index = tal_index_build(v, *mark);
+    take_off(v);
+    if (index.failed()) return; // the file has changed where nobody looked, or there is no memory
+    v->index = index.detach();
+    v->attrs |= TAL_ATTR_INDEX;
+}
+
+const index_kind_row promised_kind{
+    "promised", [](tal_t*) { return tal_error("nyi", nullptr); },
+    extend,     nullptr,
+    nullptr,    [](const tal_t*, index_facts&) {},
+};

@@ -1,0 +1,90 @@
+#include "qlang/io/files/attribute_note.h"
+
+#include "ops/index/index.h"
+#include "qlang/io/files/data_file.h"
+#include "qlang/io/files/table_folder.h"
+#include "qlang/values/attribute.h"
+#include "qlang/values/enumeration.h"
+
+namespace {
+
+constexpr size_t looked_at = 4096; // bytes at either end of the data
+
+int64_t hash_of(std::string_view first, std::string_view last) {
+    uint64_t hash = 0xcbf29ce484222325;
+    for (std::string_view bytes : {first, last})
+        for (char c : bytes) hash = (hash ^ uint8_t(c)) * 0x100000001b3;
+    return int64_t(hash >> 1);
+}
+
+// Bytes of an image, which lie in two pieces.
+std::string part_of(const q_file_image& image, size_t from, size_t n) {
+    const std::string_view items = q_chars(image.items);
+    const size_t in_head = std::min(from, image.head.size());
+    std::string out = image.head.substr(in_head, n);
+    return out.append(items.substr(std::min(from - in_head, items.size()), n - out.size()));
+}
+
+std::string part_of(const tal_file& file, int64_t from, size_t n) {
+    std::string out(n, '\0');
+    const int64_t got = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(out.data()), int64_t(n), from);
+    out.resize(size_t(std::max<int64_t>(got, 0)));
+    return out;
+}
+
+template <class Source>
+int64_t hash_of_data(const Source& data, size_t size) {
+    return hash_of(part_of(data, 0, std::min(size, looked_at)),
+                   size > looked_at ? part_of(data, size - looked_at, looked_at) : "");
+}
+
+constexpr const char* facts[] = {"ver", "attr", "count", "size", "hash"};
+
+} // namespace
+
+failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, std::string* out) {
+    if (!letter || letter == 's') return {};
+    const size_t size = image.head.size() + image.items.size();
+    ref names = tal_vec_new(TAL_SYM, std::size(facts));
+    for (const char* name : facts) names = tal_vec_push<int64_t>(std::move(names), tal_sym_intern(name));
+    const ref note =
+        tal_dict_new(std::move(names), tal_list_of(tal_i64(1), tal_sym(tal_sym_intern(&letter, 1)), tal_i64(count),
+                                                   tal_i64(int64_t(size)), tal_i64(hash_of_data(image, size))));
+    if (note.failed()) return note.share();
+    q_file_image file;
+    if (failure problem = q_wirefile_image(note, &file)) return problem;
+    out->assign(file.head).append(q_chars(file.items));
+    return {};
+}
+
+ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, int64_t size) {
+    q_data_file beside;
+    beside.file = q_open_stored(path + ".vlattr", TAL_FILE_READ | TAL_FILE_REGULAR);
+    if (!beside.file || beside.open(path)) return column;
+    const ref note = beside.read();
+    if (note.failed() || note->type != TAL_DICT || tal_dict_keys(note)->type != TAL_SYM) return column;
+    const auto fact = [&](const char* name) {
+        const ref key = tal_sym(tal_sym_intern(name));
+        return tal_dict_get(note, key);
+    };
+    const auto is = [&](const char* name, int64_t x) {
+        const std::optional<ref> value = fact(name);
+        return value && !value->failed() && (*value)->type == -TAL_I64 && (*value)->i64 == x;
+    };
+    const std::optional<ref> attribute = fact("attr");
+    if (!attribute || attribute->failed() || (*attribute)->type != -TAL_SYM || !is("ver", 1) ||
+        !is("count", column->len) || !is("size", size) || !is("hash", hash_of_data(file, size_t(size))))
+        return column;
+    const std::string_view letter = tal_sym_text((*attribute)->i64);
+    if (letter != "u" && letter != "p" && letter != "g") return column;
+    return q_attr_believed(std::move(column), letter[0]);
+}
+
+ref q_attr_believed(ref column, char letter) {
+    if (column.failed() || !letter || letter == 's') return column;
+    if (letter == 'u' && column->type != TAL_ENUM) return q_attr_rebuild(std::move(column), 'u'); // searches rely on it
+    if (letter != 'u')
+        column = tal_index_promise(std::move(column), letter == 'p' ? index_mark::parted : index_mark::grouped);
+    if (!column.failed() && column->type == TAL_ENUM) q_enum_attr_set(column, letter);
+    return column;
+}

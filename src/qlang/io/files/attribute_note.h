@@ -1,0 +1,11 @@
+// What is known of a column besides its items, in a file of its own: `name.vlattr` says which of the attributes u, p and
+// g it has, and of which data that is true.
+#pragma once
+
+#include "qlang/io/files/data_file_write.h"
+
+// The note for a column that is about to be written; nothing when there is nothing to say.
+failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, std::string* out);
+// The column with the attribute that stands beside it, unless the data has changed since.
+ref q_attr_believed(ref column, char letter); // of a new column that is known to be so
+ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, int64_t size);

@@ -1,0 +1,301 @@
+#include "qlang/io/files/growth.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <map>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "qlang/io/files/data_file.h"
+#include "qlang/io/files/data_file_write.h"
+#include "qlang/io/files/journal.h"
+#include "qlang/io/files/set_get.h"
+#include "qlang/io/files/stored_table.h"
+#include "qlang/io/files/table_folder.h"
+#include "qlang/io/wire/number_bytes.h"
+#include "qlang/io/wire/value_bytes.h"
+#include "qlang/ops/insert.h"
+#include "qlang/ops/join_values.h"
+#include "qlang/run/damage.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/values/attribute.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+
+namespace {
+
+constexpr int adding_at = 4, count_at = 8; // in a header
+constexpr int writable = TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR;
+
+failure io_error() { return q_err(Q_ERR_IO); }
+failure corrupt() { return q_err(Q_ERR_CORRUPT); }
+
+failure texts_of(tal_t* symbols, std::string* out) {
+    for (int64_t i = 0; i < (symbols->type < 0 ? 1 : symbols->len); ++i) {
+        if (!q_put_symbol(tal_sym_text(symbols->type < 0 ? symbols->i64 : tal_sym_at(symbols, i)), out))
+            return q_err(Q_ERR_DOMAIN);
+    }
+    return {};
+}
+
+// Whether items that follow the last of so many leave a sorted file sorted.
+bool stays_sorted(const q_data_file& f, int64_t count, tal_t* more) {
+    if (count == 0) return false;
+    uint8_t last[16];
+    const int64_t width = tal_type_sizes[f.type];
+    if (q_io_read_at(f.file.get(), last, width, f.at + (count - 1) * width) != width) return false;
+    const ref one = q_wire_fixed_vec(f.type, last, 1, false),
+              both = one.failed() ? one.share() : tal_vec_concat(one, more);
+    if (both.failed()) return false;
+    const ref sorted = q_attr_set_letter('s', both);
+    return !sorted.failed();
+}
+
+// Lists that this process adds to message by message.
+std::map<std::string, q_journal> journals;
+constexpr size_t most_journals = 16;
+
+bool added_to_journal(const std::string& path, tal_t* message, failure* problem) {
+    const auto known = journals.find(path);
+    if (known == journals.end()) return false;
+    const bool added = known->second.stands_at(path) && known->second.add(message, problem);
+    if (!added || *problem) journals.erase(known);
+    return added;
+}
+
+ref combined(const std::string& path, tal_t* value) {
+    const ref old = q_wirefile_read_column(path);
+    if (old.failed()) return old.share();
+    if (q_type_is_plain_dict(old)) return q_err(Q_ERR_TYPE);
+    ref both = old->type == TAL_TABLE || q_type_is_keyed(old) ? q_upsert_wrap(old, value) : q_join_wrap(old, value);
+    const char letter = both.failed() ? 0 : q_attr_letter(both);
+    return letter && letter != 's' ? q_attr_set_letter(0, both) : std::move(both);
+}
+
+} // namespace
+
+failure q_file_growth::write(tal_file file, int64_t size, byte_span bytes, int64_t head_at, std::string before,
+                             std::string after) {
+    std::string marked = before;
+    if (head_at >= 0) marked[adding_at] = 1;
+    files.push_back({std::move(file), size, head_at, std::move(before), std::move(after)});
+    const tal_file& f = files.back().file;
+    struct stat about;
+    const bool whole = fstat(f.get(), &about) == 0 &&
+                       (head_at < 0 || !tal_file_write_at(f, marked.data(), marked.size(), head_at)) &&
+                       (about.st_size <= size || ftruncate(f.get(), size) == 0) &&
+                       !tal_file_write_at(f, bytes.data(), bytes.size(), size);
+    return whole ? failure() : io_error();
+}
+
+failure q_file_growth::keep() {
+    if (failure damage = q_damage()) return damage;
+    for (size_t i = files.size(); i-- > 0;) {
+        const grown& g = files[i];
+        if (g.head_at >= 0 && tal_file_write_at(g.file, g.after.data(), g.after.size(), g.head_at)) return io_error();
+    }
+    files.clear();
+    return {};
+}
+
+q_file_growth::~q_file_growth() {
+    for (size_t i = files.size(); i-- > 0;) {
+        const grown& g = files[i];
+        // A mark that stays means the same: what follows does not count.
+        if (ftruncate(g.file.get(), g.size) == 0 && g.head_at >= 0)
+            tal_file_write_at(g.file, g.before.data(), g.before.size(), g.head_at);
+    }
+}
+
+failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
+    if (rows > f.count) return corrupt();
+    q_nested_items nested;
+    ref one;
+    byte_span bytes;
+    int64_t width = 8;
+    if (f.kind == q_data_file::nested_vector) {
+        tal_file beside = tal_file_open((f.path + "#").c_str(), writable);
+        int64_t start = 0;
+        if (!beside ||
+            (rows && q_io_read_at(f.file.get(), reinterpret_cast<uint8_t*>(&start), 8, f.at + (rows - 1) * 8) != 8))
+            return io_error();
+        if (failure problem = nested.gather(value, start)) return problem;
+        if (nested.type != f.type && value->len) return q_err(Q_ERR_TYPE);
+        if (failure problem = write(std::move(beside), start, q_bytes(nested.data))) return problem;
+        bytes = {reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8};
+    } else {
+        if (value->type == -f.type) {
+            one = q_enlist(value);
+            if (one.failed()) return one.share();
+            value = one;
+        }
+        if (value->type != f.type) return q_err(Q_ERR_TYPE);
+        if (f.type == TAL_ENUM && tal_sym_text(tal_enum_domain(value)) != f.domain) return q_err(Q_ERR_TYPE);
+        width = tal_type_sizes[f.type];
+        bytes = {static_cast<const uint8_t*>(tal_raw_data(value)), size_t(value->len * width)};
+    }
+    std::string head(q_vector_head_bytes, '\0');
+    uint8_t* at = reinterpret_cast<uint8_t*>(head.data());
+    if (q_io_read_at(f.file.get(), at, q_vector_head_bytes, f.head_at) != q_vector_head_bytes) return io_error();
+    at[adding_at] = 0;
+    wire_store(at + count_at, rows, false);
+    std::string after = head;
+    at = reinterpret_cast<uint8_t*>(after.data());
+    if (f.attribute) at[3] = f.kind == q_data_file::vector && stays_sorted(f, rows, value);
+    wire_store(at + count_at, rows + int64_t(bytes.size()) / width, false);
+    return write(std::move(f.file), f.at + rows * width, bytes, f.head_at, std::move(head), std::move(after));
+}
+
+namespace {
+
+// Whether texts, each with its zero, ascend behind the last one of a list that ends there.
+bool stays_ascending(const q_data_file& f, int64_t end, std::string_view texts) {
+    std::string last; // read from its end, as it may be long
+    for (int64_t n = std::min<int64_t>(end - q_symbols_begin, 256);; n = std::min(end - q_symbols_begin, 2 * n)) {
+        last.resize(size_t(n));
+        if (q_io_read_at(f.file.get(), reinterpret_cast<uint8_t*>(last.data()), n, end - n) != n) return false;
+        const size_t before = n > 1 ? last.rfind('\0', size_t(n) - 2) : last.npos;
+        if (before == last.npos && n < end - q_symbols_begin) continue;
+        last = last.substr(before == last.npos ? 0 : before + 1);
+        break;
+    }
+    std::string_view previous = std::string_view(last).substr(0, last.size() - !last.empty());
+    while (!texts.empty()) {
+        const std::string_view text = texts.substr(0, texts.find('\0'));
+        if (text < previous) return false;
+        previous = text;
+        texts.remove_prefix(text.size() + 1);
+    }
+    return true;
+}
+
+// Texts behind those of a list of symbols. A reader counts only whole ones, so no header has to change.
+failure add_symbols(q_data_file& f, tal_t* symbols) {
+    std::string texts;
+    int64_t none;
+    const int64_t end = f.whole_end(8, &none);
+    if (end < 0) return io_error();
+    if (failure problem = texts_of(symbols, &texts)) return problem;
+    // A list that is said to be sorted stops being so before the first text that shows it.
+    constexpr int attribute_at = 3;
+    if (f.attribute && !stays_ascending(f, end, texts) && tal_file_write_at(f.file, "", 1, attribute_at))
+        return io_error();
+    const bool whole = ftruncate(f.file.get(), end) == 0 && !tal_file_write_at(f.file, texts.data(), texts.size(), end);
+    if (whole) return {};
+    return ftruncate(f.file.get(), end) == 0 ? io_error() : corrupt();
+}
+
+// In its place, as far as the file's kind allows that. False when it must be written anew.
+bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
+    if (f.kind == q_data_file::object && !f.zipped && f.attribute <= 1 && f.type == TAL_SYM &&
+        (value->type == TAL_SYM || value->type == -TAL_SYM)) {
+        *problem = add_symbols(f, value);
+        return true;
+    }
+    const bool fits = f.kind == q_data_file::nested_vector || value->type == f.type || value->type == -f.type;
+    if (!f.grows() || !fits) return false;
+    if (f.type == TAL_ENUM && tal_sym_text(tal_enum_domain(value)) != f.domain) return false;
+    q_file_growth growth;
+    *problem = growth.add(f, value, f.count);
+    if (!*problem) *problem = growth.keep();
+    return true;
+}
+
+// An empty file may be open elsewhere, as a log that several write to. It stays the same file: it becomes a list without
+// items, to which the value is added. False for values that are no such list.
+bool begun(const tal_file& empty, tal_t* value, failure* problem) {
+    const int8_t type = int8_t(std::abs(value->type));
+    if (type != TAL_LIST && type != TAL_SYM && !q_is_plain_type(type)) return false;
+    const ref none = type == TAL_LIST ? tal_list_new(0) : tal_vec_new(type, 0);
+    q_file_image image;
+    *problem = none.failed() ? failure(none.share()) : q_wirefile_image(none, &image);
+    if (*problem) return true;
+    const std::string start = image.head.append(q_chars(image.items));
+    if (tal_file_write_at(empty, start.data(), start.size(), 0)) *problem = io_error();
+    return true;
+}
+
+// A file that is not there yet, or has nothing in it. False when it has meanwhile.
+bool made(const std::string& path, const tal_file& empty, tal_t* value, failure* problem) {
+    if (empty && !q_wirefile_default_zip().algorithm && begun(empty, value, problem)) return bool(*problem);
+    q_io_batch batch;
+    *problem = batch.open(path);
+    if (*problem) return true;
+    if (empty ? !tal_file_stands_at(empty, path.c_str()) : tal_path_is(path.c_str()) != TAL_PATH_NONE) return false;
+    const ref items = value->type < 0 ? q_enlist(value) : share(value);
+    q_file_image image;
+    *problem = items.failed() ? failure(items.share()) : q_wirefile_image(items, &image);
+    if (!*problem) *problem = q_wirefile_put(batch, path, image, q_wirefile_default_zip());
+    if (!*problem) *problem = batch.commit();
+    return true;
+}
+
+// With what it held and the value. False when another file stands there meanwhile.
+bool made_anew(const q_data_file& f, tal_t* value, failure* problem) {
+    q_io_zip_how how;
+    if (f.zipped) *problem = q_io_zip_setting(f.path, &how);
+    q_io_batch batch;
+    if (!*problem) *problem = batch.open(f.path);
+    if (*problem) return true;
+    if (!tal_file_stands_at(f.file, f.path.c_str())) return false;
+    const ref both = combined(f.path, value);
+    q_file_image image;
+    *problem = both.failed() ? failure(both.share()) : q_wirefile_image(both, &image);
+    if (!*problem) *problem = q_wirefile_put(batch, f.path, image, how);
+    batch.remove(f.path + ".vlattr");
+    if (!*problem) *problem = batch.commit();
+    return true;
+}
+
+} // namespace
+
+failure q_wirefile_append_path(const std::string& path, tal_t* value) {
+    if (failure refused = q_io_write_refused(path)) return refused;
+    failure problem;
+    if (added_to_journal(path, value, &problem)) return problem;
+    if (path.ends_with('/')) return q_splay_append(path, value);
+    if (tal_path_is(path.c_str()) == TAL_PATH_DIR) return q_err(Q_ERR_TYPE);
+    problem = q_table_settle(path);
+    if (problem) return problem;
+    for (;;) {
+        q_data_file f;
+        f.file = tal_file_open_locked(path.c_str(), writable);
+        if (!f.file && errno != ENOENT) return io_error();
+        struct stat about = {};
+        if (f.file && fstat(f.file.get(), &about) != 0) return io_error();
+        if (about.st_size == 0) {
+            if (made(path, f.file, value, &problem)) return problem;
+            continue;
+        }
+        problem = f.open(path);
+        if (problem) return problem;
+        if (std::optional<q_journal> journal = q_journal::of(tal_file_open(path.c_str(), writable))) {
+            if (journals.size() == most_journals) journals.clear();
+            journals.emplace(path, std::move(*journal));
+            f.file = {}; // it waits for the lock itself
+            if (added_to_journal(path, value, &problem)) return problem;
+            continue;
+        }
+        const bool typed = f.type > 0 && f.type < TAL_ENUM && f.kind != q_data_file::nested_vector;
+        if (typed && value->type != f.type && value->type != -f.type && !q_enum_is(value)) return q_err(Q_ERR_TYPE);
+        if (added_in_place(f, value, &problem)) {
+            if (!problem) unlink((path + ".vlattr").c_str());
+            return problem;
+        }
+        if (made_anew(f, value, &problem)) return problem;
+    }
+}
+
+ref q_wirefile_append(tal_t* target, tal_t* value) {
+    if (!q_io_is_fsym(target)) return q_err(Q_ERR_TYPE);
+    if (const std::string path = q_io_file_path(target); q_io_has_format(path)) {
+        // What an address holds is read first: to take it for missing would replace it.
+        if (!q_io_is_address(path) && access(path.c_str(), F_OK) != 0) return q_io_set(target, value);
+        const ref rows = q_io_get(target->i64);
+        const ref more = rows.failed() ? rows.share() : q_upsert_wrap(rows, value);
+        return more.failed() ? more.share() : q_io_set(target, more);
+    }
+    failure problem = q_catch_full([&] { return q_wirefile_append_path(q_io_file_path(target), value); });
+    if (problem) return problem;
+    return share(target);
+}

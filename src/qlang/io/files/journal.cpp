@@ -1,0 +1,175 @@
+#include "qlang/io/files/journal.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include "qlang/io/wire/value_bytes.h"
+#include "qlang/values/items.h"
+#include "qlang/values/provided_names.h"
+#include "runtime/interrupt.h"
+#include "runtime/random.h"
+
+namespace {
+
+constexpr int messages_at = 8;
+constexpr uint32_t start = 0x0001ff, farewell_start = 0xff0001ff; // the first half of the header
+constexpr uint32_t is_mark = 1u << 31;                            // in the second half, where counts are smaller
+constexpr uint64_t header(uint32_t second_half) { return uint64_t(second_half) << 32 | start; }
+
+std::atomic_ref<uint64_t> word(const q_mapped_file& head) {
+    return std::atomic_ref(*reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(head.bytes.data())));
+}
+
+// Whether the memory and the locks of a file are the same for all who have it open.
+bool is_local(const tal_file& file) {
+    struct statfs about;
+    if (fstatfs(file.get(), &about) != 0) return false;
+    constexpr int64_t local[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC,       BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,
+                                 TMPFS_MAGIC,      OVERLAYFS_SUPER_MAGIC, 0x2fc12fc1}; // the last is ZFS
+    return std::ranges::find(local, int64_t(about.f_type)) != std::end(local);
+}
+
+// The byte of a mark, which no file is long enough to have.
+struct flock place_of(uint32_t mark) {
+    struct flock place = {};
+    place.l_type = F_WRLCK;
+    place.l_whence = SEEK_SET;
+    place.l_start = (int64_t(1) << 62) + (mark & ~is_mark);
+    place.l_len = 1;
+    return place;
+}
+
+uint32_t new_mark(const tal_file& file) {
+    for (int tries = 0; tries < 10; ++tries) {
+        uint32_t mark;
+        tal_rand_system(&mark, sizeof mark);
+        struct flock place = place_of(mark |= is_mark);
+        if (mark != is_mark && fcntl(file.get(), F_OFD_SETLK, &place) == 0) return mark;
+    }
+    return 0;
+}
+
+bool is_alive(const tal_file& file, uint32_t mark) {
+    struct flock place = place_of(mark);
+    return fcntl(file.get(), F_OFD_GETLK, &place) == 0 && place.l_type != F_UNLCK;
+}
+
+// Puts another header there as soon as nobody is at work, and answers whether it did: not after a farewell, nor after
+// Ctrl-C.
+bool replace_header(const tal_file& file, const q_mapped_file& head, uint64_t next) {
+    constexpr int shortest_us = 20, longest_us = 1000;
+    for (int wait = shortest_us;;) {
+        uint64_t now = word(head);
+        if (uint32_t(now) != start) return false;
+        if ((now >> 32 & is_mark) && is_alive(file, uint32_t(now >> 32))) {
+            if (tal_interrupted()) return false;
+            usleep(useconds_t(wait));
+            wait = std::min(wait * 2, longest_us);
+        } else if (word(head).compare_exchange_strong(now, next)) {
+            return true;
+        }
+    }
+}
+
+} // namespace
+
+std::optional<q_journal> q_journal::of(tal_file file) {
+    q_data_file f;
+    f.file = std::move(file);
+    if (f.open("") || f.kind != q_data_file::object || f.type != TAL_LIST || f.attribute || f.zipped)
+        return std::nullopt;
+    q_journal out(std::move(f.file));
+    if (!out.head.open(out.file, true) || fcntl(out.file.get(), F_SETFL, O_APPEND) != 0) return std::nullopt;
+    if (is_local(out.file)) out.mark = new_mark(out.file);
+    return out;
+}
+
+q_journal::farewell::farewell(const std::string& path) {
+    uint32_t first;
+    tal_file old = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
+    if (old && q_io_read_at(old.get(), reinterpret_cast<uint8_t*>(&first), sizeof first, 0) == sizeof first &&
+        first == start)
+        file = std::move(old);
+}
+
+void q_journal::farewell::tell() {
+    struct stat about;
+    q_mapped_file head;
+    // What nobody can map has no writers to tell, and its lock may be our own.
+    if (file && head.open(file, true) && !tal_file_lock_ex(file) && fstat(file.get(), &about) == 0 && !about.st_nlink)
+        replace_header(file, head, farewell_start);
+    file = {};
+}
+
+bool q_journal::add(tal_t* given, failure* problem) {
+    const ref message = q_provided_to_send(given);
+    const int64_t more = is_collection(message) ? message->len : 1;
+    const ref bytes = message.failed() ? message.share() : more ? q_wire_write_items(message) : ref();
+    if (bytes.failed()) {
+        *problem = bytes.share();
+        return true;
+    }
+    if (more == 0) return true;
+    const uint32_t ours = mark ? mark : is_mark;
+    uint64_t expected = header(uint32_t(count));
+    const bool quick = mark && count >= 0 && word(head).compare_exchange_strong(expected, header(ours));
+    if (!quick) {
+        if (tal_file_lock_ex(file)) {
+            *problem = q_err(Q_ERR_IO);
+            return true;
+        }
+        if (!replace_header(file, head, header(ours))) {
+            tal_file_unlock(file);
+            if (tal_interrupted()) *problem = q_err(Q_ERR_STOP);
+            return tal_interrupted();
+        }
+        *problem = catch_up();
+    }
+    if (!*problem) *problem = write(bytes, more);
+    word(head) = header(*problem ? is_mark : uint32_t(count)); // a mark of nobody: the next one looks what is there
+    if (!quick) tal_file_unlock(file);
+    return true;
+}
+
+failure q_journal::write(tal_t* bytes, int64_t more) {
+    for (;;) {
+        if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
+        const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
+        const off_t now = lseek(file.get(), 0, SEEK_CUR);
+        if (written == bytes->len && now == end + written) {
+            end = now;
+            count += more;
+            return {};
+        }
+        if (written > 0 && ftruncate(file.get(), now - written) != 0) return q_err(Q_ERR_CORRUPT);
+        if (written < bytes->len) return q_err(Q_ERR_IO);
+        // A program that knows nothing of the lock has changed the file.
+        if (failure problem = catch_up()) return problem;
+    }
+}
+
+// Finds what others have added, and cuts off what a dead one has not finished.
+failure q_journal::catch_up() {
+    struct stat about;
+    if (count >= 0 && fstat(file.get(), &about) == 0 && about.st_size == end) return {};
+    q_data_file f;
+    f.file = std::move(file);
+    int64_t more = 0, whole = count < 0 ? -1 : f.whole_end(end, &more);
+    if (whole < 0) { // nobody has looked yet, or our last message is no longer where it was
+        count = 0;
+        whole = f.whole_end(messages_at, &more);
+    }
+    file = std::move(f.file);
+    if (whole < 0) {
+        count = -1;
+        return q_err(Q_ERR_CORRUPT);
+    }
+    if (ftruncate(file.get(), whole) != 0) return q_err(Q_ERR_IO);
+    end = whole;
+    count += more;
+    return {};
+}

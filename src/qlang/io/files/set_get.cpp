@@ -1,0 +1,113 @@
+// `set` and `get` of files: the ending of the name, and a slash behind it, say how a value is kept.
+#include "qlang/io/files/set_get.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "lang/function.h"
+#include "qlang/io/files/data_file.h"
+#include "qlang/io/files/data_file_write.h"
+#include "qlang/io/files/file_words.h"
+#include "qlang/io/files/stored_table.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/run/globals.h"
+#include "qlang/values/provided_names.h"
+
+namespace {
+
+// What stands behind the last point of a path; hidden files have no ending.
+std::string_view ending_of(std::string_view path) {
+    const size_t at = path.find_last_of("./");
+    if (at == path.npos || path[at] == '/' || at + 1 == path.size() || at == 0 || path[at - 1] == '/') return {};
+    return path.substr(at + 1);
+}
+
+// Formats of their own, which no binary file pretends to have.
+bool is_format(std::string_view ending) {
+    constexpr std::string_view all[] = {"csv", "tsv", "json", "ndjson", "jsonl", "parquet"};
+    return std::ranges::find(all, ending) != std::end(all);
+}
+
+// The formatter that `.h.tx` has for files with this ending.
+std::optional<ref> formatter(std::string_view ending) {
+    const tal_t* all = ending.empty() ? nullptr : q_env_get(tal_sym_intern(".h.tx"));
+    if (!all || all->type != TAL_DICT || tal_dict_keys(all)->type != TAL_SYM) return std::nullopt;
+    const ref name = tal_sym(tal_sym_intern(ending));
+    if (tal_dict_find_sym(all, name->i64) < 0) return std::nullopt;
+    return tal_dict_get(all, name);
+}
+
+ref set_file(tal_t* target, tal_t* value, const q_io_zip_how& how, const std::string& domain = "") {
+    const std::string path = q_io_file_path(target);
+    if (path.empty()) return q_err(Q_ERR_TYPE);
+    const ref table = path.ends_with('/') ? q_provided_table(value) : ref();
+    if (table.failed()) return table.share();
+    if (failure problem =
+            path.ends_with('/') ? q_splay_write(path, domain, table, how) : q_wirefile_write(path, value, how))
+        return problem;
+    return share(target);
+}
+
+ref set_target(tal_t* x, tal_t* y) {
+    if (x->type == TAL_LIST && x->len == 4 && q_io_is_fsym(tal_items(x)[0])) {
+        q_io_zip_how how;
+        tal_t** item = tal_items(x);
+        if (!q_type_strict_i64(item[1], &how.log2_block) || !q_type_strict_i64(item[2], &how.algorithm) ||
+            !q_type_strict_i64(item[3], &how.level)) {
+            return q_err(Q_ERR_TYPE);
+        }
+        return set_file(item[0], y, how);
+    }
+    if (x->type == TAL_SYM && x->len == 2) { // (directory;domain)
+        const ref directory = collection_elem(x, 0), domain = collection_elem(x, 1);
+        if (!q_io_is_fsym(directory) || !q_io_is_fsym(domain)) return q_err(Q_ERR_NYI);
+        const std::string symbols = q_io_file_path(domain);
+        if (!q_io_file_path(directory).ends_with('/') || symbols.empty()) return q_err(Q_ERR_TYPE);
+        return set_file(directory, y, q_wirefile_default_zip(), symbols);
+    }
+    if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
+    const std::string_view ending = ending_of(tal_sym_text(x->i64));
+    if (ending == "parquet") { // DuckDB writes the file itself
+        const ref none = tal_list_new(0);
+        tal_t* args[] = {x, y, none};
+        return q_apply_name(tal_sym_intern(".parquet.write"), args, 3);
+    }
+    const std::optional<ref> format = formatter(ending);
+    if (!format) return is_format(ending) ? q_err(Q_ERR_NYI) : set_file(x, y, q_wirefile_default_zip());
+    const ref table = q_provided_table(y);
+    if (table.failed()) return table.share();
+    if (!q_type_is_table(table)) return q_err(Q_ERR_TYPE);
+    const ref text = q_apply1(*format, table);
+    if (text.failed()) return text.share();
+    if (q_io_is_remote(q_io_file_path(x))) {
+        if (text->type == TAL_U8) return q_err(Q_ERR_NYI);
+        tal_t* args[] = {x, text.get()};
+        return q_apply_name(tal_sym_intern(".duckdb.i.write0"), args, 2);
+    }
+    if (text->type != TAL_U8 && text->type != TAL_CHARV) return q_io_filetext_wrap(x, text);
+    if (failure problem = q_io_write_all(q_io_file_path(x), {{tal_data<uint8_t>(text), size_t(text->len)}}))
+        return problem;
+    return share(x);
+}
+
+} // namespace
+
+bool q_io_has_format(std::string_view path) { return is_format(ending_of(path)); }
+
+ref q_io_set(tal_t* x, tal_t* y) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (!y) return q_err(Q_ERR_TYPE);
+    if (q_is_vl(x)) return q_provided.set(x->i64, y);
+    return q_catch_full([&] { return set_target(x, y); });
+}
+
+ref q_io_get(int64_t name) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    const ref symbol = tal_sym(name);
+    if (q_is_vl(symbol)) return q_provided.get(name);
+    const std::string path = q_io_file_path(symbol);
+    if (path.empty()) return q_err(Q_ERR_TYPE);
+    if (is_format(ending_of(q_io_claim(path)))) return q_io_read_table(symbol);
+    if (q_io_is_address(path)) return q_err(Q_ERR_TYPE);
+    return q_wirefile_read_column(path);
+}

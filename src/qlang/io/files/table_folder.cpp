@@ -1,0 +1,172 @@
+#include "qlang/io/files/table_folder.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "qlang/io/files/data_file.h"
+#include "qlang/run/damage.h"
+#include "vec/sym.h"
+#include "vec/vec.h"
+
+namespace {
+
+constexpr std::string_view writing = ".writing/", written_whole = ".written/";
+constexpr std::string_view companions[] = {"#", ".vlattr"};
+
+failure io_error() { return q_err(Q_ERR_IO); }
+
+bool exists(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
+
+bool remove_tree(const std::string& path) {
+    std::error_code problem;
+    std::filesystem::remove_all(path, problem);
+    return !problem;
+}
+
+failure column_names(const std::string& path, std::vector<std::string>* out) {
+    q_data_file f;
+    f.file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR); // just this one, not a newer one
+    if (!f.file) return {};
+    if (failure problem = f.open(path)) return problem;
+    const ref names = f.read();
+    if (names.failed()) return names.share();
+    for (int64_t i = 0; names->type == TAL_SYM && i < names->len; ++i)
+        out->emplace_back(tal_sym_text(tal_sym_at(names, i)));
+    return {};
+}
+
+// From `.written` to their places. It may have been begun before: a column that is not there any more has moved, and
+// what belongs to it follows it.
+failure move_into_place(const std::string& directory) {
+    const std::string from = directory + std::string(written_whole);
+    const auto move = [&](const std::string& name) {
+        return rename((from + name).c_str(), (directory + name).c_str()) == 0 || errno == ENOENT;
+    };
+    std::vector<std::string> names, old;
+    if (exists(from + ".d")) {
+        if (failure problem = column_names(from + ".d", &names)) return problem;
+        if (column_names(directory + ".d", &old)) old.clear(); // damaged, and about to go
+        for (const std::string& name : names) {
+            if (exists(from + name)) {
+                for (std::string_view more : companions) unlink((directory + name + std::string(more)).c_str());
+                if (!move(name)) return io_error();
+            }
+            for (std::string_view more : companions)
+                if (!move(name + std::string(more))) return io_error();
+        }
+        for (const std::string& name : old) {
+            if (std::ranges::find(names, name) != names.end()) continue;
+            unlink((directory + name).c_str());
+            for (std::string_view more : companions) unlink((directory + name + std::string(more)).c_str());
+        }
+        if (!move(".d")) return io_error();
+    }
+    return remove_tree(from) && tal_file_sync_dir(directory.c_str()) == TAL_OK ? failure() : io_error();
+}
+
+// What a dead writer has begun. The directory is locked.
+failure finish(const std::string& directory) {
+    if (exists(directory + std::string(written_whole))) {
+        if (failure problem = move_into_place(directory)) return problem;
+    }
+    const std::string rest = directory + std::string(writing);
+    return !exists(rest) || remove_tree(rest) ? failure() : io_error();
+}
+
+} // namespace
+
+tal_file q_open_stored(const std::string& path, int flags) {
+    const size_t name = path.rfind('/') + 1;
+    if (tal_file newer =
+            tal_file_open((path.substr(0, name) + std::string(written_whole) + path.substr(name)).c_str(), flags))
+        return newer;
+    return tal_file_open(path.c_str(), flags);
+}
+
+tal_err_t q_list_stored(const std::string& directory, std::vector<std::string>& names) {
+    std::vector<std::string> newer; // first: meanwhile they may move to the others
+    tal_dir_list((directory + "/" + std::string(written_whole)).c_str(), newer);
+    if (const tal_err_t problem = tal_dir_list(directory.c_str(), names)) return problem;
+    std::erase_if(names, [](const std::string& name) { return name + "/" == writing || name + "/" == written_whole; });
+    if (newer.empty()) return TAL_OK;
+    names.insert(names.end(), newer.begin(), newer.end());
+    std::ranges::sort(names);
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return TAL_OK;
+}
+
+failure q_table_settle(const std::string& path) {
+    const std::string directory = path.substr(0, path.rfind('/') + 1);
+    if (!exists(directory + std::string(written_whole))) return {};
+    q_table_writer writer;
+    return writer.open(directory.empty() ? "./" : directory);
+}
+
+failure q_table_writer::open(const std::string& at) {
+    directory = at;
+    lock = tal_file_open_locked(directory.c_str(), TAL_FILE_READ);
+    if (!lock && errno == ENOENT) {
+        made = true;
+        if (tal_mkdir_p(directory.c_str())) return q_io_error(directory);
+        lock = tal_file_open_locked(directory.c_str(), TAL_FILE_READ);
+    }
+    if (!lock) return q_io_error(directory);
+    return finish(directory);
+}
+
+failure q_table_writer::write(const std::string& name, std::initializer_list<byte_span> pieces) {
+    const std::string folder = directory + std::string(writing);
+    if (!staged && tal_mkdir(folder.c_str())) return q_io_error(directory);
+    staged = true;
+    const tal_file& file =
+        written.emplace_back(tal_file_open((folder + name).c_str(), TAL_FILE_WRITE | TAL_FILE_CREATE));
+    if (!file) return q_io_error(directory + name);
+    for (byte_span piece : pieces) {
+        if (tal_file_write(file, piece.data(), piece.size())) return q_io_error(directory + name);
+    }
+    constexpr size_t most_open = 250;
+    return written.size() < most_open ? failure() : sync();
+}
+
+failure q_table_writer::sync() {
+    constexpr size_t many = 16;
+    bool failed = false;
+    if (written.size() >= many) {
+        failed = syncfs(written[0].get()) != 0; // the disk is asked once, and not for each
+    } else {
+        for (const tal_file& file : written) failed |= tal_file_sync(file) != TAL_OK;
+    }
+    written.clear();
+    if (failed) return io_error();
+    return {};
+}
+
+failure q_table_writer::commit() {
+    const std::string from = directory + std::string(writing), to = directory + std::string(written_whole);
+    if (failure problem = sync()) return problem;
+    if (failure damage = q_damage()) return damage;
+    if (tal_file_sync_dir(from.c_str()) || rename(from.c_str(), to.c_str()) != 0) return io_error();
+    const bool is_new = std::exchange(made, false);
+    staged = false;
+    if (tal_file_sync_dir(directory.c_str()) || (is_new && tal_file_sync_dir((directory + "..").c_str())))
+        return io_error();
+    return move_into_place(directory);
+}
+
+q_table_writer::~q_table_writer() {
+    try {
+        if (staged) remove_tree(directory + std::string(writing));
+    } catch (const std::bad_alloc&) { // the next writer removes it
+    }
+    if (made) rmdir(directory.c_str()); // unless another one has use for it
+}
+
+bool q_table_version::is_current() const {
+    struct stat mine, now;
+    const tal_file latest = file_of_names();
+    return names && latest && fstat(names.get(), &mine) == 0 && fstat(latest.get(), &now) == 0 &&
+           mine.st_ino == now.st_ino && mine.st_dev == now.st_dev;
+}

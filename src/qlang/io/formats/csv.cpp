@@ -1,0 +1,118 @@
+#include "qlang/io/formats/csv.h"
+
+#include "qlang/io/formats/csv_reader.h"
+#include "qlang/run/globals.h"
+
+namespace {
+
+// A character that means something, or none where the text is empty.
+failure character(tal_t* value, std::optional<char>* out) {
+    if (value->type != -TAL_CHARV && value->type != TAL_CHARV) return q_err(Q_ERR_TYPE);
+    std::string_view text;
+    q_text_of(value, &text);
+    if (text.size() > 1 || text == "\n" || text == "\r") return q_err(Q_ERR_DOMAIN);
+    if (!text.empty()) *out = text[0];
+    return {};
+}
+
+struct all_options {
+    csv_options read;
+    std::optional<char> quote, escape, comment;
+    bool quote_given = false;
+};
+
+const q_loader_option<all_options> option_table[] = {
+    {"delim",
+     [](all_options& o, tal_t* x) -> failure {
+         if (x->type != -TAL_CHARV) return q_err(Q_ERR_TYPE);
+         if (is_line_end(char(x->u8))) return q_err(Q_ERR_DOMAIN);
+         o.read.dialect.delimiter = char(x->u8);
+         o.read.dialect.known = true;
+         return {};
+     }},
+    {"quote",
+     [](all_options& o, tal_t* x) {
+         o.quote_given = true;
+         o.quote.reset();
+         return character(x, &o.quote);
+     }},
+    {"escape", [](all_options& o, tal_t* x) { return character(x, &o.escape); }},
+    {"comment", [](all_options& o, tal_t* x) { return character(x, &o.comment); }},
+    {"header",
+     [](all_options& o, tal_t* x) {
+         bool given = false;
+         failure problem = q_option_flag(x, &given);
+         o.read.header = given;
+         return problem;
+     }},
+    {"dateformat", [](all_options& o, tal_t* x) { return q_option_format(x, false, &o.read.formats.date); }},
+    {"timestampformat", [](all_options& o, tal_t* x) { return q_option_format(x, true, &o.read.formats.timestamp); }},
+    {"sample_size", [](all_options& o, tal_t* x) { return q_option_number(x, 1, &o.read.sample_size); }},
+    {"buffer_size", [](all_options& o, tal_t* x) { return q_option_number(x, 1, &o.read.buffer_size); }},
+    {"skip", [](all_options& o, tal_t* x) { return q_option_number(x, 0, &o.read.skip); }},
+    {"ignore_errors", [](all_options& o, tal_t* x) { return q_option_flag(x, &o.read.ignore_errors); }},
+    {"null_padding", [](all_options& o, tal_t* x) { return q_option_flag(x, &o.read.null_padding); }},
+    {"strict_mode",
+     [](all_options& o, tal_t* x) {
+         bool strict = true;
+         failure problem = q_option_flag(x, &strict);
+         o.read.dialect.lenient = !strict;
+         return problem;
+     }},
+    {"store_rejects", [](all_options& o, tal_t* x) { return q_option_flag(x, &o.read.store_rejects); }},
+    {"rejects_table",
+     [](all_options& o, tal_t* x) {
+         o.read.store_rejects = true;
+         return q_option_name(x, &o.read.rejects_table);
+     }},
+    {"xcol", [](all_options& o, tal_t* x) { return q_option_xcol(x, &o.read.xcol); }},
+};
+
+failure read_options(tal_t* given, csv_options* out) {
+    all_options o;
+    if (failure problem = q_loader_options(option_table, o, given)) return problem;
+    csv_dialect& d = o.read.dialect;
+    if (o.quote_given) d.quoting = o.quote.has_value();
+    d.quote = o.quote.value_or('"');
+    d.escape = o.escape.value_or(d.quote);
+    d.comment = o.comment.value_or(0);
+    const bool clash = (d.known && d.quoting && d.delimiter == d.quote) ||
+                       (d.comment && ((d.known && d.comment == d.delimiter) || (d.quoting && d.comment == d.quote)));
+    if (clash) return q_err(Q_ERR_DOMAIN);
+    *out = std::move(o.read);
+    return {};
+}
+
+ref csv_read_fn(tal_t** args, int64_t n) {
+    q_loader_sink sink;
+    tal_t* types;
+    if (failure problem = q_loader_arguments(args, n, &sink, &types)) return problem;
+    csv_options options;
+    if (failure problem = read_options(args[3], &options)) return problem;
+    options.types = types;
+    return csv_reader(std::move(options), std::move(sink)).read(args[0]);
+}
+
+ref csv_info_fn(tal_t** args, int64_t n) {
+    if (n != 2) return q_err(Q_ERR_RANK);
+    csv_options options;
+    if (failure problem = read_options(args[1], &options)) return problem;
+    options.info = true;
+    return csv_reader(std::move(options), {}).read(args[0]);
+}
+
+} // namespace
+
+void q_csv_register() {
+    q_env_bind_native(".csv.i.read", tal_fn_vary("csv_read", 0, csv_read_fn), 4);
+    q_env_bind_native(".csv.i.info", tal_fn_vary("csv_info", 0, csv_info_fn), 2);
+}
+
+ref q_csv_read_table(tal_t* source, char delimiter) {
+    csv_options options;
+    if (delimiter) {
+        options.dialect.delimiter = delimiter;
+        options.dialect.known = true;
+    }
+    return csv_reader(std::move(options), {}).read(source);
+}

@@ -1,0 +1,121 @@
+// Connections between q processes, in both directions. The event loop reads what arrives; a message is
+// evaluated as soon as it is whole.
+//
+//   client  | user:password | capability | 0 |
+//   server  | capability |                     or the connection closes
+//   both    messages (value_bytes.h)
+//
+// A connection's handle is its descriptor.
+#pragma once
+
+#include <algorithm>
+#include <list>
+#include <memory>
+#include <string>
+
+#include "qlang/io/net/inbox.h"
+#include "qlang/io/wire/intake.h"
+#include "qlang/run/globals.h"
+#include "runtime/loop.h"
+
+struct q_web_state;
+
+inline constexpr int q_ipc_moment_ms = 100;     // so often who waits for an answer looks for Ctrl-C
+inline constexpr int q_ipc_stalled_ms = 30'000; // for the other side to take some of what we send
+
+struct q_connection : std::enable_shared_from_this<q_connection> {
+    // What every message needs, together: with thousands of connections each new line of memory takes its time.
+    tal_poll_t* loop = nullptr;
+    int handle = -1, selector = -1;
+    bool greeting = false; // whether it is encrypted will show, or its TLS handshake goes on
+    bool ready = false;    // logged in
+    bool leaving = false;  // closed for us; the other side still gets what was sent before
+    bool closed = false;
+    bool outbound = false, restricted = false, compresses = false;
+    bool awaiting = false;      // a request of ours has no answer yet
+    bool deferred_sent = false; // of the request `deferred`
+    bool unserved = false;      // its turn ended before all that had arrived was done
+    q_inbox inbox;
+    std::unique_ptr<q_wire_intake> intake;           // a long message that is arriving
+    std::shared_ptr<q_web_state> web;                // it speaks HTTP or WebSocket (io/web/web_connections.h)
+    int64_t requests = 0, serving = 0, deferred = 0; // numbers of requests; 0: none
+    std::list<ref> held;                             // requests behind one whose answer was put off
+    struct piece {
+        ref held; // what the bytes lie in
+        byte_span bytes;
+        bool ends_message;
+    };
+    std::list<piece> outbox;      // what the other side did not take yet
+    int64_t deadline = INT64_MAX; // of the login, or of the next progress in sending; ms
+    ref response;
+    int64_t queued_bytes = 0;
+    int64_t queued_messages() const { return std::ranges::count_if(outbox, &piece::ends_message); }
+
+    int64_t opened = 0;        // nanoseconds since 2000
+    std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us
+    uint32_t peer = 0;         // IPv4
+    int provider = -1;         // the handle of the provider that it works for
+    int worker = -1;           // the process behind it that ends with it
+    bool to_parent = false;    // we are such a process
+    bool local_socket = false, same_machine = false, needs_password = false;
+    bool quietly = false;                       // without .z.pc
+    bool watches_writes = false, ended = false; // ended: the other side knows that nothing more will come
+};
+using q_connection_ref = std::shared_ptr<q_connection>;
+
+q_connection_ref q_ipc_find(int64_t handle); // logged in; null for anything else
+q_connection* q_ipc_current();               // whose request is being served; null for none
+std::vector<q_connection_ref> q_ipc_all();   // by handle
+
+int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port,
+                      bool shared); // the listener's id; -1 with errno
+// Makes a descriptor a connection that the loop serves; null, and the descriptor closed, when that fails.
+q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound);
+bool q_ipc_serve_link(tal_poll_t& loop, int socket); // whoever started us; without them the loop ends
+int64_t q_ipc_now();                                 // nanoseconds since 2000
+// Serves what has come meanwhile, and notices when the other side is gone.
+void q_ipc_catch_up(q_connection& c);
+void q_ipc_close(q_connection& c); // without .z.pc; what is queued still goes
+void q_ipc_end();                  // the process ends: sends everything that is queued, and closes
+
+failure q_ipc_post(q_connection& c, tal_t* value); // waits for no answer
+ref q_ipc_request(q_connection& c, tal_t* value);  // waits for the answer
+
+// Sending (send.cpp).
+bool q_ipc_send(q_connection& c, const ref& message); // false: the connection is broken
+// Why a value cannot be sent; a connection that broke meanwhile is no reason, but not `open` any more.
+failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open);
+// Sends what is queued, as long as the other side takes some of it within this time. False when the connection broke.
+bool q_ipc_send_queued(q_connection& c, int wait_ms);
+void q_ipc_watch_writes(q_connection& c); // when there is something to do as soon as the socket can be written
+void q_ipc_can_write(q_connection& c);    // that is now
+void q_ipc_leave(q_connection& c);        // nothing more is read; what was sent before still arrives
+
+// For those who read the stream in another way (io/web/web_connections.h).
+std::optional<ref> q_ipc_callback(std::string_view name); // the function in .z, when it is set
+void q_ipc_trace(const ref& answer);                      // to standard error, when it failed and `\e` is 2
+bool q_ipc_admits(q_connection& c, std::string_view password);
+void q_ipc_set_deadline(q_connection& c, int64_t ms); // 0: none
+void q_ipc_drop(q_connection& c);                     // at once
+
+// The request being served gets its answer later. False when none is, or when another one still waits.
+bool q_ipc_defer();
+bool q_ipc_answer_deferred(q_connection& c, const ref& answer); // false when no request waits for it
+
+// Who may log in: lines of `user:secret`, the secret plain or its MD5 or SHA-1 in hexadecimal digits.
+bool q_ipc_passwords_load(const char* path); // false with errno
+bool q_ipc_passwords_on();
+
+// Handle 0, or code that no connection asked for: nobody is being served, with all rights or with those given.
+// A connection leaves the namespace as it was, since others ask here too.
+class q_ipc_serving {
+public:
+    q_ipc_serving(q_connection* c, bool restricted);
+    ~q_ipc_serving();
+    q_ipc_serving(const q_ipc_serving&) = delete;
+
+private:
+    q_connection* before;
+    int64_t context;
+    q_rights rights;
+};

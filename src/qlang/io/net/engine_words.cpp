@@ -1,0 +1,112 @@
+// The engine's own words for connections: `.ipc.open` and what goes with it. They use the same connections as q.
+#include <algorithm>
+#include <charconv>
+#include <string>
+#include <vector>
+
+#include "qlang/io/net/connections.h"
+#include "qlang/io/net/handles.h"
+#include "vec/sym.h"
+
+namespace {
+
+bool is_integer(const tal_t* x) { return x->type == -TAL_I64 || x->type == -TAL_I32; }
+int64_t integer(const tal_t* x) { return x->type == -TAL_I64 ? x->i64 : x->i32; }
+
+// q's texts are vectors of characters, the engine's are values of their own.
+ref engines_text(ref x) {
+    if (x->type == TAL_CHARV) return tal_str(chars_of(x));
+    if (x->type == -TAL_CHARV) return tal_str({x->code, 1});
+    if (x->type != TAL_LIST && x->type != TAL_DICT) return x;
+    const auto is_text = [](const tal_t* item) { return item && (item->type == TAL_CHARV || item->type == TAL_LIST); };
+    if (std::none_of(tal_items(x), tal_items(x) + x->len, is_text)) return x;
+    ref out = tal_cow(std::move(x));
+    for (int64_t i = 0; !out.failed() && i < out->len; ++i) {
+        ref& item = owner(tal_items(out)[i]);
+        if (failure problem = replace(item, engines_text(item.share()))) return problem;
+    }
+    return out;
+}
+
+ref no_handle(const char* word, const tal_t* x) {
+    return tal_error("type", "%s expects an i64 or i32 handle, got %s", word, tal_type_name(x->type));
+}
+ref not_open(const tal_t* handle) {
+    return tal_error("io", "no connection with handle %lld", (long long)integer(handle));
+}
+
+} // namespace
+
+ref tal_hopen_fn(tal_t** args, int64_t n) {
+    if (n < 1 || n > 2)
+        return tal_error("rank", ".ipc.open expects 1 or 2 arguments: \"host:port[:user[:password]]\" [timeout-ms]");
+    const tal_t* spec = args[0];
+    if (spec->type != -TAL_STR)
+        return tal_error("type", ".ipc.open expects a string \"host:port[:user[:password]]\", got %s",
+                         tal_type_name(spec->type));
+    int64_t timeout = 0;
+    if (n == 2) {
+        if (!is_integer(args[1]))
+            return tal_error("type", ".ipc.open timeout must be an integer (milliseconds), got %s",
+                             tal_type_name(args[1]->type));
+        timeout = std::min<int64_t>(integer(args[1]), INT32_MAX);
+        if (timeout < 0) return tal_error("domain", ".ipc.open timeout must be >= 0, got %lld", (long long)timeout);
+    }
+    // Host, port, user, password; what follows another colon is not meant.
+    std::vector<std::string> fields(1);
+    for (const char c : string_of(spec)) {
+        if (c == '\0') return tal_error("domain", ".ipc.open: a zero byte in the text");
+        if (c != ':') fields.back() += c;
+        else if (fields.size() == 4) break;
+        else fields.emplace_back();
+    }
+    if (fields.size() < 2)
+        return tal_error("domain", ".ipc.open expects \"host:port[:user[:password]]\", missing port");
+    const std::string &host = fields[0], &port_text = fields[1];
+    if (host.size() > 255)
+        return tal_error("domain", ".ipc.open host too long, got %lld bytes", (long long)host.size());
+    if (port_text.size() > 7)
+        return tal_error("domain", ".ipc.open port field too long, got %lld bytes", (long long)port_text.size());
+    int port = 0;
+    std::from_chars(port_text.data(), port_text.data() + port_text.size(), port);
+    if (port < 1 || port > 65535) return tal_error("domain", ".ipc.open port must be in 1..65535, got %d", port);
+
+    std::string target = ":" + host + ":" + std::to_string(port);
+    for (size_t i = 2; i < fields.size(); ++i) {
+        if (fields[i].size() > 127)
+            return tal_error("domain", ".ipc.open %s too long, got %lld bytes", i == 2 ? "user" : "password",
+                             (long long)fields[i].size());
+        target += ":" + fields[i];
+    }
+    ref where = tal_sym(tal_sym_intern(target));
+    if (timeout) where = tal_list_of(std::move(where), tal_i32(int32_t(timeout)));
+    const ref handle = where.failed() ? std::move(where) : q_hopen_wrap(where);
+    return handle.failed() ? handle.share() : tal_i64(integer(handle));
+}
+
+ref tal_hclose_fn(tal_t* handle) {
+    if (!is_integer(handle)) return no_handle(".ipc.close", handle);
+    if (const q_connection_ref c = q_ipc_find(integer(handle))) q_ipc_close(*c);
+    return tal_null();
+}
+
+ref tal_hsend_fn(tal_t* handle, tal_t* x) {
+    if (!is_integer(handle)) return no_handle(".ipc.send", handle);
+    const q_connection_ref c = q_ipc_find(integer(handle));
+    if (!c) return not_open(handle);
+    ref answer = q_ipc_request(*c, x);
+    return answer.failed() ? std::move(answer) : engines_text(std::move(answer));
+}
+
+ref tal_hpost_fn(tal_t* handle, tal_t* x) {
+    if (!is_integer(handle)) return no_handle(".ipc.post", handle);
+    const q_connection_ref c = q_ipc_find(integer(handle));
+    if (!c) return tal_error("io", "ipc async send failed");
+    if (failure problem = q_ipc_post(*c, x)) return problem;
+    return tal_null();
+}
+
+ref tal_ipc_handle_fn(tal_t**, int64_t) {
+    const q_connection* now = q_ipc_current();
+    return tal_i64(now ? now->handle : 0);
+}

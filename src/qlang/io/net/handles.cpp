@@ -1,0 +1,189 @@
+// Handles applied to values: `-1"text"` writes a line, `0"text"` runs it, `h"text"` asks a connection.
+#include "qlang/io/net/handles.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "qlang/io/files/growth.h"
+#include "qlang/io/net/providers.h"
+#include "qlang/io/web/http_client.h"
+#include "qlang/io/web/web_connections.h"
+#include "qlang/io/web/websocket_client.h"
+#include "qlang/run/damage.h"
+#include "qlang/session/run_text.h"
+#include "qlang/show/console.h"
+#include "vec/vec.h"
+
+namespace {
+
+// Texts are written one after the other; what is no text is refused when its turn comes.
+ref write_texts(tal_t* x, bool newline, bool (*write)(std::string_view, bool)) {
+    std::string_view text;
+    if (!x) return q_err(Q_ERR_TYPE);
+    if (q_text_of(x, &text)) {
+        tal_touch(text.data(), text.size());
+        if (failure damage = q_damage()) return damage;
+        return write(text, newline) ? share(x) : q_err(Q_ERR_IO);
+    }
+    if (x->type != TAL_LIST && x->type != TAL_STR) return q_err(Q_ERR_TYPE);
+    for (int64_t i = 0; i < x->len; ++i) {
+        const ref item = collection_elem(x, i);
+        if (item.failed()) return item.share();
+        if (!q_text_of(item, &text)) return q_err(Q_ERR_TYPE);
+        if (!write(text, newline)) return q_err(Q_ERR_IO);
+    }
+    return share(x);
+}
+
+// As the console's own message: nobody is being served.
+ref run_here(tal_t* x) {
+    const q_ipc_serving nobody(nullptr, false);
+    tal_t* bound = q_env_peek(tal_sym_intern(".z.ps"));
+    if (!bound) return q_ctx_remote_value(x);
+    const ref function = share(bound);
+    return q_apply1(function, x);
+}
+
+// Behind what the file holds, which may need a new file in its place: the handle goes with it.
+failure add_value(q_open_file& to, tal_t* x) {
+    if (!to.journal) {
+        const std::string own = "/proc/self/fd/" + std::to_string(to.file.get());
+        to.journal = q_journal::of(tal_file_open(own.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR));
+    }
+    failure problem;
+    if (to.journal && to.journal->add(x, &problem)) return problem;
+    to.journal.reset();
+    problem = q_catch_full([&] { return q_wirefile_append_path(to.place, x); });
+    if (problem) return problem;
+    const tal_file now(open(to.place.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+    return now && dup3(now.get(), to.file.get(), O_CLOEXEC) >= 0 ? failure() : failure(q_err(Q_ERR_IO));
+}
+
+// Texts and bytes as they are; with a line feed each when the handle is negative. All in one write:
+// what several processes append does not mix.
+ref write_file(q_open_file& to, tal_t* x, bool newline) {
+    if (to.fifo) return q_err(Q_ERR_NYI);
+    std::string_view text;
+    std::string lines;
+    const auto add = [&] {
+        lines += text;
+        if (newline) lines += '\n';
+    };
+    if (x->type == TAL_U8) {
+        text = chars_of(x);
+        add();
+    } else if (q_text_of(x, &text)) {
+        add();
+    } else if (newline && q_type_is_general(x)) {
+        for (int64_t i = 0; i < x->len; ++i) {
+            const ref item = collection_elem(x, i);
+            if (!q_text_of(item, &text)) return q_err(Q_ERR_TYPE);
+            add();
+        }
+    } else {
+        if (failure problem = add_value(to, x)) return problem;
+        return share(x);
+    }
+    if (failure damage = q_damage()) return damage;
+    to.journal.reset(); // it has to look what stands there now
+    return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_err(Q_ERR_IO);
+}
+
+ref post(q_connection& c, tal_t* x) {
+    if (c.web) return q_web_post(c, x);
+    if (failure problem = q_ipc_post(c, x)) return problem;
+    return tal_null();
+}
+
+} // namespace
+
+ref q_handles_apply(tal_t* handle, tal_t* x) {
+    const int64_t h = handle->type == -TAL_I32 ? int32_t(handle->i64) : handle->i64;
+    if (h == 1 || h == -1) return write_texts(x, h < 0, q_console_write);
+    if (h == 2 || h == -2) {
+        if (x && x->type == TAL_U8) return q_console_write_err(chars_of(x), h < 0) ? share(x) : q_err(Q_ERR_IO);
+        return write_texts(x, h < 0, q_console_write_err);
+    }
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (!x || tal_atom_is_null(handle)) return q_err(Q_ERR_TYPE);
+    if (h == 0) return run_here(x);
+    const int64_t number = h < 0 ? -h : h;
+    if (const q_connection_ref c = q_ipc_find(number)) return h > 0 ? q_ipc_request(*c, x) : post(*c, x);
+    if (q_provider_find(number)) return q_provider_apply(h, x);
+    const auto file = number == int(number) ? q_open_files.find(int(number)) : q_open_files.end();
+    return file == q_open_files.end() ? q_err(Q_ERR_TYPE) : write_file(file->second, x, h < 0);
+}
+
+// One read from a pipe: it answers what is there, or waits for something.
+ref q_handles_read1(int64_t handle, int64_t count) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    const auto pipe = handle == int(handle) ? q_open_files.find(int(handle)) : q_open_files.end();
+    if (pipe == q_open_files.end() || !pipe->second.fifo) return q_err(Q_ERR_TYPE);
+    constexpr int64_t usual = 1 << 16, most = 1 << 20; // more than any pipe holds
+    ref bytes = tal_vec_of_len(TAL_U8, count > 0 ? std::min(count, most) : usual);
+    if (bytes.failed()) return bytes;
+    const ssize_t n = read(pipe->second.file.get(), tal_data<uint8_t>(bytes), size_t(bytes->len));
+    if (n < 0) return q_err(Q_ERR_IO);
+    bytes->len = n;
+    return bytes;
+}
+
+bool q_names_connection(const tal_t* x) {
+    if (x->type != -TAL_SYM) return false;
+    const std::string_view text = tal_sym_text(x->i64);
+    if (!text.starts_with(':')) return false;
+    if (q_handles_vl(text).kind) return !text.ends_with('/');
+    const std::string_view address = text.substr(1);
+    return q_ws_client_scheme_is(address) || q_http_client_scheme_is(address) ||
+           q_target_of(text).kind == q_target::connection;
+}
+
+// `:host:port "text"`: one request on a connection of its own.
+ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
+    if (q_handles_vl(tal_sym_text(name)).kind) return q_provider_sym_apply(name, args, n);
+    const std::string_view address = tal_sym_text(name).substr(1);
+    if (n == 1 && args[0] && q_ws_client_scheme_is(address)) return q_ws_client_open(name, args[0]);
+    if (n == 1 && args[0] && q_http_client_scheme_is(address)) return q_http_client_raw(name, args[0]);
+    if (n != 1 || !args[0] || (args[0]->type != TAL_CHARV && args[0]->type != -TAL_STR)) return q_err(Q_ERR_TYPE);
+    const ref target = tal_sym(name), handle = q_hopen_wrap(target);
+    if (handle.failed()) return handle.share();
+    ref answer = q_handles_apply(handle, args[0]);
+    if (handle->i64 > 0) const ref closed = q_hclose_wrap(handle);
+    return answer;
+}
+
+// (handles;value): made into bytes once, and sent to nobody unless all can be reached.
+ref q_handles_broadcast_fn(tal_t* x) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (!x || x->type != TAL_LIST || x->len != 2) return q_err(Q_ERR_TYPE);
+    tal_t *handles = tal_items(x)[0], *value = tal_items(x)[1];
+    std::vector<q_connection_ref> to;
+    if (q_type_is_int_atom(handles)) to.push_back(q_ipc_find(q_type_as_i64(handles)));
+    else if (q_type_is_int_vec(handles))
+        for (int64_t i = 0; i < handles->len; ++i) to.push_back(q_ipc_find(q_type_ivec_get(handles, i)));
+    else return q_err(Q_ERR_TYPE);
+    for (const q_connection_ref& c : to)
+        if (!c || c->web) return q_err(Q_ERR_TYPE);
+    const ref sent = q_provided_to_send(value);
+    const ref message = sent.failed() ? sent.share() : q_wire_serialize(sent, Q_WIRE_ASYNC);
+    if (message.failed()) return message.share();
+    bool all = true;
+    for (const q_connection_ref& c : to) all &= q_ipc_send(*c, message);
+    return all ? tal_null() : q_err(Q_ERR_IO);
+}
+
+// `::` puts the answer to the request being served off; (handle;is error;value) gives it.
+ref q_handles_deferred(tal_t* x) {
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (tal_is_null(x)) return q_ipc_defer() ? tal_null() : q_err(Q_ERR_DOMAIN);
+    if (!x || x->type != TAL_LIST || x->len != 3) return q_err(Q_ERR_TYPE);
+    tal_t *handle = tal_items(x)[0], *is_error = tal_items(x)[1], *value = tal_items(x)[2];
+    if (!handle || handle->type != -TAL_I32 || !is_error || is_error->type != -TAL_B8) return q_err(Q_ERR_TYPE);
+    const q_connection_ref c = q_ipc_find(handle->i64);
+    if (!c) return q_err(Q_ERR_DOMAIN);
+    std::string_view text;
+    if (is_error->i64 && !q_text_of(value, &text, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
+    const ref answer = is_error->i64 ? q_err_from_text(text) : share(value);
+    return q_ipc_answer_deferred(*c, answer) ? tal_null() : q_err(Q_ERR_DOMAIN);
+}

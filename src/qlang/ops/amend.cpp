@@ -1,0 +1,297 @@
+// Amending lists, and the way in to all kinds of values.
+#include "qlang/ops/amend.h"
+
+#include <algorithm>
+
+#include "ops/rows/buffer.h"
+#include "ops/rows/depth.h"
+#include "ops/rows/texts.h"
+#include "ops/rows/write.h"
+#include "qlang/ops/dollar.h"
+#include "qlang/ops/join_values.h"
+#include "qlang/ops/sought_rows.h"
+#include "qlang/ops/trap.h"
+#include "qlang/run/caller.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+#include "qlang/values/tables.h"
+
+namespace {
+
+bool converts(const tal_t* to, const tal_t* v) { return q_cast_on_store(to->type, std::abs(v->type)); }
+
+// ---- one item ----
+
+// What is stored, as x takes it. An error and never an exception, at which the list on its way here would be gone.
+ref as_item_of(tal_t* x, tal_t* v) {
+    return q_catch_full([&] { return x->type == TAL_ENUM ? q_enum_coerce(x, v) : q_dollar_cast(x->type, v); });
+}
+
+// Puts v in place of item p of a list or vector.
+ref store(ref&& x, int64_t p, ref v, bool assigns) {
+    if (x->type == TAL_LIST) {
+        ref out = tal_cow(std::move(x));
+        if (out.failed()) return out;
+        owner(tal_items(out)[p]) = std::move(v);
+        return out;
+    }
+    if (x->type == TAL_STR) {
+        if (may_be_packed(v)) return tal_str_vec_set(std::move(x), p, chars_of(v));
+        ref list = texts_as_list(x);
+        if (list.failed()) return list;
+        x = ref();
+        return store(std::move(list), p, std::move(v), assigns);
+    }
+    if (x->type == TAL_ENUM ? v->type != -TAL_ENUM : assigns && v->type < 0 && converts(x, v)) {
+        v = as_item_of(x, v);
+        if (v.failed()) return v;
+    }
+    if (v->type < 0 && tal_takes_items(x, v)) {
+        ref out = tal_make_room(std::move(x), 0);
+        if (!out.failed()) tal_store_items(out, &p, 1, v);
+        return out;
+    }
+    bool null = v->type != -x->type && tal_atom_is_null(v);
+    if (!null && v->type != -x->type) return q_err(Q_ERR_TYPE);
+    ref out = tal_cow(std::move(x));
+    if (out.failed()) return out;
+    tal_vec_touch(out);
+    if (null ? tal_vec_set_null(out, p) != TAL_OK : !store_typed_elem(out, p, v)) {
+        // Types without a null of their own hold zero, a blank or the empty symbol.
+        with_items(out, [&]<class T>(type_tag<T>) { tal_data<typename T::item>(out)[p] = T::null(); });
+    }
+    return out;
+}
+
+// Takes item p out, lets `f` amend it, and puts what it answers back.
+template <class F>
+ref within(ref&& list, int64_t p, F&& f) {
+    ref out = tal_cow(std::move(list));
+    if (out.failed()) return out;
+    ref& slot = owner(tal_items(out)[p]);
+    ref item = std::move(slot);
+    ref changed = f(std::move(item));
+    if (changed.failed()) {
+        slot = std::move(item);
+        list = std::move(out);
+        return changed;
+    }
+    slot = std::move(changed);
+    return out;
+}
+
+// A list whose item p has changed becomes a vector where it can.
+ref settled(ref list, int64_t p) {
+    if (list.failed() || list->type != TAL_LIST) return list;
+    const tal_t *first = tal_items(list)[0], *item = tal_items(list)[p];
+    return first && item && first->type == item->type ? q_list_collapse(std::move(list)) : std::move(list);
+}
+
+ref amend_item(ref&& x, int64_t p, q_path rest, const q_change& c, tal_t* y) {
+    if (p < 0 || p >= x->len) return q_err(Q_ERR_INDEX);
+    if (!rest.empty()) {
+        if (x->type == TAL_STR) {
+            ref item = q_item(x, p);
+            if (!item.failed()) item = q_amend(std::move(item), rest[0], rest.subspan(1), c, y);
+            return item.failed() ? std::move(item) : store(std::move(x), p, std::move(item), c.assigns);
+        }
+        if (x->type != TAL_LIST) return q_err(Q_ERR_TYPE);
+        return within(std::move(x), p,
+                      [&](ref&& item) { return q_amend(std::move(item), rest[0], rest.subspan(1), c, y); });
+    }
+    if (c.appends && y && x->type == TAL_LIST) {
+        return within(std::move(x), p,
+                      [&](ref&& item) { return q_catch_full([&] { return q_join_grow(std::move(item), y); }); });
+    }
+    if (!c.f) return store(std::move(x), p, share(y), c.assigns);
+    ref old = q_item(x, p);
+    if (old.failed()) return old;
+    ref item = c.apply(old, y);
+    if (item.failed()) return item;
+    old = ref();
+    return store(std::move(x), p, std::move(item), c.assigns);
+}
+
+// ---- many items ----
+
+// Item k of what is stored or combined: y's own when it has items, else y whole.
+struct operands {
+    tal_t* y;
+    bool each;
+    ref at(int64_t k) const { return !y ? ref() : each ? q_item(y, k) : share(y); }
+};
+
+// All positions of a typed vector at once, where nothing can fail any more.
+bool scatter(ref& x, const int64_t* rows, int64_t n, tal_t* y, bool each, ref& problem) {
+    if (x->type == TAL_LIST || !tal_takes_items(x, y) || each == tal_is_atom(y)) return false;
+    ref out = tal_make_room_for(std::move(x), 0, y);
+    if (out.failed()) return problem = std::move(out), true;
+    tal_store_items(out, rows, n, y);
+    x = std::move(out);
+    return true;
+}
+
+// Combines plain numbers where they lie, repeated positions one after the other. Answers how far it
+// came: what is no such pair is left to the verb.
+int64_t count_numbers(tal_t* x, const int64_t* rows, int64_t n, const q_change& c, tal_t* y, bool each) {
+    if (each && y->type != TAL_I64 && y->type != TAL_F64) return 0;
+    tal_vec_touch(x);
+    bool whole = x->type == TAL_I64;
+    int64_t* to = tal_data<int64_t>(x);
+    val right = each ? val() : val::from(y);
+    for (int64_t k = 0; k < n; ++k) {
+        if (each) right = q_item_val(y, k);
+        int64_t& item = to[rows[k]];
+        val next, old = whole ? val::of(item) : val::of(std::bit_cast<double>(item));
+        if (!c.quick(old, right, next) || !next.is(whole ? val::i64 : val::f64)) return k;
+        item = next.bits();
+        if (whole ? item == type_row<TAL_I64>::null() : next.as_f64() != next.as_f64()) x->attrs |= TAL_ATTR_HAS_NULLS;
+    }
+    return n;
+}
+
+ref amend_rows(ref&& x, const int64_t* rows, int64_t n, q_path rest, const q_change& c, tal_t* y) {
+    operands values{y, y && q_iterates(y)};
+    if (values.each && q_count(y) != n) return q_err(Q_ERR_LENGTH);
+    if (std::any_of(rows, rows + n, [&](int64_t p) { return p < 0 || p >= x->len; })) return q_err(Q_ERR_INDEX);
+    if (n == 0) return std::move(x);
+    if (rest.empty() && !c.f) {
+        ref problem, converted;
+        if (x->type == TAL_ENUM || (c.assigns && converts(x, y))) {
+            converted = as_item_of(x, y);
+            if (converted.failed()) return converted;
+            y = converted;
+        }
+        if (scatter(x, rows, n, y, values.each, problem)) return problem ? std::move(problem) : std::move(x);
+    }
+    // Item by item; the old items stand by until all is well. Attributes would not come back with them: what
+    // has one is copied, once, since the copy has none.
+    ref whole = x->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX) ? x.share() : ref();
+    ref before = whole ? ref() : gather(x, rows, n);
+    if (!whole && before.failed()) return before;
+    ref out = std::move(x);
+    int64_t done = 0;
+    if (rest.empty() && c.quick && y && (out->type == TAL_I64 || out->type == TAL_F64)) {
+        ref own = tal_cow(std::move(out));
+        if (own.failed()) {
+            x = std::move(out);
+            return own;
+        }
+        out = std::move(own);
+        done = count_numbers(out, rows, n, c, y, values.each);
+    }
+    for (int64_t k = done; k < n; ++k) {
+        ref item = values.at(k);
+        ref next = item.failed() ? std::move(item) : amend_item(std::move(out), rows[k], rest, c, item);
+        if (!next.failed()) {
+            out = std::move(next);
+            continue;
+        }
+        if (whole) {
+            x = std::move(whole);
+            return next;
+        }
+        for (int64_t j = k; j-- > 0;) {
+            ref old = q_item(before, j);
+            if (!old.failed() && out->type == TAL_LIST) owner(tal_items(out)[rows[j]]) = std::move(old);
+            else if (!old.failed() && out->type == TAL_STR)
+                (void)replace(out, store(std::move(out), rows[j], std::move(old), false));
+            else if (!old.failed()) store_typed_elem(out, rows[j], old);
+        }
+        x = std::move(out);
+        return next;
+    }
+    return settled(std::move(out), rows[0]);
+}
+
+// Positions as whole numbers; null when the index is a list of something else.
+buffer<int64_t> rows_of(const tal_t* i, int64_t count) {
+    int64_t n = i ? i->len : count;
+    buffer<int64_t> rows(n);
+    if (!rows) return rows;
+    if (!i) {
+        for (int64_t k = 0; k < n; ++k) rows[k] = k;
+        return rows;
+    }
+    with_items(i, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls != type_class::guid) {
+            for (int64_t k = 0; k < n; ++k) rows[k] = int64_t(tal_data<typename T::item>(i)[k]);
+        }
+    });
+    return rows;
+}
+
+ref amend_list(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
+    if (q_index_elided(i) || (i->type > 0 && q_index_counts(i->type))) {
+        tal_t* index = q_index_elided(i) ? nullptr : i;
+        buffer<int64_t> rows = rows_of(index, x->len);
+        if (!rows) return q_err(Q_ERR_WSFULL);
+        return amend_rows(std::move(x), rows.get(), index ? index->len : x->len, rest, c, y);
+    }
+    if (i->type == TAL_LIST) return q_amend_each(std::move(x), i, rest, c, y);
+    int64_t p = 0;
+    if (i->type >= 0 || !q_type_count_i64(i, &p)) return q_err(Q_ERR_TYPE);
+    return q_amend_item(std::move(x), p, rest, c, y);
+}
+
+} // namespace
+
+ref q_change::apply(tal_t* item, tal_t* y) const {
+    if (!f) return share(y);
+    tal_t* args[] = {item, y};
+    return q_apply_row(f, row, args, y ? 2 : 1);
+}
+
+ref q_amend_item(ref&& list, int64_t p, q_path rest, const q_change& c, tal_t* y) {
+    return settled(amend_item(std::move(list), p, rest, c, y), p);
+}
+
+// The value is shared meanwhile, so that the caller's stays whole when one of them fails.
+ref q_amend_each(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
+    operands values{y, y && q_iterates(y)};
+    if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
+    ref out = x.share();
+    for (int64_t k = 0; k < i->len; ++k) {
+        const ref index = q_item(i, k), item = values.at(k);
+        ref next = index.failed()  ? index.share()
+                   : item.failed() ? item.share()
+                                   : q_amend(std::move(out), index, rest, c, item);
+        if (next.failed()) return next;
+        out = std::move(next);
+    }
+    x = ref();
+    return out;
+}
+
+ref q_amend(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
+    if (!x) return q_err(Q_ERR_TYPE);
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
+    if (!q_index_elided(i) && i->type == TAL_STR) {
+        const ref keys = texts_as_list(i);
+        return keys.failed() ? keys.share() : q_amend(std::move(x), keys, rest, c, y);
+    }
+    // Caught at each level, as those above still have to put back what they took out.
+    return q_catch_full([&]() -> ref {
+        if (x->type == TAL_TABLE) return q_amend_table(std::move(x), i, rest, c, y);
+        if (x->type == TAL_DICT) return q_amend_dict(std::move(x), i, rest, c, y);
+        if (is_collection(x)) return amend_list(std::move(x), i, rest, c, y);
+        return q_err(Q_ERR_TYPE);
+    });
+}
+
+ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
+    if (!x || x.failed()) return q_err(Q_ERR_TYPE);
+    if (x->type == -TAL_SYM) return q_err(Q_ERR_DOMAIN);
+    const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, y ? 2 : 1) : nullptr;
+    bool stores = y && row && row->calls(q_index_assign_wrap);
+    const q_quick_verb* quick = stores ? nullptr : q_quick(row);
+    const q_change c{stores ? nullptr : f, row, row && row->calls(q_join_wrap), y && (!f || stores),
+                     quick ? quick->fn : nullptr};
+    if (n > 0 && (is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT)) {
+        return q_amend(std::move(x), path[0], {path + 1, size_t(n - 1)}, c, y);
+    }
+    ref out = c.apply(x, y);
+    if (!out.failed()) x = ref();
+    return out;
+}

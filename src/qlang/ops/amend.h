@@ -1,0 +1,25 @@
+// Amending by index. A level takes the item that changes out of its container, amends it and puts it
+// back, so that what nobody else holds changes in place; whatever fails puts everything back first.
+#pragma once
+
+#include "qlang/run/indexing.h"
+#include "qlang/run/nodes.h"
+
+// What happens to an item: it becomes y, or f[item;y], or f[item].
+struct q_change {
+    tal_t* f;
+    const q_op_row* row;
+    bool appends;               // f is `,`
+    bool assigns;               // y is stored, and turns from int into long or back where needed
+    q_quick_fn quick = nullptr; // f for plain numbers
+
+    ref apply(tal_t* item, tal_t* y) const;
+};
+
+ref q_amend(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);
+ref q_amend_dict(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);
+ref q_amend_table(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);
+
+ref q_amend_item(ref&& list, int64_t p, q_path rest, const q_change& c, tal_t* y);
+// A list of indexes, each with its part of y.
+ref q_amend_each(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);

@@ -1,0 +1,10 @@
+// Dyadic `!`: dictionaries, keyed tables, enumerations, and the numbered functions behind `-8!x`.
+#pragma once
+
+#include "qlang/run/evaluation.h"
+
+ref q_bang(tal_t* x, tal_t* y);
+ref q_bang_enkey(int64_t columns, tal_t* table); // 0 unkeys
+ref q_key_by(int64_t columns, tal_t* table);     // the first ones are keys, also where no other is left
+
+ref q_funsql_bang_wrap(tal_t** args, int64_t n); // `x!y`

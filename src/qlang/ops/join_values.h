@@ -1,0 +1,16 @@
+// Joining values, and growing a list or vector where it lies.
+#pragma once
+
+#include "qlang/run/evaluation.h"
+
+// x,y with x consumed: in place where nobody else holds it. When it fails the caller still has x.
+ref q_join_grow(ref&& x, tal_t* y);
+ref q_append(ref&& x, tal_t* item); // one more item, whole; 'type when a typed vector cannot take it
+ref q_drop_last(ref x);
+// New keys for a dictionary that holds these: ints become longs and longs ints; 'type for what cannot stand among them.
+ref q_keys_like(const tal_t* held, ref keys);
+
+ref q_join_wrap(tal_t* x, tal_t* y); // `x,y`
+// One column behind another. A record is one item, whatever else a table would make of the other items.
+ref q_join_columns(tal_t* x, tal_t* y);
+ref q_raze_wrap(tal_t* x); // `raze`

@@ -1,0 +1,99 @@
+// `like`, `ss` and `ssr`: patterns of `?`, sets and, for `like`, up to two stars.
+#include <string>
+
+#include "ops/items/glob.h"
+#include "ops/rows/texts.h"
+#include "qlang/ops/like.h"
+#include "qlang/ops/text_tests.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/values/text_lists.h"
+#include "vec/vec.h"
+
+ref q_like_wrap(tal_t* x, tal_t* y) {
+    std::string_view text;
+    if (!q_text_of(y, &text)) return q_err(Q_ERR_TYPE);
+    const glob pattern(text);
+    const size_t stars = pattern.stars();
+    if (stars > 2 || (stars == 2 && (pattern.piece(0).size() || pattern.piece(2).size()))) return q_err(Q_ERR_NYI);
+    return q_str_test(x, true, [&](std::string_view subject) { return pattern.matches(subject); });
+}
+
+namespace {
+
+// Calls f with the start of each match from the left; matches do not overlap. False ends the search.
+template <class F>
+void each_match(const glob_piece& pattern, std::string_view text, F f) {
+    for (size_t at = 0; (at = pattern.find(text, at)) != std::string_view::npos; at += pattern.size()) {
+        if (!f(at)) return;
+    }
+}
+
+} // namespace
+
+ref q_ss_wrap(tal_t* x, tal_t* y) {
+    std::string_view text, pattern_text;
+    if (!q_text_of(x, &text) || !q_text_of(y, &pattern_text)) return q_err(Q_ERR_TYPE);
+    const glob pattern(pattern_text);
+    if (pattern_text.empty() || pattern.stars()) return q_err(Q_ERR_LENGTH);
+    ref starts = tal_vec_new(TAL_I64, 8);
+    each_match(pattern.piece(0), text, [&](int64_t at) {
+        starts = tal_vec_append(std::move(starts), &at);
+        return !starts.failed();
+    });
+    return starts;
+}
+
+// The same for each text of a string vector.
+static ref replace_in_each(tal_t* strings, tal_t* pattern_text, tal_t* by) {
+    std::string_view of, replacement;
+    if (!q_text_of(pattern_text, &of) || !q_text_of(by, &replacement)) return q_err(Q_ERR_TYPE);
+    const glob pattern(of);
+    if (of.empty() || pattern.stars()) return q_err(Q_ERR_LENGTH);
+    const texts from(strings);
+    return build_texts(from.size(), [&](text_builder& to, int64_t i) {
+        thread_local std::string out;
+        const std::string_view text = from[i];
+        size_t copied = 0;
+        out.clear();
+        each_match(pattern.piece(0), text, [&](size_t at) {
+            out.append(text, copied, at - copied).append(replacement);
+            copied = at + pattern.piece(0).size();
+            return true;
+        });
+        if (copied) to.add(out.append(text, copied));
+        else to.add(text);
+    });
+}
+
+ref q_ssr_wrap(tal_t** args, int64_t n) {
+    if (n != 3) return q_err(Q_ERR_RANK);
+    if (args[0]->type == TAL_STR) return replace_in_each(args[0], args[1], args[2]);
+    std::string_view text, pattern_text, replacement;
+    tal_t* f = args[2];
+    const bool computed = q_is_fn(f);
+    if (!q_text_of(args[0], &text) || !q_text_of(args[1], &pattern_text) ||
+        (!computed && !q_text_of(f, &replacement))) {
+        return q_err(Q_ERR_TYPE);
+    }
+    const glob pattern(pattern_text);
+    if (pattern_text.empty() || pattern.stars()) return q_err(Q_ERR_LENGTH);
+    std::string out;
+    out.reserve(text.size() + 16);
+    size_t copied = 0;
+    ref failure;
+    each_match(pattern.piece(0), text, [&](size_t at) {
+        out.append(text, copied, at - copied);
+        copied = at + pattern.piece(0).size();
+        ref made;
+        if (computed) {
+            ref match = tal_charv(text.substr(at, copied - at));
+            made = match.failed() ? std::move(match) : q_apply1(f, match);
+            if (made.failed()) failure = std::move(made);
+            else if (!q_text_of(made, &replacement)) failure = q_err(Q_ERR_TYPE);
+        }
+        if (!failure) out.append(replacement);
+        return !failure;
+    });
+    if (failure) return failure;
+    return tal_charv(out.append(text, copied));
+}

@@ -1,0 +1,197 @@
+// `x?y`: a domain extended by its new symbols, a search, or chance: `n?y` draws n times, `-n?y` n
+// different ones, `0N?y` gives all in random order.
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "ops/rows/fill.h"
+#include "ops/rows/gather.h"
+#include "qlang/ops/dollar.h"
+#include "qlang/ops/search.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+#include "runtime/ascii.h"
+#include "runtime/interrupt.h"
+#include "runtime/random.h"
+
+namespace {
+
+// step(i) for i below n, in order, until that is to stop; false then.
+template <class F>
+bool each_step(int64_t n, F&& step) {
+    constexpr int64_t between_looks = 1 << 16;
+    for (int64_t i = 0; i < n;) {
+        if (tal_interrupted()) return false;
+        for (const int64_t end = std::min(n, i + between_looks); i < end; ++i) step(i);
+    }
+    return true;
+}
+
+// A vector of n items that draw() answers one by one.
+template <class T, class F>
+ref draw_items(int64_t n, F&& draw) {
+    ref out = tal_column_new(T::code, n);
+    if (out.failed()) return out;
+    auto* item = tal_data<typename T::item>(out);
+    const bool done = each_step(n, [&](int64_t i) { item[i] = typename T::item(draw()); });
+    return done ? std::move(out) : q_err(Q_ERR_STOP);
+}
+using longs = type_row<TAL_I64>;
+
+// `count` different numbers below `range`: a shuffle that stops after so many, and that writes down
+// only what it moved where the range is much longer.
+ref deal_indices(int64_t count, int64_t range) {
+    if (count > range) return q_err(Q_ERR_LENGTH);
+    tal_rng& random = tal_rand();
+    if (count < range / 16) {
+        std::unordered_map<int64_t, int64_t> moved;
+        auto at = [&](int64_t i) {
+            auto found = moved.find(i);
+            return found == moved.end() ? i : found->second;
+        };
+        int64_t i = 0;
+        return draw_items<longs>(count, [&] {
+            int64_t j = i + int64_t(random.below(uint64_t(range - i))), drawn = at(j);
+            moved[j] = at(i++);
+            return drawn;
+        });
+    }
+    int64_t i = 0;
+    ref out = draw_items<longs>(range, [&] { return i++; });
+    if (out.failed()) return out;
+    int64_t* x = tal_data<int64_t>(out);
+    if (!each_step(count, [&](int64_t b) { std::swap(x[b], x[b + int64_t(random.below(uint64_t(range - b)))]); }))
+        return q_err(Q_ERR_STOP);
+    out->len = count;
+    return out;
+}
+
+// Items of a list: drawn again and again, or each at most once.
+ref pick(tal_t* list, int64_t n, bool deal) {
+    tal_rng& random = tal_rand();
+    ref rows = deal ? deal_indices(n, list->len) : draw_items<longs>(n, [&] {
+        return list->len ? int64_t(random.below(uint64_t(list->len))) : int64_t{-1};
+    });
+    if (rows.failed()) return rows;
+    ref items = gather(list, tal_data<int64_t>(rows), n);
+    return items.failed() ? std::move(items) : q_list_collapse(std::move(items));
+}
+
+// Uniform in [0, limit).
+template <class T>
+ref draw_reals(int64_t n, double limit) {
+    using item = typename T::item;
+    if (!(limit >= 0)) return q_err(Q_ERR_DOMAIN);
+    tal_rng& random = tal_rand();
+    const item most = std::nextafter(item(limit), item(0));
+    return draw_items<T>(n, [&] { return std::min(item(double(random.next() >> 11) * (limit * 0x1p-53)), most); });
+}
+
+// Whole numbers below `limit`; where that is 0, the whole type without its null and infinities.
+template <class T>
+ref draw_whole(int64_t n, int64_t limit, bool deal) {
+    if (deal && limit == 0) return q_err(Q_ERR_NYI);
+    if (limit < 0) return q_err(Q_ERR_DOMAIN);
+    if (deal) {
+        ref drawn = deal_indices(n, limit);
+        return drawn.failed() ? std::move(drawn) : q_dollar_cast(T::code, drawn);
+    }
+    tal_rng& random = tal_rand();
+    if (limit) return draw_items<T>(n, [&] { return random.below(uint64_t(limit)); });
+    return draw_items<T>(n, [&] {
+        using item = typename T::item;
+        item x = item(random.next());
+        if constexpr (T::is_number) {
+            while (T::is_null(x) || x == T::infinity() || x == item(-T::infinity())) x = item(random.next());
+        }
+        return x;
+    });
+}
+
+// New symbols of so many letters.
+ref draw_symbols(int64_t n, tal_t* y, bool deal) {
+    std::string_view digits = tal_sym_text(y->i64);
+    if (digits.empty() || digits.size() > 2 || !std::all_of(digits.begin(), digits.end(), is_digit))
+        return q_err(Q_ERR_TYPE);
+    int letters = digits.size() == 1 ? digits[0] - '0' : (digits[0] - '0') * 10 + digits[1] - '0';
+    if (letters < 1 || letters > 8) return q_err(Q_ERR_LENGTH);
+    const int64_t names = int64_t{1} << (4 * letters);
+    if (deal && n > names) return q_err(Q_ERR_LENGTH);
+    tal_rng& random = tal_rand();
+    std::unordered_set<int64_t> drawn;
+    std::vector<int64_t> known(letters <= 4 && n > names ? size_t(names) : 0,
+                               -1); // each name is looked up once where there are few
+    bool full = false;
+    ref out = draw_items<narrow_sym<uint32_t>>(n, [&] {
+        for (;;) {
+            char text[8];
+            uint64_t name = 0;
+            for (int i = 0; i < letters; ++i) {
+                const uint64_t letter = random.next() & 15;
+                text[i] = char('a' + letter);
+                name = name << 4 | letter;
+            }
+            int64_t id = known.empty() ? -1 : known[name];
+            if (id < 0) id = tal_sym_intern(text, size_t(letters));
+            if (!known.empty()) known[name] = id;
+            full |= id < 0;
+            if (full || !deal || drawn.insert(id).second) return id;
+        }
+    });
+    return full ? tal_oom() : std::move(out);
+}
+
+ref draw_guids(int64_t n) {
+    tal_rng& random = tal_rand();
+    ref out = tal_vec_of_len(TAL_GUID, n);
+    if (out.failed()) return out;
+    for (guid_t& id : items<guid_t>(out)) {
+        id = {{random.next(), random.next()}};
+        auto* byte = reinterpret_cast<uint8_t*>(&id);
+        byte[6] = uint8_t((byte[6] & 0x0f) | 0x40); // version 4: random
+        byte[8] = uint8_t((byte[8] & 0x3f) | 0x80);
+    }
+    return out;
+}
+
+ref draw_from_atom(int64_t n, tal_t* y, bool deal) {
+    tal_rng& random = tal_rand();
+    int8_t type = int8_t(-y->type);
+    if (type == TAL_SYM) return draw_symbols(n, y, deal);
+    if (type == TAL_GUID) return tal_atom_is_null(y) ? draw_guids(n) : q_err(Q_ERR_TYPE);
+    bool can_deal = type == TAL_U8 || (type >= TAL_I16 && type <= TAL_I64);
+    if (deal && !can_deal) return q_err(Q_ERR_TYPE);
+    if (type == TAL_CHARV && y->u8 != ' ') return q_err(Q_ERR_NYI);
+    return with_type(type, [&]<class T>(type_tag<T>) -> ref {
+        if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol) return q_err(Q_ERR_NYI);
+        else if constexpr (T::cls == type_class::character)
+            return draw_items<T>(n, [&] { return 'a' + random.below(26); });
+        else if constexpr (T::cls == type_class::boolean)
+            return draw_items<T>(n, [&] { return y->i64 ? random.below(1) : random.next() & 1; });
+        else if constexpr (T::is_float) return draw_reals<T>(n, atom_item<T>(y));
+        else if constexpr (T::is_temporal) {
+            if (y->i64 < 0) return q_err(Q_ERR_DOMAIN);
+            return draw_items<T>(n, [&] { return random.below(uint64_t(y->i64)); });
+        } else return draw_whole<T>(n, y->i64, deal);
+    });
+}
+
+} // namespace
+
+ref q_roll_wrap(tal_t* x, tal_t* y) {
+    if (std::optional<ref> extended = q_enum_extend_try(x, y)) return std::move(*extended);
+    if (is_collection(x) || q_type_is_dict(x) || q_type_is_table(x)) return q_search_find(x, y);
+    int64_t n;
+    if (!q_type_strict_i64(x, &n)) return q_err(Q_ERR_TYPE);
+    bool from_list = y->type == TAL_LIST || (tal_is_vector(y) && y->type != TAL_ENUM);
+    if (tal_atom_is_null(x)) {
+        if (from_list) return pick(y, y->len, true);
+        if (y->type != -TAL_I32 && y->type != -TAL_I64) return q_err(Q_ERR_NYI);
+        return y->i64 < 0 ? q_err(Q_ERR_TYPE) : deal_indices(y->i64, y->i64);
+    }
+    bool deal = n < 0;
+    if (deal) n = -n;
+    if (from_list) return pick(y, n, deal);
+    return tal_is_atom(y) && y->type > -TAL_ENUM ? draw_from_atom(n, y, deal) : q_err(Q_ERR_NYI);
+}

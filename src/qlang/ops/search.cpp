@@ -1,0 +1,235 @@
+#include "qlang/ops/search.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "ops/index/find.h"
+#include "ops/index/index.h"
+#include "ops/rows/fill.h"
+#include "ops/rows/texts.h"
+#include "qlang/ops/sought_rows.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/run/indexing.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+#include "qlang/values/match.h"
+#include "qlang/values/tables.h"
+#include "qlang/values/word_values.h"
+
+namespace {
+
+bool whole_number(int8_t t) { return t >= TAL_I16 && t <= TAL_I64; }
+bool real_number(int8_t t) { return t == TAL_F32 || t == TAL_F64; }
+
+// Whether items of type t may be looked for among items of type c.
+bool admits(int8_t c, int8_t t) {
+    if (t == c || t == TAL_ENUM) return true;
+    if (whole_number(c)) return t == TAL_U8 || whole_number(t);
+    return (c == TAL_U8 && whole_number(t)) || (real_number(c) && real_number(t));
+}
+
+// The engine's answer with the null of a miss replaced by the count of what was searched.
+ref miss_is_count(ref positions, int64_t n) {
+    if (positions.failed()) return positions;
+    if (tal_is_atom(positions)) return positions->i64 < 0 ? tal_i64(n) : std::move(positions);
+    int64_t* place = tal_data<int64_t>(positions);
+    return fill_items(std::move(positions), [place, n](int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) place[i] ^= (place[i] >> 63) & (place[i] ^ n); // no branch to guess
+        return false;
+    });
+}
+
+// y as one item of the list x.
+ref find_item(tal_t* x, tal_t* y) {
+    ref probe = tal_list_of(share(y));
+    if (probe.failed()) return probe;
+    ref found = miss_is_count(tal_find_fn(x, probe), x->len);
+    return found.failed() ? std::move(found) : tal_i64(tal_data<int64_t>(found)[0]);
+}
+
+// How deep a list is that has such items as the first of x.
+int64_t list_depth(const tal_t* x) { return 1 + (x->len ? q_index_depth(tal_items(x)[0]) : 0); }
+
+// Each item of the list y by itself: a whole item of x, or a list of them. What can be is looked up together, as every
+// search goes through all of x.
+ref find_each(tal_t* x, tal_t* y, int64_t n) {
+    const int64_t rank = list_depth(x);
+    const std::span<tal_t*> wanted(tal_items(y), size_t(y->len));
+    enum role : uint8_t { missing, whole, items, apart };
+    const auto role_of = [&](tal_t* item) {
+        const int64_t depth = q_index_depth(item);
+        if (!item || n == 0 || (depth == 0 && rank > 1)) return missing;
+        if (rank > 1 ? depth < rank : depth == 0) return whole;
+        return rank <= 1 && tal_is_vector(item) && item->type <= TAL_TIME ? items : apart;
+    };
+    if (n > 0 && std::all_of(wanted.begin(), wanted.end(), [&](tal_t* item) { return role_of(item) == whole; }))
+        return miss_is_count(tal_find_fn(x, y), n);
+
+    ref together = tal_list_new(y->len);
+    for (tal_t* item : wanted) {
+        const role as = role_of(item);
+        if (as == whole) together = tal_list_append(std::move(together), item);
+        for (int64_t i = 0; as == items && i < item->len && !together.failed(); ++i)
+            together = tal_list_push(std::move(together), collection_elem(item, i));
+        if (together.failed()) return together;
+    }
+    const ref places = miss_is_count(tal_find_fn(x, together), n);
+    if (places.failed()) return places.share();
+    const int64_t* place = tal_data<int64_t>(places);
+    q_results found(y->len);
+    for (tal_t* item : wanted) {
+        ref at;
+        switch (role_of(item)) {
+        case missing: at = tal_i64(n); break;
+        case whole: at = tal_i64(*place++); break;
+        case items: at = tal_vec_from_raw(TAL_I64, place, item->len), place += item->len; break;
+        case apart: at = q_search_find(x, item); break;
+        }
+        if (!found.add(std::move(at))) break;
+    }
+    return found.done();
+}
+
+ref find_in_list(tal_t* x, tal_t* y) {
+    int64_t n = x->len, rank = list_depth(x), probe_rank = q_index_depth(y);
+    if (n > 0 && probe_rank == rank - 2) { // one level short: `("ab";"cd")` searched for "a" as a string
+        ref wrapped = q_enlist(y);
+        return wrapped.failed() ? std::move(wrapped) : find_item(x, wrapped);
+    }
+    if (y->type == TAL_LIST) return n > 0 && probe_rank == rank - 1 ? find_item(x, y) : find_each(x, y, n);
+    if (rank <= 1 || !q_iterates(y)) return miss_is_count(tal_find_fn(x, y), n);
+    return find_item(x, y);
+}
+
+ref find_rows(tal_t* table, tal_t* y) {
+    q_probe probe(table, y);
+    if (probe.problem) return std::move(probe.problem);
+    for (size_t k = 0; k < probe.keys.size(); ++k) {
+        if (!q_search_admits(probe.keys[k], probe.columns[k])) return q_err(Q_ERR_TYPE);
+    }
+    std::vector<tal_t*> keys(probe.keys.begin(), probe.keys.end()), columns(probe.columns.begin(), probe.columns.end());
+    return probe.answer(miss_is_count(tal_find_rows_fn(keys.data(), columns.data(), int(keys.size()), probe.rows),
+                                      tal_table_nrows(table)));
+}
+
+// positions < n, through nested answers.
+ref below(tal_t* positions, int64_t n) {
+    if (positions->type == -TAL_I64) return tal_bool(positions->i64 < n);
+    if (positions->type == TAL_I64) {
+        ref answer = tal_vec_of_len(TAL_B8, positions->len);
+        if (answer.failed()) return answer;
+        for (int64_t i = 0; i < positions->len; ++i) tal_data<uint8_t>(answer)[i] = tal_data<int64_t>(positions)[i] < n;
+        return answer;
+    }
+    q_results answer(positions->len);
+    for (tal_t* item : std::span(tal_items(positions), size_t(positions->len))) {
+        if (!answer.add(below(item, n))) break;
+    }
+    return answer.done();
+}
+
+bool is_number(const tal_t* x) { return (tal_is_atom(x) || tal_is_vector(x)) && q_type_is_num_tag(x->type); }
+bool is_real(const tal_t* x) { return real_number(int8_t(x->type < 0 ? -x->type : x->type)); }
+
+// f(values, item) for each item of a list of lists. The values get an index when many of them are short.
+template <class F>
+ref each_stretch(tal_t* list, tal_t* values, F&& f) {
+    return q_each_item(list, [&](tal_t* item) {
+        tal_index_on_search(values, q_count(item));
+        return f(values, item);
+    });
+}
+
+ref bound(tal_t* x, tal_t* y, int64_t i, const char* verb) {
+    ref limit = q_item(y, i);
+    if (limit.failed()) return limit;
+    return q_apply2(q_registry_lookup_name(verb, 2), x, limit);
+}
+
+} // namespace
+
+bool q_search_admits(const tal_t* x, const tal_t* probe) {
+    if (!tal_is_vector(x) || x->type > TAL_TIME) return true;
+    if (probe->type == TAL_LIST) {
+        return std::all_of(tal_items(probe), tal_items(probe) + probe->len,
+                           [&](tal_t* item) { return !item || q_search_admits(x, item); });
+    }
+    if (tal_is_atom(probe)) return admits(x->type, int8_t(-probe->type));
+    if (probe->type == TAL_STR) return x->type == TAL_CHARV || probe->len == 0;
+    return tal_is_vector(probe) && (probe->len == 0 || admits(x->type, probe->type));
+}
+
+static ref search(tal_t* x, tal_t* y);
+
+// Where a side is a long list of strings: texts among texts as they are kept, all else as lists.
+static ref search_texts(tal_t* x, tal_t* y) {
+    const auto has_texts = [](const tal_t* v) { return v->len > 0 && (v->type == TAL_STR || is_text_list(v)); };
+    if (has_texts(x) && is_collection(y) && has_texts(y)) return miss_is_count(tal_find_fn(x, y), x->len);
+    if (has_texts(x) && y->type == TAL_CHARV) return find_item(x, y);
+    const ref a = texts_as_list(x), b = texts_as_list(y);
+    return a.failed() ? a.share() : b.failed() ? b.share() : search(a, b);
+}
+
+static ref search(tal_t* x, tal_t* y) {
+    nesting level;
+    if (level.too_deep()) return q_err(Q_ERR_STACK);
+    if (q_type_is_table(x)) return find_rows(x, y);
+    if (q_type_is_dict(x)) {
+        ref at = q_search_find(tal_dict_vals(x), y);
+        return at.failed() ? std::move(at) : q_keys_at(tal_dict_keys(x), at);
+    }
+    if (x->type == TAL_STR || y->type == TAL_STR) return search_texts(x, y);
+    if (x->type == TAL_LIST) return find_in_list(x, y);
+    if (q_enum_is(x) || q_enum_is(y)) {
+        ref values = q_enum_plain(x), wanted = q_enum_plain(y);
+        if (values.failed()) return values;
+        if (wanted.failed()) return wanted;
+        return q_enum_is(values) || q_enum_is(wanted) ? q_err(Q_ERR_TYPE) : search(values, wanted);
+    }
+    if (!tal_is_vector(x) || !q_search_admits(x, y)) return q_err(Q_ERR_TYPE);
+    if (q_holds_lists(y)) return each_stretch(y, x, search);
+    return miss_is_count(tal_find_fn(x, y), x->len);
+}
+
+ref q_search_find(tal_t* x, tal_t* y) {
+    return q_unless_too_deep([&] { return search(x, y); });
+}
+
+ref q_in_wrap(tal_t* x, tal_t* y) {
+    if (q_type_is_plain_dict(y)) return q_in_wrap(x, tal_dict_vals(y));
+    if (q_type_is_plain_dict(x) && !q_type_is_general(y) && y->type != TAL_TABLE) {
+        ref found = q_in_wrap(tal_dict_vals(x), y);
+        return found.failed() ? std::move(found) : tal_dict_new(share(tal_dict_keys(x)), std::move(found));
+    }
+    if (q_type_is_general(y) || y->type == TAL_TABLE) {
+        ref found = q_search_find(y, x);
+        return found.failed() ? std::move(found) : below(found, q_count(y));
+    }
+    if (x->type == TAL_STR) {
+        const ref texts = texts_as_list(x);
+        return texts.failed() ? texts.share() : q_in_wrap(texts, y);
+    }
+    if (is_number(x) && is_number(y) && is_real(x) != is_real(y)) {
+        // Whole numbers and floats meet only where one number is asked for, and a null is none.
+        if (q_count(y) != 1) return q_err(Q_ERR_TYPE);
+        ref number = q_item(y, 0), nothing = tal_vec_new(TAL_I64, 0);
+        if (tal_atom_is_null(number)) return tal_in_fn(x, nothing);
+    } else if (tal_is_vector(y) && y->len != 1 && !q_search_admits(y, x)) {
+        return q_err(Q_ERR_TYPE);
+    }
+    if (q_type_is_empty_list(x)) return q_type_empty(TAL_B8);
+
+    if (!tal_is_atom(y) && !tal_is_vector(y)) return q_err(Q_ERR_TYPE);
+    if (q_holds_lists(x)) return each_stretch(x, y, [](tal_t* values, tal_t* item) { return q_in_wrap(item, values); });
+    return tal_in_fn(x, y);
+}
+
+ref q_within_wrap(tal_t* x, tal_t* y) {
+    if (!q_iterates(y) && !q_type_is_dict(y)) return q_err(Q_ERR_TYPE);
+    if (q_count(y) != 2) return q_err(Q_ERR_LENGTH);
+    ref low = bound(x, y, 0, ">=");
+    if (low.failed()) return low;
+    ref high = bound(x, y, 1, "<=");
+    if (high.failed()) return high;
+    return q_apply2(q_registry_lookup_name("&", 2), low, high);
+}

@@ -1,0 +1,16 @@
+// Search: `x?y`, `in`, `within`, and the binary searches `bin` and `binr`.
+#pragma once
+
+#include "qlang/values/type_letters.h"
+
+// The positions of y in a list, of rows in a table; the keys of a dictionary whose values are y. A
+// miss is the count of x, for a dictionary the null of its keys.
+ref q_search_find(tal_t* x, tal_t* y);
+
+ref q_roll_wrap(tal_t* x, tal_t* y); // `x?y`, whatever x is
+
+// Whether a typed vector may be searched for values of the probe's type.
+bool q_search_admits(const tal_t* x, const tal_t* probe);
+
+ref q_in_wrap(tal_t* x, tal_t* y);     // `in`
+ref q_within_wrap(tal_t* x, tal_t* y); // `within`

@@ -1,0 +1,164 @@
+#include "qlang/ops/sort.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "ops/keys/key_column.h"
+#include "ops/order/sort.h"
+#include "ops/rows/fill.h"
+#include "ops/rows/texts.h"
+#include "qlang/run/indexing.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+#include "qlang/values/match.h"
+#include "qlang/values/word_values.h"
+
+namespace {
+
+int sign(auto a, auto b) { return a < b ? -1 : b < a; }
+int sign(std::string_view a, std::string_view b) { return sign(a.compare(b), 0); }
+
+// Lists, then each type's atoms before its vectors, then functions by kind.
+int class_of(const tal_t* x) {
+    const int t = q_type_num(x);
+    return t == 0 ? 1 : t < 0 ? -2 * t : t < TAL_LAMBDA ? 2 * t + 1 : 2 * t;
+}
+
+template <class T>
+int compare_items(const typename T::item& a, const typename T::item& b) {
+    if constexpr (T::cls == type_class::guid) return sign(memcmp(&a, &b, sizeof a), 0);
+    else if constexpr (T::cls == type_class::symbol)
+        return a == b ? 0 : sign(tal_sym_text(int64_t(a)), tal_sym_text(int64_t(b)));
+    else if constexpr (T::is_float) return a != a || b != b ? (b != b) - (a != a) : sign(a, b);
+    else return sign(a, b);
+}
+
+int compare_vectors(tal_t* x, tal_t* y) {
+    int64_t n = std::min(x->len, y->len);
+    int answer = 0;
+    if (x->type == TAL_SYM) {
+        for (int64_t i = 0; i < n && !answer; ++i)
+            answer = compare_items<type_row<TAL_SYM>>(tal_sym_at(x, i), tal_sym_at(y, i));
+    } else {
+        with_type(x->type, [&]<class T>(type_tag<T>) {
+            const auto *a = tal_data<typename T::item>(x), *b = tal_data<typename T::item>(y);
+            for (int64_t i = 0; i < n && !answer; ++i) answer = compare_items<T>(a[i], b[i]);
+        });
+    }
+    return answer ? answer : sign(x->len, y->len);
+}
+
+// The rows in the order of a list's items; equal items keep theirs.
+ref grade_by_comparing(tal_t* list, bool descending) {
+    ref order = first_numbers(list->len);
+    if (order.failed()) return order;
+    int64_t* rows = tal_data<int64_t>(order);
+    tal_t** item = tal_items(list);
+    std::stable_sort(rows, rows + list->len, [=](int64_t a, int64_t b) {
+        int c = q_sort_compare(item[a], item[b]);
+        return descending ? c > 0 : c < 0;
+    });
+    return order;
+}
+
+ref grade_list(tal_t* list, bool descending) {
+    if (const uint8_t down = descending; is_text_list(list))
+        return tal_sort_indices(&list, &down, nullptr, 1, list->len);
+    ref plain = q_list_collapse(share(list));
+    if (plain.failed() || plain->type != TAL_LIST)
+        return plain.failed() ? std::move(plain) : q_sort_grade(plain, descending);
+    return grade_by_comparing(list, descending);
+}
+
+// A list as a column that the engine can sort: the rank of each item, equal ones sharing it.
+ref dense_ranks(tal_t* list) {
+    ref order = grade_by_comparing(list, false);
+    ref ranks = tal_vec_of_len(TAL_I64, list->len);
+    if (order.failed() || ranks.failed()) return order.failed() ? std::move(order) : std::move(ranks);
+    const int64_t* rows = tal_data<int64_t>(order);
+    int64_t rank = 0;
+    for (int64_t i = 0; i < list->len; ++i) {
+        if (i && q_sort_compare(tal_items(list)[rows[i - 1]], tal_items(list)[rows[i]])) ++rank;
+        tal_data<int64_t>(ranks)[rows[i]] = rank;
+    }
+    return ranks;
+}
+
+ref grade_table(tal_t* table, bool descending) {
+    const std::vector<tal_t*> columns = leaf_columns(&table, 1);
+    const int64_t rows = tal_table_nrows(table);
+    if (columns.empty()) return q_err(Q_ERR_TYPE);
+    std::vector<sort_key> keys(columns.size());
+    for (size_t i = 0; i < columns.size(); ++i) {
+        ref column = share(columns[i]);
+        if (column->type == TAL_LIST && !is_text_list(column)) column = dense_ranks(column);
+        if (column.failed()) return column;
+        if (failure problem = keys[i].open(column, descending, !descending)) return problem;
+    }
+    ref order = tal_vec_of_len(TAL_I64, rows);
+    if (order.failed()) return order;
+    if (failure problem = sort_rows(keys.data(), int(keys.size()), rows, tal_data<int64_t>(order))) return problem;
+    return order;
+}
+
+ref grade(tal_t* x, bool descending) {
+    return q_unless_too_deep([&] { return q_sort_grade(x, descending); });
+}
+
+} // namespace
+
+int q_sort_compare(tal_t* a, tal_t* b) {
+    nesting level;
+    if (a == b || level.too_deep()) return 0;
+    if (!a || !b) return a ? 1 : -1;
+    if (q_enum_is(a) || q_enum_is(b)) {
+        ref x = q_enum_is(a) ? q_enum_val_image(a) : share(a), y = q_enum_is(b) ? q_enum_val_image(b) : share(b);
+        return x && y && !x.failed() && !y.failed() ? q_sort_compare(x, y) : 0;
+    }
+    if (a->type == TAL_STR || b->type == TAL_STR) {
+        const ref x = texts_as_list(a), y = texts_as_list(b);
+        return x.failed() || y.failed() ? 0 : q_sort_compare(x, y);
+    }
+    if (int c = sign(class_of(a), class_of(b))) return c;
+    if (a->type == -TAL_STR) return sign(tal_str_cmp(a, b), 0);
+    if (tal_is_atom(a)) {
+        return with_type(a->type,
+                         [&]<class T>(type_tag<T>) { return compare_items<T>(atom_item<T>(a), atom_item<T>(b)); });
+    }
+    if (tal_is_vector(a)) return compare_vectors(a, b);
+    switch (a->type) {
+    case TAL_LIST:
+        for (int64_t i = 0; i < std::min(a->len, b->len); ++i) {
+            if (int c = q_sort_compare(tal_items(a)[i], tal_items(b)[i])) return c;
+        }
+        return sign(a->len, b->len);
+    case TAL_UNARY:
+    case TAL_BINARY:
+    case TAL_VARY:
+    case TAL_NULL: {
+        auto number = [valence = 0](tal_t* x) mutable {
+            return tal_is_null(x) ? 0 : q_registry_wire_op_of(x, &valence);
+        };
+        return sign(number(a), number(b));
+    }
+    case TAL_QFN:
+        if (q_carrier(a) == Q_ITERATOR) return sign(int(q_fn_iter(a)), int(q_fn_iter(b)));
+        if (q_carrier(a) == Q_LAMBDA) return q_sort_compare(q_slot(a, Q_LAM_SOURCE), q_slot(b, Q_LAM_SOURCE));
+    }
+    return 0;
+}
+
+ref q_sort_grade(tal_t* x, bool descending) {
+    if (q_type_is_dict(x)) {
+        ref order = q_sort_grade(tal_dict_vals(x), descending);
+        if (order.failed()) return order;
+        return q_index_at(tal_dict_keys(x), order);
+    }
+    if (q_type_is_table(x)) return grade_table(x, descending);
+    if (x->type == TAL_LIST) return grade_list(x, descending);
+    return descending ? tal_idesc_fn(x) : tal_iasc_fn(x);
+}
+
+ref q_iasc_wrap(tal_t* x) { return grade(x, false); }
+ref q_idesc_wrap(tal_t* x) { return grade(x, true); }

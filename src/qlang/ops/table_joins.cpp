@@ -1,0 +1,430 @@
+// Joins of tables. Each verb finds which right row belongs to which left row and says what becomes of the
+// columns that both tables have; one routine then builds the result.
+#include <algorithm>
+#include <vector>
+
+#include "ops/groups/aggregate.h"
+#include "ops/joins/window.h"
+#include "ops/rows/gather.h"
+#include "ops/rows/texts.h"
+#include "qlang/ops/append.h"
+#include "qlang/ops/bang.h"
+#include "qlang/ops/join_values.h"
+#include "qlang/ops/table_joins.h"
+#include "qlang/ops/til_and_fills.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+#include "qlang/values/tables.h"
+#include "qlang/values/word_values.h"
+#include "runtime/pool.h"
+
+namespace {
+
+using names = std::vector<int64_t>;
+
+bool contains(const names& list, int64_t name) { return std::ranges::find(list, name) != list.end(); }
+
+names names_of(const tal_t* table) {
+    names out;
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) out.push_back(tal_table_col_name(table, i));
+    return out;
+}
+
+// The names that a user gives for key columns; false for what is none.
+bool qj_norm_keys(const tal_t* x, names* out) {
+    int64_t ids[64];
+    int n = sym_ids(x, ids);
+    out->assign(ids, ids + std::max(n, 0));
+    return n >= 0;
+}
+
+const int64_t* numbers(const ref& rows) { return tal_data<int64_t>(rows); }
+
+// The key columns of both tables.
+struct table_keys {
+    std::vector<tal_t*> left, right;
+    join_keys pairs;
+    std::vector<ref> sought; // columns of the left table as positions in lists of the right one
+
+    // False when a table lacks one.
+    bool open(tal_t* x, tal_t* y, const int64_t* name, size_t n) {
+        for (size_t k = 0; k < n; ++k) {
+            left.push_back(tal_table_get_col(x, name[k]));
+            right.push_back(tal_table_get_col(y, name[k]));
+            if (!left[k] || !right[k]) return false;
+            if (right[k]->type != TAL_ENUM || tal_table_nrows(x) > tal_table_nrows(y) / 8) continue;
+            std::optional<ref> places = q_enum_sought(right[k], left[k]);
+            if (!places || places->failed()) continue;
+            left[k] = places->get();
+            sought.push_back(std::move(*places));
+        }
+        pairs = {left.data(), right.data(), int(n), tal_table_nrows(x), tal_table_nrows(y)};
+        return true;
+    }
+};
+
+// ---- columns -------------------------------------------------------------------------------------
+
+// What is not there is an empty string in a column of strings, and in one without rows, which could hold anything; in
+// a column of other lists it is such a list, in a mixed one the long null.
+ref take(tal_t* column, const ref& rows) {
+    if (!rows) return share(column);
+    ref missing = q_type_is_general(column) ? column->len ? missing_item(column) : tal_charv("") : ref();
+    if (missing && tal_is_atom(missing)) missing = tal_i64(INT64_MIN);
+    ref out = gather(column, numbers(rows), rows->len, missing);
+    return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
+}
+
+bool alike(const tal_t* a, const tal_t* b) {
+    if (a->type != b->type || a->type == TAL_LIST || a->type >= TAL_STR || tal_width(a) != tal_width(b)) return false;
+    return a->type != TAL_ENUM || tal_enum_domain(a) == tal_enum_domain(b);
+}
+
+// The items of `own`, replaced by those of `other` where there is such a row.
+ref take_over(tal_t* own, tal_t* other, const ref& rows) {
+    int64_t n = rows->len, m = q_count(other);
+    ref coerced = own->type == TAL_ENUM  ? q_enum_coerce(own, other)
+                  : own->type == TAL_SYM ? q_enum_plain(other)
+                                         : share(other);
+    if (coerced.failed()) return coerced;
+    if (alike(own, coerced)) {
+        ref out = tal_vec_like(own, n);
+        if (out.failed()) return out;
+        auto nulls = [](const tal_t* v) {
+            return v->type != TAL_SYM && tal_may_have_nulls(tal_is_slice(v) ? v->parent : v);
+        };
+        if (nulls(own) || nulls(coerced)) out->attrs |= TAL_ATTR_HAS_NULLS;
+        const int64_t* row = numbers(rows);
+        bool ran = with_width(tal_width(own), [&]<class Item>(type_tag<Item>) {
+            const Item *mine = tal_data<Item>(own), *theirs = tal_data<Item>(coerced);
+            Item* to = tal_data<Item>(out);
+            return parallel_range(n, [=](uint32_t, int64_t start, int64_t end) {
+                for (int64_t i = start; i < end; ++i) to[i] = uint64_t(row[i]) < uint64_t(m) ? theirs[row[i]] : mine[i];
+            });
+        });
+        return ran ? std::move(out) : tal_error("cancel", nullptr);
+    }
+    if (n == 0) return share(own);
+    // Unlike columns: all items one behind the other, and from there each its own.
+    ref mine = q_list_uncollapse(own), theirs = q_list_uncollapse(coerced);
+    if (mine.failed()) return mine;
+    if (theirs.failed()) return theirs;
+    ref both = tal_vec_concat(mine, theirs), place = tal_vec_of_len(TAL_I64, n);
+    if (both.failed()) return both;
+    if (place.failed()) return place;
+    for (int64_t i = 0; i < n; ++i) {
+        int64_t row = numbers(rows)[i];
+        tal_data<int64_t>(place)[i] = uint64_t(row) < uint64_t(m) ? n + row : i;
+    }
+    ref out = take(both, place);
+    return q_type_is_table(own) ? q_list_collapse(std::move(out)) : std::move(out); // records are one table again
+}
+
+// The rows without those in which the column holds a null.
+ref rows_with_value(tal_t* column, const ref& rows) {
+    if (column->type == TAL_STR) {
+        const ref texts = texts_as_list(column);
+        return texts.failed() ? texts.share() : rows_with_value(texts, rows);
+    }
+    ref null = column->type == TAL_LIST ? tal_vec_of_len(TAL_B8, column->len) : q_apply_word("null", &column, 1);
+    if (null.failed()) return null;
+    if (null->type != TAL_B8) return rows.share(); // the column is a table
+    auto* flag = tal_data<uint8_t>(null);
+    for (int64_t i = 0; column->type == TAL_LIST && i < column->len; ++i) {
+        tal_t* item = tal_items(column)[i];
+        flag[i] = tal_is_null(item) || (item->type == TAL_CHARV && item->len == 0) ||
+                  (tal_is_atom(item) && (tal_atom_is_null(item) || (item->type == -TAL_SYM && item->i64 == 0)));
+    }
+    ref out = tal_vec_of_len(TAL_I64, rows->len);
+    if (out.failed()) return out;
+    for (int64_t i = 0; i < rows->len; ++i) {
+        int64_t row = numbers(rows)[i];
+        tal_data<int64_t>(out)[i] = uint64_t(row) < uint64_t(null->len) && flag[row] ? -1 : row;
+    }
+    return out;
+}
+
+// What stands in a column that both tables have.
+enum class shared {
+    right,   // the right table's value, a null where no row matches
+    matched, // the right table's value, the left one's where no row matches
+    filled,  // the same, but a null does not replace a value
+    summed,  // both added up
+};
+
+ref with_zeros(ref x) {
+    ref zero = tal_i64(0);
+    return x.failed() ? std::move(x) : q_fill_wrap(zero, x);
+}
+
+// ---- the result ----------------------------------------------------------------------------------
+
+// The left table's columns, then what the right one has beyond them; `keys` are the left table's own.
+ref build(tal_t* x, tal_t* y, const names& keys, const row_pairs& rows, shared rule) {
+    auto both = [&](tal_t* mine, tal_t* theirs) {
+        if (rule == shared::right) return take(theirs, rows.right);
+        ref left = take(mine, rows.left);
+        if (left.failed()) return left;
+        if (rule == shared::summed) {
+            ref more = with_zeros(take(theirs, rows.right));
+            tal_t* args[] = {left, more};
+            return more.failed() ? std::move(more) : q_apply_word("+", args, 2);
+        }
+        if (rule == shared::matched) return take_over(left, theirs, rows.right);
+        ref there = rows_with_value(theirs, rows.right);
+        return there.failed() ? std::move(there) : take_over(left, theirs, there);
+    };
+    int64_t n = tal_table_ncols(x), m = tal_table_ncols(y);
+    ref out = tal_table_new(n + m);
+    for (int64_t i = 0; i < n && !out.failed(); ++i) {
+        int64_t name = tal_table_col_name(x, i);
+        tal_t *mine = tal_table_get_col_idx(x, i),
+              *theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
+        ref column = theirs ? both(mine, theirs) : take(mine, rows.left);
+        if (column.failed()) return column;
+        out = tal_table_add_col(std::move(out), name, column);
+    }
+    for (int64_t i = 0; i < m && !out.failed(); ++i) {
+        int64_t name = tal_table_col_name(y, i);
+        if (contains(keys, name) || tal_table_get_col(x, name)) continue;
+        ref column = take(tal_table_get_col_idx(y, i), rows.right);
+        if (rule == shared::summed) column = with_zeros(std::move(column));
+        if (column.failed()) return column;
+        out = tal_table_add_col(std::move(out), name, column);
+    }
+    return out;
+}
+
+ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
+    if (q_type_is_empty_list(y)) return share(x);
+    if (q_type_is_keyed(x)) {
+        ref flat = q_table_flatten(x);
+        flat = flat.failed() ? std::move(flat) : qj_lj_core(flat, y, rule, inner);
+        return flat.failed() ? std::move(flat) : q_key_by(tal_table_ncols(tal_dict_keys(x)), flat);
+    }
+    if (!q_type_is_table(x) || !q_type_is_keyed(y)) return q_err(Q_ERR_TYPE);
+    const names keys = names_of(tal_dict_keys(y));
+    table_keys columns;
+    if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    row_pairs rows{ref(), join_first(columns.pairs)};
+    if (rows.right.failed()) return std::move(rows.right);
+    if (inner) {
+        if (failure problem = join_met(&rows)) return problem;
+    }
+    return build(x, tal_dict_vals(y), keys, rows, rule);
+}
+
+ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
+    if (n != 3) return q_err(Q_ERR_RANK);
+    tal_t *x = args[1], *y = args[2];
+    names keys;
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) || keys.empty())
+        return q_err(Q_ERR_TYPE);
+    table_keys columns;
+    if (!columns.open(x, y, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    --columns.pairs.count;
+    row_pairs rows{ref(), join_asof(columns.pairs, columns.left.back(), columns.right.back())};
+    if (rows.right.failed()) return std::move(rows.right);
+    if (right_time) keys.pop_back(); // the time is a column like others then
+    return build(x, y, keys, rows, rule);
+}
+
+// ---- union ---------------------------------------------------------------------------------------
+
+// Rows start ... start + n - 1 of a column that has `there` rows.
+ref row_range(int64_t start, int64_t n, int64_t there) {
+    ref rows = tal_vec_of_len(TAL_I64, n);
+    for (int64_t i = 0; i < n && !rows.failed(); ++i) {
+        int64_t row = start + i;
+        tal_data<int64_t>(rows)[i] = row >= 0 && row < there ? row : -1;
+    }
+    return rows;
+}
+
+ref unite_tables(tal_t* x, tal_t* y) {
+    int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
+    ref first = row_range(0, n + m, n), second = row_range(-n, n + m, m);
+    if (first.failed()) return first;
+    if (second.failed()) return second;
+    ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
+    auto add = [&](int64_t name, ref column) {
+        if (column.failed()) out = std::move(column);
+        else out = tal_table_add_col(std::move(out), name, column);
+    };
+    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
+        int64_t name = tal_table_col_name(x, i);
+        tal_t *mine = tal_table_get_col_idx(x, i), *theirs = tal_table_get_col(y, name);
+        add(name, theirs ? q_join_columns(mine, theirs) : take(mine, first));
+    }
+    for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
+        int64_t name = tal_table_col_name(y, i);
+        if (!tal_table_get_col(x, name)) add(name, take(tal_table_get_col_idx(y, i), second));
+    }
+    return out;
+}
+
+// The left rows, brought up to date, and behind them the right rows with new keys.
+ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
+    const names keys = names_of(tal_dict_keys(x));
+    if (keys != names_of(tal_dict_keys(y))) return q_err(Q_ERR_TYPE);
+    ref flat = q_table_flatten(x), other = q_table_flatten(y);
+    if (flat.failed()) return flat;
+    if (other.failed()) return other;
+    ref out = qj_lj_core(flat, y, rule, false);
+    if (out.failed()) return out;
+
+    table_keys columns;
+    if (!columns.open(other, flat, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    ref rows = join_first(columns.pairs);
+    if (rows.failed()) return rows;
+    rows = tal_cow(std::move(rows));
+    if (rows.failed()) return rows;
+    int64_t count = 0;
+    for (int64_t i = 0; i < rows->len; ++i) {
+        if (numbers(rows)[i] < 0) tal_data<int64_t>(rows)[count++] = i;
+    }
+    rows->len = count;
+    ref nowhere = row_range(0, count, 0);
+    if (nowhere.failed()) return nowhere;
+    ref added = tal_table_new(tal_table_ncols(out));
+    for (int64_t i = 0; i < tal_table_ncols(out) && !added.failed(); ++i) {
+        int64_t name = tal_table_col_name(out, i);
+        tal_t* theirs = tal_table_get_col(other, name);
+        ref column = theirs ? take(theirs, rows) : take(tal_table_get_col_idx(out, i), nowhere);
+        if (column.failed()) return column;
+        added = tal_table_add_col(std::move(added), name, column);
+    }
+    ref typed = added.failed() ? std::move(added) : q_table_rows_typed(out, added);
+    if (typed.failed()) return typed;
+    ref whole = q_table_append(std::move(out), typed);
+    return whole.failed() ? std::move(whole) : q_key_by(int64_t(keys.size()), whole);
+}
+
+ref qj_uj_core(tal_t* x, tal_t* y, shared rule) {
+    if (q_type_is_keyed(x) && q_type_is_keyed(y)) return unite_keyed(x, y, rule);
+    return q_type_is_table(x) && q_type_is_table(y) ? unite_tables(x, y) : q_err(Q_ERR_TYPE);
+}
+
+// ---- windows -------------------------------------------------------------------------------------
+
+// Two-item lists of a function and a column's name.
+struct window_column {
+    agg op;
+    int64_t name;
+    tal_t* source;
+
+    failure open(tal_t* x, tal_t* table) {
+        if (x->type != TAL_LIST || x->len != 2 || tal_items(x)[1]->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+        tal_t* f = tal_items(x)[0];
+        const q_op_row* word = q_registry_row_of(f, 1);
+        if (!word) return q_err(Q_ERR_NYI);
+        const q_group_rule& rule = word->monadic.by_group;
+        if (!rule.count || rule.columns || !has_windows(rule.ops[0]))
+            return tal_error("domain", "window-join: unsupported aggregation op");
+        op = rule.ops[0];
+        name = tal_items(x)[1]->i64;
+        source = tal_table_get_col(table, name);
+        if (!source) return tal_error("domain", "window-join: aggregation source column not found");
+        return {};
+    }
+};
+
+ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
+    if (n != 4) return q_err(Q_ERR_RANK);
+    tal_t *bounds = args[0], *x = args[2], *list = args[3];
+    names keys;
+    if (bounds->type != TAL_LIST || bounds->len != 2 || !q_type_is_table(x) || list->type != TAL_LIST ||
+        list->len < 2 || !q_type_is_table(tal_items(list)[0]) || !qj_norm_keys(args[1], &keys) || keys.size() < 2) {
+        return q_err(Q_ERR_TYPE);
+    }
+    tal_t *y = tal_items(list)[0], *from = tal_items(bounds)[0], *to = tal_items(bounds)[1];
+    if (list->len - 1 > aggregate_limit) return q_err(Q_ERR_LIMIT);
+    table_keys columns;
+    if (!columns.open(x, y, keys.data(), keys.size())) {
+        return tal_error("domain", "window-join: key column not found in both tables");
+    }
+    int64_t rows = columns.pairs.left_rows;
+    if (!tal_is_vector(from) || !tal_is_vector(to) || from->len != rows || to->len != rows) {
+        return tal_error("domain", "window-join: intervals must be [lo hi] vectors matching left row count");
+    }
+    std::vector<window_column> wanted(list->len - 1);
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        if (failure problem = wanted[i].open(tal_items(list)[i + 1], y)) return problem;
+    }
+    --columns.pairs.count;
+    row_windows windows;
+    if (failure problem = join_windows(columns.pairs, columns.right.back(), from, to, prevailing, &windows))
+        return problem;
+
+    ref totals = tal_table_new(int64_t(wanted.size()));
+    names used; // two aggregates of one column get two names
+    std::vector<std::pair<tal_t*, ref>> arranged;
+    for (const window_column& w : wanted) {
+        tal_t* source = w.source;
+        if (w.op != agg::count) {
+            auto known = std::ranges::find(arranged, source, &std::pair<tal_t*, ref>::first);
+            if (known == arranged.end()) known = arranged.insert(known, {source, take(source, windows.rows)});
+            if (known->second.failed()) return std::move(known->second);
+            source = known->second;
+        }
+        ref column = total_windows(w.op, source, windows);
+        if (column.failed()) return column;
+        used.push_back(q_name_dedup(w.name, used.data(), int64_t(used.size()), false));
+        totals = tal_table_add_col(std::move(totals), used.back(), column);
+        if (totals.failed()) return totals;
+    }
+    return build(x, totals, names(), {}, shared::right);
+}
+
+} // namespace
+
+ref q_lj_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::matched, false); }
+ref q_ljf_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::filled, false); }
+ref q_ij_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::matched, true); }
+ref q_ijf_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::filled, true); }
+ref q_pj_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::summed, false); }
+
+ref q_aj_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, false, shared::right); }
+ref q_aj0_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, true, shared::right); }
+ref q_ajf_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, false, shared::filled); }
+ref q_ajf0_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, true, shared::filled); }
+
+ref q_ej_wrap(tal_t** args, int64_t n) {
+    if (n != 3) return q_err(Q_ERR_RANK);
+    tal_t *x = args[1], *y = args[2];
+    names keys;
+    table_keys columns;
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) ||
+        !columns.open(x, y, keys.data(), keys.size())) {
+        return q_err(Q_ERR_TYPE);
+    }
+    row_pairs pairs;
+    if (failure problem = join_pairs(columns.pairs, &pairs)) return problem;
+    return build(x, y, keys, pairs, shared::right);
+}
+
+ref q_uj_wrap(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::matched); }
+ref q_ujf_wrap(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::filled); }
+
+ref q_wj_wrap(tal_t** args, int64_t n) { return qj_wj_core(args, n, true); }
+ref q_wj1_wrap(tal_t** args, int64_t n) { return qj_wj_core(args, n, false); }
+
+// What the table held at each row of y, a table or one row as a dictionary, whose last column is the time.
+ref q_asof_wrap(tal_t* t, tal_t* y) {
+    if (!q_type_is_table(t)) return q_err(Q_ERR_TYPE);
+    if (q_type_is_plain_dict(y)) {
+        ref row = q_enlist(y);
+        if (row.failed()) return row;
+        ref found = q_type_is_table(row) ? q_asof_wrap(t, row) : q_err(Q_ERR_TYPE);
+        return found.failed() ? std::move(found) : q_table_row_at(found, 0);
+    }
+    const names keys = q_type_is_table(y) ? names_of(y) : names();
+    table_keys columns;
+    if (keys.empty() || !columns.open(y, t, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    --columns.pairs.count;
+    ref rows = join_asof(columns.pairs, columns.left.back(), columns.right.back());
+    if (rows.failed()) return rows;
+    ref nothing = tal_table_new(0);
+    return nothing.failed() ? std::move(nothing) : build(nothing, t, keys, {ref(), std::move(rows)}, shared::right);
+}

@@ -1,0 +1,113 @@
+// q's totals: what they add to the engine's for general lists, and how some are made of others by group.
+#include "qlang/ops/total_words.h"
+
+#include <cmath>
+
+#include "ops/items/kernels.h"
+#include "ops/items/unary.h"
+#include "ops/totals/totals.h"
+#include "qlang/ops/arithmetic.h"
+#include "qlang/ops/dollar.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/values/items.h"
+#include "qlang/values/word_values.h"
+
+namespace {
+
+// ((item 0 f item 1) f item 2) ...
+ref fold(tal_t* list, const char* word) {
+    tal_t* f = q_registry_lookup_name(word, 2);
+    if (!f) return q_err(Q_ERR_TYPE);
+    ref total = share(tal_items(list)[0]);
+    for (int64_t i = 1; i < list->len && !total.failed(); ++i) total = q_apply2(f, total, tal_items(list)[i]);
+    return total;
+}
+
+bool is_full_list(const tal_t* x) { return x->type == TAL_LIST && x->len > 0; }
+
+} // namespace
+
+ref q_sum_wrap(tal_t* x) { return is_full_list(x) ? fold(x, "+") : tal_sum_fn(x); }
+
+ref q_prd_wrap(tal_t* x) {
+    if (x->type == TAL_LIST) return x->len ? fold(x, "*") : tal_i64(1);
+    return tal_prd_fn(x);
+}
+
+// In a general list a null adds nothing but counts.
+ref q_avg_wrap(tal_t* x) {
+    if (!is_full_list(x)) return tal_avg_fn(x);
+    double sum = 0;
+    for (int64_t i = 0; i < x->len; ++i) {
+        tal_t* item = tal_items(x)[i];
+        if (!tal_is_atom(item)) return q_err(Q_ERR_TYPE);
+        ref value = tal_avg_fn(item);
+        if (value.failed()) return value;
+        if (value->type != -TAL_F64 || !(q_type_is_num_tag(item->type) || item->type == -TAL_CHARV))
+            return q_err(Q_ERR_TYPE);
+        if (!tal_atom_is_null(value)) sum += value->f64;
+    }
+    return tal_f64(sum / double(x->len));
+}
+
+// What an empty list lacks is shown by an empty list, as when it is indexed.
+static bool lacks_items(const tal_t* x) { return q_type_is_empty_list(x); }
+ref q_first_wrap(tal_t* x) { return lacks_items(x) ? share(x) : x->type == TAL_STR ? q_item(x, 0) : tal_first_fn(x); }
+ref q_last_wrap(tal_t* x) {
+    return lacks_items(x) ? share(x) : x->type == TAL_STR ? q_item(x, x->len - 1) : tal_last_fn(x);
+}
+
+// ---- by group ----------------------------------------------------------------------------------
+
+namespace {
+
+bool is_typed(const tal_t* x) { return tal_is_vector(x) && x->type <= TAL_TIME; }
+bool is_whole(const tal_t* x) { return x->type == TAL_I16 || x->type == TAL_I32 || x->type == TAL_I64; }
+
+// The operation on two results, either of which may be an error.
+ref compute(ref (*f)(tal_t* x, tal_t* y), ref x, ref y) {
+    if (x.failed()) return x;
+    return y.failed() ? std::move(y) : f(x, y);
+}
+
+} // namespace
+
+void q_truth_column(tal_t* const* x, ref* columns) {
+    if (is_typed(x[0])) columns[0] = q_dollar_cast(TAL_B8, x[0]);
+}
+
+// Long products may not wrap, so floats are summed.
+void q_wsum_columns(tal_t* const* args, ref* columns) {
+    tal_t *x = args[0], *y = args[1];
+    if (!is_typed(x) || !is_typed(y)) return;
+    columns[0] = compute(tal_mul_fn, share(x), is_whole(x) && is_whole(y) ? q_dollar_cast(TAL_F64, y) : share(y));
+}
+
+void q_wavg_columns(tal_t* const* args, ref* columns) {
+    columns[0] = tal_weigh(args[0], args[1], &columns[1]).value_or(ref());
+}
+ref q_wavg_of(const ref* totals) { return tal_weighted_means(totals[0], totals[1]); }
+
+// A pair counts when both are known: of the others x and y become null, too.
+void q_cov_columns(tal_t* const* args, ref* columns) {
+    if (!is_typed(args[0]) || !is_typed(args[1])) return;
+    columns[1] = q_dollar_cast(TAL_F64, args[0]);
+    columns[2] = q_dollar_cast(TAL_F64, args[1]);
+    columns[0] = compute(tal_mul_fn, columns[1].share(), columns[2].share());
+    if (columns[0].failed() || !tal_may_have_nulls(columns[0])) return;
+    const ref less = tal_min2_fn(columns[1], columns[2]); // the product is null for an infinity and 0, too
+    const ref known = less.failed() ? less.share() : compute(tal_add_fn, tal_f64(HUGE_VAL), tal_abs_fn(less));
+    for (ref* column : {&columns[1], &columns[2]}) *column = compute(tal_min2_fn, std::move(*column), known.share());
+}
+void q_scov_columns(tal_t* const* args, ref* columns) {
+    q_cov_columns(args, columns);
+    if (!columns[0]) return;
+    ref unknown = columns[1].failed() ? columns[1].share() : tal_nil_fn(columns[1]);
+    columns[3] = unknown.failed() ? std::move(unknown) : q_not_wrap(unknown);
+}
+ref q_cov_of(const ref* totals) { return compute(tal_sub_fn, totals[0].share(), tal_mul_fn(totals[1], totals[2])); }
+ref q_scov_of(const ref* totals) {
+    const ref& n = totals[3];
+    return compute(tal_mul_fn, q_cov_of(totals),
+                   compute(tal_div_fn, n.share(), compute(tal_add_fn, tal_i64(-1), n.share())));
+}

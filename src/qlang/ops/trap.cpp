@@ -1,0 +1,147 @@
+// The verbs `@` and `.`: apply, trap and amend, on values and on variables named by a symbol.
+#include "qlang/ops/trap.h"
+#include "qlang/io/files/growth.h"
+#include "qlang/io/files/set_get.h"
+#include "qlang/io/net/handles.h"
+#include "qlang/ops/join_values.h"
+#include "qlang/run/call.h"
+#include "qlang/run/damage.h"
+#include "qlang/run/debugger.h"
+#include "qlang/run/indexing.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+#include "qlang/values/provided_names.h"
+#include "vec/sym.h"
+
+namespace {
+
+constexpr int max_dot_args = 8, max_path = 2048;
+
+bool is_verb(const tal_t* f, tal_binary_fn verb) {
+    const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, 2) : nullptr;
+    return row && row->calls(verb);
+}
+
+// What a trap makes of an error: the handler's answer, or the handler itself when it is data.
+ref caught(ref result, tal_t* handler) {
+    if (!result.failed() || q_err_is(result, Q_ERR_RETURN)) return result;
+    q_dbg_snapshot_clear();
+    if (!q_is_fn(handler) && !tal_is_null(handler)) return share(handler);
+    tal_t* payload = q_err_payload(result);
+    bool own = payload && !q_err_is(result, Q_ERR_NAME);
+    ref text = own ? share(payload) : tal_charv(q_err_text(result));
+    if (text.failed()) return text;
+    return tal_is_null(handler) ? std::move(text) : q_apply1(handler, text);
+}
+
+template <class F>
+ref protect(tal_t* handler, F&& call) {
+    ref result;
+    {
+        q_dbg_trap trap;
+        result = trap.caught(call());
+    }
+    if (failure damage = q_damage()) result = std::move(damage);
+    return caught(std::move(result), handler);
+}
+
+// Functions, atoms and connections are called, lists, dictionaries and tables amended; another symbol names a variable
+// or a file.
+bool is_trap(const tal_t* x) {
+    if (x->type == -TAL_SYM) return q_names_connection(x);
+    return x->type < 0 || x->type >= TAL_LAMBDA;
+}
+
+ref amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool dot) {
+    if (!dot) return q_index_amend(std::move(x), &i, 1, f, y);
+    if (!is_collection(i)) return q_err(Q_ERR_TYPE);
+    if (i->len > max_path) return q_err(Q_ERR_STACK);
+    std::vector<ref> steps;
+    std::vector<tal_t*> path;
+    for (int64_t k = 0; k < i->len; ++k) {
+        steps.push_back(q_item(i, k));
+        if (steps.back().failed()) return std::move(steps.back());
+        path.push_back(steps.back());
+    }
+    return q_index_amend(std::move(x), path.data(), int64_t(path.size()), f, y);
+}
+
+ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
+    std::string_view text = tal_sym_text(name);
+    tal_t *i = args[1], *f = args[2], *y = n == 4 ? args[3] : nullptr;
+    const bool entire = dot && y && q_type_is_empty_list(i), replaced = entire && is_verb(f, q_index_assign_wrap);
+    if (!text.empty() && text[0] == ':') {
+        if (entire && is_verb(f, q_join_wrap)) return q_wirefile_append(args[0], y);
+        return replaced ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
+    }
+    ref value = share(q_env_handle_get(name));
+    if (!value) value = q_env_ns_view(name).value_or(ref());
+    if (q_carrier(value) == Q_VIEW && !replaced) {
+        value = q_view_value(std::move(value));
+        if (value.failed()) return value;
+    }
+    int status;
+    if (!value) {
+        if (!replaced) return q_err(Q_ERR_DOMAIN);
+        status = q_env_handle_set(name, y);
+        return status ? q_env_err(status) : tal_sym(name);
+    }
+    bool taken = !q_enum_leads_to(value, name) && q_env_handle_take(name, value);
+    ref changed = q_catch_full([&] { return amended(std::move(value), i, f, y, dot); });
+    if (changed.failed()) {
+        if (taken) q_env_handle_bind(name, value);
+        return changed;
+    }
+    status = q_env_handle_set(name, changed);
+    return status ? q_env_err(status) : tal_sym(name);
+}
+
+ref amend_value(tal_t** args, int64_t n, bool dot) {
+    if (q_names_connection(args[0])) return q_err(Q_ERR_TYPE);
+    if (args[0]->type == -TAL_SYM) return amend_variable(args[0]->i64, args, n, dot);
+    ref x = q_provided_table(args[0]);
+    return x.failed() ? std::move(x) : amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
+}
+
+bool complete(tal_t** args, int64_t n) {
+    for (int64_t i = 0; i < n; ++i) {
+        if (!args[i]) return false;
+    }
+    return true;
+}
+
+} // namespace
+
+// `f . args`
+static ref q_apply_list(tal_t* f, tal_t* list) {
+    if (!is_collection(list) && list->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
+    int64_t n = q_count(list);
+    if (n < 1 || n > max_dot_args) return q_err(Q_ERR_RANK);
+    ref items[max_dot_args];
+    tal_t* args[max_dot_args];
+    for (int64_t i = 0; i < n; ++i) {
+        items[i] = q_item(list, i);
+        if (items[i].failed()) return std::move(items[i]);
+        args[i] = items[i];
+    }
+    return q_apply(f, args, n);
+}
+
+ref q_eval_at_wrap(tal_t** args, int64_t n) {
+    if (n < 2 || n > 4) return q_err(Q_ERR_RANK);
+    if (!complete(args, n)) return q_err(Q_ERR_TYPE);
+    if (n == 2) return q_apply(args[0], args + 1, 1);
+    if (n == 4 || !is_trap(args[0])) return amend_value(args, n, false);
+    return protect(args[2], [&] { return q_apply(args[0], args + 1, 1); });
+}
+
+ref q_eval_dot_wrap(tal_t** args, int64_t n) {
+    if (n < 2 || n > 4) return q_err(Q_ERR_RANK);
+    if (!complete(args, n)) return q_err(Q_ERR_TYPE);
+    if (n == 2) return q_apply_list(args[0], args[1]);
+    if (n == 4 || !is_trap(args[0])) return amend_value(args, n, true);
+    return protect(args[2], [&] { return q_apply_list(args[0], args[1]); });
+}
+
+// `:` as a function answers its second argument.
+ref q_index_assign_wrap(tal_t*, tal_t* y) { return share(y); }

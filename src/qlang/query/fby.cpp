@@ -1,0 +1,74 @@
+// `(f;values) fby keys`: f of each group's values, in every row of the group.
+#include "qlang/query/fby.h"
+#include "qlang/ops/group_items.h"
+#include "qlang/ops/join_values.h"
+#include "qlang/query/scope.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/run/indexing.h"
+#include "qlang/values/items.h"
+
+namespace {
+
+// Places a group's results, one for each of its rows, where the rows are.
+ref put_back(tal_t* results, tal_t* group_rows, int64_t n) {
+    ref values = q_raze_wrap(results), rows = q_raze_wrap(group_rows);
+    if (values.failed() || rows.failed()) return values.failed() ? std::move(values) : std::move(rows);
+    if (!is_collection(values) || values->len != n) return q_err(Q_ERR_LENGTH);
+    buffer<int64_t> from(n);
+    if (!from) return q_err(Q_ERR_WSFULL);
+    for (int64_t i = 0; i < n; ++i) from[tal_data<int64_t>(rows)[i]] = i;
+    return gather(values, from.get(), n);
+}
+
+} // namespace
+
+ref q_fby_wrap(tal_t* x, tal_t* keys) {
+    if (x->type != TAL_LIST || x->len != 2 || !tal_items(x)[0] || !tal_items(x)[1]) return q_err(Q_ERR_TYPE);
+    tal_t *f = tal_items(x)[0], *values = tal_items(x)[1];
+    int64_t n = q_count(keys);
+    if (!q_iterates(keys) || !q_iterates(values)) return q_err(Q_ERR_TYPE);
+    if (q_count(values) != n) return q_err(Q_ERR_LENGTH);
+
+    const q_op_row* word = q_registry_row_of(f, 1);
+    if (!q_query_plain && n > 0 && word && word->monadic.by_group.count == 1) {
+        const q_group_rule& rule = word->monadic.by_group;
+        ref column = rule.columns ? ref() : share(values);
+        if (rule.columns) rule.columns(&values, &column);
+        if (column.failed()) return column;
+        const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
+        aggregate wanted{rule.ops[0], column};
+        std::vector<ref> distinct;
+        row_groups numbers;
+        if (aggregate_admits(wanted) &&
+            number_groups(columns.data(), int(columns.size()), n, &distinct, &numbers) == TAL_OK) {
+            tal_t* group = numbers.group;
+            std::optional<ref> got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
+            if (got && got->failed()) return std::move(*got);
+            if (got) return gather(tal_items(*got)[1], tal_data<uint32_t>(numbers.group), n);
+        }
+    }
+    ref groups = q_group_wrap(keys);
+    if (groups.failed()) return groups;
+    tal_t* rows = tal_dict_vals(groups);
+    q_results results(rows->len);
+    bool cells = true, by_row = true; // a string is one cell, unless each group's has an item for each of its rows
+    for (int64_t g = 0; g < rows->len; ++g) {
+        ref part = q_index_at(values, &tal_items(rows)[g], 1);
+        if (part.failed()) return part;
+        ref value = q_apply1(f, part);
+        const bool list = value && q_iterates(value);
+        cells &= !list || value->type == TAL_CHARV;
+        by_row &= list && q_count(value) == q_count(part);
+        if (!results.add(std::move(value))) break;
+    }
+    const bool one_by_row = !cells || (by_row && rows->len);
+    ref all = one_by_row ? results.done_as_list() : results.done();
+    if (all.failed()) return all;
+    if (one_by_row) return put_back(all, rows, n);
+    buffer<int64_t> from(n);
+    if (!from) return q_err(Q_ERR_WSFULL);
+    for (int64_t g = 0; g < rows->len; ++g) {
+        for (int64_t row : items<int64_t>(tal_items(rows)[g])) from[row] = g;
+    }
+    return n ? gather(all, from.get(), n) : std::move(all);
+}

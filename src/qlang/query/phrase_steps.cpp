@@ -1,0 +1,154 @@
+#include "qlang/query/phrase_steps.h"
+
+#include "ops/index/find.h"
+#include "ops/index/index.h"
+
+#include "qlang/ops/arithmetic.h"
+#include "qlang/ops/dollar.h"
+#include "qlang/ops/search.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/values/enumeration.h"
+#include "vec/sym.h"
+
+namespace {
+
+bool is_quoted(const tal_t* x) { return x->type == TAL_SYM && x->len == 1 && !(x->attrs & Q_SYM_LIST); }
+
+// The value of a tree that is one without running anything: a constant, the name of a plain variable.
+ref fixed_value(tal_t* x) {
+    if (x->type == -TAL_SYM) {
+        std::optional<ref> known = q_env_resolve(x->i64);
+        const bool plain = known && !known->failed() && (tal_is_atom(*known) || tal_is_vector(*known));
+        return plain && (*known)->type > -TAL_ENUM && (*known)->type < TAL_ENUM ? std::move(*known) : ref();
+    }
+    if (is_quoted(x)) return tal_sym(tal_sym_at(x, 0));
+    if (x->type == TAL_LIST) return x->len == 1 && tal_items(x)[0] ? share(tal_items(x)[0]) : ref();
+    return (tal_is_atom(x) && x->type > -TAL_ENUM) || (tal_is_vector(x) && x->type < TAL_ENUM) ? share(x) : ref();
+}
+
+// `d.year` where d is a column.
+int add_field(expression& e, int64_t name, q_scope& scope) {
+    const std::string_view text = tal_sym_text(name);
+    const size_t dot = text.rfind('.');
+    if (dot == std::string_view::npos || dot == 0 || dot + 1 == text.size()) return expression::refused;
+    const int64_t column = tal_sym_find(text.substr(0, dot));
+    if (column < 0 || !scope.source.has(column) || q_env_resolve(name)) return expression::refused;
+    tal_t* times = tal_table_get_col(scope.source.value, column);
+    if (times->type == TAL_STR) return expression::refused;
+    const ref field = tal_sym(tal_sym_intern(text.substr(dot + 1)));
+    return e.call(q_dollar, e.constant(field), e.column(times));
+}
+
+// An enumeration beside one symbol, as its positions beside that symbol's place: this is what an index knows.
+int add_place(expression& e, int column, int symbol) {
+    tal_t *values = nullptr, *enumeration = e.column_of(column), *x = e.constant_of(symbol);
+    if (!enumeration || x->type != -TAL_SYM || tal_sym_text(x->i64).empty() ||
+        q_enum_domain_kind(q_enum_domain(enumeration), &values) != Q_ENUM_SYMBOLS)
+        return expression::refused;
+    int64_t place = -2, times = 0; // as no row has it
+    for (int64_t i = 0; i < values->len; ++i) {
+        if (tal_sym_at(values, i) == x->i64) place = i, ++times;
+    }
+    if (times > 1) return expression::refused;
+    if (tal_t* narrow = place <= INT16_MAX ? tal_index_narrow(enumeration) : nullptr) {
+        const ref at = make_atom<type_row<TAL_I16>>(int16_t(place));
+        return e.apply(tal_op::eq, e.column(narrow), e.constant(at));
+    }
+    const ref at = tal_i64(place);
+    return e.apply(tal_op::eq, e.positions(enumeration), e.constant(at));
+}
+
+// The same for one that is to be among several symbols.
+int add_places(expression& e, int column, int symbols) {
+    tal_t *values = nullptr, *enumeration = e.column_of(column), *x = e.constant_of(symbols);
+    if (!enumeration || x->type != TAL_SYM || q_enum_domain_kind(q_enum_domain(enumeration), &values) != Q_ENUM_SYMBOLS)
+        return expression::refused;
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (tal_sym_text(tal_sym_at(x, i)).empty()) return expression::refused; // no position says that
+    }
+    const ref known = tal_in_fn(values, x);
+    if (known.failed()) return expression::refused;
+    tal_t* narrow = values->len <= INT16_MAX ? tal_index_narrow(enumeration) : nullptr;
+    ref places = tal_vec_new(narrow ? TAL_I16 : TAL_I64, 0);
+    for (int64_t i = 0; i < values->len; ++i) {
+        if (!tal_data<uint8_t>(known)[i]) continue;
+        places =
+            narrow ? tal_vec_push<int16_t>(std::move(places), int16_t(i)) : tal_vec_push<int64_t>(std::move(places), i);
+    }
+    if (places.failed() || !places->len) return expression::refused;
+    return e.in(narrow ? e.column(narrow) : e.positions(enumeration), places);
+}
+
+// What a word says of an enumeration, by what it says of each symbol of the domain and of none.
+int add_on_domain(expression& e, tal_t* word, const int* args, int64_t n, int which) {
+    tal_t* values = nullptr;
+    const tal_t* column = e.column_of(args[which]);
+    if (!column || q_enum_domain_kind(q_enum_domain(column), &values) != Q_ENUM_SYMBOLS || values->len > column->len)
+        return expression::refused;
+    ref symbols = tal_vec_of_len(TAL_SYM, values->len + 1);
+    if (symbols.failed()) return expression::refused;
+    for (int64_t i = 0; i < values->len; ++i) tal_data<int64_t>(symbols)[i] = tal_sym_at(values, i);
+    tal_data<int64_t>(symbols)[values->len] = 0;
+    tal_t* all[2] = {};
+    for (int i = 0; i < n; ++i) all[i] = i == which ? symbols.get() : e.constant_of(args[i]);
+    const q_op_row* row = q_registry_row_of(word, int(n));
+    const ref answers = q_apply_row(word, row, all, n);
+    if (answers.failed() || !tal_is_vector(answers) || answers->len != symbols->len) return expression::refused;
+    return e.at(answers, args[which]);
+}
+
+} // namespace
+
+int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n) {
+    const q_op_row* row = q_registry_row_of(word, int(n));
+    if (!row || n > 2) return expression::refused;
+    const q_op_spec& form = row->form(n);
+    int whole = -1, enumeration = -1; // the argument that is taken whole, and one that is an enumeration
+    if (form.by_item == q_by_item::none) return expression::refused;
+    if (form.by_item == q_by_item::left) whole = 1;
+    if (form.by_item == q_by_item::right) whole = 0;
+    for (int i = 0; i < n; ++i) {
+        if (args[i] < 0) return expression::refused;
+        const bool constant = e.is_constant(args[i]);
+        if (i == whole ? !constant : constant && e.type(args[i]) == TAL_LIST) return expression::refused;
+        if (e.type(args[i]) == TAL_ENUM) enumeration = enumeration < 0 ? i : 2;
+        if (e.type(args[i]) == TAL_STR && !form.texts) return expression::refused;
+    }
+    if (enumeration == 2 || (enumeration >= 0 && n == 2 && !e.is_constant(args[1 - enumeration])))
+        return expression::refused;
+    if (enumeration >= 0 && n == 2 && form.op == tal_op::eq) {
+        if (const int place = add_place(e, args[enumeration], args[1 - enumeration]); place >= 0) return place;
+    }
+    if (enumeration == 0 && row->calls(q_in_wrap)) {
+        if (const int places = add_places(e, args[0], args[1]); places >= 0) return places;
+    }
+    if (enumeration >= 0) return add_on_domain(e, const_cast<tal_t*>(word), args, n, enumeration);
+    if (row->calls(q_in_wrap)) return e.in(args[0], e.constant_of(args[1]));
+    if (row->calls(q_within_wrap)) return e.within(args[0], e.constant_of(args[1]));
+    if (form.op) return e.apply(*form.op, args[0], args[1]);
+    if (form.f1 == q_not_wrap) {
+        const ref zero = tal_i64(0);
+        return e.apply(tal_op::eq, args[0], e.constant(zero));
+    }
+    return form.f1 ? e.call(form.f1, args[0]) : form.f2 ? e.call(form.f2, args[0], args[1]) : expression::refused;
+}
+
+int q_add_step(expression& e, const tal_t* phrase, q_scope& scope) {
+    if (!phrase) return expression::refused;
+    auto* x = const_cast<tal_t*>(phrase);
+    if (x->type == -TAL_SYM) {
+        if (scope.source.has(x->i64)) return e.column(tal_table_get_col(scope.source.value, x->i64));
+        if (tal_sym_text(x->i64) == "i") return e.row_number();
+        if (const int field = add_field(e, x->i64, scope); field >= 0) return field;
+    }
+    if (const ref value = fixed_value(x)) return e.constant(value);
+    if (x->type != TAL_LIST || x->len < 2 || x->len > 3) return expression::refused;
+    tal_t* word = tal_items(x)[0];
+    if (!word || (word->type != TAL_UNARY && word->type != TAL_BINARY)) return expression::refused;
+    int args[2];
+    for (int64_t i = 1; i < x->len; ++i) {
+        args[i - 1] = q_add_step(e, tal_items(x)[i], scope);
+        if (args[i - 1] < 0) return expression::refused;
+    }
+    return q_add_call(e, word, args, x->len - 1);
+}

@@ -1,0 +1,357 @@
+// `q_scope` holds the rows in force. `where` narrows them phrase by phrase: comparisons of a column with a value wait
+// and are tested together by `filter`, anything else is evaluated and its flags are kept. `q_phrase` runs a tree in a
+// frame that finds columns before variables.
+#include "qlang/query/scope.h"
+
+#include <algorithm>
+
+#include "ops/order/sort.h"
+#include "ops/rows/texts.h"
+#include "qlang/io/net/providers.h"
+#include "qlang/ops/bang.h"
+#include "qlang/ops/til_and_fills.h"
+#include "qlang/ops/value_of.h"
+#include "qlang/query/phrase_steps.h"
+#include "qlang/run/call.h"
+#include "qlang/run/indexing.h"
+#include "qlang/run/nodes.h"
+#include "qlang/values/items.h"
+#include "vec/sym.h"
+
+// ---- the table ---------------------------------------------------------------------------------
+
+namespace {
+
+constexpr int name_limit = 8; // names that name names
+
+int64_t sym_i() { return tal_sym_intern("i"); }
+
+bool names_file(const tal_t* x) { return x->type == -TAL_SYM && tal_sym_text(x->i64).starts_with(':'); }
+
+ref no_rows() { return q_err(tal_interrupted() ? Q_ERR_STOP : Q_ERR_WSFULL); }
+
+// Rows of a dictionary: its longest entry, 1 when all are atoms.
+int64_t dict_rows(tal_t* dict) {
+    int64_t n = q_count(dict), most = -1;
+    for (int64_t i = 0; i < n; ++i) {
+        ref entry = q_item(tal_dict_vals(dict), i);
+        if (!entry.failed() && entry->type >= 0 && entry->type < TAL_LAMBDA) most = std::max(most, q_count(entry));
+    }
+    return most >= 0 ? most : n > 0;
+}
+
+} // namespace
+
+failure q_source::open(tal_t* operand) {
+    std::optional<ref> far = q_provider_from_table(operand);
+    value = far ? std::move(*far) : share(operand);
+    if (value.failed()) return std::move(value);
+    for (int named = 0; value->type == -TAL_SYM; ++named) {
+        if (named == name_limit) return q_err(Q_ERR_TYPE);
+        int64_t name = value->i64;
+        std::optional<ref> known = names_file(value) ? q_eval_value_wrap(value) : q_env_handle_resolve(name);
+        if (!known) return q_err_name(tal_sym_text(name));
+        value = q_carrier(*known) == Q_VIEW ? q_view_value(std::move(*known)) : std::move(*known);
+        if (value.failed()) return std::move(value);
+    }
+    if (q_type_is_keyed(value)) {
+        keys = tal_table_ncols(tal_dict_keys(value));
+        value = q_table_flatten(value);
+        if (value.failed()) return std::move(value);
+    }
+    if (!q_type_is_table(value) && !q_type_is_dict(value)) return q_err(Q_ERR_TYPE);
+    if (q_type_coord_kind(value) == Q_STORED_FLIPPED) { // its columns are not there
+        const std::string_view place = tal_sym_text(q_type_coord_sym(value));
+        return place.starts_with(':') ? q_err(Q_ERR_IO) : q_err_name(place);
+    }
+    rows = is_dict() ? dict_rows(value) : tal_table_nrows(value);
+    return {};
+}
+
+std::optional<ref> q_source::column(int64_t name) const {
+    if (!is_dict()) {
+        int64_t at = tal_table_find_col(value, name);
+        if (at < 0) return std::nullopt;
+        return share(tal_table_get_col_idx(value, at));
+    }
+    const tal_t* names = tal_dict_keys(value);
+    for (int64_t i = 0; names->type == TAL_SYM && i < names->len; ++i) {
+        if (tal_sym_at(names, i) == name) return q_item(tal_dict_vals(value), i);
+    }
+    return std::nullopt;
+}
+
+bool q_source::has(int64_t name) const {
+    if (name == sym_i()) return false;
+    if (!is_dict()) return tal_table_find_col(value, name) >= 0;
+    return column(name).has_value();
+}
+
+// ---- the rows ----------------------------------------------------------------------------------
+
+q_scope::q_scope(const q_source& s, row_set r)
+    : q_table_scope{[](q_table_scope* self, int64_t name) { return static_cast<q_scope*>(self)->column(name); }},
+      source(s), in_force(std::move(r)) {}
+
+q_scope::q_scope(q_groups& groups, int64_t g) : q_scope(groups.scope->source, groups.rows(g)) {
+    grouped = &groups;
+    group = g;
+}
+
+const row_set& q_scope::rows() {
+    if (!waiting.empty()) failed = apply_waiting();
+    if (untested) {
+        const auto scan = std::move(untested);
+        failed = scan->finish(&in_force);
+        if (failed)
+            in_force = row_set::list(tal_oom(), source.rows); // none, so that nobody takes them for the right ones
+        read.clear();
+    }
+    return in_force;
+}
+int64_t q_scope::count() { return rows().count(); }
+
+void q_scope::set_rows(row_set rows) {
+    grouped = nullptr;
+    untested.reset();
+    in_force = std::move(rows);
+    read.clear();
+}
+
+failure q_scope::apply_waiting() {
+    if (waiting.empty()) return {};
+    const std::vector<int> tests = std::exchange(waiting, {});
+    row_set rows = std::move(in_force);
+    std::unique_ptr<row_scan> rest;
+    failure problem = filter(steps, tests.data(), int(tests.size()), &rows, &rest);
+    if (!problem && rows.failed()) problem = no_rows();
+    set_rows(std::move(rows));
+    untested = std::move(rest);
+    return problem;
+}
+
+std::optional<ref> q_scope::column(int64_t name) {
+    if (std::optional<ref> known = read.find(name)) return known;
+    ref column; // none: the rows' numbers
+    if (name != sym_i()) {
+        std::optional<ref> known = source.column(name);
+        if (!known) return known;
+        column = std::move(*known);
+    }
+    if (grouped && column && !source.is_dict() && tal_is_vector(column)) {
+        return grouped->column(name, group);
+    }
+    const row_set& now = rows();
+    if (failed) return std::move(failed);
+    if (now.failed()) return no_rows();
+    if (!column) {
+        column = now.numbers();
+    } else if (column.failed() || now.is_all()) {
+        return column;
+    } else if (source.is_dict() && !is_collection(column)) {
+        ref numbers = now.numbers();
+        column = q_iterates(column) ? q_index_at(column, numbers) : q_table_bcast_col(column, now.count());
+    } else if (column->type == TAL_LIST) {
+        ref whole = std::move(column);
+        column = q_typed_empty_like(q_list_collapse(now.column(whole)), whole);
+    } else {
+        column = now.column(column);
+    }
+    return read.keep(name, std::move(column));
+}
+
+ref q_scope::eval(tal_t* phrase) {
+    if (!grouped && !q_query_plain && !source.is_dict() && source.rows >= q_few_rows && phrase &&
+        phrase->type == TAL_LIST) {
+        if (std::optional<ref> total = q_total(phrase, *this)) return std::move(*total);
+        if (std::optional<ref> column = computed(phrase)) return std::move(*column);
+    }
+    return q_phrase(phrase).eval(*this);
+}
+
+// A phrase that looks at one row at a time, in one pass over its columns.
+std::optional<ref> q_scope::computed(tal_t* phrase) {
+    expression e;
+    const int step = q_add_step(e, phrase, *this);
+    if (step < 0 || e.is_constant(step) || e.column_of(step)) return std::nullopt;
+    const row_set& now = rows();
+    if (failed) return std::move(failed);
+    return now.count() ? std::optional(evaluate(e, step, now)) : std::nullopt;
+}
+
+ref q_scope::eval_column(tal_t* phrase) {
+    ref value = eval(phrase);
+    if (value.failed() || q_iterates(value)) return value;
+    return q_table_bcast_col(value, count());
+}
+
+q_phrase::q_phrase(tal_t* t) : tree(t) {
+    if (tree && (tree->type == TAL_LIST || tree->type == TAL_SYM)) code = q_lower_tree(tree);
+}
+
+ref q_phrase::eval(q_scope& scope) const {
+    if (!tree) return q_err(Q_ERR_TYPE);
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
+    if (tree->type == -TAL_SYM) {
+        if (std::optional<ref> column = scope.column(tree->i64)) return std::move(*column);
+    } else if (!code) {
+        return share(tree);
+    }
+    if (code.failed()) return code.share();
+    q_call_level level;
+    if (level.exceeded()) return q_err(Q_ERR_LIMIT);
+    if (!q_frame_push({.table = &scope})) return q_err(Q_ERR_STACK);
+    ref value = code ? q_run(*q_code_of(code)->statements[0], nullptr).box() : q_name_value(tree->i64);
+    q_frame_pop();
+    if (!value) return q_err(Q_ERR_TYPE);
+    if (!q_type_is_empty_list(value) || scope.count()) return value;
+    if (std::optional<ref> item = q_item_of_none(tree, scope.source)) return std::move(*item);
+    return value;
+}
+
+// ---- conditions --------------------------------------------------------------------------------
+
+bool q_scope::wait_for(int step) {
+    if (step < 0 || steps.is_constant(step) || steps.type(step) != TAL_B8) return false;
+    waiting.push_back(step);
+    return true;
+}
+
+// What the engine can work out row by row waits, to be tested together with the conditions that follow.
+failure q_scope::add_condition(tal_t* phrase, bool* taken) {
+    *taken = false;
+    if (source.is_dict() || phrase->type != TAL_LIST || phrase->len < 2 || phrase->len > 3 || !in_force.ascending())
+        return {};
+    tal_t** item = tal_items(phrase);
+    // On a few rows the words are done before the engine would have begun, unless it knows the answer.
+    const bool engine =
+        !q_query_plain &&
+        (source.rows >= q_few_rows || std::any_of(item + 1, item + phrase->len, [&](tal_t* x) {
+             const tal_t* column = x && x->type == -TAL_SYM ? tal_table_get_col(source.value, x->i64) : nullptr;
+             return column && tal_is_vector(column) && (column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX));
+         }));
+    if (engine && wait_for(q_add_step(steps, phrase, *this))) return *taken = true, failure();
+
+    // A column beside a value of any making: what that reads, it reads from the rows that are left, so asking for it
+    // applies what waits.
+    const q_op_row* word = phrase->len == 3 && item[0] ? q_registry_row_of(item[0], 2) : nullptr;
+    if (!word || word->dyadic.by_item == q_by_item::none || !item[1] || !item[2]) return {};
+    auto names_column = [&](const tal_t* x) { return x->type == -TAL_SYM && source.has(x->i64); };
+    const int at = names_column(item[1]) ? 1 : 2;
+    if (!names_column(item[at])) return {};
+    *taken = true;
+    const ref value = eval(item[3 - at]);
+    if (value.failed()) return value.share();
+    if (engine) {
+        int args[2];
+        args[at - 1] = steps.column(tal_table_get_col(source.value, item[at]->i64));
+        args[2 - at] = steps.constant(value);
+        if (wait_for(q_add_call(steps, item[0], args, 2))) return {};
+    }
+    const ref column = *this->column(item[at]->i64);
+    if (column.failed()) return column.share();
+    return keep(at == 1 ? q_apply2(item[0], column, value) : q_apply2(item[0], value, column));
+}
+
+// Keeps the rows whose flag is set; numbers say how often a row is taken.
+failure q_scope::keep(ref flags) {
+    if (!flags) return q_err(Q_ERR_TYPE);
+    if (flags.failed()) return flags;
+    const row_set& now = rows();
+    if (failed) return std::move(failed);
+    if (!now.count()) return {}; // of no rows some phrases give an atom, as `() in ("ab";"cd")` does
+    if (flags->type == TAL_B8 && flags->len == now.count() && now.ascending()) {
+        set_rows(now.keep(tal_data<uint8_t>(flags)));
+        if (in_force.failed()) return no_rows();
+        return {};
+    }
+    ref places = q_where_wrap(flags);
+    if (!places) return q_err(Q_ERR_TYPE);
+    if (places.failed()) return places;
+    ref numbers = now.numbers();
+    if (numbers.failed()) return numbers;
+    ref rows = q_index_at(numbers, places);
+    if (rows.failed()) return rows;
+    if (rows->type != TAL_I64) return q_err(Q_ERR_TYPE);
+    for (int64_t row : items<int64_t>(rows)) {
+        if (uint64_t(row) >= uint64_t(source.rows)) return q_err(Q_ERR_LENGTH);
+    }
+    set_rows(row_set::list(std::move(rows), source.rows));
+    return {};
+}
+
+failure q_scope::problem() {
+    if (failed) return std::move(failed);
+    return in_force.failed() ? failure(no_rows()) : failure();
+}
+
+failure q_scope::where(tal_t* phrases, bool later) {
+    if (!phrases || tal_is_null(phrases)) return {};
+    if (tal_is_vector(phrases) && phrases->len == 0) return {};
+    if (phrases->type != TAL_LIST) return q_err(Q_ERR_TYPE);
+    for (int64_t k = 0; k < phrases->len; ++k) {
+        tal_t* phrase = tal_items(phrases)[k];
+        if (!phrase) return q_err(Q_ERR_TYPE);
+        if (tal_is_error(phrase)) return share(phrase);
+        bool taken = false;
+        failure problem = add_condition(phrase, &taken);
+        if (!problem && !taken) problem = keep(eval(phrase));
+        if (problem) return problem;
+    }
+    if (failure problem = apply_waiting()) return problem;
+    if (!later) rows();
+    return problem();
+}
+
+// ---- small helpers -----------------------------------------------------------------------------
+
+bool q_is_empty_clause(const tal_t* x) { return tal_is_null(x) || q_type_is_empty_list(x); }
+
+bool q_lacks_phrases(const tal_t* clause) {
+    return clause->type == TAL_DICT && q_count(tal_dict_vals(clause)) != q_count(tal_dict_keys(clause));
+}
+
+q_phrases q_phrases_of(tal_t* list) {
+    q_phrases all;
+    for (int64_t i = 0; i < q_count(list); ++i)
+        all.push_back(list->type == TAL_LIST ? texts_as_list(tal_items(list)[i]) : q_item(list, i));
+    return all;
+}
+
+q_phrases q_phrase_alone(tal_t* tree) {
+    q_phrases one;
+    one.push_back(share(tree));
+    return one;
+}
+
+bool q_names_collide(tal_t* names) {
+    for (int64_t i = 0; names->type == TAL_SYM && i < names->len; ++i) {
+        if (tal_keys_find(names, tal_sym_at(names, i)) != i) return true;
+    }
+    return false;
+}
+
+ref q_own_column(ref column) {
+    if (column.failed() || !tal_is_slice(column) || 4 * column->len > column->parent->len) return column;
+    ref own = tal_cow(std::move(column));
+    return own.failed() || own->type != TAL_STR ? std::move(own) : texts_apart(std::move(own));
+}
+
+ref q_named_table(tal_t* names, std::vector<ref> columns) {
+    if (names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
+    if (q_names_collide(names)) return q_err(Q_ERR_DUP);
+    int64_t rows = -1;
+    for (const ref& column : columns) {
+        if (!q_iterates(column)) continue;
+        if (rows >= 0 && q_count(column) != rows) return q_err(Q_ERR_LENGTH);
+        rows = q_count(column);
+    }
+    ref table = tal_table_new(int64_t(columns.size()));
+    for (size_t k = 0; k < columns.size() && !table.failed(); ++k) {
+        ref column = q_iterates(columns[k]) ? q_own_column(std::move(columns[k]))
+                                            : q_table_bcast_col(columns[k], rows < 0 ? 1 : rows);
+        if (column.failed()) return column;
+        table = tal_table_add_col(std::move(table), tal_sym_at(names, int64_t(k)), column);
+    }
+    return table;
+}

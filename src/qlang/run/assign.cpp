@@ -1,0 +1,403 @@
+// Assignment: `x:v`, `x::v`, `x+:v`, `x[i]:v` and `x[i]+:v`, on locals and globals. The value that
+// changes is taken out of its variable first, so that what nobody else holds changes in place; when
+// that fails it is put back.
+#include <utility>
+
+#include "ops/rows/write.h"
+#include "qlang/run/call.h"
+#include "qlang/run/damage.h"
+#include "qlang/run/indexing.h"
+#include "qlang/run/lambda.h"
+#include "qlang/run/nodes.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+
+namespace {
+
+// A name that the language has taken is refused before anything is evaluated.
+bool locked(int64_t name) {
+    if (q_registry_is_syntax_word(name) && q_env_scope_ctx() != 0) return false;
+    return q_registry_is_reserved(name) || q_registry_locked(name);
+}
+
+// Where a name is written: a local's place, or the global.
+class variable {
+public:
+    variable(const q_node& self, tal_t** locals)
+        : name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr),
+          free(self.flags & Q_NODE_FREE) {
+        if (!slot && !locals) slot = q_env_local_slot(name);
+    }
+
+    bool refused() const { return !free && refused_name(); }
+    bool refused_name() const { return slot ? q_registry_is_reserved(name) : locked(name); }
+
+    // Where the value lies, when that is known without a search.
+    tal_t** place() const { return slot ? slot : cell.epoch == q_env_epoch ? cell.slot : nullptr; }
+    bool is_global() const { return !slot; }
+
+    ref read() const {
+        tal_t** at = place();
+        return at && q_carrier(*at) != Q_VIEW ? share(*at) : q_name_value(name);
+    }
+
+    // Gives up the variable's own reference, where that is possible. Other code may know places inside
+    // a dictionary, so a global one is taken out by the tree that holds it.
+    void let_go(const ref& value) {
+        if (!slot && q_enum_leads_to(value, name)) return;
+        tal_t** at = place();
+        if (at && (slot || value->type != TAL_DICT) && *at == value) {
+            owner(*at) = tal_null();
+            taken = true;
+        } else {
+            taken = q_env_take(name, value);
+        }
+    }
+    void restore(ref value) {
+        if (!std::exchange(taken, false)) return;
+        if (slot) owner(*slot) = std::move(value);
+        else q_env_bind(name, value);
+    }
+
+    // Fails when the variable refuses the value.
+    failure write(tal_t* value) {
+        if (__builtin_expect(tal_interrupted(), 0)) { // the value may be half made
+            if (taken) q_env_bind(name, value);
+            failure damage = q_damage();
+            return damage ? std::move(damage) : failure(q_err(Q_ERR_STOP));
+        }
+        if (slot) {
+            owner(*slot) = share(value);
+            return {};
+        }
+        int status = q_env_cell_set(&cell, name, value);
+        if (status == Q_ENV_OK) return {};
+        if (taken) q_env_bind(name, value);
+        return q_env_err(status);
+    }
+
+    // The same after a change at an index, which those who watch a global may ask for.
+    failure write_at(tal_t* value, tal_t* const* path, int64_t n) {
+        q_storing = {path, n};
+        failure problem = write(value);
+        q_storing = {};
+        return problem;
+    }
+    failure tell(tal_t* const* path, int64_t n) { // the value was changed where it lies
+        ref value = share(*place());
+        return write_at(value, path, n);
+    }
+
+private:
+    int64_t name;
+    q_env_cell& cell;
+    tal_t** slot;
+    bool free;
+    bool taken = false;
+};
+
+val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
+
+// Whether a plain number can be written into a vector of its type where that lies.
+inline bool takes_number(const tal_t* v, q_out x) {
+    return x.word == val::i64 ? held_alone(v, TAL_I64) : x.word == val::f64 && held_alone(v, TAL_F64);
+}
+inline void write_number(tal_t* v, int64_t i, q_out x) {
+    reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
+    const double real = std::bit_cast<double>(x.payload);
+    if (x.word == val::i64 ? x.payload == type_row<TAL_I64>::null() : real != real) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
+// Stores one plain number into a vector that only this variable holds, in place and without an atom; `next`
+// is the new item. False when it has to be done properly.
+inline bool store_number(const q_node& self, tal_t* v, int64_t i, q_out right, q_out& next) {
+    if (uint64_t(i) >= uint64_t(v->len) || !takes_number(v, right)) return false;
+    next = right;
+    if (self.quick) {
+        val changed;
+        if (!self.quick(val(q_out{right.word, reinterpret_cast<int64_t*>(v + 1)[i]}), val(right), changed))
+            return false;
+        next = std::move(changed);
+        if (next.word != right.word) return false;
+    } else if (self.value) {
+        return false;
+    }
+    write_number(v, i, next);
+    return true;
+}
+
+// Whether a list stays one when item i becomes an atom of this type: beside an item of another type.
+inline bool stays_list(const tal_t* list, int64_t i, int type) {
+    const tal_t* other = list->len > 1 ? reinterpret_cast<tal_t* const*>(list + 1)[i == 0] : nullptr;
+    return other && other->type != type;
+}
+
+inline bool store_long(tal_t* v, int64_t i, int64_t y) {
+    if (uint64_t(i) >= uint64_t(v->len)) return false;
+    if (held_alone(v, TAL_I64)) return write_number(v, i, {val::i64, y}), true;
+    if (!held_alone(v, TAL_LIST) || !stays_list(v, i, -TAL_I64)) return false;
+    tal_t* item = reinterpret_cast<tal_t**>(v + 1)[i]; // a counter keeps its atom
+    return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
+}
+
+// The same for any value, where nothing but the item changes.
+bool store_value(tal_t* v, int64_t i, const val& y) {
+    if (!is_collection(v) || uint64_t(i) >= uint64_t(v->len) || v->rc != 1 || tal_mmod(v) != TAL_MMOD_HEAP)
+        return false;
+    const int type = y.is_boxed() ? y.get()->type : y.is(val::i64) ? -TAL_I64 : y.is(val::f64) ? -TAL_F64 : -TAL_B8;
+    if (v->type == TAL_LIST) {
+        if (v->attrs || type > TAL_TIME || (type < 0 && !stays_list(v, i, type)) || !tal_items(v)[i]) return false;
+        return !val(q_set_slot(tal_items(v)[i], y.copy())).failed();
+    }
+    constexpr uint8_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    if (v->attrs & marks) return false;
+    if (y.is(val::b8) && v->type == TAL_B8) return tal_data<uint8_t>(v)[i] = uint8_t(y.bits()), true;
+    if (!y.is_boxed() || type >= 0 || !tal_takes_items(v, y.get())) return false;
+    tal_store_items(v, &i, 1, y.get());
+    return true;
+}
+
+// Where an item lies: in the list itself, or among the values of a dictionary that has the key.
+struct item_place {
+    tal_t* list;
+    int64_t at;
+};
+inline item_place place_of(tal_t* x, const q_out& index) {
+    if (x->type != TAL_DICT) return {x, index.word == val::i64 ? index.payload : -1};
+    tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
+    if (!held_alone(x, TAL_DICT)) return {values, -1};
+    if (index.word >= val::boxed) {
+        const tal_t* key = reinterpret_cast<tal_t*>(index.word);
+        return {values, keys->type == TAL_SYM && key->type == -TAL_SYM ? tal_keys_find(keys, key->i64) : -1};
+    }
+    if (index.word != val::i64 || keys->type != TAL_I64) return {values, -1};
+    ref key = val::of(index.payload).box();
+    return {values, ref(q_dict_positions(x, key))->i64};
+}
+
+// The same behind the last item.
+inline bool append_number(tal_t* v, q_out right) {
+    if (!takes_number(v, right) || v->len >= tal_vec_capacity(v)) return false;
+    write_number(v, v->len++, right);
+    return true;
+}
+
+// Answers what was stored; with a verb, the new items.
+val store_at(const q_node& self, variable& target, ref right, tal_t* const* path, int64_t n) {
+    if (right.failed()) return val(std::move(right));
+    ref value = target.read();
+    if (value.failed()) return val(std::move(value));
+    bool has_items =
+        is_collection(value) || value->type == TAL_TABLE || value->type == TAL_DICT; // an atom is its own item
+    target.let_go(value);
+    ref changed = q_index_amend(std::move(value), path, n, self.value, right);
+    if (changed.failed()) {
+        target.restore(std::move(value));
+        return val(std::move(changed));
+    }
+    if (failure problem = target.write_at(changed, path, n)) return val(std::move(problem));
+    if (self.flags & Q_NODE_UNUSED) return {};
+    if (!self.value) return val(std::move(right));
+    ref items = has_items ? q_catch_full([&] { return q_index_at(changed, path, n); }) : ref();
+    return val(items && !items.failed() ? std::move(items) : std::move(changed)); // it has changed, read or not
+}
+
+} // namespace
+
+q_out q_set_slot(tal_t*& slot, val v) {
+    // A counter keeps its atom.
+    if (slot->type == (v.is(val::i64) ? -TAL_I64 : -TAL_F64) && v.is_number() && slot->rc == 1 && !slot->attrs) {
+        slot->i64 = v.bits();
+        return v;
+    }
+    ref value = std::move(v).box();
+    if (value.failed()) return val(std::move(value));
+    owner(slot) = std::move(value);
+    return val::from(slot);
+}
+
+namespace run {
+
+q_out set_local(const q_node& self, tal_t** locals) {
+    val v = q_run(*self.kids[0], locals);
+    return v.failed() ? std::move(v) : val(q_set_slot(locals[self.slot], std::move(v)));
+}
+
+q_out set_name(const q_node& self, tal_t** locals) {
+    variable target(self, locals);
+    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    ref value = q_run(*self.kids[0], locals).box();
+    if (value.failed()) return val(std::move(value));
+    if (failure problem = target.write(value)) return val(std::move(problem));
+    return nothing_or(self, std::move(value));
+}
+
+// `x,:y`
+q_out extend(const q_node& self, tal_t** locals) {
+    variable target(self, locals);
+    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    val right = q_run(*self.kids[0], locals);
+    if (right.failed()) return right;
+    if (tal_t** at = target.place(); at && append_number(*at, right.look())) {
+        ref value = share(*at);
+        if (target.is_global()) {
+            if (failure problem = target.write(value)) return val(std::move(problem));
+        }
+        return nothing_or(self, std::move(value));
+    }
+    ref more = std::move(right).box(), value = target.read();
+    if (value.failed()) {
+        if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
+        value = tal_list_new(0);
+    }
+    if (value->type == TAL_ENUM) more = q_enum_coerce(value, more);
+    else if (q_enum_is(more)) more = q_enum_decay(more);
+    if (more.failed()) return val(std::move(more));
+    target.let_go(value);
+    ref joined = q_catch_full([&] { return q_join_amend(std::move(value), more); });
+    if (joined.failed()) {
+        target.restore(std::move(value));
+        return val(std::move(joined));
+    }
+    if (failure problem = target.write(joined)) return val(std::move(problem));
+    return nothing_or(self, std::move(joined));
+}
+
+// `x+:y` with any other verb
+q_out change(const q_node& self, tal_t** locals) {
+    variable target(self, locals);
+    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    val y = q_run(*self.kids[0], locals), next;
+    if (y.failed()) return y;
+    tal_t** at = target.place();
+    if (!at || !self.quick || !self.quick(val::from(*at), y, next)) return change_by(self, locals, std::move(y));
+    next = q_set_slot(*at, std::move(next));
+    if (next.failed() || !target.is_global()) return next;
+    ref value = share(*at);
+    if (failure problem = target.write(value)) return val(std::move(problem));
+    return next;
+}
+
+q_out change_by(const q_node& self, tal_t** locals, val y) {
+    variable target(self, locals);
+    ref value = target.read();
+    if (value.failed()) {
+        if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
+        // A name that is not bound yet starts from what the verb leaves as it is.
+        ref identity = q_ops_identity(self.row, Q_IDENTITY_ANY);
+        if (!identity) return val(std::move(value));
+        value = std::move(identity);
+    }
+    ref right = std::move(y).box(), changed;
+    if (self.quick && tal_is_vector(value)) {
+        target.let_go(value);
+        if (std::optional<ref> done = q_quick_in_place(self.row, value, right)) changed = std::move(*done);
+        else target.restore(share(value));
+    }
+    if (!changed) {
+        tal_t* args[] = {value, right};
+        changed = q_apply_row(self.value, self.row, args, 2);
+    }
+    if (changed.failed()) return val(std::move(changed));
+    if (failure problem = target.write(changed)) return val(std::move(problem));
+    return nothing_or(self, std::move(changed));
+}
+
+// `x[i]:y` with one index, both sides computed.
+[[gnu::noinline]] static q_out store_one(const q_node& self, tal_t** locals, q_out given, q_out at) {
+    val right(given), i(at), answer;
+    variable target(self, locals);
+    if (tal_t** x = target.place()) {
+        const item_place place = place_of(*x, at);
+        // Others know the places of a namespace's entries.
+        const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
+        q_out next;
+        if (store_number(self, place.list, place.at, given, next)) answer = val(next);
+        else if (!self.value && !may_be_known && store_value(place.list, place.at, right)) answer = std::move(right);
+    }
+    if (!answer.is(val::none) && !target.is_global()) return answer;
+    ref index = std::move(i).box();
+    tal_t* path[] = {index};
+    if (answer.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
+    if (failure problem = target.tell(path, 1)) return val(std::move(problem));
+    return answer;
+}
+
+[[gnu::noinline]] static q_out store_after(const q_node& self, tal_t** locals, q_out right) {
+    if (q_is_error(right)) return right;
+    val given(right), i = q_run(*self.kids[1], locals);
+    return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(given), std::move(i)));
+}
+
+// Where a local's item lies under an index that is there already.
+static inline item_place place_in_local(const q_node& self, tal_t** locals) {
+    const q_node& index = *self.kids[1];
+    tal_t* x = locals[self.slot];
+    if (index.kind < Q_RUN_CONST) return {x, -1};
+    const tal_t* i = index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value;
+    if (i->type == -TAL_I64) return {x, i->i64};
+    if (i->type != -TAL_SYM || !held_alone(x, TAL_DICT)) return {x, -1};
+    tal_t** parts = reinterpret_cast<tal_t**>(x + 1);
+    return {parts[1], parts[0]->type == TAL_SYM ? tal_keys_find(parts[0], i->i64) : -1};
+}
+
+// The same on a local. A number that takes the place of another leaves nothing to clean up, and a long that is
+// there already needs no call.
+[[gnu::noinline]] static q_out store_computed(const q_node& self, tal_t** locals) {
+    const q_out right = q_run(*self.kids[0], locals);
+    const item_place place = place_in_local(self, locals);
+    if (uint64_t(place.at) >= uint64_t(place.list->len) || !takes_number(place.list, right))
+        return store_after(self, locals, right);
+    write_number(place.list, place.at, right);
+    return right;
+}
+q_out store_local(const q_node& self, tal_t** locals) {
+    const q_node& from = *self.kids[0];
+    if (from.kind < Q_RUN_CONST) return store_computed(self, locals);
+    const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
+    const item_place place = place_in_local(self, locals);
+    if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF || !store_long(place.list, place.at, y->i64))
+        return store_computed(self, locals);
+    return {val::i64, y->i64};
+}
+q_out store_entry(const q_node& self, tal_t** locals) { // under a constant symbol, which is the node's number
+    const q_node& from = *self.kids[0];
+    tal_t** parts = reinterpret_cast<tal_t**>(locals[self.slot] + 1);
+    if (from.kind < Q_RUN_CONST || !held_alone(locals[self.slot], TAL_DICT) || parts[0]->type != TAL_SYM)
+        return store_computed(self, locals);
+    const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
+    if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF ||
+        !store_long(parts[1], tal_keys_find(parts[0], self.number), y->i64))
+        return store_computed(self, locals);
+    return {val::i64, y->i64};
+}
+q_out change_at_local(const q_node& self, tal_t** locals) {
+    const q_out right = q_run(*self.kids[0], locals);
+    const item_place place = place_in_local(self, locals);
+    q_out next;
+    return store_number(self, place.list, place.at, right, next) ? next : store_after(self, locals, right);
+}
+
+q_out store(const q_node& self, tal_t** locals) {
+    variable target(self, locals);
+    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    val right = q_run(*self.kids[0], locals);
+    if (right.failed()) return right;
+    int levels = self.count - 1;
+    if (levels == 1 && self.kids[1]->kind != Q_RUN_HOLE) {
+        val i = q_run(*self.kids[1], locals);
+        return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(right), std::move(i)));
+    }
+
+    call_args path(levels);
+    if (!path) return val(q_err(Q_ERR_STACK));
+    for (int i = levels - 1; i >= 0; --i) {
+        const q_node& kid = *self.kids[i + 1];
+        ref index = kid.kind == Q_RUN_HOLE ? ref() : q_run(kid, locals).box();
+        if (index.failed()) return val(std::move(index));
+        path.push(std::move(index));
+    }
+    return store_at(self, target, std::move(right).box(), path.data(), levels);
+}
+
+} // namespace run

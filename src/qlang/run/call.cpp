@@ -1,0 +1,178 @@
+// Nodes that apply a function: the usual kinds of call each have their own, without a test too many.
+#include "qlang/run/call.h"
+
+#include <algorithm>
+
+#include "qlang/run/debugger.h"
+#include "qlang/run/lambda.h"
+#include "qlang/run/nodes.h"
+#include "qlang/values/items.h"
+
+namespace run {
+
+static val error(q_err_kind kind) { return val(q_err(kind)); }
+
+// An item of a list at a plain position, or under a symbol that a dictionary has, without an atom for either.
+static bool quick_item(tal_t* v, int64_t i, val& out) {
+    if (uint64_t(i) >= uint64_t(v->len)) return false;
+    switch (v->type) {
+    case TAL_I64: return out = val::of(tal_data<int64_t>(v)[i]), true;
+    case TAL_F64: return out = val::of(tal_data<double>(v)[i]), true;
+    case TAL_B8: return out = val::of(bool(tal_data<uint8_t>(v)[i])), true;
+    case TAL_LIST: return out = val::from(tal_items(v)[i]), true;
+    default: return out = val(q_item(v, i)), true;
+    }
+}
+static bool quick_item(tal_t* v, q_out index, val& out) {
+    if (index.word == val::i64) return is_collection(v) && quick_item(v, index.payload, out);
+    if (v->type != TAL_DICT || index.word < val::boxed) return false;
+    const tal_t* key = reinterpret_cast<tal_t*>(index.word);
+    tal_t *keys = tal_items(v)[0], *values = tal_items(v)[1];
+    if (key->type != -TAL_SYM || keys->type != TAL_SYM || values->type < 0) return false; // an atom: a provider's table
+    return quick_item(values, tal_keys_find(keys, key->i64), out);
+}
+
+namespace {
+
+// The function that a call's head gives, and the variable's own reference to it: what it calls may
+// assign the variable.
+ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
+    const q_node& head = *self.kids[0];
+    *row = self.row;
+    if (self.value) return share(self.value);
+    ref f = head.kind == Q_RUN_LOCAL ? share(locals[head.slot]) : q_run(head, locals).box();
+    if (!*row && q_is_builtin(f)) *row = q_registry_row_of(f, self.count == 2 ? 1 : 2);
+    return f;
+}
+
+[[gnu::noinline]] val finish(const q_node& self, const ref& f, const q_op_row* row, tal_t** args, int64_t n) {
+    if (f.failed()) return val(f.share());
+    if ((self.flags & Q_NODE_NO_RIGHT) && !args[n - 1]) return val(q_apply_row(f, row, args, n - 1));
+    if ((self.flags & Q_NODE_OPEN) && args[n - 1]) return val(q_apply_train(f, row, args, n));
+    return val(q_apply_row(f, row, args, n));
+}
+
+} // namespace
+
+q_out apply(const q_node& self, tal_t** locals) {
+    int n = self.count - 1;
+    call_args args(n);
+    if (!args) return error(Q_ERR_STACK);
+    for (int i = n; i > 0; --i) {
+        const q_node& kid = *self.kids[i];
+        if (kid.kind == Q_RUN_HOLE) {
+            args.push(n == 1 ? share(&q_hole_obj) : ref());
+            continue;
+        }
+        val v = q_run(kid, locals);
+        if (v.failed()) return v;
+        args.push(std::move(v).box());
+    }
+    const q_op_row* row;
+    ref f = head_of(self, locals, &row);
+    return finish(self, f, row, args.data(), n);
+}
+
+// Any number of arguments, all there.
+q_out call_named(const q_node& self, tal_t** locals) {
+    int n = self.count - 1;
+    call_args args(n);
+    if (__builtin_expect(!args, 0)) return error(Q_ERR_STACK);
+    for (int i = n; i > 0; --i) {
+        val v = q_run(*self.kids[i], locals);
+        if (v.failed()) return v;
+        args.push(std::move(v).box());
+    }
+    ref f = q_run(*self.kids[0], locals).box();
+    if (__builtin_expect(q_carrier(f) == Q_LAMBDA, 1)) {
+        failure problem;
+        const q_code* code = q_lambda_code(f, &problem);
+        if (code && code->params == n) {
+            val answer = q_run_lambda(f, *code, args.data());
+            args.taken();
+            if (__builtin_expect(!answer.failed(), 1)) return answer;
+            return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
+        }
+    }
+    const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, n == 1 ? 1 : 2) : nullptr;
+    return finish(self, f, row, args.data(), n);
+}
+
+// What a call's head names, borrowed: a variable, or the lambda that runs.
+using head_fn = tal_t* (*)(const q_node& head, tal_t** locals);
+static tal_t* in_local(const q_node& head, tal_t** locals) { return locals[head.slot]; }
+static tal_t* in_global(const q_node& head, tal_t**) { return q_env_cell_get(&head.cell, head.name); }
+static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.depth - 1].lambda; }
+
+// Calls of a lambda of so many arguments: what most programs spend their time on, so everything else is
+// kept out of the way.
+[[gnu::noinline]] static q_out call_other(const q_node& self, tal_t** locals, tal_t* f, q_out* given, int n) {
+    val item;
+    if (n == 1 && f && quick_item(f, given[0], item)) {
+        val index(given[0]);
+        return item;
+    }
+    call_args args(n);
+    if (!args) return error(Q_ERR_STACK);
+    for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
+    ref named = q_run(*self.kids[0], locals).box();
+    return finish(self, named, q_is_builtin(named) ? q_registry_row_of(named, n) : nullptr, args.data(), n);
+}
+[[gnu::noinline]] static q_out call_failed(q_out answer, tal_t* f) {
+    return val(q_dbg_filter(val(answer).box(), f, nullptr, 0));
+}
+
+template <head_fn Head, int N>
+static q_out call_few(const q_node& self, tal_t** locals) {
+    q_out given[N];
+    for (int i = N - 1; i >= 0; --i) {
+        given[i] = q_run(*self.kids[i + 1], locals);
+        if (q_is_error(given[i])) {
+            for (int k = i + 1; k < N; ++k) val unused(given[k]);
+            return given[i];
+        }
+    }
+    tal_t* f = Head(*self.kids[0], locals);
+    const tal_t* lowered = __builtin_expect(q_carrier(f) == Q_LAMBDA, 1) ? q_lambda_lowered(f) : nullptr;
+    tal_t** slots = call_values.top;
+    if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) {
+        q_out kept[N]; // so that the others may stay in registers
+        std::copy(given, given + N, kept);
+        return call_other(self, locals, f, kept, N);
+    }
+    const q_code& code = *q_code_of(lowered);
+    for (int i = 0; i < N; ++i) slots[i] = val(given[i]).detach();
+    ref running = share(f); // it may assign its own variable
+    q_out answer =
+        __builtin_expect(q_can_run_only(code), 1) ? q_run_only<N>(f, code, slots) : q_run_lambda_inside(f, code, slots);
+    return q_is_error(answer) ? call_failed(answer, f) : answer;
+}
+
+// `x i` on a local. An index that is there already is only looked at.
+static q_out call_local1(const q_node& self, tal_t** locals) {
+    tal_t*& x = locals[self.kids[0]->slot];
+    if (x->type < 0 || x->type > TAL_DICT) return call_few<in_local, 1>(self, locals);
+    const q_node& index = *self.kids[1];
+    val item;
+    if (index.kind >= Q_RUN_CONST) {
+        tal_t* i = index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value;
+        if (quick_item(x, i->type == -TAL_I64 ? q_out{val::i64, i->i64} : q_out{uintptr_t(i), 0}, item)) return item;
+    }
+    val i = q_run(index, locals);
+    if (i.failed()) return i;
+    if (quick_item(x, i.look(), item)) return item;
+    q_out given = std::move(i);
+    return call_other(self, locals, x, &given, 1);
+}
+
+template <head_fn Head>
+static q_run_fn call_by_count(int n) {
+    return n == 1 ? call_few<Head, 1> : n == 2 ? call_few<Head, 2> : n == 3 ? call_few<Head, 3> : call_named;
+}
+q_run_fn call_of(const q_node& head, int n) {
+    if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : call_by_count<in_local>(n);
+    if (head.run == global) return call_by_count<in_global>(n);
+    return head.run == run::self ? call_by_count<itself>(n) : apply;
+}
+
+} // namespace run

@@ -1,0 +1,362 @@
+// Every failure passes `observe`, which takes the snapshot the first time that it sees an error, and opens the prompt
+// where that is asked for. What the user answers there takes the place of the failed expression's value.
+#include "qlang/run/debugger.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "qlang/ops/trap.h"
+#include "qlang/run/call.h"
+#include "qlang/run/nodes.h"
+#include "qlang/session/commands.h"
+#include "qlang/session/run_text.h"
+#include "qlang/show/console.h"
+#include "qlang/text/parse.h"
+#include "qlang/values/items.h"
+#include "vec/sym.h"
+
+namespace {
+
+struct statement {
+    std::string text;
+    int64_t file = -1, line = 0;
+    q_dbg_mode mode = Q_DBG_OFF;
+    int traps = 0;
+};
+
+struct snapshot {
+    uint64_t error = 0;      // the serial number: an address may be that of a later error
+    std::vector<ref> frames; // lambdas, outermost first
+    ref fn;
+    std::vector<ref> args;
+    statement at;
+    bool reported = false;
+};
+
+std::vector<statement> statements;
+snapshot last;
+q_dbg_reader reader = nullptr;
+
+int first_frame = 0; // that is shown
+
+// The prompt: how many are open, the frame it looks at, the frames when it opened.
+int prompts = 0, cursor = 0, prompt_frames = 0;
+
+constexpr size_t kept_frames = 64, kept_args = 8, shown_text = 2000;
+
+// A trace shows where it was, not megabytes of data that stand in the source.
+std::string beginning(std::string_view text) {
+    if (text.size() <= shown_text) return std::string(text);
+    size_t end = shown_text;
+    while (end > 0 && (text[end] & 0xc0) == 0x80) --end; // whole characters
+    return std::string(text.substr(0, end)) + "..";
+}
+
+statement& current() {
+    static statement outside;
+    return statements.empty() ? outside : statements.back();
+}
+
+// Frame numbers of the lambdas in progress, outermost first.
+std::vector<int> live_frames() {
+    std::vector<int> live;
+    for (int i = first_frame, n = q_frame_depth(); i < n; ++i) {
+        if (q_frame* f = q_frame_at(i); f && f->lambda) live.push_back(i);
+    }
+    return live;
+}
+
+void take_snapshot(const tal_t* error, tal_t* fn, tal_t** args, int64_t n) {
+    last = {};
+    last.error = q_err_serial(error);
+    try {
+        for (int i : live_frames()) {
+            if (last.frames.size() == kept_frames) break;
+            last.frames.push_back(share(q_frame_at(i)->lambda));
+        }
+        if (fn) last.fn = share(fn);
+        for (int64_t i = 0; fn && i < n && last.args.size() < kept_args; ++i) last.args.push_back(share(args[i]));
+        last.at = current();
+    } catch (const std::bad_alloc&) { // whoever puts things back after an error must hear of the error itself
+    }
+}
+
+// ---- text ----
+
+std::string origin_text(int64_t file, int64_t line) {
+    if (file < 0) return "";
+    return std::string(tal_sym_text(file)) + ":" + std::to_string(line) + ": ";
+}
+
+std::string frame_line(int number, tal_t* lambda, const statement& at, bool marked) {
+    std::string out = (marked ? ">>[" : "  [") + std::to_string(number) + "]  ";
+    if (!lambda) return out + origin_text(at.file, at.line) + at.text;
+    tal_t *name = q_slot(lambda, Q_LAM_NAME), *source = q_slot(lambda, Q_LAM_SOURCE);
+    tal_t *file = q_slot(lambda, Q_LAM_FILE), *line = q_slot(lambda, Q_LAM_LINE);
+    if (file) out += origin_text(file->i64, line ? line->i64 : 0);
+    std::string_view text;
+    if (name && q_text_of(name, &text) && !text.ends_with('@'))
+        out.append(text.substr(text.rfind('.') + 1)).append(":");
+    return source && q_text_of(source, &text) ? out + beginning(text) : out + "{}";
+}
+
+std::string error_line(const tal_t* error) {
+    std::string_view text = q_err_text(error);
+    std::string line = "'" + beginning(text.empty() ? "eval" : text);
+    // A connection or file says why it failed, which code that traps it need not know.
+    constexpr std::string_view telling[] = {"io", "os", "access", "csv", "parse", "option", "duckdb"};
+    const bool tells = std::find(std::begin(telling), std::end(telling), text) != std::end(telling);
+    if (const std::string_view why = tal_error_msg(error); tells && !why.empty()) line.append(": ").append(why);
+    return line;
+}
+
+// ---- the prompt ----
+
+// Names mean what they do in the frame that the cursor stands on. Answers the view before.
+int look_there() {
+    const std::vector<int> live = live_frames();
+    return q_frame_view(cursor >= int(live.size()) ? -1 : cursor == 0 ? -2 : live[cursor - 1]);
+}
+
+ref evaluate_there(std::string_view text) {
+    q_dbg_statement scope(text, Q_DBG_CALLS);
+    const int before = look_there();
+    ref answer = q_eval_text(text);
+    q_frame_view(before);
+    return answer;
+}
+
+void print_banner(const tal_t* error) {
+    std::vector<int> live = live_frames();
+    if (error) q_console_report(error_line(error));
+    tal_t* lambda = cursor > 0 && cursor <= int(live.size()) ? q_frame_at(live[cursor - 1])->lambda : nullptr;
+    q_console_report(frame_line(cursor, lambda, current(), false));
+}
+
+// The console's, whose namespace may change meanwhile.
+std::string prompt_now() {
+    const std::string prompt = q_sys_prompt();
+    return prompt.empty() ? prompt : prompt + std::string(prompts, ')');
+}
+
+// The value that takes the failed expression's place; nothing when the user gave up.
+std::optional<ref> ask(const tal_t* error) {
+    int outer_cursor = cursor, outer_frames = prompt_frames;
+    const q_parse_place outer_place = std::exchange(q_parse_origin, {}); // what is typed here is in no script
+    ++prompts;
+    prompt_frames = q_frame_depth();
+    cursor = int(live_frames().size());
+    print_banner(error);
+    std::optional<ref> answer;
+    for (std::string line; reader(prompt_now(), &line);) {
+        if (line.empty()) continue;
+        if (line == "\\") break;
+        if (line == "&") {
+            print_banner(error);
+        } else if (line == "`" || line == ".") {
+            cursor += line == "`" ? -(cursor > 0) : cursor < int(live_frames().size());
+            print_banner(nullptr);
+        } else if (line == ":") {
+            answer = tal_null();
+            break;
+        } else if (line[0] == ':') {
+            answer = evaluate_there(std::string_view(line).substr(1));
+            if (!answer->failed()) break;
+            q_console_report(error_line(*answer));
+            answer.reset();
+        } else if (line[0] == '\'') {
+            answer = evaluate_there(line);
+            if (answer->failed()) break;
+            answer.reset();
+        } else {
+            const int before = look_there();
+            q_ctx_run_debug_line(line);
+            q_frame_view(before);
+        }
+    }
+    --prompts;
+    cursor = outer_cursor;
+    prompt_frames = outer_frames;
+    q_parse_origin = outer_place;
+    return answer;
+}
+
+// Where calls are nested too deeply, there is no room for a prompt to do anything.
+bool suspends(const tal_t* error) {
+    if (q_call_level::leaves_no_room() || q_depth::leaves_no_room() || q_frame_depth() > q_frame_limit - 100)
+        return false;
+    const bool stopped = q_err_is(error, Q_ERR_STOP) || tal_interrupted(); // whatever the engine calls it then
+    return reader && current().mode != Q_DBG_OFF && !current().traps && !stopped && !q_err_memory_ended(error);
+}
+
+// An error is looked at once, where it first appears.
+ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
+    if (!error.failed() || q_err_is(error, Q_ERR_RETURN)) return error;
+    if (q_err_class(error) == "cancel") error = q_err(Q_ERR_STOP); // what the engine calls an interrupt
+    uint64_t serial = q_err_serial(error);
+    if (!serial) { // the one "oom" that all share: from here on it is told apart, as small things mostly still fit
+        error = tal_error("oom", nullptr);
+        serial = q_err_serial(error);
+    }
+    if (serial && serial == last.error) return error;
+    // The results so far would stay in memory, and be in the way of whatever is tried next.
+    take_snapshot(error, fn, args, q_err_memory_ended(error) ? 0 : n);
+    if (last.frames.empty() || !suspends(error)) return error;
+    if (std::optional<ref> instead = ask(error)) {
+        if (!instead->failed()) q_dbg_snapshot_clear();
+        return std::move(*instead);
+    }
+    if (last.error != serial) take_snapshot(error, fn, args, n);
+    last.reported = true;
+    return error;
+}
+
+} // namespace
+
+ref q_dbg_filter(ref error, tal_t* fn, tal_t** args, int64_t n) { return observe(std::move(error), fn, args, n); }
+ref q_dbg_lambda_filter(ref error) { return observe(std::move(error), nullptr, nullptr, 0); }
+
+void q_dbg_locate(const tal_t* error) {
+    if (const uint64_t serial = q_err_serial(error); !serial || serial != last.error)
+        take_snapshot(error, nullptr, nullptr, 0);
+}
+
+std::optional<ref> q_dbg_load_filter(const tal_t* error) {
+    if (current().mode != Q_DBG_STATEMENTS || !suspends(error) || q_err_is(error, Q_ERR_RETURN)) return std::nullopt;
+    if (last.reported && last.error == q_err_serial(error)) return std::nullopt;
+    std::optional<ref> instead = ask(error);
+    if (!instead) {
+        q_dbg_locate(error);
+        last.reported = true;
+    }
+    return instead;
+}
+
+q_dbg_statement::q_dbg_statement(std::string_view text, q_dbg_mode mode, int64_t file, int64_t line) {
+    statement s{beginning(text), file, line, mode, 0};
+    if (mode == Q_DBG_INHERIT) {
+        s.mode = current().mode == Q_DBG_OFF ? Q_DBG_OFF : Q_DBG_STATEMENTS;
+        s.traps = current().traps;
+    }
+    if (!prompts && statements.empty()) q_dbg_snapshot_clear();
+    statements.push_back(std::move(s));
+}
+q_dbg_statement::~q_dbg_statement() { statements.pop_back(); }
+
+q_dbg_outside::q_dbg_outside() : before(std::exchange(first_frame, q_frame_depth())) {}
+q_dbg_outside::~q_dbg_outside() { first_frame = before; }
+
+int64_t q_dbg_statement_origin(int64_t* line) {
+    *line = current().line;
+    return current().file;
+}
+
+q_dbg_trap::q_dbg_trap() : context(q_env_ctx()) { ++current().traps; }
+q_dbg_trap::~q_dbg_trap() { --current().traps; }
+ref q_dbg_trap::caught(ref result) {
+    if (result.failed() && !q_err_is(result, Q_ERR_RETURN)) q_env_ctx_set(context);
+    return result;
+}
+
+void q_dbg_set_reader(q_dbg_reader r) { reader = r; }
+int q_dbg_prompt_frames() { return prompt_frames; }
+void q_dbg_snapshot_clear() { last = {}; }
+
+void q_dbg_reset() {
+    last = {};
+    statements.clear();
+    reader = nullptr;
+    prompts = cursor = prompt_frames = first_frame = 0;
+    spares.free();
+}
+
+std::string q_dbg_trace(const tal_t* error) {
+    std::string out = error_line(error);
+    bool known = last.error && last.error == q_err_serial(error);
+    for (size_t i = known ? last.frames.size() : 0; i > 0; --i) {
+        out += "\n" + frame_line(int(i), last.frames[i - 1], last.at, false);
+    }
+    const statement& at = known ? last.at : current();
+    if (!at.text.empty()) out += "\n" + frame_line(0, nullptr, at, false);
+    return out;
+}
+
+bool q_dbg_reported(const tal_t* error) { return last.reported && last.error == q_err_serial(error); }
+
+std::optional<ref> q_dbg_self() {
+    for (int i = q_frame_depth(); i-- > 0;) {
+        if (q_frame* f = q_frame_at(i); f && f->lambda) return share(f->lambda);
+    }
+    return std::nullopt;
+}
+std::optional<ref> q_dbg_zex() {
+    if (!last.fn) return std::nullopt;
+    return last.fn.share();
+}
+std::optional<ref> q_dbg_zey() {
+    if (!last.fn) return std::nullopt;
+    ref list = tal_list_new(int64_t(last.args.size()));
+    for (const ref& arg : last.args) list = tal_list_append(std::move(list), arg ? arg.get() : &__tal_null);
+    return list;
+}
+
+// ---- words ----
+
+namespace {
+
+// The snapshot's frames as the handler of a trap sees them, the trap itself below them.
+ref backtrace(const char* trap) {
+    ref lines = tal_list_new(int64_t(last.frames.size()) + 2);
+    int n = int(last.frames.size());
+    for (int i = n; i > 0; --i) {
+        lines = tal_list_push(std::move(lines), tal_charv(frame_line(i + 1, last.frames[i - 1], last.at, false)));
+    }
+    lines = tal_list_push(std::move(lines), tal_charv(std::string("  [1]  (") + trap + ")"));
+    return tal_list_push(std::move(lines), tal_charv(frame_line(0, nullptr, last.error ? last.at : current(), false)));
+}
+
+ref trap_with_trace(tal_t** args, int64_t n, bool dot) {
+    if (n != 3) return q_err(Q_ERR_RANK);
+    ref result;
+    {
+        q_dbg_trap trap;
+        tal_t* call[] = {args[0], args[1]};
+        result = trap.caught(dot ? q_eval_dot_wrap(call, 2) : q_apply(args[0], args + 1, 1));
+    }
+    if (!result.failed() || q_err_is(result, Q_ERR_RETURN)) return result;
+    tal_t* payload = q_err_payload(result);
+    ref value = payload ? share(payload) : tal_charv(q_err_text(result));
+    ref lines = backtrace(dot ? ".Q.trpd" : ".Q.trp");
+    if (lines.failed()) return lines;
+    q_dbg_snapshot_clear();
+    return q_fn_rank(args[2]) == 1 ? q_apply1(args[2], value) : q_apply2(args[2], value, lines);
+}
+
+} // namespace
+
+ref q_dbg_trp_fn(tal_t** args, int64_t n) { return trap_with_trace(args, n, false); }
+ref q_dbg_trpd_fn(tal_t** args, int64_t n) { return trap_with_trace(args, n, true); }
+ref q_dbg_trp_dot(tal_t* x) {
+    if (!x || x->type != TAL_LIST || x->len != 3) return q_err(Q_ERR_TYPE);
+    return trap_with_trace(tal_items(x), 3, true);
+}
+
+ref q_dbg_bt_fn(tal_t**, int64_t) {
+    std::vector<int> live = live_frames();
+    for (int i = int(live.size()); i > 0; --i) {
+        q_console_write(frame_line(i, q_frame_at(live[i - 1])->lambda, {}, prompts && i == cursor), true);
+    }
+    q_console_write(frame_line(0, nullptr, prompts ? last.at : current(), prompts && cursor == 0), true);
+    return tal_null();
+}
+
+ref q_dbg_sbt_fn(tal_t* x) {
+    if (!is_collection(x)) return q_err(Q_ERR_TYPE);
+    std::string out;
+    for (int64_t i = 0; x->type == TAL_LIST && i < x->len; ++i) {
+        const tal_t* line = tal_items(x)[i];
+        if (line && line->type == TAL_CHARV) out.append(chars_of(line)).append("\n");
+    }
+    return tal_charv(out);
+}

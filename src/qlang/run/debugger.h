@@ -1,0 +1,71 @@
+// What explains a failure: the statement that runs, the lambdas in progress, and a snapshot taken
+// where an error first appears. Backtraces, `.Q.trp`, `.z.ex` and the debug prompt stand on it.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "qlang/run/evaluation.h"
+
+// Told of every failed application and of every failed statement of a lambda; answers the error, or
+// the value that the debug prompt puts in its place.
+ref q_dbg_filter(ref error, tal_t* fn, tal_t** args, int64_t n);
+ref q_dbg_lambda_filter(ref error);
+std::optional<ref> q_dbg_load_filter(const tal_t* error); // of a script's statement; nothing when the error stands
+void q_dbg_locate(
+    const tal_t* error); // keeps the statement that runs now for the trace, unless the error has its place
+
+// The statement that runs while this lives. The mode says when the debug prompt opens.
+enum q_dbg_mode { Q_DBG_INHERIT = -1, Q_DBG_OFF = 0, Q_DBG_CALLS = 1, Q_DBG_STATEMENTS = 2 };
+class q_dbg_statement {
+public:
+    q_dbg_statement(std::string_view text, q_dbg_mode mode, int64_t file = -1, int64_t line = 0);
+    ~q_dbg_statement();
+    q_dbg_statement(const q_dbg_statement&) = delete;
+    q_dbg_statement& operator=(const q_dbg_statement&) = delete;
+};
+// While one lives, the lambdas in progress around it are nobody's business: neither traces nor prompts show them.
+class q_dbg_outside {
+public:
+    q_dbg_outside();
+    ~q_dbg_outside();
+    q_dbg_outside(const q_dbg_outside&) = delete;
+    q_dbg_outside& operator=(const q_dbg_outside&) = delete;
+
+private:
+    int before;
+};
+int64_t q_dbg_statement_origin(int64_t* line); // -1 outside a script
+
+// A protected evaluation: no prompt opens inside it.
+class q_dbg_trap {
+public:
+    q_dbg_trap();
+    ~q_dbg_trap();
+    q_dbg_trap(const q_dbg_trap&) = delete;
+    q_dbg_trap& operator=(const q_dbg_trap&) = delete;
+    ref caught(ref result); // puts the namespace back when the result is an error
+
+private:
+    int64_t context;
+};
+
+// Reads a line at the debug prompt: false at the end of input. Without a reader nothing suspends.
+using q_dbg_reader = bool (*)(const std::string& prompt, std::string* line);
+void q_dbg_set_reader(q_dbg_reader reader);
+int q_dbg_prompt_frames(); // frames that were there when the prompt opened; 0 without one
+
+std::string q_dbg_trace(const tal_t* error); // "'type" and the calls that led to it, a line each
+bool q_dbg_reported(const tal_t* error);     // the debug prompt has shown it
+void q_dbg_snapshot_clear();
+void q_dbg_reset();
+
+std::optional<ref> q_dbg_self(); // `.z.s`
+std::optional<ref> q_dbg_zex();  // the function that failed, and its arguments
+std::optional<ref> q_dbg_zey();
+
+ref q_dbg_trp_fn(tal_t** args, int64_t n);  // `.Q.trp`
+ref q_dbg_trpd_fn(tal_t** args, int64_t n); // `.Q.trpd`
+ref q_dbg_trp_dot(tal_t* x);                // `-105!x`
+ref q_dbg_bt_fn(tal_t** args, int64_t n);   // `.Q.bt`
+ref q_dbg_sbt_fn(tal_t* x);                 // `.Q.sbt`

@@ -1,0 +1,138 @@
+// `f each` over a long list of strings. Words that look at nothing but their arguments are called by all threads, and
+// texts that they answer become a string vector again.
+#include "ops/groups/aggregate.h"
+#include "ops/rows/fill.h"
+#include "ops/rows/texts.h"
+#include "qlang/run/call.h"
+#include "qlang/run/iterators.h"
+#include "qlang/values/items.h"
+#include "qlang/values/match.h"
+#include "qlang/values/text_lists.h"
+
+namespace {
+
+constexpr int most_args = 4;
+
+// A built-in word with a text in one place and the rest of its arguments.
+struct text_call {
+    tal_t* f = nullptr;
+    tal_t* args[most_args];
+    int64_t n = 0, place = -1;
+    bool at_once = false;
+
+    // False when it is none, or one that may not run on any thread.
+    bool open(tal_t* given, const q_op_row* row, tal_t* const* with, int64_t count, int64_t text_at) {
+        f = given;
+        if (q_carrier(f) == Q_PROJECTION) { // ssr[;"a";"b"]
+            if (count != 1 || f->len - Q_PROJ_ARGS > most_args) return false;
+            for (int64_t i = Q_PROJ_ARGS; i < f->len; ++i, ++n) {
+                args[n] = q_slot(f, int(i));
+                if (args[n] && !q_is_hole(args[n])) continue;
+                if (place >= 0) return false;
+                place = n;
+            }
+            row = q_fn_row(f);
+            f = q_slot(f, Q_PROJ_FN);
+            if (q_is_builtin(f) && !row) row = q_registry_row_of(f, int(std::min<int64_t>(n, 2)));
+        } else {
+            if (count > most_args) return false;
+            std::copy_n(with, count, args);
+            n = count;
+            place = text_at;
+        }
+        if (!q_is_builtin(f) || !row || place < 0) return false;
+        const q_op_spec& form =
+            row->dyadic.kind == Q_FORM_NONE ? row->monadic : row->form(n); // `ssr` has one for three
+        if (!form.any_thread) return false;
+        at_once = form.each_text;
+        // Those that take a function as well would run it on any thread.
+        return std::all_of(args, args + n, [&](tal_t* x) { return x == args[place] || (x && !q_is_fn(x)); });
+    }
+    ref operator()(tal_t* text) const {
+        tal_t* now[most_args];
+        std::copy_n(args, n, now);
+        now[place] = text;
+        return q_call_native(f, now, n);
+    }
+    ref of_all(tal_t* strings) const {
+        tal_t* now[most_args];
+        std::copy_n(args, n, now);
+        now[place] = strings;
+        switch (f->type) {
+        case TAL_UNARY: return tal_fn_body1(f)(now[0]);
+        case TAL_BINARY: return tal_fn_body2(f)(now[0], now[1]);
+        default: return tal_fn_body_n(f)(now, n);
+        }
+    }
+};
+
+ref lengths(tal_t* strings) {
+    ref out = tal_vec_of_len(TAL_I64, strings->len);
+    if (out.failed()) return out;
+    const tal_str_t* from = tal_data<tal_str_t>(strings);
+    const bool done =
+        parallel_range(strings->len, [from, to = tal_data<int64_t>(out)](uint32_t, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) to[i] = from[i].len;
+        });
+    return done ? std::move(out) : q_err(Q_ERR_STOP);
+}
+
+// `2#'texts` and `-1_'texts` as parts of the texts. Nothing for a text that is too short: what is taken begins again then.
+std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* strings) {
+    const std::string_view name = word ? word->name : "";
+    const bool take = name == "#", drop = name == "_";
+    if ((!take && !drop) || count->type != -TAL_I64 || count->i64 == type_row<TAL_I64>::null()) return std::nullopt;
+    const int64_t n = count->i64;
+    const auto size = uint64_t(n < 0 ? -n : n);
+    const std::span all = items<tal_str_t>(strings);
+    if (take && std::ranges::any_of(all, [size](const tal_str_t& text) { return text.len < size; }))
+        return std::nullopt;
+    return make_texts(strings->len, [=, from = texts(strings)](int64_t i) {
+        const std::string_view text = from[i];
+        const size_t cut = std::min<size_t>(size, text.size());
+        if (take) return n < 0 ? text.substr(text.size() - cut) : text.substr(0, cut);
+        return n < 0 ? text.substr(0, text.size() - cut) : text.substr(cut);
+    });
+}
+
+// `"J"$'texts` is `"J"$texts`, and so it is for a width and for symbols.
+bool casts_all(const q_op_row* word, const tal_t* to) {
+    if (!word || word->name != std::string_view("$")) return false;
+    return to->type == -TAL_CHARV || to->type == -TAL_I64 || (to->type == -TAL_SYM && to->i64 == 0);
+}
+
+} // namespace
+
+ref q_match_texts(const tal_t* x, const tal_t* y) {
+    const tal_str_t *a = tal_data<tal_str_t>(x), *b = y->type == TAL_STR ? tal_data<tal_str_t>(y) : nullptr;
+    const char *a_pool = tal_str_pool_bytes(x), *b_pool = b ? tal_str_pool_bytes(y) : nullptr;
+    const bool text = y->type == TAL_CHARV && y->len <= UINT32_MAX; // nothing else is like a text
+    const tal_str_t one = text ? tal_str_element(chars_of(y), 0) : tal_str_t{};
+    if (text) b_pool = tal_data<char>(y);
+    return make_items(TAL_B8, x->len, [=](char* same, int64_t start, int64_t end) {
+        if (!b && !text) return std::fill(same + start, same + end, 0), false;
+        for (int64_t i = start; i < end; ++i) same[i] = tal_str_same(a[i], a_pool, b ? b[i] : one, b_pool);
+        return false;
+    });
+}
+
+std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at) {
+    tal_t* strings = args[text_at];
+    const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
+    if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
+    if (n == 2 && text_at == 1 && strings->len >= long_texts) {
+        if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
+        ref cast = casts_all(row, args[0]) ? row->dyadic.f2(args[0], strings) : ref();
+        if (cast && !cast.failed()) return cast;
+    }
+    if (n == 2 && row && row->calls(q_match_wrap)) {
+        const tal_t* other = args[1 - text_at];
+        const ref nothing = tal_null();
+        return q_match_texts(strings, other && other->type != TAL_STR ? other : nothing.get()); // no text is a list
+    }
+    text_call call;
+    if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;
+    ref out = call.at_once ? call.of_all(strings) : q_str_map(strings, call);
+    if (out.failed() && !q_err_is(out, Q_ERR_STOP)) return std::nullopt; // to fail where it can be told
+    return out;
+}

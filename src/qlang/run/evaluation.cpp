@@ -1,0 +1,251 @@
+// Running lowered trees: names, blocks, lists, control, signals. Calls stand in call.cpp, numbers in
+// plain_numbers.cpp, assignment in assign.cpp.
+#include "qlang/ops/dollar.h"
+#include "qlang/run/call.h"
+#include "qlang/run/nodes.h"
+#include "qlang/session/dot_z.h"
+#include "qlang/values/items.h"
+#include "qlang/values/text_lists.h"
+#include "vec/sym.h"
+
+namespace {
+
+val error(q_err_kind kind) { return val(q_err(kind)); }
+
+// The truth of a condition. When it has none, or failed, the answer is false and `v` says why.
+[[gnu::noinline]] bool truth_of_value(val& v) {
+    if (v.failed()) return false;
+    bool yes = false;
+    ref boxed = std::move(v).box();
+    if (failure problem = q_truth_err(boxed, &yes)) v = val(std::move(problem));
+    return yes;
+}
+inline bool truth(val& v) { return v.is(val::b8) || v.is(val::i64) ? v.as_i64() != 0 : truth_of_value(v); }
+
+// Runs a condition; `v` as above.
+inline bool holds(const q_node& condition, tal_t** locals, val& v) {
+    if (condition.test) {
+        if (int quick = condition.test(condition, locals); quick >= 0) return quick;
+    }
+    v = q_run(condition, locals);
+    return truth(v);
+}
+
+// Statements for what they do; false when one failed, with `v` its error.
+inline bool run_all(const q_node* const* statements, int n, tal_t** locals, val& v) {
+    for (const q_node* const* end = statements + n; statements != end; ++statements) {
+        q_out out = q_run(**statements, locals);
+        if (__builtin_expect(out.word >= val::boxed, 0)) {
+            val answer(out);
+            if (answer.failed()) return v = std::move(answer), false;
+        }
+    }
+    return true;
+}
+
+// ---- names ----
+
+// `d.year`: a temporal field of the value before the last dot.
+std::optional<ref> dot_cast(int64_t name) {
+    std::string_view text = tal_sym_text(name);
+    size_t dot = text.rfind('.');
+    if (dot == std::string_view::npos || dot == 0 || dot + 1 == text.size()) return std::nullopt;
+    const std::optional<ref> known = q_env_resolve(tal_sym_intern(text.substr(0, dot)));
+    if (!known) return std::nullopt;
+    const ref& value = *known;
+    if (value.failed() || value->type == TAL_DICT || q_carrier(value) == Q_VIEW) return std::nullopt;
+    ref field = tal_sym(tal_sym_intern(text.substr(dot + 1)));
+    ref answer = q_dollar(field, value); // not applied as a verb: a failure is none that the debugger should see
+    int type = std::abs(value->type);
+    // What is no field either is told by its whole name.
+    if (answer.failed() && (!(type >= TAL_TIMESTAMP && type <= TAL_TIME) || q_err_is(answer, Q_ERR_NAME)))
+        return std::nullopt;
+    return answer;
+}
+
+ref variable(int64_t name) {
+    std::optional<ref> value = q_env_resolve(name);
+    if (value) return q_carrier(*value) == Q_VIEW ? q_view_value(std::move(*value)) : std::move(*value);
+    std::string_view text = tal_sym_text(name);
+    if ((value = q_dotz_resolve(name))) return std::move(*value);
+    if (text.find('.') == std::string_view::npos) {
+        if (tal_t* found = q_env_dotq(name)) return share(found);
+    }
+    if ((value = dot_cast(name))) return std::move(*value);
+    return q_err_name(text);
+}
+
+} // namespace
+
+ref q_name_value(int64_t name, const q_op_row** row) {
+    if (row) *row = nullptr;
+    tal_t* word = q_registry_lookup(name, 1);
+    if (!word) word = q_registry_lookup(name, 2);
+    if (!word) return variable(name);
+    if (row) *row = q_registry_row(name);
+    return share(word);
+}
+
+namespace run {
+
+q_out constant(const q_node& self, tal_t**) { return val::from(self.value); }
+q_out local(const q_node& self, tal_t** locals) { return val::from(locals[self.slot]); }
+q_out fail(const q_node& self, tal_t**) { return val(share(self.value)); }
+q_out name(const q_node& self, tal_t**) { return val(variable(self.name)); }
+
+q_out global(const q_node& self, tal_t**) {
+    tal_t* value = q_env_cell_get(&self.cell, self.name);
+    if (!value || value->type == TAL_QFN)
+        return value && q_carrier(value) != Q_VIEW ? val(share(value)) : val(variable(self.name));
+    return val::from(value);
+}
+
+q_out self(const q_node&, tal_t**) { return val(share(q_frame_top()->lambda)); }
+
+q_out list(const q_node& self, tal_t** locals) {
+    int n = self.count;
+    call_args items(n);
+    if (!items) return error(Q_ERR_STACK);
+    int holes = 0;
+    for (int i = n - 1; i >= 0; --i) {
+        const q_node& kid = *self.kids[i];
+        if (kid.kind == Q_RUN_HOLE) {
+            ++holes;
+            items.push(ref());
+            continue;
+        }
+        val v = q_run(kid, locals);
+        if (v.failed()) return v;
+        items.push(std::move(v).box());
+    }
+    if (holes == 0) return val(q_collect(items.data(), n));
+    if (holes > 8) return error(Q_ERR_RANK);
+    return val(q_projection_new(q_registry_list_value(), nullptr, items.data(), n, n));
+}
+
+q_out block(const q_node& self, tal_t** locals) {
+    val v;
+    if (!run_all(self.kids, self.count - 1, locals, v)) return v;
+    return q_run(*self.kids[self.count - 1], locals);
+}
+
+q_out if_(const q_node& self, tal_t** locals) {
+    val v;
+    bool yes = holds(*self.kids[0], locals, v);
+    if (v.failed() || (yes && !run_all(self.kids + 1, self.count - 1, locals, v))) return v;
+    return val(tal_null());
+}
+
+q_out while_(const q_node& self, tal_t** locals) {
+    const q_node& condition = *self.kids[0];
+    const q_node* const* statements = self.kids + 1;
+    const int n = self.count - 1;
+    for (val v;;) {
+        if (!holds(condition, locals, v)) return v.failed() ? std::move(v) : val(tal_null());
+        if (tal_interrupted()) return error(Q_ERR_STOP);
+        if (!run_all(statements, n, locals, v)) return v;
+    }
+}
+
+q_out do_(const q_node& self, tal_t** locals) {
+    ref times = q_run(*self.kids[0], locals).box();
+    if (times.failed()) return val(std::move(times));
+    int64_t n = 0;
+    if (!tal_is_atom(times) || tal_atom_is_null(times) || !q_type_strict_i64(times, &n) || n < 0)
+        return error(Q_ERR_TYPE);
+    const q_node* const* statements = self.kids + 1;
+    const int count = self.count - 1;
+    for (val v; n > 0; --n) {
+        if (tal_interrupted()) return error(Q_ERR_STOP);
+        if (!run_all(statements, count, locals, v)) return v;
+    }
+    return val(tal_null());
+}
+
+q_out cond(const q_node& self, tal_t** locals) {
+    int i = 0;
+    do {
+        val v;
+        if (holds(*self.kids[i], locals, v)) return q_run(*self.kids[i + 1], locals);
+        if (v.failed()) return v;
+        i += 2;
+    } while (i + 1 < self.count);
+    return i < self.count ? q_run(*self.kids[i], locals) : val(tal_null());
+}
+
+q_out signal(const q_node& self, tal_t** locals) {
+    ref x = q_run(*self.kids[0], locals).box();
+    if (x.failed()) return val(std::move(x));
+    std::string_view text;
+    if (!q_text_of(x, &text, Q_TEXT_SYMBOLS) || x->type == -TAL_CHARV) return error(Q_ERR_STYPE);
+    ref payload = tal_charv(text);
+    return payload.failed() ? val(std::move(payload)) : val(q_err_signal(Q_ERR_SIGNAL, payload));
+}
+
+q_out give_back(const q_node& self, tal_t** locals) {
+    ref x = q_run(*self.kids[0], locals).box();
+    if (x.failed()) return val(std::move(x));
+    return val(q_err_signal(Q_ERR_RETURN, x));
+}
+
+q_out derive(const q_node& self, tal_t** locals) {
+    ref operand = q_run(*self.kids[0], locals).box();
+    if (operand.failed()) return val(std::move(operand));
+    const q_op_row* row = self.row ? self.row : q_registry_operand_row(operand);
+    return val(q_derived_new(q_iter_id(self.slot), operand, row));
+}
+
+} // namespace run
+
+q_hidden_locals::q_hidden_locals() : floor(q_frame_floor(-1)) {}
+q_hidden_locals::~q_hidden_locals() { q_frame_floor(floor); }
+
+ref q_out_of_memory(int frames, int64_t scope) {
+    while (q_frame_depth() > frames) q_frame_pop();
+    q_env_scope(scope);
+    return q_err(Q_ERR_WSFULL);
+}
+
+ref q_eval(tal_t* tree) {
+    if (!tree) return tal_null();
+    if (tree->type == TAL_ERROR) return share(tree);
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
+    if (tree->type == -TAL_SYM) return q_name_value(tree->i64);
+    if (q_type_is_general(tree)) {
+        if (std::optional<ref> lists = q_texts_as_lists(tree)) return lists->failed() ? lists->share() : q_eval(*lists);
+    }
+    if (tree->type != TAL_LIST && tree->type != TAL_SYM) return share(tree);
+    q_call_level level;
+    if (level.exceeded()) return q_err(Q_ERR_LIMIT);
+    tal_t** top = call_values.top;
+    ref answer = q_catch_full([&] {
+        ref code = q_lower_tree(tree, q_frames.depth == 0);
+        return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
+    });
+    if (top) call_values.top = top;
+    if (!q_frames.depth) spares.free();
+    return answer;
+}
+
+ref q_eval_text(std::string_view text) {
+    ref tree = q_catch_full([&] { return q_parse(text); });
+    if (!tree) return q_err(Q_ERR_PARSE);
+    return tree.failed() ? std::move(tree) : q_eval(tree);
+}
+
+ref q_eval_statement(std::string_view text, bool* parsed) {
+    int64_t scope = q_env_scope(-1);
+    if (parsed) *parsed = true;
+    ref answer = q_catch_full([&]() -> ref {
+        ref tree = q_catch_full([&] { return q_parse(text); });
+        if (!tree || tree.failed()) {
+            if (parsed) *parsed = false;
+            return tree ? std::move(tree) : q_err(Q_ERR_PARSE);
+        }
+        if (std::optional<ref> defined = q_view_define(tree, text)) return std::move(*defined);
+        ref value = q_eval(tree);
+        return value.failed() || !q_parse_is_assign(tree) ? std::move(value) : tal_null();
+    });
+    q_env_scope(scope);
+    return answer;
+}

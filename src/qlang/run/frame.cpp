@@ -1,0 +1,42 @@
+#include "qlang/run/frame.h"
+
+#include <algorithm>
+
+thread_local constinit q_frame_stack q_frames;
+thread_local constinit q_frame q_frame_slots[q_frame_limit] = {};
+
+namespace {
+
+// The frames that a name is searched in: from the view down to the call that it stands in.
+template <class Visit>
+auto visible_frames(Visit&& visit) -> decltype(visit(q_frame_slots[0])) {
+    const q_frame_stack& s = q_frames;
+    if (s.view == -2) return {};
+    for (int i = s.view >= 0 && s.view < s.depth - 1 ? s.view : s.depth - 1; i >= s.floor; --i) {
+        const q_frame& f = q_frame_slots[i];
+        if (auto found = visit(f)) return found;
+        if (f.opaque()) break;
+    }
+    return {};
+}
+
+tal_t** slot_of(const q_frame& f, int64_t name) {
+    const int64_t* at = std::find(f.names, f.names + f.count, name);
+    return at == f.names + f.count ? nullptr : f.values + (at - f.names);
+}
+
+} // namespace
+
+std::optional<ref> q_env_local_find(int64_t name, bool dotted) {
+    return visible_frames([&](const q_frame& f) -> std::optional<ref> {
+        // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
+        if (dotted && f.opaque()) return std::nullopt;
+        if (tal_t** slot = slot_of(f, name); slot && *slot) return share(*slot);
+        if (f.table) return f.table->column(f.table, name);
+        return std::nullopt;
+    });
+}
+
+tal_t** q_env_local_slot(int64_t name) {
+    return visible_frames([&](const q_frame& f) { return slot_of(f, name); });
+}

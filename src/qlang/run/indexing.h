@@ -1,0 +1,34 @@
+// Reading and amending values by index: `x[i;j]`, `x . i`, `@[x;i;f;y]`. One walk serves every
+// depth: an atom selects, a list maps, an elided index takes every item.
+#pragma once
+
+#include <span>
+
+#include "qlang/run/evaluation.h"
+
+using q_path = std::span<tal_t* const>; // indexes, the outermost first
+
+ref q_index_at(tal_t* x, tal_t* const* path, int64_t n); // an absent index or `::` is an elided one
+inline ref q_index_at(tal_t* x, tal_t* i) { return q_index_at(x, &i, 1); }
+ref q_noun_index(tal_t* noun, tal_t** args, int64_t n); // what applying data does: indexing, handles, names
+ref q_index_lift(tal_t* f, tal_t** args, int64_t n);    // `reverse`, `rotate` ... of a dictionary or table
+
+// The positions of keys among a dictionary's: a long or longs, the count of the keys where absent.
+ref q_dict_positions(tal_t* dict, tal_t* keys);
+bool q_index_is_one_key(const tal_t* dict, tal_t* i); // a list is a list of keys, unless a key is a list itself
+// Whether symbols mean the value columns of a keyed table, since none of its keys can be one.
+bool q_index_names_columns(const tal_t* x, const tal_t* i);
+
+bool q_index_elided(const tal_t* i); // absent or `::`
+bool q_index_counts(int type); // whole numbers, times and single bytes are positions; floats, symbols and GUIDs are not
+
+int64_t q_index_rank(const tal_t* x);  // how deep lists nest, as far as the first items tell
+int64_t q_index_depth(const tal_t* x); // the same where atoms may come first, as in ("x";"yz")
+bool q_index_is_nested(const tal_t* x);
+
+// Amends x and answers it, in place where nobody else holds it; x stays with the caller, as it was,
+// when that fails. Without `f` the items become y; without y they become f[item].
+ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y);
+
+// `x,:y`: in place where it can be, on the same terms.
+ref q_join_amend(ref&& x, tal_t* y);

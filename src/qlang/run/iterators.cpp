@@ -1,0 +1,365 @@
+// A built-in verb runs over the whole vector where there is a word for that: `+/` is `sum`, and under each a word that
+// works item by item takes the vector as it is. All other functions are called item by item (caller.h).
+#include "qlang/run/iterators.h"
+
+#include <algorithm>
+
+#include "qlang/ops/dollar.h"
+#include "qlang/run/caller.h"
+#include "qlang/run/spread.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+#include "qlang/values/match.h"
+#include "qlang/values/tables.h"
+
+namespace {
+
+constexpr int max_args = 60;
+
+// What over answers is the last value, what scan answers is all that were kept.
+class kept {
+public:
+    explicit kept(bool all) : keeps(all) {
+        if (all) values = tal_list_new(16);
+    }
+    void keep(tal_t* v) {
+        if (keeps && !values.failed()) values = tal_list_append(std::move(values), v);
+    }
+    ref done(ref last) {
+        if (last.failed() || !keeps) return last;
+        return q_list_collapse(std::move(values));
+    }
+
+private:
+    bool keeps;
+    ref values;
+};
+
+tal_t* values_of(tal_t* x) {
+    while (x && x->type == TAL_DICT) x = tal_dict_vals(x);
+    return x;
+}
+
+ref with_keys(tal_t* dict, ref values) {
+    if (!dict || values.failed()) return values;
+    if (tal_dict_vals(dict)->type < 0) return q_err(Q_ERR_TYPE); // names over a place
+    return tal_dict_new(share(tal_dict_keys(dict)), std::move(values));
+}
+
+ref empty_like(tal_t* f) { return q_typed_empty_like(tal_list_new(0), f); }
+
+// ---- over and scan ----
+
+ref converge(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
+    kept all(scan);
+    q_caller call(f, row, 1);
+    ref first = share(x), now = share(x);
+    for (;;) {
+        all.keep(now);
+        if (tal_interrupted()) return q_err(Q_ERR_STOP);
+        ref next = call(val::from(now)).box();
+        if (next.failed()) return next;
+        if (q_match_rec(next, now) || q_match_rec(next, first)) break;
+        now = std::move(next);
+    }
+    return all.done(std::move(now));
+}
+
+// `n f/x` and `condition f/x`.
+ref repeat(tal_t* f, const q_op_row* row, tal_t* times, tal_t* x, bool scan) {
+    kept all(scan);
+    ref now = share(x);
+    all.keep(now);
+    bool counted = q_type_is_int_atom(times);
+    int64_t left = counted ? q_type_as_i64(times) : 0;
+    if (counted && left < 0) return q_err(Q_ERR_DOMAIN);
+    q_caller call(f, row, 1);
+    for (;;) {
+        if (counted) {
+            if (left-- <= 0) break;
+        } else {
+            ref answer = q_apply1(times, now);
+            if (answer.failed()) return answer;
+            bool more = false;
+            if (failure why = q_truth_err(answer, &more)) return why;
+            if (!more) break;
+        }
+        if (tal_interrupted()) return q_err(Q_ERR_STOP);
+        ref next = call(val(std::move(now))).box();
+        if (next.failed()) return next;
+        now = std::move(next);
+        all.keep(now);
+    }
+    return all.done(std::move(now));
+}
+
+ref fold(tal_t* f, const q_op_row* row, ref seed, tal_t** lists, int64_t k, bool scan) {
+    tal_t* dict = nullptr;
+    tal_t* from[max_args];
+    int64_t n = -1;
+    for (int64_t i = 0; i < k; ++i) {
+        if (!dict && lists[i]->type == TAL_DICT) dict = lists[i];
+        from[i] = values_of(lists[i]);
+        if (!q_iterates(from[i])) continue;
+        if (n >= 0 && n != q_count(from[i])) return q_err(Q_ERR_LENGTH);
+        n = q_count(from[i]);
+    }
+    if (n == 0) {
+        if (seed) return scan ? tal_list_new(0) : std::move(seed);
+        if (ref identity = row && !scan ? q_ops_identity(row, Q_IDENTITY_ANY) : ref()) return identity;
+        return empty_like(f);
+    }
+    q_call_args args(k + 1);
+    q_caller call(f, row, k + 1);
+    if (n < 0) {
+        if (!seed) return share(from[0]);
+        args[0] = val(std::move(seed));
+        for (int64_t j = 0; j < k; ++j) args[j + 1] = val(share(from[j]));
+        return call(args).box();
+    }
+    q_results all(n);
+    val now(std::move(seed));
+    int64_t i = 0;
+    if (now.is(val::none)) {
+        now = q_item_val(from[0], i++);
+        if (scan && !q_results_add(all, now.copy())) return all.done();
+    }
+    for (; i < n; ++i) {
+        if ((i & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
+        args[0] = std::move(now);
+        for (int64_t j = 0; j < k; ++j) {
+            args[j + 1] = q_iterates(from[j]) ? q_item_val(from[j], i) : val(share(from[j]));
+            if (args[j + 1].failed()) return std::move(args[j + 1]).box();
+        }
+        now = call(args);
+        if (now.failed()) return std::move(now).box();
+        if (scan && !q_results_add(all, now.copy())) return all.done();
+    }
+    return scan ? with_keys(dict, all.done()) : std::move(now).box();
+}
+
+// `f/x`: built-in verbs have words that fold whole vectors.
+ref fold_one(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
+    tal_t* list = values_of(x);
+    tal_t* dict = x->type == TAL_DICT && scan ? x : nullptr;
+    bool empty = q_iterates(list) && q_count(list) == 0;
+    if (!row) return empty ? empty_like(f) : fold(f, row, {}, &x, 1, scan);
+    const char* partner = scan ? row->scan_name : row->over_name;
+    const q_op_row* word = partner ? q_ops_find(partner) : nullptr;
+    tal_t* whole = word ? q_registry_row_value(word, 1) : nullptr;
+    if (empty && !scan) {
+        if (ref identity = q_ops_identity(row, Q_IDENTITY_ANY)) return identity;
+    }
+    if (whole) {
+        bool structural = word->family == q_family::structural;
+        if ((list->type != TAL_LIST && list->type != TAL_STR) || list->len == 0 || structural)
+            return with_keys(dict, q_apply_row(whole, word, &list, 1));
+    } else if (empty) {
+        return empty_like(f);
+    }
+    return fold(f, row, q_ops_identity(row, Q_IDENTITY_SEED), &x, 1, scan);
+}
+
+ref over_or_scan(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, bool scan) {
+    if (n == 1 && row && (scan ? row->scan_name : row->over_name)) return fold_one(f, row, args[0], scan);
+    bool is_fn = q_is_fn(f);
+    if (n == 1 && !is_fn && q_iterates(args[0]) && args[0]->type != TAL_TABLE && q_count(args[0]) == 0)
+        return empty_like(f);
+
+    // Data is a function of one argument, or of two when it is a list of lists.
+    int rank = 1;
+    if (is_fn) {
+        rank = q_fn_rank(f);
+        if (rank < 0 && n <= 2 && !(row && row->dyadic.fv)) rank = 1;
+    } else if (f->type == TAL_STR && f->len > 0) {
+        rank = 2;
+    } else if (f->type == TAL_LIST && f->len > 0 && q_iterates(tal_items(f)[0]) && tal_items(f)[0]->type != TAL_TABLE) {
+        rank = 2;
+    }
+    if (rank == 1) {
+        if (n == 1) return converge(f, row, args[0], scan);
+        return n == 2 ? repeat(f, row, args[0], args[1], scan) : q_err(Q_ERR_RANK);
+    }
+    if (n == 1) return fold_one(f, row, args[0], scan);
+    if (rank < 2 || rank == n) return fold(f, row, share(args[0]), args + 1, n - 1, scan);
+    return q_err(Q_ERR_RANK);
+}
+
+// ---- each ----
+
+// Rows joined one by one: the tables' columns side by side, where both have one the second's.
+ref joined_rows(tal_t* join, tal_t* x, tal_t* y) {
+    const ref left = tal_table_to_dict(x), right = tal_table_to_dict(y);
+    if (left.failed() || right.failed()) return left.failed() ? left.share() : right.share();
+    const ref columns = q_apply2(join, left, right);
+    return columns.failed() ? columns.share() : q_flip_wrap(columns);
+}
+
+// Bit i of `mask` says that argument i is taken item by item.
+ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
+    tal_t* from[max_args];
+    tal_t* dict = nullptr;
+    int64_t count = -1;
+    for (int64_t i = 0; i < n; ++i) {
+        from[i] = args[i];
+        if (!(mask >> i & 1)) continue;
+        if (args[i]->type == TAL_DICT) {
+            if (dict && !tal_equal(tal_dict_keys(dict), tal_dict_keys(args[i]))) {
+                if (n != 2) return q_err(Q_ERR_LENGTH);
+                return q_dict_pair(row, args[0], args[1], [&](tal_t* v, tal_t* w) {
+                    tal_t* both[] = {v, w};
+                    return map(f, row, both, 2, 3);
+                });
+            }
+            if (!dict) dict = args[i];
+            from[i] = tal_dict_vals(args[i]);
+        }
+        if (!q_iterates(from[i])) continue;
+        if (count >= 0 && q_count(from[i]) != count) return q_err(Q_ERR_LENGTH);
+        count = q_count(from[i]);
+    }
+    if (count < 0) return with_keys(dict, q_apply_row(f, row, from, n));
+    if (count == 0) return with_keys(dict, tal_list_new(0));
+    // A verb that works item by item takes vectors whole.
+    const bool whole = row && n == 1 && f->type == TAL_UNARY && row->monadic.atomic && from[0]->type > 0;
+    if (whole) return with_keys(dict, q_apply_row(f, row, from, n));
+    if (n == 2 && (mask & 3) == 3 && q_type_is_table(from[0]) && q_type_is_table(from[1]) &&
+        f == q_registry_lookup_name(",", 2))
+        return with_keys(dict, joined_rows(f, from[0], from[1]));
+    int64_t text_at = -1, taken_apart = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        if (!(mask >> i & 1) || !q_iterates(from[i])) continue;
+        ++taken_apart;
+        if (from[i]->type == TAL_STR) text_at = i;
+    }
+    if (taken_apart == 1 && text_at >= 0) {
+        if (std::optional<ref> out = q_each_text(f, row, from, n, text_at)) return with_keys(dict, std::move(*out));
+    }
+    if (taken_apart == 2 && n == 2 && from[0]->type == TAL_STR && from[1]->type == TAL_STR && row &&
+        row->calls(q_match_wrap))
+        return with_keys(dict, q_match_texts(from[0], from[1]));
+    q_results results(count);
+    q_caller call(f, row, n);
+    q_call_args now(n);
+    for (int64_t k = 0; k < count; ++k) {
+        if ((k & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
+        for (int64_t i = 0; i < n; ++i) {
+            bool taken = (mask >> i & 1) && q_iterates(from[i]);
+            now[i] = taken ? q_item_val(from[i], k) : val(share(from[i]));
+            if (now[i].failed()) return std::move(now[i]).box();
+        }
+        if (!q_results_add(results, call(now))) break;
+    }
+    return with_keys(dict, results.done());
+}
+
+// The items before those of a vector; `first` has none.
+ref items_before(tal_t* x, tal_t* first) {
+    ref start = q_enlist(first), rest = tal_vec_slice(x, 0, x->len - 1);
+    if (start.failed()) return start;
+    return rest.failed() ? std::move(rest) : tal_vec_concat(start, rest);
+}
+
+// Whether each item is like the one before it. Nothing is like the first unless a seed is.
+ref like_prior(tal_t* x) {
+    ref first = q_item(x, 0), before = first.failed() ? first.share() : items_before(x, first);
+    if (before.failed()) return before;
+    ref out = tal_cow(q_apply2(q_registry_lookup_name("=", 2), x, before));
+    if (!out.failed()) tal_data<uint8_t>(out)[0] = 0;
+    return out;
+}
+
+ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
+    if (x->type == TAL_DICT) return with_keys(x, prior_each(f, row, seed, tal_dict_vals(x)));
+    const bool typed = x->type > 0 && x->type <= TAL_TIME && x->len > 0;
+    const bool first_alone = !seed && row && row->calls(q_match_wrap);
+    if (x->type > 0 && x->type <= TAL_ENUM && x->len == 0 && row) {
+        // No items, but of the type that they would have.
+        if (first_alone) return q_type_empty(TAL_B8);
+        const bool atomic = row->family == q_family::atomic;
+        if (ref none = atomic ? q_apply2(f, x, x) : ref(); none && !none.failed()) return none;
+    }
+    if (first_alone && typed) return like_prior(x);
+    if (first_alone && x->type == TAL_ENUM && x->len > 0) {
+        const ref positions = q_enum_positions(x);
+        return positions.failed() ? positions.share() : like_prior(positions);
+    }
+    ref before = seed ? share(seed) : ref();
+    if (!before && row) {
+        before = q_ops_identity(row, Q_IDENTITY_ANY);
+        // `-` on dates starts from a date, on floats from a float.
+        if (before && before->type < 0 && x->type > 0 && x->type < TAL_STR) {
+            ref typed = q_dollar_cast(x->type, before);
+            if (!typed.failed()) before = std::move(typed);
+            else before = ref();
+        }
+    }
+    if (!before) before = q_iterates(x) ? q_join_item(x, -1) : tal_null();
+    if (!q_iterates(x)) return q_apply2(f, x, before);
+    if (typed && before->type == -x->type && row && row->family == q_family::atomic) {
+        ref all = items_before(x, before);
+        return all.failed() ? std::move(all) : q_apply2(f, x, all);
+    }
+    int64_t n = q_count(x);
+    q_results results(n);
+    q_caller call(f, row, 2);
+    val previous(std::move(before));
+    for (int64_t i = 0; i < n; ++i) {
+        if ((i & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
+        val item = q_item_val(x, i);
+        if (item.failed()) return std::move(item).box();
+        if (first_alone && i == 0) {
+            if (!results.add(tal_bool(false))) break;
+            previous = std::move(item);
+            continue;
+        }
+        val args[] = {item.copy(), std::move(previous)};
+        if (!q_results_add(results, call(args))) break;
+        previous = std::move(item);
+    }
+    return results.done();
+}
+
+// An integer vector under each chooses, item by item, among its arguments.
+ref choose(tal_t* f, tal_t** args, int64_t n) {
+    q_results results(f->len);
+    for (int64_t i = 0; i < f->len; ++i) {
+        int64_t k = q_type_ivec_get(f, i);
+        if (k < 0 || k >= n) return q_err(Q_ERR_INDEX);
+        bool taken = q_iterates(args[k]) && args[k]->type != TAL_TABLE;
+        if (taken && i >= args[k]->len) return q_err(Q_ERR_LENGTH);
+        if (!results.add(taken ? q_item(args[k], i) : share(args[k]))) break;
+    }
+    return results.done();
+}
+
+} // namespace
+
+ref q_each(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    if (n < 1 || n > max_args) return q_err(Q_ERR_RANK);
+    return map(f, row, args, n, ~uint64_t{0});
+}
+
+ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    if (!f) return q_err(Q_ERR_TYPE);
+    if (n == 0) return q_err(iter == Q_EACH_RIGHT || iter == Q_EACH_LEFT ? Q_ERR_NYI : Q_ERR_RANK);
+    if (n > max_args) return q_err(Q_ERR_RANK);
+    if (std::any_of(args, args + n, [](tal_t* x) { return !x; })) {
+        ref derived = q_derived_new(iter, f, row);
+        return derived.failed() ? std::move(derived) : q_projection_new(derived, nullptr, args, n, n);
+    }
+    switch (iter) {
+    case Q_EACH: return q_type_is_int_vec(f) ? choose(f, args, n) : q_each(f, row, args, n);
+    case Q_OVER:
+    case Q_SCAN: return over_or_scan(f, row, args, n, iter == Q_SCAN);
+    case Q_PRIOR:
+        if (n == 1 && q_is_fn(f) && q_fn_rank(f) == 1) return map(f, row, args, 1, 1);
+        return n == 1   ? prior_each(f, row, nullptr, args[0])
+               : n == 2 ? prior_each(f, row, args[0], args[1])
+                        : q_err(Q_ERR_RANK);
+    case Q_EACH_RIGHT: return n == 2 ? map(f, row, args, 2, 2) : q_err(Q_ERR_NYI);
+    case Q_EACH_LEFT: return n == 2 ? map(f, row, args, 2, 1) : q_err(Q_ERR_NYI);
+    case Q_NO_ITER: break;
+    }
+    return q_err(Q_ERR_TYPE);
+}

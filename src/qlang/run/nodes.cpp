@@ -1,0 +1,414 @@
+// Lowering: decides once what each form of a tree means, so that running it only follows pointers. One walk makes a
+// node of each form and gives it the runner that fits: a name that is a local gets its slot, a verb its row in the
+// table of words, plain numbers a short way.
+#include "qlang/run/nodes.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "qlang/ops/join_values.h"
+#include "qlang/run/call.h"
+#include "qlang/values/word_values.h"
+#include "vec/sym.h"
+
+namespace {
+
+constexpr int max_args = 60;
+constexpr int max_depth = 2048;
+
+bool is_name(const tal_t* x) { return x && x->type == -TAL_SYM; }
+int64_t arg_count(const tal_t* tree) { return tree->len - 1; }
+
+// Builds nodes into blocks that the code's list owns, beside the values that the nodes refer to.
+class lowering {
+public:
+    node_store store;
+    std::span<const int64_t> locals; // of a lambda, by slot
+    bool in_lambda = false;
+    bool only_globals = false; // what is no local here is none of a caller's
+
+    const q_node* lower(tal_t* tree, bool unused = false) {
+        if (store.failed()) return nullptr;
+        if (depth >= max_depth) return store.fail(q_err(Q_ERR_LIMIT)), nullptr;
+        ++depth;
+        q_node* n = form(tree, unused);
+        --depth;
+        if (n && unused) n->flags |= Q_NODE_UNUSED;
+        return store.failed() ? nullptr : n;
+    }
+
+    const q_node** statements(tal_t* const* trees, int64_t n, bool all_unused = false) {
+        const q_node** made = store.make<const q_node*>(std::max<int64_t>(n, 1));
+        if (!made) return nullptr;
+        for (int64_t i = 0; i < n; ++i) {
+            made[i] = lower(trees[i], all_unused || i < n - 1);
+            if (!made[i]) return nullptr;
+        }
+        return made;
+    }
+
+    // The same statement, run with a restricted client's rights.
+    const q_node* restricted(const q_node* statement) {
+        const bool leaves = statement->kind == Q_RUN_RETURN;
+        q_node* made = node(leaves ? run::give_back : run::restricted);
+        const q_node** kid = store.make<const q_node*>();
+        if (!made || !kid) return nullptr;
+        *kid = leaves ? restricted(statement->kids[0]) : statement;
+        made->kids = kid;
+        made->count = 1;
+        if (leaves) made->kind = Q_RUN_RETURN;
+        return made;
+    }
+
+private:
+    int depth = 0;
+
+    int slot_of(int64_t name) const {
+        auto at = std::find(locals.begin(), locals.end(), name);
+        return at == locals.end() ? -1 : int(at - locals.begin());
+    }
+
+    q_node* node(q_run_fn fn, tal_t* value = nullptr) {
+        q_node* n = store.make<q_node>();
+        if (n) n->run = fn, n->value = value;
+        return n;
+    }
+    q_node* constant(tal_t* value) {
+        if (!value) return nullptr;
+        if (value->type == TAL_ERROR) return node(run::fail, value);
+        q_node* n = node(run::constant, value);
+        if (n) n->kind = q_is_hole(value) ? Q_RUN_HOLE : Q_RUN_CONST;
+        return n;
+    }
+    q_node* error(q_err_kind kind) {
+        tal_t* made = store.keep_any(q_err(kind));
+        return made ? node(run::fail, made) : nullptr;
+    }
+
+    // A node over the lowered items; a null item is `::`. Nobody looks at the answers behind the first `used`.
+    q_node* with_kids(q_run_fn fn, tal_t* const* trees, int64_t n, int64_t used = INT64_MAX) {
+        q_node* made = node(fn);
+        const q_node** kids = store.make<const q_node*>(std::max<int64_t>(n, 1));
+        if (!made || !kids) return nullptr;
+        for (int64_t i = 0; i < n; ++i) {
+            kids[i] = lower(trees[i], i >= used);
+            if (!kids[i]) return nullptr;
+        }
+        made->kids = kids;
+        made->count = int32_t(n);
+        return made;
+    }
+
+    q_node* form(tal_t* tree, bool unused) {
+        if (!tree) return constant(&__tal_null);
+        if (is_name(tree)) return name(tree->i64);
+        if (tree->type == TAL_SYM) return symbols(tree);
+        if (tree->type != TAL_LIST || tree->len == 0) return constant(tree);
+        return list(tree, unused);
+    }
+
+    q_node* name(int64_t sym) {
+        tal_t* word = q_registry_lookup(sym, 1);
+        if (!word) word = q_registry_lookup(sym, 2);
+        if (word) {
+            q_node* n = constant(word);
+            if (n) n->row = q_registry_row(sym), n->name = sym;
+            return n;
+        }
+        int slot = slot_of(sym);
+        bool self = in_lambda && tal_sym_text(sym) == ".z.s";
+        q_node* n = node(slot >= 0 ? run::local : self ? run::self : only_globals ? run::global : run::name);
+        if (!n) return nullptr;
+        if (slot >= 0) n->kind = Q_RUN_LOCAL;
+        n->slot = slot;
+        n->name = sym;
+        return n;
+    }
+
+    // One symbol is a quoted one, or the list that a mark says it is; more are a node of names.
+    q_node* symbols(tal_t* tree) {
+        if (tree->len == 0) return constant(tree);
+        if (tree->len == 1) {
+            int64_t sym = tal_sym_at(tree, 0);
+            if ((tree->attrs & Q_SYM_LIST) && !tal_sym_text(sym).empty()) {
+                return constant(store.keep(tal_vec_from_raw(TAL_SYM, &sym, 1)));
+            }
+            ref atom = tal_sym(sym);
+            if (!atom.failed()) atom->attrs |= Q_SYM_LITERAL;
+            return constant(store.keep(std::move(atom)));
+        }
+        ref names = tal_list_new(tree->len);
+        for (int64_t i = 0; i < tree->len && !names.failed(); ++i)
+            names = tal_list_push(std::move(names), tal_sym(tal_sym_at(tree, i)));
+        tal_t* made = store.keep(std::move(names));
+        return made ? list(made, false) : nullptr;
+    }
+
+    q_node* list(tal_t* tree, bool unused) {
+        tal_t** items = tal_items(tree);
+        tal_t* head = items[0];
+        int64_t n = arg_count(tree);
+        if (head == q_registry_list_value()) return literal(items + 1, n);
+        if (q_parse_is_seq_head(head)) return block(items + 1, n, unused);
+        const bool partial = n == 2 && (q_is_hole(items[1]) || q_is_hole(items[2])); // it sets nothing yet
+        if (head && tal_is_null(head) && n == 2 && !partial && is_target(items[1]))
+            return assign(items[1], nullptr, items[2]);
+        if (!head) return n == 0 ? constant(&__tal_null) : error(n > max_args ? Q_ERR_RANK : Q_ERR_TYPE);
+        if (is_name(head) && partial) {
+            const q_op_row* op = q_marker_row(head->i64);
+            if (tal_t* verb = op ? q_registry_row_value(op, 2) : nullptr) {
+                ref f = share(verb), x = share(items[1]), y = share(items[2]);
+                tal_t* made = store.keep(tal_list_of(f, x, y));
+                return made ? list(made, false) : nullptr;
+            }
+        } else if (is_name(head)) {
+            if (q_node* made = word_form(head->i64, items + 1, n)) return made;
+        } else if (head->type == -TAL_CHARV && n == 1) {
+            if (head->u8 == '\'') return with_kids(run::signal, items + 1, 1);
+            if (head->u8 == ':') {
+                q_node* made = with_kids(run::give_back, items + 1, 1);
+                if (made) made->kind = Q_RUN_RETURN;
+                return made;
+            }
+        } else if (q_carrier(head) == Q_ITERATOR && n == 1) {
+            return derive(q_fn_iter(head), items[1]);
+        } else if (n > 2 && q_is_builtin(head) && head == q_registry_lookup(q_glyph_sym('$'), 2)) {
+            return cond(items + 1, n);
+        }
+        if (store.failed()) return nullptr;
+        if (n == 0) return constant(head);
+        if (n > max_args) return error(Q_ERR_RANK);
+        return apply(tree, items, n);
+    }
+
+    // Heads that are names but no functions: assignment, control, iterators.
+    q_node* word_form(int64_t word, tal_t** args, int64_t n) {
+        switch (q_registry_syntax(word)) {
+        case Q_IF: return control(run::if_, args, n);
+        case Q_WHILE: return control(run::while_, args, n);
+        case Q_DO: return control(run::do_, args, n);
+        default: break;
+        }
+        if (n == 2) {
+            const q_op_row* op = q_marker_row(word);
+            if (word == q_sym_colon || op) return assign(args[0], op, args[1]);
+        }
+        if (n == 1) {
+            const q_op_row* row = q_registry_row(word);
+            if (row && row->cls == Q_OP_ITERATOR) return derive(row->iterator, args[0]);
+        }
+        return word == q_glyph_sym('$') && n > 2 ? cond(args, n) : nullptr;
+    }
+
+    q_node* cond(tal_t** args, int64_t n) {
+        std::vector<tal_t*> branches(args, args + n);
+        std::replace_if(branches.begin(), branches.end(), q_is_hole, nullptr); // one left out answers `::`
+        q_node* made = with_kids(run::cond, branches.data(), n);
+        if (!made || n != 3) return made;
+        const q_node* condition = made->kids[0];
+        if (!condition->test) return made;
+        const q_quick_verb* quick = q_quick(condition->row);
+        made->run = (condition->kids[2]->kind == Q_RUN_CONST ? quick->with_constant : quick->with_local).choose;
+        made->slot = condition->slot;
+        made->number = condition->number;
+        return made;
+    }
+
+    q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
+        return n == 0 ? constant(&__tal_null) : with_kids(fn, args, n, 1);
+    }
+
+    q_node* block(tal_t** args, int64_t n, bool unused) {
+        if (n == 0) return constant(&__tal_null);
+        q_node* made = node(run::block);
+        if (!made) return nullptr;
+        made->kids = statements(args, n, unused);
+        made->count = int32_t(n);
+        return made->kids ? made : nullptr;
+    }
+
+    // A literal of constants is one constant.
+    q_node* literal(tal_t** args, int64_t n) {
+        q_node* made = with_kids(run::list, args, n);
+        if (!made) return nullptr;
+        bool fixed =
+            std::all_of(made->kids, made->kids + n, [](const q_node* kid) { return kid->kind == Q_RUN_CONST; });
+        if (!fixed || n == 0) return made;
+        return constant(store.keep(val(made->run(*made, nullptr)).box()));
+    }
+
+    q_node* derive(q_iter_id iter, tal_t* operand) {
+        if (!operand) return error(Q_ERR_TYPE);
+        q_node* made = with_kids(run::derive, &operand, 1);
+        if (!made) return nullptr;
+        made->slot = iter;
+        const q_node* f = made->kids[0];
+        made->row = f->row;
+        // A dyadic glyph stands for its two-argument form.
+        if (is_name(operand)) {
+            if (tal_t* dyad = q_registry_lookup(operand->i64, 2); q_is_builtin(dyad)) {
+                q_node* word = constant(dyad);
+                if (!word) return nullptr;
+                word->row = made->row = q_registry_row(operand->i64);
+                const q_node** kids = store.make<const q_node*>();
+                if (!kids) return nullptr;
+                kids[0] = word;
+                made->kids = kids;
+                f = word;
+            }
+        }
+        if (f->kind != Q_RUN_CONST) return made;
+        return constant(store.keep(val(made->run(*made, nullptr)).box()));
+    }
+
+    // Two arguments of a verb that is quick with plain numbers.
+    static void quicken(q_node* n) {
+        const q_quick_verb* quick = q_quick(n->row);
+        if (!quick) return;
+        const q_node *x = n->kids[1], *y = n->kids[2];
+        n->run = quick->run;
+        if (x->kind != Q_RUN_LOCAL) return;
+        n->slot = x->slot;
+        const q_local_runners* on = nullptr;
+        if (y->kind == Q_RUN_LOCAL) {
+            on = &quick->with_local;
+            n->number = y->slot;
+        }
+        if (y->kind == Q_RUN_CONST && y->value->type == -TAL_I64) {
+            on = &quick->with_constant;
+            n->number = y->value->i64;
+        }
+        if (on) n->run = on->run, n->test = on->test;
+    }
+
+    q_node* apply(tal_t* tree, tal_t** items, int64_t n) {
+        q_node* made = node(run::apply);
+        const q_node** kids = store.make<const q_node*>(n + 1);
+        if (!made || !kids) return nullptr;
+        // A symbol vector at the head is data to index; elsewhere it would be a node of names.
+        bool data = items[0]->type == TAL_SYM && items[0]->len != 1;
+        for (int64_t i = 0; i <= n; ++i) {
+            kids[i] = i == 0 && data ? constant(items[0]) : lower(items[i]);
+            if (!kids[i]) return nullptr;
+        }
+        made->kids = kids;
+        made->count = int32_t(n + 1);
+        made->flags = tree->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT);
+        bool holes = std::any_of(kids + 1, kids + n + 1, [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; });
+        if (holes) made->flags |= Q_NODE_HOLES;
+        const q_node* head = kids[0];
+        if (head->kind != Q_RUN_CONST) {
+            if (!made->flags) made->run = run::call_of(*head, int(n));
+            return made;
+        }
+        made->value = head->value;
+        made->row = head->row;
+        if (!made->row && q_is_builtin(head->value)) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
+        if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
+            quicken(made);
+        }
+        if (bool down; n == 2 && !made->flags && q_is_first_rows(*made, &down)) {
+            made->run = run::first_rows;
+            made->number = down;
+        }
+        if (n >= 4 && n <= 6 && !made->flags && q_is_query_of_join(*made)) made->run = run::query_of_join;
+        return made;
+    }
+
+    // ---- assignment ----
+
+    static bool is_target(const tal_t* x) {
+        return is_name(x) || (x && x->type == TAL_LIST && x->len > 1 && is_name(tal_items(x)[0]));
+    }
+
+    q_node* assign(tal_t* target, const q_op_row* op, tal_t* expression) {
+        if (!is_target(target)) return error(Q_ERR_NYI);
+        bool indexed = !is_name(target);
+        int64_t sym = indexed ? tal_items(target)[0]->i64 : target->i64;
+        int slot = slot_of(sym);
+        int64_t levels = indexed ? arg_count(target) : 0;
+        if (slot >= 0 && q_registry_is_reserved(sym)) return error(Q_ERR_ASSIGN);
+        if (levels > max_args) return error(Q_ERR_NYI);
+
+        bool joins = op && op->calls(q_join_wrap);
+        q_node* made = node(indexed     ? run::store
+                            : joins     ? run::extend
+                            : op        ? run::change
+                            : slot >= 0 ? run::set_local
+                                        : run::set_name);
+        const q_node** kids = store.make<const q_node*>(1 + levels);
+        if (!made || !kids) return nullptr;
+        if (!(kids[0] = lower(expression))) return nullptr;
+        for (int64_t i = 0; i < levels; ++i) {
+            if (!(kids[1 + i] = lower(tal_items(target)[1 + i]))) return nullptr;
+        }
+        made->kids = kids;
+        made->count = int32_t(1 + levels);
+        made->name = sym;
+        made->slot = slot;
+        made->row = op;
+        if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
+        made->value = op ? q_registry_row_value(op, 2) : nullptr;
+        const q_quick_verb* quick = q_quick(op);
+        if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op))
+            made->run = op ? run::change_at_local : run::store_local;
+        if (made->run == run::store_local && kids[1]->kind == Q_RUN_CONST && kids[1]->value->type == -TAL_SYM) {
+            made->run = run::store_entry;
+            made->number = kids[1]->value->i64;
+        }
+        if (quick) {
+            made->quick = quick->fn;
+            if (made->run == run::change && slot >= 0) made->run = quick->change_local;
+        }
+        return made;
+    }
+};
+
+ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda,
+          bool only_globals) {
+    lowering l;
+    l.locals = names;
+    l.in_lambda = lambda != nullptr;
+    l.only_globals = only_globals;
+    q_code* code = l.store.make<q_code>();
+    if (!code) return l.store.finish();
+    // The names are copied, so that a frame needs nothing but the code.
+    int64_t* slots = l.store.make<int64_t>(std::max<int64_t>(names.size(), 1));
+    if (!slots) return l.store.finish();
+    std::copy(names.begin(), names.end(), slots);
+    code->names = slots;
+    code->params = int32_t(params);
+    code->slots = int32_t(names.size());
+    code->count = int32_t(count);
+    if (lambda) {
+        tal_t* ns = q_slot(lambda, Q_LAM_NS);
+        tal_t* types = q_slot(lambda, Q_LAM_PTYPES);
+        code->scope = ns ? ns->i64 : 0;
+        code->types = types ? tal_data<int64_t>(types) : nullptr;
+    }
+    const q_node** statements = l.statements(trees, count);
+    if (statements && q_fn_is_restricted(lambda)) {
+        std::transform(statements, statements + count, statements, [&](const q_node* n) { return l.restricted(n); });
+    }
+    code->statements = statements;
+    if (statements && statements[0] && lambda && count == 1 && !code->types && code->slots == params &&
+        code->statements[0]->kind == Q_RUN_OTHER) {
+        code->only = code->statements[0];
+    }
+    return l.store.finish();
+}
+
+} // namespace
+
+ref q_lower_lambda(tal_t* lambda) {
+    const q_rights own(q_fn_is_restricted(lambda)); // functions among its constants are its own, whoever calls it first
+    tal_t* params = q_slot(lambda, Q_LAM_PARAMS);
+    tal_t* locals = q_slot(lambda, Q_LAM_LOCALS);
+    tal_t* body = q_slot(lambda, Q_LAM_BODY);
+    int64_t n = locals ? locals->len : 0;
+    std::vector<int64_t> names(n);
+    for (int64_t i = 0; i < n; ++i) names[i] = tal_sym_at(locals, i);
+    return lower(names, params ? params->len : 0, tal_items(body), body->len, lambda, true);
+}
+
+ref q_lower_tree(tal_t* tree, bool only_globals) { return lower({}, 0, &tree, 1, nullptr, only_globals); }

@@ -1,0 +1,138 @@
+// What the evaluator runs: a tree lowered once into nodes that know their function, their local
+// slots and their built-in words. Trees stay the value that users see; nodes are never shown.
+//
+// Nodes answer unboxed values, and calls find their arguments on the value stack, both of lang/machine.h.
+#pragma once
+
+#include "lang/machine.h"
+#include "qlang/run/evaluation.h"
+
+using q_out = val_out; // what running a node gives
+
+// A verb on two numbers that are not boxed; false when it has to be called properly.
+using q_quick_fn = bool (*)(const val& x, const val& y, val& out);
+
+struct q_node;
+using q_run_fn = q_out (*)(const q_node& self, tal_t** locals);
+// A comparison as a condition: 1 or 0, -1 when it has to be run properly.
+using q_test_fn = int (*)(const q_node& self, tal_t** locals);
+
+enum q_node_kind : uint8_t {
+    Q_RUN_OTHER,
+    Q_RUN_HOLE,
+    Q_RUN_RETURN,
+    Q_RUN_CONST,
+    Q_RUN_LOCAL
+}; // the last two need no call
+
+struct q_node {
+    q_run_fn run = nullptr;
+    tal_t* value = nullptr; // constant, function, name; borrowed from the tree or kept by the code
+    const q_op_row* row = nullptr;
+    q_quick_fn quick = nullptr;
+    q_test_fn test = nullptr;
+    int64_t name = 0;
+    int64_t number = 0;      // the right operand: a constant long, or the slot of a local
+    mutable q_env_cell cell; // where the global of that name lies
+    const q_node* const* kids = nullptr;
+    int32_t count = 0;
+    int32_t slot = -1;
+    q_node_kind kind = Q_RUN_OTHER;
+    uint8_t flags = 0; // Q_NODE_OPEN, Q_NODE_NO_RIGHT of the tree; Q_NODE_UNUSED
+};
+inline constexpr uint8_t Q_NODE_UNUSED = 0x40; // nobody looks at the answer
+inline constexpr uint8_t Q_NODE_HOLES = 0x20;  // an argument is left out
+inline constexpr uint8_t Q_NODE_FREE = 0x10;   // the name may be assigned wherever it stands
+
+[[gnu::always_inline]] inline val q_run(const q_node& n, tal_t** locals) {
+    if (n.kind < Q_RUN_CONST) return n.run(n, locals);
+    return val::from(n.kind == Q_RUN_LOCAL ? locals[n.slot] : n.value);
+}
+
+// The code of a lambda or of one tree.
+struct q_code {
+    const q_node* const* statements;
+    int32_t count;
+    int32_t params, slots; // slots: parameters and locals
+    int64_t scope;         // the namespace where it was made
+    const int64_t* names;  // by slot
+    const int64_t* types;  // declared types of the parameters; null without any
+    // The only statement of a lambda without locals of its own and without declared types: most calls.
+    const q_node* only;
+};
+
+// Keeps what a code refers to and the tree does not: nodes, symbols taken out of their quotes.
+// Answers the list that owns it all; its first item begins with the q_code.
+ref q_lower_lambda(tal_t* lambda);
+ref q_lower_tree(tal_t* tree, bool only_globals = false); // `only_globals`: no frame will be there to look names up in
+inline const q_code* q_code_of(const tal_t* lowered) {    // a list that is no slice
+    return reinterpret_cast<const q_code*>(*reinterpret_cast<tal_t* const*>(lowered + 1) + 1);
+}
+
+// Runs a lambda whose arguments, as many as it takes, lie at the top of the value stack or begin
+// where it ends now. They are released, and the stack ends where they began.
+q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots);
+const q_code* q_lambda_lower(tal_t* lambda, failure* problem);
+inline tal_t* q_lambda_lowered(const tal_t* lambda) { return reinterpret_cast<tal_t* const*>(lambda + 1)[Q_LAM_CODE]; }
+inline const q_code* q_lambda_code(tal_t* lambda, failure* problem) { // made by the first call; null when that fails
+    tal_t* lowered = q_lambda_lowered(lambda);
+    return __builtin_expect(lowered != nullptr, 1) ? q_code_of(lowered) : q_lambda_lower(lambda, problem);
+}
+
+// Node runners, by what the tree says. Those of assignment live in assign.cpp.
+namespace run {
+q_out constant(const q_node&, tal_t**);
+q_out local(const q_node&, tal_t**);
+q_out name(const q_node&, tal_t**);
+q_out self(const q_node&, tal_t**); // `.z.s` in a lambda
+q_out fail(const q_node&, tal_t**); // the value is an error to answer
+q_out list(const q_node&, tal_t**);
+q_out block(const q_node&, tal_t**);
+q_out apply(const q_node&, tal_t**);
+q_run_fn call_of(const q_node& head, int n); // the runner for a variable or `.z.s` with n arguments, all there
+q_out signal(const q_node&, tal_t**);
+q_out give_back(const q_node&, tal_t**);
+q_out derive(const q_node&, tal_t**);
+q_out if_(const q_node&, tal_t**);
+q_out while_(const q_node&, tal_t**);
+q_out do_(const q_node&, tal_t**);
+q_out cond(const q_node&, tal_t**);
+q_out global(const q_node&, tal_t**);        // a name in a lambda that is none of its locals
+q_out restricted(const q_node&, tal_t**);    // kids[0] with a restricted client's rights
+q_out first_rows(const q_node&, tal_t**);    // of a table in an order: `10#`price xdesc t`
+q_out query_of_join(const q_node&, tal_t**); // of the columns that it names: `select price from t lj u`
+
+q_out set_local(const q_node&, tal_t**);        // slot: kids[0]
+q_out set_name(const q_node&, tal_t**);         // name: kids[0]
+q_out change(const q_node&, tal_t**);           // name or slot +: kids[0]
+q_out change_by(const q_node&, tal_t**, val y); // the same, its right side computed
+q_out extend(const q_node&, tal_t**);           // name or slot ,: kids[0]
+q_out store(const q_node&, tal_t**);            // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
+q_out store_local(const q_node&, tal_t**);      // the same for a slot with one index, and without a verb
+q_out store_entry(const q_node&, tal_t**);      // under a constant symbol, which is the node's number
+q_out change_at_local(const q_node&, tal_t**);  // with one that is quick
+} // namespace run
+
+q_out q_set_slot(tal_t*& slot, val v); // stores into a local and answers the value
+
+// For a local on the left and a known kind of operand on the right.
+struct q_local_runners {
+    q_run_fn run;
+    q_test_fn test;  // of a comparison; null for the other verbs
+    q_run_fn choose; // of `$[x<y;a;b]`, which has the operands of its condition beside its own
+};
+
+// Verbs that are quick with plain numbers, and the runner of `x+y`; null for most words.
+struct q_quick_verb {
+    q_quick_fn fn;
+    q_run_fn run;
+    q_run_fn change_local; // x+:y
+    q_local_runners with_constant, with_local;
+};
+const q_quick_verb* q_quick(const q_op_row* row);
+// The answer of such a verb written over a vector that nobody else holds; nothing when that cannot be.
+std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y);
+
+// Whether a call of the engine's `apply` is one of these.
+bool q_is_first_rows(const q_node& call, bool* descending); // of two arguments
+bool q_is_query_of_join(const q_node& call);

@@ -1,0 +1,261 @@
+#include "qlang/run/views.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "qlang/run/call.h"
+#include "qlang/run/debugger.h"
+#include "qlang/values/items.h"
+#include "qlang/values/provided_names.h"
+#include "runtime/ascii.h"
+#include "vec/sym.h"
+
+q_store_path q_storing;
+
+namespace {
+
+enum { EXPR, READS, TEXT, CACHED };                         // slots of a view
+enum : uint8_t { STALE = 1, COMPUTING = 2, ELSEWHERE = 4 }; // its header's second byte
+
+std::vector<int64_t> views; // names, in the order of definition; some may hold something else by now
+int64_t watcher_name = -1;  // `.z.vs`
+bool watched = false;       // it is defined
+bool in_watcher = false;
+
+tal_t* view_at(int64_t name) {
+    tal_t* value = q_env_peek(name);
+    return q_carrier(value) == Q_VIEW ? value : nullptr;
+}
+bool is_stale(const tal_t* view) { return view->bytes[1] & STALE; }
+bool reads(const tal_t* view, int64_t name) {
+    const tal_t* names = q_slot(view, READS);
+    for (int64_t i = 0; i < names->len; ++i) {
+        if (tal_sym_at(names, i) == name) return true;
+    }
+    return false;
+}
+
+// A table of another database changes unseen: what reads one, or a view that does, is never known for long.
+bool reads_elsewhere(const tal_t* view) {
+    const tal_t* names = q_slot(view, READS);
+    for (int64_t i = 0; i < names->len; ++i) {
+        const int64_t name = tal_sym_at(names, i);
+        if (q_handles_vl(tal_sym_text(name)).names_table()) return true;
+        const tal_t* value = q_env_peek(name);
+        if (q_provider_carrier_is(value) || (q_carrier(value) == Q_VIEW && value->bytes[1] & ELSEWHERE)) return true;
+    }
+    return false;
+}
+
+// Names are looked up in the root, whatever code runs.
+class root_scope {
+public:
+    root_scope() : before(q_env_scope(0)) {}
+    ~root_scope() { q_env_scope(before); }
+    root_scope(const root_scope&) = delete;
+
+private:
+    int64_t before;
+};
+
+void drop_former_views() {
+    root_scope root;
+    std::erase_if(views, [](int64_t name) { return !view_at(name); });
+}
+
+// What reads a changed name has to be computed anew, and so has what reads that.
+void mark_readers(int64_t name) {
+    std::vector<int64_t> changed{name};
+    for (size_t i = 0; i < changed.size(); ++i) {
+        for (int64_t other : views) {
+            tal_t* view = view_at(other);
+            if (!view || is_stale(view) || !reads(view, changed[i])) continue;
+            view->bytes[1] |= STALE;
+            changed.push_back(other);
+        }
+    }
+}
+
+void tell_watcher(int64_t name) {
+    tal_t* watcher = q_env_peek(watcher_name);
+    if (!watcher || watcher->type == TAL_ERROR) return;
+    q_store_path path = std::exchange(q_storing, {});
+    std::vector<tal_t*> items(path.items, path.items + path.count);
+    for (tal_t*& item : items) {
+        if (!item) item = &__tal_null;
+    }
+    ref which = tal_sym(name), index = items.empty() ? tal_list_new(0) : q_collect(items.data(), path.count),
+        held = share(watcher);
+    in_watcher = true;
+    if (!which.failed() && !index.failed()) ref ignored = q_apply2(held, which, index);
+    in_watcher = false;
+}
+
+void on_change(int64_t name) {
+    if (name == watcher_name) watched = q_env_peek(name) != nullptr;
+    if (views.empty() && !watched) return;
+    std::string_view text = tal_sym_text(name);
+    if (text.empty() || text[0] == '.' || q_env_scope_ctx() != 0) return;
+    if (!views.empty()) mark_readers(name);
+    if (watched && !in_watcher && q_env_peek(name)) tell_watcher(name);
+}
+
+// ---- definition --------------------------------------------------------------------------------
+
+// The names that an expression reads. Those inside functions are not seen.
+void collect_reads(const tal_t* tree, std::vector<int64_t>* names) {
+    if (!tree) return;
+    if (tree->type == TAL_LIST && tree->len > 1) {
+        for (int64_t i = 0; i < tree->len; ++i) collect_reads(tal_items(tree)[i], names);
+    }
+    if (tree->type == TAL_SYM && tree->len == 1 && q_handles_vl(tal_sym_text(tal_sym_at(tree, 0))).names_table())
+        names->push_back(tal_sym_at(tree, 0)); // a table of another database
+    if (tree->type != -TAL_SYM || q_registry_is_reserved(tree->i64) || q_registry_is_syntax_word(tree->i64)) return;
+    std::string_view text = tal_sym_text(tree->i64);
+    if (text.empty() || text == ":" || text.find('.') != text.npos) return;
+    if (std::ranges::find(*names, tree->i64) == names->end()) names->push_back(tree->i64);
+}
+
+bool is_definition(const tal_t* tree) {
+    return tree && tree->type == TAL_LIST && tree->len == 3 && tal_is_null(tal_items(tree)[0]) && tal_items(tree)[1] &&
+           tal_items(tree)[1]->type == -TAL_SYM && tal_items(tree)[2];
+}
+
+// What stands behind `name::`, without a comment; empty when the text is no such definition.
+std::string_view expression_text(std::string_view text, std::string_view name) {
+    text = trim_start(text);
+    if (!text.starts_with(name)) return {};
+    text = trim_start(text.substr(name.size()));
+    if (!text.starts_with("::")) return {};
+    text = trim_start(text.substr(2));
+    bool quoted = false;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '"') quoted = !quoted;
+        else if (quoted && text[i] == '\\') ++i;
+        else if (!quoted && text[i] == '/' && (i == 0 || text[i - 1] == ' ' || text[i - 1] == '\t'))
+            text = text.substr(0, i);
+    }
+    return trim_end(text, " \t\r\n");
+}
+
+} // namespace
+
+std::optional<ref> q_view_define(tal_t* tree, std::string_view text) {
+    if (q_frame_depth() > q_dbg_prompt_frames() || tree->type != TAL_LIST || tree->len < 3) return std::nullopt;
+    tal_t** item = tal_items(tree);
+    bool sequence = q_parse_is_seq_head(item[0]) && is_definition(item[1]);
+    if (!sequence && !is_definition(tree)) return std::nullopt;
+    tal_t** definition = sequence ? tal_items(item[1]) : item;
+    int64_t name = definition[1]->i64;
+    std::string_view name_text = tal_sym_text(name), source = expression_text(text, name_text);
+    bool taken = q_registry_is_reserved(name) || q_registry_locked(name) || name_text.find('.') != name_text.npos;
+    if (taken || source.empty()) return std::nullopt;
+
+    ref expression = share(definition[2]);
+    if (sequence) { // the rest of the line belongs to it
+        expression = tal_list_new(tree->len);
+        for (int64_t i = 0; i < tree->len && !expression.failed(); ++i) {
+            tal_t* part = i == 1 ? definition[2] : item[i] ? item[i] : &__tal_null;
+            expression = tal_list_append(std::move(expression), part);
+        }
+    }
+    if (expression.failed()) return q_err(Q_ERR_WSFULL);
+    std::vector<int64_t> names;
+    collect_reads(expression, &names);
+    ref read = tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size())), source_text = tal_charv(source);
+    if (read.failed() || source_text.failed()) return q_err(Q_ERR_WSFULL);
+    ref view = q_view_new(expression, read, source_text);
+    if (view.failed()) return view;
+    view->bytes[1] = STALE;
+    if (std::ranges::find(views, name) == views.end()) views.push_back(name);
+    root_scope root;
+    int status = q_env_set(name, view);
+    return status == Q_ENV_OK ? tal_null() : q_env_err(status);
+}
+
+// ---- reading -----------------------------------------------------------------------------------
+
+ref q_view_value(ref view) {
+    tal_t*& cached = tal_data<tal_t*>(view)[CACHED];
+    uint8_t& state = view->bytes[1];
+    if (cached && (!(state & STALE) || state & COMPUTING)) return share(cached);
+    if (state & COMPUTING) return q_err(Q_ERR_LOOP);
+    if (!q_frame_push({})) return q_err(Q_ERR_STACK);
+    ref value;
+    {
+        root_scope root;
+        const bool restricted = q_fn_is_restricted(view);
+        const q_rights rights(restricted || tal_eval_get_restricted());
+        state |= COMPUTING;
+        value = q_eval(q_slot(view, EXPR));
+        if (restricted && q_holds_free_fn(value)) value = q_err(Q_ERR_ACCESS);
+        state &= uint8_t(~COMPUTING);
+    }
+    q_frame_pop();
+    if (!value) return q_err(Q_ERR_TYPE);
+    if (value.failed()) return value;
+    tal_release(std::exchange(cached, value.share().detach()));
+    const root_scope root;
+    state = reads_elsewhere(view) ? STALE | ELSEWHERE : 0;
+    return value;
+}
+
+ref q_view_wrap(tal_t* x) {
+    if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+    root_scope root;
+    tal_t* view = view_at(x->i64);
+    return view ? share(q_slot(view, TEXT)) : q_err_name(tal_sym_text(x->i64));
+}
+
+std::optional<ref> q_view_names(int64_t ns, bool stale) {
+    std::vector<int64_t> names;
+    if (ns > 0 && tal_sym_text(ns) != ".") {
+        if (!q_env_ns_exists(ns)) return std::nullopt;
+    } else {
+        drop_former_views();
+        root_scope root;
+        std::ranges::copy_if(views, std::back_inserter(names),
+                             [&](int64_t name) { return !stale || is_stale(view_at(name)); });
+        std::ranges::sort(names, {}, [](int64_t name) { return tal_sym_text(name); });
+    }
+    ref out = tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+    if (!out.failed() && !stale && !names.empty()) out->attrs |= TAL_ATTR_SORTED;
+    return out;
+}
+
+// `.z.b`: each name that views read, and which of them do.
+ref q_view_dependencies() {
+    drop_former_views();
+    root_scope root;
+    std::vector<int64_t> read;
+    for (int64_t name : views) {
+        const tal_t* names = q_slot(view_at(name), READS);
+        for (int64_t i = 0; i < names->len; ++i) {
+            if (std::ranges::find(read, tal_sym_at(names, i)) == read.end()) read.push_back(tal_sym_at(names, i));
+        }
+    }
+    ref readers = tal_list_new(int64_t(read.size()));
+    for (int64_t name : read) {
+        std::vector<int64_t> by;
+        std::ranges::copy_if(views, std::back_inserter(by), [&](int64_t view) { return reads(view_at(view), name); });
+        if (!readers.failed())
+            readers = tal_list_push(std::move(readers), tal_vec_from_raw(TAL_SYM, by.data(), int64_t(by.size())));
+    }
+    ref names = tal_vec_from_raw(TAL_SYM, read.data(), int64_t(read.size()));
+    if (readers.failed() || names.failed()) return q_err(Q_ERR_WSFULL);
+    return tal_dict_new(std::move(names), std::move(readers));
+}
+
+void q_view_start() {
+    watcher_name = tal_sym_intern(".z.vs");
+    q_env_on.changed = on_change;
+    q_env_on.view_value = q_view_value;
+}
+
+void q_view_reset() {
+    q_env_on.changed = nullptr;
+    q_env_on.view_value = nullptr;
+    views.clear();
+    watched = in_watcher = false;
+    q_storing = {};
+}

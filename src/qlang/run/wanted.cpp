@@ -1,0 +1,259 @@
+// Calls that want only a part of what their argument would make, so that the rest is not made:
+//
+//   10#`price xdesc t           the first rows of an order
+//   select price from t lj u    some columns of a join, or of another query
+#include <algorithm>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "ops/index/topk.h"
+#include "ops/keys/key_column.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/run/indexing.h"
+#include "qlang/run/nodes.h"
+#include "qlang/values/tables.h"
+#include "qlang/values/word_values.h"
+
+namespace {
+
+constexpr int64_t worth_it = 4096; // rows
+
+// The first n rows of a table ordered by columns; nothing where sorting it all is as good, or something is wrong.
+std::optional<ref> first_rows(tal_t* names, tal_t* table, bool descending, int64_t n) {
+    if (!q_type_is_table(table) || tal_table_nrows(table) < std::max(worth_it, 8 * n)) return std::nullopt;
+    const int64_t count = names->type == -TAL_SYM ? 1 : names->type == TAL_SYM ? names->len : 0;
+    if (count < 1 || count > key_limit) return std::nullopt;
+    tal_t* columns[key_limit];
+    uint8_t down[key_limit];
+    for (int64_t k = 0; k < count; ++k) {
+        columns[k] = tal_table_get_col(table, names->type < 0 ? names->i64 : tal_sym_at(names, k));
+        down[k] = descending;
+        if (!columns[k] || !tal_is_vector(columns[k])) return std::nullopt;
+    }
+    ref rows = tal_topk_indices(columns, down, nullptr, int(count), tal_table_nrows(table), n);
+    if (rows.failed()) return std::nullopt;
+    return q_index_at(table, rows);
+}
+
+} // namespace
+
+// ---- some columns of a join ----
+
+namespace {
+
+bool calls(const q_node& n, std::string_view word) { return n.value && n.value == q_registry_lookup_name(word, 2); }
+
+using names = std::vector<int64_t>;
+
+void add_name(int64_t name, names* out) {
+    const std::string_view text = tal_sym_text(name);
+    out->push_back(name);
+    for (size_t dot = text.find('.'); dot != std::string_view::npos; dot = text.find('.', dot + 1)) // `d.year` reads d
+        out->push_back(tal_sym_find(text.substr(0, dot)));
+}
+
+// The names that occur in the clauses of a query, which its columns are among. False where a function may read others.
+bool collect_names(const tal_t* x, names* out) {
+    if (!x) return true;
+    if (x->type == -TAL_SYM) return add_name(x->i64, out), true;
+    if (x->type == TAL_SYM) {
+        for (int64_t i = 0; i < x->len; ++i) add_name(tal_sym_at(x, i), out);
+        return true;
+    }
+    if (x->type == TAL_DICT) return collect_names(tal_dict_keys(x), out) && collect_names(tal_dict_vals(x), out);
+    if (x->type == TAL_LIST) {
+        return std::all_of(tal_items(x), tal_items(x) + x->len, [&](tal_t* item) { return collect_names(item, out); });
+    }
+    if (x->type == TAL_UNARY || x->type == TAL_BINARY || x->type == TAL_VARY) {
+        const q_op_row* row = q_registry_operand_row(x);
+        const auto plain = [](const q_op_spec& f) { return f.by_item != q_by_item::none || f.by_group.count; };
+        return row && (plain(row->monadic) || plain(row->dyadic) || row->family == q_family::map ||
+                       row->family == q_family::index);
+    }
+    return x->type < TAL_TABLE;
+}
+
+ref only(tal_t* table, const names& wanted) {
+    ref out = tal_table_new(tal_table_ncols(table));
+    for (int64_t i = 0; i < tal_table_ncols(table) && !out.failed(); ++i) {
+        const int64_t name = tal_table_col_name(table, i);
+        const bool last = i == tal_table_ncols(table) - 1 && tal_table_ncols(out) == 0; // a table has columns
+        if (last || std::ranges::find(wanted, name) != wanted.end())
+            out = tal_table_add_col(std::move(out), name, tal_table_get_col_idx(table, i));
+    }
+    return out;
+}
+
+bool is_join(const q_node& n) {
+    return n.run == run::apply && n.count == 3 && !n.flags && (calls(n, "lj") || calls(n, "ij"));
+}
+
+constexpr int64_t few_rows = 1024; // their columns are made before anybody has asked which ones are wanted
+
+// A query's clauses, and the names in them once they are asked for.
+struct clauses {
+    std::span<tal_t* const> values;
+    names wanted; // from the start on, the keys of the joins
+    std::optional<bool> known;
+
+    bool know_names() {
+        if (!known) known = std::ranges::all_of(values, [&](tal_t* x) { return collect_names(x, &wanted); });
+        return *known;
+    }
+};
+
+// `select from t where ...` with its arguments; the rows are only made when somebody needs all of them.
+class whole_rows {
+public:
+    static bool is(const q_node& n) { return n.run == run::apply && n.count == 5 && !n.flags && calls(n, "?"); }
+
+    failure open(const q_node& n, tal_t** locals) {
+        query = &n;
+        for (int i = 4; i > 0; --i) {
+            val v = q_run(*n.kids[i], locals);
+            if (v.failed()) return std::move(v).box();
+            args[i - 1] = std::move(v).box();
+        }
+        return {};
+    }
+    ref all() const { return answer(4); }
+
+    // All rows with the columns that a query of them names.
+    ref columns_for(clauses& query) {
+        if (!is_plain() || tal_table_nrows(args[0]) < few_rows || !query.know_names()) return all();
+        names some;
+        for (int64_t i = 0; i < tal_table_ncols(args[0]); ++i) {
+            const int64_t name = tal_table_col_name(args[0], i);
+            if (std::ranges::find(query.wanted, name) != query.wanted.end()) some.push_back(name);
+        }
+        if (some.empty()) return all();
+        ref list = tal_vec_from_raw(TAL_SYM, some.data(), int64_t(some.size()));
+        if (list.failed()) return list;
+        args[3] = tal_dict_new(list.share(), list.share());
+        return args[3].failed() ? args[3].share() : answer(4);
+    }
+
+    // The first n in an order, or all where they are fewer. Nothing for what is not as simple as that.
+    std::optional<ref> first(const ref& names, bool descending, tal_t* n) {
+        if (!is_plain() || (names->type != TAL_SYM && names->type != -TAL_SYM)) return std::nullopt;
+        const int64_t count = names->type < 0 ? 1 : names->len;
+        if (count < 1 || count > key_limit) return std::nullopt;
+        for (int64_t k = 0; k < count; ++k) {
+            const tal_t* column = tal_table_get_col(args[0], names->type < 0 ? names->i64 : tal_sym_at(names, k));
+            if (!column || !tal_is_vector(column)) return std::nullopt;
+        }
+        ref grade = share(q_registry_lookup_name(descending ? "idesc" : "iasc", 1));
+        args[4] = share(n);
+        args[5] = tal_list_of(std::move(grade), names.share());
+        return args[5].failed() ? args[5].share() : answer(6);
+    }
+
+private:
+    bool is_plain() const {
+        const tal_t *by = args[2], *columns = args[3];
+        return by && by->type == -TAL_B8 && !by->i64 && columns && columns->type == TAL_LIST && !columns->len &&
+               q_type_is_table(args[0]);
+    }
+    ref answer(int n) const {
+        tal_t* given[6];
+        for (int i = 0; i < n; ++i) given[i] = args[i];
+        return q_apply_row(query->value, query->row, given, n);
+    }
+    const q_node* query = nullptr;
+    ref args[6];
+};
+
+// What the node answers, with the columns at least that the query reads.
+val run_for(const q_node& n, tal_t** locals, clauses& query) {
+    if (whole_rows::is(n)) {
+        whole_rows rows;
+        if (failure problem = rows.open(n, locals)) return val(std::move(problem));
+        return val(rows.columns_for(query));
+    }
+    if (!is_join(n)) return q_run(n, locals);
+    val right = q_run(*n.kids[2], locals);
+    if (right.failed()) return right;
+    ref y = std::move(right).box();
+    const bool keyed = q_type_is_keyed(y);
+    for (int64_t i = 0; keyed && i < tal_table_ncols(tal_dict_keys(y)); ++i)
+        query.wanted.push_back(tal_table_col_name(tal_dict_keys(y), i));
+    val left = run_for(*n.kids[1], locals, query);
+    if (left.failed()) return left;
+    ref x = std::move(left).box();
+    if (keyed && q_type_is_table(x) && tal_table_nrows(x) >= few_rows && query.know_names()) {
+        x = only(x, query.wanted);
+        y = tal_dict_new(share(tal_dict_keys(y)), only(tal_dict_vals(y), query.wanted));
+        if (x.failed() || y.failed()) return val(x.failed() ? std::move(x) : std::move(y));
+    }
+    tal_t* args[] = {x, y};
+    return val(q_apply_row(n.value, n.row, args, 2));
+}
+
+} // namespace
+
+bool q_is_query_of_join(const q_node& n) {
+    return n.count >= 5 && (is_join(*n.kids[1]) || whole_rows::is(*n.kids[1])) && calls(n, "?");
+}
+
+q_out run::query_of_join(const q_node& self, tal_t** locals) {
+    const int n = self.count - 1;
+    ref made[6];
+    tal_t* args[6];
+    for (int i = n; i > 1; --i) {
+        val v = q_run(*self.kids[i], locals);
+        if (v.failed()) return v;
+        made[i - 1] = std::move(v).box();
+        args[i - 1] = made[i - 1];
+    }
+    clauses query{{args + 1, size_t(n) - 1}, {}, {}};
+    // Without columns of its own the query answers them all.
+    if (!args[3] || args[3]->type == TAL_LIST || tal_is_null(args[3])) query.known = false;
+    val table = run_for(*self.kids[1], locals, query);
+    if (table.failed()) return table;
+    made[0] = std::move(table).box();
+    args[0] = made[0];
+    return val(q_apply_row(self.value, self.row, args, n));
+}
+
+// ---- the first rows of an order ----
+
+bool q_is_first_rows(const q_node& n, bool* descending) {
+    const q_node &count = *n.kids[1], &order = *n.kids[2];
+    if (count.kind != Q_RUN_CONST || count.value->type != -TAL_I64 || count.value->i64 <= 0) return false;
+    *descending = calls(order, "xdesc");
+    return order.run == run::apply && order.count == 3 && !order.flags && (*descending || calls(order, "xasc")) &&
+           (calls(n, "#") || calls(n, "sublist"));
+}
+
+q_out run::first_rows(const q_node& self, tal_t** locals) {
+    const q_node& order = *self.kids[2];
+    tal_t* count = self.kids[1]->value;
+    whole_rows rows;
+    const bool selects = whole_rows::is(*order.kids[2]);
+    val table;
+    if (selects) {
+        if (failure problem = rows.open(*order.kids[2], locals)) return val(std::move(problem));
+    } else {
+        table = q_run(*order.kids[2], locals);
+        if (table.failed()) return table;
+    }
+    val names = q_run(*order.kids[1], locals);
+    if (names.failed()) return names;
+    const ref x = std::move(names).box();
+    if (selects) {
+        if (std::optional<ref> first = rows.first(x, self.number != 0, count)) {
+            if (first->failed()) return val(std::move(*first));
+            tal_t* taken[] = {count, *first}; // fewer are repeated by `#`
+            return val(q_apply_row(self.value, self.row, taken, 2));
+        }
+    }
+    const ref y = selects ? rows.all() : std::move(table).box();
+    if (y.failed()) return val(y.share());
+    if (std::optional<ref> rows = ::first_rows(x, y, self.number != 0, count->i64)) return val(std::move(*rows));
+    tal_t* args[] = {x, y};
+    const ref sorted = q_apply_row(order.value, order.row, args, 2);
+    if (sorted.failed()) return val(sorted.share());
+    tal_t* taken[] = {count, sorted};
+    return val(q_apply_row(self.value, self.row, taken, 2));
+}

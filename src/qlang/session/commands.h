@@ -1,0 +1,33 @@
+// The commands that begin with a backslash, and the settings that they change.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "qlang/values/error_kinds.h"
+
+// Runs a command, its backslash included. Nothing when it has nothing to answer.
+std::optional<ref> q_sys_run(std::string_view command);
+
+void q_sys_cfg_init();      // every setting to its default
+std::string q_sys_prompt(); // "q)", with the namespace of \d; empty in quiet mode
+
+int q_sys_gc_mode();
+int q_sys_err_trap_mode();
+int q_sys_week_offset();
+bool q_sys_utc_offset_secs(int64_t* seconds); // false when the system's time zone holds
+void q_sys_launching(bool launching);         // the command line is being replayed: \s may make threads
+int q_sys_redirect(int descriptor, const std::string& path);
+
+// Timer (\t n) and timings (\t expression, \ts).
+int64_t q_sys_timer_ms(); // 0 when it is off
+failure q_sys_set_timer(int64_t ms);
+struct q_timing {
+    int64_t ms = 0, bytes = 0;
+};
+failure q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out);
+
+ref q_system_fn(tal_t* x);             // `system`
+ref q_getenv_wrap(tal_t* x);           // `getenv`
+ref q_setenv_wrap(tal_t* x, tal_t* y); // `setenv`
+ref q_sys_ts_apply(tal_t* x, tal_t* y);

@@ -1,0 +1,59 @@
+#include "qlang/session/load.h"
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "qlang/io/files/mount.h"
+#include "qlang/io/files/named_files.h"
+#include "qlang/io/files/table_folder.h"
+#include "qlang/io/net/providers.h"
+#include "qlang/session/run_text.h"
+#include "qlang/session/standard_library.h"
+
+namespace {
+
+bool is_data(const std::string& path) {
+    const ref first = q_io_read_slice(path, 0, 1); // of what it holds, when it is compressed
+    return !first.failed() && first->len == 1 && *tal_data<uint8_t>(first) >= 0xfd;
+}
+
+} // namespace
+
+bool q_sys_load_find(const std::string& path, std::string* found) {
+    const char* home = getenv("QHOME");
+    const bool search_home = !path.starts_with('/') && home && *home;
+    for (const std::string& base : {path, search_home ? std::string(home) + "/" + path : ""}) {
+        if (base.empty()) continue;
+        for (const char* ending : {"", ".q"})
+            if (q_is_stored(*found = base + ending)) return true;
+    }
+    return false;
+}
+
+std::optional<ref> q_sys_load(std::string_view text) {
+    if (text.empty()) return q_err(Q_ERR_NYI);
+    if (const std::string_view name = text.substr(text[0] == '`'); q_handles_vl(name).kind) {
+        if (failure problem = q_provider_load(name, nullptr)) return problem;
+        return std::nullopt;
+    }
+    if (text[0] == ':') text.remove_prefix(1);
+    const std::string path(text);
+    std::string file;
+    const bool found = q_sys_load_find(path, &file);
+    failure problem;
+    if ((!found && path == "vl") || path.starts_with("vl/")) {
+        problem = q_vl_load_file(path, found ? file : "");
+    } else if (found && is_data(file)) {
+        problem = q_mount_object(file);
+    } else if (found) {
+        ref error;
+        const int status = q_ctx_run_file(file, &error);
+        problem = q_ctx_run_abort(status, std::move(error));
+    } else {
+        std::error_code ignored;
+        if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);
+        return q_err_name(path);
+    }
+    if (problem) return problem;
+    return std::nullopt;
+}

@@ -1,0 +1,145 @@
+#include "qlang/session/startup.h"
+
+#include "qlang/run/views.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <unistd.h>
+
+#include "lang/engine.h"
+#include "qlang/io/duckdb/databases.h"
+#include "qlang/io/files/symbol_file.h"
+#include "qlang/io/native/plugins.h"
+#include "qlang/io/net/connections.h"
+#include "qlang/io/net/providers.h"
+#include "qlang/run/debugger.h"
+#include "qlang/session/builtins.h"
+#include "qlang/session/commands.h"
+#include "qlang/session/comments.h"
+#include "qlang/session/dot_z.h"
+#include "qlang/session/run_text.h"
+#include "qlang/session/standard_library.h"
+#include "qlang/show/console.h"
+#include "runtime/embedded.h"
+#include "runtime/loop.h"
+
+extern "C" [[gnu::weak]] void __asan_init(); // there in a sanitizer build
+
+namespace {
+
+bool own_process = false, exiting = false;
+int first_status = 0;
+volatile sig_atomic_t ending_signal = 0;
+
+// q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
+constexpr const char* bootstrap_scripts[] = {"src/qlang/boot/q.q", "src/qlang/boot/dotq.q", "src/qlang/boot/h.q",
+                                             "src/qlang/boot/j.q", "src/qlang/boot/help.q"};
+
+bool bootstrap_run(const char* path) {
+    const std::string_view text = q_stored_script(path);
+    if (text.empty() || q_ctx_run_src(text) == 0) return true;
+    q_console_write_err("q bootstrap: " + std::string(path) + " ABORTED at an erroring statement - no runtime", true);
+    return false;
+}
+
+void call_timer(int64_t id, tal_t* function, tal_t* now) {
+    tal_interrupt_clear(); // Ctrl-C was meant for what ran before
+    const ref answer = q_apply1(function, now);
+    if (answer.failed()) q_console_write_err("timer " + std::to_string(id) + ": " + q_dbg_trace(answer), true);
+}
+
+} // namespace
+
+std::string_view q_stored_script(std::string_view path) {
+    for (size_t i = 0; i < embedded_file_count; ++i)
+        if (path == embedded_files[i].name) return {embedded_files[i].text, embedded_files[i].size};
+    return {};
+}
+
+bool q_runtime_create(int argc, char** argv) {
+    if (tal_runtime_create() != TAL_OK) return false;
+    if (!q_env_init()) {
+        q_console_write_err("q bootstrap: q_env init failed", true);
+        tal_runtime_destroy();
+        return false;
+    }
+    q_dl_start();
+    q_sys_cfg_init();
+    q_builtins_register();
+    q_dotz_init(argc, argv);
+    q_console_help_register();
+    q_vl_help_register();
+    tal_timers_set_call(call_timer);
+    for (const char* script : bootstrap_scripts)
+        if (!bootstrap_run(script)) {
+            q_runtime_destroy();
+            return false;
+        }
+    if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
+    q_registry_seal();
+    q_view_start();
+    q_vl_start();
+    q_provider_start();
+    q_comment_collect(true);
+    return true;
+}
+
+void q_runtime_destroy() {
+    q_comment_reset();
+    q_vl_reset();
+    q_provider_end();
+    q_view_reset();
+    q_dbg_reset();
+    q_registry_destroy();
+    q_duckdb_reset();
+    q_symbols_forget();
+    q_env_destroy();
+    q_dl_reset();
+    q_console_pipe_disable();
+    tal_runtime_destroy();
+}
+
+void q_sys_own_process(bool own) { own_process = own; }
+
+void q_sys_end_by(int signal) { ending_signal = signal; }
+bool q_sys_ends() { return ending_signal != 0; }
+
+void q_sys_exit(int status, bool idle) {
+    if (!own_process) return;
+    if (ending_signal) {
+        status = 128 + ending_signal;
+        tal_interrupt_flag = 0; // what it stopped has stopped, and `.z.exit` may run
+    }
+    if (!exiting) {
+        exiting = true;
+        first_status = status;
+        q_ctx_console_close();
+        q_dotz_exit_fire(status);
+        q_ipc_end();
+    }
+    if (!first_status && q_console_lost_output()) first_status = 1;
+    if (idle) {
+        tal_runtime_set_poll(nullptr);
+        q_runtime_destroy();
+        if (const int leaked = tal_heap_check()) exit(leaked);
+    } else {
+        q_duckdb_reset(); // it needs what it takes apart itself while the process exits
+    }
+    if (ending_signal) { // whoever waits for us is told what we ended by
+        fflush(nullptr);
+        signal(ending_signal, SIG_DFL);
+        raise(ending_signal);
+    }
+    if (!idle && __asan_init) _exit(first_status); // what the evaluation that we are in still holds is no leak
+    exit(first_status);
+}
+
+ref q_exit_wrap(tal_t* x) {
+    int64_t status;
+    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (!x || !q_type_is_int_atom(x) || tal_atom_is_null(x) || !q_type_strict_i64(x, &status)) return q_err(Q_ERR_TYPE);
+    q_sys_exit(int(status));
+    return tal_null();
+}

@@ -1,0 +1,280 @@
+// Positions are looked up in the domain, and read back, for whole vectors at once. The engine knows nothing of q's
+// variables: it asks through the functions installed here what an enumeration stands for.
+#include "qlang/values/enumeration.h"
+
+#include <algorithm>
+
+#include "ops/index/find.h"
+#include "ops/index/index.h"
+#include "ops/joins/link.h"
+#include "ops/rows/fill.h"
+#include "ops/rows/gather.h"
+#include "qlang/ops/dollar.h"
+#include "qlang/ops/sought_rows.h"
+#include "qlang/run/globals.h"
+#include "qlang/run/indexing.h"
+#include "qlang/values/items.h"
+#include "qlang/values/tables.h"
+
+namespace {
+
+int64_t place_of_nothing(int64_t domain) {
+    tal_t* values = nullptr;
+    if (q_enum_domain_kind(domain, &values) != Q_ENUM_SYMBOLS) return INT64_MIN;
+    tal_index_on_search(values, 1);
+    const ref nothing = tal_sym(0), place = nothing.failed() ? nothing.share() : tal_find_fn(values, nothing);
+    return place.failed() || place->i64 < 0 ? INT64_MIN : place->i64;
+}
+
+// The engine compares and sorts enumerations by what they stand for, and finds the tables that links lead to.
+[[maybe_unused]] const bool installed = [] {
+    tal_enum_image = q_enum_val_image;
+    tal_enum_missing = [](const tal_t* x) { return place_of_nothing(q_enum_domain(x)); };
+    tal_link_lookup = q_env_handle_get;
+    return true;
+}();
+
+bool is_symbols(const tal_t* x) { return x->type == TAL_SYM || x->type == -TAL_SYM; }
+
+// Positions of rows in the keys of a table with several key columns.
+ref row_positions(tal_t* keys, tal_t* y) {
+    q_probe probe(keys, y);
+    if (probe.problem) return std::move(probe.problem);
+    std::vector<tal_t*> have(probe.keys.begin(), probe.keys.end()), want(probe.columns.begin(), probe.columns.end());
+    return probe.answer(tal_find_rows_fn(have.data(), want.data(), int(have.size()), probe.rows));
+}
+
+// Positions of values in a domain, as a long or longs; 'cast for a value that it lacks.
+ref positions_in(int64_t domain, tal_t* y) {
+    if (q_type_is_empty_list(y)) return tal_vec_new(TAL_I64, 0);
+    tal_t* values = nullptr;
+    ref found;
+    switch (q_enum_domain_kind(domain, &values)) {
+    case Q_ENUM_SYMBOLS:
+    case Q_ENUM_KEYED: {
+        ref plain = q_enum_is(y) ? q_enum_decay(y) : q_list_collapse(share(y));
+        if (plain.failed()) return plain;
+        if (is_symbols(values) != is_symbols(plain)) return q_err(values->type == TAL_SYM ? Q_ERR_TYPE : Q_ERR_CAST);
+        found = tal_find_fn(values, plain);
+        break;
+    }
+    case Q_ENUM_KEYED_WIDE: found = row_positions(tal_dict_keys(q_env_handle_get(domain)), y); break;
+    default: return q_err_name(tal_sym_text(domain));
+    }
+    if (found.failed()) return found;
+    bool missing = tal_is_atom(found) ? found->i64 < 0 : tal_may_have_nulls(found);
+    return missing ? q_err(Q_ERR_CAST) : std::move(found);
+}
+
+} // namespace
+
+char q_enum_attr(const tal_t* x) { return x && x->type == TAL_ENUM && !tal_is_slice(x) ? char(x->word[1] >> 56) : 0; }
+
+bool q_enum_attr_set(tal_t* x, char letter) {
+    if (!x || x->type != TAL_ENUM || tal_is_slice(x)) return false;
+    x->word[1] = (x->word[1] & ~tal_enum_attr_mask) | uint64_t(uint8_t(letter)) << 56;
+    return true;
+}
+
+q_enum_kind q_enum_domain_kind(int64_t domain, tal_t** values) {
+    tal_t *held = q_env_handle_get(domain), *list = nullptr;
+    q_enum_kind kind = Q_ENUM_OTHER;
+    if (!held || tal_is_error(held)) {
+        kind = Q_ENUM_UNBOUND;
+    } else if (held->type == TAL_SYM) {
+        kind = Q_ENUM_SYMBOLS;
+        list = held;
+    } else if (q_type_is_keyed(held)) {
+        tal_t* keys = tal_dict_keys(held);
+        tal_t* column = tal_table_ncols(keys) == 1 ? tal_table_get_col_idx(keys, 0) : nullptr;
+        kind = column && tal_is_vector(column) && column->type != TAL_ENUM ? Q_ENUM_KEYED : Q_ENUM_KEYED_WIDE;
+        if (kind == Q_ENUM_KEYED) list = column;
+    } else if (q_type_is_table(held)) {
+        kind = Q_ENUM_TABLE;
+    }
+    if (values) *values = list;
+    return kind;
+}
+
+bool q_enum_leads_to(const tal_t* table, int64_t name) {
+    if (q_type_is_keyed(table))
+        return q_enum_leads_to(tal_dict_keys(table), name) || q_enum_leads_to(tal_dict_vals(table), name);
+    if (table->type != TAL_TABLE) return false;
+    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+        const tal_t* column = tal_table_get_col_idx(table, k);
+        if (q_enum_is(column) && q_enum_domain(column) == name) return true;
+    }
+    return false;
+}
+
+ref q_enum_stamp(ref x, int64_t domain) {
+    if (!x || x.failed()) return x;
+    auto stamp_slots = [&](int64_t n) -> ref {
+        ref own = tal_cow(std::move(x));
+        for (int64_t i = 0; i < n && !own.failed(); ++i) {
+            ref& slot = owner(tal_items(own)[i]);
+            if (failure problem = replace(slot, q_enum_stamp(std::move(slot), domain))) return problem;
+        }
+        return own;
+    };
+    switch (x->type) {
+    case TAL_LIST: return stamp_slots(x->len);
+    case TAL_DICT: return tal_dict_new(share(tal_dict_keys(x)), q_enum_stamp(share(tal_dict_vals(x)), domain));
+    case TAL_TABLE: return q_table_map_cols(x, [&](tal_t* column) { return q_enum_stamp(share(column), domain); });
+    case -TAL_I64:
+    case -TAL_ENUM: {
+        ref atom = tal_i64(x->i64);
+        if (atom.failed()) return atom;
+        atom->type = -TAL_ENUM;
+        atom->word[1] = uint64_t(domain);
+        return atom;
+    }
+    case TAL_I64:
+    case TAL_ENUM: {
+        ref own = tal_cow(std::move(x));
+        if (own.failed()) return own;
+        if (own->type == TAL_I64) tal_vec_touch(own);
+        own->type = TAL_ENUM;
+        own->attrs &= TAL_ATTR_HAS_NULLS;
+        own->word[0] = 0;
+        own->word[1] = uint64_t(domain);
+        return own;
+    }
+    }
+    return x;
+}
+
+ref q_enum_ref(int64_t domain, tal_t* x) {
+    if (!q_type_is_int_atom(x) && !q_type_is_int_vec(x)) return q_err(Q_ERR_TYPE);
+    return q_enum_stamp(q_dollar_cast(TAL_I64, x), domain);
+}
+
+ref q_enum_positions(const tal_t* x) {
+    if (tal_is_atom(x)) return tal_i64(x->i64);
+    ref longs = tal_vec_from_raw(TAL_I64, tal_raw_data(x), x->len);
+    if (!longs.failed()) longs->attrs |= (tal_is_slice(x) ? x->parent : x)->attrs & TAL_ATTR_HAS_NULLS;
+    return longs;
+}
+
+ref q_enum_val_image(tal_t* x) {
+    tal_t* values = nullptr;
+    q_enum_domain_kind(q_enum_domain(x), &values);
+    if (!values) return q_enum_positions(x);
+    if (!tal_is_atom(x)) return gather(values, tal_data<int64_t>(x), x->len);
+    ref one = gather(values, &x->i64, 1);
+    return one.failed() ? std::move(one) : collection_elem(one, 0);
+}
+
+ref q_enum_decay(tal_t* x) {
+    int64_t domain = q_enum_domain(x);
+    return q_enum_domain_kind(domain) == Q_ENUM_UNBOUND ? q_err_name(tal_sym_text(domain)) : q_enum_val_image(x);
+}
+
+ref q_enum_coerce(tal_t* enumeration, tal_t* values) {
+    int64_t domain = q_enum_domain(enumeration);
+    if (q_enum_is(values) && q_enum_domain(values) == domain) return share(values);
+    return q_enum_stamp(positions_in(domain, values), domain);
+}
+
+std::optional<ref> q_enum_sought(const tal_t* enumeration, tal_t* symbols) {
+    tal_t* values = nullptr;
+    if (symbols->type != TAL_SYM || q_enum_domain_kind(q_enum_domain(enumeration), &values) != Q_ENUM_SYMBOLS)
+        return std::nullopt;
+    for (int64_t i = 0; i < symbols->len; ++i) {
+        if (tal_sym_at(symbols, i) == 0) return std::nullopt;
+    }
+    ref places = tal_find_fn(values, symbols);
+    if (places.failed()) return places;
+    places = tal_cow(std::move(places));
+    if (places.failed()) return places;
+    for (int64_t& place : items<int64_t>(places)) place = place < 0 ? INT64_MAX : place;
+    return q_enum_stamp(std::move(places), q_enum_domain(enumeration));
+}
+
+ref q_enum_dollar(tal_t* domain, tal_t* y) {
+    if (domain->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+    return q_enum_stamp(positions_in(domain->i64, y), domain->i64);
+}
+
+std::optional<ref> q_enum_extend_try(tal_t* domain, tal_t* y) {
+    if (domain->type != -TAL_SYM || !is_symbols(y)) return std::nullopt;
+    if (tal_sym_text(domain->i64).starts_with(':')) return q_err(Q_ERR_NYI); // a file
+    tal_t* bound = q_env_handle_get(domain->i64);
+    if (bound && bound->type != TAL_SYM) return q_err(Q_ERR_TYPE);
+    ref held = bound ? share(bound) : tal_column_new(TAL_SYM, 0);
+    if (held.failed()) return held;
+    ref added = tal_is_atom(y) ? q_enlist(y) : share(y);
+    added = added.failed() ? std::move(added) : tal_except_fn(added, held);
+    added = added.failed() ? std::move(added) : distinct_rows(added);
+    if (added.failed()) return added;
+    if (!bound || added->len) {
+        held = tal_vec_concat(held, added);
+        if (held.failed()) return held;
+        if (int status = q_env_handle_set(domain->i64, held)) return q_env_err(status);
+    }
+    return q_enum_stamp(tal_find_fn(held, y), domain->i64);
+}
+
+std::optional<ref> q_enum_deref(tal_t* x, int64_t name) {
+    tal_t* held = q_enum_is(x) ? q_env_handle_get(q_enum_domain(x)) : nullptr;
+    tal_t* column = nullptr;
+    if (held && q_type_is_table(held)) {
+        column = tal_table_get_col(held, name);
+    } else if (held && q_type_is_keyed(held)) {
+        column = tal_table_get_col(tal_dict_keys(held), name);
+        if (!column) column = tal_table_get_col(tal_dict_vals(held), name);
+    }
+    if (!column) return std::nullopt;
+    ref at = q_enum_positions(x);
+    if (at.failed()) return at;
+    return q_index_at(column, at);
+}
+
+ref q_enum_null_col(int64_t domain, int64_t n) {
+    ref out = tal_vec_of_len(TAL_I64, n);
+    if (out.failed()) return out;
+    std::fill_n(tal_data<int64_t>(out), n, place_of_nothing(domain));
+    if (n) out->attrs |= TAL_ATTR_HAS_NULLS;
+    return q_enum_stamp(std::move(out), domain);
+}
+
+ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width) {
+    ref longs = tal_vec_from_raw(width == 4 ? TAL_I32 : TAL_I64, positions, n);
+    return longs.failed() ? std::move(longs) : q_enum_stamp(q_dollar_cast(TAL_I64, longs), domain);
+}
+
+std::optional<ref> q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op) {
+    bool first = q_enum_is(a);
+    tal_t *x = first ? a : b, *symbols = first ? b : a, *values = nullptr;
+    // One look at each value of the domain answers for all rows. A list beside a list compares row by row.
+    bool one = symbols->type == -TAL_SYM, set = !op && first && is_symbols(symbols);
+    if (x->type != TAL_ENUM || !(set || (one && op))) return std::nullopt;
+    if (q_enum_domain_kind(q_enum_domain(x), &values) != Q_ENUM_SYMBOLS || values->len > x->len) return std::nullopt;
+    ref hit = tal_in_fn(values, symbols), nothing = tal_sym(0);
+    ref null_hit = hit.failed() || nothing.failed() ? ref() : tal_in_fn(nothing, symbols);
+    if (!null_hit || null_hit.failed()) return std::nullopt;
+    const uint8_t* is_hit = tal_data<uint8_t>(hit);
+    const int64_t *at = tal_data<int64_t>(x), n = values->len;
+    const bool beyond = null_hit->i64 != 0, flip = op == tal_op::ne;
+    // One place is compared with, others are looked up.
+    const int64_t only = std::find(is_hit, is_hit + n, 1) - is_hit;
+    const bool one_place = !beyond && std::count(is_hit, is_hit + n, 1) == 1;
+    return make_items(TAL_B8, x->len, [=](char* out, int64_t start, int64_t end) {
+        if (one_place) {
+            for (int64_t i = start; i < end; ++i) out[i] = (at[i] == only) ^ flip;
+            return false;
+        }
+        for (int64_t i = start; i < end; ++i)
+            out[i] = (uint64_t(at[i]) < uint64_t(n) ? is_hit[at[i]] != 0 : beyond) ^ flip;
+        return false;
+    });
+}
+
+char q_enum_meta_f(const tal_t* column, int64_t* domain) {
+    if (!q_enum_is(column)) return 0;
+    tal_t* values = nullptr;
+    q_enum_kind kind = q_enum_domain_kind(q_enum_domain(column), &values);
+    if (kind != Q_ENUM_KEYED && kind != Q_ENUM_KEYED_WIDE && kind != Q_ENUM_TABLE) return 0;
+    if (domain) *domain = q_enum_domain(column);
+    return values ? q_type_char(values->type) : 'j';
+}

@@ -1,0 +1,18 @@
+// `x~y`: the same type, shape and items, all the way down.
+#pragma once
+
+#include "ops/rows/depth.h"
+#include "qlang/values/type_letters.h"
+
+// f(), or 'stack when it met values that nest too deeply to be compared.
+template <class F>
+ref q_unless_too_deep(F&& f) {
+    nesting::was_exceeded();
+    ref answer = f();
+    return nesting::was_exceeded() ? q_err(Q_ERR_STACK) : std::move(answer);
+}
+
+bool q_match_rec(tal_t* x, tal_t* y);           // values nested too deeply do not match; `~` itself answers 'stack
+bool q_matches(const tal_t* x, const tal_t* y); // the same, for who asks for an `equality`
+
+ref q_match_wrap(tal_t* x, tal_t* y); // `x~y`

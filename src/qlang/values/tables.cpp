@@ -1,0 +1,206 @@
+#include "qlang/values/tables.h"
+
+#include "ops/rows/buffer.h"
+#include "ops/rows/collect.h"
+#include "ops/rows/column.h"
+#include "ops/rows/texts.h"
+#include "qlang/io/files/stored_table.h"
+#include "qlang/run/globals.h"
+#include "qlang/values/items.h"
+#include "qlang/values/provided_names.h"
+
+tal_t* q_table_operand(tal_t* x, int64_t* name) {
+    *name = -1;
+    if (!x) return nullptr;
+    if (x->type == -TAL_SYM) {
+        tal_t* value = q_env_handle_read(x->i64);
+        if (!q_type_is_table(value) && !q_type_is_keyed(value)) return nullptr;
+        *name = x->i64;
+        return value;
+    }
+    return q_type_is_table(x) || q_type_is_keyed(x) ? x : nullptr;
+}
+
+ref q_table_open(tal_t* x, int64_t* name) {
+    int64_t unused;
+    tal_t* table = q_table_operand(x, name ? name : &unused);
+    return table ? q_table_flatten(table) : q_err(Q_ERR_TYPE);
+}
+
+ref q_table_of(std::initializer_list<const char*> names, ref* columns) {
+    ref table = tal_table_new(int64_t(names.size()));
+    for (const char* name : names) {
+        if (table.failed()) return table;
+        if (columns->failed()) return std::move(*columns);
+        table = tal_table_add_col(std::move(table), tal_sym_intern(name), *columns++);
+    }
+    return table;
+}
+
+ref q_table_flatten(tal_t* table) {
+    if (!q_type_is_keyed(table)) return share(table);
+    tal_t* parts[] = {tal_dict_keys(table), tal_dict_vals(table)};
+    ref out = tal_table_new(tal_table_ncols(parts[0]) + tal_table_ncols(parts[1]));
+    for (tal_t* part : parts) {
+        for (int64_t i = 0; i < tal_table_ncols(part) && !out.failed(); ++i) {
+            out = tal_table_add_col(std::move(out), tal_table_col_name(part, i), tal_table_get_col_idx(part, i));
+        }
+    }
+    return out;
+}
+
+ref table_colnames(tal_t* table) {
+    if (!q_type_is_table(table) && !q_type_is_keyed(table)) return q_err(Q_ERR_TYPE);
+    ref flat = q_table_flatten(table);
+    return flat.failed() ? std::move(flat) : tal_table_names(flat);
+}
+
+ref q_table_from_dict(tal_t* dict) {
+    tal_t *names = tal_dict_keys(dict), *columns = tal_dict_vals(dict);
+    if (!names || names->type != TAL_SYM || !is_collection(columns)) return q_err(Q_ERR_TYPE);
+    int64_t rows = -1;
+    for (int64_t i = 0; i < names->len; ++i) {
+        ref column = q_item(columns, i);
+        if (column.failed()) return column;
+        if (!q_iterates(column)) continue;
+        if (rows >= 0 && rows != q_count(column)) return q_err(Q_ERR_LENGTH);
+        rows = q_count(column);
+    }
+    if (rows < 0 && names->len) return q_err(Q_ERR_RANK);
+    ref table = tal_table_new(names->len);
+    for (int64_t i = 0; i < names->len && !table.failed(); ++i) {
+        ref column = q_item(columns, i);
+        if (!column.failed() && !q_iterates(column)) column = q_table_bcast_col(column, rows);
+        if (column.failed()) return column;
+        table = tal_table_add_col(std::move(table), tal_sym_at(names, i), column);
+    }
+    return table;
+}
+
+std::vector<tal_t*> q_table_columns(const tal_t* table) {
+    std::vector<tal_t*> columns;
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) columns.push_back(tal_table_get_col_idx(table, i));
+    return columns;
+}
+
+int sym_ids(const tal_t* x, int64_t ids[64]) {
+    if (!x) return -1;
+    if (x->type == -TAL_SYM) return ids[0] = x->i64, 1;
+    if ((x->type != TAL_SYM && x->type != TAL_LIST) || x->len > 64) return x->len == 0 && is_collection(x) ? 0 : -1;
+    for (int64_t i = 0; i < x->len; ++i) {
+        if (x->type == TAL_LIST && (!tal_items(x)[i] || tal_items(x)[i]->type != -TAL_SYM)) return -1;
+        ids[i] = x->type == TAL_SYM ? tal_sym_at(x, i) : tal_items(x)[i]->i64;
+    }
+    return int(x->len);
+}
+
+ref q_join_item(tal_t* x, int64_t i) {
+    if (x->type == TAL_TABLE) return q_table_row_at(x, i);
+    if (!is_collection(x)) return q_item(x, i);
+    if (uint64_t(i) < uint64_t(x->len)) return q_item(x, i);
+    if (q_type_is_general(x)) return missing_item(x);
+    return null_like(x);
+}
+
+ref q_table_row_at(tal_t* table, int64_t i) {
+    ref names = tal_table_names(table);
+    if (names.failed()) return names;
+    if (names->len == 1 && i >= 0 && i < tal_table_nrows(table)) {
+        return tal_dict_new(std::move(names), q_collect_item(tal_table_get_col_idx(table, 0), i));
+    }
+    q_results cells(names->len);
+    for (int64_t k = 0; k < names->len; ++k) {
+        if (!cells.add(q_join_item(tal_table_get_col_idx(table, k), i))) break;
+    }
+    return tal_dict_new(std::move(names), cells.done());
+}
+
+std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
+    if (!q_type_is_table(table) || !index) return std::nullopt;
+    int type = index->type < 0 ? -index->type : index->type;
+    if (type == TAL_LIST || type > TAL_TIME) return std::nullopt;
+    const type_info& info = type_infos[type];
+    if (info.cls == type_class::real || info.cls == type_class::boolean || info.cls == type_class::guid ||
+        info.cls == type_class::symbol || type == TAL_DATETIME) {
+        return std::nullopt;
+    }
+    if (index->type < 0)
+        return q_table_row_at(table, tal_atom_is_null(index) && type != TAL_CHARV ? -1 : q_type_as_i64(index));
+    const auto rows_at = [&](const int64_t* rows) {
+        return q_table_map_cols(table, [&](tal_t* column) { return gather(column, rows, index->len); });
+    };
+    if (type == TAL_I64) return rows_at(tal_data<int64_t>(index));
+    buffer<int64_t> rows(index->len);
+    if (!rows) return q_err(Q_ERR_WSFULL);
+    with_items(index, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls != type_class::guid) {
+            for (int64_t i = 0; i < index->len; ++i) rows[i] = int64_t(tal_data<typename T::item>(index)[i]);
+        }
+    });
+    return rows_at(rows.get());
+}
+
+ref rows_col(ref cells) {
+    if (cells.failed() || cells->type != TAL_LIST || cells->len == 0) return cells;
+    if (tal_items(cells)[0] && tal_items(cells)[0]->type == TAL_DICT) return cells;
+    return texts_packed(q_list_collapse(std::move(cells)));
+}
+
+ref q_column_settled(ref column) {
+    const bool atoms =
+        column->type == TAL_LIST && column->len && tal_items(column)[0] && tal_items(column)[0]->type < 0;
+    return atoms ? q_list_collapse(std::move(column)) : std::move(column);
+}
+
+ref q_table_bcast_col(tal_t* x, int64_t n) {
+    if (n <= 0) return x->type < 0 && x->type > -TAL_ENUM ? q_type_empty(int8_t(-x->type)) : tal_list_new(0);
+    if (x->type < 0 && x->type >= -TAL_ENUM) return repeat_atom(x, n);
+    if (n >= long_texts && may_be_packed(x)) {
+        const std::string_view text = chars_of(x);
+        return make_texts(n, [text](int64_t) { return text; });
+    }
+    ref list = tal_vec_of_len(TAL_LIST, n);
+    if (list.failed()) return list;
+    for (int64_t i = 0; i < n; ++i) tal_items(list)[i] = share(x).detach();
+    return rows_col(std::move(list));
+}
+
+ref null_cell_like(tal_t* column) {
+    if (!column) return tal_null();
+    if (column->type < 0) return column->type == -TAL_STR ? tal_charv("") : tal_typed_null(column->type);
+    if (column->type == TAL_STR) return tal_charv("");
+    return q_join_item(column, -1);
+}
+
+ref q_flip_wrap(tal_t* x) {
+    if (q_type_is_mounted(x)) return tal_dict_new(table_colnames(x), tal_sym(q_type_coord_sym(x)));
+    if (x->type == TAL_TABLE) return tal_table_to_dict(x);
+    if (q_provider_carrier_is(x)) return q_provider_unflip(x);
+    if (x->type == TAL_DICT && tal_dict_vals(x)->type == -TAL_SYM)
+        return q_splay_flip(tal_dict_keys(x), tal_dict_vals(x));
+    if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);
+    if (x->type == TAL_STR) {
+        const ref texts = texts_as_list(x);
+        return texts.failed() ? texts.share() : q_flip_wrap(texts);
+    }
+    if (x->type != TAL_LIST) return q_err(Q_ERR_RANK);
+    if (x->len == 0) return share(x);
+    int64_t rows = -1;
+    for (int64_t i = 0; i < x->len; ++i) {
+        tal_t* item = tal_items(x)[i];
+        if (!q_iterates(item)) continue;
+        if (rows >= 0 && rows != q_count(item)) return q_err(Q_ERR_LENGTH);
+        rows = q_count(item);
+    }
+    if (rows < 0) return q_err(Q_ERR_RANK);
+    q_results out(rows);
+    for (int64_t k = 0; k < rows; ++k) {
+        q_results row(x->len);
+        for (int64_t i = 0; i < x->len; ++i) {
+            tal_t* item = tal_items(x)[i];
+            if (!row.add(q_iterates(item) ? q_item(item, k) : share(item))) break; // a dictionary is one value here
+        }
+        if (!out.add(row.done())) break;
+    }
+    return out.done_as_list();
+}

@@ -1,0 +1,214 @@
+// Integers and floats out of text.
+#include "runtime/numbers.h"
+#include "runtime/ascii.h"
+
+#include <algorithm>
+#include <bit>
+#include <cfloat>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+namespace {
+
+constexpr double powers_of_ten[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
+                                    1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+constexpr int exact_power = 22, exact_digits = 15, most_digits = 18;
+
+// Floats are often written with 16 or 17 digits. Where a long double has 64 bits, one operation on it answers as exactly as
+// those tell; the double is right unless they say that it lies in the middle between two. False then, and elsewhere.
+bool through_long_double([[maybe_unused]] uint64_t mantissa, [[maybe_unused]] int exponent,
+                         [[maybe_unused]] double* out) {
+#if LDBL_MANT_DIG == 64
+    static constexpr long double powers[] = {1e0L,  1e1L,  1e2L,  1e3L,  1e4L,  1e5L,  1e6L,  1e7L,  1e8L,  1e9L,
+                                             1e10L, 1e11L, 1e12L, 1e13L, 1e14L, 1e15L, 1e16L, 1e17L, 1e18L, 1e19L,
+                                             1e20L, 1e21L, 1e22L, 1e23L, 1e24L, 1e25L, 1e26L, 1e27L};
+    if (!mantissa || exponent < -27 || exponent > 27) return false;
+    const auto whole = static_cast<long double>(int64_t(mantissa));
+    const long double value = exponent < 0 ? whole / powers[-exponent] : whole * powers[exponent];
+    uint64_t bits;
+    std::memcpy(&bits, &value, sizeof bits);
+    *out = double(value);
+    return (bits & 0x7ff) != 0x400;
+#else
+    return false;
+#endif
+}
+
+char lower(char c) { return c | 0x20; }
+
+bool is_word(const char* p, const char* end, const char* word) {
+    for (; *word; ++word, ++p) {
+        if (p == end || lower(*p) != *word) return false;
+    }
+    return true;
+}
+
+// Digits folded into `value` while it stays exact; answers where they end.
+const char* scan_digits(const char* p, const char* end, uint64_t& value) {
+    for (; end - p >= 8 && value < 10'000'000'000 && tal_is_8_digits(tal_load_8(p)); p += 8) {
+        value = value * 100'000'000 + tal_parse_8_digits(tal_load_8(p));
+    }
+    return p;
+}
+
+} // namespace
+
+size_t tal_parse_i64(const char* text, size_t n, int64_t* out) {
+    const char *p = text, *end = text + n;
+    bool negative = p < end && *p == '-';
+    if (p < end && (*p == '-' || *p == '+')) ++p;
+    const char* digits = p;
+    uint64_t value = 0;
+    p = scan_digits(p, end, value);
+    for (; p < end && is_digit(*p); ++p) {
+        if (__builtin_mul_overflow(value, 10, &value) || __builtin_add_overflow(value, *p - '0', &value)) return 0;
+    }
+    if (p == digits || value > uint64_t(INT64_MAX) + negative) return 0;
+    *out = int64_t(negative ? -value : value);
+    return size_t(p - text);
+}
+
+size_t tal_parse_f64(const char* text, size_t n, double* out) {
+    const char *p = text, *end = text + n;
+    bool negative = p < end && *p == '-';
+    if (p < end && (*p == '-' || *p == '+')) ++p;
+    auto done = [&](double value, const char* to) {
+        *out = negative ? -value : value;
+        return size_t(to - text);
+    };
+    if (is_word(p, end, "nan")) {
+        *out = std::bit_cast<double>(0xfff8000000000000);
+        return size_t(p + 3 - text);
+    }
+    if (is_word(p, end, "inf")) return done(std::numeric_limits<double>::infinity(), p + 3);
+    if (is_word(p, end, "0w")) return done(std::numeric_limits<double>::infinity(), p + 2);
+
+    // Few digits and a small exponent, the usual case: one exact operation on exact values.
+    const char* start = p;
+    uint64_t mantissa = 0;
+    int digits = 0, exponent = 0;
+    auto read_digits = [&] {
+        auto read_one = [&] {
+            if (digits < most_digits) mantissa = mantissa * 10 + uint64_t(*p - '0');
+            digits += mantissa != 0;
+            ++p;
+        };
+        while (!mantissa && p < end && is_digit(*p)) read_one();
+        for (; end - p >= 8 && digits <= most_digits - 8 && tal_is_8_digits(tal_load_8(p)); p += 8, digits += 8)
+            mantissa = mantissa * 100'000'000 + tal_parse_8_digits(tal_load_8(p));
+        while (p < end && is_digit(*p)) read_one();
+    };
+    read_digits();
+    ptrdiff_t seen = p - start;
+    if (p < end && *p == '.') {
+        const char* fraction = ++p;
+        read_digits();
+        exponent = -int(p - fraction);
+        seen += p - fraction;
+    }
+    if (!seen) return 0;
+    if (p < end && lower(*p) == 'e') {
+        const char* e = p + 1;
+        bool down = e < end && *e == '-';
+        if (e < end && (*e == '-' || *e == '+')) ++e;
+        if (e < end && is_digit(*e)) {
+            int power = 0;
+            for (; e < end && is_digit(*e); ++e) power = power < 100'000 ? power * 10 + (*e - '0') : power;
+            exponent += down ? -power : power;
+            p = e;
+        }
+    }
+    if (digits <= exact_digits && exponent >= -exact_power && exponent <= exact_power) {
+        double value = double(mantissa);
+        return done(exponent < 0 ? value / powers_of_ten[-exponent] : value * powers_of_ten[exponent], p);
+    }
+    double value = 0;
+    if (digits <= most_digits && through_long_double(mantissa, exponent, &value)) return done(value, p);
+    value = 0;
+    if (std::from_chars(start, p, value).ec == std::errc::result_out_of_range) {
+        value = exponent + digits > 0 ? std::numeric_limits<double>::infinity() : 0;
+    }
+    return done(value, p);
+}
+
+size_t tal_parse_u64_hex(const char* text, size_t n, uint64_t* out) {
+    uint64_t value = 0;
+    size_t i = 0;
+    for (; i < n && i < 16; ++i) {
+        int digit = tal_hex_digit(text[i]);
+        if (digit < 0) break;
+        value = value * 16 + uint64_t(digit);
+    }
+    if (i) *out = value;
+    return i;
+}
+
+bool tal_parse_guid(const char* text, size_t n, uint8_t bytes[16]) {
+    if (n != 36) return false;
+    for (size_t i = 0; i < n;) {
+        if (i == 8 || i == 13 || i == 18 || i == 23) {
+            if (text[i++] != '-') return false;
+            continue;
+        }
+        int high = tal_hex_digit(text[i]), low = tal_hex_digit(text[i + 1]);
+        if (high < 0 || low < 0) return false;
+        *bytes++ = uint8_t(high * 16 + low);
+        i += 2;
+    }
+    return true;
+}
+
+// Moving the digits wanted in front of the point takes one multiplication by an exact power of ten. Its error is so
+// small that only a rest next to a half needs the exact way.
+char* tal_write_f64(char* to, double x, int digits) {
+    constexpr double smallest = 1e-15, largest = 1e22;
+    const double size = std::fabs(x);
+    if (size < 1e15 && size == double(int64_t(size)) && size < powers_of_ten[digits])
+        return std::to_chars(to, to + 24, int64_t(x)).ptr;
+    const auto exactly = [&] { return std::to_chars(to, to + 32, x, std::chars_format::general, digits).ptr; };
+    if (digits > exact_digits || !(size >= smallest && size < largest)) return exactly();
+
+    int exponent = 0; // of the first digit
+    while (exponent < exact_power && size >= powers_of_ten[exponent + 1]) ++exponent;
+    while (exponent <= 0 && exponent > -15 && size * powers_of_ten[-exponent] < 1) --exponent;
+    const int shift = digits - 1 - exponent;
+    if (shift > exact_power) return exactly();
+    const double moved = shift < 0 ? size / powers_of_ten[-shift] : size * powers_of_ten[shift];
+    uint64_t whole = uint64_t(moved);
+    const double rest = moved - double(whole);
+    if (std::fabs(rest - 0.5) <= moved * 0x1p-51) return exactly();
+    whole += rest > 0.5;
+    if (double(whole) >= powers_of_ten[digits]) {
+        whole /= 10;
+        ++exponent;
+    }
+
+    char all[24];
+    const char* end = std::to_chars(all, all + sizeof all, whole).ptr;
+    while (end > all + 1 && end[-1] == '0') --end;
+    const int count = int(end - all);
+    const auto put = [&](const char* from, int n) { to = std::copy_n(from, n, to); };
+    if (x < 0) *to++ = '-';
+    if (exponent < -4 || exponent >= digits) {
+        *to++ = all[0];
+        if (count > 1) *to++ = '.';
+        put(all + 1, count - 1);
+        *to++ = 'e';
+        *to++ = exponent < 0 ? '-' : '+';
+        const int power = std::abs(exponent);
+        *to++ = char('0' + power / 10);
+        *to++ = char('0' + power % 10);
+    } else if (exponent < 0) {
+        put("0.000", 1 - exponent);
+        put(all, count);
+    } else {
+        const int in_front = std::min(count, exponent + 1);
+        put(all, in_front);
+        to = std::fill_n(to, exponent + 1 - in_front, '0');
+        if (count > in_front) *to++ = '.';
+        put(all + in_front, count - in_front);
+    }
+    return to;
+}

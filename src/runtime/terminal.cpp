@@ -1,0 +1,511 @@
+// Bytes become keys, also those that a terminal sends in several; a key changes the line, the history's place or the
+// suggestions. Then the line is drawn anew, in colours, with the cursor where it belongs.
+#include "runtime/terminal.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <set>
+#include <unistd.h>
+#include <utility>
+
+#include "runtime/ascii.h"
+#include "runtime/character_width.h"
+#include "runtime/terminal_mode.h"
+
+namespace {
+
+enum : int { LEFT = 256, RIGHT, UP, DOWN, HOME, END_KEY, DELETE, WORD_LEFT, WORD_RIGHT, PASTE, PASTE_END };
+constexpr int ctrl(char letter) { return letter & 31; }
+constexpr int ESCAPE = 27, BACKSPACE = 127;
+
+// What keys send behind ESC, on the terminals in use.
+constexpr struct {
+    std::string_view sequence;
+    int key;
+} sequences[] = {
+    {"[A", UP},
+    {"[B", DOWN},
+    {"[C", RIGHT},
+    {"[D", LEFT},
+    {"[H", HOME},
+    {"[F", END_KEY},
+    {"OA", UP},
+    {"OB", DOWN},
+    {"OC", RIGHT},
+    {"OD", LEFT},
+    {"OH", HOME},
+    {"OF", END_KEY},
+    {"[1~", HOME},
+    {"[7~", HOME},
+    {"[4~", END_KEY},
+    {"[8~", END_KEY},
+    {"[3~", DELETE},
+    {"b", WORD_LEFT},
+    {"f", WORD_RIGHT},
+    {"Od", WORD_LEFT},
+    {"Oc", WORD_RIGHT},
+    {"[1;5D", WORD_LEFT},
+    {"[1;3D", WORD_LEFT},
+    {"[5D", WORD_LEFT},
+    {"[1;5C", WORD_RIGHT},
+    {"[1;3C", WORD_RIGHT},
+    {"[5C", WORD_RIGHT},
+    {"[200~", PASTE},
+    {"[201~", PASTE_END},
+};
+
+bool is_word(char c) { return is_digit(c) || is_letter(c) || c == '_' || (c & 0x80); }
+bool is_name(char c) { return is_word(c) || c == '.'; }
+
+// A tab is as wide as any other character here. When writing fails there is nobody to tell.
+void write_out(std::string text_with_tabs) {
+    std::replace(text_with_tabs.begin(), text_with_tabs.end(), '\t', ' ');
+    std::string_view text = text_with_tabs;
+    while (!text.empty()) {
+        const ssize_t n = write(STDOUT_FILENO, text.data(), text.size());
+        if (n <= 0) return;
+        text.remove_prefix(size_t(n));
+    }
+}
+
+// Behind the first row of an entry that is not whole.
+constexpr std::string_view continued = "… ", continued_coloured = "\033[90m…\033[0m ";
+
+std::string moved(int n, char direction) { return n > 0 ? "\033[" + std::to_string(n) + direction : std::string(); }
+
+} // namespace
+
+// ---- keys ------------------------------------------------------------------------------------------------
+
+void tal_term_t::begin(std::string_view text, std::string typed) {
+    prompt = text;
+    line = std::move(typed);
+    sequence.clear();
+    cursor = line.size();
+    cursor_row = 0;
+    shown.clear();
+    searching = false;
+    cycling = -1;
+    suggested = false;
+    stale = true;
+}
+
+tal_term_t::event tal_term_t::feed(uint8_t byte) {
+    if (!sequence.empty()) {
+        sequence += char(byte);
+        const std::string_view sent = std::string_view(sequence).substr(1);
+        const bool opens = sent == "[" || sent == "O";
+        const bool goes_on = sent.size() > 1 && (byte < 0x40 || byte > 0x7e) && sent.size() < 32;
+        if (opens || goes_on) return MORE;
+        int key = 0;
+        for (const auto& known : sequences)
+            if (known.sequence == sent) key = known.key;
+        const size_t column = sent.find(';');
+        if (byte == 'R' && column != sent.npos) place_after_resize(atoi(sent.data() + column + 1));
+        sequence.clear();
+        return pasting && key != PASTE_END ? MORE : press(key); // copied keys are none
+    }
+    if (byte == ESCAPE) {
+        if (searching) accept_match();
+        sequence += char(byte);
+        return MORE;
+    }
+    if (!pasting) return searching ? search_key(byte) : press(byte);
+    // A line end is LF, CR or both.
+    if (byte == '\n' && after_return) return after_return = false, MORE;
+    after_return = byte == '\r';
+    pasted += after_return ? '\n' : char(byte);
+    return MORE;
+}
+
+void tal_term_t::insert_pasted() { edit(cursor, cursor, std::exchange(pasted, {})); }
+
+tal_term_t::event tal_term_t::press(int key) {
+    if (key != ctrl('I')) cycling = -1;
+    switch (key) {
+    case ctrl('A'):
+    case HOME: move(row_begin(cursor)); break;
+    case ctrl('E'):
+    case END_KEY: move(row_end(cursor)); break;
+    case LEFT: move(char_before(cursor)); break;
+    case RIGHT:
+        if (cursor < line.size()) move(char_after(cursor));
+        else accept_ghost();
+        break;
+    case WORD_LEFT: move(word_before(cursor)); break;
+    case WORD_RIGHT: move(word_after(cursor)); break;
+    case ctrl('P'):
+    case UP:
+        if (!move_by_row(false)) show_entry(history.prev(&line));
+        break;
+    case ctrl('N'):
+    case DOWN:
+        if (!move_by_row(true)) show_entry(history.next(&line));
+        break;
+
+    case ctrl('D'):
+        if (line.empty()) {
+            leave_line("");
+            return END;
+        }
+        [[fallthrough]];
+    case DELETE: edit(cursor, char_after(cursor), ""); break;
+    case ctrl('H'):
+    case BACKSPACE: edit(char_before(cursor), cursor, ""); break;
+    case ctrl('K'): edit(cursor, row_end(cursor), ""); break;
+    case ctrl('U'): edit(row_begin(cursor), cursor, ""); break;
+    case ctrl('W'): edit(word_before(cursor), cursor, ""); break;
+
+    case ctrl('I'): tab(); break;
+    case ctrl('R'):
+        searching = true;
+        query.clear();
+        match = -1;
+        stale = true;
+        break;
+    case ctrl('L'):
+        write_out("\033[H\033[2J");
+        cursor_row = 0;
+        stale = true;
+        break;
+    case ctrl('Z'):
+        leave_line("");
+        tal_term_suspend();
+        stale = true;
+        break;
+    case PASTE: pasting = true; break;
+    case PASTE_END: // text that was copied with the end of its last line waits in that line
+        pasting = after_return = false;
+        insert_pasted();
+        if (cursor == line.size()) edit(line.find_last_not_of('\n') + 1, cursor, "");
+        break;
+    case ctrl('C'): return cancel();
+    case ctrl('J'): // keys that came while something ran
+    case ctrl('M'): return submit();
+    default:
+        if (key >= 32 && key < 256) {
+            const char byte = char(key);
+            edit(cursor, cursor, {&byte, 1});
+        }
+    }
+    return MORE;
+}
+
+tal_term_t::event tal_term_t::submit() {
+    if (language.unfinished && language.unfinished(line)) {
+        edit(line.size(), line.size(), "\n");
+        return MORE;
+    }
+    leave_line("");
+    history.add(line);
+    return LINE;
+}
+
+tal_term_t::event tal_term_t::cancel() {
+    const bool was_empty = line.empty() && !searching;
+    searching = false;
+    leave_line(was_empty ? "" : "^C");
+    if (was_empty) return INTERRUPT;
+    begin(std::string(prompt));
+    return MORE;
+}
+
+void tal_term_t::edit(size_t from, size_t to, std::string_view text) {
+    if (from == to && text.empty()) return;
+    line.replace(from, to - from, text);
+    cursor = from + text.size();
+    stale = true;
+    suggested = false;
+}
+
+void tal_term_t::move(size_t to) {
+    if (to == cursor) return;
+    cursor = to;
+    stale = true;
+    suggested = false;
+}
+
+void tal_term_t::show_entry(bool found) {
+    if (!found) return;
+    cursor = line.size();
+    stale = true;
+    suggested = false;
+}
+
+size_t tal_term_t::row_begin(size_t at) const { return at ? line.rfind('\n', at - 1) + 1 : 0; }
+size_t tal_term_t::row_end(size_t at) const { return std::min(line.find('\n', at), line.size()); }
+
+bool tal_term_t::move_by_row(bool down) {
+    const size_t begin = row_begin(cursor);
+    if (down ? row_end(cursor) == line.size() : begin == 0) return false;
+    const size_t to = down ? row_end(cursor) + 1 : row_begin(begin - 1);
+    size_t at = to;
+    for (size_t i = begin; i < cursor && at < row_end(to); i = char_after(i)) at = char_after(at);
+    move(at);
+    return true;
+}
+
+size_t tal_term_t::char_before(size_t at) const {
+    while (at > 0 && (uint8_t(line[--at]) & 0xc0) == 0x80) {
+    }
+    return at;
+}
+size_t tal_term_t::char_after(size_t at) const {
+    if (at < line.size()) ++at;
+    while (at < line.size() && (uint8_t(line[at]) & 0xc0) == 0x80) ++at;
+    return at;
+}
+size_t tal_term_t::word_before(size_t at) const {
+    while (at > 0 && !is_word(line[at - 1])) --at;
+    while (at > 0 && is_word(line[at - 1])) --at;
+    return at;
+}
+size_t tal_term_t::word_after(size_t at) const {
+    while (at < line.size() && !is_word(line[at])) ++at;
+    while (at < line.size() && is_word(line[at])) ++at;
+    return at;
+}
+
+// ---- searching back ---------------------------------------------------------------------------------------
+
+tal_term_t::event tal_term_t::search_key(uint8_t key) {
+    const int64_t newest = int64_t(history.entries.size()) - 1;
+    stale = true;
+    if (key == ctrl('R')) {
+        if (const int64_t older = match > 0 ? history.search(query, match - 1) : -1; older >= 0) match = older;
+    } else if (key == ctrl('H') || key == BACKSPACE) {
+        while (!query.empty() && (uint8_t(query.back()) & 0xc0) == 0x80) query.pop_back();
+        if (!query.empty()) query.pop_back();
+        match = history.search(query, newest);
+    } else if (key == ctrl('C')) {
+        return cancel();
+    } else if (key == ctrl('M') || key == ctrl('J')) {
+        accept_match();
+        return submit();
+    } else if (key < 32) {
+        accept_match();
+        return key == ctrl('I') ? MORE : press(key);
+    } else {
+        query += char(key);
+        match = history.search(query, match < 0 ? newest : match);
+    }
+    return MORE;
+}
+
+void tal_term_t::accept_match() {
+    searching = false;
+    if (match >= 0) line = history.entries[size_t(match)];
+    show_entry(true);
+}
+
+// ---- suggestions ------------------------------------------------------------------------------------------
+
+void tal_term_t::set_hint(std::string_view text, size_t accepted) {
+    hint = text;
+    hint_accepted = std::min(accepted, text.size());
+    suggested = false;
+    stale = true;
+}
+
+// Shows behind the cursor the rest of the first name that the word at the line's end could become.
+void tal_term_t::suggest() {
+    if (suggested || cycling >= 0) return;
+    suggested = true;
+    ghost.clear();
+    if (cursor < line.size()) return;
+    if (line.empty()) {
+        const size_t room = size_t(std::max<int64_t>(0, columns - tal_term_visual_width(prompt) - 1));
+        size_t end = std::min(hint.size(), room);
+        while (end > 0 && end < hint.size() && (uint8_t(hint[end]) & 0xc0) == 0x80) --end;
+        ghost = hint.substr(0, end);
+        return;
+    }
+    word_start = cursor;
+    while (word_start > 0 && is_name(line[word_start - 1])) --word_start;
+    const std::string word = line.substr(word_start);
+    if (word.empty() || (word[0] >= '0' && word[0] <= '9')) return;
+    std::string first;
+    each_name(word, [&](std::string_view name) {
+        if (first.empty() || name < first) first = name;
+    });
+    if (!first.empty()) ghost = first.substr(word.size());
+}
+
+// Names that the program knows, and while these are few, those typed before.
+void tal_term_t::each_name(std::string_view word, const tal_take_name& take) const {
+    constexpr size_t limit = 256;
+    size_t count = 0;
+    const auto longer = [&](std::string_view name) {
+        if (name.size() <= word.size() || !name.starts_with(word)) return;
+        ++count;
+        take(name);
+    };
+    if (language.complete) language.complete(line, word, longer);
+    for (size_t i = history.entries.size(); i-- > 0 && count < limit;) {
+        const std::string_view entry = history.entries[i];
+        for (size_t at = 0, end; (at = entry.find(word, at)) != entry.npos; at = end) {
+            end = at + word.size();
+            if (at > 0 && is_name(entry[at - 1])) continue;
+            while (end < entry.size() && is_name(entry[end])) ++end;
+            longer(entry.substr(at, end - at));
+        }
+    }
+}
+
+bool tal_term_t::accept_ghost() {
+    suggest();
+    if (ghost.empty()) return false;
+    if (line.empty()) {
+        const std::string begins = hint.substr(0, hint_accepted);
+        set_hint("", 0);
+        edit(0, 0, begins);
+        return true;
+    }
+    edit(cursor, cursor, std::string(ghost));
+    return true;
+}
+
+void tal_term_t::tab() {
+    if (cycling >= 0) return cycle(size_t(cycling + 1) % names.size());
+    suggest();
+    if (line.empty() || ghost.empty()) {
+        accept_ghost();
+        return;
+    }
+    std::set<std::string> sorted;
+    each_name(std::string_view(line).substr(word_start), [&](std::string_view name) { sorted.emplace(name); });
+    names.assign(sorted.begin(), sorted.end());
+    if (names.size() > 1) cycle(0);
+    else accept_ghost();
+}
+
+// The names are kept while Tab goes through them.
+void tal_term_t::cycle(size_t to) {
+    edit(word_start, cursor, names[to]);
+    cycling = int64_t(to);
+    ghost.clear();
+}
+
+// ---- drawing ----------------------------------------------------------------------------------------------
+
+// Where text ends that begins at a place. A full row leaves the column behind its last one.
+tal_term_t::place tal_term_t::walk(place at, std::string_view text, int width) const {
+    while (!text.empty()) {
+        const tal_term_char c = tal_term_first(text);
+        if (c.code == '\n') {
+            at = {at.row + 1, 0};
+        } else {
+            if (at.column + c.columns > width) at = {at.row + 1, 0};
+            at.column += c.columns;
+        }
+        text.remove_prefix(c.bytes);
+    }
+    return at;
+}
+
+// The byte that a row begins with.
+size_t tal_term_t::row_start(std::string_view text, int row) const {
+    place at;
+    size_t i = 0;
+    while (i < text.size()) {
+        const size_t bytes = tal_term_first(text.substr(i)).bytes;
+        at = walk(at, text.substr(i, bytes));
+        if (at.row >= row) return text[i] == '\n' ? i + 1 : i;
+        i += bytes;
+    }
+    return i;
+}
+
+void tal_term_t::paint(std::string_view plain, std::string_view coloured, size_t cursor_at) {
+    std::string out = "\033[?25l\r" + moved(cursor_row, 'A') + "\033[J";
+    place at = walk({}, plain.substr(0, cursor_at)), end = walk({}, plain);
+    if (at.column >= columns) at = {at.row + 1, 0};
+    int top = 0;
+    if (std::max(at.row, end.row) < rows) {
+        out += coloured;
+    } else { // longer than the screen: the rows that end with the cursor's, without colours
+        top = std::max(0, at.row - rows + 1);
+        const size_t from = top ? row_start(plain, top) : 0;
+        const size_t to = end.row < top + rows ? plain.size() : row_start(plain, top + rows);
+        out += plain.substr(from, to - from);
+        end.row = std::min(end.row, top + rows - 1);
+        if (to < plain.size()) end.column = 0;
+    }
+    // Behind a full row the terminal waits with the next one until something stands there.
+    if (end.column >= columns) {
+        out += " \r";
+        end = {end.row + 1, 0};
+    }
+    out += moved(end.row - at.row, 'A') + "\r" + moved(at.column, 'C') + "\033[?25h";
+    cursor_row = at.row - top;
+    shown = plain.substr(0, cursor_at);
+    write_out(out);
+}
+
+void tal_term_t::hide() {
+    write_out("\r" + moved(cursor_row, 'A') + "\033[J");
+    cursor_row = 0;
+    shown.clear();
+    stale = true;
+}
+
+// Some terminals lay the text out anew when they get another width, others leave it. Where the cursor is tells.
+void tal_term_t::place_after_resize(int column) {
+    const place anew = walk({}, shown), as_before = walk({}, shown, columns_before);
+    const bool left = column == as_before.column + 1 && column != anew.column + 1;
+    cursor_row = left ? as_before.row : anew.row;
+    columns_before = 0;
+    stale = true;
+}
+
+// The rows behind the first begin with a marker where Enter makes them.
+std::string tal_term_t::in_rows(std::string_view text, std::string_view marker) const {
+    std::string out(text);
+    if (!language.unfinished) return out;
+    for (size_t at = 0; (at = out.find('\n', at)) != out.npos; at += 1 + marker.size()) out.insert(at + 1, marker);
+    return out;
+}
+
+void tal_term_t::draw() {
+    insert_pasted();
+    if (!stale) return;
+    const int before = columns;
+    tal_term_size(&rows, &columns);
+    if (columns != before && !shown.empty() && !columns_before) {
+        columns_before = before;
+        write_out("\033[6n"); // the answer comes as a key
+        stale = false;        // until then
+        return;
+    }
+    if (columns_before) place_after_resize(0); // a key came first, so there will be no answer
+    stale = false;
+    if (searching) return draw_search();
+    suggest();
+    tal_term_pair pair = tal_term_match_pair(line, cursor);
+    for (int64_t* mark : {&pair.first, &pair.second})
+        if (*mark == int64_t(cursor)) *mark = -1; // the cursor marks it
+    std::string coloured =
+        prompt +
+        in_rows(language.highlight ? language.highlight(line, pair.first, pair.second) : line, continued_coloured);
+    if (!ghost.empty()) coloured += "\033[1;38;5;8m" + ghost + "\033[0m";
+    const size_t cursor_at = prompt.size() + in_rows(std::string_view(line).substr(0, cursor), continued).size();
+    paint(prompt + in_rows(line, continued) + ghost, coloured, cursor_at);
+}
+
+void tal_term_t::draw_search() {
+    const std::string asked = "(search) `" + query + "': ";
+    std::string entry = match >= 0 ? history.entries[size_t(match)] : "";
+    const std::string plain = asked + entry;
+    if (const size_t at = entry.find(query); !query.empty() && at != entry.npos) {
+        entry.insert(at + query.size(), "\033[0m");
+        entry.insert(at, "\033[7m");
+    }
+    paint(plain, asked + entry, asked.size() - 3);
+}
+
+void tal_term_t::leave_line(std::string_view behind) {
+    const std::string coloured = language.highlight ? language.highlight(line, -1, -1) : line;
+    std::string out = "\r" + moved(cursor_row, 'A') + "\033[J" + prompt + in_rows(coloured, continued_coloured);
+    write_out(out.append(behind) + "\n");
+    cursor_row = 0;
+}
